@@ -1,5 +1,6 @@
-// The capability database: loading it, and one change with all that follows, beside the work that
-// comes with them anyway.
+// Benchmarks of the database: loading it, adapting it to a model, and changing settings, to which
+// other settings react. For comparison, other benchmarks parse the XML texts that the database
+// loads, and the task that requests such a change.
 
 #include <benchmark/benchmark.h>
 #include <pugixml.hpp>
@@ -29,7 +30,9 @@ static void CDatabaseSet(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseSet);
 
-// The task that wants it, through handlers like a driver's, and the reply.
+// Handlers for a task that requests the same change as the benchmark CDatabaseSet. The benchmark
+// TaskOfCDatabaseSet measures how long it takes to parse this task, call the handlers and write the
+// reply.
 class SetBenchmarkHandlers {
 public:
     OS_XML_HANDLER(SetBenchmarkHandlers, Enter)
@@ -68,7 +71,8 @@ BENCHMARK(TaskOfCDatabaseSet);
 static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
-    const InstalledTree& tree = model.Tree(); // each pass looks for the model's sound
+    // Create the sound file for which FixDefaultAll searches.
+    const InstalledTree& tree = model.Tree();
     InstalledTree::Write(tree.Path("opt/morva/tav100/lib/profiles/sounds/multifeed.wav"), "RIFF");
     for (auto _ : a_state) {
         model.db.FixDefaultAll();
@@ -76,7 +80,8 @@ static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
 
-// Of all that has a choice, one after the other.
+// Changes the settings that offer several values, one after the other. The argument is the number
+// of changes.
 static void CDatabaseSets(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
@@ -113,7 +118,7 @@ static void CDatabaseLoad(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseLoad)->Unit(benchmark::kMicrosecond);
 
-// The columns of the other languages go.
+// Returns the text of the resource LABELS without the labels in other languages than English.
 static std::string OnlyEnglish(std::string_view a_labels)
 {
     std::string text;
@@ -127,7 +132,7 @@ static std::string OnlyEnglish(std::string_view a_labels)
     return text;
 }
 
-// One language, out of as many as the library has, or out of one.
+// Loads the English labels. The argument is the number of languages in the text that contains them.
 static void CDbLabelOpen(benchmark::State& a_state)
 {
     RunningServices services;
@@ -156,7 +161,8 @@ static void PugixmlLoadResources(benchmark::State& a_state)
         }
         texts.emplace_back(resource.GetText());
     }
-    // Keeps the heap from giving the pages back after each document.
+    // This block stops the heap from returning memory to the system after each document. Otherwise,
+    // the benchmark would also measure the system.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         for (const std::string& text : texts) {

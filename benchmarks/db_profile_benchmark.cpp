@@ -1,5 +1,5 @@
-// Profiles: applying one, beside setting what it changes one by one, and finding a thousand at the
-// start, beside reading their files.
+// Benchmarks of profiles: selecting a profile, compared with changing the same settings one by one,
+// and loading a list of 1,000 profiles, compared with only reading their files.
 
 #include <benchmark/benchmark.h>
 
@@ -19,7 +19,7 @@ static fs::path Folder()
     return fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) / "profiles";
 }
 
-// Two profiles that differ in all that has a choice.
+// A database with two saved profiles, which differ in all settings that offer several values.
 class TwoProfiles : public LoadedDatabase {
 public:
     static constexpr const char* ms_names[] = {"Invoices", "Photos"};
@@ -73,7 +73,7 @@ static void ProfileSetCurrent(benchmark::State& a_state)
 }
 BENCHMARK(ProfileSetCurrent)->Unit(benchmark::kMicrosecond);
 
-// What differs between them, one after the other.
+// Changes only the settings in which the two profiles differ, one after the other.
 static void ProfileSetOneByOne(benchmark::State& a_state)
 {
     TwoProfiles profiles;
@@ -90,13 +90,13 @@ BENCHMARK(ProfileSetOneByOne)->Unit(benchmark::kMicrosecond);
 
 static constexpr int s_count = 1000;
 
-// Copies of a whole profile, each with a name of its own.
+// Creates s_count profiles, which differ only in their names.
 static void MakeProfiles(CDatabase& a_db)
 {
     std::ignore = a_db.Profiles().Create("Invoices", "");
     std::string text;
     for (const auto& entry : fs::directory_iterator(Folder())) {
-        if (entry.path().extension() == ".profile") { // there are lists, too
+        if (entry.path().extension() == ".profile") { // the folder also contains other files
             text = InstalledTree::Read(entry.path());
         }
     }

@@ -1,4 +1,5 @@
-// Writing the documents that set up a scan, beside snprintf of the same texts.
+// Benchmark of writing the tasks of a scan setup, compared with writing the same texts with
+// snprintf.
 
 #include <benchmark/benchmark.h>
 
@@ -13,7 +14,7 @@
 
 namespace {
 
-// A line of a document: an element with its value, or one that opens or closes others.
+// A line of a task: a complete element with its value, or only a start tag or end tag.
 struct Line {
     std::string indent;
     std::string name;

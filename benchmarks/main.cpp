@@ -1,7 +1,9 @@
-// Runs the benchmarks: scancore_benchmarks --benchmark_filter='COsXml.*'
-// What one leaves in its process would count for the next, and a process has one driver in its
-// life. So each group, the benchmarks whose names begin with the same word, gets a process of its
-// own.
+// Runs the benchmarks, or only those that a filter selects:
+//     scancore_benchmarks --benchmark_filter='COsXml.*'
+// Each group of benchmarks runs in a separate process. A group consists of successive benchmarks
+// whose names begin with the same word. Memory and threads that one group leaves behind can't
+// affect the results of the next group. A separate process is also required because a process can
+// open a driver only once.
 
 #include <benchmark/benchmark.h>
 
@@ -16,7 +18,7 @@
 #include <unistd.h>
 #include <vector>
 
-// The chosen benchmarks, one a line.
+// Returns the names of the benchmarks that a_arguments select, one per line.
 static std::stringstream Names(std::vector<char*> a_arguments)
 {
     std::string list = "--benchmark_list_tests=true";
@@ -30,7 +32,7 @@ static std::stringstream Names(std::vector<char*> a_arguments)
     return names;
 }
 
-// A filter for each group.
+// Returns the command-line filter for each group.
 static std::vector<std::string> Groups(std::stringstream a_names)
 {
     std::vector<std::string> groups;
@@ -47,7 +49,7 @@ static std::vector<std::string> Groups(std::stringstream a_names)
     return groups;
 }
 
-// Shows what the usual one shows, and remembers whether a benchmark failed.
+// Prints the same output as the default reporter, and remembers whether a benchmark has failed.
 class Reporter : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context& a_context) override
@@ -69,7 +71,7 @@ private:
 
 static bool Run(std::vector<char*> a_arguments, std::string a_filter)
 {
-    a_arguments.push_back(a_filter.data()); // the last one counts
+    a_arguments.push_back(a_filter.data()); // overrides a filter in a_arguments
     a_arguments.push_back(nullptr);
     pid_t program = 0;
     int status = 0;
@@ -83,7 +85,8 @@ int main(int a_argc, char** a_argv)
     static constexpr const char* s_isGroup = "SCANCORE_BENCHMARK_GROUP";
     if (const char* const group = getenv(s_isGroup)) {
         if (*group != '0') {
-            std::cerr.setstate(std::ios::failbit); // the first one has told what machine this is
+            // Hides the description of the computer, which the first group has already printed.
+            std::cerr.setstate(std::ios::failbit);
         }
         benchmark::Initialize(&a_argc, a_argv);
         Reporter reporter;

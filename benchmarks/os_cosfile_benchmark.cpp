@@ -1,5 +1,6 @@
-// Compressing logs and packing trees, beside bzip2 and tar. All of it runs on one processor, and
-// what counts is the processor's time, also that of the programs: the machine may be busy.
+// Benchmarks of compressing logs and packing folders, compared with bzip2 and tar. They measure
+// processor time, including that of bzip2 and tar, so that a busy computer doesn't change the
+// results.
 
 #include <benchmark/benchmark.h>
 #include <cstdio>
@@ -14,7 +15,8 @@ namespace {
 
 constexpr size_t s_megabyte = 1024 * 1024;
 
-// What a driver writes while it scans: some lines come all the time, others seldom.
+// Returns a text like the log of a driver during a scan. Some of its lines are frequent, others
+// rare.
 std::string MakeLog(size_t a_size)
 {
     struct Kind {
@@ -40,7 +42,8 @@ std::string MakeLog(size_t a_size)
     unsigned clock = 91'500'000;
     for (unsigned number = 0; text.size() < a_size; ++number) {
         const unsigned dice = random();
-        const Kind& kind = kinds[dice % 100 * (dice % 100) / 1000]; // the first ones most often
+        // The first kinds are the most frequent.
+        const Kind& kind = kinds[dice % 100 * (dice % 100) / 1000];
         clock += dice >> 28;
         char line[400];
         int length = std::snprintf(line, sizeof(line), "%05u %09u %-32s %5d     2 T%05u S%u V%c ",
@@ -128,7 +131,8 @@ void DecompressLogBzip2(benchmark::State& a_state)
 }
 BENCHMARK(DecompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Text that repeats itself is what a sort by comparing never finishes.
+// Compresses 1 MiB of text that repeats a_pattern. Such texts are difficult for compressors that
+// sort strings, because long parts of the strings are equal.
 void CompressMegabyte(benchmark::State& a_state, const std::string& a_pattern)
 {
     const InstalledTree tree;

@@ -1,4 +1,5 @@
-// A colour page of 25 MB on its way into a new file, beside cp.
+// Benchmark of writing a color page of 25 MB to an image file, compared with copying its data with
+// cp.
 
 #include <filesystem>
 #include <random>

@@ -1,4 +1,5 @@
-// One line of the log, beside the three system calls that it can't do without.
+// Benchmark of writing a line to the log, compared with the three necessary system calls: open,
+// write and close.
 
 #include <benchmark/benchmark.h>
 #include <cstdio>

@@ -1,4 +1,5 @@
-// Taking and releasing 4 KiB while 2,000 other blocks live: the manager beside the plain heap.
+// Benchmark of allocating and releasing 4 KiB while 2,000 other blocks are allocated: the memory
+// manager, compared with the heap.
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>

@@ -1,5 +1,5 @@
-// Moving bytes from one process to another: the channels beside a pipe. The argument is the
-// size of the pieces that both sides work with.
+// Benchmark of moving data from one process to another: with the channels of COsSocket, compared
+// with a pipe. The argument is the number of bytes that both sides write or read at a time.
 
 #include <benchmark/benchmark.h>
 #include <csignal>
@@ -15,8 +15,9 @@ namespace {
 
 constexpr size_t s_total = 256 << 20;
 
-// Runs a_write(piece) in a second process, again and again until it is killed, while this one
-// reads with a_read(buffer), which gives the bytes read.
+// Measures how fast a second process can send data to this process. The second process calls
+// a_write with a buffer until it is killed. This process calls a_read with a buffer. a_read returns
+// the number of bytes that it has read, or 0 on failure.
 template <class Write, class Read>
 void Move(benchmark::State& a_state, Write a_write, Read a_read)
 {
@@ -79,7 +80,7 @@ void Channel(benchmark::State& a_state, EOSSOCKETTYPE a_type)
     const auto read = [&](auto& a_buffer) {
         unsigned count = 0;
         std::ignore =
-            server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000); // the count tells
+            server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000); // on failure, count is 0
         return static_cast<size_t>(count);
     };
     Move(a_state, write, read);

@@ -1,4 +1,5 @@
-// Waking another process, there and back: a named event beside an eventfd.
+// Benchmark of waking another process and being woken by it: with named events, compared with
+// eventfd.
 
 #include <benchmark/benchmark.h>
 #include <csignal>
@@ -12,7 +13,7 @@
 
 namespace {
 
-// Runs a_answer in a second process until it is killed.
+// Runs a_answer in a second process, which the destructor kills.
 template <class Answer>
 class Peer {
 public:

@@ -1,4 +1,4 @@
-// Loading a driver task, beside another parser on the same text, and walking it.
+// Benchmarks of parsing a driver task, compared with another parser, and of calling its handlers.
 
 #include <benchmark/benchmark.h>
 #include <pugixml.hpp>
@@ -9,7 +9,7 @@
 
 #include "os/document/os_cosxml.h"
 
-// A task of 64 KiB that sets one capability after another.
+// Returns a task of 64 KiB that changes one setting after another.
 static const std::string& Task()
 {
     static const std::string text = [] {
@@ -42,8 +42,9 @@ public:
     size_t m_commands = 0;
 };
 
-// 200 elements: the task, 49 commands with three arguments each, and three more. An argument is
-// taken when it is entered, a command prepares itself then, and runs when it is left.
+// Returns a template that assigns handlers to 200 elements: the task, 49 commands with three
+// arguments each, and three others. Arguments have a handler for their start. Commands have a
+// handler for their start and another one for their end.
 static std::string Template()
 {
     const auto command = [](const std::string& a_name) {
@@ -76,8 +77,8 @@ static void PugixmlLoad(benchmark::State& a_state)
 {
     pugi::xml_document xml;
     xml.load_buffer(Task().data(), Task().size());
-    // A block behind the document: otherwise the heap gives the pages back after each one, and
-    // the peer waits for the system more than it parses.
+    // This block stops the heap from returning memory to the system after each document. Otherwise,
+    // the benchmark would measure the system more than the parser.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         if (!xml.load_buffer(Task().data(), Task().size())) {

@@ -1,4 +1,5 @@
-// Writing a reply of 1,000 values, beside snprintf into one buffer.
+// Benchmark of writing a reply with 1,000 values, compared with writing the same text with
+// snprintf.
 
 #include <benchmark/benchmark.h>
 
@@ -11,10 +12,10 @@
 
 namespace {
 
-// Replies mix words and numbers.
+// An element of the reply. Its value is a keyword or a number.
 struct Value {
     std::string name;
-    std::string word; // empty: the number counts
+    std::string word; // empty if the value is a number
     int number;
 };
 
@@ -28,7 +29,7 @@ std::vector<Value> Values()
     return values;
 }
 
-constexpr size_t s_size = 0x60000; // the buffer of the driver's replies
+constexpr size_t s_size = 0x60000; // buffer size for the driver's replies
 
 void WriteWithTask(COsXmlTask& a_task, const std::vector<Value>& a_values)
 {

@@ -1,4 +1,4 @@
-// Work and its peers by the time of the processor, also that of programs that they run.
+// Measures processor time, which other programs on the computer hardly affect.
 
 #pragma once
 
@@ -12,6 +12,8 @@
 #include <unistd.h>
 #include <vector>
 
+// Returns the processor time in seconds that this process and its finished child processes have
+// used.
 inline double ProcessorTime()
 {
     double seconds = 0;
@@ -25,7 +27,10 @@ inline double ProcessorTime()
     return seconds;
 }
 
-// Measures what a_work does to so many bytes. What a_prepare does before doesn't count.
+// Measures the processor time of a_work, which processes a_bytes bytes and returns false if it
+// fails. Meanwhile, this thread and its child processes run on a single processor. a_prepare runs
+// before each iteration and isn't measured. Call UseManualTime() for benchmarks that use this
+// function.
 template <class Work>
 void Measure(
     benchmark::State& a_state, size_t a_bytes, const Work& a_work,
@@ -49,6 +54,7 @@ void Measure(
     a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytes));
 }
 
+// Runs a program and waits until it ends. Returns true if its exit code is 0.
 inline bool RunProgram(std::vector<std::string> a_arguments)
 {
     std::vector<char*> arguments;

@@ -20,7 +20,7 @@ void DevCalibration::Show(EDEVMSG a_message, int a_value) const
     m_parts.messages.Show(DEV_DLG_CALIBRATE, a_message, nullptr, a_value);
 }
 
-// A task about the calibration that the settings say.
+// Sends a command for the calibration type that is selected in the settings.
 EDEVSTS DevCalibration::Ask(EDBID_FIRMWARE a_part, const char* a_command,
                             const DevElements& a_others)
 {
@@ -38,7 +38,7 @@ EDEVSTS DevCalibration::Ask(EDBID_FIRMWARE a_part, const char* a_command,
     });
 }
 
-// ---- The begin
+// ---- Begin
 
 EDEVSTS DevCalibration::Begin()
 {
@@ -70,7 +70,8 @@ bool DevCalibration::Rest(int a_milliseconds) const
     return true;
 }
 
-// Whoever has put the scanner into another room needs a moment to get there.
+// Waits up to 10 seconds until the calibration sheet is in the feeder, because the user may have to
+// walk to the scanner first.
 EDEVSTS DevCalibration::AwaitPaper()
 {
     constexpr seconds longest(10);
@@ -101,12 +102,14 @@ EDEVSTS DevCalibration::AwaitPaper()
     return DEV_STS_SUCCESS;
 }
 
-// Lamps that are cold are no failure: the run waits for them.
+// Begins the calibration in the device. Succeeds even if the lamps are still warming up, because
+// the calibration thread waits for them.
 EDEVSTS DevCalibration::BeginDevice()
 {
     constexpr const char* time = "lampwarmuptime";
     constexpr int64_t longest = 3600;
-    m_parts.database.Config().SetNumber(time, 0); // a reply may lack it
+    // Delete the previous time, because the reply may not contain a new one.
+    m_parts.database.Config().SetNumber(time, 0);
     const DevDoubt doubt;
     const EDEVSTS status = Ask(m_part, "calibratebegin", [](COsXmlTask& a_task) {
         const bool isKept =
@@ -124,7 +127,8 @@ EDEVSTS DevCalibration::BeginDevice()
         m_parts.events.Set(DEV_EVENT_LAMPSWARMING, std::to_string(warmup));
     } else if (status != DEV_STS_SUCCESS) {
         m_isBegun = doubt.HasBeen();
-        std::ignore = EndDevice(); // the failure counts
+        // The result is ignored, because the earlier error is returned.
+        std::ignore = EndDevice();
         Show(DEV_MSG_FAIL);
         return status;
     }
@@ -132,7 +136,7 @@ EDEVSTS DevCalibration::BeginDevice()
     return DEV_STS_SUCCESS;
 }
 
-// ---- The run
+// ---- Calibration thread
 
 EDEVSTS DevCalibration::Run()
 {
@@ -180,7 +184,7 @@ EDEVSTS DevCalibration::Measure()
 
 bool DevCalibration::AwaitLamps()
 {
-    constexpr seconds shortest(2); // that people are told of
+    constexpr seconds shortest(2); // shorter times aren't shown to the user
     const auto left = [this] { return m_warm - Clock::now(); };
     if (left() > shortest) {
         Show(DEV_MSG_WARMUP, static_cast<int>(std::chrono::ceil<seconds>(left()).count()));
@@ -191,21 +195,23 @@ bool DevCalibration::AwaitLamps()
     return m_thread.GetCommand() == OS_THREADCMD_RUN;
 }
 
-// ---- The end
+// ---- End
 
 EDEVSTS DevCalibration::EndDevice()
 {
     return m_isBegun.exchange(false) ? m_parts.device.Do(m_part, "calibrateend") : DEV_STS_SUCCESS;
 }
 
-// A scanner can't be stopped while it measures: that takes as long as its sheet.
+// Waits up to 3 minutes for the calibration thread, because a scanner can't be stopped before it
+// has processed the calibration sheet.
 void DevCalibration::Stop()
 {
     constexpr int longest = 180'000; // milliseconds
     m_isCancelled = true;
     m_parts.device.EndThread(&m_thread, longest);
     EDEVSTS busy = DEV_STS_BUSY;
-    m_status.compare_exchange_strong(busy, DEV_STS_CANCEL); // it was cancelled
+    // If the thread hasn't stored a result, the calibration was cancelled.
+    m_status.compare_exchange_strong(busy, DEV_STS_CANCEL);
 }
 
 EDEVSTS DevCalibration::End()
@@ -213,7 +219,7 @@ EDEVSTS DevCalibration::End()
     Show(DEV_MSG_CLEAR);
     Stop();
     if (!m_parts.events.IsOnline()) {
-        m_isBegun = false; // it has forgotten
+        m_isBegun = false; // an offline scanner has ended the calibration itself
         return DEV_STS_FAIL;
     }
     return EndDevice();

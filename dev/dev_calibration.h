@@ -1,4 +1,4 @@
-// DevCalibration: the scanner measures itself, mostly with a sheet of which it knows all.
+// DevCalibration: the calibration of a scanner, usually with a special calibration sheet.
 
 #pragma once
 
@@ -13,9 +13,13 @@
 
 class CDevScan;
 
-// Begin, Run, and GetStatus until it isn't DEV_STS_BUSY, then End. The settings say which
-// calibration. Of a scanner that is offline all fail. Begin and Run come from one thread, the
-// others from any; the thread of the run takes no lock of theirs.
+// Calibrates a scanner. Call Begin, then Run, then poll GetStatus until it no longer returns
+// DEV_STS_BUSY, then call End. The setting DB_ID_CALIBRATIONTYPE selects the calibration. Each step
+// fails if the scanner is offline.
+//
+// Only one thread at a time may call Begin and Run. Any thread may call the other functions. End
+// and Stop may be called with the driver's task lock held: the calibration thread never acquires
+// this lock.
 class DevCalibration {
 public:
     DevCalibration(const DevParts& a_parts, CDevScan& a_scan) : m_parts(a_parts), m_scan(a_scan) {}
@@ -23,17 +27,30 @@ public:
     DevCalibration(const DevCalibration&) = delete;
     DevCalibration& operator=(const DevCalibration&) = delete;
 
-    EDEVSTS Begin();                        // waits some seconds for the sheet
-    EDEVSTS Run();                          // goes on by itself
-    void Cancel() { m_isCancelled = true; } // ends the wait for the sheet; End has to follow
+    // Prepares the scanner for the calibration. If the feeder is empty, waits up to 10 seconds for
+    // the calibration sheet, and fails if none is inserted. Returns DEV_STS_BUSY if a calibration
+    // is running. Don't call End in this case, because it would stop that calibration. After any
+    // other failure, End only closes the message that is shown to the user, and may be omitted.
+    EDEVSTS Begin();
+    // Starts the calibration on a separate thread and returns immediately.
+    EDEVSTS Run();
+    // Makes Begin stop waiting for the calibration sheet and return DEV_STS_CANCEL. Has no effect
+    // if Begin isn't waiting: call End to stop a calibration that has begun.
+    void Cancel() { m_isCancelled = true; }
+    // Stops the calibration thread, which can take up to 3 minutes, and ends the calibration in the
+    // scanner.
     EDEVSTS End();
-    EDEVSTS Reset(); // to what the maker has measured
+    // Restores the factory calibration.
+    EDEVSTS Reset();
 
-    // Of the last run, DEV_STS_PROCESSERROR before the first.
+    // Returns the result of the last calibration: DEV_STS_BUSY while it runs, and
+    // DEV_STS_PROCESSERROR if there was none.
     EDEVSTS GetStatus() const { return m_status; }
     void SetStatus(EDEVSTS a_status) { m_status.store(a_status); }
 
-    void Stop(); // what still runs; the scanner doesn't hear of it
+    // Stops the calibration thread like End, but sends nothing to the scanner. CDev calls this when
+    // a session ends, so that the thread no longer uses the device library. Otherwise, call End.
+    void Stop();
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -50,10 +67,10 @@ private:
 
     const DevParts m_parts;
     CDevScan& m_scan;
-    EDBID_FIRMWARE m_part = DB_ID_FIRMWARE_ENUM_ADF; // that is calibrated
-    Clock::time_point m_warm;                        // when its lamps are
+    EDBID_FIRMWARE m_part = DB_ID_FIRMWARE_ENUM_ADF; // the device that is being calibrated
+    Clock::time_point m_warm;                        // when the lamps of the device will be warm
     std::atomic<bool> m_isCancelled = false;
-    std::atomic<bool> m_isBegun = false; // in the device, which wants an end, but only one
+    std::atomic<bool> m_isBegun = false; // <calibrateend> must still be sent, exactly once
     std::atomic<EDEVSTS> m_status = DEV_STS_PROCESSERROR;
-    COsThread m_thread; // last, so that it ends first
+    COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

@@ -9,7 +9,9 @@
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_costhread.h"
 
-static constexpr std::string_view s_beginning = "caller."; // and the mark of the process
+// The name of each process's subfolder consists of this string and the OsProcessMark of the
+// process.
+static constexpr std::string_view s_beginning = "caller.";
 
 static bool IsShared(const std::string& a_logFolder)
 {
@@ -29,7 +31,7 @@ std::string DevCallerFile(const std::string& a_name)
 {
     const std::string folder = DevCallerFolder();
     if (!OsIsThere(folder)) {
-        DevDropCallerFolders(); // else they pile up where nobody scans
+        DevDropCallerFolders(); // otherwise, the folders of ended processes would accumulate
     }
     OsNeedFolder(folder);
     return folder + "/" + a_name;

@@ -1,11 +1,14 @@
-// Where the driver leaves files for the program that has called it: long replies, and pages.
+// The folder for files that the driver writes for the front end.
 
 #pragma once
 
 #include <string>
 
-// Others may have the same log folder, so each process has one of its own in it. Who has brought a
-// log folder finds all there.
+// Returns the folder for files that the driver writes for the front end, such as logs and encrypted
+// pages. Processes can share the default log folder, so each process has a subfolder there. If the
+// front end has configured its own log folder, that folder is returned.
 std::string DevCallerFolder();
-std::string DevCallerFile(const std::string& a_name); // in it; the folder is there now
-void DevDropCallerFolders();                          // of processes that have ended
+// Returns the path of the file a_name in DevCallerFolder(), and creates the folder if necessary.
+std::string DevCallerFile(const std::string& a_name);
+// Deletes the subfolders of processes that have ended.
+void DevDropCallerFolders();

@@ -15,36 +15,42 @@ namespace {
 
 constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// When the device is left alone: while somebody stores its own values, and for writes also while a
-// profile is loaded or the settings window has them stored.
+// Sets of database states. The value of a setting isn't exchanged with the device while one of the
+// states in its set is active. All sets contain the state in which values from the device are being
+// stored. s_write is for sending values to the device, and also contains the states in which a
+// profile is loaded, or the settings window changes settings. The sets after it are for reading
+// values from the device.
 constexpr unsigned s_echo = Bits(DB_STATE_DEVICEEXCHANGE);
 constexpr unsigned s_write = s_echo | Bits(DB_STATE_PROFILE, DB_STATE_UI);
 constexpr unsigned s_read = s_echo | Bits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
 constexpr unsigned s_address = s_read | Bits(DB_STATE_UIREPORT);
 constexpr unsigned s_indexing = s_address | Bits(DB_STATE_SETUP);
 
+// When the value of a setting may be exchanged with the device.
 enum When : unsigned char {
-    ALWAYS, // also offline
-    ONLINE,
-    IDLE,        // online, without a scan or a preview
-    DIAGNOSTICS, // idle, and only in diagnostic mode
+    ALWAYS,      // even if the scanner is offline
+    ONLINE,      // if the scanner is online
+    IDLE,        // if the scanner is online, and no scan or preview is running
+    DIAGNOSTICS, // like IDLE, but only in diagnostic mode
 };
+// The device with which the value is exchanged.
 enum Where : unsigned char {
-    CURRENT,     // the device that the database speaks of
-    FEEDER,      // the main device, whichever that is
-    FEEDERSONLY, // a flatbed has no such thing
+    CURRENT,     // the device that is selected in the database
+    FEEDER,      // the feeder, even if the flatbed is selected
+    FEEDERSONLY, // the feeder; if the flatbed is selected, nothing is exchanged
 };
 
 } // namespace
 
+// Specifies how and when the value of a setting is read from a device or sent to it.
 struct DevCapabilities::Row {
     EDBID id;
     EDBCALLBACK kind;
     EDEVSTS (DevCapabilities::*act)(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
     When when;
-    unsigned notWhile = s_echo;
+    unsigned notWhile = s_echo; // database states in which the value isn't exchanged
     Where where = CURRENT;
-    bool isTold = false; // its status is kept for the settings window
+    bool isTold = false; // if true, GetStatus returns the result of the exchange
 
     static const Row ms_rows[];
 };
@@ -115,13 +121,15 @@ static EDBBIN BinOf(EDBID a_id)
     return a_id == DB_ID_ECDO ? DB_BIN_BITONAL_FRONT : DB_BIN_MACHINE;
 }
 
-// What the model doesn't have, the database skips.
+// Registers a callback for each row of the table. The database ignores callbacks for settings that
+// the model doesn't have.
 void DevCapabilities::Register()
 {
     if (!m_links.empty()) {
         return;
     }
-    m_links.reserve(std::size(Row::ms_rows)); // the database keeps their addresses
+    // Avoids a reallocation, because the database stores the addresses of the elements.
+    m_links.reserve(std::size(Row::ms_rows));
     for (const Row& row : Row::ms_rows) {
         m_links.emplace_back(*this, row);
         m_parts.database.RegisterCallback(row.kind, row.id, BinOf(row.id), &m_links.back());
@@ -179,7 +187,7 @@ static std::array<int, 2> Counters()
 void DevCapabilities::ReadCounters()
 {
     if (DbIsPreview()) {
-        return; // the next scan doesn't go on from there
+        return; // the next scan doesn't continue from the counters of a preview
     }
     if (CDbIa* const rules = m_parts.database.GetDbIa()) {
         rules->ExpectAddress();
@@ -194,7 +202,9 @@ void DevCapabilities::ReadMissingCounters()
         return;
     }
     bool isTold = m_parts.events.IsOnline();
-    const auto read = [&](const auto& a_read) { // for which the rows above ask the scanner
+    // Reads one of the settings below, which queries the scanner. If this fails, isTold becomes
+    // false.
+    const auto read = [&](const auto& a_read) {
         m_status.store(DEV_STS_SUCCESS);
         const auto value = a_read();
         isTold = isTold && m_status == DEV_STS_SUCCESS;
@@ -219,7 +229,7 @@ EDEVSTS DevCapabilities::SetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
     return m_parts.device.SetConfig(a_part, a_datum->GetId());
 }
 
-// Each device gets the value that is meant for it.
+// Sends each device its own value of the setting.
 EDEVSTS DevCapabilities::SetConfigOfBoth(CDbDatum* a_datum, EDBID_FIRMWARE)
 {
     EDEVSTS status = DEV_STS_SUCCESS;
@@ -251,7 +261,7 @@ EDEVSTS DevCapabilities::GetSerialNumber(CDbDatum*, EDBID_FIRMWARE a_part)
                                    ? OsStrOr(database.Config().GetString("serialnumber"))
                                    : "00000000";
     const DpFromScanner exchange;
-    std::ignore = DbAt(DB_ID_SERIALNUMBER).Force(number); // it logs
+    std::ignore = DbAt(DB_ID_SERIALNUMBER).Force(number); // failures are logged
     return status;
 }
 
@@ -275,7 +285,8 @@ EDEVSTS DevCapabilities::SetDeviceOnline(CDbDatum* a_datum, EDBID_FIRMWARE)
     return DEV_STS_SUCCESS;
 }
 
-// The diagnostic thread does what goes on and on.
+// Starts a diagnostic test in the device. Does nothing for the value "cycle", because the thread of
+// DevDiagnostics repeats such tests by itself.
 EDEVSTS DevCapabilities::RunDiagnostic(CDbDatum* a_datum, EDBID_FIRMWARE a_part)
 {
     const DbSetting test(a_datum);

@@ -1,5 +1,4 @@
-// Capabilities that are windows onto the scanner: reading one asks the device, and writing one
-// makes it act.
+// DevCapabilities: the settings whose values are stored in the scanner.
 
 #pragma once
 
@@ -15,6 +14,9 @@
 
 class CDevScan;
 
+// Connects the database with the settings whose values are stored in the scanner, such as its
+// serial number. When such a setting is read, its value is queried from the device. When the
+// setting is changed, the new value is sent to the device.
 class DevCapabilities {
 public:
     DevCapabilities(const DevParts& a_parts, CDevScan& a_scan) : m_parts(a_parts), m_scan(a_scan) {}
@@ -22,12 +24,20 @@ public:
     DevCapabilities(const DevCapabilities&) = delete;
     DevCapabilities& operator=(const DevCapabilities&) = delete;
 
-    void Register();                               // once the model is known
-    EDEVSTS GetStatus() const { return m_status; } // of the last one that the device was told
+    // Registers a callback with the database for each setting that is stored in the scanner. From
+    // then on, the database reads these settings from the device and sends changes to it. Call this
+    // as soon as the scanner's model is known. Further calls do nothing.
+    void Register();
+    // Returns the result of the last callback that read or changed the serial number,
+    // magnification, image address, counters or paper source in the device. The settings window
+    // uses this to detect that a new serial number couldn't be stored.
+    EDEVSTS GetStatus() const { return m_status; }
 
-    // The scanner counts documents by itself: the next scan goes on where it stands. What it
-    // doesn't tell is asked again before that scan, unless somebody has set it since.
+    // Reads the document and sheet counters from the scanner, which counts by itself. Call this
+    // after a scan, so that the next scan continues from these values.
     void ReadCounters();
+    // Tries again to read the counters if ReadCounters has failed. Does nothing if the counters
+    // have been set since then. Call this before a scan.
     void ReadMissingCounters();
 
     struct Row;
@@ -44,7 +54,8 @@ private:
     void Exchange(const Row& a_row, CDbDatum& a_datum);
     bool IsAllowed(const Row& a_row) const;
 
-    // What a row does; the status is the device's.
+    // Functions that the table of settings refers to. They exchange the value of a_datum with the
+    // device a_part and return the device's status.
     EDEVSTS GetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
     EDEVSTS SetConfig(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
     EDEVSTS SetConfigOfBoth(CDbDatum* a_datum, EDBID_FIRMWARE a_part);
@@ -59,7 +70,10 @@ private:
 
     const DevParts m_parts;
     CDevScan& m_scan;
-    std::vector<Link> m_links; // whom the database calls
+    std::vector<Link> m_links; // the callbacks that are registered with the database
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    std::optional<std::array<int, 2>> m_missing; // what the counters are until it has told them
+    // The values that the counters had in the database when ReadCounters failed to read them from
+    // the scanner, otherwise empty. If the database contains other values later, the counters were
+    // set since then, and ReadMissingCounters doesn't replace them.
+    std::optional<std::array<int, 2>> m_missing;
 };

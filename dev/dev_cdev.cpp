@@ -1,4 +1,4 @@
-// The parts of a device session, and the operations that are theirs alone.
+// Creates and destroys the parts of a device session.
 
 #include "dev/dev_cdev.h"
 
@@ -37,12 +37,15 @@ DevParts CDev::Parts()
     return {*this, m_database, m_driver, *m_messages, *m_events, *m_device, *m_mirel, *m_data};
 }
 
-// The threads of a device library end with it, and so reach nothing that has gone.
+// Closes the device libraries first. This ends their threads, which could otherwise call objects
+// that are already destroyed.
 CDev::~CDev()
 {
     OsCatch([this] { m_scan->End(); }, 0);
     OsCatch([this] { InterfaceClose(); }, 0);
-    if (CDevDevice::HasGivenUp()) { // a thread may come back from there, and its calls to us
+    // A thread that hangs in a library may still return, and the library may still call callbacks.
+    // So the objects that the thread and the callbacks use are never destroyed.
+    if (CDevDevice::HasGivenUp()) {
         m_events->Close();
         OsLeaveBehind(std::move(m_scan));
         OsLeaveBehind(std::move(m_device));
@@ -60,7 +63,9 @@ const char* CDev::GetLexiconStatus(EDEVSTS a_status)
     return "fail";
 }
 
-// Nothing calls a device library once it may go.
+// Stops the threads of calibrations, diagnostics and log packages, which may call a device library.
+// Call this before the session ends and before the libraries are unloaded. Doesn't stop the scan
+// thread: callers end the scan first.
 void CDev::StopThreads()
 {
     m_calibration->Stop();

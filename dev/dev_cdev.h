@@ -1,4 +1,4 @@
-// CDev: the scanner, as the driver sees it.
+// CDev: the device session, through which the driver uses the scanner.
 
 #pragma once
 
@@ -26,51 +26,72 @@ class DevMessages;
 struct DeviceLog;
 struct DevParts;
 
-// What the session asks of the driver above it. Threads of ours call it, those of a device library
-// never do. Each may be missing.
+// Callbacks with which the device session calls the driver. Each may be empty. They are never
+// called on a library thread.
 struct DevDriver {
-    // A scan from feeder and flatbed found the feeder empty: it goes on on the flatbed.
+    // Continues a scan on the flatbed. Called if the scan may use either the feeder or the flatbed,
+    // and the feeder is empty.
     std::function<void()> scanFromFlatbed = {};
-    // Devices came or went: a <pnpchange> list.
+    // Called when devices have been connected or disconnected. a_list is a <pnpchange> element.
     std::function<void(const std::string& a_list)> pnpChange = {};
-    // Each record that a scan brings, before the caller sees it. True takes it away.
+    // Called with each record of a scan before CDevScan::GetOutput can return it. a_text is the
+    // report of an image or of a question to the user. It is empty for records that only have a
+    // status, such as the end of a sheet. a_deviceText is the device library's report if the user
+    // has to decide what happens to the sheet (<useraction>), otherwise it is empty. a_deviceText
+    // differs from a_text if the imaging component has created the image.
+    //
+    // Returns true if the callback has processed the record. In this case, GetOutput doesn't return
+    // the record.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         offerRecord = {};
-    // Between two looks at the scanner: others work with the driver meanwhile. False: whoever began
-    // what waits has gone.
+    // Waits for a_milliseconds while an operation polls the scanner. Other tasks can use the driver
+    // during the wait. Returns false if the program that started the operation has ended.
     std::function<bool(int a_milliseconds)> rest = {};
-    // Tells people something; the text may be null. It returns at once.
+    // Shows a message to the user and returns immediately. a_text is the text of messages that have
+    // no fixed text, otherwise null. a_value is the time that some messages show, such as the
+    // remaining seconds (see EDEVMSG), otherwise 0.
     std::function<void(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value)>
         showMessage = {};
 };
 
-// A record of a scan: an image (DEV_STS_SUCCESS), or what the user answered (DEV_STS_USERINPUT).
+// The output of CDevScan::GetOutput: an image if GetOutput returns DEV_STS_SUCCESS, or the user's
+// answer to a question of the scanner if it returns DEV_STS_USERINPUT.
 struct DevOutput {
-    std::string text; // what stands in <reportimage>
+    std::string text; // the content of the image's <reportimage> element, or the user's answer
     int imageCount = 0;
     int sheetCount = 0;
     int sheetImageCount = 0;
 };
 
-// The driver calls it from one thread at a time, holding the lock of its task. Only the driver's
-// events may be set and asked for at any time.
+// The device session: opens the scanner's device libraries and imaging components, sends them
+// tasks, and runs scans.
+//
+// Callers must hold the driver's task lock. Only the functions that return a part of this object,
+// such as Scan(), may be called without this lock, by any thread at any time. The functions of
+// these parts need the lock, too, unless their class says otherwise.
 class CDev {
 public:
-    // Without a driver, log packages still work.
+    // a_driver may be omitted if no driver is open, for example to create log packages.
     explicit CDev(CDatabase* a_database, DevDriver a_driver = {});
-    ~CDev(); // ends what still runs
+    // Ends a running scan and closes the device.
+    ~CDev();
     CDev(const CDev&) = delete;
     CDev& operator=(const CDev&) = delete;
 
-    // dev_cdevopen.cpp: opening. The front end's event has its name once it has succeeded. Who has
-    // other things to do before lets begin what takes time.
+    // Defined in dev_cdevopen.cpp.
+
+    // Starts loading the imaging component in the background. Optional: this saves time if the
+    // caller has other work to do before it calls InterfaceOpen.
     void BeginInterfaceOpen();
+    // Loads and opens the device libraries and imaging components, and creates the named event that
+    // the front end waits for.
     EDEVSTS InterfaceOpen(EDEVDRIVER a_kind);
     void InterfaceClose();
 
-    // Its parts, each with operations of its own.
+    // The parts of this object. They exist as long as the object, also before SessionBegin and
+    // after SessionEnd.
     CDevScan& Scan() { return *m_scan; }
-    CDevEvents& Events() { return *m_events; } // what happens by itself
+    CDevEvents& Events() { return *m_events; }
     DevMessages& Messages() { return *m_messages; }
     DevCalibration& Calibration() { return *m_calibration; }
     DevDiagnostics& Diagnostics() { return *m_diagnostics; }
@@ -78,65 +99,122 @@ public:
     CDevData* GetDevData() { return m_data.get(); }
     CDatabase& Database() { return m_database; }
 
-    // Each task of the driver begins with this, and so does its event-list query while no other
-    // task runs: what threads of a device library reported meanwhile reaches the database.
+    // Processes the changes that device libraries have reported since the last call, such as a lost
+    // connection, and updates the database. The driver calls this at the start of each task. It
+    // also calls this when the front end fetches events, unless another task is running.
     void ApplyNews();
 
-    // A session. DEV_STS_NOTCOMPLETE: the device comes online later; a DEV_EVENT_OPENCOMPLETE
-    // tells.
+    // Starts a session with the scanner. If all its devices are online, the session is ready when
+    // the function returns. Otherwise, the function returns DEV_STS_NOTCOMPLETE, or DEV_STS_SUCCESS
+    // if only the flatbed beside the feeder is offline. In both cases, DEV_EVENT_OPENCOMPLETE is
+    // queued when the session is ready.
     EDEVSTS SessionBegin();
-    void SessionEnd(); // the device library keeps its own until the next one begins
+    // Ends the session and releases the scanner lock. The device libraries keep their own sessions
+    // until the next SessionBegin.
+    void SessionEnd();
+    // Makes the scanner drop its current session, even if another program has started it.
     void SessionBounce();
 
-    // dev_cdevresource.cpp: the scanner's lock, for one command, or for all that a scan takes.
+    // Defined in dev_cdevresource.cpp.
+
+    // ResourceLock locks the scanner for a single command. Locks are counted: call ResourceUnlock
+    // once for each of them.
     EDEVSTS ResourceLock();
     void ResourceUnlock();
+    // ResourceBegin locks the scanner and the imaging components for a complete scan, until
+    // ResourceEnd. If a_isKeptWhenDisconnected is true, the scanner stays locked when the
+    // connection is lost.
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
     void ResourceEnd();
-    void NotifyDeviceStatusDeviceOnline(bool a_isOnline); // the computer sleeps or wakes
+    // Notifies the device libraries that the computer goes to sleep (false) or has woken up (true).
+    void NotifyDeviceStatusDeviceOnline(bool a_isOnline);
 
-    // dev_cdevsetup.cpp: all settings for a scan, which each scan wants first, or only the
-    // configuration.
+    // Defined in dev_cdevsetup.cpp.
+
+    // Sends the settings to the scanner, which is required before each scan. If a_isConfigOnly is
+    // true, sends only machine settings, such as the feeder's mode, and no settings for images. If
+    // a_isFlatbed is true, the flatbed is set up, regardless of the paper source in the settings.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
-    void ReadCounters(); // how far the scanner has counted, once it has scanned
+    // Reads the document and sheet counters from the scanner. Call this after a scan.
+    void ReadCounters();
 
-    // dev_cdevservice.cpp: single tasks of the device library. What they call XML are elements of
-    // the device's own, which go there as they are.
-    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task); // any; gives the reply
-    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);     // to the imaging component
-    std::string PassThroughMirel(const char* a_xml);      // the same, of the current device
-    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
-    EDEVSTS GetCartridgeDetected();                       // the same
+    // Defined in dev_cdevservice.cpp: single tasks for the device library. Input parameters named
+    // a_xml are XML elements that are sent to the device unchanged.
+
+    // Sends any task to the device library of a_part and returns the reply. The reply is empty if
+    // the library isn't loaded or doesn't reply.
+    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    // Sends any task to the imaging component of a_part and returns the reply. If the component
+    // doesn't reply, returns a reply with the status "fail".
+    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    // Sends a task with a_xml as its content to an imaging component, and returns the reply. The
+    // setting DB_ID_FIRMWARE selects the device whose component gets the task.
+    std::string PassThroughMirel(const char* a_xml);
+    // Reads the setting a_id from the device into the database.
+    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
+    // Reads the list of detected cartridges from the device into the database.
+    EDEVSTS GetCartridgeDetected();
+    // SetupBegin and SetupEnd carry out the front end's commands <setupbegin> and <setupend>.
+    // Between these, the front end sends settings to the devices itself. a_isForScan is true if the
+    // settings are for the next scan, and false if they only configure the scanner.
     EDEVSTS SetupBegin(bool a_isForScan);
     void SetupEnd(bool a_isCancelled);
+    // Sends the front end's rules for sorting sheets to the scanner.
     EDEVSTS Sortappconfig(const char* a_xml);
+    // Sends the scanner the front end's decision about a sheet that waits in the scanner.
     EDEVSTS Appinput(const char* a_xml);
+    // Sets the names of the buttons on the scanner's operator panel.
     EDEVSTS SetOcpButtons(const char* a_xml);
-    int GetOcpButton();                              // the one that was pressed, or 0
-    EDEVSTS GetConsumableMeters(std::string* a_xml); // empty when there are none
+    // Returns the number of the button that was pressed on the operator panel. Returns 0 if no
+    // button was pressed, or if the scanner can't be queried.
+    int GetOcpButton();
+    // Returns the meters of consumables in a_xml, which is empty if the scanner has none.
+    EDEVSTS GetConsumableMeters(std::string* a_xml);
     EDEVSTS SetConsumableMeter(const char* a_xml);
     EDEVSTS ResetConsumableMeter(const char* a_xml);
-    EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id); // into the database
+    // Reads the meter a_id from the device into the database.
+    EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS ClearMeters();
-    bool SetUpdateMeters(bool a_isWanted); // to have them read again; gives what it was
-    EDEVSTS DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset); // firmware
+    // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
+    // Returns the previous value.
+    bool SetUpdateMeters(bool a_isWanted);
+    // To load new firmware into the scanner, call DownloadBegin, DownloadRun and DownloadEnd.
+    // DownloadBegin only announces the data to the scanner: a_size bytes of a_file, starting at
+    // a_offset. After DownloadBegin has succeeded, DownloadEnd must follow, even if DownloadRun
+    // fails.
+    EDEVSTS DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offset);
     EDEVSTS DownloadRun();
     EDEVSTS DownloadEnd();
 
-    // dev_cdevlog.cpp: one of its logs, of the kind and the device that the record says. With
-    // a_isFile those that the driver writes itself become files, too.
-    EDEVSTS GetLog(DeviceLog* a_log, bool a_isFile);
-    EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isFile);
-    EDEVSTS ClearLog(const std::string& a_type);
-    EDEVSTS ResetScanner(); // dev_cdevreset.cpp: as it was delivered. After a failure there is text
+    // Defined in dev_cdevlog.cpp.
 
-    // dev_cdevecdo.cpp: around a scan from which a color is learned that can drop out.
+    // Gets the log that a_log->kind and a_log->part select. If a_isFile is true, a log that the
+    // driver generates is also written to a file.
+    EDEVSTS GetLog(DeviceLog* a_log, bool a_isFile);
+    // Generates a log about the scanner and its software, also while the scanner is offline.
+    // a_log->kind must be DB_ID_LOG_ENUM_ABOUT, _INFO, _EOL or _GENERAL_XML. If a_isFile is true,
+    // also writes the log to a file.
+    EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isFile);
+    // Clears the log with the keyword a_type, such as "activity". For any debug log, clears the
+    // debug logs of the driver, the device library and the imaging component together.
+    EDEVSTS ClearLog(const std::string& a_type);
+    // Saves the scanner's logs in a file, then resets the scanner to its state at delivery
+    // (dev_cdevreset.cpp). If the scanner can't clear its log or meters, the function fails, and
+    // Messages().GetLastError() returns a text for the user.
+    EDEVSTS ResetScanner();
+
+    // EcdoCustomBegin changes the settings for a scan from which the scanner learns a dropout
+    // color. EcdoCustomEnd applies the current profile again. Changes that weren't saved in this
+    // profile are lost.
     void EcdoCustomBegin();
     void EcdoCustomEnd();
 
+    // Returns the keyword for a_status in replies to the front end.
     static const char* GetLexiconStatus(EDEVSTS a_status);
-    EDEVSTS GetDeviceStatusCallback(); // of the last capability that the device was told
+    // Returns the result of the last database callback that read a setting such as the serial
+    // number from the device, or changed it there. See DevCapabilities::GetStatus.
+    EDEVSTS GetDeviceStatusCallback();
 
 private:
     DevParts Parts();
@@ -183,9 +261,13 @@ private:
     const OsPtr<DevLogPackage> m_logPackage;
 
     EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
-    EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that a session needs
-    std::string m_droppedFlatbed;                    // its folder; the next session tries again
-    bool m_isOnlyRegistered = false;                 // another driver of the system scans
-    OsPtr<COsUsb> m_registration;                    // for that one
-    bool m_isIncomplete = false;                     // the session waits for its device
+    EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that every session needs
+    // The model folder of a flatbed that couldn't be opened. The next session tries again.
+    std::string m_droppedFlatbed;
+    // True if a driver of the operating system scans with the device. SessionBegin then only adds
+    // the device to the device list (m_registration).
+    bool m_isOnlyRegistered = false;
+    // Keeps the device in the device list (pnp.list) until the pointer is reset.
+    OsPtr<COsUsb> m_registration;
+    bool m_isIncomplete = false; // the session has begun, but its device isn't online yet
 };

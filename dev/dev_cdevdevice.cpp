@@ -1,4 +1,4 @@
-// Device libraries: loading them, and the road of every task.
+// Loads device libraries, and sends tasks to them.
 
 #include "dev/dev_cdevdevice.h"
 
@@ -20,10 +20,12 @@ static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRM
 // ---- The end of the process
 
 static std::atomic<bool> s_isShut = false;
-static std::atomic<int> s_visitors = 0; // threads in a device library
+static std::atomic<int> s_visitors = 0; // number of threads in a device library
 
 namespace {
 
+// While an object of this class exists, its thread is counted as being in a device library. After
+// ShutDoors was called, the constructor blocks the thread forever.
 class Visit {
 public:
     Visit()
@@ -32,7 +34,7 @@ public:
         if (s_isShut) {
             --s_visitors;
             for (;;) {
-                pause(); // the process ends
+                pause(); // until the process has ended
             }
         }
     }
@@ -94,9 +96,12 @@ EDEVSTS CDevDevice::Load(EDBID_FIRMWARE a_part)
     return status;
 }
 
-// Where the loader takes two files for one library, or the driver of another model in this process
-// has the flatbed, it would speak for both. That it was loaded before doesn't tell, since many
-// libraries are never unloaded: so whoever uses one leaves a mark in the environment.
+// Loads the library of a device. If a_isOursAlone is true, and another driver in this process
+// already uses the library, returns DEV_STS_BUSY. The two drivers would otherwise share one
+// instance of the library, which can only control one device.
+//
+// A library that is already loaded isn't necessarily in use, because many libraries are never
+// unloaded. So each driver sets an environment variable while it uses a library.
 EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bool a_isOursAlone)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
@@ -117,7 +122,8 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bo
         return DEV_STS_FAIL;
     }
     const std::string mark = "TAV_INUSE_" + tasks.Place();
-    const std::string process = std::to_string(getpid()); // a child has the variable, too
+    // The value is the process id, because child processes inherit the variable.
+    const std::string process = std::to_string(getpid());
     if (a_isOursAlone && OsStrOr(getenv(mark.c_str())) == process) {
         OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
                      path.c_str());
@@ -125,7 +131,7 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_folder, bo
         return DEV_STS_BUSY;
     }
     a_library->mark = mark;
-    std::ignore = COsCfg::SetEnv(mark.c_str(), process.c_str()); // it logs
+    std::ignore = COsCfg::SetEnv(mark.c_str(), process.c_str()); // failures are logged
     a_library->isLoaded = true;
     return DEV_STS_SUCCESS;
 }
@@ -136,19 +142,19 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_part)
     if (!library.isLoaded) {
         return;
     }
-    if (ms_isLost[a_part]) { // it can't be ended, nor go while a thread is in it
+    if (ms_isLost[a_part]) { // a library can't be closed or unloaded while a thread hangs in it
         library.isLoaded = false;
         m_events.SetLoaded(a_part, false);
         return;
     }
     SessionEnd(a_part);
     if (library.isOpen.exchange(false)) {
-        std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
+        std::ignore = Do(a_part, "interfaceclose"); // the library is unloaded in any case
     }
     const OsGuard guard(library.lock);
     library.isLoaded = false;
     library.tasks.Unload();
-    std::ignore = COsCfg::SetEnv(library.mark.c_str(), nullptr); // it logs
+    std::ignore = COsCfg::SetEnv(library.mark.c_str(), nullptr); // failures are logged
     m_events.SetLoaded(a_part, false);
 }
 
@@ -156,15 +162,18 @@ std::string CDevDevice::Call(EDBID_FIRMWARE a_part, Library* a_library, const ch
 {
     std::string reply;
     try {
-        const Visit visit; // until the reply is copied: the library's end takes it away
-        std::ignore = a_library->tasks.Ask(a_task, &reply); // one that crashes doesn't answer
+        // `visit` must exist until the reply is copied. The library owns the reply, and frees it
+        // when the process ends.
+        const Visit visit;
+        std::ignore = a_library->tasks.Ask(a_task, &reply); // reply stays empty after an exception
     } catch (const abi::__forced_unwind&) {
         if (a_library->tasks.IsInside()) {
             ms_isLost[a_part] = true;
         }
         throw;
     }
-    // Who comes back from a library that was given up meanwhile ends here: all else may have gone.
+    // If the library was given up during this call, the thread ends here, because the objects that
+    // it would use next may be destroyed.
     OsCancelPoint();
     return reply;
 }
@@ -184,7 +193,7 @@ void CDevDevice::EndThread(COsThread* a_thread, int a_milliseconds)
     }
 }
 
-// The reply for a library that isn't asked.
+// Returns a reply with a_status, for a task that isn't sent to the library.
 static std::string ReplyOfNone(const std::string& a_status)
 {
     return "<task bytes='0' id='0' reply='0'><reportstatus><status>" + a_status +
@@ -193,7 +202,7 @@ static std::string ReplyOfNone(const std::string& a_status)
 
 std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
 {
-    constexpr std::chrono::seconds patience(30); // with what others do there
+    constexpr std::chrono::seconds patience(30); // maximum wait for tasks of other threads
     const bool isOneLibrary = m_database.Config().Exists("inquiryflatbed");
     const EDBID_FIRMWARE part = isOneLibrary ? DB_ID_FIRMWARE_ENUM_ADF : a_part;
     const char* const beside = part == DB_ID_FIRMWARE_ENUM_FLATBED ? "FLATBED" : "";
@@ -213,7 +222,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
         if (!guard.IsHeld()) {
             OS_LOG_ERROR("the library of device %d is still at work...", part);
             reply = ReplyOfNone("busy");
-        } else if (ms_isLost[part]) { // meanwhile
+        } else if (ms_isLost[part]) { // the library was given up during the wait
             reply = ReplyOfNone("disconnected");
         } else if (library.tasks.IsBound()) {
             reply = Call(part, &library, task);
@@ -259,7 +268,8 @@ EDEVSTS CDevDevice::Begin(EDBID_FIRMWARE a_part, const Task& a_begin, const Task
     const DevDoubt doubt;
     const EDEVSTS status = Do(a_part, a_begin.command, a_begin.elements);
     if (status != DEV_STS_SUCCESS && doubt.HasBeen()) {
-        std::ignore = Do(a_part, a_end.command, a_end.elements); // the failure counts
+        // The result is ignored, because the earlier error is returned.
+        std::ignore = Do(a_part, a_end.command, a_end.elements);
     }
     return status;
 }
@@ -291,9 +301,10 @@ EDEVSTS CDevDevice::PassThrough(EDBID_FIRMWARE a_part, const char* a_command,
     });
 }
 
-// ---- The scanner's lock
+// ---- Scanner lock
 
-// Both devices, or none.
+// Starts an operation in all loaded devices, the feeder first. If the flatbed fails, ends the
+// operation in the feeder.
 EDEVSTS CDevDevice::BeginAll(const Task& a_begin, const Task& a_end)
 {
     const bool hasFeeder = IsLoaded(DB_ID_FIRMWARE_ENUM_ADF);
@@ -301,20 +312,22 @@ EDEVSTS CDevDevice::BeginAll(const Task& a_begin, const Task& a_end)
     if (status == DEV_STS_SUCCESS && IsLoaded(DB_ID_FIRMWARE_ENUM_FLATBED)) {
         status = Begin(DB_ID_FIRMWARE_ENUM_FLATBED, a_begin, a_end);
         if (status != DEV_STS_SUCCESS && hasFeeder) {
-            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_end.command, a_end.elements); // the same
+            // The result is ignored, because the earlier error is returned.
+            std::ignore = Do(DB_ID_FIRMWARE_ENUM_ADF, a_end.command, a_end.elements);
         }
     }
     return status;
 }
 
-// False when one of them hasn't heard it: memory was too short, or it had no time.
+// Sends a command to all loaded devices, the flatbed first. Returns false if a device may not have
+// processed the command, because it was busy or memory was insufficient.
 bool CDevDevice::ToAllBackwards(const char* a_command)
 {
     const OsShortage shortage;
     bool isTold = true;
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
         if (IsLoaded(part)) {
-            // A device that has gone holds nothing.
+            // Errors other than "busy" don't matter, because a disconnected device holds no locks.
             const EDEVSTS status = OsCatch([&] { return Do(part, a_command); }, DEV_STS_FAIL);
             isTold = isTold && status != DEV_STS_BUSY;
         }
@@ -333,13 +346,15 @@ EDEVSTS CDevDevice::ResourceLock()
     return status;
 }
 
-// Also one more than there were locks: a library may hold one of its own since the session began.
+// Sends <resourceunlock> even if m_locks is 0, because a library may have locked the scanner itself
+// when its session began.
 void CDevDevice::ResourceUnlock()
 {
     OS_LOG_DEBUG("ResourceUnlock...allow=%d", m_isLockAllowed.load());
     if (m_isLockAllowed) {
         const bool isDone = ToAllBackwards("resourceunlock");
-        m_locks -= isDone && m_locks > 0 ? 1 : 0; // else it is due when the session ends
+        // If the command has failed, ResourceUnlockAll tries again when the session ends.
+        m_locks -= isDone && m_locks > 0 ? 1 : 0;
     }
 }
 
@@ -382,7 +397,9 @@ void CDevDevice::ResourceEnd()
     if (m_resource != DevHeld::NO) {
         for (const EDBID_FIRMWARE part : s_parts) {
             if (!m_libraries[part].isWatching) {
-                std::ignore = ScanEnd(part); // where it is still due
+                // Ends a scan that is still open in the device because an earlier <scanend> has
+                // failed. Does nothing if there is no such scan.
+                std::ignore = ScanEnd(part);
             }
         }
         const DevDoubt doubt;

@@ -1,5 +1,4 @@
-// CDevDevice: the link to the device libraries, one for the main device and one for a flatbed
-// beside it. A library takes a task and gives a reply, both XML.
+// CDevDevice: loads the device libraries and sends them tasks.
 
 #pragma once
 
@@ -22,9 +21,17 @@ class COsThread;
 class COsXmlTask;
 struct DeviceLog;
 
-// Any thread may send a task, and waits for those that others have sent to the same library, but
-// not for ever: then it is DEV_STS_BUSY. The database's lock is let go of meanwhile: what a reply
-// reports is stored when the library is free.
+// Sends tasks to the scanner's device libraries and stores their replies in the database. A device
+// library controls the scanners of one model. Tasks and replies are XML texts. A scanner has one
+// library for its main device, usually a feeder, and another one for a flatbed beside it.
+//
+// Any thread may send a task. Each library has a lock, so it processes one task at a time. A thread
+// that has waited 30 seconds for this lock gets DEV_STS_BUSY. A reply is stored in the database
+// only after the library's lock is released, so a thread never waits for the database while it
+// blocks a library.
+//
+// a_part selects the device: DB_ID_FIRMWARE_ENUM_ADF for the feeder, or
+// DB_ID_FIRMWARE_ENUM_FLATBED.
 class CDevDevice {
 public:
     using Elements = DevElements;
@@ -36,96 +43,140 @@ public:
     }
     ~CDevDevice();
 
-    // For the end of the process, whose threads may still be at work: from now on none gets into a
-    // device library, and those that are in one are waited for, as long as that makes sense.
+    // Call this when the process ends while threads may still be running. From then on, a thread
+    // that calls a device library is blocked forever. Waits up to 3 seconds for calls that have
+    // already begun.
     static void ShutDoors();
 
-    // The libraries.
     EDEVSTS Load(EDBID_FIRMWARE a_part);
-    void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
+    // Ends the session and closes the interface if they are open, then unloads the library.
+    void Unload(EDBID_FIRMWARE a_part);
     bool IsLoaded(EDBID_FIRMWARE a_part) const { return m_libraries[a_part].isLoaded; }
     bool IsAnyLoaded() const;
-    // Ends a thread that may be in one. Where it still hangs when the time is over, or had to be
-    // cancelled, the library may hold locks of its own: it counts as disconnected and stays loaded,
-    // and nobody calls it any more in the life of this process.
+    // Ends a thread that may be in a device library, and waits up to a_milliseconds for it. If the
+    // thread hangs in the library or had to be cancelled there, the library may still hold its own
+    // locks. The library is then treated as disconnected. It stays loaded, and is never called
+    // again in this process.
     void EndThread(COsThread* a_thread, int a_milliseconds);
+    // Returns true if EndThread has given up a library in this process because a thread hung there.
     static bool HasGivenUp()
     {
         return std::ranges::any_of(ms_isLost, [](const auto& a_isLost) { return a_isLost.load(); });
     }
 
-    // Any task. The reply is empty where no library answers; Do puts what it reports into the
-    // database, and a log into a_log.
+    // Sends any task to a device library and returns the reply. The reply is empty if the library
+    // isn't loaded or doesn't reply.
     std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    // Stores the data in a reply: logs in a_log, all other data in the database. Returns the
+    // reply's status. a_isOpening is true for the reply to <interfaceopen>.
     EDEVSTS Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening = false,
                      DeviceLog* a_log = nullptr);
+    // Sends a task with one command, and passes the reply to Dispatch.
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements = {},
                DeviceLog* a_log = nullptr);
-    // With one element, whose value may be any text.
+    // Sends a task with one command that has a single element. a_value is the content of this
+    // element, and may contain any characters.
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
                const std::string& a_value)
     {
         return Do(a_part, a_command, With(a_element, a_value));
     }
+    // Returns a single element to pass to Do. a_value is its content, and may contain any
+    // characters.
     static Elements With(const char* a_element, const std::string& a_value);
-    // A task that begins something, and the one that ends it: who may have begun although he
-    // doesn't say so is told the end, too.
     struct Task {
         const char* command;
         Elements elements = {};
     };
+    // Sends a_begin, the task that starts an operation. If it fails, but the device may have
+    // started the operation anyway, also sends a_end, the task that ends it.
     EDEVSTS Begin(EDBID_FIRMWARE a_part, const Task& a_begin, const Task& a_end);
-    // What a caller has written himself: a whole task, or what stands in one.
+    // Sends a task with a_xml as its content.
     EDEVSTS DoXml(EDBID_FIRMWARE a_part, const std::string& a_xml);
+    // Returns the elements in a_xml, to pass to Do.
     static Elements Xml(const char* a_xml);
-    // For the part of the scanner's software that speaks with its applications.
+    // Like Do, but wraps the command in <passthroughtesselin>. The scanner requires this for
+    // commands about sorting, and some models also for commands about meters and serial numbers.
     EDEVSTS PassThrough(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements);
 
-    // dev_cdevdeviceopen.cpp: the opening, and the session.
+    // Defined in dev_cdevdeviceopen.cpp.
+
+    // Opens the device. a_isAlone is true if a flatbed is the scanner's only device.
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone);
+    // Starts a session and queries what the device supports. Returns DEV_STS_NOTCOMPLETE if the
+    // device isn't online yet. In that case only, call CompleteOpen once the device is online.
     EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
-    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_part); // unless that is done
+    // Queries what the device supports, unless this was already done in this session.
+    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_part);
     void SessionEnd(EDBID_FIRMWARE a_part);
-    void NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline); // the computer sleeps or wakes
+    // Notifies the library that the computer goes to sleep (false) or has woken up (true).
+    void NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline);
+    // Makes the library call a_procedure whenever the event a_name happens, on a library thread.
+    // The first argument of a_procedure is an XML text about the event. This text contains the
+    // address a_argument (see OsXmlCallbackObject). The second argument can be ignored.
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name, Procedure a_procedure,
                              void* a_argument);
 
-    // The scanner's lock is counted, by the scanner and here. While it isn't allowed, each single
-    // task goes without: the scanner stays locked for all of them.
+    // ResourceLock locks the scanner for a single command. Locks are counted: call ResourceUnlock
+    // once for each of them.
     EDEVSTS ResourceLock();
     void ResourceUnlock();
-    void ResourceUnlockAll(); // what was left over
+    // Releases all locks of ResourceLock that haven't been released.
+    void ResourceUnlockAll();
+    // If a_isAllowed is false, ResourceLock and ResourceUnlock do nothing. Use this while the
+    // scanner stays locked for a series of commands.
     void SetAllowResourceLock(bool a_isAllowed);
+    // ResourceBegin locks the scanner for a complete scan, until ResourceEnd. If
+    // a_isKeptWhenDisconnected is true, the scanner stays locked when the connection is lost.
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
     void ResourceEnd();
     bool HasResource() const { return m_resource == DevHeld::YES; }
 
-    // The settings for a scan.
+    // Call SetupBegin before the tasks that send settings to the device, and SetupEnd after them.
+    // a_isForScan is false if only machine settings are sent, such as the feeder's mode, and no
+    // settings for the images of the next scan.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan);
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled);
 
-    // dev_cdevdevicetasks.cpp: a scan.
-    EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
-    EDEVSTS ScanBeginOfOther(EDBID_FIRMWARE a_part); // it only has to know
-    EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
-    EDEVSTS ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
-    EDEVSTS ScanEnd(EDBID_FIRMWARE a_part); // if it has begun there
-    int IsFeederLoaded();                   // a value of DB_ID_FEEDERLOADED
+    // Defined in dev_cdevdevicetasks.cpp.
 
-    // Single settings.
+    // Starts a scan. a_images is the maximum number of unreleased images that the device may store.
+    EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
+    // Notifies a device that the scanner's other device starts to scan.
+    EDEVSTS ScanBeginOfOther(EDBID_FIRMWARE a_part);
+    // Gets the next image's report, the XML text that describes the image and names its file.
+    // Returns DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last
+    // image of a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
+    EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
+    // Releases the image whose file is a_file.
+    EDEVSTS ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
+    // Ends the scan. Does nothing if no scan was started in the device or announced to it.
+    EDEVSTS ScanEnd(EDBID_FIRMWARE a_part);
+    // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED.
+    int IsFeederLoaded();
+
+    // The Get functions read a setting or meter from the device into the database. The Set
+    // functions send the database's value to the device.
     EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS SetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
     EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
+    // Returns the previous value.
     bool SetUpdateMeters(bool a_isWanted) { return m_isUpdatingMeters.exchange(a_isWanted); }
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_part);
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_part);
+    // Passes messages of the imaging component to the device library. The messages in the library's
+    // reply are stored in the database (CDatabase::GetData).
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
-    // Moves the part of the scanner that the capability is about.
+    // Tests the part of the scanner that the diagnostic setting a_id controls, such as a lamp or a
+    // motor. a_value is a value of this setting and specifies what the part should do.
     EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id, int a_value);
 
-    bool HasFlatbed() const; // beside the feeder, as far as the model's configuration knows
-    // Devices of some models are asked by their type.
+    // Returns true if the model's configuration has a flatbed beside the feeder.
+    bool HasFlatbed() const;
+    // Returns true if the scanner's model requires that tasks about meters, serial numbers and
+    // diagnostics specify their device in the element <devicetype>.
     bool IsAskedByType() const;
 
 private:
@@ -133,13 +184,15 @@ private:
         std::atomic<bool> isLoaded = false;
         std::atomic<bool> isOpen = false;
         std::atomic<bool> hasSession = false;
-        std::atomic<bool> isComplete = false; // the session knows what the device can do
+        std::atomic<bool> isComplete = false; // CompleteOpen has succeeded in this session
         std::atomic<bool> isScanning = false;
-        std::atomic<bool> isWatching = false; // whether a scan meets trouble
-        std::atomic<bool> hasTrouble = false;
-        OsTimedMutex lock; // from a task until its reply is copied
+        std::atomic<bool> isWatching = false; // a scan was started in the device or announced to it
+        std::atomic<bool> hasTrouble = false; // the scan has reported an error or its end
+        OsTimedMutex lock;                    // held from sending a task until its reply is copied
         OsTaskLibrary tasks;
-        std::string mark; // the variable that says so to other drivers in this process
+        // Name of the environment variable that shows other drivers in this process that the
+        // library is in use.
+        std::string mark;
     };
 
     EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOursAlone);
@@ -153,14 +206,16 @@ private:
     static std::string Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
         OS_REQUIRES(a_library->lock);
 
-    static inline std::array<std::atomic<bool>, 3> ms_isLost; // by EDBID_FIRMWARE
+    // Indexed by EDBID_FIRMWARE. True for a library in which a thread hangs or was cancelled. Such
+    // a library must not be called any more.
+    static inline std::array<std::atomic<bool>, 3> ms_isLost;
 
     CDatabase& m_database;
     CDevEvents& m_events;
-    std::array<Library, 3> m_libraries; // by EDBID_FIRMWARE
+    std::array<Library, 3> m_libraries; // indexed by EDBID_FIRMWARE
     std::atomic<int> m_taskId = 0;
     std::atomic<int> m_locks = 0;
     std::atomic<bool> m_isLockAllowed = false;
     std::atomic<DevHeld> m_resource = DevHeld::NO;
-    std::atomic<bool> m_isUpdatingMeters = false; // for whoever keeps them: they were changed
+    std::atomic<bool> m_isUpdatingMeters = false; // the driver's copy of the meters is out of date
 };

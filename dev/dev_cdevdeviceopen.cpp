@@ -1,4 +1,4 @@
-// The opening of a device, and its session.
+// Opens devices, and begins and ends their sessions.
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cdbversion.h"
@@ -10,7 +10,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
 
-// What the caller chose of a scanner in software.
+// Adds the element <simulate> to a task. It contains the front end's choices for the simulator.
 static void WriteSimulation(COsXmlTask* a_task, const DbSimulation& a_choice, bool a_isFlatbed)
 {
     a_task->StartCommand("simulate", 2);
@@ -34,7 +34,7 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
 {
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
     const std::string& images = m_database.GetDebugSettings()->imagesFromScanner;
-    m_libraries[a_part].isOpen = true; // also when it fails: it may have begun things
+    m_libraries[a_part].isOpen = true; // so that Unload closes the interface even after a failure
     return Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddKnown(&a_task, "callername", DevTextOf(m_database, "callername"));
         DevAddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
@@ -51,7 +51,8 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
     });
 }
 
-// The main device is told which flatbed stands beside it.
+// Adds the element <resource> to a task for the library of the main device. It describes the
+// flatbed beside this device.
 static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
 {
     const std::string model = DevTextOf(a_database, "model", DB_CONFIGTARGET_FLATBED);
@@ -67,7 +68,8 @@ static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
     a_task->FinalizeCommand("resource");
 }
 
-// A library keeps its session while the driver's ends, so it may have one still.
+// Ends the library's previous session first. A library keeps its session when the driver's session
+// ends.
 EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
 {
     SessionEnd(a_part);
@@ -76,7 +78,9 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
                              m_database.GetSimulation()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const DevDoubt doubt;
-    m_libraries[a_part].hasSession = true; // perhaps, should memory get short on the way
+    // hasSession stays true if memory runs out in Do. SessionEnd then ends the session, which may
+    // have begun.
+    m_libraries[a_part].hasSession = true;
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
         a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
@@ -109,14 +113,15 @@ void CDevDevice::SessionEnd(EDBID_FIRMWARE a_part)
 {
     m_libraries[a_part].isComplete = false;
     if (m_libraries[a_part].hasSession.exchange(false)) {
-        std::ignore = Do(a_part, "sessionend"); // it is over in any case
+        std::ignore = Do(a_part, "sessionend"); // the session is over in any case
     }
 }
 
 void CDevDevice::NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline)
 {
     const std::string file = DevTextOf(m_database, "devicefilename");
-    std::ignore = Do(a_part, "notifydevicestatus", [&](COsXmlTask& a_task) { // it will call back
+    // The result is ignored, because the library reports the new state with a callback.
+    std::ignore = Do(a_part, "notifydevicestatus", [&](COsXmlTask& a_task) {
         a_task.AddArgument("deviceonline", a_isOnline ? "true" : "false");
         if (a_part == DB_ID_FIRMWARE_ENUM_ADF && !file.empty()) {
             a_task.AddArgumentSafe("devicefilename", file.c_str());
@@ -134,7 +139,8 @@ EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name,
     });
 }
 
-// What the feeder can do depends on the flatbed beside it.
+// Waits up to 10 seconds until the flatbed is connected, because the feeder's inquiry depends on
+// the flatbed.
 static void WaitForFlatbed(CDevEvents& a_events)
 {
     constexpr int step = 20;
@@ -148,7 +154,8 @@ static void WaitForFlatbed(CDevEvents& a_events)
     OS_LOG_DEBUG("CompleteOpen: adf is done waiting for the flatbed...%d", waited);
 }
 
-// The first session finds out what the device can do.
+// Queries what the device supports, and registers the callbacks for its connection. The database
+// only uses the inquiries of the first session.
 EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
 {
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
@@ -189,7 +196,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
             return status;
         }
     }
-    // Who comes last has the reports of both merged.
+    // The inquiries of both devices are merged as soon as the second device is complete.
     const Library& other =
         m_libraries[isFlatbed ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED];
     if ((!other.isLoaded || other.isComplete) &&

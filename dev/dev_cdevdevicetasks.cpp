@@ -1,4 +1,4 @@
-// The tasks of a scan, and those about single settings.
+// Sends the tasks for scans and for single settings to the device libraries.
 
 #include <algorithm>
 
@@ -11,7 +11,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
-// ---- A scan
+// ---- Scans
 
 EDEVSTS CDevDevice::SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan)
 {
@@ -34,7 +34,7 @@ EDEVSTS CDevDevice::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
 {
     const std::string messages = m_database.GetData(true);
     Library& library = m_libraries[a_part];
-    library.isScanning = true; // whatever it answers: it is told of the end
+    library.isScanning = true; // even if <scanbegin> fails, so that ScanEnd sends <scanend>
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         if (!messages.empty()) {
@@ -57,7 +57,7 @@ EDEVSTS CDevDevice::ScanBeginOfOther(EDBID_FIRMWARE a_part)
     return DEV_STS_SUCCESS;
 }
 
-// The report of an image is handed on as it is.
+// Returns the report of an image unchanged, and doesn't store it in the database.
 EDEVSTS CDevDevice::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
 {
     COsXmlTask task(nullptr, 0);
@@ -95,12 +95,14 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_part)
     }
     const DevDoubt doubt;
     const EDEVSTS status = Do(a_part, "scanend");
-    // One that scans on refuses all that follows: it is told again before the scanner is let go.
+    // A device that is still scanning refuses all further tasks. ResourceEnd therefore sends
+    // <scanend> again before it unlocks the scanner.
     library.isScanning = wasScanning && (status == DEV_STS_BUSY || doubt.HasBeen());
     return status;
 }
 
-// While a scan runs, its own images tell.
+// During a scan, the paper sensor isn't queried. Instead, the feeder is reported as loaded until
+// the scan has reported an error or its end.
 int CDevDevice::IsFeederLoaded()
 {
     if (!m_database.Config().Exists("paperdetectable")) {
@@ -129,7 +131,7 @@ int CDevDevice::IsFeederLoaded()
 
 EDEVSTS CDevDevice::MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages)
 {
-    m_database.SetData(nullptr, false); // for the answer
+    m_database.SetData(nullptr, false); // deletes old messages before the reply is stored
     return Do(a_part, "messagerelay", [&](COsXmlTask& a_task) {
         if (!a_messages.empty()) {
             a_task.AddPassThrough(a_messages.c_str(), a_messages.size(), 0);
@@ -149,7 +151,8 @@ EDEVSTS CDevDevice::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
     return Do(a_part, "getconfig", "id", lookup->lexicon);
 }
 
-// A capability writes its value itself, into the set-up document of this thread.
+// Sends the value of a setting. The setting object writes the value to the XML task of this thread
+// (CDatabase::GetDbMakeXml).
 EDEVSTS CDevDevice::SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id)
 {
     const DbSetting datum = DbAt(a_id);

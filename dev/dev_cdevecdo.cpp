@@ -1,4 +1,5 @@
-// Scans from which a color is learned that shall drop out.
+// Changes the settings for scans from which the scanner learns a dropout color, and applies the
+// current profile again after these scans.
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofilelist.h"
@@ -7,23 +8,25 @@
 
 static void SetChosen(EDBID a_id, int a_value)
 {
-    if (a_value != 0) { // nobody has chosen anything
+    if (a_value != 0) { // 0: the user hasn't chosen a value
         DbAt(a_id).Try(a_value);
     }
 }
 
-// One colored image of each sheet's front, as whoever teaches the color wants it.
+// Changes the settings for a scan from which the scanner learns a dropout color: one color image of
+// the front of each sheet, with the values that the user has chosen for learning the color.
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
-    wanted.firmware = m_database.GetFirmware(); // to go back to
+    // EcdoCustomEnd restores these two values.
+    wanted.firmware = m_database.GetFirmware();
     wanted.windowBin = m_database.GetWindowBin();
     CDatabase::SetDbState(DB_STATE_ECDOLEARNING);
     CDatabase::ClearDbState(DB_STATE_FLATBEDSCAN);
     DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE);
     {
-        const DpFromScanner exchange;                    // which keeps its own
-        std::ignore = m_database.Profiles().Reset(true); // what it can't reset, it logs
+        const DpFromScanner exchange;                    // the reset isn't sent to the scanner
+        std::ignore = m_database.Profiles().Reset(true); // failures are logged
     }
     DbAt(DB_ID_COMPRESSION).Try(DB_ID_COMPRESSION_ENUM_GROUP4);
     DbAt(DB_ID_INPUTDOCUMENT).Try(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);

@@ -1,4 +1,4 @@
-// The driver's events, and the calls of device libraries.
+// Queues events for the front end, and receives the callbacks of device libraries.
 
 #include "dev/dev_cdevevents.h"
 
@@ -13,8 +13,8 @@
 namespace {
 
 struct EventName {
-    const char* name;
-    const char* word; // in the report
+    const char* name; // for the log
+    const char* word; // keyword in the report to the front end
 };
 constexpr EventName s_names[] = {
     {"DEV_EVENT_UNDEFINED", ""},
@@ -39,7 +39,8 @@ CDevEvents::CDevEvents(std::function<void()> a_scan, std::function<void()> a_fla
 {
 }
 
-// An opening that is repeated keeps the name: the front end already waits for it.
+// If the named event exists already, it isn't replaced, because the front end may be waiting for
+// it.
 EOSSTS CDevEvents::Open()
 {
     const OsGuard guard(m_lock);
@@ -101,7 +102,7 @@ void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
     }
     if (a_event == DEV_EVENT_IMAGEAVAILABLE &&
         std::ranges::find(m_events, a_event, &Event::event) != m_events.end()) {
-        return Ring(); // who fetches one fetches all; a pressed button has to stay
+        return Ring(); // one event is enough, because the front end then fetches all images
     }
     if (m_events.size() == ms_most) {
         OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
@@ -114,11 +115,12 @@ void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
 void CDevEvents::Ring()
 {
     if (!m_name.empty()) {
-        std::ignore = m_bell.SimpleEventSet(); // who polls gets the event, too
+        // If this fails, front ends that poll for events still get them.
+        std::ignore = m_bell.SimpleEventSet();
     }
 }
 
-// What doesn't fit into one report waits for the next.
+// Events that don't fit into this report stay in the queue for the next one.
 void CDevEvents::Report(COsXmlTask* a_reply)
 {
     const OsGuard guard(m_lock);
@@ -138,11 +140,11 @@ void CDevEvents::Report(COsXmlTask* a_reply)
         const auto& [event, text] = m_events.front();
         size += text.size();
         if (size > ms_longestReport) {
-            Ring(); // there is more
+            Ring(); // signals that there are more events
             break;
         }
         if (event == DEV_EVENT_IMAGEAVAILABLE && isLost) {
-            continue; // nobody can fetch it
+            continue; // images can't be fetched from a disconnected device
         }
         const bool isList = event == DEV_EVENT_PNPCHANGE;
         a_reply->StartCommand("eventitem", 2);
@@ -174,7 +176,7 @@ std::string CDevEvents::GetInquiry()
     return m_inquiry;
 }
 
-// ---- Cables
+// ---- Connections
 
 void CDevEvents::SetLoaded(EDBID_FIRMWARE a_part, bool a_isLoaded)
 {
@@ -182,8 +184,8 @@ void CDevEvents::SetLoaded(EDBID_FIRMWARE a_part, bool a_isLoaded)
     m_parts[a_part] = {a_isLoaded, Cable::UNKNOWN};
 }
 
-// The main device decides, and a flatbed beside it must be there too. A flatbed alone is watched by
-// nobody.
+// Returns false if the feeder or the flatbed beside it has lost its connection. The connection of a
+// flatbed without a feeder isn't monitored.
 bool CDevEvents::IsOnlineNow() const
 {
     const Part& feeder = m_parts[DB_ID_FIRMWARE_ENUM_ADF];
@@ -201,13 +203,14 @@ void CDevEvents::SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected)
         if (wasOnline == IsOnlineNow()) {
             return;
         }
-        // Whoever sees the scan end for this finds the event, too.
+        // Queue the event before the scan ends, so that a front end that notices the end of the
+        // scan also finds the event.
         m_hasToldLoss = true;
         if (!std::exchange(m_isLossAhead, false) || !wasOnline) {
             Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
         }
     }
-    m_wakeScan(); // which ends a scan whose scanner has gone
+    m_wakeScan(); // ends the scan if the scanner was disconnected
 }
 
 void CDevEvents::ForgetScan()
@@ -250,7 +253,7 @@ DevNews CDevEvents::TakeNews()
     return std::exchange(m_news, {});
 }
 
-// ---- Calls of device libraries, on threads of theirs
+// ---- Callbacks of device libraries, on library threads
 
 CDevEvents* CDevEvents::Of(void* a_text, const char* a_name)
 {
@@ -296,7 +299,7 @@ void CDevEvents::OnPnpChange(void* a_text, void*)
         lists.erase(lists.begin());
     }
     lists.emplace_back(static_cast<const char*>(a_text));
-    events->Ring(); // the front end asks, and the driver looks
+    events->Ring(); // the front end then requests events, and the driver processes the list
 }
 
 void CDevEvents::OnImageAvailable(void* a_text, void*)
@@ -311,7 +314,7 @@ void CDevEvents::OnButtonFlatbed(void* a_text, void*)
     if (CDevEvents* const events = Of(a_text, "buttonevent")) {
         const OsGuard guard(events->m_lock);
         events->m_news.hasButton = true;
-        events->Ring(); // the front end asks, and then the scanner can be asked
+        events->Ring(); // the front end then requests events, and the driver queries the button
     }
 }
 

@@ -1,5 +1,4 @@
-// CDevEvents: what happens at the scanner without being asked for. Events wait here until the front
-// end fetches them; what threads of a device library report waits for the driver's next task.
+// CDevEvents: events of the scanner, such as a pressed button or a lost connection.
 
 #pragma once
 
@@ -20,47 +19,81 @@
 
 class COsXmlTask;
 
-// What the database has to learn of the device libraries' calls.
+// Changes that device libraries have reported, and that the driver hasn't processed yet.
 struct DevNews {
-    std::string wire;               // by which the feeder is connected; empty: nothing new
-    std::vector<std::string> lists; // <pnpchange>: devices that came and went
-    bool hasButton = false;         // one of the flatbed was pressed; the scanner knows which
+    std::string wire;               // the feeder's new connection; empty if it didn't change
+    std::vector<std::string> lists; // <pnpchange> elements: devices were connected or disconnected
+    bool hasButton = false; // a button of the flatbed was pressed; its number must be queried
 };
 
-// Any thread may call it. Nothing here waits, or calls a device library or the database: a library
-// may end its threads while the driver waits for it.
+// Queues events of the scanner, such as a pressed button, until the front end fetches them. Also
+// stores changes that device libraries have reported, until the driver processes them
+// (CDev::ApplyNews).
+//
+// Thread-safe. These functions never wait, and never call a device library or the database. This
+// avoids a deadlock: device libraries call these functions on their own threads, and the driver may
+// be waiting for a library that in turn waits for such a thread to end.
 class CDevEvents {
 public:
-    // a_scan wakes the scan thread; a_flatbed goes on with a scan for which the feeder was empty.
+    // a_scan wakes the scan thread. a_flatbed continues a scan on the flatbed when the feeder was
+    // empty.
     CDevEvents(std::function<void()> a_scan, std::function<void()> a_flatbed);
 
-    // The front end waits for an event of that name, and then asks for the report.
+    // Creates the named event that is signaled when events are queued. Does nothing if it exists
+    // already.
     EOSSTS Open();
-    void Close() { m_isClosed = true; } // what libraries still tell counts for nothing
+    // Makes the callbacks below ignore all further calls of device libraries.
+    void Close() { m_isClosed = true; }
+    // Returns the name of the named event. The front end waits for this event, then requests the
+    // queued events.
     std::string GetName();
+    // Queues an event for the front end and signals the named event. a_text is the value of the
+    // event, such as the number of a button.
     void Set(EDEVEVENT a_event, std::string_view a_text = {});
+    // Moves the queued events to a_reply, or as many as fit. The reply's status is "fail" if there
+    // are none.
     void Report(COsXmlTask* a_reply);
-    void SetInquiry(std::string a_xml); // what a completed opening tells with its event
+    // Sets the <reportinquiry> element that is reported together with DEV_EVENT_OPENCOMPLETE.
+    void SetInquiry(std::string a_xml);
     std::string GetInquiry();
 
-    void SkipOthers(bool a_isSkipping) { m_isSkipping = a_isSkipping; } // all but a person's doing
+    // If a_isSkipping is true, only events of buttons and of the connection are queued. Use this
+    // for scans that the front end hasn't started.
+    void SkipOthers(bool a_isSkipping) { m_isSkipping = a_isSkipping; }
+    // Sets whether DEV_EVENT_IMAGEAVAILABLE is queued.
     void AllowImages(bool a_isAllowed) { m_isAllowingImages = a_isAllowed; }
-    void ForgetScan(); // what the last one has told
+    // Resets the state of HasToldImage and TellLoss. Call this when a scan begins.
+    void ForgetScan();
+    // Returns true if DEV_EVENT_IMAGEAVAILABLE was queued since the scan began.
     bool HasToldImage() const { return m_hasToldImage; }
-    // While set, an image that becomes available continues the scan on the flatbed instead.
+    // Call this with true if a scan has found the feeder empty and should continue on the flatbed.
+    // Until the next call with false, Set(DEV_EVENT_IMAGEAVAILABLE) calls the constructor's
+    // a_flatbed instead of queuing the event. Returns the previous value.
     bool ContinueOnFlatbed(bool a_isWanted) { return m_isContinuing.exchange(a_isWanted); }
 
-    // The cables. A device that has said nothing yet counts as online, but not as connected.
+    // Sets whether a device library is loaded. Until the library reports the state of the
+    // connection, IsConnected returns false for its device, but IsOnline doesn't count the device
+    // as offline.
     void SetLoaded(EDBID_FIRMWARE a_part, bool a_isLoaded);
+    // Sets whether a device is connected. Queues an event if this changes the result of IsOnline.
     void SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected);
-    void SetAwaited(EDBID_FIRMWARE a_part); // it will come online later
-    void TellLoss(); // a scan ends for it. Whether there is a cable only the device library says
+    // Marks a device as offline without an event, because it is expected to come online later.
+    void SetAwaited(EDBID_FIRMWARE a_part);
+    // Queues DEV_EVENT_DEVICEOFFLINE because a scan has lost its device. Does this only once for
+    // each scan. Doesn't change IsOnline: only the device library reports the state of the
+    // connection.
+    void TellLoss();
+    // Returns true if the device library has reported that its device is connected.
     bool IsConnected(EDBID_FIRMWARE a_part);
+    // Returns false if the feeder or the flatbed beside it has lost its connection. A flatbed
+    // without a feeder is always treated as online.
     bool IsOnline();
+    // Returns the changes that device libraries have reported since the last call.
     DevNews TakeNews();
 
-    // For <registercallback>, with this object as the user's argument. The record counts for
-    // nothing.
+    // Callbacks for CDevDevice::RegisterCallback. Pass the address of this object as its
+    // a_argument: the library returns the address in a_text, the XML text about the event. a_record
+    // is ignored.
     static void OnConnectionAdf(void* a_text, void* a_record);
     static void OnConnectionFlatbed(void* a_text, void* a_record);
     static void OnPnpChange(void* a_text, void* a_record);
@@ -69,7 +102,9 @@ public:
     static void OnButtonFlatbed(void* a_text, void* a_record);
 
 private:
-    static CDevEvents* Of(void* a_text, const char* a_name); // null: nobody listens
+    // Returns the object whose address a device library has put into a_text. a_name is the name of
+    // the event. Returns null if a_text is about another event, or if the object has been closed.
+    static CDevEvents* Of(void* a_text, const char* a_name);
     static void SetCable(void* a_text, EDBID_FIRMWARE a_part);
 
     struct Event {
@@ -82,8 +117,10 @@ private:
         Cable cable = Cable::UNKNOWN;
     };
 
-    static constexpr size_t ms_most = 32;              // events that wait
-    static constexpr size_t ms_longestReport = 40'000; // so that the inquiry still fits behind it
+    static constexpr size_t ms_most = 32; // maximum number of queued events; the oldest is dropped
+    // Maximum total length of the events' texts in one reply of Report. This leaves space for the
+    // inquiry, which can be in the same reply.
+    static constexpr size_t ms_longestReport = 40'000;
 
     void Add(EDEVEVENT a_event, std::string_view a_text) OS_REQUIRES(m_lock);
     bool IsWanted(EDEVEVENT a_event);
@@ -102,9 +139,11 @@ private:
     COsSync m_bell OS_GUARDED_BY(m_lock);
     std::string m_name OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
-    bool m_hasToldLoss OS_GUARDED_BY(m_lock) = false; // since the scan began
-    bool m_isLossAhead OS_GUARDED_BY(m_lock) = false; // a scan told it, the cable has yet to
+    // The loss of the connection was already reported since the scan began.
+    bool m_hasToldLoss OS_GUARDED_BY(m_lock) = false;
+    // TellLoss has queued the event, so SetConnected must not queue it again.
+    bool m_isLossAhead OS_GUARDED_BY(m_lock) = false;
     std::string m_inquiry OS_GUARDED_BY(m_lock);
-    std::array<Part, 3> m_parts OS_GUARDED_BY(m_lock); // by EDBID_FIRMWARE
+    std::array<Part, 3> m_parts OS_GUARDED_BY(m_lock); // indexed by EDBID_FIRMWARE
     DevNews m_news OS_GUARDED_BY(m_lock);
 };

@@ -1,4 +1,4 @@
-// The logs of a scanner and of its software, one by one.
+// Gets and clears the logs of the scanner and of its software.
 
 #include <algorithm>
 #include <string>
@@ -61,7 +61,8 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
     }
 }
 
-// It can be very long, and grows with each line about it. Nothing may have been written yet.
+// Sets the path and the size of the driver's log in a_log, but not its text, because the log can be
+// very long. The file may not exist yet.
 void CDev::FindDriverLog(DeviceLog* a_log)
 {
     COsFile file;
@@ -112,11 +113,12 @@ EDEVSTS CDev::ClearLog(const std::string& a_type)
     case DB_ID_LOG_ENUM_INFO:
     case DB_ID_LOG_ENUM_EOL:
     case DB_ID_LOG_ENUM_METER:
-        return DEV_STS_SUCCESS; // they are written anew each time
+        return DEV_STS_SUCCESS; // these logs are generated for each request
     case DB_ID_LOG_ENUM_ACTIVITY:
     case DB_ID_LOG_ENUM_OPERATOR:
     case DB_ID_LOG_ENUM_SERVICE:
-        return m_device->Do(part, "clearlog", "logtype", "activity"); // the scanner has but one
+        // The scanner has only one log for these three kinds, and its keyword is "activity".
+        return m_device->Do(part, "clearlog", "logtype", "activity");
     case DB_ID_LOG_ENUM_DRIVERDEBUG:
     case DB_ID_LOG_ENUM_IMAGINGDEBUG:
     case DB_ID_LOG_ENUM_SCANNERDEBUG:
@@ -126,7 +128,8 @@ EDEVSTS CDev::ClearLog(const std::string& a_type)
     }
 }
 
-// All of them, since each tells only a part of the story.
+// Clears the debug logs of the imaging component, the device library and the driver. They describe
+// the same events, so they are cleared together.
 EDEVSTS CDev::ClearDebugLogs(EDBID_FIRMWARE a_part)
 {
     const std::string reply =

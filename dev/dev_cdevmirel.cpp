@@ -1,4 +1,4 @@
-// Imaging components: finding and loading them, and the road of every task.
+// Finds and loads imaging components, and sends tasks to them.
 
 #include "dev/dev_cdevmirel.h"
 
@@ -21,7 +21,7 @@ CDevMirel::~CDevMirel()
     }
 }
 
-// ---- Who has a component
+// ---- Finding components
 
 std::string CDevMirel::Folder(EDBID_FIRMWARE a_part)
 {
@@ -74,6 +74,9 @@ void CDevMirel::CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnl
 
 // ---- Loading
 
+// The values of OS_CFGTAG_FORCE_MIREL_CALL, which specifies where imaging components run. With
+// INPROCESS, they are loaded into this process. With all other values, they run in a separate
+// program if it is installed.
 enum Call { USUAL = 0, INPROCESS = 1, HOSTED = 2, HOSTEDTOO = 3 };
 
 static long WantedCall() { return COsCfg::GetLong(OS_CFGTAG_FORCE_MIREL_CALL, USUAL); }
@@ -127,7 +130,7 @@ void CDevMirel::Unload(EDBID_FIRMWARE a_part)
     }
     SessionEnd(a_part);
     if (std::exchange(component.isOpen, false)) {
-        std::ignore = Do(a_part, "interfaceclose"); // it goes in any case
+        std::ignore = Do(a_part, "interfaceclose"); // the component is unloaded in any case
     }
     if (std::shared_ptr<DevMirelRoad> road = SetRoad(a_part, nullptr); road->Leave()) {
         component.leaving = std::move(road);
@@ -153,7 +156,8 @@ bool CDevMirel::IsLost(EDBID_FIRMWARE a_part)
     return m_components[a_part].isPresent && (road == nullptr || road->IsLost());
 }
 
-// Another thread may be at work with a component that is well.
+// If a_stopped is still running, each component that is processing a task is ended. Otherwise, such
+// a component may be working for another thread, so only components that no longer reply are ended.
 void CDevMirel::EndHanging(const COsThread& a_stopped)
 {
     const bool isStuck = a_stopped.GetState() == OS_THREADSTATE_RUNNING;
@@ -165,7 +169,7 @@ void CDevMirel::EndHanging(const COsThread& a_stopped)
         }
         OS_LOG_SEVERE("mirel hangs, so we go on without...%d", part);
         m_components[part].isPresent = false;
-        // Somebody may still be in there.
+        // A thread may still be in the component, so the connection must not be destroyed.
         OsLeaveBehind(std::make_unique<std::shared_ptr<DevMirelRoad>>(SetRoad(part, nullptr)));
     }
 }

@@ -1,5 +1,4 @@
-// CDevMirel: the link to the imaging component, which works on a scan's images before the caller
-// sees them. Each device may have one beside its library; scans of others go on without.
+// CDevMirel: loads the imaging components and sends them tasks.
 
 #pragma once
 
@@ -17,55 +16,77 @@
 
 class CDatabase;
 
-// Any thread may send a task, and waits for those that others have sent to the same component. A
-// device without a component answers "success" to everything.
+// Sends tasks to the imaging components, also called "mirel". An imaging component is an optional
+// library that processes the images of a scan before the front end gets them. Each device may have
+// one in addition to its device library.
+//
+// Any thread may send a task. A component processes one task at a time, so threads wait for each
+// other. For a device without a component, all tasks succeed and do nothing.
 class CDevMirel {
 public:
     explicit CDevMirel(CDatabase& a_database);
     ~CDevMirel();
 
-    // Which device has one, and whether that of the scanning device takes part in the next scan.
+    // Checks which devices have a component.
     void CheckForMirelInterfaceOpen();
+    // Decides whether the component of a_part processes the images of the next scan (IsUsedToScan).
+    // It doesn't if a_isConfigOnly is true, because then the scanner is only configured, and no
+    // scan follows.
     void CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnly);
     bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
     bool IsUsedToScan() const { return m_isUsedToScan; }
 
-    // Who is about to open the driver lets the program that hosts the feeder's start meanwhile.
+    // Starts loading the feeder's component in the background if it runs in a separate program.
+    // Optional: this makes a later call of Load faster.
     void BeginLoad();
     EDEVSTS Load(EDBID_FIRMWARE a_part);
-    void Unload(EDBID_FIRMWARE a_part); // ends what is open in it
-    // Once a thread that may wait for a component has been stopped: one that still hasn't answered
-    // it hangs. The next session or scan gets a new one, or does without.
+    // Ends the session and closes the interface if they are open, then unloads the component.
+    void Unload(EDBID_FIRMWARE a_part);
+    // Ends components that hang. Call this after stopping a_stopped, a thread that may have waited
+    // for a component. The next session or scan loads a new component, or works without one.
     void EndHanging(const COsThread& a_stopped);
 
-    // Any task, and what stands in one. The reply says "fail" where the component gives none; in a
-    // program of its own it has that time for one.
+    // How long to wait for the reply of a component that runs in a separate program.
     static constexpr std::chrono::seconds ms_usual{30};
-    static constexpr std::chrono::seconds ms_forImages{600}; // and logs, and what others ask
+    static constexpr std::chrono::seconds ms_forImages{600}; // also for logs and front ends' tasks
+    // Sends any task to a component and returns the reply. If the component doesn't reply, returns
+    // a reply with the status "fail".
     std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task,
                          std::chrono::seconds a_patience = ms_usual);
+    // Sends a task with a_xml as its content, and returns the reply.
     std::string MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_xml);
 
-    // dev_cdevmireltasks.cpp: the opening, and the session.
+    // Defined in dev_cdevmireltasks.cpp.
+
     EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part);
     EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
     void SessionEnd(EDBID_FIRMWARE a_part);
     EDEVSTS ResourceBegin(EDBID_FIRMWARE a_part);
     void ResourceEnd(EDBID_FIRMWARE a_part);
+    // Reads the versions of the components into the database.
     void GetVersion();
+    // Passes messages of the device library to the component. The messages in the component's reply
+    // are stored in the database (CDatabase::GetData).
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
 
-    // A scan. It gets the report of each image, and then gives any number of images for it, up to
-    // DEV_STS_ENDOFOUTPUT.
+    // Call SetupBegin before the tasks that send settings to the component, and SetupEnd after
+    // them. a_isForScan is true if the settings are for the next scan.
     EDEVSTS SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan);
     EDEVSTS SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled);
     EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
+    // Passes an image from the scanner to the component. Then call GetOutput until it returns
+    // DEV_STS_ENDOFOUTPUT: the component may create any number of images from each input image.
     EDEVSTS SetInput(EDBID_FIRMWARE a_part, const std::string& a_report);
     EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
+    // Releases the image whose file is a_file.
     void ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
+    // Notifies the component that a patch sheet switches between color and bitonal images.
     EDEVSTS SetToggle(EDBID_FIRMWARE a_part, const std::string& a_report);
+    // Passes an image of the scanner's background to the component.
     EDEVSTS SetBaffle(EDBID_FIRMWARE a_part, const std::string& a_report);
+    // Ends the scan. If a_isForced is true, <scanend> is sent even if no scan has begun in the
+    // component.
     void ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced);
 
 private:
@@ -73,9 +94,11 @@ private:
         std::atomic<bool> isPresent = false;
         std::string library;
         OsMutex lock;
-        // One that was lost stays until the last thread has noticed.
+        // The connection; null if the component isn't loaded. Shared, so that a connection that was
+        // replaced exists until the last thread has stopped using it.
         std::shared_ptr<DevMirelRoad> road OS_GUARDED_BY(lock);
-        std::shared_ptr<DevMirelRoad> leaving; // ends while the driver goes on closing
+        // The connection of an unloaded component that is still ending in the background.
+        std::shared_ptr<DevMirelRoad> leaving;
         bool isOpen = false;
         bool hasSession = false;
         DevHeld resource = DevHeld::NO;
@@ -85,10 +108,11 @@ private:
     std::string Folder(EDBID_FIRMWARE a_part);
     void Find(EDBID_FIRMWARE a_part, const char* a_name);
     std::shared_ptr<DevMirelRoad> Road(EDBID_FIRMWARE a_part);
-    // Gives the one before.
+    // Replaces the connection and returns the previous one.
     std::shared_ptr<DevMirelRoad> SetRoad(EDBID_FIRMWARE a_part,
                                           std::shared_ptr<DevMirelRoad> a_road);
-    bool IsLost(EDBID_FIRMWARE a_part); // it ended, or was ended, since it was loaded
+    // Returns true if the device has a component, but the component isn't running.
+    bool IsLost(EDBID_FIRMWARE a_part);
 
     EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {},
                std::chrono::seconds a_patience = ms_usual);
@@ -97,9 +121,9 @@ private:
     std::string AskVersion(EDBID_FIRMWARE a_part, const char* a_command);
 
     CDatabase& m_database;
-    std::optional<DevMirelLog> m_log;      // for components in this process
-    std::array<Component, 3> m_components; // by EDBID_FIRMWARE
-    OsPtr<DevRavexe> m_begun;              // until the feeder's component is loaded
+    std::optional<DevMirelLog> m_log;      // set while components run in this process
+    std::array<Component, 3> m_components; // indexed by EDBID_FIRMWARE
+    OsPtr<DevRavexe> m_begun;              // started by BeginLoad, for Load
     std::atomic<int> m_taskId = 0;
     std::atomic<bool> m_isUsedToScan = false;
 };

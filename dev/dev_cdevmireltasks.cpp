@@ -1,4 +1,4 @@
-// What imaging components are told, and what they answer.
+// Sends tasks to imaging components, and reads their replies.
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,7 +16,8 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
-// It knows fewer words than a device library.
+// Returns the status for a keyword in a reply. Imaging components use fewer keywords than device
+// libraries.
 static EDEVSTS StatusOf(std::string_view a_word)
 {
     struct Word {
@@ -34,13 +35,16 @@ static EDEVSTS StatusOf(std::string_view a_word)
     if (found == std::end(words)) {
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_word.size()),
                      a_word.data());
-        std::ignore = CDispatch::StatusOf(a_word); // which tells whether it is one at all
+        // If device libraries don't use this keyword either, this call records that the task may
+        // have been carried out (DevDoubt).
+        std::ignore = CDispatch::StatusOf(a_word);
         return DEV_STS_FAIL;
     }
     return found->status;
 }
 
-// What it has to say to the device library waits in the database.
+// Reads a reply and returns its status. Messages in the reply that are for the device library are
+// stored in the database until they are sent.
 EDEVSTS CDevMirel::Read(const std::string& a_reply)
 {
     for (const char* const report : {"reportmessage", "reportsetupend"}) {
@@ -68,11 +72,11 @@ EDEVSTS CDevMirel::Do(EDBID_FIRMWARE a_part, const char* a_command, const DevEle
     return status;
 }
 
-// ---- The opening, and the session
+// ---- Interface and session
 
 EDEVSTS CDevMirel::InterfaceOpen(EDBID_FIRMWARE a_part)
 {
-    m_components[a_part].isOpen = true; // also when it fails: it may have begun things
+    m_components[a_part].isOpen = true; // so that Unload closes the interface even after a failure
     return Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddKnown(&a_task, "callername", DevTextOf(m_database, "callername"));
         DevAddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
@@ -85,8 +89,9 @@ static bool UsesImageEnd()
     return COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_MIREL_USE_IMAGE_END, 1) != 0;
 }
 
-// A component keeps its session while the driver's ends, so it may have one still. What it supports
-// is merged each time, which changes nothing the second time.
+// Ends the component's previous session first. A component keeps its session when the driver's
+// session ends. The component's inquiry is merged into the configuration in each session, which
+// changes nothing after the first time.
 EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
 {
     Component& component = m_components[a_part];
@@ -104,7 +109,9 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
     }
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const DevDoubt doubt;
-    component.hasSession = true; // perhaps, should memory get short on the way
+    // hasSession stays true if memory runs out in Do. SessionEnd then ends the session, which may
+    // have begun.
+    component.hasSession = true;
     const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
         if (UsesImageEnd()) {
             a_task.AddArgument("imageendmode", "true");
@@ -130,23 +137,24 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_part)
     return DEV_STS_SUCCESS;
 }
 
-// With all that has begun in it.
+// When a session ends, the component also ends its scan and releases its lock.
 void CDevMirel::SessionEnd(EDBID_FIRMWARE a_part)
 {
     Component& component = m_components[a_part];
     component.isScanning = false;
     component.resource = DevHeld::NO;
     if (std::exchange(component.hasSession, false)) {
-        std::ignore = Do(a_part, "sessionend"); // it is over in any case
+        std::ignore = Do(a_part, "sessionend"); // the session is over in any case
     }
 }
 
 EDEVSTS CDevMirel::ResourceBegin(EDBID_FIRMWARE a_part)
 {
     Component& component = m_components[a_part];
+    // If the component has no session, or isn't running any more, begin a new session.
     if (component.isPresent && (!component.hasSession || IsLost(a_part))) {
         if (const EDEVSTS status = SessionBegin(a_part); status != DEV_STS_SUCCESS) {
-            return status; // of a new one
+            return status;
         }
     }
     if (component.resource == DevHeld::YES) {
@@ -165,14 +173,14 @@ void CDevMirel::ResourceEnd(EDBID_FIRMWARE a_part)
     DevHeld& resource = m_components[a_part].resource;
     if (resource != DevHeld::NO) {
         resource = DevHeld::UNSURE;
-        std::ignore = Do(a_part, "resourceend"); // the same
+        std::ignore = Do(a_part, "resourceend"); // the lock is released in any case
         resource = DevHeld::NO;
     }
 }
 
 EDEVSTS CDevMirel::MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages)
 {
-    m_database.SetData(nullptr, true); // for the answer
+    m_database.SetData(nullptr, true); // deletes old messages before the reply is stored
     return Do(a_part, "messagerelay", [&](COsXmlTask& a_task) {
         a_task.AddPassThrough(a_messages.c_str(), a_messages.size(), 0);
     });
@@ -180,7 +188,7 @@ EDEVSTS CDevMirel::MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_mess
 
 // ---- Versions
 
-// What its report says first.
+// Queries the version of the component. It is the first value in the component's report.
 std::string CDevMirel::AskVersion(EDBID_FIRMWARE a_part, const char* a_command)
 {
     COsXmlTask task(nullptr, 0);
@@ -198,7 +206,7 @@ std::string CDevMirel::AskVersion(EDBID_FIRMWARE a_part, const char* a_command)
     return version == nullptr ? std::string() : std::string(document.Data(*version));
 }
 
-// 6010203 is 6.1.2.3, and 6010200 is 6.1.2.
+// Formats a version number. 6010203 becomes "6.1.2.3", and 6010200 becomes "6.1.2".
 static std::string VersionText(int a_number)
 {
     std::string text =
@@ -211,7 +219,7 @@ static std::string VersionText(int a_number)
 
 void CDevMirel::GetVersion()
 {
-    constexpr int first = 6'100'000; // that takes its images by any way of sharing memory
+    constexpr int first = 6'100'000; // first version that supports all modes of shared memory
     CDbVersion& versions = *m_database.GetDbVersion();
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}) {
         if (!m_components[part].isPresent) {
@@ -238,12 +246,15 @@ void CDevMirel::GetVersion()
     }
 }
 
-// ---- A scan
+// ---- Scans
 
 EDEVSTS CDevMirel::SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan)
 {
+    // If the component has ended since the last scan, start it and lock it again. The front end can
+    // keep the scanner locked for several scans, so CDev::ResourceBegin may not have been called in
+    // between.
     if (const EDEVSTS status = ResourceBegin(a_part); status != DEV_STS_SUCCESS) {
-        return status; // the caller may keep the scanner, and so the component, from scan to scan
+        return status;
     }
     const char* const lamps = m_database.Config().EnumGetFirst("illumination", DB_CONFIGTARGET_ADF);
     return Do(a_part, "setupbegin", [&](COsXmlTask& a_task) {
@@ -269,7 +280,9 @@ EDEVSTS CDevMirel::ScanBegin(EDBID_FIRMWARE a_part, int a_images)
     }
     const std::string messages = m_database.GetData(false);
     const DevDoubt doubt;
-    component.isScanning = true; // perhaps, should memory get short on the way
+    // isScanning stays true if memory runs out in Do. ScanEnd then ends the scan, which may have
+    // begun.
+    component.isScanning = true;
     const EDEVSTS status = Do(a_part, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_images);
         a_task.AddPassThrough(messages.c_str(), messages.size(), 0);
@@ -282,7 +295,7 @@ void CDevMirel::ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced)
 {
     if (m_components[a_part].isScanning.exchange(false) || a_isForced) {
         m_database.SetData(nullptr, true);
-        std::ignore = Do(a_part, "scanend"); // it is over in any case
+        std::ignore = Do(a_part, "scanend"); // the scan is over in any case
     }
 }
 
@@ -330,7 +343,8 @@ EDEVSTS CDevMirel::GetOutput(EDBID_FIRMWARE a_part, std::string* a_report)
 void CDevMirel::ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file)
 {
     if (!a_file.empty() && UsesImageEnd()) {
-        std::ignore = Do(a_part, "imageend", [&](COsXmlTask& a_task) { // else it goes with the scan
+        // If this fails, the image is released when the scan ends.
+        std::ignore = Do(a_part, "imageend", [&](COsXmlTask& a_task) {
             a_task.AddArgumentSafe("imagefilename", a_file.c_str());
         });
     }

@@ -1,4 +1,4 @@
-// Opening a device, and its sessions.
+// Opens and closes the devices of a scanner, and begins and ends sessions.
 
 #include <utility>
 
@@ -24,10 +24,10 @@ static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 static constexpr const char* s_flatbedKey = "modeldirectoryflatbed";
 
-// ---- The libraries
+// ---- Libraries
 
-// Drivers of the system's own interfaces scan with one device, or leave it to a library of the
-// system: then there is nothing to open here.
+// Chooses the main device, which can be a flatbed for WIA and STI. Returns false if a driver of the
+// operating system controls this flatbed, because no device library is opened in this case.
 bool CDev::ChooseDevice()
 {
     m_main = s_feeder;
@@ -70,7 +70,8 @@ void CDev::ClosePart(EDBID_FIRMWARE a_part)
     m_device->Unload(a_part);
 }
 
-// Everything else takes the key for a flatbed that works.
+// Closes the flatbed and deletes its configuration key, because other code assumes that a flatbed
+// with this key works.
 void CDev::DropFlatbed()
 {
     OS_LOG_ERROR("***Running without flatbed...");
@@ -79,7 +80,8 @@ void CDev::DropFlatbed()
     m_database.Config().Delete(s_flatbedKey);
 }
 
-// It may only have been busy: another program can scan with it.
+// Tries again to open a flatbed that DropFlatbed has closed. Another program may have been using
+// the flatbed at that time.
 void CDev::RetryFlatbed()
 {
     const std::string folder = std::exchange(m_droppedFlatbed, {});
@@ -122,7 +124,8 @@ EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_part)
     return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_part) : status;
 }
 
-// One that doesn't work may take long to show it, and no session shall wait for that again.
+// If the component of the flatbed fails, the flatbed is dropped and isn't tried again. A broken
+// component may take long to fail, which would delay each session.
 void CDev::OpenFlatbedsMirel()
 {
     if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
@@ -131,7 +134,8 @@ void CDev::OpenFlatbedsMirel()
     }
 }
 
-// The feeder's has to work where there is one; a flatbed is given up with its own.
+// Opens the imaging components. Fails if the component of the main device fails. If the component
+// of the flatbed beside the feeder fails, only the flatbed is dropped.
 EDEVSTS CDev::OpenMirels()
 {
     m_mirel->CheckForMirelInterfaceOpen();
@@ -149,16 +153,17 @@ EDEVSTS CDev::OpenMirels()
 void CDev::InterfaceClose()
 {
     m_isIncomplete = false;
-    m_droppedFlatbed.clear(); // the feeder will tell of it again
+    // The feeder's library reports the flatbed again when the feeder is opened the next time.
+    m_droppedFlatbed.clear();
     StopThreads();
     ResourceEnd();
     ClosePart(s_flatbed);
     ClosePart(s_feeder);
 }
 
-// ---- A session
+// ---- Sessions
 
-// Another program may have the scanner.
+// Locks the scanner. If another program is using it, tries again as often as configured.
 EDEVSTS CDev::LockForSession()
 {
     long retries = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_OPEN_TIMEOUT, 0);
@@ -172,7 +177,8 @@ EDEVSTS CDev::LockForSession()
     return status == DEV_STS_SUCCESS || status == DEV_STS_BUSY ? status : DEV_STS_FAIL;
 }
 
-// The flatbed goes first, since the feeder has to know of it. The feeder works without one.
+// Begins the session of the flatbed first, because the feeder's session depends on it. If the
+// flatbed fails, the feeder is used alone.
 EDEVSTS CDev::BeginSessions()
 {
     const auto hasBegun = [](EDEVSTS a_status) {
@@ -197,7 +203,7 @@ EDEVSTS CDev::BeginSessions()
     return status;
 }
 
-// A session that failed has closed the device; the next one opens it again.
+// If an earlier failure has closed the device, opens it again first.
 EDEVSTS CDev::SessionBegin()
 {
     if (m_isOnlyRegistered) {
@@ -241,25 +247,29 @@ void CDev::SessionEnd()
 
 void CDev::SessionBounce()
 {
-    ResourceEnd(); // with its session the scanner forgets who has it
+    // The scanner drops its lock together with the session. End the lock first, so that the driver
+    // doesn't rely on it any more.
+    ResourceEnd();
     const DbSetting part = DbAt(DB_ID_FIRMWARE);
     if (part && part.Offers(s_feeder)) {
         part.Try(s_feeder);
-        std::ignore = m_device->Do(s_feeder, "sessionbounce"); // what follows will tell
+        std::ignore = m_device->Do(s_feeder, "sessionbounce"); // the next task detects a failure
     }
 }
 
 void CDev::ApplyNews()
 {
     if (!m_device->IsAnyLoaded()) {
-        return; // and the database may be empty
+        return; // the database may still be empty
     }
     const DevNews news = m_events->TakeNews();
     if (!news.wire.empty()) {
         m_database.SetWire(s_feeder, news.wire.c_str());
     }
     const bool isOnline = m_events->IsOnline();
-    if (m_isIncomplete && isOnline) { // what fails is tried again with the next task
+    // The device has come online, so complete the session. If this fails, the next task tries
+    // again.
+    if (m_isIncomplete && isOnline) {
         const auto isComplete = [&](EDBID_FIRMWARE a_part) {
             return !m_device->IsLoaded(a_part) || m_device->CompleteOpen(a_part) == DEV_STS_SUCCESS;
         };
@@ -284,7 +294,7 @@ void CDev::ApplyNews()
     }
 }
 
-// ---- Once the device is there
+// ---- Completing a session
 
 EDEVSTS CDev::RegisterCallbacks()
 {
@@ -306,11 +316,11 @@ EDEVSTS CDev::RegisterCallbacks()
     return DEV_STS_SUCCESS;
 }
 
-// Device library and imaging component have things to tell each other before they work together,
-// and each answers the other until both are silent.
+// Lets the device library and the imaging component exchange messages before the first scan. The
+// messages of each of them are passed to the other one until neither has any more messages.
 void CDev::RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel)
 {
-    constexpr int most = 100; // rounds, should they never come to an end
+    constexpr int most = 100; // maximum number of rounds, in case the messages never end
     if (!a_hasMirel) {
         OS_LOG_DEBUG("Skip message relay - no mirel %d", a_part);
         return;
@@ -342,7 +352,8 @@ void CDev::RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel)
     OS_LOG_ERROR("messagerelay never ended...%d", a_part);
 }
 
-// The caller's choice, else the usual one, else none.
+// Selects the profile that the front end has chosen, or else the profile "Default". If both fail,
+// keeps the current profile.
 void CDev::SelectProfile()
 {
     const std::string wanted = m_database.Config().Exists("profileitem")
@@ -373,9 +384,13 @@ EDEVSTS CDev::CompleteOpen()
     RelayMessages(s_feeder, m_mirel->HaveAdf());
     RelayMessages(s_flatbed, m_mirel->HaveFlatbed());
     {
-        const DpFromScanner exchange; // the scanner gets them with the next scan
+        // The settings that are changed here aren't sent to the scanner now, because the next scan
+        // sends them.
+        const DpFromScanner exchange;
         if (m_kind == DEV_DRIVER_STI) {
-            std::ignore = m_database.Profiles().SetCurrent(nullptr); // before any other is chosen
+            // Apply the current profile, which FixDefaultAll does for all other front ends.
+            // SelectProfile requires this.
+            std::ignore = m_database.Profiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll();
             m_capabilities->Register();
@@ -392,7 +407,8 @@ EDEVSTS CDev::CompleteOpen()
     }
     m_device->SetAllowResourceLock(true);
     UpdateScanner();
-    // The session's own lock, and one that the device library took with it.
+    // Release two locks: the lock of LockForSession, and a lock that the device library has
+    // acquired when its session began.
     if (!m_database.Config().Exists("skipresourceunlock")) {
         m_device->ResourceUnlock();
         m_device->ResourceUnlock();
@@ -400,7 +416,7 @@ EDEVSTS CDev::CompleteOpen()
     return DEV_STS_SUCCESS;
 }
 
-// Where an installation wants the scanner to have its settings before the first scan.
+// Sends the settings to the scanner before the first scan, if this is configured.
 void CDev::UpdateScanner()
 {
     const long wish =
@@ -408,7 +424,8 @@ void CDev::UpdateScanner()
     if ((wish & 1) == 0 || m_device->ResourceLock() != DEV_STS_SUCCESS) {
         return;
     }
-    std::ignore = SetAttributes(true, false); // it logs, and the next scan sends them again
+    // Failures are logged, and the next scan sends the settings again.
+    std::ignore = SetAttributes(true, false);
     if (m_device->HasFlatbed()) {
         std::ignore = SetAttributes(true, true);
     }

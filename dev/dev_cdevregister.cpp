@@ -1,4 +1,5 @@
-// Devices that a driver of the system drives itself: the others only hear that they are there.
+// Adds entries to the device list for devices that a driver of the operating system controls. The
+// library doesn't open these devices, but other programs can see that they are connected.
 
 #include <cstdlib>
 
@@ -12,7 +13,8 @@
 #include "os/file/resource/os_cosresource.h"
 #include "os/usb/os_cosusb.h"
 
-// Of some devices only those that were built later work with it.
+// Returns false if the device's serial number is below the minimum that is configured for devices
+// of this name. Older devices of some models don't work with the operating system's driver.
 static bool IsNewEnough(std::string_view a_config, const std::string& a_name,
                         const std::string& a_serialNumber)
 {
@@ -33,8 +35,8 @@ static bool IsNewEnough(std::string_view a_config, const std::string& a_name,
     return true;
 }
 
-// The device stays in the list of scanners as long as this object lives. Nobody needs it to be
-// there: what goes wrong is only logged.
+// Adds the device to the device list, in which it remains until m_registration is reset. The entry
+// isn't essential, so most failures are only logged.
 EDEVSTS CDev::Register()
 {
     OS_LOG_DEBUG("Skip sessionbegin for flatbed (registering with pnp.list)...");
@@ -52,7 +54,7 @@ EDEVSTS CDev::Register()
     if (!IsNewEnough(config.GetText(), textOf("devicefriendlyname"), number)) {
         return DEV_STS_SUCCESS;
     }
-    m_registration.reset(); // of the last session
+    m_registration.reset(); // removes the entry of the last session
     m_registration = OS_NEW(COsUsb, &config, textOf("devicefilename").c_str(),
                             textOf("devicefriendlyname").c_str(),
                             number.empty() ? "0000000000000000" : number.c_str());

@@ -1,4 +1,5 @@
-// A scanner goes back to its delivered state, for another customer. Its past stays in a file.
+// Resets a scanner to its state at delivery, for example before it is sold. Before the reset, the
+// scanner's logs are saved in a file.
 
 #include <array>
 #include <cstdio>
@@ -32,7 +33,8 @@ static std::string Computer()
            "\r\n              Date:  " + date.data() + "\r\n";
 }
 
-// What the scanner doesn't tell is missing; that keeps nobody from selling it.
+// Returns the text of a log, or an empty string if the log isn't available. A missing log doesn't
+// prevent the reset.
 std::string CDev::TextOfLog(int a_kind)
 {
     DeviceLog log;
@@ -43,7 +45,8 @@ std::string CDev::TextOfLog(int a_kind)
     return status == DEV_STS_SUCCESS ? log.text : "";
 }
 
-// The serial number can be changed by whoever has the scanner, so it isn't a path yet.
+// Saves the scanner's logs in a file that is named after its serial number. Users can change the
+// serial number, so characters that aren't safe in file names are replaced.
 EOSSTS CDev::WriteRecord()
 {
     const std::string number = DbAt(DB_ID_SERIALNUMBER).Text();

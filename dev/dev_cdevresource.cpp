@@ -1,4 +1,4 @@
-// The scanner's lock, and its sleep.
+// Locks the scanner, and notifies its devices when the computer goes to sleep or wakes up.
 
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevdevice.h"
@@ -11,8 +11,8 @@ static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_
 EDEVSTS CDev::ResourceLock() { return m_device->ResourceLock(); }
 void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
 
-// The scanner stays locked between the tasks of a scan. Whoever has it already keeps it, also when
-// this fails: a scan may go on.
+// Locks the scanner for all tasks of a scan. If the scanner was already locked by this driver, a
+// failure doesn't release the lock, because a scan may be running.
 EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
 {
     const bool wasHeld = m_device->HasResource();

@@ -1,5 +1,4 @@
-// CDevScan: one scan after the other. A thread fetches the images from the scanner, and the caller
-// takes them out of a queue; the bytes stay in the files that the device library has written.
+// CDevScan: the scans of a session.
 
 #pragma once
 
@@ -24,42 +23,72 @@
 
 class COsImage;
 
-// Where the next image stands in the scan. Numbers run on through a session.
+// The image and sheet numbers that the next image gets. They continue from one scan to the next.
+// Previews and scans for learning colors reset them to 1.
 struct DevCounts {
     int image = 1;
-    int page = 1;
-    int pageImage = 1; // in its sheet
-    int pageSide = 0;
+    int page = 1;      // number of the sheet
+    int pageImage = 1; // number of the image on its sheet
+    int pageSide = 0;  // number of the sheet in this scan
 };
 
-// What was delivered, for people who watch.
+// The progress of a scan, to show to the user.
 struct DevStatistics {
-    int images = 0;
-    std::string page;  // "Page 7"
-    std::string sheet; // "Sheet 4 : Rear"
+    int images = 0;    // number of images that GetOutput has returned in this scan
+    std::string page;  // label of the last image, such as "Page 7"
+    std::string sheet; // sheet and side of the last image, such as "Sheet 4 : Rear"
 };
 
-// The caller's operations come from one thread at a time. The scan thread takes no lock of theirs,
-// so they may wait for its end. Wake and Stop may come from anywhere.
+// Runs the scans of a session, one at a time. The scan thread fetches the images from the scanner
+// and puts them into a queue, from which GetOutput returns them. The image data isn't copied: it
+// stays in the files that the device library has written.
+//
+// Only one thread at a time may call these functions. The exceptions are Wake, RequestStop,
+// GetStatistics and the Push functions, which any thread may call at any time. The scan thread
+// never acquires the driver's task lock, so End may wait for the thread while the caller holds that
+// lock.
 class CDevScan {
 public:
     explicit CDevScan(const DevParts& a_parts);
     ~CDevScan();
 
-    // dev_cdevscanbegin.cpp
+    // Defined in dev_cdevscanbegin.cpp.
+
+    // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
-    int GetOutputImageCount(); // that the settings ask for
-    int CountImages();         // the same; -1 where there is no limit
+    // Returns the maximum number of images in a scan with the current settings, as it is reported
+    // to front ends. 0 and -1 mean that there is no limit.
+    int GetOutputImageCount();
+    // Returns the number of images that the scan will really deliver. Returns -1 if this number is
+    // unknown, or 0 if only the number of sheets is limited and the scanner counts the sheets
+    // itself. For a preview, only cameras that are on are counted, while GetOutputImageCount also
+    // counts the others.
+    int CountImages();
+    // Sets the ids of the windows that can deliver the last image of a sheet in the next scan. A
+    // window is one of the images that a camera can create from each sheet. a_ids is empty if
+    // unknown.
     void SetLastWindows(std::vector<std::string> a_ids) { m_lastWindows = std::move(a_ids); }
 
-    // dev_cdevscanoutput.cpp
-    EDEVSTS GetOutput(DevOutput* a_output); // DEV_STS_NOIMAGEAVAILABLE: ask again. Never waits long
-    void ImageEnd(std::string_view a_image); // a file's name, or a text with <imagefilename>
+    // Defined in dev_cdevscanoutput.cpp.
+
+    // Gets the next image or user's answer, or returns the status with which a sheet or the scan
+    // has ended. Returns DEV_STS_NOIMAGEAVAILABLE if no output is available yet: call again. Waits
+    // 20 milliseconds at most.
+    EDEVSTS GetOutput(DevOutput* a_output);
+    // Releases the oldest image that GetOutput has returned and that isn't released yet. a_image is
+    // the name of its file, or a text with an <imagefilename> element. a_image only serves as a
+    // check: if it names another image, an error is logged.
+    void ImageEnd(std::string_view a_image);
+    // Adds a record to the queue from which GetOutput reads.
     EDEVSTS PushForCaller(EDEVSTS a_status, const char* a_text);
+    // Releases an image that was discarded before GetOutput could return it. a_text is the name of
+    // its file. a_status must be DEV_STS_SUCCESS.
     EDEVSTS PushForScanner(EDEVSTS a_status, const char* a_text);
+    // Sends a message to the scanner through the scan thread. a_text is the content of the task.
     EDEVSTS PushInput(const char* a_text);
+    // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();
-    DevStatistics GetStatistics() // from any thread
+    DevStatistics GetStatistics()
     {
         const OsGuard guard(m_statisticsLock);
         return m_statistics;
@@ -70,74 +99,86 @@ public:
         m_statistics = {};
     }
 
+    // Requests the scan thread to stop. Returns immediately.
     EDEVSTS RequestStop(EDEVSTOPACTION a_action);
+    // Wakes the scan thread if it is waiting.
     void Wake() { m_thread.SetEvent(1); }
     bool IsScanning() const { return m_isScanning; }
+    // Returns true if there are images that the caller hasn't released.
     bool IsImageHeld() { return m_delivered.Count() != 0; }
+    // Returns true if the scan has discarded an image because it was blank.
     bool HasDiscardedBlank() const { return m_hasDiscardedBlank; }
-    // Images to come; -1 when nobody knows.
+    // Returns the number of images that GetOutput has yet to return according to CountImages, or -1
+    // if this number is unknown.
     int GetRemaining() const { return std::max(m_remaining.load(), -1); }
-    // For each image, in truth.
+    // Sets the callback that notifies the front end of new output. In spite of this function's
+    // name, the callback is called for each image, and for the end of each sheet and of the scan.
     void RegisterFirstImageCallback(std::function<void()> a_callback)
     {
         m_tellImage = std::move(a_callback);
     }
 
-    // Values of DB_ID_FEEDERLOADED. The first is for callers, who may ask about a preview.
+    // Returns whether a scan can use paper in the feeder, as a value of DB_ID_FEEDERLOADED.
+    // a_isPreview is true if the scan is a preview.
     int IsFeederLoaded(bool a_isPreview);
+    // Queries the scanner whether there is paper in the feeder. Returns a value of
+    // DB_ID_FEEDERLOADED.
     int RefreshFeeder();
 
 private:
-    // An image is blank when its size or content is at most that.
+    // Defines which images are blank. Depending on `mode`, these are images of at most `size`
+    // bytes, or images whose content is at most `content` percent.
     struct BlankRule {
-        int mode = 0;
+        int mode = 0; // a value of DB_ID_BLANKPAGEMODE: which of the two limits applies, if any
         int size = 0;
         int content = 0;
     };
-    // What the settings say when a scan begins; the thread reads it, and nobody changes it then.
+    // The settings of the scan. Begin sets them before the scan thread starts. They don't change
+    // while it runs.
     struct Plan {
         EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
         bool isFromFlatbed = false;
-        bool isFromFeeder = true; // and from nothing else: a device may have a flatbed inside
+        bool isFromFeeder = true; // only from the feeder, even if the device has a flatbed built in
         bool isPreview = false;
-        bool isPreviewOfLast = false; // made from what was scanned before
-        bool isToggling = false;
-        bool isOnDemand = false;  // each sheet waits for the caller
-        bool isWithMirel = false; // the imaging component works on the images
-        bool tellsEndOfSheet = true;
-        bool isMarked = false; // the last image of a sheet says so; and one from a flatbed:
-        bool isMarkedOfFlatbed = false;
-        std::vector<std::string> lastWindows; // whose image ends a sheet; none: nobody can say
-        int cache = 1;                        // how many images the scanner may hold for us
-        std::array<BlankRule, 6> blank = {};  // by EDBBIN
+        bool isPreviewOfLast = false;   // shows the last scanned sheet, without a new scan
+        bool isToggling = false;        // patch sheets switch between color and bitonal images
+        bool isOnDemand = false;        // a sheet is only fed when GetOutput is called
+        bool isWithMirel = false;       // the imaging component processes the images
+        bool tellsEndOfSheet = true;    // GetOutput returns DEV_STS_ENDOFSHEET after each sheet
+        bool isMarked = false;          // the last image of a sheet is marked in its report
+        bool isMarkedOfFlatbed = false; // like isMarked, for images from the flatbed
+        std::vector<std::string> lastWindows; // see SetLastWindows
+        int cache = 1;                        // maximum number of unreleased images in the scanner
+        std::array<BlankRule, 6> blank = {};  // indexed by EDBBIN
     };
-    // What the thread knows of the sheet and the scan at hand.
+    // What the scan thread has found out about the current sheet.
     struct Sheet {
-        bool hasImage = false; // for the caller
-        bool hasBaffle = false;
-        bool hasQuestion = false;
-        bool hasMultifeed = false; // of which both sides tell
-        bool isParked = false;
+        bool hasImage = false;     // an image of the sheet was delivered
+        bool hasBaffle = false;    // there was an image of the scanner's background
+        bool hasQuestion = false;  // the scanner has asked the user a question
+        bool hasMultifeed = false; // already counted: both sides of the sheet report a multifeed
+        bool isParked = false;     // the sheet waits in the scanner until its output tray is chosen
     };
-    // What the imaging component has made of one image.
+    // The images that the imaging component has created from a single image of the scanner.
     struct MirelOutputs {
-        std::string last;    // the latest one's file
-        bool isKept = false; // the scanner's own file is among them
+        std::string last;    // file name of the latest image
+        bool isKept = false; // one image is the scanner's own file, which mustn't be released yet
     };
+    // What the scan thread has found out about the current scan.
     struct Progress {
         Sheet sheet;
         unsigned multifeeds = 0;
-        int images = 0; // from the scanner; the caller may get more or fewer
-        bool isStopPassedOn = false;
+        int images = 0; // images from the scanner; the imaging component may deliver more or fewer
+        bool isStopPassedOn = false; // the request to stop was sent to the scanner
     };
 
-    // dev_cdevscanbegin.cpp
+    // Defined in dev_cdevscanbegin.cpp.
     void MakePlan();
     int CacheSize() const;
     int ForcedCacheSize(int a_size, bool a_isTwoSided) const;
     void PrepareSavedImages();
 
-    // dev_cdevscanthread.cpp
+    // Defined in dev_cdevscanthread.cpp.
     void Run();
     bool AwaitPaper(EDEVSTS* a_status);
     bool BeginDevice(EDEVSTS* a_status);
@@ -154,7 +195,9 @@ private:
     void TellImage() const;
     void StorePrinterIndex();
 
-    // dev_cdevscanimage.cpp
+    // Defined in dev_cdevscanimage.cpp. TakeOutput, TakeImage and EndSheet return false if the scan
+    // is over. In this case, the last record in m_images contains the status with which the scan
+    // has ended.
     bool TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     bool TakeImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     void DeliverImage(EDEVSTS a_status, const std::string& a_image, const std::string& a_report,
@@ -165,13 +208,14 @@ private:
     bool IsBlank(const std::string& a_report) const;
     EDEVSTS EjectParkedSheet();
 
-    // dev_cdevscanmirel.cpp: with an imaging component
+    // Defined in dev_cdevscanmirel.cpp: scans with an imaging component. PassImage returns false if
+    // the scan is over, like TakeImage.
     bool PassImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
     EDEVSTS PassOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress,
                        MirelOutputs* a_outputs);
     bool IsCallerSlow();
 
-    // dev_cdevscanoutput.cpp
+    // Defined in dev_cdevscanoutput.cpp.
     DevSheet CheckSheet();
     DevSheet CheckMark()
     {
@@ -183,32 +227,35 @@ private:
 
     const DevParts m_parts;
     Plan m_plan;
-    std::vector<std::string> m_lastWindows; // of the next scan
+    std::vector<std::string> m_lastWindows; // for the next scan
     DevCounts m_counts;
     OsMutex m_statisticsLock;
     DevStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);
     std::function<void()> m_tellImage;
-    OsPtr<COsImage> m_savedImage; // only where images are kept
+    OsPtr<COsImage> m_savedImage; // only if delivered images are saved for debugging
     std::string m_savedPath;
 
-    CImgQueue m_images{96};                                 // for the caller
-    CImgQueue m_delivered{96, false};                       // which the caller hasn't released
-    CImgQueue m_released{96, false};                        // for the scanner, which deletes them
-    CImgQueue m_inputs{8};                                  // other messages for the scanner
-    std::chrono::steady_clock::time_point m_undecidedSince; // the first record; 0: it isn't
-    bool m_isCramped = false; // the scanner holds fewer images for us than it was asked to
-    std::optional<std::pair<DevRecord, DevSheet>> m_next; // on its way from the queue to the caller
+    CImgQueue m_images{96};           // records for GetOutput
+    CImgQueue m_delivered{96, false}; // images for GetOutput that ImageEnd hasn't released
+    CImgQueue m_released{96, false};  // released images; the scanner must still be notified
+    CImgQueue m_inputs{8};            // other messages for the scanner
+    // When it became unclear whether the first image in m_images is the last of its sheet. 0 if
+    // that is clear.
+    std::chrono::steady_clock::time_point m_undecidedSince;
+    bool m_isCramped = false; // the scanner stores fewer images than requested
+    // The image that GetOutput returns next. It stays here until GetOutput has succeeded.
+    std::optional<std::pair<DevRecord, DevSheet>> m_next;
 
     std::atomic<bool> m_isScanning = false; // from Begin to End
     std::atomic<bool> m_isStopRequested = false;
-    std::atomic<bool> m_isAwaitingCaller = false;
-    std::atomic<bool> m_isAwaitingScanner = false; // and no imaging component is at work
+    std::atomic<bool> m_isAwaitingCaller = false;  // the scan thread waits for a call of GetOutput
+    std::atomic<bool> m_isAwaitingScanner = false; // the scan thread waits for the next image
     std::atomic<bool> m_hasImage = false;
     std::atomic<bool> m_hasDiscardedBlank = false;
-    std::atomic<EDEVSTS> m_stopReason = DEV_STS_CANCEL; // what a halted thread tells the caller
+    std::atomic<EDEVSTS> m_stopReason = DEV_STS_CANCEL; // what GetOutput returns after a halt
     std::atomic<EDEVSTS> m_lastPushed = DEV_STS_SUCCESS;
     std::atomic<int> m_feeder; // a value of DB_ID_FEEDERLOADED
     std::atomic<int> m_remaining = 0;
     int m_printerIndex = 0;
-    COsThread m_thread; // last, so that it ends first
+    COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

@@ -1,4 +1,4 @@
-// The beginning of a scan: what the settings ask for.
+// Begins a scan, and reads the settings for it.
 
 #include <algorithm>
 
@@ -32,7 +32,7 @@ EDEVSTS CDevScan::Begin()
     }
     MakePlan();
 
-    // A sheet that the last scan left open counts.
+    // The last scan may have ended in the middle of a sheet. Count this sheet, too.
     m_counts.page += m_counts.pageImage > 1 ? 1 : 0;
     m_counts.pageImage = 1;
     m_counts.pageSide = 1;
@@ -74,7 +74,8 @@ EDEVSTS CDevScan::Begin()
     return DEV_STS_FAIL;
 }
 
-// One window may bring several images: of each document that lies on the glass.
+// Returns true if a window can deliver several images of a sheet, such as one for each document on
+// the flatbed's glass.
 static bool IsLocating()
 {
     return DbAt(DB_ID_FLATBEDMULTIDOCLOCATE).Number() == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
@@ -135,7 +136,9 @@ int CDevScan::CacheSize() const
     return size;
 }
 
-// A setting for the highest resolution in use, or for all.
+// Returns how many unreleased images the scanner may store. This number can be configured for
+// resolutions up to 200 dpi, for resolutions up to 300 dpi, and for all resolutions. If none of
+// these values is set, returns a_size.
 int CDevScan::ForcedCacheSize(int a_size, bool a_isTwoSided) const
 {
     int resolution = 0;

@@ -1,4 +1,5 @@
-// What the scan thread does with each thing that the scanner delivers.
+// Processes the output of the scanner in the scan thread: images, questions to the user, and the
+// ends of sheets and of the scan.
 
 #include <cstdlib>
 
@@ -10,7 +11,8 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
-// False ends the scan; the caller knows it then.
+// Processes the device's reply to <getoutput>. Returns false if the scan is over. In this case, the
+// last record in m_images contains the status with which the scan has ended.
 bool CDevScan::TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress)
 {
     switch (a_status) {
@@ -36,7 +38,8 @@ bool CDevScan::TakeOutput(EDEVSTS a_status, const std::string& a_report, Progres
     }
     const EDEVSTS status = a_status == DEV_STS_SUCCESS ? DEV_STS_FAIL : a_status;
     OS_LOG_ERROR("ScanThread: error...%d", status);
-    std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
+    // The scan ends even if this fails.
+    std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
     Push(status);
     TellImage();
     return false;
@@ -67,7 +70,8 @@ bool CDevScan::EndSheet(Progress* a_progress)
     return true;
 }
 
-// A feeder that was empty from the start may have a flatbed beside it, on which the scan goes on.
+// Ends the scan. If the feeder was empty from the start, and the scan may also use the flatbed, the
+// scan continues there.
 void CDevScan::EndJob()
 {
     CDatabase& database = m_parts.database;
@@ -75,7 +79,8 @@ void CDevScan::EndJob()
     const bool isEither = DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
     const bool isContinuing = !m_hasImage && !m_plan.isPreview && isEither && m_plan.isFromFeeder &&
                               (!has("paperdetectable") || has("prompttostart"));
-    if (isContinuing) { // nobody hears of an end before that is under way
+    // The scan of the flatbed must begin before GetOutput can return DEV_STS_ENDOFJOB.
+    if (isContinuing) {
         m_parts.events.ContinueOnFlatbed(true);
         TellImage();
     }
@@ -85,7 +90,7 @@ void CDevScan::EndJob()
     }
 }
 
-// False ends the scan.
+// Processes an image of the scanner. Returns false if the scan is over.
 bool CDevScan::TakeImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress)
 {
     a_progress->sheet.hasQuestion = a_status == DEV_STS_USERACTION;
@@ -115,8 +120,12 @@ bool CDevScan::TakeImage(EDEVSTS a_status, const std::string& a_report, Progress
     return true;
 }
 
-// The image is the scanner's own, or one that the imaging component has made of it. The record of
-// what was delivered comes first: a quick caller releases the image at once.
+// Queues an image for GetOutput. a_report is the report of the scanner's image. a_image is either
+// the same report, or that of an image that the imaging component has created from the scanner's
+// image.
+//
+// The image is added to m_delivered before it is queued, because the caller may release it as soon
+// as it is in the queue.
 void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_image,
                             const std::string& a_report, Progress* a_progress)
 {
@@ -126,7 +135,8 @@ void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_image,
         DevRecord release;
         release.text = OsXmlElement(a_image, "imagefilename");
         release.isOfMirel = release.text != OsXmlElement(a_report, "imagefilename");
-        std::ignore = m_delivered.Push(release); // else the image goes with the scan
+        // If this fails, the image is released when the scan ends.
+        std::ignore = m_delivered.Push(release);
     }
     m_hasImage = true;
     Push({a_status, a_image, isQuestion ? a_report : "", m_counts.image, m_counts.page,
@@ -140,7 +150,8 @@ void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_image,
     }
 }
 
-// Both images of a sheet tell of the same multifeed.
+// Stores the counts that the report of an image contains. All images of a sheet report the same
+// multifeed, so it is only counted once.
 void CDevScan::Count(const std::string& a_report, Progress* a_progress)
 {
     CDatabase& database = m_parts.database;
@@ -174,12 +185,13 @@ bool CDevScan::IsBlank(const std::string& a_report) const
     const std::string value = OsXmlElement(a_report, isBySize ? "imagesize" : "blankimagecontent");
     char* end = nullptr;
     const long long number = std::strtoll(value.c_str(), &end, 10);
-    // And not "unknown", a dash or less than nothing.
+    // The value can also be "unknown", a dash or a negative number.
     const bool isKnown = end != value.c_str() && *end == '\0' && number >= 0;
     return isKnown && number <= (isBySize ? rule.size : rule.content);
 }
 
-// A blank image was thrown away, and its sheet waits to be told where to go.
+// Ejects a sheet whose image was discarded because it was blank. The sheet waits in the scanner
+// until its output tray is chosen.
 EDEVSTS CDevScan::EjectParkedSheet()
 {
     const DbSetting datum = DbAt(DB_ID_PAPERDESTINATION);

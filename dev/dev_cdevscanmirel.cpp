@@ -1,5 +1,5 @@
-// The scan thread's way through the imaging component: it gets each image of the scanner, and the
-// caller gets what it makes of them.
+// Scans with an imaging component. The scan thread passes each image of the scanner to the
+// component, and queues the images that the component creates.
 
 #include "db/model/db_cfgtags.h"
 #include "dev/dev_cdevdevice.h"
@@ -9,10 +9,16 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 
-static constexpr size_t s_most = 80; // records that wait, so that there is always room for an end
+// Maximum number of records in m_images while the scan is running. The remaining space is for the
+// records at the end of the scan.
+static constexpr size_t s_most = 80;
 
-// A component takes the images off the scanner, whose room then no longer limits how many there
-// are. The end of a sheet needs no room, and the caller may wait for it.
+// Returns true if the scan thread has to wait because m_images contains too many images.
+//
+// Without an imaging component, the scanner limits the number of unreleased images. A component
+// releases the scanner's images early, so the number of waiting images is limited here. Records for
+// the end of a sheet don't count as images. The limit doesn't apply while it is unclear whether an
+// image is the last of its sheet, because GetOutput is then waiting for the next record.
 bool CDevScan::IsCallerSlow()
 {
     const auto isImage = [](const DevRecord& a_record) {
@@ -24,7 +30,9 @@ bool CDevScan::IsCallerSlow()
     return isFull || m_images.Count() >= s_most;
 }
 
-// False ends the scan; the caller knows it then.
+// Passes an image of the scanner to the component, and queues the images that the component creates
+// from it. Returns false if the scan is over. In this case, the last record in m_images contains
+// the status with which the scan has ended.
 bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress)
 {
     CDevMirel& mirel = m_parts.mirel;
@@ -52,24 +60,28 @@ bool CDevScan::PassImage(EDEVSTS a_status, const std::string& a_report, Progress
         if (status != DEV_STS_CANCEL) {
             OS_LOG_ERROR("ScanThread: ProcessImage failed...%d", status);
         }
-        std::ignore = m_parts.device.Do(part, "scanrequeststop"); // it is over anyway
+        // The scan ends even if this fails.
+        std::ignore = m_parts.device.Do(part, "scanrequeststop");
         Push(status);
         TellImage();
         return false;
     }
     if (!outputs.isKept) {
-        std::ignore = m_parts.device.ImageEnd(part, element("imagefilename")); // or with the scan
+        // If this fails, the image is released when the scan ends.
+        std::ignore = m_parts.device.ImageEnd(part, element("imagefilename"));
     }
     return true;
 }
 
-// The next image that the component makes of the scanner's one, up to DEV_STS_ENDOFOUTPUT.
+// Gets the next image that the component has created from the scanner's image, and queues it.
+// Returns DEV_STS_ENDOFOUTPUT after the last image.
 EDEVSTS CDevScan::PassOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress,
                              MirelOutputs* a_outputs)
 {
     constexpr int whileFull = 100;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && m_images.Count() >= s_most) {
-        std::ignore = m_thread.WaitForEvent(whileFull); // of one page it may make many
+        // The component may create many images from one sheet, so wait until the queue has space.
+        std::ignore = m_thread.WaitForEvent(whileFull);
     }
     if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
         OS_LOG(OS_LOGFLAG_DATA, "ScanThread: Aborting mirel getoutput loop...");
@@ -81,7 +93,9 @@ EDEVSTS CDevScan::PassOutput(EDEVSTS a_status, const std::string& a_report, Prog
         return status;
     }
     const std::string file = OsXmlElement(image, "imagefilename");
-    if (file.empty() || file == a_outputs->last) { // it would go on for ever
+    // If the component returned the same image again and again, the loop in PassImage would never
+    // end.
+    if (file.empty() || file == a_outputs->last) {
         OS_LOG_ERROR("ScanThread: MirelGetOutput failed...<%s>", image.c_str());
         return DEV_STS_FAIL;
     }

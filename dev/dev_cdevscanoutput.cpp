@@ -1,4 +1,4 @@
-// The caller's side of a scan: its images, their release, and its end.
+// Returns images to the caller, releases them, and ends the scan.
 
 #include <algorithm>
 #include <strings.h>
@@ -21,8 +21,8 @@ using namespace std::chrono_literals;
 
 // ---- Images
 
-// Most callers pause before they ask again, and a fast scanner would stand still meanwhile: so an
-// image that is nearly there is awaited.
+// Waits a short time if there is no image yet. Most callers pause before they call again, and a
+// fast scanner would have to stop during this pause.
 EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
 {
     constexpr auto patience = 20ms;
@@ -51,7 +51,7 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
         case DEV_STS_USERINPUT:
             a_output->text = std::move(record.text);
             return DEV_STS_USERINPUT;
-        case DEV_STS_DISCONNECTED: // told when the images before it are gone
+        case DEV_STS_DISCONNECTED: // WithoutRecord returns this status after all images
         case DEV_STS_ENDOFOUTPUT:
         case DEV_STS_BLANKIMAGE:
             break;
@@ -67,10 +67,11 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
     }
 }
 
-// Some models mark the last image of a sheet, which only the record behind it tells.
+// Returns whether the next image is the last of its sheet. For some models, the image's report must
+// contain this information, which is only known after the next record has arrived.
 DevSheet CDevScan::CheckSheet()
 {
-    const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // its last record counts
+    const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // no more records follow
     const DevSheet sheet = CheckMark();
     if (sheet != DevSheet::UNDECIDED || isOver) {
         m_undecidedSince = {};
@@ -83,7 +84,8 @@ DevSheet CDevScan::CheckSheet()
         const std::string window = OsXmlElement(m_images.FirstText(), "windowid");
         return std::ranges::count(m_plan.lastWindows, window) != 0;
     };
-    // The scanner has no room to go on, and may say nothing before this image is released.
+    // If isFull is true, the scanner can't store another image, and may not report the end of the
+    // sheet until this image is released.
     const bool isFull = m_isCramped || held >= static_cast<size_t>(m_plan.cache);
     if (isFull && isLast()) {
         return DevSheet::ENDS;
@@ -92,7 +94,9 @@ DevSheet CDevScan::CheckSheet()
     if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isAwaitingScanner) {
         m_undecidedSince = now;
     }
-    // It may also have less room than it was asked for, or keep what was released.
+    // Wait for the next record only for a limited time. If the scanner is full, the record may not
+    // arrive until this image is released. Otherwise, the scanner may be full all the same, because
+    // it stores fewer images than requested, or hasn't removed released images yet.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
     }
@@ -101,7 +105,8 @@ DevSheet CDevScan::CheckSheet()
     return isLast() ? DevSheet::ENDS : DevSheet::GOESON;
 }
 
-// The image stays the next one until nothing more can fail.
+// Returns the image in m_next. So that the image isn't lost, it stays in m_next until all steps
+// that can fail are complete.
 EDEVSTS CDevScan::Deliver(DevOutput* a_output)
 {
     const auto& [record, sheet] = *m_next;
@@ -137,30 +142,33 @@ void CDevScan::SaveImage(const std::string& a_report)
     }
     char name[g_osPathSize];
     COsFile::GetSafeFileName(name, sizeof name, OsXmlElement(a_report, "imageid").c_str());
-    std::ignore = m_savedImage->Create((m_savedPath + name).c_str(), a_report.c_str()); // it logs
+    // Failures are logged.
+    std::ignore = m_savedImage->Create((m_savedPath + name).c_str(), a_report.c_str());
     std::ignore = m_savedImage->Close();
 }
 
-// The queue is empty.
+// Returns the status that GetOutput has to return if m_images is empty.
 EDEVSTS CDevScan::WithoutRecord()
 {
     if (m_stopReason == DEV_STS_DISCONNECTED || !m_parts.events.IsOnline()) {
         return DEV_STS_DISCONNECTED;
     }
     if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_images.Count() == 0) {
-        // Whoever asks again hears it again, unless he would take it for a reason to go on asking.
+        // Return the last status again, unless this status would make the caller call GetOutput
+        // again.
         const EDEVSTS last = m_lastPushed;
         const bool isEnd = last != DEV_STS_SUCCESS && last != DEV_STS_ENDOFSHEET &&
                            last != DEV_STS_BUSY && last != DEV_STS_NOIMAGEAVAILABLE;
         return isEnd ? last : DEV_STS_FAIL;
     }
     if (m_isAwaitingCaller.exchange(false)) {
-        Wake(); // the next sheet
+        Wake(); // the scan thread then feeds the next sheet
     }
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// The scan thread releases the image, as it makes all other calls of a scan.
+// Queues the image for the scan thread, which sends all tasks of a scan. This thread then releases
+// the image in the scanner.
 void CDevScan::ImageEnd(std::string_view a_image)
 {
     const bool isReport = a_image.find("<imagefilename>") != a_image.npos;
@@ -175,7 +183,8 @@ void CDevScan::ImageEnd(std::string_view a_image)
         OS_LOG_SEVERE("imgqueue: User called imageend for the wrong image...<%s> <%s>",
                       name.c_str(), record.text.c_str());
     }
-    std::ignore = m_released.Push(record); // else it goes with the scan
+    // If this fails, the image is released when the scan ends.
+    std::ignore = m_released.Push(record);
     Wake();
 }
 
@@ -216,7 +225,7 @@ EDEVSTS CDevScan::PushInput(const char* a_text)
     return result;
 }
 
-// ---- The end
+// ---- End of the scan
 
 EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
 {
@@ -224,7 +233,8 @@ EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
         return DEV_STS_CANCEL;
     }
     switch (a_action) {
-    case DEV_STOPACTION_DEVICE: // the scan thread asks it, so that nobody waits for a slow one
+    case DEV_STOPACTION_DEVICE:
+        // The scan thread sends the request, because the scanner may take long to reply.
         m_isStopRequested = true;
         Wake();
         return DEV_STS_SUCCESS;
@@ -241,7 +251,7 @@ EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
 
 void CDevScan::End()
 {
-    constexpr int longest = 30'000; // then the thread is cancelled
+    constexpr int longest = 30'000; // milliseconds; then the thread is cancelled
     const bool hasRun = m_isScanning;
     if (hasRun) {
         m_parts.device.EndThread(&m_thread, longest);
@@ -249,7 +259,7 @@ void CDevScan::End()
         TellOther(false);
     }
     m_isScanning = false;
-    std::ignore = m_parts.device.ScanEnd(m_plan.part); // it is over in any case
+    std::ignore = m_parts.device.ScanEnd(m_plan.part); // the scan is over in any case
     if (m_plan.isWithMirel) {
         m_parts.mirel.ScanEnd(m_plan.part, hasRun);
     }
@@ -272,11 +282,12 @@ int CDevScan::RefreshFeeder()
     const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
     const DbSetting start = DbAt(DB_ID_TRANSPORTAUTOSTART);
     const bool isManual = start && start.Number() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
-    // A preview of what was scanned before needs no paper.
+    // A preview of the last scanned sheet uses the same device as the scan. If this was the
+    // flatbed, the feeder is reported as empty.
     const bool isPreviewOfLast =
         DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
         DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-    int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // or nobody can tell
+    int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // returned if the state is unknown
     if (isPreviewOfLast && database.GetScanSource() == DB_SCANSOURCE_FLATBED) {
         feeder = DB_ID_FEEDERLOADED_ENUM_FALSE;
     } else if (has("paperdetectable") && !isPrompted && !isManual) {
@@ -299,7 +310,8 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(RefreshFeeder(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    constexpr int isReady = 5; // the state of the data source in which it may start a scan
+    // The state of the TWAIN data source in which a scan can begin.
+    constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE
                : DB_ID_FEEDERLOADED_ENUM_TRUE;

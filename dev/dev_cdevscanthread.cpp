@@ -1,4 +1,4 @@
-// The scan thread: from the first sheet in the feeder to the last image.
+// The scan thread: waits for paper, starts the scan in the scanner, and fetches the images.
 
 #include <cstdlib>
 
@@ -34,8 +34,9 @@ bool CDevScan::IsToEnd() const
 void CDevScan::Push(const DevRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
-        m_stopReason.store(DEV_STS_DISCONNECTED); // which the caller gets when the queue is empty
-        m_parts.events.TellLoss();                // a device library may only answer so
+        m_stopReason.store(DEV_STS_DISCONNECTED); // GetOutput returns this status after all images
+        // The device library may not report the lost connection in any other way.
+        m_parts.events.TellLoss();
     }
     m_lastPushed.store(a_record.status);
     const auto& offer = m_parts.driver.offerRecord;
@@ -43,7 +44,7 @@ void CDevScan::Push(const DevRecord& a_record)
         OS_LOG_DEBUG("imgqueue: was processed driver assistant");
         return;
     }
-    std::ignore = m_images.Push(a_record); // there is room: the loop waits for it
+    std::ignore = m_images.Push(a_record); // never full, because FetchImages waits for space
 }
 
 void CDevScan::Push(EDEVSTS a_status)
@@ -62,8 +63,9 @@ void CDevScan::TellImage() const
 
 // ---- Before the first sheet
 
-// False when the scan has ended here. Nobody has scanned then, so the status is a success, unless
-// the device has gone.
+// Waits up to 10 seconds for paper in the feeder. Returns false if the scan ends here. In this
+// case, a_status is DEV_STS_DISCONNECTED if the device was disconnected, and otherwise
+// DEV_STS_SUCCESS, because no sheet was scanned.
 bool CDevScan::AwaitPaper(EDEVSTS* a_status)
 {
     constexpr int step = 250;
@@ -90,7 +92,7 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
         if (!m_parts.events.IsOnline()) {
             return end(DEV_STS_DISCONNECTED);
         }
-        m_thread.Rest(step); // whatever woke it, the loop looks
+        m_thread.Rest(step); // the loop checks why the thread was woken
         RefreshFeeder();
     }
     if (isAwaited) {
@@ -99,7 +101,7 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
     return IsToEnd() ? end(m_stopReason) : true;
 }
 
-// Some models want to know when the device beside them scans.
+// Notifies the scanner's other device that a scan begins or ends. Only some models require this.
 void CDevScan::TellOther(bool a_isBeginning)
 {
     CDatabase& database = m_parts.database;
@@ -110,8 +112,9 @@ void CDevScan::TellOther(bool a_isBeginning)
         return;
     }
     const EDBID_FIRMWARE other = isFeeder ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
-    std::ignore = a_isBeginning ? m_parts.device.ScanBeginOfOther(other)
-                                : m_parts.device.ScanEnd(other); // it scans nothing
+    // The result is ignored, because the scan doesn't depend on the other device.
+    std::ignore =
+        a_isBeginning ? m_parts.device.ScanBeginOfOther(other) : m_parts.device.ScanEnd(other);
 }
 
 bool CDevScan::BeginDevice(EDEVSTS* a_status)
@@ -124,7 +127,8 @@ bool CDevScan::BeginDevice(EDEVSTS* a_status)
     if (*a_status == DEV_STS_SUCCESS && m_plan.isWithMirel) {
         *a_status = m_parts.mirel.ScanBegin(m_plan.part, m_plan.cache);
         if (*a_status != DEV_STS_SUCCESS) {
-            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
+            // The scan ends even if this fails.
+            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
         }
     }
     if (*a_status != DEV_STS_SUCCESS) {
@@ -142,10 +146,11 @@ bool CDevScan::BeginDevice(EDEVSTS* a_status)
     return true;
 }
 
-// The device says for how long, and is asked again then.
+// Waits until the lamps are warm, and tries again to start the scan. The device has reported how
+// long this takes.
 EDEVSTS CDevScan::AwaitLamps()
 {
-    constexpr int shortest = 2; // seconds of which people are told
+    constexpr int shortest = 2; // seconds; shorter times aren't shown to the user
     const auto seconds = [&] {
         const auto time =
             static_cast<int32_t>(m_parts.database.Config().GetNumber("lampwarmuptime"));
@@ -162,7 +167,8 @@ EDEVSTS CDevScan::AwaitLamps()
         const bool isWoken = m_thread.WaitForEvent(seconds() * 1000) == OS_STS_SUCCESS;
         if (IsToEnd() || !m_parts.events.IsOnline()) {
             status = IsToEnd() ? m_stopReason.load() : DEV_STS_DISCONNECTED;
-            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
+            // The scan ends even if this fails.
+            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
         } else if (!isWoken) {
             status = m_parts.device.ScanBegin(m_plan.part, m_plan.cache);
         }
@@ -175,26 +181,29 @@ EDEVSTS CDevScan::AwaitLamps()
 
 // ---- Images
 
-// Gives the status with which the scan ended.
+// Fetches the images, and returns the status with which the scan has ended.
 EDEVSTS CDevScan::FetchImages(Progress* a_progress)
 {
     constexpr int whileFull = 100;
     constexpr int forever = -1;
     const auto stop = [&](EDEVSTS a_status) {
-        std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop"); // it is over anyway
+        // The scan ends even if this fails.
+        std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
         Push(a_status);
         TellImage();
         return a_status;
     };
     std::string report;
-    EDEVSTS last = DEV_STS_SUCCESS; // of the scanner's own words
+    EDEVSTS last = DEV_STS_SUCCESS; // the last status that the scanner has returned
     while (true) {
         if (!m_parts.events.IsOnline()) {
             return stop(DEV_STS_DISCONNECTED);
         }
         if (m_thread.GetCommand() != OS_THREADCMD_RUN) {
-            std::ignore = stop(m_stopReason); // which the caller gets
-            return last;                      // nothing was wrong with the scanner
+            // GetOutput returns m_stopReason. This function returns the last status of the scanner
+            // instead, because a halted scan isn't a failure of the scanner.
+            std::ignore = stop(m_stopReason);
+            return last;
         }
         if (m_isStopRequested && !a_progress->isStopPassedOn) {
             a_progress->isStopPassedOn = true;
@@ -207,17 +216,17 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             return stop(DEV_STS_FAIL);
         }
         if (m_isAwaitingCaller && !m_isStopRequested) {
-            m_thread.Rest(forever); // the loop looks what it was
+            m_thread.Rest(forever); // until GetOutput is called, or the thread has to stop
             continue;
         }
         if (IsCallerSlow()) {
-            m_thread.Rest(whileFull); // the caller is slow
+            m_thread.Rest(whileFull);
             continue;
         }
         m_isAwaitingScanner = true;
         const EDEVSTS status = m_parts.device.GetOutput(m_plan.part, &report);
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
-            m_thread.Rest(forever); // the device library calls
+            m_thread.Rest(forever); // until the device library reports an image
             continue;
         }
         m_isAwaitingScanner = false;
@@ -228,7 +237,8 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
     }
 }
 
-// What the caller has released, and what he has to say to the scanner.
+// Notifies the scanner and the imaging component which images were released, and sends the queued
+// messages to the scanner. Returns false if the scanner refuses a message.
 bool CDevScan::DoRequests()
 {
     CDevDevice& device = m_parts.device;
@@ -236,7 +246,8 @@ bool CDevScan::DoRequests()
         if (record.isOfMirel) {
             m_parts.mirel.ImageEnd(m_plan.part, record.text);
         } else {
-            std::ignore = device.ImageEnd(m_plan.part, record.text); // else it goes with the scan
+            // If this fails, the image is released when the scan ends.
+            std::ignore = device.ImageEnd(m_plan.part, record.text);
         }
     }
     for (DevRecord record; m_inputs.Pop(&record);) {
@@ -248,9 +259,10 @@ bool CDevScan::DoRequests()
     return true;
 }
 
-// ---- The end
+// ---- End of the scan
 
-// The next sheet goes on where this one ended; where its digits don't suffice, from 0.
+// Stores the printer index, the number that is printed on the next sheet. If it has too many
+// digits, printing continues from 0.
 void CDevScan::StorePrinterIndex()
 {
     const DbSetting index = DbAt(DB_ID_PRINTERINDEX);
@@ -288,7 +300,7 @@ void CDevScan::TellEnd(EDEVSTS a_status)
         break;
     }
     if (a_status != DEV_STS_ENDOFJOB || !m_hasImage) {
-        m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE); // the caller fetches the status
+        m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE); // the front end then fetches the status
     }
 }
 

@@ -1,4 +1,4 @@
-// Single tasks of the device library, for commands beside a scan.
+// Sends single tasks to the device library, for commands that aren't part of a scan.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdev.h"
@@ -40,7 +40,7 @@ EDEVSTS CDev::GetCartridgeDetected()
     return m_device->Do(m_database.GetFirmware(), "getcartridgedetected");
 }
 
-// ---- Set-up by the caller
+// ---- Setup by the front end
 
 EDEVSTS CDev::SetupBegin(bool a_isForScan)
 {
@@ -48,7 +48,8 @@ EDEVSTS CDev::SetupBegin(bool a_isForScan)
     if (status == DEV_STS_SUCCESS && m_device->HasFlatbed()) {
         status = m_device->SetupBegin(s_flatbed, a_isForScan);
         if (status != DEV_STS_SUCCESS) {
-            std::ignore = m_device->SetupEnd(s_feeder, true); // the failure counts
+            // The result is ignored, because the earlier error is returned.
+            std::ignore = m_device->SetupEnd(s_feeder, true);
         }
     }
     return status;
@@ -58,7 +59,7 @@ void CDev::SetupEnd(bool a_isCancelled)
 {
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
         if (m_device->IsLoaded(part)) {
-            std::ignore = m_device->SetupEnd(part, a_isCancelled); // it has ended in any case
+            std::ignore = m_device->SetupEnd(part, a_isCancelled); // the setup is over in any case
         }
     }
 }
@@ -73,7 +74,7 @@ EDEVSTS CDev::Appinput(const char* a_xml)
     return m_device->PassThrough(s_feeder, "appinput", CDevDevice::Xml(a_xml));
 }
 
-// ---- The operator's panel
+// ---- Operator panel
 
 EDEVSTS CDev::SetOcpButtons(const char* a_xml)
 {
@@ -93,7 +94,8 @@ int CDev::GetOcpButton()
         OS_LOG_ERROR("CDevImpl::Failed to lock resource %d", status);
         return 0;
     }
-    m_database.Config().SetNumber("ocpbutton", 0); // a reply may lack it
+    // Delete the number of the last button, because the reply may not contain a new one.
+    m_database.Config().SetNumber("ocpbutton", 0);
     const EDEVSTS status = m_device->Do(s_feeder, "getocpbutton");
     ResourceUnlock();
     return status == DEV_STS_SUCCESS ? static_cast<int>(m_database.Config().GetNumber("ocpbutton"))
@@ -141,7 +143,7 @@ EDEVSTS CDev::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
 
 bool CDev::SetUpdateMeters(bool a_isWanted) { return m_device->SetUpdateMeters(a_isWanted); }
 
-// The scanner gets each by itself, so that a failure shows.
+// Clears each meter with a separate task, so that every failure is detected.
 EDEVSTS CDev::ClearMeters()
 {
     const EDBID_FIRMWARE part = m_database.GetFirmware();

@@ -1,4 +1,4 @@
-// The set-up of a device: the settings that it gets before a scan.
+// Sends the settings for a scan to the device and to the imaging component.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_capabilities.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-// States that stand for as long as a set-up takes.
+// Sets the database states for a scan setup while the object exists.
 class SetupStates {
 public:
     explicit SetupStates(bool a_isConfigOnly)
@@ -54,7 +54,8 @@ EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     return status == DEV_STS_SUCCESS ? SendAttributes(a_isConfigOnly, a_isFlatbed) : status;
 }
 
-// Where there is a choice, paper in the feeder decides.
+// Chooses between the feeder and the flatbed. If the settings allow both, uses the feeder if it
+// contains paper, and otherwise the flatbed.
 EDEVSTS CDev::ChooseSource()
 {
     if (CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
@@ -65,7 +66,7 @@ EDEVSTS CDev::ChooseSource()
         return DEV_STS_SUCCESS;
     }
     if (DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
-        ScanFromFlatbed(false); // it has no rear
+        ScanFromFlatbed(false); // the flatbed can't scan the rear side
         return DEV_STS_SUCCESS;
     }
     const int source = DbAt(DB_ID_PAPERSOURCE).Number();
@@ -97,7 +98,7 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
-    // What has begun is ended, too.
+    // Don't return after a failure from here on, because SetupEnd must be called.
     const EDEVSTS mirel = isWithMirel ? m_mirel->SetupBegin(part, true) : DEV_STS_SUCCESS;
     CDatabase::Sender sendToMirel;
     if (isWithMirel) {
@@ -128,7 +129,8 @@ EDBID_FIRMWARE CDev::SetupPart()
                                                  : DB_ID_FIRMWARE_ENUM_ADF;
 }
 
-// The database calls it for each document that it has written.
+// Sends the task that the database has just written (CDatabase::GetDbMakeXml). The database calls
+// this function for each task of the scan setup.
 EOSSTS CDev::SendToDevice()
 {
     const EDBID_FIRMWARE part = SetupPart();

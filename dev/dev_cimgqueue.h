@@ -1,4 +1,4 @@
-// CImgQueue: records on their way between the threads of a scan.
+// CImgQueue: a queue that passes records between the threads of a scan.
 
 #pragma once
 
@@ -10,40 +10,50 @@
 #include "dev/dev_types.h"
 #include "os/base/os_mutex.h"
 
-// An image is what its report says; its bytes stay in the file that the report names.
+// An image or a message of a scan. An image is represented by its report, which names the file with
+// the image data.
 struct DevRecord {
     EDEVSTS status = DEV_STS_SUCCESS;
-    std::string text;       // the report, or the message
-    std::string deviceText; // the device library's own report, where the first one isn't
+    std::string text;       // the report or message
+    std::string deviceText; // the device library's report, if it asks the user a question
     int imageCount = 0;
     int pageCount = 0;
     int pageImageCount = 0;
     int pageSideCount = 0;
-    bool isOfMirel = false; // an image that the imaging component has made, and deletes
+    bool isOfMirel = false; // the imaging component has created the image, and deletes its file
 };
 
+// The result of CImgQueue::CheckEndOfSheet. GOESON: more images of the sheet may follow. ENDS: the
+// image is the last one of its sheet. UNDECIDED: this depends on later records, which aren't in the
+// queue yet. EMPTY: there is no image.
 enum class DevSheet { GOESON, ENDS, UNDECIDED, EMPTY };
 
-// Any thread may push and pop. The texts' memory goes round with the records, so that a scan
-// allocates none.
+// A queue of images and messages between the threads of a scan. Any thread may push and pop. Push
+// and Pop reuse the memory of the strings, so that a running scan doesn't allocate memory for them.
 class CImgQueue {
 public:
-    // One that isn't limited grows.
+    // If a_isLimited is false, the queue grows beyond a_capacity when it is full.
     explicit CImgQueue(size_t a_capacity, bool a_isLimited = true)
         : m_isLimited(a_isLimited), m_records(a_capacity)
     {
     }
 
-    EDEVSTS Push(const DevRecord& a_record);       // DEV_STS_LOWMEMORY: it is full
-    bool Pop(DevRecord* a_record);                 // false: it is empty
-    bool Await(std::chrono::milliseconds a_limit); // a record
+    // Appends a copy of the record. Returns DEV_STS_LOWMEMORY if the queue is full.
+    EDEVSTS Push(const DevRecord& a_record);
+    // Removes the first record and returns it in a_record. Returns false if the queue is empty.
+    bool Pop(DevRecord* a_record);
+    // Waits until the queue has a record. Returns false if it is still empty after a_limit.
+    bool Await(std::chrono::milliseconds a_limit);
+    // Removes all records.
     void ResetAll();
     size_t Count();
     size_t Count(bool (*a_isWanted)(const DevRecord& a_record));
-    std::string FirstText(); // empty: there is none
+    // Returns the text of the first record, or an empty string if the queue is empty.
+    std::string FirstText();
 
-    // Whether the first record is the last image of its sheet, as far as the records behind it
-    // tell. a_isAsked says for which cameras that counts at all.
+    // Returns whether the first record is the last image of its sheet. The records after it show
+    // this. a_isFeederAsked and a_isFlatbedAsked specify whether to check images of the feeder and
+    // of the flatbed. For images that aren't checked, the result is DevSheet::GOESON.
     DevSheet CheckEndOfSheet(bool a_isFeederAsked, bool a_isFlatbedAsked);
 
 private:
@@ -55,7 +65,7 @@ private:
     const bool m_isLimited;
     OsMutex m_lock;
     OsCondition m_pushed;
-    std::vector<DevRecord> m_records OS_GUARDED_BY(m_lock); // a ring
+    std::vector<DevRecord> m_records OS_GUARDED_BY(m_lock); // a ring buffer
     size_t m_first OS_GUARDED_BY(m_lock) = 0;
     size_t m_count OS_GUARDED_BY(m_lock) = 0;
 };

@@ -1,4 +1,4 @@
-// DeviceLog: a log of the scanner or of the driver, or what a test of the scanner has found.
+// DeviceLog: a log of the scanner or the driver, or the result of a test of the scanner.
 
 #pragma once
 
@@ -10,20 +10,21 @@
 #include "os/base/os_status.h"
 
 struct DeviceLog {
-    // What is asked for.
+    // Set `part` and `kind` to select the log.
     EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
     int kind = 0; // a value of DB_ID_LOG
 
-    std::string type = {}; // the same as a word
+    std::string type = {}; // the keyword for `kind`, such as "activity"
     std::string file = {};
-    std::vector<std::string> otherFiles = {}; // that belong to it
-    uint64_t size = 0;     // in the file; what others have written there counts not
-    std::string text = {}; // the same. The driver's own logs can be long: they have none
+    std::vector<std::string> otherFiles = {}; // further files that belong to the log
+    uint64_t size = 0;     // of the log in bytes; `file` may contain other data as well
+    std::string text = {}; // the log itself, but empty for the driver's own log, which can be long
 
-    // Of the installation; only logs about versions know them.
+    // Name and version of the installed driver package. Only set in the log DB_ID_LOG_ENUM_ABOUT.
     std::string packageName = {};
     std::string packageVersion = {};
 };
 
-// Fills size and text from the log's file. Without a size all behind the offset counts.
+// Reads a_size bytes of a_log->file from a_offset, and sets the log's `text` and `size`. If a_size
+// is 0, reads up to the end of the file.
 EOSSTS DevReadLog(DeviceLog* a_log, uint64_t a_offset = 0, uint64_t a_size = 0);

@@ -20,9 +20,10 @@ using std::chrono::seconds;
 static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 
-// ---- The mode
+// ---- Diagnostic mode
 
-// What people have left on would start to move.
+// Resets the diagnostic settings before diagnostic mode begins. Otherwise, a part whose setting
+// still has the value "cycle" would start to move.
 void DevDiagnostics::ResetSettings()
 {
     constexpr EDBID settings[] = {
@@ -50,10 +51,11 @@ EDEVSTS DevDiagnostics::BeginDevice(EDBID_FIRMWARE a_part)
     return m_parts.device.Begin(a_part, {"diagnosticbegin", addType}, {"diagnosticend"});
 }
 
-// Some parts take their time to get back to their place.
+// Ends diagnostic mode in the device. Some parts need time to return to their position, so a
+// message is shown to the user.
 EDEVSTS DevDiagnostics::EndDevice(EDBID_FIRMWARE a_part)
 {
-    constexpr int64_t shortest = 2000; // milliseconds that people are told of
+    constexpr int64_t shortest = 2000; // milliseconds; shorter times aren't shown to the user
     const auto time = static_cast<int64_t>(m_parts.database.Config().GetNumber("diagendtime"));
     if (time > shortest) {
         m_parts.messages.Show(DEV_DLG_DIAGNOSTIC, DEV_MSG_SHOW, nullptr, static_cast<int>(time));
@@ -79,7 +81,8 @@ EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
         if (status == DEV_STS_SUCCESS && m_parts.device.HasFlatbed()) {
             status = BeginDevice(s_flatbed);
             if (status != DEV_STS_SUCCESS) {
-                std::ignore = EndDevice(s_feeder); // the failure counts
+                // The result is ignored, because the earlier error is returned.
+                std::ignore = EndDevice(s_feeder);
             }
         }
         if (status != DEV_STS_SUCCESS) {
@@ -87,7 +90,7 @@ EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
         }
         if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::Cycle>, this) !=
             OS_STS_SUCCESS) {
-            OS_LOG_ERROR("nothing will cycle..."); // each part can still be moved by hand
+            OS_LOG_ERROR("nothing will cycle..."); // not fatal, because single tests still work
         }
     }
     ++m_depth;
@@ -119,7 +122,7 @@ EDEVSTS DevDiagnostics::End()
 
 void DevDiagnostics::Stop()
 {
-    constexpr int longest = 70'000; // milliseconds: one movement
+    constexpr int longest = 70'000; // milliseconds for the longest movement of a part
     m_parts.device.EndThread(&m_thread, longest);
     if (m_depth != 0) {
         m_depth = 0;
@@ -138,7 +141,7 @@ EDEVSTS DevDiagnostics::Run(const std::string& a_type, std::string* a_value)
     EDEVSTS status = BeginDevice(part);
     if (status == DEV_STS_SUCCESS) {
         status = Ask(a_type, a_value, nullptr);
-        std::ignore = EndDevice(part); // what the test says counts
+        std::ignore = EndDevice(part); // the result of the test is returned
     }
     return status;
 }
@@ -159,7 +162,8 @@ EDEVSTS DevDiagnostics::Ask(const std::string& a_type, std::string* a_value, Dev
                                               part == s_flatbed ? DB_CONFIGTARGET_FLATBED
                                                                 : DB_CONFIGTARGET_ADF)) {
         if (a_log != nullptr) {
-            *a_log = {.part = a_log->part, .kind = a_log->kind}; // nothing was found
+            // The model doesn't support the test, so the result is empty.
+            *a_log = {.part = a_log->part, .kind = a_log->kind};
         }
         return DEV_STS_SUCCESS;
     }
@@ -179,13 +183,15 @@ EDEVSTS DevDiagnostics::Ask(const std::string& a_type, std::string* a_value, Dev
     return m_parts.device.Dispatch(part, reply, false, a_log);
 }
 
-// ---- What goes to and fro
+// ---- Repeated movements
 
+// A part of the scanner that is tested repeatedly while its setting has the value `cycle`. The
+// tests alternate between the values 1 and `end` of this setting.
 struct DevDiagnostics::Motion {
     EDBID id;
-    seconds period{3};
-    int cycle = 3; // the value that wants it
-    int end = 2;   // opposite to 1
+    seconds period{3}; // time between two tests
+    int cycle = 3;
+    int end = 2;
 };
 
 void DevDiagnostics::Cycle()
@@ -232,6 +238,7 @@ void DevDiagnostics::Move(const Motion& a_motion, Turn* a_turn)
     }
     a_turn->last = a_turn->last == 1 ? a_motion.end : 1;
     a_turn->next = now + a_motion.period;
-    std::ignore = m_parts.device.DiagnosticRun(m_parts.database.GetFirmware(), a_motion.id,
-                                               a_turn->last); // it logs, and the next one may work
+    // Failures are logged, and the next movement may succeed.
+    std::ignore =
+        m_parts.device.DiagnosticRun(m_parts.database.GetFirmware(), a_motion.id, a_turn->last);
 }

@@ -1,4 +1,4 @@
-// DevDiagnostics: the parts of the scanner, one by one, for whoever looks for what is broken.
+// DevDiagnostics: tests of single parts of the scanner, to find faults.
 
 #pragma once
 
@@ -12,8 +12,9 @@
 
 struct DeviceLog;
 
-// Between Begin and End, which nest, a thread moves to and fro what the settings want to cycle. Of
-// a scanner that is offline all fail.
+// Tests single parts of the scanner, such as lamps and motors. Between Begin and End, a thread
+// keeps moving those parts whose settings have the value "cycle". Calls of Begin and End can be
+// nested. Begin, End and Run fail if the scanner is offline.
 class DevDiagnostics {
 public:
     explicit DevDiagnostics(const DevParts& a_parts) : m_parts(a_parts) {}
@@ -21,22 +22,29 @@ public:
     DevDiagnostics(const DevDiagnostics&) = delete;
     DevDiagnostics& operator=(const DevDiagnostics&) = delete;
 
-    // Front ends run each test by its name. For the settings window the settings themselves act,
-    // too: a change of one moves its part.
+    // Starts diagnostic mode. Front ends then call Run for each test. For the settings window
+    // (a_isForFrontEnd is false), changing a diagnostic setting also moves its part immediately.
     EDEVSTS Begin(bool a_isForFrontEnd);
     EDEVSTS End();
-    // One test; a_value is what the scanner makes of it. What the model lacks is passed over.
+    // Runs the test a_type. a_value is the test's argument and receives the scanner's result. Tests
+    // that the model doesn't support are skipped, which counts as success.
     EDEVSTS Run(const std::string& a_type, std::string* a_value);
-    EDEVSTS GetInputs(DeviceLog* a_log); // what its sensors say now, for the settings window
+    // Reads the current state of the scanner's sensors into a_log. Does nothing unless diagnostic
+    // mode was started for the settings window.
+    EDEVSTS GetInputs(DeviceLog* a_log);
 
-    void Stop(); // however deep it is in; the scanner doesn't hear of it
+    // Stops the thread, which can take up to 70 seconds, and ends diagnostic mode in the driver,
+    // even if Begin was called several times. Sends nothing to the scanner, which stays in
+    // diagnostic mode. CDev calls this when a session ends, so that the thread no longer uses the
+    // device library. Otherwise, call End.
+    void Stop();
 
 private:
     using Clock = std::chrono::steady_clock;
     struct Motion;
     struct Turn {
         int last = 0;
-        Clock::time_point next; // 0: it doesn't cycle
+        Clock::time_point next; // time of the next movement; 0 if the setting isn't "cycle"
     };
 
     static void ResetSettings();
@@ -48,5 +56,5 @@ private:
 
     const DevParts m_parts;
     int m_depth = 0;
-    COsThread m_thread; // last, so that it ends first
+    COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

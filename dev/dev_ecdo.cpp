@@ -11,7 +11,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlelement.h"
 
-// ---- A device's reply
+// ---- Reading a device's reply
 
 static bool IsKnown(const DbEcdo& a_color)
 {
@@ -19,7 +19,8 @@ static bool IsKnown(const DbEcdo& a_color)
            a_color.algorithm == "mmcdo";
 }
 
-// Each color begins with its name; what follows is said of it.
+// Reads the colors in a report. Each color begins with the element <ecdo>, which contains its name.
+// The elements after it describe the color.
 static std::vector<DbEcdo> ReadColors(const OsXmlDocument& a_document, const OsXmlAtom& a_report)
 {
     std::vector<DbEcdo> colors;
@@ -65,9 +66,9 @@ DevColors DevReadEcdo(std::string_view a_reply)
     return colors;
 }
 
-// ---- What the database offers
+// ---- Colors in the database
 
-// Each list begins with it.
+// Adds the value "(none)" to the start of a list of colors.
 static void AddNone(std::vector<DbEcdo>* a_colors, CDatabase& a_database, const char* a_algorithm)
 {
     const char* const none = "(none)";
@@ -98,13 +99,14 @@ static DevColors Ask(const DevParts& a_parts, EDBID_FIRMWARE a_part)
     if (isOfMirel) {
         return DevReadEcdo(mirel.MirEntry(a_part, &task));
     }
-    std::ignore = a_parts.device.ResourceLock(); // it answers without one, too
+    std::ignore = a_parts.device.ResourceLock(); // the device also replies without a lock
     const std::string reply = a_parts.device.ScannerEntry(a_part, &task);
     a_parts.device.ResourceUnlock();
     return DevReadEcdo(reply);
 }
 
-// A page may come from either device.
+// Removes the colors that the other device doesn't support, because a sheet may be scanned with
+// either device.
 static void KeepCommon(std::vector<DbEcdo>* a_colors, const std::vector<DbEcdo>& a_others)
 {
     std::erase_if(*a_colors, [&](const DbEcdo& a_color) {
@@ -123,7 +125,8 @@ void DevLoadEcdo(const DevParts& a_parts)
         KeepCommon(&colors.known, others.known);
         KeepCommon(&colors.learned, others.learned);
     }
-    // Several colors at once come first, then those that keep what is written in a form.
+    // Sort by algorithm: first the colors that drop out several colors at the same time, then those
+    // that keep the text that was written in a form, then all others.
     std::ranges::stable_sort(colors.known, {}, [](const DbEcdo& a_color) {
         return a_color.algorithm == "mmcdo" ? 0 : a_color.algorithm == "normalformdata" ? 1 : 2;
     });

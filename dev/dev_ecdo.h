@@ -1,4 +1,4 @@
-// The colors that a scanner can leave out of its images.
+// The dropout colors: colors that a scanner can remove from its images.
 
 #pragma once
 
@@ -9,12 +9,14 @@
 #include "dev/dev_parts.h"
 
 struct DevColors {
-    std::vector<DbEcdo> known;   // by themselves
-    std::vector<DbEcdo> learned; // from users
+    std::vector<DbEcdo> known;   // built into the device
+    std::vector<DbEcdo> learned; // added by users
 };
 
-// Of one device, as it replies; none when it refuses.
+// Reads the dropout colors from a device's reply to <getecdo>. Returns no colors if the reply
+// reports a failure.
 DevColors DevReadEcdo(std::string_view a_reply);
 
-// Asks for them, in the language of the user, and gives the database what it can offer.
+// Queries the dropout colors of the devices, with names in the user's language. The colors that all
+// devices support are stored in the database.
 void DevLoadEcdo(const DevParts& a_parts);

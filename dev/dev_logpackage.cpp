@@ -17,7 +17,7 @@
 
 namespace fs = std::filesystem;
 
-// ---- The begin
+// ---- Begin
 
 EDEVSTS DevLogPackage::Save(const DevPackageOrder& a_order)
 {
@@ -51,7 +51,9 @@ EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order, bool a_isInBackgr
     return status;
 }
 
-// Names come from callers, and what they name is deleted: each is one folder below ours.
+// Replaces the characters in a_name that aren't safe in the name of a folder. a_name comes from a
+// task, and a subfolder of this folder is deleted, so the name must not lead out of the driver's
+// data folder.
 static std::string SafeName(const std::string& a_name)
 {
     std::string name(a_name.size() + 1, '\0');
@@ -59,7 +61,9 @@ static std::string SafeName(const std::string& a_name)
     return name.c_str();
 }
 
-// A driver collects in its own log folder, so nobody meets it there.
+// Finds the folder to pack, and creates and locks m_folder, the folder for the collected files. For
+// the scanner of an open driver, m_folder is in the driver's own log folder, so that the driver
+// doesn't conflict with other processes.
 EDEVSTS DevLogPackage::FindFolder()
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
@@ -69,7 +73,7 @@ EDEVSTS DevLogPackage::FindFolder()
     if (isOwn) {
         name = model;
     } else if (name.empty()) {
-        const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY); // <name>/lib
+        const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY); // ends with <name>/lib
         name = home.filename() == "lib" ? home.parent_path().filename().string() : "";
     }
     if (name.empty()) {
@@ -81,14 +85,15 @@ EDEVSTS DevLogPackage::FindFolder()
     m_root = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + name;
     const std::string place = isOwn ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : m_root;
     m_folder = place + "/qnlog_data";
-    std::ignore = COsFile::Create(place.c_str()); // mostly it is there
+    std::ignore = COsFile::Create(place.c_str()); // the folder usually exists
     if (m_mark.Open((m_folder + ".lock").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
                     OS_FILESHARE_NONE) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("somebody else makes a package there...<%s>", place.c_str());
         return DEV_STS_BUSY;
     }
     m_mark.KeepFromForks();
-    std::ignore = COsFile::Delete(m_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE); // an old one
+    // Delete the files of an earlier package.
+    std::ignore = COsFile::Delete(m_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
     return COsFile::Create(m_folder.c_str()) == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
 }
 
@@ -115,7 +120,8 @@ void DevLogPackage::Run()
     Finish(OsCatch([this] { return Make(); }, DEV_STS_FAIL));
 }
 
-// Who asks afterwards finds all free again.
+// Releases the scanner and the lock file before it sets the status, so that a caller that reads the
+// status can create another package immediately.
 void DevLogPackage::Finish(EDEVSTS a_status)
 {
     if (std::exchange(m_hasScanner, false)) {
@@ -131,7 +137,7 @@ void DevLogPackage::Finish(EDEVSTS a_status)
 
 void DevLogPackage::Stop()
 {
-    constexpr int longest = 30'000; // milliseconds, should a library not answer
+    constexpr int longest = 30'000; // milliseconds, in case a library doesn't reply
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(longest);
     {
         const OsGuard guard(m_lock);
@@ -144,8 +150,9 @@ void DevLogPackage::Stop()
     bool isStuck = false;
     {
         const OsGuard guard(m_lock);
+        // If another thread is in Save, wait until it has finished.
         while (m_state.status == DEV_STS_NOTCOMPLETE && !m_state.isInBackground &&
-               m_end.WaitUntil(m_lock, end)) { // another thread is in Save
+               m_end.WaitUntil(m_lock, end)) {
         }
         isStuck = m_state.status == DEV_STS_NOTCOMPLETE;
     }
@@ -154,7 +161,7 @@ void DevLogPackage::Stop()
     }
 }
 
-// ---- Its steps
+// ---- Steps
 
 void DevLogPackage::BeginStep(Step a_step, uint64_t a_items)
 {
@@ -178,7 +185,8 @@ bool DevLogPackage::IsCancelled()
     return m_state.isCancelled;
 }
 
-// Whoever watches shall see each step.
+// Pauses for a second, so that a program that queries the progress can show each step. Returns
+// DEV_STS_CANCEL if the package was cancelled.
 EDEVSTS DevLogPackage::Pause()
 {
     constexpr int milliseconds = 1000;
@@ -232,7 +240,8 @@ EDEVSTS DevLogPackage::Collect()
     return Pause();
 }
 
-// Those that can't be had are missing in the package: it is made because something doesn't work.
+// Collects the scanner's logs. Logs that aren't available are skipped, because packages are often
+// created when something doesn't work.
 EDEVSTS DevLogPackage::GetScannerLogs()
 {
     std::vector<int> kinds;
@@ -252,7 +261,8 @@ EDEVSTS DevLogPackage::GetScannerLogs()
     return Pause();
 }
 
-// The scanner's library may write its logs anywhere.
+// Copies a log of the scanner into m_folder, unless it is already in the folder to pack. The device
+// library can write its logs to any folder.
 void DevLogPackage::KeepLog(int a_kind)
 {
     DeviceLog log;
@@ -270,11 +280,11 @@ void DevLogPackage::KeepLog(int a_kind)
         }
         const std::string copy =
             m_folder + "/" + log.type + "_" + fs::path(file).filename().string();
-        std::ignore = COsFile::Copy(file.c_str(), copy.c_str()); // it logs
+        std::ignore = COsFile::Copy(file.c_str(), copy.c_str()); // failures are logged
     }
 }
 
-// ---- The package
+// ---- Packing
 
 namespace {
 
@@ -306,7 +316,7 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
     const std::string system = COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY);
     const struct {
         std::string path;
-        const char* place; // in the package
+        const char* place; // subfolder in the package, or null
     } folders[] = {
         {m_root, nullptr},
         {users + "/pellogui", "UserFolders"},
@@ -316,7 +326,7 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
         {DevIsisFolder(""), "ISIS Drivers"},
         {DevIsisFolder("Presets/"), "ISIS Drivers/Presets"},
         {system + "/" + m_order.folder + "/install", nullptr},
-        {root + "/common", nullptr}, // with the scanner service's lists
+        {root + "/common", nullptr}, // contains the lists of the scanner service
         {root + "/vuscannerservice", nullptr},
         {root + "/a3flatbed", nullptr},
         {root + "/a4flatbed", nullptr},
@@ -330,7 +340,9 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
             continue;
         }
         const EOSSTS status = COsFile::PackageAdd(a_package, path.c_str(), place, true, false);
-        if (status != OS_STS_SUCCESS) { // logs come and go while they are listed
+        // Most errors are ignored, because logs may be created or deleted while their folder is
+        // being listed.
+        if (status != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Package failed...%d", status);
             result = status == OS_STS_NOROOM ? status : result;
         }
@@ -344,7 +356,8 @@ EDEVSTS DevLogPackage::Pack()
     BeginStep(PACK, 0);
     Package package;
     EOSSTS status = COsFile::PackageBegin(&package, m_order.isWithImages, OnProgress, this);
-    package.exclusions[0] = {package.ms_everyLevel, "tmp"}; // earlier packages lie there, too
+    // Folders named "tmp" contain earlier packages.
+    package.exclusions[0] = {package.ms_everyLevel, "tmp"};
     if (status == OS_STS_SUCCESS) {
         status = AddFolders(&package);
     }
@@ -367,13 +380,13 @@ std::string DevReportFile(const char* a_id, const std::string& a_file)
     uint64_t size = 0;
     if (file.Open(a_file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                   OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
-        std::ignore = file.Size64(&size); // 0 says as much
+        std::ignore = file.Size64(&size); // if this fails, the size is 0
     }
     return "<reportdatafile>" + OsXmlMake("id", a_id) + OsXmlMake("filename", a_file, true) +
            OsXmlMake("size", std::to_string(size)) + "</reportdatafile>";
 }
 
-// ---- Its progress
+// ---- Progress
 
 EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder& a_order,
                                 std::string* a_report)
@@ -397,14 +410,14 @@ EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder
         m_state.isCancelled = m_state.status == DEV_STS_NOTCOMPLETE;
         OS_LOG_DEBUG(m_state.isCancelled ? "QNLOG: request cancel"
                                          : "QNLOG: cancel request ignored, not running");
-        m_thread.SetEvent(1); // it may rest
+        m_thread.SetEvent(1); // ends a pause of the thread
         return DEV_STS_SUCCESS;
     }
     OS_LOG_SEVERE("Unsupported action for export %s...", std::string(a_action).c_str());
     return DEV_STS_BADARG;
 }
 
-// Callers know the elements as they are spelled here.
+// The misspelled names of some elements must stay, because front ends depend on them.
 std::string DevLogPackage::Report()
 {
     static constexpr const char* steps[] = {"undefined", "pcinfo", "scannerlogs", "generate", ""};

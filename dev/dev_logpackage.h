@@ -1,5 +1,4 @@
-// DevLogPackage: all that tells of a scanner's troubles, in one file that people can send: its
-// logs, the driver's, and those of the programs around it.
+// DevLogPackage: packs logs into one file that users can send to support.
 
 #pragma once
 
@@ -17,19 +16,31 @@
 
 class CDev;
 
+// Describes the log package to create. A log package is a file with the logs of the scanner, of the
+// driver and of related programs, which users can send to support.
 struct DevPackageOrder {
-    std::string file = {}; // the package
-    std::string text = {}; // what its maker has to say
+    std::string file = {}; // path of the package
+    std::string text = {}; // the user's description of the problem, which is added to the package
     bool isWithImages = false;
-    bool isOfScanner = false;     // which nobody else gets meanwhile
-    std::string folder = {};      // of a model or a program; empty: this one
-    bool isOnlyCollected = false; // without a package: what it would begin with lies in a folder
+    // The package is for the scanner of an open driver. If the package is created in the
+    // background, the scanner stays locked until the package is complete.
+    bool isOfScanner = false;
+    // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner
+    // model and each program has a folder there. If empty, the folder of the model or program with
+    // which this library, `scancore`, was installed.
+    std::string folder = {};
+    // If true, no package is created. Only `text` and a copy of the log of ISIS are written to a
+    // subfolder `qnlog_data`. The subfolder is created in the driver's log folder if `isOfScanner`
+    // is true and `folder` is empty or names the scanner's model, otherwise in the folder to pack.
+    bool isOnlyCollected = false;
 };
 
-// What a reply says of a file that was made: its path and size.
+// Returns a <reportdatafile> element with the path and size of a new file, for a reply to the front
+// end. a_id is the kind of file, such as "qnlog" for a log package.
 std::string DevReportFile(const char* a_id, const std::string& a_file);
 
-// One at a time; another one is DEV_STS_BUSY.
+// Creates log packages, one at a time. Save, and Progress with the action "begin", return
+// DEV_STS_BUSY if another package is already being created.
 class DevLogPackage {
 public:
     DevLogPackage(CDev& a_session, const DevParts& a_parts) : m_session(a_session), m_parts(a_parts)
@@ -39,25 +50,28 @@ public:
     DevLogPackage(const DevLogPackage&) = delete;
     DevLogPackage& operator=(const DevLogPackage&) = delete;
 
-    EDEVSTS Save(const DevPackageOrder& a_order); // waits for the end
-    // In the background. The action is "begin", "status" or "cancel"; a_report is XML for the
-    // reply, behind the status.
+    // Creates a package and returns when it is complete.
+    EDEVSTS Save(const DevPackageOrder& a_order);
+    // Creates a package in the background. a_action is "begin", "status" or "cancel". For "status",
+    // a_report receives the elements that describe the progress in the reply.
     EDEVSTS Progress(std::string_view a_action, const DevPackageOrder& a_order,
                      std::string* a_report);
-    void Stop(); // and waits until nothing is made any more
+    // Cancels the package that is being created, and waits up to 30 seconds until the work has
+    // stopped.
+    void Stop();
 
 private:
     enum Step : int { NONE, COLLECT, SCANNER, PACK, DONE };
     struct State {
-        EDEVSTS status = DEV_STS_SUCCESS; // DEV_STS_NOTCOMPLETE while one is made
+        EDEVSTS status = DEV_STS_SUCCESS; // DEV_STS_NOTCOMPLETE while a package is being created
         bool isInBackground = false;
         bool isCancelled = false;
         Step step = NONE;
-        uint64_t items = 0; // of the step
+        uint64_t items = 0; // number of items in the current step
         uint64_t itemsDone = 0;
         uint64_t bytes = 0;
         uint64_t bytesDone = 0;
-        std::string file = {}; // at work
+        std::string file = {}; // the file that is being packed
         std::string package = {};
     };
 
@@ -67,7 +81,8 @@ private:
     void Run();
     void Finish(EDEVSTS a_status);
 
-    // Each step is DEV_STS_CANCEL when nobody wants it any more.
+    // Make calls the other functions of this group, which are its steps. They return DEV_STS_CANCEL
+    // if the package was cancelled.
     EDEVSTS Make();
     EDEVSTS Collect();
     EDEVSTS GetScannerLogs();
@@ -85,13 +100,13 @@ private:
     CDev& m_session;
     const DevParts m_parts;
     DevPackageOrder m_order;
-    std::string m_root;   // the folder that is packed
-    std::string m_folder; // in it, for what is collected
-    COsFile m_mark;       // open while it is in use, so that other processes leave it alone
+    std::string m_root;   // the folder to pack
+    std::string m_folder; // a folder for the files that are collected for the package
+    COsFile m_mark;       // a lock file, open while m_folder is in use
     bool m_hasScanner = false;
 
     OsMutex m_lock;
-    OsCondition m_end; // of making one
+    OsCondition m_end; // signaled when a package is complete or has failed
     State m_state OS_GUARDED_BY(m_lock);
-    COsThread m_thread; // last, so that it ends first
+    COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

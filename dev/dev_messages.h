@@ -1,4 +1,4 @@
-// What the device session tells people.
+// DevMessages: shows messages of the device session to the user, and stores the last error.
 
 #pragma once
 
@@ -7,9 +7,12 @@
 #include "dev/dev_cdev.h"
 #include "os/base/os_mutex.h"
 
+// Shows messages to the user, and stores the text of the last error. Any thread may call these
+// functions.
 class DevMessages {
 public:
     explicit DevMessages(const DevDriver& a_driver) : m_driver(a_driver) {}
+    // Shows a message to the user and returns immediately. See DevDriver::showMessage.
     void Show(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text = nullptr,
               int a_value = 0) const
     {
@@ -18,7 +21,7 @@ public:
         }
     }
 
-    // For callers that ask what went wrong.
+    // The text of the last error, which explains to the user why an operation has failed.
     void SetLastError(const char* a_text)
     {
         const OsGuard guard(m_lock);

@@ -18,7 +18,8 @@ static std::string LogFolder()
         folder.resize(folder.size() - last.size());
     }
     folder += "/mirel";
-    std::ignore = COsFile::Create(folder.c_str()); // it logs, and the component does without
+    // Failures are logged. The component also works without a log.
+    std::ignore = COsFile::Create(folder.c_str());
     return folder;
 }
 
@@ -28,7 +29,8 @@ DevMirelLog::DevMirelLog()
 {
 }
 
-// Somebody who still awaits its answer holds the lock.
+// If another thread holds the lock, that thread is waiting for a reply, so the component isn't
+// treated as lost.
 bool DevMirelRoad::IsLost()
 {
     if (!lock.try_lock()) {
@@ -39,7 +41,7 @@ bool DevMirelRoad::IsLost()
     return isLost;
 }
 
-// ---- In this process
+// ---- Component in this process
 
 OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
 {
@@ -63,18 +65,18 @@ OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
 bool DevMirelLibrary::Ask(const char* a_task, std::chrono::seconds, std::string* a_reply)
 {
     const bool isAnswered = m_library.Ask(a_task, a_reply);
-    OsCancelPoint(); // nobody waits any more for one that has hung
+    OsCancelPoint(); // ends the thread if it was given up because the component hung
     if (!isAnswered) {
         OS_LOG_ERROR("MIREL crashed...");
     }
     return isAnswered && !a_reply->empty();
 }
 
-// ---- In a program of its own
+// ---- Component in a separate program
 
 bool DevRavexe::Leave()
 {
-    m_socket.Close(false); // which the program takes for its end
+    m_socket.Close(false); // the program then ends
     return true;
 }
 
@@ -119,7 +121,8 @@ OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::str
     return nullptr;
 }
 
-// The program connects to us, so that nobody else has to know of a port.
+// Starts the program, which then connects to this process. The system chooses the port for this, so
+// no fixed port is necessary.
 void DevRavexe::Start(const std::string& a_program, const std::string& a_library)
 {
     std::array<char, 64> address;
@@ -153,18 +156,18 @@ void DevRavexe::Start(const std::string& a_program, const std::string& a_library
 
 bool DevRavexe::Accept()
 {
-    constexpr unsigned patience = 30'000; // for a program that hangs; one that ends is seen at once
+    constexpr unsigned patience = 30'000; // milliseconds, in case the program hangs
     if (!m_isStarted || m_socket.Accept(patience, &m_process, nullptr) != OS_STS_SUCCESS) {
         return false;
     }
-    // Anybody on this computer can connect to a port of it.
+    // Check the user, because any process on this computer can connect to the port.
     if (const long user = m_socket.GetPeerUser(); user != static_cast<long>(geteuid())) {
         OS_LOG_ERROR(user < 0 ? "ravexe has gone again...%ld"
                               : "a process of another user wants to be ravexe...%ld",
                      user);
         return false;
     }
-    m_socket.MonitorChildProcess(m_process.SpawnProcessId()); // its death ends our reads
+    m_socket.MonitorChildProcess(m_process.SpawnProcessId()); // reads then fail if the program ends
     return true;
 }
 
@@ -175,7 +178,8 @@ bool DevRavexe::Kill()
     return true;
 }
 
-// A reply that comes too late would be taken for the answer to the next task.
+// Without a complete reply, m_isInStep stays false, and no further task is sent: a late reply would
+// be mistaken for the reply to the next task.
 bool DevRavexe::Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply)
 {
     m_isInStep = false;

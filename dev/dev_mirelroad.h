@@ -1,5 +1,5 @@
-// The two ways to an imaging component: as a library in this process, or hosted by a program of its
-// own.
+// Connections to imaging components. A component is either loaded into this process, or runs in a
+// separate program.
 
 #pragma once
 
@@ -14,8 +14,10 @@
 #include "os/document/os_tasklibrary.h"
 #include "os/process/os_costhread.h"
 
-// Tells components where to write their own log, as long as it lives. A program that hosts one only
-// has to hear it when it starts: the drivers of other models in this process tell theirs.
+// Sets the environment variables that specify where imaging components write their log. The
+// destructor restores the variables. For a component in this process, keep the object as long as
+// the component. For a component in a separate program, keep the object only while the program
+// starts, because drivers of other models in this process need other values.
 struct DevMirelLog {
     DevMirelLog();
 
@@ -23,33 +25,40 @@ struct DevMirelLog {
     const OsTemporaryVariable level;
 };
 
+// The connection to one imaging component.
 class DevMirelRoad {
 public:
     virtual ~DevMirelRoad() = default;
 
-    // False when the component gives no answer, in a program of its own after a_patience. Whoever
-    // asks holds the lock; it stands here since somebody may outlive the link in a component that
-    // hangs.
+    // Sends a task and waits for the reply. Returns false if the component doesn't reply.
+    // a_patience only limits the wait for a component in a separate program.
     virtual bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply)
         OS_REQUIRES(lock) = 0;
+    // Callers of Ask must hold this lock. It is a member of this class because a thread that hangs
+    // in a component can outlive CDevMirel.
     OsMutex lock;
 
-    // From any thread. False while it works on a task, and for good when whoever asked was
-    // cancelled, or when it has ended.
+    // Returns false while the component processes a task. Always returns false after the component
+    // has ended, or after a thread was cancelled while it waited for a reply. Any thread may call
+    // this.
     virtual bool IsReady() = 0;
-    bool IsLost(); // for good
-    // Ends one that hangs. False when that can't be: its code still runs in this process, so nobody
-    // may call or unload it any more.
+    // Returns true if the component will never be ready again.
+    bool IsLost();
+    // Ends a component that hangs. Returns false if that is impossible because the component runs
+    // in this process. Such a component must not be called or unloaded any more.
     virtual bool Kill() = 0;
-    // After the last task. True when it needs a moment to end by itself, for which its destructor
-    // waits.
+    // Notifies the component that no more tasks follow. Returns true if the component needs time to
+    // end. The destructor then waits for the component.
     virtual bool Leave() { return false; }
 };
 
+// An imaging component that is loaded into this process.
 class DevMirelLibrary : public DevMirelRoad {
 public:
-    static OsPtr<DevMirelRoad> Open(const std::string& a_library); // null, with a line in the log
-    static bool HasOneHung() { return ms_hasOneHung; }             // in the life of this process
+    // Loads the component. On failure, writes the reason to the log and returns null.
+    static OsPtr<DevMirelRoad> Open(const std::string& a_library);
+    // Returns true if any component has hung in this process.
+    static bool HasOneHung() { return ms_hasOneHung; }
 
     bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply) override;
     bool IsReady() override { return !m_library.IsInside(); }
@@ -65,14 +74,17 @@ private:
     OsTaskLibrary m_library;
 };
 
-// Program and driver talk over a local connection. A message has no frame but its own last tag.
+// An imaging component that runs in a separate program, `ravexe`. Program and driver exchange XML
+// texts over a local socket. The tag </task> marks the end of a message.
 class DevRavexe : public DevMirelRoad {
 public:
     ~DevRavexe() override;
 
-    // The program loads the component by itself, and Open waits until it has: it may have begun
-    // before. Null without memory.
+    // Starts the program, which loads the component in the background. Returns null if memory is
+    // insufficient.
     static OsPtr<DevRavexe> Begin(const std::string& a_program, const std::string& a_library);
+    // Waits until the program has loaded the component. a_begun is the result of Begin, or null to
+    // start the program now. Returns null on failure.
     static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library,
                                     OsPtr<DevRavexe> a_begun);
 
@@ -89,5 +101,7 @@ private:
     COsThread m_process;
     COsSocket m_socket;
     bool m_isStarted = false;
+    // False if the reply to an earlier task is missing. If that reply arrived later, it would be
+    // mistaken for the reply to the next task.
     std::atomic<bool> m_isInStep = true;
 };

@@ -1,4 +1,5 @@
-// The parts of a device session, as they know each other. CDev owns them.
+// DevParts: references through which the parts of a device session use each other. CDev owns the
+// parts.
 
 #pragma once
 
@@ -12,7 +13,7 @@ class DevMessages;
 struct DevDriver;
 
 struct DevParts {
-    CDev& session; // as a whole
+    CDev& session; // the owner of the parts
     CDatabase& database;
     const DevDriver& driver;
     DevMessages& messages;

@@ -1,4 +1,5 @@
-// The report inquiry: what the opened scanner can do, beyond the values of its capabilities.
+// Creates the <reportinquiry> element, which describes to the front end what the opened scanner
+// supports.
 
 #include "dev/dev_reportinquiry.h"
 
@@ -13,10 +14,11 @@
 
 namespace {
 
-constexpr size_t s_size = 0x80000; // the sorting rules alone may take most of it
+// Size of the buffer for the report in bytes. The sorting rules can be very long.
+constexpr size_t s_size = 0x80000;
 
-// A feature that is told when the scanner has a capability, or when the model's configuration has a
-// key. With neither it is always there.
+// A feature that is reported if the scanner has the setting `capability`, and the model's
+// configuration has both keys. Members that aren't set are ignored.
 struct Feature {
     const char* id;
     int capability = 0;
@@ -56,7 +58,7 @@ constexpr Feature s_features[] = {
     {"snaptosize", 0, "snaptosize"},
 };
 
-// Capabilities of which a front end wants to know all that can be chosen.
+// Settings whose available values are reported.
 constexpr EDBID s_choices[] = {
     DB_ID_FEEDERMODE,
     DB_ID_BACKGROUND,
@@ -87,11 +89,11 @@ constexpr EDBID s_choices[] = {
     DB_ID_FEEDGUARDIAN,
 };
 
-// Ranges that are those of a capability.
+// A range in the report that consists of the minimum and maximum of a setting.
 struct Limits {
     const char* id;
     EDBID capability;
-    const char* key = nullptr; // only where the configuration has it
+    const char* key = nullptr; // if set, the configuration must have `key` or `otherKey`
     const char* otherKey = nullptr;
 };
 constexpr Limits s_limits[] = {
@@ -120,7 +122,8 @@ private:
     Members FirstOf(const char* a_key, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
 
     void AddEnum(const char* a_id, const Members& a_members, int a_depth = 1);
-    bool AddKnown(const char* a_id, const Members& a_members); // unless there is none
+    // Adds nothing and returns false if a_members is empty.
+    bool AddKnown(const char* a_id, const Members& a_members);
     void AddRange(const char* a_id, int64_t a_min, int64_t a_max);
     void AddConfigRange(const char* a_id, EDBCONFIGTARGET a_target);
 
@@ -134,7 +137,7 @@ private:
 
     CDatabase& m_database;
     COsXmlTask m_task;
-    EDBCONFIGTARGET m_target = DB_CONFIGTARGET_ADF; // the main device's keys
+    EDBCONFIGTARGET m_target = DB_CONFIGTARGET_ADF; // or the flatbed if there is no feeder
 };
 
 std::string Inquiry::Text(const char* a_key, EDBCONFIGTARGET a_target)
@@ -324,7 +327,8 @@ void Inquiry::AddOutput()
 void Inquiry::AddFeatures()
 {
     const auto isThere = [&](const Feature& a_feature) {
-        if (a_feature.capability == DB_ID_ECDO) { // there is always "(none)"
+        // Dropout colors are only supported if the list contains more than the value "(none)".
+        if (a_feature.capability == DB_ID_ECDO) {
             const DbSetting colors = DbAt(DB_ID_ECDO, DB_BIN_BITONAL_FRONT);
             const OsGuard guard(g_dbLock);
             return colors.List().size() > 1;

@@ -1,4 +1,4 @@
-// What the opened scanner can do, as the front end is told it.
+// The <reportinquiry> element, which describes the opened scanner to the front end.
 
 #pragma once
 
@@ -6,4 +6,5 @@
 
 class CDatabase;
 
+// Returns a <reportinquiry> element with everything that the scanner supports.
 std::string DevMakeReportInquiry(CDatabase& a_database);

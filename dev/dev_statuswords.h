@@ -1,4 +1,4 @@
-// The words by which device libraries and callers name what has become of a task.
+// The keywords for statuses in replies of device libraries, and in replies to front ends.
 
 #pragma once
 
@@ -7,6 +7,7 @@
 #include "dev/dev_types.h"
 
 struct DevStatusWord {
+    // The replies in which the keyword is used.
     enum Way { BOTH, FROM_DEVICE, TO_CALLER };
 
     const char* word;
@@ -20,7 +21,8 @@ struct DevStatusWord {
     constexpr bool IsOf(EDEVSTS a_status) const { return way != FROM_DEVICE && a_status == status; }
 };
 
-// What has no word for callers is no business of theirs: they hear "fail".
+// The keywords for statuses in replies. A status that has no keyword for front ends is reported to
+// them as "fail".
 inline constexpr DevStatusWord g_devStatusWords[] = {
     {"success", DEV_STS_SUCCESS},
     {"fail", DEV_STS_FAIL},

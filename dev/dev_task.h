@@ -1,4 +1,4 @@
-// The tasks that the session writes for device libraries and imaging components.
+// Helpers for writing tasks to device libraries and imaging components.
 
 #pragma once
 
@@ -12,13 +12,16 @@
 class CDatabase;
 class COsXmlTask;
 
-using DevElements = std::function<void(COsXmlTask& a_task)>; // writes what stands in a command
+// A function that writes the elements inside a command to a_task.
+using DevElements = std::function<void(COsXmlTask& a_task)>;
 
-// Whether a task of this thread may have been done although it seems to have failed: memory got
-// short on the way, or the reply was lost, or nobody can read it.
+// Detects tasks that seem to have failed, but that the device may have carried out: memory was
+// insufficient, or the reply was lost or unreadable. Create the object before sending a task.
 class DevDoubt {
 public:
+    // Returns true if there was such a task in this thread since the object was created.
     bool HasBeen() const { return m_shortage.HasBeen() || m_before != ms_count; }
+    // Records such a task in this thread.
     static void Note() { ++ms_count; }
 
 private:
@@ -27,9 +30,11 @@ private:
     const OsShortage m_shortage = {};
 };
 
-// Whether somebody else has begun something for us. In doubt it is ended before it begins again:
-// some answers also say that it goes on.
+// Whether a device has started something for the driver that must be ended later, such as a lock.
+// If UNSURE, end it before starting it again.
 enum class DevHeld { NO, YES, UNSURE };
+// Returns the state after a task that starts something. a_status is the status in the device's
+// reply. a_doubt must have been created before the task was sent.
 inline DevHeld DevIsHeld(EDEVSTS a_status, const DevDoubt& a_doubt)
 {
     const bool isOnItsWay = a_status == DEV_STS_LAMPSWARMINGUP || a_status == DEV_STS_NOTCOMPLETE;
@@ -38,11 +43,12 @@ inline DevHeld DevIsHeld(EDEVSTS a_status, const DevDoubt& a_doubt)
                                              : DevHeld::NO;
 }
 
-// A whole task with one command.
+// Writes a complete task with one command.
 void DevWriteTask(COsXmlTask* a_task, const char* a_command, const DevElements& a_elements = {});
-// An element, unless it would be empty.
+// Adds an element to the task, unless a_value is empty.
 void DevAddKnown(COsXmlTask* a_task, const char* a_element, const std::string& a_value);
 
-// A text of what the model supports; empty when there is none.
+// Returns a string from the configuration of the scanner's model, or an empty string if a_key is
+// missing.
 std::string DevTextOf(CDatabase& a_database, const char* a_key,
                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);

@@ -1,9 +1,9 @@
-// What the device session and its callers say to each other in numbers.
+// Status codes, events and messages that the device session shares with its callers.
 
 #pragma once
 
-// The result of whatever the scanner takes part in. CDev::GetLexiconStatus gives its word in
-// replies.
+// The result of an operation that involves the scanner. CDev::GetLexiconStatus returns the keyword
+// for a status in replies.
 enum [[nodiscard]] EDEVSTS : int{
     DEV_STS_SUCCESS = 0,
     DEV_STS_FAIL = 1,
@@ -22,7 +22,7 @@ enum [[nodiscard]] EDEVSTS : int{
     DEV_STS_LAMPSWARMINGUP = 14,
     DEV_STS_LOWMEMORY = 15,
     DEV_STS_NOFEEDERFOUND = 16,
-    DEV_STS_NOIMAGEAVAILABLE = 17, // none yet: ask again
+    DEV_STS_NOIMAGEAVAILABLE = 17, // no image yet: try again
     DEV_STS_NOPRINTHEADFOUND = 18,
     DEV_STS_NOTCOMPLETE = 19, // the device comes online later
     DEV_STS_NOTENOUGHCOLOR = 20,
@@ -34,13 +34,13 @@ enum [[nodiscard]] EDEVSTS : int{
     DEV_STS_ENDOFSHEET = 26,
     DEV_STS_ENDOFMESSAGES = 27,
     DEV_STS_BLANKIMAGE = 28,
-    DEV_STS_USERACTION = 29, // the device asks the user something
-    DEV_STS_USERINPUT = 30,  // the answer, on its way to the device
+    DEV_STS_USERACTION = 29, // the device asks the user a question
+    DEV_STS_USERINPUT = 30,  // the user's answer, which is then sent to the device
     DEV_STS_NOTOWNER = 31,
     DEV_STS_LAST = 32,
 };
 
-// What happens at the scanner without being asked for.
+// Events that are reported to the front end.
 enum EDEVEVENT : unsigned {
     DEV_EVENT_UNDEFINED = 0,
     DEV_EVENT_DEVICEBUTTON = 1,
@@ -57,16 +57,20 @@ enum EDEVEVENT : unsigned {
     DEV_EVENT_LAST = 12,
 };
 
-// Who opens the device. The two others only register it when the system has a library of its own.
+// The kind of front end. DEV_DRIVER_WIA and DEV_DRIVER_STI are the front ends with the callername
+// `wia` or `sti`, which connect the scanner to an interface of the operating system. For these, the
+// main device can be a flatbed. If a driver of the operating system controls this flatbed, CDev
+// doesn't open it, but only adds it to the device list.
 enum EDEVDRIVER : int { DEV_DRIVER_CALLER = 1, DEV_DRIVER_WIA = 2, DEV_DRIVER_STI = 3 };
 
+// How to stop a scan.
 enum EDEVSTOPACTION : int {
-    DEV_STOPACTION_DEVICE = 1, // feed no more; what is scanned is still delivered
+    DEV_STOPACTION_DEVICE = 1, // feed no more sheets, but deliver what has been scanned
     DEV_STOPACTION_HALT = 2,
-    DEV_STOPACTION_DISCONNECTED = 3, // the device is gone
+    DEV_STOPACTION_DISCONNECTED = 3, // like HALT, because the connection to the device is lost
 };
 
-// Messages to the user: which dialog, what, and with which buttons.
+// The dialog in which a message is shown to the user.
 enum EDEVDLG : int {
     DEV_DLG_UNDEFINED = 0,
     DEV_DLG_CALIBRATE = 1,
@@ -75,18 +79,20 @@ enum EDEVDLG : int {
     DEV_DLG_MESSAGE = 4,
     DEV_DLG_POWERUP = 5,
     DEV_DLG_SCANNING = 6,
-    DEV_DLG_UI = 7, // the main window
+    DEV_DLG_UI = 7, // the settings window
     DEV_DLG_DEVICESELECTION = 8,
 };
 
+// The buttons of a message to the user.
 enum EDEVBUTTONS : int {
-    DEV_BUTTONS_NONE = 0, // waits for no answer
+    DEV_BUTTONS_NONE = 0, // the message doesn't wait for an answer
     DEV_BUTTONS_OK = 1,
     DEV_BUTTONS_OKCANCEL = 3,
     DEV_BUTTONS_YESNO = 4,
     DEV_BUTTONS_YESNOCANCEL = 5,
 };
 
+// The message to the user.
 enum EDEVMSG : int {
     DEV_MSG_UNDEFINED = 0,
     DEV_MSG_CANCELING = 1,
@@ -105,11 +111,11 @@ enum EDEVMSG : int {
     DEV_MSG_SCANSOURCE = 15,
     DEV_MSG_SHOW = 16,
     DEV_MSG_SUCCESS = 17,
-    DEV_MSG_WAITPAPER = 18, // the value is the time-out
-    DEV_MSG_WARMUP = 19,    // the value is the time left
+    DEV_MSG_WAITPAPER = 18, // the value is the time limit in seconds
+    DEV_MSG_WARMUP = 19,    // the value is the remaining time in seconds
     DEV_MSG_EXCLAMATION = 20,
     DEV_MSG_ERROR = 21,
-    DEV_MSG_UIABOUT = 22, // the main window's modes, to DEV_MSG_UISETUPSORTBARCODE
+    DEV_MSG_UIABOUT = 22, // all DEV_MSG_UI... messages are about the settings window
     DEV_MSG_UIDESTROY = 23,
     DEV_MSG_UISCAN = 24,
     DEV_MSG_UISCANADVANCED = 25,

@@ -1,4 +1,4 @@
-// The reports in a reply, and those that only tell of an event.
+// Reads the reports in the replies of device libraries, and stores their data.
 
 #include "dev/dp_cdispatch.h"
 
@@ -21,7 +21,7 @@ bool StoreStatus(CDispatch& a_reply, const DpRow&, const char* a_content)
     return true;
 }
 
-// Under the element's own name.
+// Stores a number in the configuration. The element's name is the key.
 bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     a_reply.database.Config().SetNumber(a_row.element,
@@ -29,6 +29,7 @@ bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
     return true;
 }
 
+// Stores a string in the configuration. The element's name is the key.
 bool StoreWord(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     a_reply.database.Config().SetString(a_row.element, a_content);
@@ -43,14 +44,15 @@ bool StoreStamps(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
     return true;
 }
 
-// For the imaging component.
+// Stores a message until it is passed to the imaging component.
 bool StoreMessage(CDispatch& a_reply, const std::string& a_content)
 {
     a_reply.database.SetData(a_content.c_str(), false);
     return true;
 }
 
-// The list holds what was found, or nothing but "none".
+// Stores the list of the detected cartridges. If the report contains none, the list only contains
+// the value "none".
 bool StoreCartridges(CDispatch&, const std::string& a_content)
 {
     const DbSetting datum = DbAt(DB_ID_CARTRIDGEDETECTED);
@@ -76,7 +78,8 @@ bool StoreCartridges(CDispatch&, const std::string& a_content)
     return datum.SetList(cartridges) == DB_STS_SUCCESS && isKnown;
 }
 
-// One that is already kept is as good.
+// Stores the device's inquiry. If the database already has one, the new one is ignored, which isn't
+// an error.
 bool StoreInquiry(CDispatch& a_reply, const std::string& a_content)
 {
     std::ignore = a_reply.database.Config().LoadReportInquiry(a_content, a_reply.isOpening, false,
@@ -84,7 +87,8 @@ bool StoreInquiry(CDispatch& a_reply, const std::string& a_content)
     return true;
 }
 
-// What a device library offers to simulate. A flatbed is no model.
+// Stores the models and flatbeds that the simulator can simulate. The simulator lists its flatbeds
+// among the models, too, so they are removed from the list of models.
 bool StoreSimulation(CDispatch& a_reply, const std::string& a_content)
 {
     constexpr size_t most = 32;
@@ -114,7 +118,7 @@ bool StoreSimulation(CDispatch& a_reply, const std::string& a_content)
     return true;
 }
 
-// A flatbed beside the feeder: where its library lies, and what it is.
+// Stores the folder, the type and the device file of a flatbed beside the feeder.
 bool StoreFlatbed(CDispatch& a_reply, const std::string& a_content)
 {
     constexpr const char* keys[][2] = {{"flatbed", "modeldirectoryflatbed"},
@@ -141,7 +145,7 @@ constexpr DpRow s_calibrateEnd[] = {{"magnificationtestresultfront", StoreWord},
 const DpReport s_reports[] = {
     {"reportstatus", s_status},
     {"reportconfig", g_dpConfig},
-    {"reportmeter", g_dpConfig}, // of devices that are asked by their type
+    {"reportmeter", g_dpConfig}, // only from models for which IsAskedByType returns true
     {"reportserialnumber", g_dpConfig},
     {"reportscanend", s_scanEnd},
     {"reportlampstatus", s_lampStatus},
@@ -174,7 +178,8 @@ bool StoreRows(CDispatch& a_reply, std::span<const DpRow> a_rows, const OsXmlDoc
     return true;
 }
 
-// Reports come in any order, and some are for others. Who reports and tells no status has done it.
+// Stores the data of all reports that a reply contains. Their order doesn't matter. Unknown reports
+// are ignored. If the reply contains a report but no status, the task has succeeded.
 bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
 {
     bool hasStatus = false;
@@ -209,7 +214,7 @@ int DpNumber(const char* a_text)
 
 EDEVSTS CDispatch::StatusOf(std::string_view a_word)
 {
-    if (a_word == "invalidstate") { // it hasn't begun, or ended, what we think
+    if (a_word == "invalidstate") { // the device is in another state than the driver assumes
         DevDoubt::Note();
     }
     for (const DevStatusWord& word : g_devStatusWords) {

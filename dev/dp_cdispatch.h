@@ -1,4 +1,4 @@
-// CDispatch: what a device library reports in a reply goes to where it is kept.
+// CDispatch: reads the reply of a device library, and stores its data in the database.
 
 #pragma once
 
@@ -14,45 +14,50 @@
 class CDatabase;
 struct DeviceLog;
 
-// While it lives, the values that this thread stores are the scanner's own: none is sent back.
+// While an object of this type exists, values that this thread stores in the database aren't sent
+// to the scanner. Use this to store values that the scanner has reported.
 struct DpFromScanner : CDbDoing {
     DpFromScanner() : CDbDoing(DB_STATE_DEVICEEXCHANGE) {}
 };
 
-// Decodes one reply.
+// Reads one reply of a device library. Create a new object for each reply.
 class CDispatch {
 public:
-    // An opening's inquiry is kept apart from later ones. Without a_log nobody wants the logs in
-    // it.
+    // a_isOpening is true for the reply to <interfaceopen>, whose <reportinquiry> is stored
+    // separately from later ones. a_log receives a log that the reply contains. If a_log is null,
+    // logs are ignored.
     CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_part, bool a_isOpening,
               DeviceLog* a_log = nullptr)
         : database(a_database), part(a_part), isOpening(a_isOpening), log(a_log)
     {
     }
 
-    // The status that the reply tells. Without one its reports make it a success; a reply that has
-    // neither, or can't be read, is DEV_STS_FAIL.
+    // Stores the reports in the reply and returns its status. If the reply has reports but no
+    // status, the result is DEV_STS_SUCCESS. Returns DEV_STS_FAIL if it has neither or can't be
+    // read.
     EDEVSTS Process(const std::string& a_reply);
 
-    // The same for the word alone.
+    // Returns the status for a keyword in a reply, such as "paperjam", or DEV_STS_FAIL if the
+    // keyword is unknown.
     static EDEVSTS StatusOf(std::string_view a_word);
 
     CDatabase& database;
     const EDBID_FIRMWARE part;
     const bool isOpening;
     DeviceLog* const log;
-    std::optional<EDEVSTS> status; // once it has been read
+    std::optional<EDEVSTS> status; // empty until Process has found it in the reply
 };
 
-// What becomes of an element. False refuses the rest of the reply.
+// How to store one element of a report.
 struct DpRow {
-    const char* element; // below its report
+    const char* element; // name of the element
+    // Stores the element. Returns false on failure: the rest of the reply is then ignored.
     bool (*store)(CDispatch& a_reply, const DpRow& a_row, const char* a_content);
-    int id = 0;             // the capability that takes it
-    const char* words = ""; // where the scanner knows fewer words than the capability
+    int id = 0;             // the setting in which the value is stored, if any
+    const char* words = ""; // accepted keywords, separated by spaces; empty: all
 };
 
-// A report: rows for its elements, or one that takes it whole.
+// How to store a report: either with one row for each element, or the complete report with `store`.
 struct DpReport {
     std::string_view name;
     std::span<const DpRow> rows;
@@ -62,10 +67,11 @@ extern const std::span<const DpRow> g_dpConfig;      // dp_creportconfig.cpp
 extern const std::span<const DpRow> g_dpVersion;     // dp_creportversion.cpp
 extern const std::span<const DpRow> g_dpVersionUser; // dp_creportversion.cpp
 
-// dp_cdispatchlog.cpp
+// These functions store a log in CDispatch::log, and the results of diagnostic tests in the
+// database. Defined in dp_cdispatchlog.cpp.
 bool DpStoreLog(CDispatch& a_reply, const std::string& a_content);
 bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_content);
 bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_content);
 
-// A signed decimal number, up to the first other character.
+// Returns the signed decimal number at the start of a_text, or 0 if there is none.
 int DpNumber(const char* a_text);

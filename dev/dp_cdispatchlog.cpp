@@ -1,4 +1,4 @@
-// What a scanner says of its logs, and of tests and measurements of its parts.
+// Stores the logs and the results of diagnostic tests that a device library reports.
 
 #include <algorithm>
 #include <cstdlib>
@@ -15,7 +15,8 @@ static uint64_t NumberIn(std::string_view a_xml, std::string_view a_element)
     return static_cast<uint64_t>(std::max(std::strtoll(number.c_str(), nullptr, 10), 0LL));
 }
 
-// One file, or several in elements of their own, of which the first is the log.
+// Stores the files that a report names, and reads the log. The report contains either a single
+// file, or several <datafile> elements, of which the first is the log.
 static bool StoreFiles(DeviceLog* a_log, const std::string& a_content)
 {
     std::vector<std::string> files;
@@ -47,7 +48,8 @@ bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_content)
     return DevReadLog(a_reply.log) == OS_STS_SUCCESS;
 }
 
-// What moves to and fro keeps doing so, wherever it has just been.
+// Stores the result of a test in its setting. The value "cycle" isn't replaced, because the part is
+// still moving.
 static bool StoreTest(CDispatch& a_reply, const std::string& a_type, const std::string& a_value)
 {
     const DbLookup2* const lookup = a_reply.database.LookupLexicon(a_type.c_str());
@@ -77,7 +79,7 @@ bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_content)
             a_reply.database.Config().SetNumber(time, NumberIn(a_content, time));
         }
     }
-    // A report may tell of several parts: then each value stands behind its type.
+    // The report can contain several values. The type of each test is written before its value.
     std::string type = OsXmlElement(a_content, "diagnostictype");
     const char* rest = a_content.data();
     for (OsXmlElements values(a_content, "diagnosticvalue"); values.Next();) {

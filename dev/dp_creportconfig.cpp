@@ -1,4 +1,4 @@
-// The settings that the scanner reports, and who it is.
+// Stores the settings that the scanner reports, and its model, connection and serial number.
 
 #include <algorithm>
 #include <cstring>
@@ -10,8 +10,8 @@
 
 namespace {
 
-// The ordinary setters check a value and let the other capabilities react to it. What the model
-// doesn't have, they refuse.
+// Stores a number as if a user had changed it: the value is checked, and other settings are adapted
+// to it.
 bool StoreNumber(CDispatch&, const DpRow& a_row, const char* a_content)
 {
     if (const DbSetting setting = DbAt(a_row.id)) {
@@ -33,7 +33,8 @@ bool IsAmong(const std::string& a_words, const std::string& a_word)
     return a_words.empty() || (" " + a_words + " ").find(" " + a_word + " ") != a_words.npos;
 }
 
-// Any other word changes nothing.
+// Stores the value that a keyword stands for. If the row of the table contains a list of keywords,
+// all other keywords are ignored.
 bool StoreWord(CDispatch&, const DpRow& a_row, const char* a_content)
 {
     const DbSetting setting = DbAt(a_row.id);
@@ -47,7 +48,7 @@ bool StoreWord(CDispatch&, const DpRow& a_row, const char* a_content)
     return true;
 }
 
-// What only the device can change is stored although nobody may set it.
+// Stores a number in a setting that only the device can change, and not the user.
 bool StoreDeviceNumber(CDispatch&, const DpRow& a_row, const char* a_content)
 {
     if (const DbSetting setting = DbAt(a_row.id)) {
@@ -86,7 +87,7 @@ bool StorePaper(CDispatch&, const DpRow& a_row, const char* a_content)
     return true;
 }
 
-// Model and wire, of the device that the database speaks of.
+// Stores the model or the connection of the device that is selected in the database.
 bool StoreIdentity(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     CDatabase& database = a_reply.database;
@@ -102,7 +103,8 @@ bool StoreIdentity(CDispatch& a_reply, const DpRow& a_row, const char* a_content
     return true;
 }
 
-// It becomes a part of file names.
+// Stores the serial number. It becomes a part of file names, so it is cut at the first character
+// that isn't safe there.
 bool StoreSerialNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
 {
     constexpr const char* allowed =

@@ -1,4 +1,4 @@
-// The versions of a device's parts.
+// Stores the versions that a device reports.
 
 #include <cstdio>
 #include <cstring>
@@ -10,6 +10,7 @@
 
 using Setter = void (CDbVersion::*)(const char*);
 
+// Stores a version for the device that is selected in the database.
 template <Setter t_feeder, Setter t_flatbed>
 static bool Store(CDispatch& a_reply, const DpRow&, const char* a_content)
 {
@@ -18,7 +19,7 @@ static bool Store(CDispatch& a_reply, const DpRow&, const char* a_content)
     return true;
 }
 
-// 3020000 is 3.2, and 6010203 is 6.1.2.3.
+// Formats a version number. 3020000 becomes "3.2", and 6010203 becomes "6.1.2.3".
 static std::string TextOf(int a_number)
 {
     const int last = a_number % 100;

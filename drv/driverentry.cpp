@@ -1,4 +1,5 @@
-// The functions that the library exports to its front ends, and the objects behind them.
+// DriverEntry and DataEntry, the functions that the library exports to front ends. EndAll destroys
+// the objects that they use when the process ends.
 
 #include "drv/driverentry.h"
 
@@ -19,16 +20,17 @@
 static constexpr auto s_success = COsXmlTask::ReportStatusSuccess;
 static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 
-// ---- The driver
+// ---- DriverEntry
 
-// Tasks share it; whoever makes or ends the driver has it alone. So the driver outlives a query for
-// events that another thread has begun.
+// Threads hold this lock in shared mode while they use the driver. To create or destroy the driver,
+// a thread must hold the lock exclusively, because another thread may still be querying events.
 static std::shared_timed_mutex s_driverLock;
-// A host may end in the middle of a task: so the end of the process isn't that of the driver.
+// The driver. Its destructor isn't called automatically when the process ends, because a host
+// thread may still be using the driver. EndAll destroys the driver if possible.
 static OsLasting<OsPtr<CDriver>> s_place;
 static OsPtr<CDriver>& s_driver = *s_place;
-static unsigned s_drivers = 0;             // how many there have been
-static std::atomic<bool> s_isOver = false; // the process has ended it
+static unsigned s_drivers = 0;             // number of drivers created so far
+static std::atomic<bool> s_isOver = false; // the driver was destroyed because the process ends
 
 static Replies<DriverEntry> s_replies;
 
@@ -46,7 +48,7 @@ static void MakeDriver(const char* a_task)
     const OsShortage shortage;
     s_driver = OS_NEW(CDriver);
     if (shortage.HasBeen()) {
-        s_driver.reset(); // some part of it is missing
+        s_driver.reset(); // there wasn't enough memory for all parts of the driver
     }
     if (s_driver == nullptr) {
         DrvOsServicesStop();
@@ -62,9 +64,11 @@ static void EndDriver()
     DrvOsServicesStop();
 }
 
-static void EndAll(); // when the process ends
+static void EndAll(); // called when the process ends
 
-// Whether it has been done without a driver. A host's own objects may end later than the driver.
+// Returns true if a_command succeeds even though no driver exists. This always applies to
+// <interfaceclose>. When the process ends, objects of the host process may also send other commands
+// that end an operation, although the driver has already been destroyed.
 static bool IsDone(std::string_view a_command)
 {
     constexpr std::string_view ends[] = {"imageend", "scanend", "uiend", "sessionend"};
@@ -97,13 +101,15 @@ const char* DriverEntry(const char* a_task)
     });
 }
 
-// ---- The data of scanners
+// ---- DataEntry
 
-// The driver's, while it has a scanner open, else one of our own.
-static OsMutex s_dataLock; // around each task
+// If a driver exists when DataEntry receives <interfaceopen>, DataEntry uses the data object of the
+// driver. Otherwise it creates its own object, s_ownData.
+static OsMutex s_dataLock; // held while a task is processed
 static OsLasting<OsPtr<CDevData>> s_ownPlace;
 static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownPlace;
-static unsigned s_borrowedFrom OS_GUARDED_BY(s_dataLock) = 0; // the driver's number
+// The number of the driver whose data object DataEntry uses (see s_drivers), or 0.
+static unsigned s_borrowedFrom OS_GUARDED_BY(s_dataLock) = 0;
 
 static Replies<DataEntry> s_dataReplies;
 
@@ -134,7 +140,7 @@ const char* DataEntry(const char* a_task)
 {
     errno = 0;
     return DrvAnswer(a_task, s_fail(), [](const char* a_given) -> const char* {
-        const std::shared_lock shared(s_driverLock); // keeps what is borrowed
+        const std::shared_lock shared(s_driverLock); // the driver must not be destroyed now
         const OsGuard guard(s_dataLock);
         if (s_borrowedFrom != 0 && (s_driver == nullptr || s_borrowedFrom != s_drivers)) {
             OS_LOG_SEVERE("DriverEntry was closed before DataEntry");
@@ -165,14 +171,18 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
-// It may come in the middle of a task, which gets the time to end.
+// Closes everything when the process exits. If another thread is processing a task, waits up to 3
+// seconds for it.
 static void EndAll()
 {
     constexpr std::chrono::seconds patience(3);
-    // The thread sanitizer knows no wait by the steady clock.
+    // This must be system_clock: the thread sanitizer doesn't support timed waits with
+    // steady_clock.
     const std::unique_lock alone(s_driverLock, std::chrono::system_clock::now() + patience);
     if (!alone) {
-        return CDevDevice::ShutDoors(); // the device libraries end next
+        // The task is still running. Block calls to device libraries, because the process destroys
+        // their data next.
+        return CDevDevice::ShutDoors();
     }
     const OsGuard guard(s_dataLock);
     if (s_ownData != nullptr || s_borrowedFrom != 0) {

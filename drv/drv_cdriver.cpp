@@ -1,4 +1,4 @@
-// The gate through which every task of a front end reaches the driver.
+// CDriver: receives the tasks of front ends, and locks the scanner for them.
 
 #include "drv/drv_cdriver.h"
 
@@ -54,7 +54,8 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
         bool isAwaiting =
             m_gui.HasProgram() && m_dispatch.IsInterrupting(a_task, a_command) && m_gui.Interrupt();
         OsGuard guard(m_taskLock);
-        while (isAwaiting && m_gui.IsDoing()) { // it has begun something else meanwhile
+        // Another command of the settings window may have started before this thread got the lock.
+        while (isAwaiting && m_gui.IsDoing()) {
             guard.Unlock();
             isAwaiting = m_gui.Interrupt();
             guard.Relock();
@@ -68,7 +69,8 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
     return isLast;
 }
 
-// Front ends ask for events while another task runs, be it to show that it takes long.
+// Front ends also query events while another task is processed, for example to show its progress.
+// So this function never waits for the task lock.
 void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
 {
     const auto applyNews = [this] {
@@ -83,7 +85,9 @@ void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
     m_device.Events().Report(&m_events);
-    applyNews(); // a front end that has just heard of a lost scanner may have nothing more to ask
+    // Also apply reports that have arrived since the first call. After an event such as a lost
+    // connection, the front end may not send another task.
+    applyNews();
     m_events.SetId(static_cast<int64_t>(id));
     m_events.SetReplyId(static_cast<int64_t>(reply));
     *a_reply = m_events.GetTaskBuffer();
@@ -91,12 +95,12 @@ void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
 
 bool CDriver::Do(const char* a_task, std::string_view a_command)
 {
-    // What no handler answers has failed.
+    // Begin with the status "fail". The reply keeps this status if no handler writes another one.
     m_database.SetTaskId(m_database.GetTaskId() + 1);
     m_database.SetReplyId(COsXmlTask::GetTaskId(a_task));
     Answer("fail");
     if (m_isOver) {
-        return false; // another thread has closed it meanwhile
+        return false; // another thread has closed the driver
     }
     const bool isLast = m_dispatch.Process(a_task, a_command);
     if (m_database.GetXmlTask()->IsError(true)) {
@@ -106,7 +110,7 @@ bool CDriver::Do(const char* a_task, std::string_view a_command)
     return isLast;
 }
 
-// ---- Who has the scanner
+// ---- The scanner lock
 
 bool CDriver::IsScannerLost() const
 {
@@ -152,13 +156,13 @@ void CDriver::EndSession()
     m_device.SessionEnd();
 }
 
-// Whatever one step lacks, the others follow.
+// Each step is executed, even if an earlier one has thrown an exception.
 void CDriver::Close()
 {
     OsCatch([this] { m_gui.Stop(); }, 0);
     OsCatch([this] { m_flatbed.End(); }, 0);
     OsCatch([this] { m_assistant.ScanEnd(); }, 0);
     OsCatch([this] { m_device.Scan().End(); }, 0);
-    OsCatch([this] { EndSession(); }, 0); // lets go of the scanner
+    OsCatch([this] { EndSession(); }, 0); // also releases the scanner lock
     OsCatch([this] { m_device.InterfaceClose(); }, 0);
 }

@@ -15,7 +15,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-static constexpr int s_pause = 5; // milliseconds
+static constexpr int s_pause = 5; // milliseconds between two checks
 
 bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
 {
@@ -56,14 +56,15 @@ void CDrvFbAfterAdf::Start(bool a_isOfPages)
     m_status.store(DEV_STS_NOIMAGEAVAILABLE);
     if (m_thread.Start(a_isOfPages ? "fbafteradf" : "AdfToFlatbed",
                        OsThreadMethod<&CDrvFbAfterAdf::PassBaton>, this) != OS_STS_SUCCESS) {
-        m_status.store(DEV_STS_FAIL); // it has said why
+        m_status.store(DEV_STS_FAIL); // the reason has been logged
     }
 }
 
-// The thread itself ends the scan before it, and is left alone.
+// This object's thread also calls this function, because it ends the scan from the feeder. Such a
+// call has no effect, because the thread can't wait for its own end.
 void CDrvFbAfterAdf::End()
 {
-    constexpr int longest = 120'000; // it may be setting up a scanner
+    constexpr int longest = 120'000; // milliseconds; sending the settings may take long
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING &&
         m_thread.GetId() == COsThread::GetThreadId()) {
         return;
@@ -76,11 +77,16 @@ void CDrvFbAfterAdf::End()
     m_status.store(DEV_STS_SUCCESS);
 }
 
-// Whoever ends it may hold the task lock, so nobody waits for that here. The caller may also still
-// read images of the feeder, which go with its scan.
+// Acquires the task lock as soon as the front end has released all images from the feeder. The
+// images must not be in use any more, because PassBaton then ends the scan from the feeder, which
+// deletes them. After 10 seconds, the function no longer waits for the front end. Returns false if
+// the thread has to stop.
+//
+// The function doesn't block on the lock, because the thread that calls End may hold the lock while
+// it waits for this thread.
 bool CDrvFbAfterAdf::AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn)
 {
-    constexpr std::chrono::seconds longest(10); // for a caller who never releases them
+    constexpr std::chrono::seconds longest(10); // for a front end that never releases its images
     const auto last = std::chrono::steady_clock::now() + longest;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
         if (a_turn->try_lock()) {
@@ -108,10 +114,10 @@ void CDrvFbAfterAdf::PassBaton()
     turn.unlock();
     while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
            m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        m_thread.Rest(s_pause); // the caller hears why once the user has
+        m_thread.Rest(s_pause); // the front end gets the status after the user has read the reason
     }
     m_status.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS
                    : status == OS_STS_DEVICEBUSY ? DEV_STS_BUSY
                                                  : DEV_STS_PAPERJAM);
-    m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // there is something to hear
+    m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // makes the front end fetch the status
 }

@@ -1,5 +1,5 @@
-// CDrvFbAfterAdf: a scan that goes on on the flatbed once the feeder is empty, without a new
-// command of the caller.
+// CDrvFbAfterAdf: continues a scan on the flatbed when the feeder is empty, without a new
+// <scanbegin>.
 
 #pragma once
 
@@ -14,8 +14,9 @@ class CDatabase;
 class CDev;
 class CDriver;
 
-// The old scan ends and the new one begins on a thread of its own, as a task between the caller's.
-// The caller, who asks for images, hears meanwhile that there is none yet.
+// Continues a scan on the flatbed when the feeder is empty. For this, a separate thread ends the
+// scan from the feeder and starts a new one, while it holds the driver's task lock. Until the new
+// scan has started, the front end is told that no image is available yet.
 class CDrvFbAfterAdf {
 public:
     CDrvFbAfterAdf(CDriver& a_driver, CDev& a_device, CDatabase& a_database)
@@ -23,14 +24,20 @@ public:
     {
     }
 
-    // Whether a scan of the feeder, which has brought pages and ended, goes on. The settings say
-    // so, or what lies on the flatbed.
+    // Returns true if the scan should continue on the flatbed. Call this when the feeder has
+    // returned its last image. The result depends on the settings, and on whether there is a sheet
+    // on the flatbed.
     bool CheckScanFbAfterAdf();
-    // Once for each scan of the caller, and from any thread. a_isOfPages: the feeder had some.
+    // Starts the thread that continues the scan on the flatbed. Only the first call after Allow has
+    // an effect. Thread-safe. a_isOfPages is true if the feeder has returned images, and false if
+    // it was empty from the beginning.
     void Start(bool a_isOfPages);
-    void Allow(); // a scan of the caller begins
-    void End();   // one that is on its way doesn't begin any more. Waits for its thread
-    // What the caller hears in place of an image; a success is nothing.
+    // Call this when the front end starts a scan. Start has no effect without it.
+    void Allow();
+    // Stops the thread and waits for its end. Call this before a scan starts or ends.
+    void End();
+    // Returns the status to report to the front end instead of an image, for example while the
+    // thread is running. DEV_STS_SUCCESS means that images can be fetched as usual.
     EDEVSTS GetTransitionStatus() const { return m_status; }
 
 private:
@@ -41,7 +48,7 @@ private:
     CDev& m_device;
     CDatabase& m_database;
     std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    bool m_isOfPages = false; // the thread's own while it runs
+    bool m_isOfPages = false; // the argument of Start, for the thread
     OsMutex m_lock;
     bool m_isAllowed OS_GUARDED_BY(m_lock) = false;
     COsThread m_thread;

@@ -1,5 +1,4 @@
-// Scans from which the scanner learns: what counts as a page with color, and colors that shall drop
-// out.
+// Scans from which the scanner learns: how much color a color page contains, and dropout colors.
 
 #include <algorithm>
 #include <optional>
@@ -13,7 +12,7 @@
 
 namespace {
 
-// Stands for as long as a learning scan takes, however that ends.
+// Turns on the mode for learning about color pages. The destructor turns it off again.
 class Learning {
 public:
     explicit Learning(CDev& a_device) : m_device(a_device), m_logState(g_poslog->GetDsState())
@@ -36,7 +35,8 @@ private:
     const CDbDoing m_state{DB_STATE_COLORLEARNING};
 };
 
-// The least that any page needs; nothing while none has told.
+// The lowest color amount and threshold in the reports of the scanned images, and the number of
+// sheets. The first two are empty until a report contains a number.
 struct Learnt {
     std::optional<int> amount;
     std::optional<int> threshold;
@@ -46,7 +46,7 @@ struct Learnt {
     {
         const auto least = [&](const char* a_element, std::optional<int> a_before) {
             const std::optional<int> number =
-                OsStrNumber<int>(OsXmlElement(a_image.text, a_element)); // or "unknown"
+                OsStrNumber<int>(OsXmlElement(a_image.text, a_element)); // may be "unknown"
             return number ? std::min(a_before.value_or(*number), *number) : a_before;
         };
         amount = least("autocoloramount", amount);
@@ -57,7 +57,6 @@ struct Learnt {
 
 } // namespace
 
-// The number in place of the next "%d".
 static void Fill(std::string* a_text, int a_number)
 {
     const size_t place = a_text->find("%d");
@@ -66,8 +65,11 @@ static void Fill(std::string* a_text, int a_number)
     }
 }
 
-// The other image of the side gets it, too, and the other side while both are the same. Where pages
-// with color are found in another way all keep what belongs to that.
+// Stores a learned value for a camera, and for the other image type of the same side. If both sides
+// have the same settings, the other side gets the value as well.
+//
+// Nothing changes if the setting is disabled. This is the case if the scanner detects color pages
+// in another way.
 static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
 {
     if (DbAt(a_id, a_bin).Set(a_value) != DB_STS_SUCCESS) {
@@ -82,7 +84,8 @@ static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
     }
 }
 
-// All images of a scan, which nobody else gets. Gives the status that ended it.
+// Fetches all images of a scan, passes each one to a_look, and releases it. Returns the status with
+// which the scan has ended.
 EDEVSTS CDriver::TakeImages(const std::function<void(const DevOutput& a_image)>& a_look)
 {
     constexpr int pause = 50; // milliseconds
@@ -102,7 +105,7 @@ EDEVSTS CDriver::TakeImages(const std::function<void(const DevOutput& a_image)>&
     }
 }
 
-// ---- Pages with color
+// ---- Color pages
 
 EDEVSTS CDriver::AutoColorLearn()
 {
@@ -144,7 +147,7 @@ EDEVSTS CDriver::AutoColorLearn()
     if (learnt.amount.value_or(0) == 0) {
         return end(DEV_STS_NOTENOUGHCOLOR, "autocolorlearn_messagezeroamount");
     }
-    // Pages can have more color than can be set.
+    // The images may report higher values than the settings allow.
     const auto cut = [bin](EDBID a_id, int a_value) {
         return std::min(a_value, DbAt(a_id, bin).Limits().max);
     };
@@ -161,8 +164,8 @@ EDEVSTS CDriver::AutoColorLearn()
     return DEV_STS_SUCCESS;
 }
 
-// ---- Colors that drop out. The images are for the scanner, or the imaging component: nobody else
-// looks at them.
+// ---- Dropout colors. The driver discards the images, because only the scanner or the imaging
+// component evaluates them.
 
 EDEVSTS CDriver::EcdoCustomLearn()
 {

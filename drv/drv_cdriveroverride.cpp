@@ -34,7 +34,8 @@ EOSSTS COverride::EnterDocumenttype(OsXmlCallback* a_callback)
     return OS_STS_SUCCESS;
 }
 
-// The user's own colors come first.
+// Colors that users have taught the scanner take precedence over built-in colors with the same
+// name.
 EOSSTS COverride::EnterEcdo(OsXmlCallback* a_callback)
 {
     DbOverride& record = *m_database.GetOverride();

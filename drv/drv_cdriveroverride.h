@@ -1,5 +1,5 @@
-// COverride: a caller's file that says, for the scans to come, what kind of documents these are and
-// which color drops out, whatever the settings have.
+// COverride: reads an XML file in which a front end specifies a document type and a dropout color
+// for the next scans. These values are used instead of the settings.
 
 #pragma once
 
@@ -11,7 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Fills the database's record. Of a document with a fault, what stands before it counts.
+    // Reads the XML text a_text, and stores its document type and dropout color in the database
+    // (CDatabase::GetOverride). If a_text contains an error, the function fails, but the values
+    // before the error are stored.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

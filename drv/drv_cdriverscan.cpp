@@ -1,4 +1,4 @@
-// The driver's part of a scan: what the user is told, and what becomes of images on their way out.
+// CDriver: scans, the output of their images, and messages to the user.
 
 #include <array>
 #include <cstdio>
@@ -14,15 +14,16 @@
 #include "os/file/os_cosfile.h"
 #include "os/image/os_cosimage.h"
 
-// ---- The begin
+// ---- Start of a scan
 
-// Encrypted pages of an earlier scan. Whoever still reads one must be done first.
+// Deletes the encrypted copies of images that an earlier scan has written. Returns false if one of
+// them can't be deleted.
 bool CDriver::DeleteOldPages()
 {
     DevDropCallerFolders();
     const std::string pages = DevCallerFolder() + "/tmp*.pdf";
-    std::ignore =
-        COsFile::Delete(pages.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true); // perhaps none
+    // This fails if there are no such files.
+    std::ignore = COsFile::Delete(pages.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
     if (COsFile::Exists(pages.c_str())) {
         OS_LOG_ERROR("CDriver::ScanBegin: failed to delete <%s>, returning busy...", pages.c_str());
         return false;
@@ -35,7 +36,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
     m_hasImage = false;
     m_kept.reset();
     m_untold.reset();
-    if (!a_isFlatbedRestart) { // else the feeder's pages belong to the same scan
+    if (!a_isFlatbedRestart) { // otherwise, the scan from the feeder continues
         m_encryptedPages = 0;
         m_device.Scan().ResetStatistics();
         if (!DeleteOldPages()) {
@@ -54,7 +55,8 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
         .Try(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
     if (a_kind == DRV_SCANTYPE_SCAN) {
         m_assistant.ScanBegin();
-        if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) { // which is over with the feeder's
+        // A scan that learns dropout colors doesn't continue on the flatbed.
+        if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
             m_flatbed.Allow();
         }
     }
@@ -87,7 +89,7 @@ EOSSTS CDriver::ScanFromWindow()
     return status;
 }
 
-// The user may cancel while the scanner is set up, and while it starts.
+// Sends the settings to the scanner and starts the scan. The user may cancel both.
 EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
 {
     EDEVSTS status = m_device.SetAttributes(false, a_isFlatbedRestart);
@@ -109,7 +111,7 @@ EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
     return DEV_STS_SUCCESS;
 }
 
-// ---- The end
+// ---- End of a scan
 
 void CDriver::ScanEnd()
 {
@@ -122,7 +124,9 @@ void CDriver::ScanEnd()
 
 void CDriver::LetGoOfScanner()
 {
-    if (!m_windowHasScanner || !m_gui.IsShowWanted()) { // it has it also while it is on its way
+    // If the settings window has locked the scanner, the scanner remains locked until the window is
+    // closed. IsShowWanted is already true while the window is being opened.
+    if (!m_windowHasScanner || !m_gui.IsShowWanted()) {
         m_device.ResourceEnd();
     }
 }
@@ -131,7 +135,9 @@ void CDriver::FinishScan()
 {
     ScanEnd();
     if (m_fsm.GetCurrentState() == DRV_STATE_SCAN) {
-        m_database.SetEncryptionProfile(""); // else the scan that wants it is still to come
+        // The encryption profile only applies to a single scan. If no scan was running, the profile
+        // is kept for the next scan.
+        m_database.SetEncryptionProfile("");
     }
     m_gui.UpdateValues();
     if (!m_gui.IsVisible() || m_device.Events().IsOnline()) {
@@ -141,7 +147,7 @@ void CDriver::FinishScan()
     m_device.Events().AllowImages(false);
 }
 
-// ---- What comes in between
+// ---- Output
 
 EDEVSTS CDriver::GetOutput(DevOutput* a_output)
 {
@@ -184,16 +190,16 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
         return TellUserOnce(status, "Mirel error...", "messageerror");
     case DEV_STS_USERINPUT:
         m_assistant.Bounce();
-        std::ignore =
-            m_device.Scan().PushInput(a_output->text.c_str()); // the scan goes on, or tells
+        std::ignore = m_device.Scan().PushInput(a_output->text.c_str()); // errors are logged
         return DEV_STS_NOIMAGEAVAILABLE;
     default:
         return TellUser(status, DEV_MSG_FAIL, "messageerror");
     }
 }
 
-// An image whose encrypted copy can't be written is given out with the next task that asks, be the
-// disk no longer full. It never goes out plain.
+// Returns the image in *a_output to the front end. If the scan requires encrypted copies, the copy
+// is written first. If that fails, the image is stored in m_kept, and the next call of GetOutput
+// tries again. The front end therefore never gets an image without its encrypted copy.
 EDEVSTS CDriver::HandOut(DevOutput* a_output)
 {
     m_kept = std::move(*a_output);
@@ -208,8 +214,9 @@ EDEVSTS CDriver::HandOut(DevOutput* a_output)
     return DEV_STS_SUCCESS;
 }
 
-// Busy while the disk or the memory is full. Whatever else is wrong, such as a certificate that is
-// missing, doesn't mend itself.
+// Writes an encrypted copy of the image to a file. Returns DEV_STS_BUSY if the disk or the memory
+// is full, so that the front end tries again. Returns DEV_STS_FAIL for permanent errors, such as a
+// missing certificate.
 EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_profile)
 {
     std::array<char, 16> name;
@@ -239,8 +246,9 @@ EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_p
     return isFull ? DEV_STS_BUSY : DEV_STS_FAIL;
 }
 
-// The scan may go on on the flatbed. Without a single image the caller may want to know that there
-// was no paper.
+// Returns the status for the front end when the feeder is empty. The scan may continue on the
+// flatbed. If there was no image at all, the user gets a message, and front ends that support it
+// get the status DEV_STS_NOMEDIA.
 EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
 {
     if (a_status == DEV_STS_ENDOFJOB && m_hasImage && m_flatbed.CheckScanFbAfterAdf()) {
@@ -256,7 +264,6 @@ EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
     return TellUser(isNamed ? DEV_STS_NOMEDIA : a_status, DEV_MSG_NOPAPER);
 }
 
-// Whether a scan that found no paper in the feeder goes on on the flatbed.
 bool CDriver::NeedRescanFromFlatbed()
 {
     const auto has = [this](const char* a_key) { return m_database.Config().Exists(a_key); };
@@ -270,7 +277,7 @@ bool CDriver::NeedRescanFromFlatbed()
            !m_device.Scan().HasDiscardedBlank();
 }
 
-// ---- The user
+// ---- Messages to the user
 
 bool CDriver::IsTellingUser()
 {
@@ -283,8 +290,9 @@ bool CDriver::IsTellingUser()
            mode.Offers(DB_ID_INDICATORSMODE_ENUM_ERROR);
 }
 
-// The caller, who may have one thread only, never waits for a person: there is no image until the
-// message has been read, and then a_status.
+// Shows a message to the user, and returns the status for the front end. Doesn't wait for the user,
+// because the front end may have only one thread. Instead, GetOutput returns
+// DEV_STS_NOIMAGEAVAILABLE until the user has closed the message, and then a_status.
 EDEVSTS CDriver::TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_label)
 {
     if (!IsTellingUser()) {
@@ -297,13 +305,14 @@ EDEVSTS CDriver::TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_lab
                      .message = a_message,
                      .text = text,
                      .buttons = DEV_BUTTONS_OK})) {
-        return a_status; // nobody sees it
+        return a_status; // the message can't be shown
     }
     m_untold = a_status;
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// A fault that many images of a scan may have.
+// Like TellUser, but shows only one message per scan. Use this for errors that many images of a
+// scan may have.
 EDEVSTS CDriver::TellUserOnce(EDEVSTS a_status, const char* a_error, const char* a_label)
 {
     if (m_gui.HasTold()) {

@@ -1,4 +1,4 @@
-// The way of the driver from state to state.
+// CDrvCommandFsm: the transitions between the states of the driver.
 
 #include "drv/drv_cdrvcommandfsm.h"
 
@@ -58,7 +58,9 @@ void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
     }
 
     const EDRVSTATE before = m_state;
-    if (a_command.leadsAlwaysTo != 0 && before != DRV_STATE_CLOSED) { // it takes an opening
+    // While the driver is closed, only <interfaceopen> changes the state. This command uses
+    // `leadsTo`.
+    if (a_command.leadsAlwaysTo != 0 && before != DRV_STATE_CLOSED) {
         m_state = a_command.leadsAlwaysTo;
     } else if (a_command.leadsTo != 0 && isPassed) {
         m_state = a_command.leadsTo;

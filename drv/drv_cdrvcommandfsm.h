@@ -1,4 +1,4 @@
-// CDrvCommandFsm: the state of the driver, which commands it obeys now, and where they lead it.
+// CDrvCommandFsm: the state machine of the driver. It determines which commands are allowed.
 
 #pragma once
 
@@ -6,23 +6,31 @@
 
 class CDrvGui;
 
-// Whoever calls it holds the driver's task lock.
+// The state machine of the driver. Callers must hold the driver's task lock.
 class CDrvCommandFsm {
 public:
     explicit CDrvCommandFsm(CDrvGui& a_gui);
 
     EDRVSTATE GetCurrentState() const { return m_state; }
     static const char* GetName(int a_state);
-    bool IsAllowed(const DrvCommand& a_command) const; // now
-    // Whether it ends what goes on in a state. The settings window stays open beside a scan.
+    // Returns true if the command is allowed in the current state. Otherwise logs an error.
+    bool IsAllowed(const DrvCommand& a_command) const;
+    // Returns true if the command a_for ends a_state, so that the operation that belongs to this
+    // state, such as a scan, must end as well.
+    //
+    // The settings window can stay open during a scan. A command that ends the session then ends
+    // both DRV_STATE_SCAN and DRV_STATE_UI.
     bool IsLeaving(EDRVSTATE a_state, const DrvCommand& a_for) const;
+    // Moves to the state that follows a_command. a_result is the result of the command.
     void ChangeState(const DrvCommand& a_command, EOSSTS a_result);
-    void ScanFromWindow(); // the settings window needs no command for it
+    // Moves to DRV_STATE_SCAN. Call this when a scan has started from the settings window, that is,
+    // without a command.
+    void ScanFromWindow();
 
 private:
     void ShowInLog(const DrvCommand& a_command, bool a_isPassed) const;
 
     CDrvGui& m_gui;
     EDRVSTATE m_state = DRV_STATE_CLOSED;
-    bool m_isUi = false; // <uibegin> came, and nothing that ends it
+    bool m_isUi = false; // the settings window is open: from <uibegin> to <uiend>
 };

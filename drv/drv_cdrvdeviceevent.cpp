@@ -1,4 +1,4 @@
-// DeviceEvent: what happens at scanners, from a library of its own beside this one.
+// DeviceEvent: passes tasks about events of scanners to a separate library in the same folder.
 
 #include <array>
 #include <cerrno>
@@ -17,11 +17,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Hands tasks on to the library.
+// Loads the separate library and sends tasks to it.
 class CDrvDeviceEvent {
 public:
     EOSSTS Init();
-    // True when the library has to go. The reply is empty where it gives none.
+    // Sends a task to the library. Returns true if the library must be unloaded afterwards.
+    // *a_reply is empty if the library hasn't returned a reply.
     bool DeviceEvent(const char* a_task, std::string* a_reply);
 
 private:
@@ -37,7 +38,8 @@ EOSSTS CDrvDeviceEvent::Init()
     const std::string path = driver.parent_path() / (std::string(s_name) + ".dll.so");
     const fs::path logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     std::ignore =
-        COsFile::Create((logs.parent_path() / s_name).c_str()); // it logs without one, too
+        // Errors are ignored, because the library also works without its log folder.
+        COsFile::Create((logs.parent_path() / s_name).c_str());
     if (const EOSSTS status = m_library.Load(path); status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.c_str());
         return status;
@@ -57,7 +59,7 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, std::string* a_reply)
         task.insert(open + s_open.size(), "<inherit>true</inherit>");
     }
     OS_LOG(OS_LOGFLAG_DATA, "<DRV2DEV>%s</DRV2DEV>", task.c_str());
-    std::ignore = m_library.Ask(task.c_str(), a_reply); // one that crashes gives no reply
+    std::ignore = m_library.Ask(task.c_str(), a_reply); // on errors, the reply is empty
     OS_LOG(OS_LOGFLAG_DATA, "<DEV2DRV>%s</DEV2DRV>", a_reply->c_str());
 
     const std::string_view command = DrvCommandOf(a_task);
@@ -73,7 +75,7 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, std::string* a_reply)
     return isFailed;
 }
 
-static OsMutex s_lock; // the library does one task at a time
+static OsMutex s_lock; // the library can process only one task at a time
 static OsLasting<OsPtr<CDrvDeviceEvent>> s_place;
 static OsPtr<CDrvDeviceEvent>& s_events OS_GUARDED_BY(s_lock) = *s_place;
 static Replies<DeviceEvent> s_replies;

@@ -1,4 +1,4 @@
-// The walk of a task through its commands.
+// CDrvDispatch: finds the commands of a task and executes them.
 
 #include "drv/drv_cdrvdispatch.h"
 
@@ -55,8 +55,8 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_first)
     return m_isLast;
 }
 
-// Nobody can read the task, or knows its command. The caller still learns that the scanner has
-// gone, and can close the driver.
+// Handles a task with invalid XML or without a known command. Even then, the reply reports if the
+// scanner is offline or used by another program, and <interfaceclose> closes the driver.
 void CDrvDispatch::Skip(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;
@@ -93,7 +93,7 @@ EOSSTS CDrvDispatch::EnterTask(OsXmlCallback* a_callback)
         OS_LOG_ERROR("Failure:  Unable to get Task Id from XML task.");
         return OS_STS_FAILED;
     }
-    // Whoever closes the driver behind other commands does so whatever becomes of them.
+    // <interfaceclose> closes the driver, even if an earlier command of the same task fails.
     COsXml& xml = *a_callback->xml;
     for (EOSSTS status = xml.NodeChild(); status == OS_STS_SUCCESS; status = xml.NodeSibling()) {
         m_isLast = m_isLast || Find(OsXmlName(xml)).command->driverEnd == DrvEnd::ALWAYS;
@@ -101,7 +101,8 @@ EOSSTS CDrvDispatch::EnterTask(OsXmlCallback* a_callback)
     return OS_STS_SUCCESS;
 }
 
-// What goes on in a state doesn't outlive it. Its own group ends it by itself.
+// Ends the operations that can't continue after the command a_for, such as a running scan. Skips
+// operations of a_for's own group, because a_for ends them itself.
 void CDrvDispatch::LeaveState(const Place& a_for)
 {
     for (const Place& place : m_commands) {
@@ -139,7 +140,8 @@ EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
     const DrvCall call = {a_callback->name, a_callback->content, a_callback->xml->NodeGet()};
     const OsShortage shortage;
     const EOSSTS result = OsCatch([&] { return Run(place, call); }, OS_STS_FAILED);
-    // Somebody may have gone on without what he couldn't get.
+    // If memory was short, parts of the command may have been skipped without an error. The command
+    // then fails, unless the front end can't repeat it.
     return Finish(place, result, shortage.HasBeen() && !command.isOnce);
 }
 
@@ -148,7 +150,7 @@ EOSSTS CDrvDispatch::Run(const Place& a_place, const DrvCall& a_call)
     const DrvCommand& command = *a_place.command;
     if (command.enter == nullptr && command.exit == nullptr) {
         OS_LOG_ERROR("the driver has no command <%s>...", command.name.data());
-        return OS_STS_FAILED; // the reply says "fail" already
+        return OS_STS_FAILED; // the reply already has the status "fail"
     }
     const EOSSTS status =
         command.enter == nullptr ? OS_STS_SUCCESS : command.enter(*a_place.group, a_call);

@@ -1,4 +1,4 @@
-// CDrvDispatch: does the commands of a task.
+// CDrvDispatch: executes the commands of a task.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 class CDrvCommandFsm;
 
-// Lets go of the scanner at its end.
+// The deleter of DrvScannerHold, which releases the scanner lock when it is destroyed.
 struct DrvScannerUnlock {
     void operator()(CDev* a_device) const;
 };
@@ -21,16 +21,22 @@ class CDrvDispatch {
 public:
     CDrvDispatch(const DrvParts& a_parts, CDrvCommandFsm& a_fsm);
 
-    // One after the other, until one fails. True when the driver has to go. a_first is the name of
-    // the first, be the task no XML.
+    // Executes the commands of a task one after the other, until one fails. The reply is written to
+    // CDatabase::GetXmlTask. Returns true if the driver must be destroyed afterwards.
+    //
+    // a_first is the name of the first command. If a_task isn't valid XML, no command is executed,
+    // but the function still returns true if a_first is "interfaceclose".
     bool Process(const char* a_task, std::string_view a_first);
 
-    // Whether one of its commands is. Any thread may ask.
+    // Returns true if one of the task's commands has DrvCommand::isInterrupting set. Thread-safe.
+    // a_first is the name of the first command.
     bool IsInterrupting(const char* a_task, std::string_view a_first) const;
 
+    // Returns the tables of all commands.
     static std::span<const DrvCommandGroup* const> Groups();
 
 private:
+    // A command, and the object that handles it.
     struct Place {
         const DrvCommand* command;
         CDrvProcessCommands* group;
@@ -51,6 +57,6 @@ private:
     std::vector<OsPtr<CDrvProcessCommands>> m_groups;
     std::vector<Place> m_commands;
     COsXml m_xml;
-    bool m_hasBegun = false; // a command of this task
+    bool m_hasBegun = false; // the task contains a known command
     bool m_isLast = false;
 };

@@ -1,4 +1,4 @@
-// Capabilities as replies describe them.
+// CDrvReports: writes settings into replies.
 
 #include "drv/drv_cdrvreports.h"
 
@@ -19,7 +19,8 @@ static constexpr DrvRegion s_regions[] = {
       DB_ID_BARCODESEARCHREGIONWIDTH, DB_ID_BARCODESEARCHREGIONHEIGHT, DB_ID_UNDEFINED}},
 };
 
-// Which settings a capability belongs to.
+// Values of <context>: a setting applies to the whole scanner, to bitonal images, or to color
+// images.
 static constexpr const char* s_machine = "$configuration";
 static constexpr const char* s_bitonal = "$bitonal";
 static constexpr const char* s_color = "$color";
@@ -40,7 +41,7 @@ std::string DrvSortingReport(std::string_view a_type, std::string_view a_rules)
 
 EDBBIN CDrvReports::CurrentBin() { return DbBinOf(m_database.GetWindowBin()); }
 
-// ---- One capability
+// ---- Single settings
 
 const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
 {
@@ -50,7 +51,8 @@ const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
         OS_LOG_ERROR("there is no capability <%s>...", a_word);
         return "fail";
     }
-    // Old callers know no "notavailable".
+    // "notavailable" is only used if the configuration allows it, because older front ends don't
+    // support this status.
     const char* const missing =
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_USE_NOT_AVAILABLE, 0) == 0
             ? "fail"
@@ -94,8 +96,8 @@ bool CDrvReports::GetValue(const DbSetting& a_setting, DbOf a_which, std::string
     return false;
 }
 
-// What stands in front of each report. Under another id the capability stands for several, and no
-// value is its.
+// Adds the elements with which each report about a setting begins. If a_id isn't null, it is the
+// name of a region. The report is then about several settings, so it has no current value.
 bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const char* a_id)
 {
     const DbLookup2* const record = a_setting->GetLookup();
@@ -201,7 +203,7 @@ bool CDrvReports::AddCapability(const DbSetting& a_setting)
     return true;
 }
 
-// ---- All that has changed
+// ---- Changed settings
 
 bool CDrvReports::AddChanges(const Changes& a_which)
 {
@@ -231,7 +233,7 @@ bool CDrvReports::AddChanges(const Changes& a_which)
     return true;
 }
 
-// ---- Frames
+// ---- Regions
 
 bool CDrvReports::AddRegionValues(const DrvRegion& a_region, DbOf a_which)
 {

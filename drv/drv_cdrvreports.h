@@ -1,4 +1,4 @@
-// CDrvReports: what replies say about capabilities: their values, and what a caller may choose.
+// CDrvReports: writes settings into replies, with their values and the values that can be chosen.
 
 #pragma once
 
@@ -11,21 +11,27 @@
 class CDatabase;
 class COsXmlTask;
 
-// Capabilities that callers set as one frame: where it begins, its size, and its angle, which may
-// be missing.
+// A group of settings that front ends set together: the position, size and angle of a region on the
+// sheet. `ids` has the order of g_drvRegionElements. The angle's ID is DB_ID_UNDEFINED if the
+// region can't be rotated.
 struct DrvRegion {
     const char* name;
     std::array<EDBID, 5> ids;
 };
 inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety", "imagewidth",
                                                    "imageheight", "imageskewangle"};
-// Anything else than the search for barcodes means the image itself.
+// Returns the region with the name a_name in tasks: "barcodesearchregion" for the region in which
+// barcodes are searched. Any other name stands for the region of the image.
 const DrvRegion& DrvRegionOf(const std::string& a_name);
 
-// Rules of sorting as an element, and how they are to be merged into those that the caller shows.
+// Returns the rules by which the scanner sorts sheets, as a <sortmgrreply> element. a_rules is the
+// XML text of the rules. a_type specifies how the front end merges them with the rules that it
+// shows, such as "completelist" or "changes". It may be empty.
 std::string DrvSortingReport(std::string_view a_type, std::string_view a_rules);
 
-// All write into a document that is open. False means that it can't be completed.
+// Writes settings into a_document, which is usually the reply to a task. The caller begins and
+// finishes the document. If one of the functions returns false, the document is incomplete and must
+// not be used.
 class CDrvReports {
 public:
     CDrvReports(CDatabase& a_database, COsXmlTask& a_document)
@@ -33,22 +39,29 @@ public:
     {
     }
 
-    // The status word with which a capability is reported, and the capability; null when the word
-    // is all that there is to say.
+    // Sets *a_setting to the setting with the keyword a_word. Returns the status for the reply.
+    // *a_setting is empty if the reply should only contain the status.
     const char* Find(const char* a_word, DbSetting* a_setting);
 
+    // Adds the setting with its current value, its default, and the values that can be chosen.
     bool AddCapability(const DbSetting& a_setting);
+    // Options that determine which settings AddChanges adds.
     struct Changes {
-        bool isOfCurrentBin = false; // for a caller that only knows the current camera's settings
-        bool isWithFormat = true;    // that of the image comes first, changed or not
+        // Adds only settings of the current camera and of the whole scanner.
+        bool isOfCurrentBin = false;
+        // Adds the image format first, even if it hasn't changed.
+        bool isWithFormat = true;
     };
+    // Adds all settings that have changed since CDatabase::NotifyResetAll was called.
     bool AddChanges(const Changes& a_which);
     bool AddChanges() { return AddChanges({}); }
     bool AddRegion(const DrvRegion& a_region);
     bool AddWindowList();
 
-    // For the settings window, too: what can be chosen, by word and text, and within which limits.
+    // Adds a list of values, each with its keyword and its text for users: the values that can be
+    // chosen now (DbOf::NOW), or all values that the scanner supports (DbOf::DEFAULT).
     void AddList(const DbSetting& a_setting, DbOf a_which);
+    // Adds the minimum, maximum and step of a number.
     void AddLimits(const DbLimits& a_limits);
 
 private:

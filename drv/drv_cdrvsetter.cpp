@@ -1,4 +1,4 @@
-// New values, and the cameras that share them.
+// CDrvSetter: changes settings, and copies them to cameras that must have the same values.
 
 #include "drv/drv_cdrvsetter.h"
 
@@ -14,7 +14,7 @@
 #include "os/base/text/os_strnumber.h"
 #include "os/config/os_coscfg.h"
 
-// ---- Which cameras
+// ---- Selection of cameras
 
 static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
 {
@@ -34,13 +34,14 @@ static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
     };
     add("color", DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
     add("bitonal", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
-    // Of a sheet that has one side, no camera of the other one goes on.
+    // If only one side of the sheet is scanned, the other side's window isn't enabled together with
+    // this one.
     const bool isOfOneSide = a_record.id == "windowenabled" &&
                              DbAt(DB_ID_INPUTDOCUMENT).Number() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     if (!isBoth && !isOfOneSide &&
         DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
         for (const EDBBIN bin : std::vector(bins)) {
-            bins.push_back(DbOtherSide(bin)); // it follows
+            bins.push_back(DbOtherSide(bin)); // both sides have the same settings
         }
     }
     return bins;
@@ -61,7 +62,8 @@ DbSetting CDrvSetter::LetFrontLead(CDatabase& a_database, DbSetting* a_setting)
     return otherSide;
 }
 
-// The capability that is set.
+// Returns the setting to change. It belongs to the first camera of m_bins that has the setting, or
+// else to the current camera. *a_linkedSide is set to the result of LetFrontLead.
 DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
@@ -74,7 +76,7 @@ DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
     return setting;
 }
 
-// ---- A value
+// ---- Values
 
 const char* CDrvSetter::SetCurrentLexicon()
 {
@@ -177,9 +179,11 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
         status = SetOffered(a_setting, a_value);
     }
     if (status != DB_STS_SUCCESS) {
-        std::ignore = a_setting.SetList(before); // it was there a moment ago
+        std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        g_dbTable.FixCurrentAll(a_setting.Datum()); // others go by all that is shown
+        // Other settings depend on this list. Because the value hasn't changed, they must be
+        // updated here.
+        g_dbTable.FixCurrentAll(a_setting.Datum());
     }
     return status;
 }
@@ -194,9 +198,10 @@ EDBSTS CDrvSetter::SetCurrentLexiconEnum(const DbSetting& a_setting)
                                                : SetList(a_setting, m_record.values, word->value);
 }
 
-// ---- Cameras that share it
+// ---- Cameras with the same values
 
-// What can't be the same on the other side, or in the other image, stays as it is.
+// Copies a setting with the function a_copy. If the target doesn't support the value, the target
+// doesn't change.
 static void Copy(CDatabase& a_database,
                  EDBSTS (CDatabase::*a_copy)(const DbSetting&, const DbSetting&),
                  const DbSetting& a_target, const DbSetting& a_source)
@@ -234,7 +239,7 @@ void CDrvSetter::CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
     }
 }
 
-// ---- Frames
+// ---- Regions
 
 void CDrvSetter::PlaceRegion(EDBBIN a_bin)
 {
@@ -251,7 +256,7 @@ void CDrvSetter::PlaceRegion(EDBBIN a_bin)
     }
 }
 
-// The first that is refused ends it.
+// Sets the limits of all elements of a region. Stops at the first error.
 EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
 {
     const std::array<EDBID, 5>& ids = DrvRegionOf(m_record.id).ids;
@@ -298,14 +303,16 @@ const char* CDrvSetter::SetRegion()
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
-    // A region of barcodes is cut to the sheet, but it can't begin before it.
+    // A region in which barcodes are searched is cut at the right and bottom edges of the sheet,
+    // but it can't begin at a negative position.
     const bool isBefore =
         m_record.Number("imageoffsetx") < 0 || m_record.Number("imageoffsety") < 0;
     if ((!isFrame && isBefore) || (hasRanges && SetRegionRanges(bin) != DB_STS_SUCCESS)) {
         return "badvalue";
     }
 
-    // Whole: of single values, one would be cut to what the next one still is.
+    // Set all values of the region in one step. If they were set one by one, each would be limited
+    // by the previous values of the others.
     for (const DbSetting& side : {width, linkedSide}) {
         if (side) {
             PlaceRegion(side->GetBin());
@@ -328,7 +335,6 @@ const char* CDrvSetter::SetRegion()
 
 // ---- Windows
 
-// Those of the list are on, and no others.
 const char* CDrvSetter::SetWindowEnabledList()
 {
     const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
@@ -354,7 +360,9 @@ const char* CDrvSetter::SetWindowEnabledList()
     if (DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
         (differ(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR) ||
          differ(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR))) {
-        DbAt(DB_ID_SIDESDIFFERENT).Try(DB_ID_SIDESDIFFERENT_ENUM_TRUE); // as the cameras already do
+        // Different cameras are now turned on for the two sides. DB_ID_SIDESDIFFERENT must allow
+        // this.
+        DbAt(DB_ID_SIDESDIFFERENT).Try(DB_ID_SIDESDIFFERENT_ENUM_TRUE);
     }
     return "success";
 }

@@ -1,4 +1,4 @@
-// CDrvSetter: applies what a <set> wants to the capability database.
+// CDrvSetter: applies a <set> command to the database.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 
 class CDatabase;
 
-// What a <set> has given; together they say what it is about.
+// The parts that a <set> command can contain. Their combination determines what the command does.
 enum EDRIVERSETTYPE : unsigned {
     DRV_SET_ID = 1,
     DRV_SET_VALUE = 2,
@@ -23,18 +23,22 @@ enum EDRIVERSETTYPE : unsigned {
     DRV_SET_PROFILEITEM = 256,
 };
 
+// The content of a <set> command.
 struct DrvSetRecord {
-    unsigned type = 0; // a set of EDRIVERSETTYPE
+    unsigned type = 0; // combination of EDRIVERSETTYPE flags
     std::string id;
     std::string value;
-    std::string cameraType;        // "frontrear", "front" or "rear"
-    std::string windowType;        // "all", "color" or "bitonal"
-    std::vector<int> values;       // of <enum>: all that can be chosen from now on
-    std::vector<std::string> list; // windows
+    std::string cameraType;  // "frontrear", "front" or "rear"
+    std::string windowType;  // "all", "color" or "bitonal"
+    std::vector<int> values; // content of <enum>: the only values that can be chosen from now on
+    std::vector<std::string> list; // tags of the windows to enable
     std::string fileName;
-    // By element, "rangemin"; the limits of a region's elements follow them, "imagewidth.rangemin".
+    // The numbers in the command, by the names of their elements, such as "rangemin". For the
+    // limits of a region, the name begins with that of the limited element, such as
+    // "imagewidth.rangemin".
     std::map<std::string, int, std::less<>> numbers;
 
+    // Returns the number with the name a_name, or 0 if the command doesn't contain it.
     int Number(std::string_view a_name) const
     {
         const auto found = numbers.find(a_name);
@@ -42,27 +46,39 @@ struct DrvSetRecord {
     }
 };
 
-// Each operation gives the status word for its caller.
+// Applies a <set> command to the database. Functions that return a string return the status for the
+// reply.
 class CDrvSetter {
 public:
+    // a_record must exist as long as this object.
     CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record);
 
-    // Why a caller can't change it now; null when he can.
+    // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* Refusal(const DbSetting& a_setting);
-    // While the sides are the same, the front's capability is set, and the rear's, which this
-    // gives, follows it. Of cameras the one that is meant counts: the other may be the last that is
-    // on.
+    // Call this before you change *a_setting. If both sides of a sheet must have the same value,
+    // the setting of the front side has to be changed first. The function then sets *a_setting to
+    // that of the front side, and returns that of the rear side for CopyToOthers. If the sides can
+    // differ, *a_setting doesn't change, and the function returns an empty setting.
+    //
+    // DB_ID_CAMERAENABLE is an exception: *a_setting never changes, and the setting of the other
+    // side is returned. Otherwise, a rear camera couldn't be turned off if the front camera is the
+    // last one that is on for its side, because the front camera would have to be turned off first.
     static DbSetting LetFrontLead(CDatabase& a_database, DbSetting* a_setting);
-    // A new value is also that of the other side, and of the images that share it.
+    // Copies the value of a_setting to the cameras that must have the same value: the camera on the
+    // other side, and those for the other image type. a_otherSide is the result of LetFrontLead.
     static void CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
                              const DbSetting& a_otherSide);
 
-    // A value of a list, and all that can be chosen from now on. A list that can't be had, or a
-    // value that isn't in it, changes nothing.
+    // Sets a_setting to a_value, and a_list as the values that can be chosen from now on. If the
+    // scanner doesn't support the complete list, or the list doesn't contain a_value, nothing
+    // changes and the function fails.
     static EDBSTS SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value);
 
+    // Applies the <set> command to a single setting.
     const char* SetCurrentLexicon();
+    // Applies the <set> command to a region, such as that of the image.
     const char* SetRegion();
+    // Turns on the windows that the <set> command lists, and turns off all others.
     const char* SetWindowEnabledList();
 
 private:
@@ -76,6 +92,6 @@ private:
 
     CDatabase& m_database;
     const DrvSetRecord& m_record;
-    const std::vector<EDBBIN> m_bins; // the cameras that are meant; none: the current one
-    bool m_isBinned = false;          // one of them has the capability
+    const std::vector<EDBBIN> m_bins; // cameras that the record selects; empty: the current camera
+    bool m_isBinned = false;          // the setting belongs to one of m_bins
 };

@@ -8,7 +8,9 @@
 #include "db/model/db_cfgtags.h"
 #include "os/config/os_coscfg.h"
 
-static constexpr unsigned s_base = 1000; // the number of the rows that end the lists
+// The ID of the last row in each table, which marks the end of the table. The other rows have the
+// IDs from s_base + 1 on.
+static constexpr unsigned s_base = 1000;
 
 static constexpr OsCfgName s_sections[] = {
     {"dsIdentity", DB_CFGSECTION_DSIDENTITY},
@@ -24,7 +26,8 @@ static constexpr OsCfgName s_tags[] = {
     {nullptr, s_base},
 };
 
-// Values lie where their numbers say, while the lists are counted: no number may be missing.
+// Returns true if the keys are numbered without gaps. This is required because the numbers are used
+// as indexes into the values, and the number of values is the number of rows.
 static constexpr bool AreNumbersComplete()
 {
     for (size_t row = 0; row + 1 < std::size(s_tags); ++row) {
@@ -37,7 +40,8 @@ static constexpr bool AreNumbersComplete()
 static_assert(AreNumbersComplete());
 
 struct Values {
-    // The configuration changes them while it lives, and puts back what was here.
+    // The values of the keys, by section and key. At first, they are the defaults. The
+    // configuration (COsCfg) replaces them while it exists, and restores the defaults afterwards.
     const char* text[std::size(s_sections)][std::size(s_tags)] = {};
 
     constexpr Values()

@@ -1,8 +1,10 @@
-// The driver's own configuration keys, in the form in which the services take them.
+// The driver's own configuration keys, in the format that OsServicesStart requires.
 
 #pragma once
 
 #include <string>
 
-// What OsServicesStart is given. The table is one for the process.
+// Returns the argument for OsServicesStart: an XML text with the addresses of static tables, which
+// contain the names and default values of the configuration keys. While the OS services run, the
+// tables contain the configured values instead.
 std::string DrvCfgTable();

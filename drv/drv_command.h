@@ -1,5 +1,5 @@
-// What the driver knows of a command: one row. The rows of each group of commands stand at the end
-// of its file, drv_cdrvprocesscommands_*.cpp, behind their handlers.
+// DrvCommand: describes a command of the driver. The commands are listed in tables at the end of
+// the files drv_cdrvprocesscommands_*.cpp.
 
 #pragma once
 
@@ -13,20 +13,21 @@
 
 class CDrvProcessCommands;
 
+// The state of the driver. It determines which commands are allowed.
 enum EDRVSTATE : int {
     DRV_STATE_CLOSED = 1,
     DRV_STATE_OPENED = 2,
-    DRV_STATE_INITIALIZED = 3, // a session has begun
+    DRV_STATE_INITIALIZED = 3, // a session has begun, but no other operation
     DRV_STATE_SCAN = 4,
     DRV_STATE_CALIBRATE = 5,
     DRV_STATE_DIAGNOSTIC = 6,
     DRV_STATE_DOWNLOAD = 7,
     DRV_STATE_ECDOCUSTOM = 8,
-    DRV_STATE_UI = 9, // the settings window has the driver
+    DRV_STATE_UI = 9, // the settings window is open
     DRV_STATE_LAST = 10,
 };
 
-// Sets of states, a bit for each.
+// Sets of states: one bit for each state.
 enum EDRVIN : unsigned {
     DRV_IN_CLOSED = 1U << DRV_STATE_CLOSED,
     DRV_IN_OPENED = 1U << DRV_STATE_OPENED,
@@ -42,34 +43,40 @@ enum EDRVIN : unsigned {
     DRV_IN_ALL = DRV_IN_CLOSED | DRV_IN_OPENED | DRV_IN_SESSION,
 };
 
+// Who locks the scanner for a command.
 enum class DrvScanner {
-    LOCKED, // by the driver, for as long as the command takes. It has to be online
-    OWN,    // the command takes it where it has to (CDriver::TakeScanner), or needs none
+    // The driver locks the scanner while it executes the command. The command fails if the scanner
+    // is offline.
+    LOCKED,
+    // The driver doesn't lock the scanner. If necessary, the command does so itself
+    // (CDriver::TakeScanner).
+    OWN,
 };
 
-// Whether the driver goes after the command.
+// Whether the driver is destroyed after a command.
 enum class DrvEnd { NEVER, AFTER_FAILURE, ALWAYS };
 
-// A command as it came.
+// A command in a task, as the front end has sent it.
 struct DrvCall {
     std::string_view name;
-    const char* content; // what stands between its tags
+    const char* content; // the XML text between the tags of the command
     OsXmlNode element = {};
 
-    // What stands in it, by name: call["datafile"]["filename"].Text()
+    // Returns the child element with this name. Calls can be chained:
+    // call["datafile"]["filename"].Text()
     OsXmlNode operator[](std::string_view a_element) const { return element[a_element]; }
-    std::string Text(std::string_view a_element) const // of several the last, of none ""
-    {
-        return element.Last(a_element).Text();
-    }
+    // Returns the text of the last child element with this name, or "" if there is none.
+    std::string Text(std::string_view a_element) const { return element.Last(a_element).Text(); }
     bool IsTrue(std::string_view a_element) const { return Text(a_element) == "true"; }
 };
 
-// A member of the group's class, which may take the call.
+// A function that handles a command. a_group is the object of the command's group.
 template <class Result>
 using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvCall& a_call);
 template <class Result, class T, class... Call>
 T DrvClassOf(Result (T::*)(Call...));
+// Converts a member function of a command group into a DrvHandler: DrvDo<&Group::Function>. The
+// member function may have a DrvCall parameter.
 template <auto t_member>
 auto DrvDo(CDrvProcessCommands& a_group, const DrvCall& a_call)
 {
@@ -82,34 +89,45 @@ auto DrvDo(CDrvProcessCommands& a_group, const DrvCall& a_call)
     }
 }
 
+// A command of the driver: a row in a table of commands.
 struct DrvCommand {
     std::string_view name;
-    unsigned states = 0; // in which it is allowed
-    // To another state: once it has succeeded, or in any case. Without one of them it stays.
+    unsigned states = 0; // the states in which the command is allowed (EDRVIN)
+    // The state after the command: `leadsTo` only if the command has succeeded, `leadsAlwaysTo` in
+    // any case. If neither is set, the state doesn't change.
     EDRVSTATE leadsTo = {};
     EDRVSTATE leadsAlwaysTo = {};
     DrvScanner scanner = DrvScanner::LOCKED;
     DrvEnd driverEnd = DrvEnd::NEVER;
-    bool isOnce = false; // what it has done stays done, be memory short: its reply holds
-    // The preview, what is learned for the settings window, and what people are being asked end
-    // before its turn comes: they are of no use any more, and could keep it waiting.
+    // True if the front end can't repeat the command. Its reply is then returned even if memory was
+    // short while the command ran. Other commands fail in this case.
+    bool isOnce = false;
+    // True if the driver first cancels operations of the settings window that could delay the
+    // command: the preview, scans that learn colors, and questions to the user.
     bool isInterrupting = false;
-    int logState = 0; // which log lines then show as the state of the data source; 0: as before
+    // The TWAIN state (1 to 7) that the log shows after the command, such as 5 during a scan. If
+    // this is 0, the state in the log doesn't change.
+    int logState = 0;
 
-    // Without enter and exit it isn't written yet.
+    // The functions that execute the command: first `enter`, then `exit`. A command that has
+    // neither isn't implemented.
     DrvHandler<EOSSTS> enter = nullptr;
-    DrvHandler<EOSSTS> exit = nullptr; // when that has succeeded
-    DrvHandler<void> undo = nullptr;   // when it has failed, so that nothing stays half done
-    DrvHandler<void> leave = nullptr;  // when the session ends in the state to which it led
+    DrvHandler<EOSSTS> exit = nullptr; // only called if `enter` has succeeded or is null
+    DrvHandler<void> undo = nullptr;   // called if the command has failed, to undo its effects
+    // Ends the operation that the command has started. Called if a command of another group ends
+    // the state to which this command leads, such as <sessionend> during a scan.
+    DrvHandler<void> leave = nullptr;
 
-    // For docs/commands.md, whose examples a test runs: what it does, what may stand in it, and
-    // what has to come before it: the example of another command, "<create>", or a setting,
-    // "stampgraphic=on".
+    // For the list of commands in docs/commands.md. `about` describes the command. `example` is the
+    // content of the command in an example, which a test runs. `after` is a requirement of the
+    // example: another command whose example runs first, such as "<create>", or the value of a
+    // setting, such as "stampgraphic=on". The page lists only settings.
     const char* about = nullptr;
     const char* example = "";
     const char* after = "";
 };
 
+// Returns true if the row is complete and its next state is unambiguous.
 constexpr bool DrvIsWhole(const DrvCommand& a_command)
 {
     return !a_command.name.empty() &&

@@ -1,5 +1,4 @@
-// The frame of the functions that the library exports to its front ends: a task comes in, a reply
-// goes out, and whatever happens in between stays here.
+// Functions for the entry points that the library exports to front ends.
 
 #pragma once
 
@@ -7,8 +6,8 @@
 
 #include "os/base/os_object.h"
 
-// The name of a task's command, which is its first element, whatever words its values hold. Texts
-// that are no XML have one, too.
+// Returns the name of the first command in a task: the first element that isn't <task>. Returns ""
+// if there is none. Also works if a_task isn't valid XML.
 inline std::string_view DrvCommandOf(std::string_view a_task)
 {
     for (size_t at = a_task.find('<'); at != a_task.npos; at = a_task.find('<', at)) {
@@ -17,7 +16,7 @@ inline std::string_view DrvCommandOf(std::string_view a_task)
         if (name != "task" && !name.starts_with('?') && !name.starts_with('!')) {
             return name;
         }
-        bool isValue = false; // of an attribute
+        bool isValue = false; // inside the value of an attribute
         while (at < a_task.size() && (isValue || a_task[at] != '>')) {
             isValue ^= a_task[at++] == '\'';
         }
@@ -25,8 +24,8 @@ inline std::string_view DrvCommandOf(std::string_view a_task)
     return {};
 }
 
-// a_answer gives the reply to a task that is there. Without one, or when it fails in any way, the
-// reply is a_fail.
+// Processes a task: calls a_answer(a_task) and returns the result, which is the reply. Returns
+// a_fail if a_task is null, or if a_answer returns null or throws an exception.
 template <class Answer>
 const char* DrvAnswer(const char* a_task, const char* a_fail, Answer a_answer)
 {
@@ -34,7 +33,9 @@ const char* DrvAnswer(const char* a_task, const char* a_fail, Answer a_answer)
         OS_LOG_SEVERE("a_szTask is null");
         return a_fail;
     }
-    const OsNoCancel door; // a host may cancel its threads at any moment, and ours aren't asked
+    // The host process may cancel this thread at any time. Postpone that until the task has been
+    // processed.
+    const OsNoCancel door;
     const char* const reply = OsCatch([&] { return a_answer(a_task); }, nullptr);
     return reply == nullptr ? a_fail : reply;
 }

@@ -1,4 +1,5 @@
-// LogCollector: gathers the logs of other programs, and tells an installer who uses our files.
+// LogCollector: collects the logs of other processes. Also reports to installers which processes
+// use the library's files.
 
 #include <cstdlib>
 
@@ -14,7 +15,7 @@
 #include "os/file/os_cosfileinuse.h"
 #include "os/start/os_services.h"
 
-static OsMutex s_lock; // around each task
+static OsMutex s_lock; // held while a task is processed
 static OsPtr<COsLogCollector> s_collector OS_GUARDED_BY(s_lock);
 static bool s_isOpen OS_GUARDED_BY(s_lock) = false;
 static Replies<LogCollector> s_replies;
@@ -46,14 +47,14 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
         reply.FinalizeCommand("inuse");
     }
     reply.FinalizeTask();
-    OsMemGiveHeap(OS_SOURCE, __LINE__, users); // also where no services run
+    OsMemGiveHeap(OS_SOURCE, __LINE__, users); // this function also works without the OS services
     return s_replies.Keep(reply.GetTaskBuffer(), nullptr);
 }
 
 static bool Open() OS_REQUIRES(s_lock)
 {
     if (!s_isOpen) {
-        const OsTemporaryVariable noLogging("TAV_NOLOGGING", "1"); // what the start looks at
+        const OsTemporaryVariable noLogging("TAV_NOLOGGING", "1"); // read when the services start
         s_isOpen = OsServicesTryStart(nullptr);
         if (!s_isOpen) {
             OsServicesStop();
@@ -71,14 +72,16 @@ static void Close() OS_REQUIRES(s_lock)
     }
 }
 
-// True when somebody gathers logs: it may be the services, or another process.
+// Starts to collect logs. Also returns true if another process or the OS services already collect
+// them.
 static bool Begin() OS_REQUIRES(s_lock)
 {
     if (s_collector != nullptr) {
         return true;
     }
-    // Services that don't log have made no folder for it.
-    std::ignore = COsFile::Create(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)); // the start will tell
+    // If the OS services run without logging, they haven't created the log folder. If it can't be
+    // created here either, Start fails.
+    std::ignore = COsFile::Create(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
     s_collector = OS_NEW(COsLogCollector, nullptr);
     const EOSSTS status = s_collector == nullptr ? OS_STS_NOROOM : s_collector->Start();
     if (status != OS_STS_SUCCESS) {
@@ -87,7 +90,7 @@ static bool Begin() OS_REQUIRES(s_lock)
     return status == OS_STS_SUCCESS || status == OS_STS_BUSY;
 }
 
-// Several commands may come together.
+// Returns true if a_text contains an element a_name. A task can contain several commands.
 static bool DrvHasElement(std::string_view a_text, std::string_view a_name)
 {
     for (size_t at = a_text.find('<'); at != a_text.npos; at = a_text.find('<', at + 1)) {

@@ -1,4 +1,4 @@
-// Which devices of a list a front end sees.
+// DrvPnpFilter: decides which devices of a list the front end gets.
 
 #include "drv/drv_pnpfilter.h"
 
@@ -21,7 +21,8 @@ std::string DrvPnpFilter::Filter(const std::string& a_list)
     return shown.empty() ? shown : "<pnpchange>" + shown + "</pnpchange>";
 }
 
-// The flatbed in use is known by its device file, which changes when it is plugged in again.
+// Returns true if the front end gets this device. The flatbed in use is recognized by its device
+// file, which changes when the flatbed is connected again.
 bool DrvPnpFilter::IsShown(const std::string& a_device)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";

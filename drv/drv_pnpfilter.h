@@ -1,5 +1,5 @@
-// The flatbed that belongs to a scanner comes and goes with it: lists of devices for the front end
-// leave it out while it is in use.
+// DrvPnpFilter: hides the flatbed that belongs to the open scanner from the front end's device
+// lists. The driver already uses this flatbed as a part of the scanner.
 
 #pragma once
 
@@ -11,12 +11,14 @@ class DrvPnpFilter {
 public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
-    // What is left of a <pnpchange> list; empty when nothing is.
+    // Returns a_list, a <pnpchange> element, without the flatbed that the driver already uses as a
+    // part of the scanner. Returns "" if no device remains. If the flatbed has been disconnected or
+    // connected again, the function also updates the flatbed's device file in the configuration.
     std::string Filter(const std::string& a_list);
 
 private:
     bool IsShown(const std::string& a_device);
 
     CDatabase& m_database;
-    bool m_isFlatbedReleased = false; // it was removed, and hasn't come back
+    bool m_isFlatbedReleased = false; // the flatbed has been disconnected
 };

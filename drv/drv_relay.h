@@ -1,5 +1,4 @@
-// Commands that a component does, the device library or the imaging component: it gets them as they
-// came, and whoever has sent them gets its reply.
+// DrvRelay: sends commands that device libraries or imaging components execute themselves.
 
 #pragma once
 
@@ -11,17 +10,24 @@
 
 class CDev;
 
+// The reply of a device library or an imaging component.
 struct DrvRelayed {
+    // a_reply is the XML text of the reply.
     explicit DrvRelayed(const std::string& a_reply);
     bool IsSuccess() const { return status == "success"; }
-    std::string_view Reports() const; // behind the status
+    std::string_view Reports() const; // the elements after the status
 
-    std::string elements; // all of its reply; empty when it can't be read
-    std::string status;   // empty when it doesn't begin with one
+    std::string elements; // all elements of the reply; empty if it isn't valid XML
+    std::string status;   // empty if the reply doesn't begin with <reportstatus>
 };
 
+// Sends the command a_command with the XML content a_content to the device library of a_part, or to
+// its imaging component if a_isToMirel is true. Returns the reply.
 DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
                     std::string_view a_command, std::string_view a_content);
-// Does it for the feeder, and for a flatbed beside it. After a failure only an end goes on.
+// Calls a_relay for the feeder, and then for the flatbed if the scanner has one. If the feeder's
+// command fails, the flatbed is skipped, unless a_isEnd is true: commands that end an operation
+// must reach both devices. Returns the first reply that reports a failure, otherwise the last
+// reply.
 DrvRelayed DrvRelayToAll(CDev& a_device, bool a_isEnd,
                          const std::function<DrvRelayed(EDBID_FIRMWARE a_part)>& a_relay);

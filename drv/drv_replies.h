@@ -1,5 +1,6 @@
-// The last reply of an exported function to each thread. The thread reads it until its next call,
-// also when another one ends meanwhile what has answered.
+// Replies: stores the last reply that an exported function has returned to each thread. The reply
+// is valid until the thread calls the function again, even if another thread closes the driver
+// before that.
 
 #pragma once
 
@@ -13,15 +14,19 @@
 #include "os/base/os_object.h"
 #include "os/base/os_threadid.h"
 
+// Stores the last reply that the exported function t_function has returned to each thread.
 template <const char* (*t_function)(const char*)>
 class Replies {
 public:
-    // At the end of the process other threads may still read theirs.
+    // Called when the process ends. Doesn't delete the replies of other running threads, because
+    // they may still be reading them.
     ~Replies()
     {
         Kept& kept = *ms_kept;
         if (!kept.lock.try_lock()) {
-            return; // a thread has it, perhaps of the process from which this one was forked
+            // Another thread holds the lock. If this process was forked, that thread may not exist
+            // here.
+            return;
         }
         for (Reply& reply : kept.replies) {
             if (reply.first != OsThreadId() && OsIsThreadRunning(reply.first)) {
@@ -32,7 +37,8 @@ public:
         kept.lock.unlock();
     }
 
-    // A copy; a_otherwise where there is no reply, or no memory for one.
+    // Returns a copy of a_reply for the calling thread. Returns a_otherwise if a_reply is null, or
+    // if there is no memory for the copy.
     const char* Keep(const char* a_reply, const char* a_otherwise)
     {
         if (a_reply == nullptr) {
@@ -50,7 +56,7 @@ public:
     }
 
 private:
-    using Reply = std::pair<uint64_t, std::unique_ptr<std::string>>; // by the thread
+    using Reply = std::pair<uint64_t, std::unique_ptr<std::string>>; // a thread's ID and its reply
     struct Kept {
         OsMutex lock;
         std::vector<Reply> replies OS_GUARDED_BY(lock);

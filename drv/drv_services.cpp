@@ -1,4 +1,4 @@
-// Start and stop of the OS services with the driver's own configuration keys.
+// Starts and stops the OS services with the driver's own configuration keys.
 
 #include "drv/drv_services.h"
 
@@ -10,7 +10,7 @@
 
 static OsMutex s_lock;
 static int s_users OS_GUARDED_BY(s_lock) = 0;
-static bool s_isStarted OS_GUARDED_BY(s_lock) = false; // once, for good
+static bool s_isStarted OS_GUARDED_BY(s_lock) = false; // never reset: a second start isn't possible
 
 bool DrvOsServicesStart(const char* a_openingTask)
 {

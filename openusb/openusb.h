@@ -1,16 +1,17 @@
 // The part of the OpenUSB interface that scancore and brevant use.
 //
-// Texts of the interface's own time are kept: what begins with usb_ or openusb_, and the numbers.
-// A library from elsewhere may lay its records out in another way: compare its header first.
+// Names that begin with usb_ or openusb_, and all numbers, are those of the original interface. An
+// OpenUSB library from another source may have different structures. Compare its header before you
+// use it.
 
 #pragma once
 
 #include <cstdarg>
 #include <cstdint>
 
-using openusb_handle_t = uint64_t;     // one openusb_init
-using openusb_devid_t = uint64_t;      // one device, from its plugging in to its removal
-using openusb_dev_handle_t = uint64_t; // one open device
+using openusb_handle_t = uint64_t;     // an initialized library
+using openusb_devid_t = uint64_t;      // a device, until it is unplugged
+using openusb_dev_handle_t = uint64_t; // an open device
 
 enum openusb_result : int32_t {
     OPENUSB_SUCCESS = 0,
@@ -20,8 +21,8 @@ enum openusb_result : int32_t {
     OPENUSB_INVALID_PERM = -6,
     OPENUSB_BUSY = -7,
     OPENUSB_BADARG = -8,
-    OPENUSB_PARSE_ERROR = -10,    // also: no such descriptor
-    OPENUSB_UNKNOWN_DEVICE = -11, // also: it has been unplugged
+    OPENUSB_PARSE_ERROR = -10,    // also if there is no such descriptor
+    OPENUSB_UNKNOWN_DEVICE = -11, // also if the device was unplugged
     OPENUSB_INVALID_HANDLE = -12,
     OPENUSB_IO_STALL = -50,
     OPENUSB_IO_DATA_OVERRUN = -56,
@@ -40,7 +41,7 @@ enum openusb_transfer_type : int {
     USB_TYPE_LAST,
 };
 
-// Descriptors, with the names of the USB standard.
+// Descriptors. Their members have the names of the USB standard.
 struct usb_device_desc {
     uint8_t bLength;
     uint8_t bDescriptorType;
@@ -92,14 +93,14 @@ struct usb_endpoint_desc {
 };
 
 struct usb_string_desc {
-    uint8_t bLength; // in bytes, with these two
+    uint8_t bLength; // bytes, including the first two members
     uint8_t bDescriptorType;
     uint16_t wString[126];
 };
 
 struct openusb_dev_data {
-    usb_string_desc*
-        manufacturer; // null when the device has none or can't be asked, as the next two
+    // The strings are null if the device has none, or if it can't be opened.
+    usb_string_desc* manufacturer;
     usb_string_desc* product;
     usb_string_desc* serialnumber;
     uint32_t ctrl_max_xfer_size;
@@ -111,20 +112,20 @@ struct openusb_dev_data {
 // Transfers.
 struct openusb_request_result {
     int32_t status;
-    uint32_t transferred_bytes; // also of a transfer that failed
+    uint32_t transferred_bytes; // also set after a failure
 };
 
 struct openusb_bulk_request {
     uint8_t* payload;
     uint32_t length;
-    uint32_t timeout; // ms; 0 the default of its type, all ones for none
+    uint32_t timeout; // milliseconds; 0: the default for this type; UINT32_MAX: no limit
     uint32_t flags;
     openusb_request_result result;
     openusb_bulk_request* next; // not used
 };
 
 struct openusb_intr_request {
-    uint16_t interval; // not used: the device's own holds
+    uint16_t interval; // not used: the interval of the device applies
     uint8_t* payload;
     uint32_t length;
     uint32_t timeout;
@@ -160,8 +161,9 @@ struct openusb_request_handle {
         openusb_intr_request* intr;
         openusb_bulk_request* bulk;
     } req;
-    // Of openusb_xfer_aio. All transfers wait until it returns, so it neither waits nor closes the
-    // device; the request may be used again, or freed, from here on.
+    // Called when a transfer of openusb_xfer_aio has ended. The request may then be reused or
+    // freed. All other transfers wait until the callback returns, so it must neither block nor
+    // close the device. Its return value is ignored.
     int32_t (*cb)(openusb_request_handle*);
     void* arg;
 };
@@ -171,23 +173,26 @@ using openusb_debug_callback = void (*)(openusb_handle_t, const char* format, va
 
 extern "C" {
 
-// Succeeds on a computer without USB, which has no devices.
+// Initializes the library. Also succeeds on a computer without USB, which then has no devices.
 int32_t openusb_init(uint32_t flags, openusb_handle_t* handle);
-// Closes what is still open. Not to be called from a callback.
+// Closes all devices that are still open. Don't call this from a callback.
 void openusb_fini(openusb_handle_t);
 void openusb_set_debug(openusb_handle_t, uint32_t level, uint32_t flags, openusb_debug_callback);
 const char* openusb_strerror(int32_t result);
 int32_t openusb_set_default_timeout(openusb_handle_t, openusb_transfer_type, uint32_t ms);
 
-// Tells of devices that come and go from now on. The callback may wait, and use the device. With a
-// null one the call waits for one that runs, unless it comes from there.
+// Sets the callback for devices that are plugged in or removed. The callback may block, and may use
+// the device. Null turns the callback off. The call waits for a running callback, unless it comes
+// from that callback.
 int32_t openusb_set_event_callback(openusb_handle_t, openusb_event, openusb_event_callback, void*);
 
-// Bus 0 means all. The list is null when there are no devices.
+// Returns the devices on a bus; 0 means all buses. The list is null if there are no devices. The
+// caller frees it with openusb_free_devid_list.
 int32_t openusb_get_devids_by_bus(openusb_handle_t, uint64_t bus, openusb_devid_t**, uint32_t*);
 void openusb_free_devid_list(openusb_devid_t*);
 
-// The raw descriptor is always null here: the library reads it. Indexes count from 0.
+// These functions read the descriptors of a device. Pass null for raw and 0 for length. The numbers
+// config, interface, alternate and endpoint are indexes that start at 0.
 int32_t openusb_parse_device_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
                                   usb_device_desc*);
 int32_t openusb_parse_config_desc(openusb_handle_t, openusb_devid_t, uint8_t* raw, uint16_t length,
@@ -204,19 +209,21 @@ void openusb_free_device_data(openusb_dev_data*);
 
 int32_t openusb_open_device(openusb_handle_t, openusb_devid_t, uint32_t flags,
                             openusb_dev_handle_t*);
-// Ends the transfers of the device first.
+// Cancels the transfers of the device first, and waits for their end.
 int32_t openusb_close_device(openusb_dev_handle_t);
 int32_t openusb_get_configuration(openusb_dev_handle_t, uint8_t*);
 int32_t openusb_set_configuration(openusb_dev_handle_t, uint8_t);
 int32_t openusb_claim_interface(openusb_dev_handle_t, uint8_t interface, uint32_t flags);
 int32_t openusb_release_interface(openusb_dev_handle_t, uint8_t interface);
-int32_t openusb_is_interface_claimed(openusb_dev_handle_t, uint8_t interface); // 1 or 0
+int32_t openusb_is_interface_claimed(openusb_dev_handle_t, uint8_t interface); // returns 1 or 0
 int32_t openusb_get_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t*);
 int32_t openusb_set_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t);
 int32_t openusb_reset(openusb_dev_handle_t);
 
+// Starts a transfer. The callback of the request is called at its end.
 int32_t openusb_xfer_aio(openusb_request_handle*);
-int32_t openusb_xfer_wait(openusb_request_handle*); // until its end; gives the request's status
-// Cancels the transfer of a request, from any thread; -8 when it has none.
+// Performs a transfer, and returns its status.
+int32_t openusb_xfer_wait(openusb_request_handle*);
+// Cancels the transfer of a request, from any thread. Returns OPENUSB_BADARG if none is running.
 int32_t openusb_abort(openusb_request_handle*);
 }

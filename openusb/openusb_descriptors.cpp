@@ -1,4 +1,4 @@
-// libopenusb: what devices say of themselves.
+// libopenusb: functions that read the descriptors of devices.
 
 #include <algorithm>
 
@@ -12,7 +12,8 @@ DeviceRef FindDevice(openusb_handle_t a_handle, openusb_devid_t a_id)
     return library == nullptr ? nullptr : library->Find(a_id);
 }
 
-// Calls a_use with the descriptors of a configuration; it says whether it found what it wants.
+// Calls a_use with a configuration of the device. a_use returns false if the configuration doesn't
+// contain the requested descriptor; this function then returns OPENUSB_PARSE_ERROR.
 template <class Use>
 int32_t WithConfig(openusb_handle_t a_handle, openusb_devid_t a_id, uint8_t a_config, Use a_use)
 {
@@ -39,7 +40,7 @@ const libusb_interface_descriptor* FindInterface(const libusb_config_descriptor&
                : nullptr;
 }
 
-// In the first language that the device speaks.
+// Returns a string in the first language that the device supports, or null. The caller deletes it.
 usb_string_desc* ReadString(libusb_device_handle* a_device, uint8_t a_index)
 {
     usb_string_desc languages = {};
@@ -122,7 +123,7 @@ int32_t openusb_parse_endpoint_desc(openusb_handle_t a_handle, openusb_devid_t a
 {
     return WithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_all) {
         const auto* const interface = FindInterface(a_all, a_interface, a_alternate);
-        // A device may promise more than it describes.
+        // Some devices announce endpoints for which they have no descriptors.
         if (interface == nullptr || interface->endpoint == nullptr ||
             a_endpoint >= interface->bNumEndpoints) {
             return false;

@@ -1,4 +1,4 @@
-// libopenusb: open devices, their configuration and interfaces.
+// libopenusb: functions for open devices, their configuration and their interfaces.
 
 #include "openusb/openusb_inside.h"
 

@@ -1,9 +1,11 @@
-// What the calls of libopenusb share: the libraries that are open, and the open devices.
+// The internal classes of libopenusb: initialized libraries and open devices.
 //
-//  thread                                   may wait for
-//  transfers  ends them and tells callers   nothing
-//  plugging   tells of devices that come    anything, also a transfer: a callback there may open
-//             and go                        a device and read from it
+// Each library has two threads:
+//
+// thread     task                                      may wait for
+// transfers  handles the ends of transfers             nothing
+// plugging   reports devices that are plugged in or    anything: a callback may open a device and
+//            removed                                   read from it
 
 #pragma once
 
@@ -25,9 +27,10 @@ struct DeviceUnref {
 };
 using DeviceRef = std::unique_ptr<libusb_device, DeviceUnref>;
 
+// Converts an error code of libusb to an openusb_result.
 int32_t ResultOf(int a_libusbError);
 
-// What callers name by a number. A number is never used twice.
+// Objects that callers identify by a number. A number is never used twice.
 template <class T>
 class HandleTable {
 public:
@@ -43,13 +46,15 @@ public:
         const auto found = m_objects.find(a_handle);
         return found == m_objects.end() ? nullptr : found->second;
     }
+    // Removes the object and returns it.
     std::shared_ptr<T> Take(uint64_t a_handle)
     {
         const std::lock_guard guard(m_lock);
         const auto taken = m_objects.extract(a_handle);
         return taken.empty() ? nullptr : taken.mapped();
     }
-    // The first one that is wanted, with its handle; null when there is none.
+    // Returns the first object for which a_isWanted returns true, with its handle. The object is
+    // null if there is none.
     template <class Wanted>
     std::pair<uint64_t, std::shared_ptr<T>> FindIf(Wanted a_isWanted)
     {
@@ -63,12 +68,12 @@ public:
     }
 
 private:
-    std::mutex m_lock; // never held while libusb is called, which may log and look for its library
+    std::mutex m_lock; // not held during calls of libusb, because OnLog acquires it
     std::map<uint64_t, std::shared_ptr<T>> m_objects;
     uint64_t m_last = 0;
 };
 
-// One openusb_init.
+// An initialized library, as openusb_init creates it.
 class Library {
 public:
     Library() = default;
@@ -85,7 +90,8 @@ public:
     openusb_devid_t IdOf(libusb_device* a_device);
     void SetCallback(openusb_event a_event, openusb_event_callback a_callback, void* a_argument);
 
-    std::array<std::atomic<uint32_t>, USB_TYPE_LAST> timeouts = {}; // ms, by type
+    // The default time-outs in milliseconds, by transfer type.
+    std::array<std::atomic<uint32_t>, USB_TYPE_LAST> timeouts = {};
     std::atomic<openusb_debug_callback> debug = nullptr;
 
 private:
@@ -110,7 +116,7 @@ private:
     std::thread m_transfers;
     std::thread m_plugging;
 
-    std::mutex m_lock; // guards what follows
+    std::mutex m_lock; // protects the members below
     std::map<openusb_devid_t, DeviceRef> m_devices;
     openusb_devid_t m_lastId = 0;
     std::array<Callback, 2> m_callbacks;
@@ -119,7 +125,7 @@ private:
     std::condition_variable m_changed;
 };
 
-// One device that was opened.
+// An open device.
 class OpenDevice {
 public:
     static constexpr unsigned ms_interfaces = 32;
@@ -130,19 +136,22 @@ public:
     OpenDevice& operator=(const OpenDevice&) = delete;
 
     int32_t Open(libusb_device* a_device);
-    void EndTransfers(); // all, for good
+    void EndTransfers(); // cancels all transfers, waits for their end, allows no new ones
     const Library* Owner() const { return m_library.get(); }
     libusb_device_handle* Handle() const { return m_handle; }
 
-    void ForgetClaim(uint8_t a_interface); // before its transfers end by the release
-    // Without a_isWaiting, the request's callback tells of the end.
+    // Call this before an interface is released. The transfers that end because of this are then
+    // reported as cancelled, and not as if the device was unplugged.
+    void ForgetClaim(uint8_t a_interface);
+    // Performs a transfer. If a_isWaiting is false, returns at once, and the callback of the
+    // request reports the end.
     int32_t Transfer(openusb_request_handle& a_request, bool a_isWaiting);
     int32_t Abort(const openusb_request_handle* a_request);
 
     struct Interface {
         std::atomic<bool> isClaimed = false;
         std::atomic<uint8_t> alternate = 0;
-        std::atomic<unsigned> releases = 0;
+        std::atomic<unsigned> releases = 0; // how often the interface was released
     };
     std::array<Interface, ms_interfaces> interfaces;
 
@@ -154,13 +163,13 @@ private:
     const std::shared_ptr<Library> m_library;
     libusb_device_handle* m_handle = nullptr;
 
-    std::mutex m_lock; // guards what follows
+    std::mutex m_lock; // protects the members below
     std::map<const openusb_request_handle*, libusb_transfer*> m_running;
-    unsigned m_unfinished = 0; // transfers, until their callbacks have returned
+    unsigned m_unfinished = 0; // transfers whose callbacks haven't returned yet
     bool m_isClosing = false;
     std::condition_variable m_ended;
 };
 
-// Never destroyed: a process may end while its libraries are open.
+// Never destroyed, because a process may end while libraries are open.
 extern HandleTable<Library>& g_libraries;
 extern HandleTable<OpenDevice>& g_devices;

@@ -1,4 +1,4 @@
-// libopenusb over libusb: the library itself, and the devices that are plugged in.
+// libopenusb: functions for the library itself and for the list of devices.
 
 #include <algorithm>
 #include <utility>
@@ -156,7 +156,8 @@ void Call(openusb_debug_callback a_callback, openusb_handle_t a_handle, const ch
     va_end(arguments);
 }
 
-// libusb hands over no argument of ours, only its context.
+// Passes a log message of libusb to the debug callback of the library. libusb reports only its
+// context, so this function searches for the Library object that uses this context.
 void LIBUSB_CALL OnLog(libusb_context* a_context, libusb_log_level, const char* a_text)
 {
     const auto [handle, library] = g_libraries.FindIf(

@@ -1,4 +1,4 @@
-// libopenusb: transfers, from their start to the word that they ended.
+// libopenusb: transfers.
 
 #include <algorithm>
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace {
 
-// What the three kinds of requests have in common.
+// The members that all types of requests have in common.
 struct Request {
     uint8_t* payload;
     uint32_t length;
@@ -58,10 +58,10 @@ int32_t ResultOfTransfer(libusb_transfer_status a_status)
 struct OpenDevice::Running {
     OpenDevice& device;
     openusb_request_handle& request;
-    bool* hasEnded; // of a caller that waits; else null
-    unsigned releases;
+    bool* hasEnded;    // set to true when the transfer ends; null if no caller waits for this
+    unsigned releases; // Interface::releases at the start of the transfer
     libusb_transfer* transfer;
-    std::vector<uint8_t> control; // the packet of a control transfer, with its data
+    std::vector<uint8_t> control; // the setup packet and the data of a control transfer
 
     ~Running() { libusb_free_transfer(transfer); }
 };
@@ -74,7 +74,7 @@ uint32_t OpenDevice::TimeoutOf(openusb_transfer_type a_type, uint32_t a_timeout)
 
 void OpenDevice::ForgetClaim(uint8_t a_interface)
 {
-    const std::lock_guard guard(m_lock); // a transfer that begins now is too late
+    const std::lock_guard guard(m_lock); // so that no transfer starts between the two changes
     ++interfaces[a_interface].releases;
     interfaces[a_interface].isClaimed = false;
 }
@@ -121,23 +121,26 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
                                                               : LIBUSB_TRANSFER_TYPE_BULK;
     }
 
-    std::unique_lock guard(m_lock); // OnEnd waits for it
+    // OnEnd needs this lock, so it waits until this function has updated the members.
+    std::unique_lock guard(m_lock);
     if (m_isClosing) {
         return OPENUSB_INVALID_HANDLE;
     }
-    // Linux claims a released interface anew for whoever sends something. Who only listens is too
-    // late.
+    // Linux claims a released interface again when a transfer starts. Reading events must not cause
+    // this, so such transfers are refused.
     if (const Interface& interface = interfaces[a_request.interface];
         a_request.type == USB_TYPE_INTERRUPT && interface.releases > 0 && !interface.isClaimed) {
         return OPENUSB_IO_CANCELED;
     }
-    m_running[&a_request] = transfer; // first: it takes memory
+    // Add the transfer to the map before it is submitted, because adding it can fail for lack of
+    // memory.
+    m_running[&a_request] = transfer;
     const int32_t result = ResultOf(libusb_submit_transfer(transfer));
     if (result != OPENUSB_SUCCESS) {
         m_running.erase(&a_request);
         return result;
     }
-    running.release(); // to OnEnd
+    running.release(); // OnEnd deletes the object
     m_unfinished++;
     if (!a_isWaiting) {
         return OPENUSB_SUCCESS;
@@ -146,7 +149,7 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
     return request.result->status;
 }
 
-// On the thread that ends all transfers of the library.
+// Called by libusb when a transfer has ended. The calling thread does this for all transfers.
 void OpenDevice::OnEnd(libusb_transfer* a_transfer)
 {
     const std::unique_ptr<Running> self(static_cast<Running*>(a_transfer->user_data));
@@ -154,7 +157,8 @@ void OpenDevice::OnEnd(libusb_transfer* a_transfer)
     openusb_request_handle& handle = self->request;
     const Request request = RequestOf(handle);
     int32_t status = ResultOfTransfer(a_transfer->status);
-    // Releasing an interface ends its transfers as an unplugging does.
+    // When an interface is released, its transfers end with the same status as when the device is
+    // unplugged. Report them as cancelled.
     if (status == OPENUSB_UNKNOWN_DEVICE &&
         self->releases != device.interfaces[handle.interface].releases) {
         status = OPENUSB_IO_CANCELED;
@@ -175,7 +179,8 @@ void OpenDevice::OnEnd(libusb_transfer* a_transfer)
         guard.lock();
     }
     device.m_unfinished--;
-    device.m_ended.notify_all(); // under the lock: the device may go as soon as it is free
+    // Notify before the lock is released, because the device may be deleted immediately afterwards.
+    device.m_ended.notify_all();
 }
 
 int32_t OpenDevice::Abort(const openusb_request_handle* a_request)

@@ -1,4 +1,5 @@
-// The calls of the library, which lay out the page.
+// The exported functions of the library. They write the PDF objects that describe the page and its
+// image.
 
 #include "pdfras/pdfras.h"
 
@@ -24,7 +25,7 @@ struct PdfrasEncoder {
     int height = 0;
 };
 
-// Points, of which an inch has 72, with a decimal point in every locale.
+// Converts pixels to points (1/72 inch). Writes a decimal point in every locale.
 static std::string ToPoints(int a_pixels, double a_dpi)
 {
     char text[64];
@@ -32,7 +33,8 @@ static std::string ToPoints(int a_pixels, double a_dpi)
     return {text, std::to_chars(text, std::end(text), points, std::chars_format::fixed, 4).ptr};
 }
 
-// The metadata of the document describes the image for those who read it without a PDF reader.
+// Returns the metadata of the file. It describes the image for programs that read the file without
+// a PDF library.
 static std::string DescribeImage(const PdfrasEncoder& a_encoder)
 {
     constexpr const char* formats[] = {"bw1", "gray8", "", "rgb24"};
@@ -143,8 +145,8 @@ void pdfr_encoder_start_page(PdfrasEncoder* a_encoder, int a_width)
     a_encoder->file.Start();
 }
 
-// Who reads the file without a PDF reader finds the image by the CR LF around it, which stands
-// around nothing else.
+// Writes CR LF before the keywords "stream" and "endstream" of the image. All other objects have LF
+// there, so programs can find the image without a PDF library.
 void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* a_data,
                               size_t a_bytes)
 {

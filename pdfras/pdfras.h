@@ -1,28 +1,29 @@
-// libpdfras_writer.so: writes a PDF file of one page that is one image, if wanted encrypted and
-// signed.
+// libpdfras_writer.so: writes PDF files with one page, which consists of one image. The file can be
+// encrypted and signed.
 //
-// A program loads the library by its name and makes the calls in the order in which they stand
-// here. What can't be done as asked is thrown, a std::exception: no page comes out less protected.
-// The encoder is then still to be destroyed.
+// Programs load the library at run time and call its functions in the order of this file. The
+// functions throw an std::exception if they fail, so that no page is written with less protection
+// than requested. Call pdfr_encoder_destroy even after an exception.
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-// What the encoder needs of its caller.
+// Functions that the caller provides. The library uses only write and cookie.
 struct PdfrasOs {
     void* (*allocate)(size_t a_size);
     void (*release)(void* a_block);
     void* reportError; // unused
-    // Takes the bytes from a_offset on; gives how many it took.
+    // Writes a_length bytes of a_data, from a_offset on, to the file. Returns the number of written
+    // bytes. a_cookie is the field cookie below.
     size_t (*write)(const void* a_data, size_t a_offset, size_t a_length, void* a_cookie);
     void* cookie;
     void* (*fill)(void* a_block, int a_byte, size_t a_size);
     void* pool; // from pd_alloc_new_pool
 };
 
-// Who may open a page with his private key.
+// A person who may open the file with the private key for a certificate.
 struct PdfrasRecipient {
     const char* certificateFile;
     uint32_t permissions;
@@ -36,29 +37,34 @@ enum : int {
 };
 enum : int { PDFRAS_ALGORITHM_AES256 = 3 };
 
-// The XML name space of what a page's metadata says for TWAIN Direct.
+// The XML namespace of the metadata for TWAIN Direct.
 #define PDFRAS_TWAINDIRECT "urn:morva:twaindirect"
 
 struct PdfrasEncoder;
 struct PdfrasSignature;
 
-#pragma GCC visibility push(default) // nothing else leaves the library
+#pragma GCC visibility push(default) // only the following functions are exported
 extern "C" {
 void* pd_alloc_new_pool(PdfrasOs* a_os);
 
-// The version is 1. A signing encoder takes certificate and key from a PKCS #12 file.
+// Create an encoder, which writes one file. a_version is 1. pdfr_signed_encoder_create also signs
+// the file, with the certificate and the key in a PKCS #12 file.
 PdfrasEncoder* pdfr_encoder_create(int a_version, PdfrasOs* a_os);
 PdfrasEncoder* pdfr_signed_encoder_create(int a_version, PdfrasOs* a_os,
                                           const char* a_certificateFile, const char* a_password);
 void pdfr_encoder_set_creator(PdfrasEncoder* a_encoder, const char* a_text);
 
-PdfrasSignature* pdfr_encoder_get_digitalsignature(PdfrasEncoder* a_encoder); // null: unsigned
+// Returns the signature, for the functions below that set its texts. Returns null if the file isn't
+// signed.
+PdfrasSignature* pdfr_encoder_get_digitalsignature(PdfrasEncoder* a_encoder);
 void pdfr_digitalsignature_set_contactinfo(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_location(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_name(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_reason(PdfrasSignature* a_signature, const char* a_text);
 
-// Permissions are those of PDF's own permission word. Metadata may stay readable.
+// Encrypt the file: the first function with passwords, the second one for the owners of
+// certificates. Permissions have the format of the permission bits in PDF files (/P). If
+// a_encryptMetadata is 0, the metadata remains readable for everybody.
 void pdfr_encoder_set_AES256_encrypter(PdfrasEncoder* a_encoder, const char* a_userPassword,
                                        const char* a_ownerPassword, uint32_t a_permissions,
                                        int a_encryptMetadata);
@@ -69,12 +75,15 @@ void pdfr_encoder_set_pubsec_encrypter(PdfrasEncoder* a_encoder,
 void pdfr_encoder_set_resolution(PdfrasEncoder* a_encoder, double a_dpiX, double a_dpiY);
 void pdfr_encoder_set_pixelformat(PdfrasEncoder* a_encoder, int a_format);
 void pdfr_encoder_set_compression(PdfrasEncoder* a_encoder, int a_compression);
+// Starts the only page. a_width is the width of the image in pixels.
 void pdfr_encoder_start_page(PdfrasEncoder* a_encoder, int a_width);
+// Writes the complete image. a_rows is its height in pixels.
 void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* a_data,
-                              size_t a_bytes); // the whole image
+                              size_t a_bytes);
 void pdfr_encoder_write_page_xmp(PdfrasEncoder* a_encoder, const char* a_xmp);
 void pdfr_encoder_end_page(PdfrasEncoder* a_encoder);
-void pdfr_encoder_end_document(PdfrasEncoder* a_encoder); // the whole file is written then
+// Writes the end of the file, with the signature.
+void pdfr_encoder_end_document(PdfrasEncoder* a_encoder);
 void pdfr_encoder_destroy(PdfrasEncoder* a_encoder);
 }
 #pragma GCC visibility pop

@@ -1,4 +1,4 @@
-// Calls OpenSSL.
+// Random numbers, hashes and encryption with OpenSSL.
 
 #include "pdfras/pdfras_crypto.h"
 

@@ -1,4 +1,5 @@
-// The parts of OpenSSL that pages need, with owners for its objects and exceptions for its errors.
+// Wrappers for the functions of OpenSSL that the library uses. They own OpenSSL's objects and turn
+// its errors into exceptions.
 
 #pragma once
 
@@ -25,24 +26,28 @@ using PdfrasBio = PdfrasOwned<BIO, BIO_free_all>;
 using PdfrasCertificate = PdfrasOwned<X509, X509_free>;
 using PdfrasCms = PdfrasOwned<CMS_ContentInfo, CMS_ContentInfo_free>;
 
-// Throws with a_what and OpenSSL's own reason.
+// Throws an exception if a_isGood is false. The exception's text contains a_what and OpenSSL's
+// error.
 void PdfrasCheck(bool a_isGood, const char* a_what);
 
+// Returns a_count random bytes.
 std::string PdfrasRandom(size_t a_count);
 std::string PdfrasHash(const EVP_MD* a_kind, std::string_view a_bytes);
+// Returns the message in the binary format DER.
 std::string PdfrasToDer(CMS_ContentInfo* a_message);
 
-// Enciphers a text that comes in pieces.
+// Encrypts data piece by piece. Add and Finish return the encrypted data in a_out, whose old
+// content is replaced. If a_pads is false, the data must consist of complete blocks.
 class PdfrasCipher {
 public:
     PdfrasCipher(const EVP_CIPHER* a_kind, std::string_view a_key, std::string_view a_vector,
                  bool a_pads);
-    void Add(std::string_view a_bytes, std::string* a_out); // replaces what a_out held
+    void Add(std::string_view a_bytes, std::string* a_out);
     void Finish(std::string* a_out);
 
 private:
     PdfrasOwned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> m_context;
 };
-// A text of whole blocks in one go.
+// Encrypts data that consists of complete blocks.
 std::string PdfrasEncipher(const EVP_CIPHER* a_kind, std::string_view a_key,
                            std::string_view a_vector, std::string_view a_bytes);

@@ -8,7 +8,8 @@
 
 #include "pdfras/pdfras_text.h"
 
-static constexpr size_t s_vectorBytes = 16; // a random start before everything encrypted
+// The size of the random initialization vector before encrypted data.
+static constexpr size_t s_vectorBytes = 16;
 
 void PdfrasFile::PutUnsigned(std::string_view a_bytes)
 {
@@ -29,7 +30,7 @@ void PdfrasFile::Put(std::string_view a_bytes)
     }
 }
 
-// The comment shows other programs that the file isn't text.
+// The second line contains bytes above 127, which show other programs that the file isn't text.
 void PdfrasFile::Start() { Put("%PDF-1.7\n%\xE2\xE3\xCF\xD3\n"); }
 
 void PdfrasFile::Begin(EPDFRASOBJECT a_object)
@@ -69,7 +70,7 @@ void PdfrasFile::PutStream(EPDFRASOBJECT a_object, const std::string& a_dictiona
 void PdfrasFile::PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
                            std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted)
 {
-    constexpr size_t block = 16; // the cipher fills up the last one, or adds a whole one
+    constexpr size_t block = 16; // the cipher fills the last block, or adds another one
     const size_t length =
         a_isEncrypted ? s_vectorBytes + (a_bytes.size() / block + 1) * block : a_bytes.size();
     Begin(a_object);
@@ -114,7 +115,8 @@ void PdfrasFile::Finish()
     }
 }
 
-// The table of the objects, and where to find it.
+// Returns the end of the file: the cross-reference table and the trailer. a_tablePlace is the
+// offset of the table.
 std::string PdfrasFile::MakeEnd(size_t a_tablePlace) const
 {
     std::string end =
@@ -142,13 +144,15 @@ static std::string Now()
     return text;
 }
 
-// What is signed is the file but for a hole, which takes the signature. The file says where the
-// hole is, so what follows it has to be made first.
+// Writes the signature object and the end of the file. The signature covers the complete file
+// except for the signature itself. The offsets of this gap are part of the signed data, so the end
+// of the file must be created before the signature.
 void PdfrasFile::PutSignature()
 {
-    constexpr size_t signatureBytes = 16384; // with the signer's certificates
+    // Enough for a signature with the signer's certificates.
+    constexpr size_t signatureBytes = 16384;
     constexpr size_t holeBytes = 2 * signatureBytes + 2;
-    constexpr size_t rangeBytes = 60; // whatever the numbers in it
+    constexpr size_t rangeBytes = 60; // padded to a fixed size, because later offsets depend on it
     constexpr std::string_view contents = " /Contents ";
 
     m_places[PDFRAS_OBJECT_SIGNATURE] = m_length;

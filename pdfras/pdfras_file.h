@@ -1,4 +1,5 @@
-// A PDF file that is written from front to end: objects, their places, encryption and signature.
+// PdfrasFile: writes a PDF file from start to end, with its objects, cross-reference table,
+// encryption and signature.
 
 #pragma once
 
@@ -13,7 +14,7 @@
 #include "pdfras/pdfras_protection.h"
 #include "pdfras/pdfras_signature.h"
 
-// The objects of the one kind of file that there is, in the order of their numbers.
+// The numbers of all objects in the file. Unused objects are marked as free.
 enum EPDFRASOBJECT : int {
     PDFRAS_OBJECT_IMAGE = 1,
     PDFRAS_OBJECT_CONTENT,
@@ -29,6 +30,7 @@ enum EPDFRASOBJECT : int {
     PDFRAS_OBJECT_COUNT
 };
 
+// Call Start first, then write the objects, and call Finish at the end.
 class PdfrasFile {
 public:
     PdfrasFile(const PdfrasOs& a_os, std::unique_ptr<PdfrasSignature> a_signature)
@@ -39,15 +41,20 @@ public:
     PdfrasSignature* Signature() const { return m_signature.get(); }
     bool IsEmpty() const { return m_length == 0; }
     bool Has(EPDFRASOBJECT a_object) const { return m_places[a_object] != 0; }
+    // Encrypts all objects that are written from now on.
     void Protect(PdfrasProtection a_protection) { m_protection = std::move(a_protection); }
 
     void Start();
     void PutObject(EPDFRASOBJECT a_object, const std::string& a_text);
-    // a_lineEnd stands around the bytes.
+    // Writes a stream object. a_lineEnd is the line end before the keywords "stream", "endstream"
+    // and "endobj".
     void PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
                    std::string_view a_bytes, const char* a_lineEnd = "\n");
+    // Writes a metadata object, which isn't encrypted if the metadata shall remain readable.
     void PutMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp);
-    std::string ToText(std::string_view a_text) const; // as it stands in an object
+    // Returns a_text as a PDF string for use in an object. Encrypts the text if the file is
+    // encrypted.
+    std::string ToText(std::string_view a_text) const;
     void Finish();
 
 private:
@@ -62,8 +69,9 @@ private:
     std::string MakeEnd(size_t a_tablePlace) const;
 
     const PdfrasOs m_os;
-    const std::unique_ptr<PdfrasSignature> m_signature; // null: unsigned
+    const std::unique_ptr<PdfrasSignature> m_signature; // null: the file isn't signed
     PdfrasProtection m_protection;
     size_t m_length = 0;
-    std::array<size_t, PDFRAS_OBJECT_COUNT> m_places{}; // 0: not written
+    // The offsets of the objects in the file. 0 means that the object hasn't been written.
+    std::array<size_t, PDFRAS_OBJECT_COUNT> m_places{};
 };

@@ -1,4 +1,4 @@
-// Encryption as PDF 2.0 defines it: with passwords, or for the owners of certificates.
+// Encrypts files as defined in PDF 2.0, with passwords or for the owners of certificates.
 
 #include "pdfras/pdfras_protection.h"
 
@@ -12,7 +12,8 @@ namespace {
 constexpr uint32_t s_reservedPermissions = 0xFFFFF2C0; // always set in a permission word
 constexpr const char* s_yesOrNo[] = {"false", "true"};
 
-// The slow hash that makes keys of passwords.
+// Returns the hash of a password, from which keys are made. It is slow on purpose, so that
+// attackers can't try many passwords.
 std::string HashPassword(std::string_view a_password, std::string_view a_salt,
                          std::string_view a_userEntry)
 {
@@ -27,7 +28,9 @@ std::string HashPassword(std::string_view a_password, std::string_view a_salt,
         }
         const std::string mixed =
             PdfrasEncipher(EVP_aes_128_cbc(), key.substr(0, 16), key.substr(16, 16), many);
-        unsigned rest = 0; // of the first 16 bytes as one number, divided by 3
+        // The first 16 bytes, read as one number modulo 3, select the next hash. Their sum has the
+        // same remainder.
+        unsigned rest = 0;
         for (int i = 0; i < 16; ++i) {
             rest += static_cast<unsigned char>(mixed[i]);
         }
@@ -38,11 +41,12 @@ std::string HashPassword(std::string_view a_password, std::string_view a_salt,
     }
 }
 
-// What the document keeps of a password: enough to check it, and its key under the password.
+// The entries for a password in the encryption dictionary: a hash to check the password, and the
+// key of the file, encrypted with the password.
 struct Lock {
     Lock(std::string_view a_password, std::string_view a_userEntry, const std::string& a_key)
     {
-        const std::string_view password = a_password.substr(0, 127); // more doesn't count
+        const std::string_view password = a_password.substr(0, 127); // PDF ignores further bytes
         const std::string checkSalt = PdfrasRandom(8);
         const std::string keySalt = PdfrasRandom(8);
         entry = HashPassword(password, checkSalt, a_userEntry) + checkSalt + keySalt;
@@ -58,7 +62,7 @@ PdfrasCertificate ReadCertificate(const char* a_path)
     const PdfrasBio file(BIO_new_file(a_path, "rb"));
     PdfrasCheck(file != nullptr, "the recipient's certificate");
     PdfrasCertificate certificate(PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr));
-    if (certificate == nullptr) { // then it is binary
+    if (certificate == nullptr) { // not in PEM format, so try the binary format
         PdfrasCheck(BIO_seek(file.get(), 0) == 0, "the recipient's certificate");
         certificate.reset(d2i_X509_bio(file.get(), nullptr));
     }
@@ -68,7 +72,7 @@ PdfrasCertificate ReadCertificate(const char* a_path)
 
 void FreeList(STACK_OF(X509) * a_list) { sk_X509_free(a_list); }
 
-// A message that only the owner of the certificate can read.
+// Returns a message that contains a_secret and that only the owner of the certificate can read.
 std::string Seal(const std::string& a_secret, X509* a_certificate)
 {
     const PdfrasOwned<STACK_OF(X509), FreeList> readers(sk_X509_new_null());

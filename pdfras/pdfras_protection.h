@@ -1,5 +1,5 @@
-// How a document is encrypted: the key for what it holds, and what it says to those who may open
-// it.
+// PdfrasProtection: the key that encrypts a file, and the encryption dictionary, from which
+// authorized persons can get the key.
 
 #pragma once
 
@@ -10,14 +10,17 @@
 #include "pdfras/pdfras.h"
 
 struct PdfrasProtection {
+    // For files that can be opened with the user password or the owner password. a_permissions
+    // restricts what is allowed with the user password.
     static PdfrasProtection ForPasswords(std::string_view a_user, std::string_view a_owner,
                                          uint32_t a_permissions, bool a_hidesMetadata);
+    // For files that can be opened with the private key for one of the recipients' certificates.
     static PdfrasProtection ForRecipients(const PdfrasRecipient* a_recipients, int a_count,
                                           bool a_hidesMetadata);
 
     bool IsOn() const { return !key.empty(); }
 
-    std::string key;        // for AES-256; empty: not encrypted
-    std::string dictionary; // of the document
-    bool hidesMetadata = true;
+    std::string key;           // for AES-256; empty: the file isn't encrypted
+    std::string dictionary;    // the encryption dictionary in the file
+    bool hidesMetadata = true; // also encrypt the metadata
 };

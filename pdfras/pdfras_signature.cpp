@@ -1,4 +1,4 @@
-// Signs with OpenSSL.
+// Creates signatures with OpenSSL.
 
 #include "pdfras/pdfras_signature.h"
 

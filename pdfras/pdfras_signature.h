@@ -1,4 +1,4 @@
-// The signature of a document, made while the document is written.
+// PdfrasSignature: creates the signature of a file while the file is written.
 
 #pragma once
 
@@ -10,13 +10,15 @@
 #include "pdfras/pdfras_crypto.h"
 
 struct PdfrasSignature {
-    // Certificate and key come from a PKCS #12 file.
+    // Reads the certificate and the key from a PKCS #12 file.
     PdfrasSignature(const char* a_certificateFile, const char* a_password);
 
+    // Adds data that the signature covers.
     void Add(std::string_view a_bytes);
+    // Returns the signature in the binary format DER.
     std::string Finish();
 
-    // What the document says of it.
+    // Texts about the signature in the file.
     std::string contact;
     std::string location;
     std::string name;
@@ -25,11 +27,12 @@ struct PdfrasSignature {
 private:
     using Provider = PdfrasOwned<OSSL_PROVIDER, OSSL_PROVIDER_unload>;
 
-    // Older certificate files are enciphered with what only the legacy part of OpenSSL still knows.
-    // The host's own settings stay as they are.
+    // Older certificate files use ciphers that only OpenSSL's legacy provider supports. It is
+    // loaded into a separate library context, so that the settings of the host process don't
+    // change.
     const PdfrasOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> m_library;
     const Provider m_default;
-    const Provider m_legacy; // without it only those files fail
+    const Provider m_legacy; // may be null; then only such old files can't be read
     PdfrasCms m_message;
     PdfrasBio m_input;
 };

@@ -1,4 +1,4 @@
-// Formats text of any length.
+// Formats strings and binary data for PDF files.
 
 #include "pdfras/pdfras_text.h"
 

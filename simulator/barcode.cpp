@@ -4,7 +4,7 @@
 
 #include "simulator/canvas.h"
 
-// The widths of the bars and gaps of each value of the code.
+// The widths of the bars and gaps for each value of Code 128, in units of the narrowest bar.
 static constexpr std::string_view s_widths[] = {
     "212222", "222122", "222221", "121223", "121322", "131222", "122213", "122312", "132212",
     "221213", "221312", "231212", "112232", "122132", "122231", "113222", "123122", "123221",
@@ -40,7 +40,7 @@ static std::vector<size_t> Values(std::string_view a_text)
 
 void DrawBarcode(Canvas* a_canvas, int a_x, int a_y, std::string_view a_text)
 {
-    constexpr int module = 24; // four pixels at 200 dpi
+    constexpr int module = 24; // the width of the narrowest bar: four pixels at 200 dpi
     int x = a_x;
     for (const size_t value : Values(a_text)) {
         bool isBar = true;

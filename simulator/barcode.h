@@ -1,4 +1,4 @@
-// Draws a Code 128, which any reader of barcodes finds on the page.
+// Draws barcodes of the type Code 128.
 
 #pragma once
 
@@ -6,6 +6,8 @@
 
 class Canvas;
 
-inline constexpr int BarcodeHeight = 600; // with its text below
-// Only printable ASCII; other letters are left out.
+// The height of the bars and the text below in 1/1200 inch.
+inline constexpr int BarcodeHeight = 600;
+// Draws a_text as a barcode and as letters below. a_x and a_y are the top left corner in 1/1200
+// inch. Characters other than printable ASCII are left out.
 void DrawBarcode(Canvas* a_canvas, int a_x, int a_y, std::string_view a_text);

@@ -1,4 +1,4 @@
-// Puts codes of any length one behind the other, the first bit highest.
+// BitWriter: appends codes of different lengths to a sequence of bits.
 
 #pragma once
 
@@ -7,9 +7,10 @@
 
 struct BitCode {
     uint32_t bits = 0;
-    int length = 0; // 0: there is no such code
+    int length = 0; // in bits; 0: the table has no code for this value
 };
 
+// Writes the highest bit of each code first, and fills each byte from its highest bit.
 class BitWriter {
 public:
     void Put(BitCode a_code)
@@ -19,12 +20,13 @@ public:
             m_bytes += static_cast<char>(m_pending >> (m_length - 8));
         }
     }
-    // Fills the last byte up.
+    // Completes the last byte with zeros, or with ones if a_withOnes is true.
     void Align(bool a_withOnes)
     {
         const int rest = (8 - m_length) % 8;
         Put({a_withOnes ? (1U << rest) - 1 : 0, rest});
     }
+    // Returns the complete bytes. Call Align before.
     std::string Take() { return std::move(m_bytes); }
 
 private:

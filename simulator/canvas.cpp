@@ -73,7 +73,8 @@ void Canvas::Stroke(double a_fromX, double a_fromY, double a_toX, double a_toY, 
     }
 }
 
-// Letters stand on a grid; a step across is somewhat shorter than one down.
+// Letters are drawn on a grid (letters.h). s_stepAcross is the width of a grid step relative to its
+// height. s_stepsToNext is the distance from one letter to the next, in horizontal steps.
 static constexpr double s_stepAcross = 0.8;
 static constexpr double s_stepsToNext = 5.75;
 
@@ -88,7 +89,7 @@ void Canvas::Text(int a_x, int a_y, int a_height, std::string_view a_text, Color
     const double down = static_cast<double>(a_height) / LetterHeight;
     const Box rows = Pixels(a_x, a_y - down, a_x + 1, a_y + a_height + 3 * down);
     if (rows.top == rows.bottom) {
-        return; // the page is drawn in parts, most of its lines lie in others
+        return; // the line of text is outside of this canvas
     }
     const double width = down * 0.72;
     double left = a_x;
@@ -141,16 +142,19 @@ size_t Canvas::Ink(int a_width, int a_height) const
     for (int row = sheet.top; row < sheet.bottom; ++row) {
         for (int x = sheet.left; x < sheet.right; ++x) {
             const auto pixel = static_cast<size_t>(row * m_raster.width + x);
-            ink += static_cast<uint8_t>(m_pixels[pixel * 3 + 1]) < 128; // its green
+            // Only the green component is tested.
+            ink += static_cast<uint8_t>(m_pixels[pixel * 3 + 1]) < 128;
         }
     }
     return ink;
 }
 
-// A photo becomes dots as in a newspaper: the darker, the larger.
+// Returns the brightness from which a pixel of a photo becomes white in bitonal images. The result
+// depends on the position of the pixel, so that photos consist of dots, as in a newspaper: the
+// darker the photo, the larger the dots.
 static int Threshold(int a_x, int a_y)
 {
-    const int x = a_x % 8 * 2 - 7; // from the middle of the dot, in half pixels
+    const int x = a_x % 8 * 2 - 7; // the distance from the center of the dot in half pixels
     const int y = a_y % 8 * 2 - 7;
     return 255 - (x * x + y * y) * 13 / 5;
 }

@@ -1,4 +1,5 @@
-// Paper to draw on. Lengths are in 1/1200 inch, so that each resolution shows the same page.
+// Canvas: draws text, lines and pictures on an image. Lengths are in 1/1200 inch, so that the
+// drawing looks the same at each resolution.
 
 #pragma once
 
@@ -15,52 +16,55 @@ struct Color {
 inline constexpr Color Black = {0, 0, 0};
 inline constexpr Color White = {255, 255, 255};
 
-// The image that a canvas is a part of: its resolution, its size in pixels, and where on the sheet
-// its corner lies.
+// Describes the complete image, of which a canvas may contain only some rows.
 struct Raster {
-    int dpi = 200;
-    int width = 0;
-    int height = 0;
-    int left = 0;
+    int dpi = 200;  // the resolution
+    int width = 0;  // in pixels
+    int height = 0; // in pixels
+    int left = 0;   // the position of the image on the sheet, in 1/1200 inch
     int top = 0;
 };
 
 class Canvas {
 public:
-    // The rows from a_begin up to a_end of the image. The first row of all is row 0.
+    // Creates a canvas for the rows from a_begin up to a_end, without a_end. Row 0 is the first row
+    // of the image.
     Canvas(const Raster& a_raster, int a_begin, int a_end);
 
     void Fill(int a_x, int a_y, int a_width, int a_height, Color a_color);
-    // A stroke with round ends; a dot when it ends where it begins.
+    // Draws a line with round ends. If it ends where it begins, it is a dot.
     void Stroke(double a_fromX, double a_fromY, double a_toX, double a_toY, double a_width,
                 Color a_color);
-    // Letters of strokes, as high as said, from the top left corner.
+    // Writes a_text. a_x and a_y are the top left corner, and a_height is the height of capital
+    // letters.
     void Text(int a_x, int a_y, int a_height, std::string_view a_text, Color a_color);
-    // A photo: its colors come from a function of the place in it, from 0 to 1. In black and white
-    // it is dithered.
+    // Fills a rectangle with a picture. a_color returns the color at a position, whose coordinates
+    // are from 0 to 1. Bits() dithers this rectangle.
     void Photo(int a_x, int a_y, int a_width, int a_height, Color (*a_color)(double, double));
 
-    // The rows as a scanner sends them, without padding: three bytes a pixel, one, or a bit, which
-    // is 1 for white.
+    // These functions return the rows in the formats of a scanner. Colors returns three bytes for
+    // each pixel (red, green and blue). Grays returns one byte for each pixel. Bits returns one bit
+    // for each pixel, which is 1 for white, and completes the last byte of each row.
     const std::string& Colors() const { return m_pixels; }
     std::string Grays() const;
     std::string Bits() const;
-    // How many pixels of a sheet are dark. So is all that lies beside it.
+    // Returns the number of dark pixels. Ignores pixels outside of a sheet with this size.
     size_t Ink(int a_width, int a_height) const;
 
-    // How wide a text of that height is.
+    // Returns the width of a text in 1/1200 inch.
     static int TextWidth(int a_height, std::string_view a_text);
 
 private:
     struct Box {
-        int left, top, right, bottom; // pixels, the last two behind it; rows count from m_begin
+        // In pixels. right and bottom are exclusive. Rows count from m_begin.
+        int left, top, right, bottom;
     };
     Box Pixels(double a_left, double a_top, double a_right, double a_bottom) const;
     uint8_t* At(int a_x, int a_row);
     uint8_t Gray(size_t a_pixel) const;
 
     Raster m_raster;
-    double m_scale; // pixels a unit
+    double m_scale; // pixels per 1/1200 inch
     int m_begin;
     int m_rows;
     std::string m_pixels;

@@ -26,7 +26,8 @@ bool Colors::Do(std::string_view a_task, std::string_view a_content, Reply* a_re
     return true;
 }
 
-// People call what they teach "R&D red", too.
+// Returns an element with the name of a color. If the name contains markup characters, such as "R&D
+// red", it is put into a CDATA section.
 static std::string Named(std::string_view a_name, const std::string& a_text)
 {
     return a_text.find_first_of("&<") == a_text.npos ? Tag(a_name, a_text)

@@ -1,5 +1,6 @@
-// Colors that can be left out, and those that users teach. On some models the scanner knows them,
-// on others the imaging component.
+// Colors: simulates the commands for colors that the scanner can drop out of images, and for colors
+// that users have taught. Some models send these commands to the device library, others to the
+// imaging component.
 
 #pragma once
 
@@ -11,14 +12,15 @@
 
 class Colors {
 public:
-    // False when the task is about something else.
+    // Executes the command with the name a_task and the content a_content. Returns false if the
+    // command doesn't concern colors.
     bool Do(std::string_view a_task, std::string_view a_content, Reply* a_reply);
 
 private:
     struct Color {
         std::string name;
         std::string text;
-        std::string algorithm = "discovery"; // somebody has taught it
+        std::string algorithm = "discovery"; // "discovery": taught by a user
     };
     struct Row;
 

@@ -1,4 +1,5 @@
-// What the simulated scanner is and has. The library has one; whoever holds its lock may use it.
+// Device: the state of the simulated scanner. The library has one object of this class, which may
+// only be used with the library's lock.
 
 #pragma once
 
@@ -13,12 +14,13 @@
 #include "simulator/part.h"
 #include "simulator/scan.h"
 
-// A procedure of the driver, as it was registered.
+// A callback that the driver has registered.
 struct Callback {
     void (*procedure)(void* a_text, void* a_record) = nullptr;
     std::string argument;
 };
 
+// A call of a callback that is still to be made.
 struct Call {
     Callback callback;
     std::string text;
@@ -27,36 +29,44 @@ struct Call {
 struct Device : Part {
     std::string model;
     bool isOpen = false;
-    std::string folder; // for images and logs, while it is open
+    std::string folder; // for images and logs; exists while the interface is open
     bool isOnline = true;
+    // When the scanner goes online again after the script line "blink".
     std::chrono::steady_clock::time_point back = std::chrono::steady_clock::time_point::max();
-    std::chrono::steady_clock::time_point takenUntil; // by another program
+    // Another program uses the scanner until this time.
+    std::chrono::steady_clock::time_point takenUntil;
     bool hasFlatbed = false;
     int locks = 0;
-    int button = 0; // pressed, and nobody asked yet
+    int button = 0; // the number of a button that was pressed since the last query, or 0
     std::map<std::string, std::string, std::less<>> config;
     std::string inquiry;
 
-    std::set<std::string, std::less<>> colorFinders; // cameras; each decides what its page is
+    // The cameras that detect whether a page has color. They deliver only the color or only the
+    // bitonal image.
+    std::set<std::string, std::less<>> colorFinders;
     Colors colors;
-    std::string activity;                                  // a log of its work
-    int diagnostics = 0;                                   // how deep it is in that mode
-    std::map<std::string, std::string, std::less<>> parts; // where they were moved
+    std::string activity; // the text of the activity log
+    int diagnostics = 0;  // how often the diagnostic mode was started and not ended
+    // The positions to which diagnostics have moved parts, by the name of the part.
+    std::map<std::string, std::string, std::less<>> parts;
 
     std::vector<Window> windows;
     Feeder feeder;
     Scan scan;
     std::chrono::seconds warmup{0};
-    std::chrono::steady_clock::time_point warm;
+    std::chrono::steady_clock::time_point warm; // when the lamps are warm
 
     std::map<std::string, Callback, std::less<>> callbacks;
-    std::deque<Call> calls;                            // that the library's thread makes
-    std::multiset<std::string, std::less<>> lostCalls; // which it forgets once
-    std::vector<std::string> afterlife;                // that it makes once it has been closed
+    std::deque<Call> calls; // calls that the library's thread has to make
+    std::multiset<std::string, std::less<>> lostCalls; // names of callbacks whose next call is lost
+    // The names of callbacks that are called once more after the interface was closed.
+    std::vector<std::string> afterlife;
 
-    // The flatbed has a library of its own, which is this one in another folder.
+    // Returns true if this is the library of a flatbed. The flatbed uses a copy of this library in
+    // another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }
-    // Calls the driver back, when it asked for that.
+    // Calls the driver's callback a_name on the library's thread, if the driver has registered it.
+    // a_elements is added to the callback's XML text.
     void Notify(std::string_view a_name, std::string_view a_elements);
 
     bool DoLine(std::string_view a_word, std::string_view a_rest) override;

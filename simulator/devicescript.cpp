@@ -1,4 +1,5 @@
-// The lines that only the scanner itself knows.
+// The script lines that only the simulated device library supports, and not the simulated imaging
+// component.
 
 #include <algorithm>
 #include <optional>
@@ -37,7 +38,7 @@ static bool Barcode(Sheet* a_sheet, Arguments a_rest)
     return !a_rest.empty();
 }
 
-// What the reports can say that needs nothing else of the scanner.
+// Elements that a script can add to the reports of images. They have no other effect.
 static constexpr std::string_view s_reported[] = {
     "printerindex",     "stampcount",     "imagetype",       "useraction",
     "imagechunknumber", "imagechunklast", "autocoloramount", "autocolorthreshold"};
@@ -89,7 +90,7 @@ static bool Pace(Device* a_device, Arguments a_rest)
 static bool Warmup(Device* a_device, Arguments a_rest)
 {
     a_device->warmup = std::chrono::seconds(Number(a_rest).value_or(0));
-    a_device->warm = {}; // the lamps are cold
+    a_device->warm = {}; // makes the lamps cold again
     return Number(a_rest).has_value();
 }
 
@@ -110,7 +111,7 @@ static std::chrono::steady_clock::time_point After(int a_milliseconds)
     return std::chrono::steady_clock::now() + std::chrono::milliseconds(a_milliseconds);
 }
 
-// A cable that is loose for a moment.
+// Disconnects the scanner for a number of milliseconds.
 static bool Blink(Device* a_device, Arguments a_rest)
 {
     const std::optional<int> time = Number(a_rest);
@@ -141,7 +142,7 @@ static bool Taken(Device* a_device, Arguments a_rest)
 static bool Button(Device* a_device, Arguments a_rest)
 {
     a_device->button = Number(a_rest).value_or(0);
-    // The driver reads the one, the scanner service the other.
+    // The driver reads <button>, and the scanner service reads <buttonnumber>.
     a_device->Notify("buttonevent", Tag("button", a_rest) + Tag("buttonnumber", a_rest));
     return a_device->button > 0;
 }
@@ -191,7 +192,8 @@ bool Device::DoLine(std::string_view a_word, std::string_view a_rest)
     return command != std::end(s_commands) && command->run(this, a_rest);
 }
 
-// How often the driver asks in vain depends on the moment. The count is of what it gets.
+// Returns false for a <getoutput> that finds no image and no status. A script can refer to the Nth
+// <getoutput>, but the number of those without a result depends on the timing.
 bool Device::Counts(std::string_view a_task) const
 {
     return a_task != "getoutput" || scan.HasOutput();

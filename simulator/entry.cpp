@@ -1,4 +1,4 @@
-// The exports of the library.
+// The exported functions of the simulated device library.
 
 #include "simulator/simulator.h"
 
@@ -10,13 +10,14 @@ static Simulator& TheSimulator()
     return simulator;
 }
 
-// A task in, its reply out; that holds until the next task.
+// Executes a task and returns the reply, which is valid until the next task.
 SIMULATOR_EXPORT const char* ScannerEntry(const char* a_task) { return TheSimulator().Do(a_task); }
 
-// The scanner service only works with libraries that have this one.
+// Like ScannerEntry. The scanner service only uses libraries that export this function.
 SIMULATOR_EXPORT const char* DeviceEvent(const char* a_task) { return TheSimulator().Do(a_task); }
 
-// Lines of a script in, the first fault out, or an empty text. It may be called at any time.
+// Executes lines of a script. Returns an error message for the first line that fails, or an empty
+// string. May be called at any time.
 SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
 {
     return TheSimulator().Control(a_lines);

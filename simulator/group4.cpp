@@ -9,7 +9,7 @@
 
 #include "simulator/bitwriter.h"
 
-// The codes of runs of 0 to 63 pixels, then of 64, 128, ... 1728.
+// The codes for runs of 0 to 63 pixels, followed by those for 64, 128, ... 1728 pixels.
 static constexpr std::string_view s_white =
     "00110101 000111 0111 1000 1011 1100 1110 1111 10011 10100 00111 01000 001000 000011 "
     "110100 110101 101010 101011 0100111 0001100 0001000 0010111 0000011 0000100 0101000 "
@@ -36,7 +36,7 @@ static constexpr std::string_view s_black =
     "0000001110011 0000001110100 0000001110101 0000001110110 0000001110111 0000001010010 "
     "0000001010011 0000001010100 0000001010101 0000001011010 0000001011011 0000001100100 "
     "0000001100101";
-// Of 1792 to 2560 pixels, for both colors.
+// The codes for runs of 1792 to 2560 pixels of either color.
 static constexpr std::string_view s_long =
     "00000001000 00000001100 00000001101 000000010010 000000010011 000000010100 000000010101 "
     "000000010110 000000010111 000000011100 000000011101 000000011110 000000011111";
@@ -86,8 +86,9 @@ static void PutRun(BitWriter* a_bits, int a_length, bool a_isBlack)
     a_bits->Put(codes[static_cast<size_t>(a_length % 64)]);
 }
 
-// Where the color changes along a row that begins white; behind them the row's end, often enough to
-// look ahead.
+// Finds the positions at which the color changes in a row. The color before the first pixel counts
+// as white. The width of the row is added four times at the end, so that PutRow can read beyond the
+// last change.
 static void FindChanges(std::string_view a_row, int a_width, std::vector<int>* a_changes)
 {
     a_changes->clear();
@@ -108,13 +109,16 @@ static void FindChanges(std::string_view a_row, int a_width, std::vector<int>* a
     a_changes->insert(a_changes->end(), 4, a_width);
 }
 
-// Tells a row by its differences from the one above.
+// Compresses a row by writing how its changes of color differ from those in the row above.
 static void PutRow(BitWriter* a_bits, const std::vector<int>& a_above,
                    const std::vector<int>& a_row, int a_width)
 {
     int from = -1;
-    size_t next = 0;  // change in the row; odd ones end black
-    size_t above = 0; // the first change above behind from, to the same color
+    // Indexes into a_row and a_above. `next` is the next change of color in the row. If it is odd,
+    // this change ends a black run. `above` is the first change after `from` in the row above that
+    // leads to the same color as `next`.
+    size_t next = 0;
+    size_t above = 0;
     while (from < a_width) {
         const bool isBlack = next % 2 == 1;
         above = (above > 1 ? above - 2 : 0) / 2 * 2 + next % 2;

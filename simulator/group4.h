@@ -1,8 +1,9 @@
-// Compresses black and white images as fax machines do (ITU-T T.6).
+// Compresses bitonal images as fax machines do (ITU-T T.6).
 
 #pragma once
 
 #include <string>
 
-// The rows hold a bit for each pixel, 1 for white, and are filled up to whole bytes.
+// Returns the compressed image. a_rows contains one bit for each pixel, 1 for white, and each row
+// ends at a complete byte. a_width is in pixels.
 std::string EncodeGroup4(const std::string& a_rows, int a_width);

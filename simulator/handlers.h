@@ -1,4 +1,4 @@
-// What the scanner does at each task. A handler gets the elements that stand in it.
+// The functions that execute the driver's commands. a_content is the content of the command.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 using Handler = Reply(Device* a_device, std::string_view a_content);
 
-// session.cpp
+// Defined in session.cpp.
 Handler InterfaceOpen;
 Handler InterfaceClose;
 Handler ResourceLock;
@@ -16,8 +16,8 @@ Handler ResourceUnlock;
 Handler QuerySupport;
 Handler RegisterCallback;
 
-// scanning.cpp
-Reply WarmUp(Device* a_device); // "lampswarming" while the lamps are cold
+// Defined in scanning.cpp.
+Reply WarmUp(Device* a_device); // the status is "lampswarming" while the lamps are cold
 Handler SetupBegin;
 Handler CreateCamera;
 Handler WindowAdd;
@@ -30,13 +30,13 @@ Handler ScanRequestStop;
 Handler ScanEnd;
 Handler UserInput;
 
-// service.cpp
+// Defined in service.cpp.
 Handler GetConfig;
 Handler SetConfig;
 Handler GetOcpButton;
 Handler PassThrough;
 
-// maintenance.cpp
+// Defined in maintenance.cpp.
 Handler GetLog;
 Handler GetDebugLog;
 Handler ClearLog;

@@ -7,7 +7,8 @@
 
 #include "simulator/bitwriter.h"
 
-// The steps at quality 50, row by row. They are meant for brightness and do well for colors.
+// The quantization table for quality 50, row by row. The table is meant for brightness, but this
+// encoder also uses it for colors.
 static constexpr uint8_t s_steps[64] = {
     16, 11, 10, 16, 24,  40,  51,  61,  12, 12, 14, 19, 26,  58,  60,  55,
     14, 13, 16, 24, 40,  57,  69,  56,  14, 17, 22, 29, 51,  87,  80,  62,
@@ -18,7 +19,8 @@ static constexpr uint8_t s_zigzag[64] = {
     41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
     30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
-// A table of codes as the file holds it: how many there are of each length, and what they mean.
+// A Huffman table in the format of the file: the number of codes of each length, and the values of
+// the codes.
 struct CodeTable {
     std::string_view counts;
     std::string_view values;
@@ -55,7 +57,8 @@ static constexpr std::array<BitCode, 256> s_otherCodes = Codes(s_others);
 static constexpr uint8_t s_endOfBlock = 0x00;
 static constexpr uint8_t s_sixteenZeros = 0xF0;
 
-// What the quick transformation below leaves to be multiplied.
+// Returns the factor by which Transform scales the result for a frequency. m_factors contains the
+// correction.
 static double Scale(int a_frequency)
 {
     return a_frequency == 0 ? 1 : std::cos(a_frequency * M_PI / 16) * M_SQRT2;
@@ -99,7 +102,7 @@ std::string JpegEncoder::Header() const
     std::string frame = "\x08" + Number(m_height) + Number(m_width) + static_cast<char>(m_parts);
     std::string scan(1, static_cast<char>(m_parts));
     for (int part = 1; part <= m_parts; ++part) {
-        // Of the colors there is one value for four pixels.
+        // Each value of the two color components applies to four pixels.
         frame += {static_cast<char>(part), isColor && part == 1 ? '\x22' : '\x11', '\0'};
         scan += {static_cast<char>(part), '\0'};
     }
@@ -110,9 +113,10 @@ std::string JpegEncoder::Header() const
            Segment('\xDA', scan + "\0\x3F\0"s);
 }
 
-// One row of blocks: the brightness of each pixel, and each color of four.
+// The pixels for one row of blocks, divided into brightness and two color components. Four pixels
+// share the values of the color components.
 struct JpegEncoder::Planes {
-    int width; // of the first; the others are half as wide and high
+    int width; // the width of the first component; the others have half the width and height
     std::vector<float> parts[3];
 };
 
@@ -127,7 +131,7 @@ JpegEncoder::Planes JpegEncoder::Split(const char* a_rows, int a_count) const
         planes.parts[2].resize(size / 4);
     }
     for (int y = 0; y < unit; ++y) {
-        // Pixels that the image doesn't have are as their neighbours.
+        // Pixels beyond the edges of the image repeat the last pixel.
         const char* row = a_rows + static_cast<size_t>(std::min(y, a_count - 1)) *
                                        static_cast<size_t>(m_width * m_parts);
         float* bright = &planes.parts[0][static_cast<size_t>(y * width)];
@@ -152,7 +156,8 @@ JpegEncoder::Planes JpegEncoder::Split(const char* a_rows, int a_count) const
     return planes;
 }
 
-// From eight values to eight frequencies (Arai, Agui and Nakajima); they still want to be scaled.
+// Transforms eight values to eight frequencies (fast DCT by Arai, Agui and Nakajima). The results
+// must be scaled by m_factors.
 static void Transform(float* a_values, int a_step)
 {
     float sum[4];
@@ -184,8 +189,9 @@ static void Transform(float* a_values, int a_step)
     a_values[7 * a_step] = plus - highTurned;
 }
 
-// A number is told by its length, whose code goes before, and its bits; a negative one counts from
-// the lowest of that length.
+// Writes a number that follows a_zeros zeros. A code for a_zeros and for the number of bits comes
+// first, then the bits of the number. For a negative number, the bits contain its difference from
+// the lowest number with as many bits.
 static void PutNumber(BitWriter* a_bits, const std::array<BitCode, 256>& a_codes, int a_zeros,
                       int a_number)
 {
@@ -260,16 +266,16 @@ std::string JpegEncoder::Rows(const std::string& a_rows, int a_first) const
     std::string result;
     for (int row = 0; row < count; row += unit) {
         const int index = (a_first + row) / unit;
+        // Begin with a restart marker, so that these rows don't depend on earlier ones.
         if (index > 0) {
             result += '\xFF';
-            result +=
-                static_cast<char>(0xD0 + (index - 1) % 8); // from here on nothing before counts
+            result += static_cast<char>(0xD0 + (index - 1) % 8);
         }
         const char* rows = a_rows.data() + static_cast<size_t>(row) * bytes;
         for (const char byte : Unit(Split(rows, std::min(unit, count - row)))) {
             result += byte;
             if (byte == '\xFF') {
-                result += '\0'; // else it would begin a marker
+                result += '\0'; // otherwise, the byte 0xFF would begin a marker
             }
         }
     }

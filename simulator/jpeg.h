@@ -1,5 +1,6 @@
-// Compresses gray and color images as baseline JPEG, in parts: each row of blocks stands for
-// itself, so that a part can be made anew and put between the others.
+// JpegEncoder: compresses gray and color images as baseline JPEG. Groups of rows are compressed
+// independently of each other, so that a part of an image can be replaced without compressing the
+// rest again.
 
 #pragma once
 
@@ -8,16 +9,19 @@
 #include <string>
 #include <string_view>
 
+// A file consists of Header(), the compressed rows from top to bottom, and End.
 class JpegEncoder {
 public:
-    static constexpr int RowStep = 16; // parts begin at a multiple of it
+    // The argument a_first of Rows must be a multiple of this number.
+    static constexpr int RowStep = 16;
     static constexpr std::string_view End = "\xFF\xD9";
 
-    // The quality is 1 to 100.
+    // Width and height are in pixels. a_quality is from 1 to 100.
     JpegEncoder(int a_width, int a_height, int a_dpi, bool a_isColor, int a_quality);
 
     std::string Header() const;
-    // The rows are whole, a byte or three a pixel; a_first is the number of the first one.
+    // Compresses complete rows, with one byte (gray) or three bytes (color) for each pixel. a_first
+    // is the index of the first row in the image.
     std::string Rows(const std::string& a_rows, int a_first) const;
 
 private:
@@ -28,7 +32,7 @@ private:
     int m_width;
     int m_height;
     int m_dpi;
-    int m_parts;                     // gray, or brightness and two colors
-    std::array<uint8_t, 64> m_steps; // by which the frequencies of a block are told
-    std::array<float, 64> m_factors; // that turn a transformed block into them
+    int m_parts; // the number of components: 1 for gray, 3 for brightness and two colors
+    std::array<uint8_t, 64> m_steps; // the quantization table
+    std::array<float, 64> m_factors; // factors that scale and quantize a transformed block
 };

@@ -4,8 +4,10 @@
 #include <string_view>
 #include <vector>
 
-// Each pair of digits is a point, across and up: 02 is the bottom left corner of a capital, 48 its
-// top right one, and 0 the bottom of a g. A blank lifts the pen. A lone point is a dot.
+// A letter that consists of lines between points. Each pair of digits is a point: the x position,
+// and the height above the lowest point of a "g". For example, 02 is the bottom left corner of a
+// capital letter, and 48 is its top right corner. After a space, a new line begins. A single point
+// is a dot.
 struct Letter {
     char letter;
     std::string_view points;

@@ -1,15 +1,16 @@
-// Letters of straight strokes: pages need no font.
+// The shapes of letters as straight lines, so that pages can be drawn without a font.
 
 #pragma once
 
 #include <span>
 
-// Steps of the grid: a capital is six high. Down is positive, 0 is the top of a capital.
+// Letters are drawn on a grid, in which a capital letter is 6 steps high. y is 0 at the top of a
+// capital letter and grows downwards.
 inline constexpr int LetterHeight = 6;
 
 struct LetterStroke {
     int fromX, fromY, toX, toY;
 };
 
-// None for a blank, and for what there is no letter for.
+// Returns the lines of a letter. Returns none for a space and for unknown characters.
 std::span<const LetterStroke> LetterStrokes(char a_letter);

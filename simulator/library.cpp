@@ -13,8 +13,9 @@
 
 using namespace std::chrono_literals;
 
-// The driver may cancel a thread that seems to hang in here. It then ends where the script lets it
-// wait, never in the middle of something.
+// Sets whether the current thread can be canceled, and restores the previous state at the end. The
+// driver may cancel a thread that seems to hang in this library. Such a thread may only end during
+// a delay that the script has requested, but not while it changes data.
 class CancelGuard {
 public:
     explicit CancelGuard(int a_state) { pthread_setcancelstate(a_state, &m_before); }
@@ -62,7 +63,7 @@ const char* Library::Do(const char* a_task)
     const Wish wish = DoTaskLines(&part, task.name);
     if (wish.isHanging || wish.delay.count() > 0) {
         part.Log(std::string(task.name) + " waits");
-        Settle(&guard); // a line may have brought news
+        Settle(&guard); // starts callbacks that the script lines have requested
     }
     guard.Unlock();
     Pause(wish.delay);

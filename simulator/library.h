@@ -1,4 +1,6 @@
-// A library of the simulated software: tasks go in, replies come out, as its script wants it.
+// Library: the base class of the simulated device library and of the simulated imaging component.
+// It receives tasks, each of which contains one command, and returns replies. A script can change
+// what happens (README.md).
 
 #pragma once
 
@@ -17,14 +19,20 @@ public:
     Library(const Library&) = delete;
     Library& operator=(const Library&) = delete;
 
-    // The exports. What they return holds until the next call; null is no reply.
+    // Do executes a task, and Control executes lines of a script. The returned text is valid until
+    // the next call of the same function. Do returns null if the script suppresses the reply.
     const char* Do(const char* a_task);
     const char* Control(const char* a_lines);
 
 protected:
+    // Returns the state of the simulated device library or imaging component.
     virtual Part& ThePart() OS_REQUIRES(m_lock) = 0;
+    // Executes a command and returns its result. a_task is the name of the command, and a_content
+    // its content.
     virtual Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) = 0;
-    // After each task and line; it may let go of the lock meanwhile.
+    // Called when a command or lines of a script may have changed the state. Starts and ends the
+    // library's threads as the new state requires. May use its argument to release the lock
+    // temporarily.
     virtual void Settle(OsGuard<OsMutex>*) OS_REQUIRES(m_lock) {}
 
     OsMutex m_lock;
@@ -33,8 +41,8 @@ protected:
 private:
     std::string Envelope(std::string_view a_task, const Reply& a_reply) OS_REQUIRES(m_lock);
 
-    // Each has a place of its own in memory every time, so that a driver that reads it too late is
-    // found out.
+    // These strings are allocated again for each call, so that memory checkers detect a driver that
+    // reads an old reply.
     std::unique_ptr<std::string> m_reply OS_GUARDED_BY(m_lock);
     std::unique_ptr<std::string> m_fault OS_GUARDED_BY(m_lock);
     uint64_t m_replies OS_GUARDED_BY(m_lock) = 0;

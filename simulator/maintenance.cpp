@@ -1,11 +1,11 @@
-// Logs, calibration, and tests of the scanner's parts.
+// The commands for logs, calibration and diagnostics.
 
 #include <fstream>
 
 #include "simulator/handlers.h"
 #include "simulator/xml.h"
 
-// ---- Logs: real files, as the driver reads them. They go when the interface closes.
+// ---- Logs. Each log is written to a file, which is deleted when the interface is closed.
 
 static std::string Write(const Device& a_device, std::string_view a_name, std::string_view a_text)
 {
@@ -33,7 +33,8 @@ static std::string TextOf(const Device& a_device, std::string_view a_type)
                                           : a_device.activity);
 }
 
-// A trace is long: it comes in two files, and the first has a head that doesn't belong to it.
+// The trace log consists of two files. The first one starts with a header that isn't part of the
+// log, to test whether the driver uses <dataoffset>.
 static std::string Trace(const Device& a_device)
 {
     constexpr std::string_view head = "HEAD";
@@ -112,7 +113,7 @@ Reply CalibrateReset(Device* a_device, std::string_view)
     return {};
 }
 
-// ---- Tests
+// ---- Diagnostics
 
 Reply DiagnosticBegin(Device* a_device, std::string_view)
 {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+// A command, and the states (Part::begun) on which it depends: those that it needs, those that bar
+// it, those that it begins, and those that it ends.
 struct Order {
     std::string_view task;
     unsigned needs;
@@ -17,7 +19,7 @@ static constexpr Order s_orders[] = {
     {"sessionend", SESSION, SCAN, 0, SESSION | RESOURCE | SETUP | CALIBRATION | COLORS},
     {"resourcebegin", SESSION, RESOURCE, RESOURCE},
     {"resourceend", RESOURCE, SCAN, 0, RESOURCE},
-    {"setupbegin", SESSION, SCAN, SETUP}, // an older set-up is forgotten
+    {"setupbegin", SESSION, SCAN, SETUP}, // replaces a scan setup that hasn't ended
     {"createcamera", SETUP},
     {"windowadd", SETUP},
     {"setwindoworder", SETUP},
@@ -46,7 +48,8 @@ static const Order* Find(std::string_view a_task)
     return order == std::end(s_orders) ? nullptr : order;
 }
 
-// Any other task may come at any time. A scan whose lamps are cold is begun again.
+// Commands that aren't in the table are allowed while the interface is open. While the lamps are
+// warming up, the driver may send <scanbegin> again.
 bool IsInOrder(const Part& a_part, std::string_view a_task)
 {
     const Order* const order = Find(a_task);

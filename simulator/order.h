@@ -1,5 +1,5 @@
-// In which order the driver may send tasks. Device library and imaging component hold it to that,
-// so that a slip shows.
+// Checks the order in which the driver sends commands. The simulated device library and imaging
+// component refuse commands in a wrong order, so that tests detect such faults.
 
 #pragma once
 
@@ -7,6 +7,8 @@
 
 #include "simulator/part.h"
 
+// Returns true if the driver may send the command with the name a_task now.
 bool IsInOrder(const Part& a_part, std::string_view a_task);
-// What has begun or ended with the task.
+// Updates the state (Part::begun) after the command with the name a_task. a_status is the status in
+// the reply.
 void NoteTask(Part* a_part, std::string_view a_task, std::string_view a_status);

@@ -12,7 +12,7 @@ static constexpr Color s_line = {120, 120, 130};
 static constexpr Color s_frontColor = {20, 70, 150};
 static constexpr Color s_rearColor = {160, 50, 30};
 static constexpr int s_left = 800;
-static constexpr int s_right = 500; // from the right edge
+static constexpr int s_right = 500; // the distance from the right edge
 static constexpr int s_letters = 100;
 static constexpr int s_lines = 200;
 
@@ -46,7 +46,8 @@ static void DrawRulers(Canvas* a_canvas, const Page& a_page)
     }
 }
 
-// Returns where the next thing may stand.
+// Draws a paragraph of text. Returns the y position for the next item on the page, like the
+// functions below.
 static int DrawParagraph(Canvas* a_canvas, int a_y, int a_width, std::string_view a_text)
 {
     const auto most = static_cast<size_t>(a_width / Canvas::TextWidth(s_letters, "n"));
@@ -127,14 +128,14 @@ static Color Mix(Color a_from, Color a_to, double a_share)
     return {mix(a_from.red, a_to.red), mix(a_from.green, a_to.green), mix(a_from.blue, a_to.blue)};
 }
 
-// Round hills, one after the other; each is 1 high and 1 wide.
+// Returns the height of a chain of round hills at the position a_x. Each hill is 1 high and 1 wide.
 static double Hills(double a_x)
 {
     const double x = a_x - static_cast<int>(a_x);
     return 4 * x * (1 - x);
 }
 
-// Below a low sun.
+// Returns the color of a landscape with a low sun. The coordinates are from 0 to 1.
 static Color Landscape(double a_x, double a_y)
 {
     const double sun = std::sqrt((a_x - 0.7) * (a_x - 0.7) * 2 + (a_y - 0.38) * (a_y - 0.38));

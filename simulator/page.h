@@ -1,5 +1,5 @@
-// What the simulated sheets show: a page that a person recognises, with all that a look at an
-// image should tell: side, order, size, straight edges, grays and colors.
+// Page: draws the content of simulated sheets. The page shows its side and number, rulers, grays
+// and colors, so that faults in an image are easy to see.
 
 #pragma once
 
@@ -8,23 +8,25 @@
 class Canvas;
 
 struct Page {
-    int width = 10200; // 1/1200 inch; US letter
+    int width = 10200; // in 1/1200 inch; the default is US letter
     int height = 13200;
     std::string model;
-    std::string side;    // the camera's: front, rear, flatbed
-    std::string patch;   // a patch code is only named
+    std::string side;    // "front", "rear" or "flatbed"
+    std::string patch;   // the name of a patch code, which is written instead of the code itself
     std::string barcode; // the text of a Code 128
     bool isBlank = false;
 
-    // The page but for the sheet's number.
+    // Draws everything except for the sheet's number.
     void Draw(Canvas* a_canvas) const;
     void DrawNumber(Canvas* a_canvas, int a_number) const;
 
-    // The rows that the number needs, in 1/1200 inch.
+    // The sheet's number is between these positions, in 1/1200 inch. Only this part of an image is
+    // drawn again for each sheet. There is a margin below the number, because Picture may move both
+    // positions slightly upwards, to a row at which a part of a JPEG image can begin.
     static constexpr int NumberTop = 560;
-    static constexpr int NumberEnd = 2000; // with room for a part that begins somewhat above
+    static constexpr int NumberEnd = 2000;
 
-    // Where the barcode stands.
+    // The position of the barcode in 1/1200 inch.
     static constexpr int BarcodeLeft = 800;
     static constexpr int BarcodeTop = 1800;
 

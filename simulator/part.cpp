@@ -4,7 +4,7 @@
 #include <ctime>
 #include <unistd.h>
 
-// All parts may write into the same file: a line is one write.
+// Several libraries may log to the same file, so each line is written with a single system call.
 void Part::Log(std::string_view a_line) const
 {
     if (log < 0) {

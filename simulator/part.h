@@ -1,5 +1,5 @@
-// What every part of the simulated scanner's software has: a name, a log, and the lines that a
-// script wants done at its tasks.
+// Part: the common state of the simulated device library and imaging component, such as the log and
+// the lines of the script.
 
 #pragma once
 
@@ -9,30 +9,31 @@
 #include <string_view>
 #include <vector>
 
+// The result of a command.
 struct Reply {
     std::string status = "success";
-    std::string reports;
+    std::string reports; // the report elements as XML
 };
 
-// A line that the script wants done at a task: at the count-th one, or at each when that is 0.
+// A line of the script that is executed with certain commands.
 struct Rule {
-    std::string task;
-    int count = 0;
+    std::string task; // the name of the command
+    int count = 0;    // execute the line with the count-th command of this name; 0: with each
     std::string line;
-    int seen = 0;
+    int seen = 0; // the number of commands of this name so far
 };
 
-// What the script makes of the task at hand.
+// What the script changes about the current command.
 struct Wish {
-    std::string status; // instead of the task's work
-    std::string reply;
+    std::string status; // if not empty: returned without executing the command
+    std::string reply;  // if not empty: the complete reply
     std::chrono::milliseconds delay{0};
-    bool isHanging = false; // until the script releases it
-    bool isMute = false;    // it does its work, and gives no reply
-    int faults = 0;         // that the reply has: which random ones, 0 for none
+    bool isHanging = false; // the command doesn't end until the script line "release"
+    bool isMute = false;    // the command is executed, but there is no reply
+    int faults = 0;         // if not 0: damages the reply; each number causes other random faults
 };
 
-// What has begun and hasn't ended, a bit set. OPEN is the interface.
+// Bits for everything that the driver has started and not ended. OPEN: the interface is open.
 enum : unsigned {
     OPEN = 1,
     SESSION = 2,
@@ -41,7 +42,7 @@ enum : unsigned {
     SCAN = 16,
     WARMUP = 32,
     CALIBRATION = 64,
-    COLORS = 128, // are learned
+    COLORS = 128, // colors are being taught
 };
 
 struct Part {
@@ -50,20 +51,21 @@ struct Part {
     Part(const Part&) = delete;
     Part& operator=(const Part&) = delete;
 
-    std::string name; // in the log
-    unsigned begun = 0;
+    std::string name;   // the name in the log
+    unsigned begun = 0; // bits such as OPEN, for everything that was started and not ended
     std::vector<Rule> rules;
-    Wish* wish = nullptr; // only while the lines of a task are done
-    std::atomic<bool> isReleased = false;
-    int log = -1;
+    Wish* wish = nullptr;                 // only set while the lines for a command are executed
+    std::atomic<bool> isReleased = false; // the script line "release" was executed
+    int log = -1;                         // the file descriptor of the log, or -1
 
     bool Has(unsigned a_states) const { return (begun & a_states) == a_states; }
     void Log(std::string_view a_line) const;
 
-    // A line that only this part knows. False when it doesn't, or can't do it.
+    // Executes a script line that only this library supports. a_word is the first word of the line,
+    // and a_rest contains its arguments. Returns false if the line is unknown or fails.
     virtual bool DoLine(std::string_view a_word, std::string_view a_rest) = 0;
-    // Whether a task counts for the script.
+    // Returns false if the lines of the script don't apply to the command with this name now.
     virtual bool Counts(std::string_view) const { return true; }
-    // What the log says beside the task.
+    // Returns additional text for the log line of a command.
     virtual std::string State() const { return {}; }
 };

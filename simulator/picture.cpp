@@ -7,14 +7,16 @@
 
 #include "simulator/group4.h"
 
-// What a missing frame or an odd wish leaves open, the sheet decides.
+// Returns a_window with valid values. If it has no valid frame, the image shows the complete sheet.
 static Window Complete(Window a_window, const Page& a_page)
 {
     if (!a_window.isFramed || a_window.width <= 0 || a_window.height <= 0) {
         a_window.left = a_window.top = 0;
         a_window.width = a_page.width;
         a_window.height = a_page.height;
-    } else if (a_window.transport > 0) { // by its middle, to a hundredth of an inch, as frames are
+    } else if (a_window.transport > 0) {
+        // The sheet is centered in the feeder. Like the positions of frames, its position is
+        // rounded to 1/100 inch.
         a_window.sheet = (a_window.transport - a_page.width) / 24 * 12;
     }
     const std::string_view fitting = a_window.format == "bw" ? "group4" : "jpeg";
@@ -33,7 +35,8 @@ static Raster RasterOf(const Window& a_window)
             a_window.left - a_window.sheet, a_window.top};
 }
 
-// The row of the image at that height of the sheet, or one a little above, where a part may begin.
+// Returns the row of the image that shows the position a_y of the sheet. The result is rounded down
+// to a row at which a part of a JPEG image can begin.
 static int RowAt(const Raster& a_raster, int a_y)
 {
     const int row = (a_y - a_raster.top) * a_raster.dpi / UnitsPerInch;
@@ -58,7 +61,8 @@ Picture::Picture(const Window& a_window, const Page& a_page)
     m_inkPercent = static_cast<int>((ink * 100 + pixels - 1) / std::max(pixels, size_t{1}));
 }
 
-// The first image shall not keep the driver waiting: the processors share the work.
+// Draws and compresses rows of the page. Uses several threads, so that the driver doesn't have to
+// wait long for the first image.
 std::vector<std::string> Picture::Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const
 {
     constexpr int rows = 16 * JpegEncoder::RowStep;

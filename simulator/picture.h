@@ -1,4 +1,5 @@
-// A page as one window sees it. It is drawn once; from sheet to sheet only the number changes.
+// Picture: the image of a page in one window. The page is drawn and compressed only once. For each
+// sheet, only the part with the number is drawn again.
 
 #pragma once
 
@@ -11,24 +12,27 @@
 #include "simulator/jpeg.h"
 #include "simulator/page.h"
 
-// What the driver asks of the images of one side.
+// The driver's settings for the images of one window.
 struct Window {
     std::string id;
     std::string camera;
-    std::string format = "bw";        // gray_8, rgb_24
-    std::string compression = "none"; // group4 for bw, jpeg for the others
+    std::string format = "bw";        // "bw", "gray_8" or "rgb_24"
+    std::string compression = "none"; // "none", "group4" for bw, or "jpeg" for the other formats
     int quality = 80;
     int dpi = 200;
     bool isInverted = false;
-    bool isFramed = false; // the frame is the image, not the sheet
-    int transport = 0;     // the feeder's width, if the frame is a part of that
-    int sheet = 0;         // where the sheet begins there
+    bool isFramed = false; // the image shows the frame below and not the sheet
+    int transport = 0;     // the width of the feeder if the frame is relative to it, otherwise 0
+    int sheet = 0;         // the left edge of the sheet in the feeder
+    // The frame in 1/1200 inch.
     int left = 0;
     int top = 0;
     int width = 0;
     int height = 0;
-    std::string toggle = "off";  // on, alwayson
-    bool isFindingColor = false; // of both images of its side the scanner delivers one
+    std::string toggle = "off"; // "off", "on" or "alwayson"
+    // True if the scanner detects whether a page has color. It then delivers only the color or only
+    // the bitonal image of this side.
+    bool isFindingColor = false;
 
     bool operator==(const Window&) const = default;
 };
@@ -37,25 +41,27 @@ class Picture {
 public:
     Picture(const Window& a_window, const Page& a_page);
 
-    // Writes the image of a sheet into a new file. Returns its size, 0 when that fails.
+    // Writes the image of the sheet a_number to a new file. Returns the size of the file in bytes,
+    // or 0 if writing fails.
     size_t Write(const std::string& a_path, int a_number) const;
 
+    // Returns true if the picture was created from the same arguments.
     bool Shows(const Window& a_window, const Page& a_page) const;
-    const Window& Seen() const { return m_window; } // with what the page lent it
+    const Window& Seen() const { return m_window; } // the window with missing values completed
     int InkPercent() const { return m_inkPercent; }
 
 private:
     std::vector<std::string> Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const;
     std::string Encode(const Canvas& a_canvas, int a_row) const;
 
-    Window m_asked;
+    Window m_asked; // as passed to the constructor
     Window m_window;
     Page m_page;
     Raster m_raster;
     std::optional<JpegEncoder> m_jpeg;
-    int m_numberRow;
-    Canvas m_number;                  // the rows of the number, without it
-    std::vector<std::string> m_above; // the encoded rows above these, in parts
-    std::vector<std::string> m_below;
+    int m_numberRow;                  // the first row of m_number
+    Canvas m_number;                  // the rows for the number, without the number itself
+    std::vector<std::string> m_above; // the compressed rows above the number
+    std::vector<std::string> m_below; // the compressed rows below the number
     int m_inkPercent = 0;
 };

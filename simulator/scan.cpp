@@ -37,12 +37,13 @@ void Scan::End()
     ++m_scan;
 }
 
-// All pages have some color, but for blank ones. An image is there in its window's other kind, or
-// it comes as it is.
+// A camera that detects color delivers the bitonal image of blank pages, and the color image of all
+// others. If the driver hasn't requested this image type, the camera delivers the other one.
 bool Scan::IsOtherKind(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);
-    const auto number = [](const Window& a_each) { // "window_02" of "window_025"
+    // The ID without its last digit, which stands for the camera: "window_02" for "window_025".
+    const auto number = [](const Window& a_each) {
         return std::string_view(a_each.id).substr(0, a_each.id.size() - !a_each.id.empty());
     };
     const auto isPartner = [&](const Window& a_other) {
@@ -70,7 +71,7 @@ bool Scan::TakeSheet(Feeder* a_feeder)
     const auto next = a_feeder->special.find(a_feeder->number);
     if (next != a_feeder->special.end() && std::exchange(next->second.isJammed, false)) {
         m_outputs.push_back({"paperjam", {}, {}});
-        m_isFeeding = false; // somebody puts the sheet back
+        m_isFeeding = false; // the next scan feeds the sheet again
         return false;
     }
     m_nextSheet = Clock::now() + a_feeder->pace;
@@ -100,7 +101,8 @@ void Scan::LookAtSheet()
     }
 }
 
-// The images of a sheet with a question were only for showing. Who keeps it gets them once more.
+// If there is a question about a sheet, its first images are only for the assistant. If the user's
+// answer is "keep", the images are created again for the front end.
 void Scan::TakeAnswer(std::string_view a_answer)
 {
     if (!std::exchange(m_isAsking, false)) {
@@ -184,7 +186,7 @@ bool Scan::Release(const std::string& a_file)
         return false;
     }
     --m_held;
-    unlink(a_file.c_str()); // perhaps the driver has moved it away
+    unlink(a_file.c_str()); // fails if the driver has moved the file
     return true;
 }
 

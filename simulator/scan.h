@@ -1,4 +1,4 @@
-// One scan: sheets on their way through the scanner, and images on their way to the driver.
+// Scan: simulates how sheets move through the scanner, and provides their images to the driver.
 
 #pragma once
 
@@ -12,18 +12,22 @@
 
 #include "simulator/picture.h"
 
+// A sheet in the feeder, with everything that the scanner reports about it.
 struct Sheet {
     int width = Page().width;
     int height = Page().height;
     std::set<std::string, std::less<>> blankSides;
-    std::string question; // that the scanner asks behind it
+    // The action that the scanner requests from the user after the sheet. Empty if there is none.
+    std::string question;
     bool isJammed = false;
-    bool isUnlearnable = false; // the colors on it
+    bool isUnlearnable = false; // no color can be taught from this sheet
     std::string barcodeType;
     std::string barcode;
-    // What the reports of its images say beside.
+    // Additional elements in the reports of the sheet's images.
     std::map<std::string, std::string, std::less<>> elements;
 
+    // Returns the content of an additional element, or an empty string if the sheet doesn't have
+    // it.
     std::string Said(std::string_view a_element) const
     {
         const auto element = elements.find(a_element);
@@ -31,32 +35,34 @@ struct Sheet {
     }
 };
 
-// The paper. The sheets keep their numbers from one scan to the next.
+// The sheets in the feeder. Sheets are numbered from the first one that was loaded, and not from
+// the start of a scan.
 struct Feeder {
-    int sheets = 3;
-    int number = 1; // of the next sheet
-    std::map<int, Sheet> special;
-    std::chrono::milliseconds pace{0};
+    int sheets = 3;                    // the number of sheets that remain
+    int number = 1;                    // the number of the next sheet
+    std::map<int, Sheet> special;      // sheets with special properties, by their number
+    std::chrono::milliseconds pace{0}; // the time for one sheet
 };
 
-// What the driver asks of a scan. 0: as many as there are.
+// The driver's settings for a scan.
 struct Order {
     std::vector<Window> windows;
-    bool isToggled = false; // patch sheets choose the windows that see the sheets behind them
-    int sheets = 0;
-    int images = 0;
-    size_t buffer = 1; // images that the driver can leave with the scanner
+    bool isToggled = false; // patch sheets turn windows on and off for the sheets that follow
+    int sheets = 0;         // the maximal number of sheets; 0: no limit
+    int images = 0;         // the maximal number of images; 0: no limit
+    size_t buffer = 1;      // the maximal number of images that the driver hasn't released
 };
 
-// An image that is due. Making it takes time, but nothing else of the scanner.
+// An image to create. It can be created without the library's lock, because it contains everything
+// that is needed.
 struct Shot {
-    int scan = 0;
-    int number = 0;
+    int scan = 0;   // identifies the scan
+    int number = 0; // the number of the sheet
     Window window;
     Sheet sheet;
 };
 
-// What the driver gets: an image, or only a status.
+// A result for the driver: an image, or only a status.
 struct Output {
     std::string status;
     std::string report;
@@ -65,23 +71,35 @@ struct Output {
 
 class Scan {
 public:
-    void Begin(Order a_order, std::chrono::milliseconds a_pace); // also for the first sheet
+    // Starts a scan. The first sheet arrives after the time a_pace, and the next ones after
+    // Feeder::pace.
+    void Begin(Order a_order, std::chrono::milliseconds a_pace);
     void StopFeeding() { m_isStopping = true; }
     bool IsFeeding() const { return m_isFeeding; }
-    void End(); // drops what the driver didn't take
+    void End(); // ends the scan and deletes all images that the driver hasn't released
 
-    // Moves the paper on. True with the next image, when one is due.
+    // Feeds the next sheet if necessary. Returns true if an image must be created, and describes
+    // the image in a_shot.
     bool Next(Feeder* a_feeder, Shot* a_shot);
-    // When there is one at the latest; the end of time when it depends on the driver.
+    // Returns when to call Next again. Returns the maximal time if this depends on the driver.
     std::chrono::steady_clock::time_point Due() const;
+    // Adds an image that has been created for a_shot. Deletes the image if its scan has ended.
     void Add(const Shot& a_shot, Output a_output);
     void MoveParkedSheet() { m_isParked = false; }
-    void TakeAnswer(std::string_view a_answer); // "keep", "drop", "stop". Others only go on
+    // Continues after a question to the user. The answer "keep" creates the images of the sheet
+    // again, and "stop" ends the feeding. With any other answer, the scan just continues.
+    void TakeAnswer(std::string_view a_answer);
 
+    // Returns true if Take returns a result other than "noimageready".
     bool HasOutput() const;
-    Output Take(); // "noimageready" without one: the driver then waits for a call
+    // Returns the next result. If there is none, the status is "noimageready", and the driver waits
+    // for a callback.
+    Output Take();
+    // Deletes an image that the driver doesn't need any more. Returns false if the file is unknown.
     bool Release(const std::string& a_file);
-    bool ShallCall(bool a_isLost); // once, when the waiting has an end
+    // Returns true if the driver is waiting and must be called now, because there is a result or
+    // the connection is lost (a_isLost). Returns true only once for each wait.
+    bool ShallCall(bool a_isLost);
 
     struct Counts {
         int sheets = 0;
@@ -92,27 +110,30 @@ public:
     const Counts& Counted() const { return m_counts; }
 
 private:
-    bool IsOtherKind(const Window& a_window) const; // than what it has found on the sheet
+    // Returns true if the window delivers no image of the current sheet, because the scanner has
+    // decided for the other image type.
+    bool IsOtherKind(const Window& a_window) const;
     bool TakeSheet(Feeder* a_feeder);
     void LookAtSheet();
 
     Order m_order;
-    int m_scan = 0; // images of an older one come too late
+    int m_scan = 0; // the number of the current scan, to detect images of earlier scans
     bool m_isFeeding = false;
     bool m_isStopping = false;
-    bool m_isWaiting = false;
+    bool m_isWaiting = false; // the driver waits for a callback
     bool m_isToggled = false;
-    bool m_isParked = false; // the sheet waits inside until it is told where to go
-    bool m_isAsking = false; // no sheet comes until somebody answers
+    // The sheet remains in the scanner until the driver selects its destination.
+    bool m_isParked = false;
+    bool m_isAsking = false; // no sheet is fed until the user has answered a question
     std::chrono::steady_clock::time_point m_nextSheet;
     Counts m_counts;
 
     Sheet m_sheet;
-    int m_number = 0;
-    std::deque<Window> m_windows; // that still have to see the sheet
-    bool m_isInside = false;
+    int m_number = 0;             // of the current sheet
+    std::deque<Window> m_windows; // the windows whose images of the current sheet are still missing
+    bool m_isInside = false;      // a sheet is being scanned
 
     std::deque<Output> m_outputs;
-    std::set<std::string> m_delivered;
-    size_t m_held = 0; // images, from their making to their release
+    std::set<std::string> m_delivered; // files of images that the driver hasn't released
+    size_t m_held = 0;                 // the number of images that were started and not released
 };

@@ -1,4 +1,4 @@
-// A scan, from its set-up to its end.
+// The commands of a scan, from the scan setup to the end.
 
 #include <algorithm>
 #include <cstdlib>
@@ -9,7 +9,7 @@
 static int Number(std::string_view a_text, std::string_view a_name, int a_otherwise = 0)
 {
     const std::string content(Content(a_text, a_name));
-    return content.empty() ? a_otherwise : atoi(content.c_str()); // 200_dpi is 200
+    return content.empty() ? a_otherwise : atoi(content.c_str()); // reads "200_dpi" as 200
 }
 
 static std::string Word(std::string_view a_text, std::string_view a_name, std::string a_otherwise)
@@ -18,7 +18,7 @@ static std::string Word(std::string_view a_text, std::string_view a_name, std::s
     return content.empty() ? a_otherwise : std::string(content);
 }
 
-// Percents, some of which have names.
+// Returns the quality in percent for a number or a keyword.
 static int Quality(std::string_view a_word, int a_otherwise)
 {
     struct Named {
@@ -44,13 +44,15 @@ Reply SetupBegin(Device* a_device, std::string_view)
 
 Reply CreateCamera(Device* a_device, std::string_view a_content)
 {
-    if (Content(a_content, "autocolordetect") == "on") { // else both images are wanted
+    // A camera without color detection delivers both the color and the bitonal image.
+    if (Content(a_content, "autocolordetect") == "on") {
         a_device->colorFinders.emplace(Content(a_content, "cameraid"));
     }
     return {};
 }
 
-// The feeder's width: it draws sheets in by their middle. On the glass they lie in the corner.
+// Returns the width of the feeder, in which sheets are centered. Returns 0 for a flatbed, on which
+// sheets lie in the corner.
 static int TransportWidth(const Device& a_device)
 {
     const std::string_view inquiry = a_device.inquiry;
@@ -97,7 +99,8 @@ Reply SetWindowOrder(Device* a_device, std::string_view a_content)
     return {};
 }
 
-// Warm lamps stay warm.
+// Starts to warm up the lamps if they are cold. They never become cold again by themselves. Returns
+// the status "lampswarming" until they are warm.
 Reply WarmUp(Device* a_device)
 {
     using Clock = std::chrono::steady_clock;
@@ -118,8 +121,8 @@ static int Setting(const Device& a_device, std::string_view a_name)
     return setting == a_device.config.end() ? 0 : atoi(setting->second.c_str());
 }
 
-// What it was told holds now. From that image address it would count on, but it sees none on its
-// sheets.
+// Ends the scan setup. From now on, the scanner reports the image address that the driver has set.
+// The simulator doesn't change this address during scans.
 Reply SetupEnd(Device* a_device, std::string_view a_content)
 {
     const std::string address = a_device->config["iastarting"];
@@ -132,14 +135,14 @@ Reply SetupEnd(Device* a_device, std::string_view a_content)
 Reply ScanBegin(Device* a_device, std::string_view a_content)
 {
     if (Content(a_content, "notificationonly") == "true") {
-        return {}; // the other device scans
+        return {}; // the scan uses the other device: the feeder or the flatbed
     }
     const Reply lamps = WarmUp(a_device);
     if (lamps.status != "success") {
         return lamps;
     }
     if (a_device->IsFlatbed()) {
-        a_device->feeder.sheets = 1; // what lies on the glass
+        a_device->feeder.sheets = 1; // the sheet on the glass
     }
     const auto toggle = a_device->config.find("patchtogglemode");
     Order order;
@@ -153,8 +156,9 @@ Reply ScanBegin(Device* a_device, std::string_view a_content)
     return {};
 }
 
-// As many libraries do, this one makes an object for its first image, and needs it for all that
-// comes later.
+// Like many real libraries, the simulator has an object that is created with the first image and
+// destroyed at the end of the process (ForImages). If the driver still sends tasks after that,
+// ScanEnd detects the error.
 static bool s_hasLostIt = false;
 struct ForImages {
     ~ForImages() { s_hasLostIt = true; }

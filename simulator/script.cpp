@@ -167,7 +167,7 @@ Wish DoTaskLines(Part* a_part, std::string_view a_task)
     if (!a_part->Counts(a_task)) {
         return wish;
     }
-    std::vector<std::string> lines; // a line may add rules
+    std::vector<std::string> lines; // a copy, because a line may add rules
     for (Rule& rule : a_part->rules) {
         if (rule.task == a_task && (++rule.seen == rule.count || rule.count == 0)) {
             lines.push_back(rule.line);

@@ -1,4 +1,5 @@
-// The lines by which tests and people steer the scanner; README.md lists them.
+// Executes the lines of scripts, by which tests and users control the simulator. README.md
+// describes all lines.
 
 #pragma once
 
@@ -8,12 +9,13 @@
 
 #include "simulator/part.h"
 
-// Does the lines up to the first that has a fault, and returns what is wrong with it.
+// Executes lines until one of them fails. Returns an error message, or an empty string if all lines
+// were successful.
 std::string DoLines(Part* a_part, std::string_view a_lines);
-// Does the lines that wait for such a task.
+// Executes the lines that the script has defined for the command with the name a_task.
 Wish DoTaskLines(Part* a_part, std::string_view a_task);
 
-// For those who know further lines.
-std::string_view TakeWord(std::string_view* a_rest); // the next one off the arguments
-std::optional<int> Number(std::string_view a_word);  // not below 0
+// Functions that read the arguments of a line, for implementations of Part::DoLine.
+std::string_view TakeWord(std::string_view* a_rest); // removes the first word and returns it
+std::optional<int> Number(std::string_view a_word);  // no value unless a_word is a number from 0 on
 bool ReadFile(const std::string& a_path, std::string* a_content);

@@ -1,4 +1,4 @@
-// Settings, meters and buttons: what the driver asks of a scanner beside scanning.
+// The commands for settings, meters and buttons.
 
 #include <ctime>
 #include <utility>
@@ -6,7 +6,7 @@
 #include "simulator/handlers.h"
 #include "simulator/xml.h"
 
-// 2026/01/31 09:05:00.000
+// Returns the time in the format "2026/01/31 09:05:00.000".
 static std::string Time(bool a_isUtc)
 {
     const time_t now = time(nullptr);
@@ -17,7 +17,7 @@ static std::string Time(bool a_isUtc)
     return text;
 }
 
-// What nobody has set.
+// Returns the value that a setting has until it is changed.
 static std::string Default(const Device& a_device, std::string_view a_element)
 {
     if (a_element == "timedate" || a_element == "timedateutc") {
@@ -60,7 +60,8 @@ Reply GetOcpButton(Device* a_device, std::string_view)
             Tag("reportocpbutton", Tag("ocpbutton", std::exchange(a_device->button, 0)))};
 }
 
-// Each part of a scanner with several has settings of its own.
+// Returns the key of a setting in Device::config. Keys for the feeder are plain element names. Keys
+// for other parts of the scanner begin with the name of the part.
 static std::string Owned(std::string_view a_part, std::string_view a_element)
 {
     return (a_part.empty() || a_part == "adf" ? "" : std::string(a_part) + ":") +

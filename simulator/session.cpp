@@ -1,4 +1,4 @@
-// Opening, closing, and what the driver learns of the scanner in between.
+// The commands that open and close the interface, lock the scanner, and report its properties.
 
 #include <cstdlib>
 #include <utility>
@@ -7,7 +7,8 @@
 #include "simulator/script.h"
 #include "simulator/xml.h"
 
-// What a network scanner says when it is only asked whether it is there.
+// Returns the reply to a driver that only wants to know whether there is a scanner at a network
+// address.
 static Reply ReportDevices(const Device& a_device, std::string_view a_address)
 {
     return {"success",
@@ -56,7 +57,7 @@ Reply InterfaceClose(Device* a_device, std::string_view)
         a_device->Notify(name, {});
     }
     a_device->callbacks.clear();
-    a_device->rules.clear(); // the next opening brings its own
+    a_device->rules.clear(); // the next <interfaceopen> contains new rules
     a_device->isOpen = false;
     return {};
 }

@@ -15,8 +15,8 @@
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
-// The library learns its model from the folder that it lies in, and what the model can do from the
-// resources behind its own bytes.
+// The model is the name of the folder above the library's folder. The description of the model is a
+// resource that is appended to the library's file.
 Simulator::Simulator()
 {
     Dl_info info = {};
@@ -39,10 +39,10 @@ Simulator::Simulator()
 
 Simulator::~Simulator()
 {
-    if (getpid() != m_process) { // a forked child exits: all is its parent's, the threads too
+    if (getpid() != m_process) { // this is a forked child, and everything belongs to its parent
         new (&m_thread) std::jthread;
         new (&m_afterlife) std::jthread;
-        new (&m_changed) OsCondition; // whose end would wait for them
+        new (&m_changed) OsCondition; // its destructor would wait for the parent's threads
         return;
     }
     {
@@ -51,7 +51,7 @@ Simulator::~Simulator()
     }
     try {
         Close();
-    } catch (const std::bad_alloc&) { // the images stay
+    } catch (const std::bad_alloc&) { // the image files aren't deleted
     }
     const OsGuard guard(m_lock);
     if (m_device.log >= 0) {
@@ -71,11 +71,10 @@ void Simulator::Close()
     if (thread.joinable()) {
         thread.join();
     }
-    std::error_code ignored; // perhaps somebody has cleaned up
+    std::error_code ignored; // the folder may have been deleted already
     fs::remove_all(folder, ignored);
 }
 
-// True when there is something to tell.
 bool Simulator::CallForImages()
 {
     if (std::chrono::steady_clock::now() >= m_device.back) {
@@ -105,7 +104,7 @@ void Simulator::Run(const std::stop_token& a_stop)
             Output image = studio.Make(shot);
             guard.Relock();
             m_device.scan.Add(shot, std::move(image));
-        } else if (!CallForImages()) { // the end of the paper is news, too
+        } else if (!CallForImages()) { // Next may have added a status for the driver
             m_changed.WaitUntil(m_lock, std::min(m_device.scan.Due(), m_device.back));
         }
     }
@@ -116,7 +115,8 @@ Reply Simulator::Work(std::string_view a_task, std::string_view a_content)
     return DoTask(&m_device, a_task, a_content);
 }
 
-// The thread lives from the first thing that there is to do until the interface is closed.
+// Starts m_thread when it first has something to do, and ends it after the interface has been
+// closed.
 void Simulator::Settle(OsGuard<OsMutex>* a_guard)
 {
     m_process = getpid();

@@ -1,4 +1,5 @@
-// The simulated scanner at work, with a thread of its own.
+// Simulator: the simulated device library. It has a separate thread, which creates images and calls
+// the driver's callbacks.
 
 #pragma once
 
@@ -18,14 +19,25 @@ public:
 private:
     Part& ThePart() OS_REQUIRES(m_lock) override { return m_device; }
     Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) override;
-    void Settle(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override; // lets go meanwhile
+    // Starts the threads if they have work to do. After the interface was closed, ends m_thread. To
+    // wait for its end, releases a_guard temporarily, because the thread needs the lock.
+    void Settle(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
+    // The function of m_thread: creates images and calls the driver's callbacks until a_stop
+    // requests the end.
     void Run(const std::stop_token& a_stop);
+    // Adds a call if the driver waits for images. Returns true if any calls have to be made.
     bool CallForImages() OS_REQUIRES(m_lock);
+    // Ends the thread and deletes the folder.
     void Close();
 
     Device m_device OS_GUARDED_BY(m_lock);
-    bool m_hasEnded OS_GUARDED_BY(m_lock) = false; // with the process, whose threads may run on
-    std::atomic<pid_t> m_process = getpid();       // whose scanner it is
+    // True after the destructor has run. Other threads of the process may still call the library
+    // then.
+    bool m_hasEnded OS_GUARDED_BY(m_lock) = false;
+    // The process that has sent the last task. The destructor compares this with its own process
+    // to detect a forked child.
+    std::atomic<pid_t> m_process = getpid();
     std::jthread m_thread OS_GUARDED_BY(m_lock);
-    std::jthread m_afterlife OS_GUARDED_BY(m_lock); // calls when it is closed; the end waits for it
+    // Calls callbacks after the interface was closed. The destructor waits for this thread.
+    std::jthread m_afterlife OS_GUARDED_BY(m_lock);
 };

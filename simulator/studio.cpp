@@ -22,7 +22,8 @@ const Picture& Studio::PictureOf(const Shot& a_shot)
     return *picture;
 }
 
-// Readers take the first element of a name: the image's own come before what was found on it.
+// Returns the report elements about the content of the sheet. In a report, they must be after the
+// elements about the image itself, because the driver reads the first element with a name.
 static std::string Findings(const Sheet& a_sheet, const Window& a_window, const std::string& a_file)
 {
     std::string report;
@@ -53,7 +54,7 @@ Output Studio::Make(const Shot& a_shot)
     const std::string file = m_folder + "/" + id + "." + window.compression;
     const size_t size = picture.Write(file, a_shot.number);
     if (size == 0) {
-        return {"fail", {}, file}; // no room
+        return {"fail", {}, file}; // the disk is full
     }
     const std::string report =
         TagText("imagefilename", file) + Tag("cameratype", window.camera) +

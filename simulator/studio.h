@@ -1,4 +1,4 @@
-// Makes the images of sheets, and keeps the pictures that it has drawn for them.
+// Studio: creates the images of sheets, and stores the drawn pages to use them again.
 
 #pragma once
 
@@ -10,11 +10,13 @@
 
 class Studio {
 public:
-    // The images go into that folder. Its name ends in six letters that no other one has.
+    // a_folder is the folder for the images. Its name must end with six characters that are unique,
+    // because they become part of the images' ids.
     Studio(std::string a_model, std::string a_folder)
         : m_model(std::move(a_model)), m_folder(std::move(a_folder))
     {
     }
+    // Creates an image. This takes some time, so call it without the library's lock.
     Output Make(const Shot& a_shot);
 
 private:

@@ -7,7 +7,7 @@
 struct TaskRow {
     std::string_view task;
     Handler* handler;
-    bool isForLost = false; // done while the scanner is offline, too
+    bool isForLost = false; // also executed while the scanner is offline
 };
 
 static constexpr TaskRow s_tasks[] = {
@@ -46,7 +46,7 @@ static constexpr TaskRow s_tasks[] = {
     {"passthroughtesselin", PassThrough},
 };
 
-// Tasks that always have the same answer.
+// Commands that always have the same reply.
 struct FixedReply {
     std::string_view task;
     std::string_view status;

@@ -1,4 +1,4 @@
-// The tasks that the driver sends, and what the scanner answers.
+// Executes the commands in the driver's tasks.
 
 #pragma once
 
@@ -7,5 +7,6 @@
 
 #include "simulator/device.h"
 
-// A task that nothing is known of succeeds. a_content are the elements in the task's own.
+// Executes a command and returns its result. a_task is the name of the command, and a_content its
+// content. Unknown commands succeed.
 Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content);

@@ -1,5 +1,5 @@
-// The simulated scanner's end of a cable, for the transport of other device libraries: what is
-// written there can be read again.
+// Simulates the scanner's side of a USB connection, to test the transport of other device
+// libraries. Data that is written can be read again.
 
 #include <algorithm>
 #include <string>
@@ -9,7 +9,7 @@
 static OsMutex s_lock;
 static std::string s_written OS_GUARDED_BY(s_lock);
 
-// In place of each request of a pipe; 0 is a success.
+// The transport calls this function instead of sending a request to a pipe. Returns 0 for success.
 extern "C" __attribute__((visibility("default"))) int
 SimulationCallback(int, unsigned long, const void* a_in, unsigned long a_inSize, void* a_out,
                    unsigned long a_outSize, unsigned* a_transferred, unsigned long, void*, void*)

@@ -5,7 +5,7 @@
 static constexpr std::string_view s_textBegin = "<![CDATA[";
 static constexpr std::string_view s_textEnd = "]]>";
 
-// A wrapped text may hold anything, also the tag.
+// Returns the position of a tag, but ignores CDATA sections, which may contain the same string.
 static size_t FindOutsideTexts(std::string_view a_text, std::string_view a_tag)
 {
     size_t from = 0;
@@ -17,8 +17,8 @@ static size_t FindOutsideTexts(std::string_view a_text, std::string_view a_tag)
     return tag;
 }
 
-// Reads the element that begins at the start of the text, and moves the text behind it. False when
-// it never ends.
+// Reads the element at the start of a_text, and removes it from a_text. Returns false if the
+// element has no end.
 static bool Take(std::string_view* a_text, Element* a_element)
 {
     const size_t tagEnd = a_text->find('>');

@@ -1,6 +1,6 @@
-// Writes a copy of a library with files behind it as its resources:
+// Writes a copy of a library to OUTPUT, and appends the files to it as resources:
 //     append_resources OUTPUT LIBRARY NAME=FILE...
-// The last line feed of a file, which belongs to the text file, stays out.
+// If a file ends with a line feed, the resource doesn't contain it.
 
 #include <cstdio>
 #include <filesystem>
@@ -19,7 +19,8 @@ static bool Read(const std::string& a_path, std::string* a_content)
     return !error && file.read(a_content->data(), static_cast<std::streamsize>(size));
 }
 
-// Programs may run the old library at this moment: it is replaced, not changed.
+// Writes a_content to a_path, with the permissions of the file a_model. Running programs may have
+// loaded the old file, so it is replaced by a new file and not overwritten.
 static bool Replace(const std::string& a_path, const std::string& a_model,
                     const std::string& a_content)
 {
@@ -46,7 +47,7 @@ int main(int a_argc, char** a_argv)
         fprintf(stderr, "append_resources: cannot read %s\n", a_argv[2]);
         return 1;
     }
-    std::list<std::string> contents; // the directory refers to them
+    std::list<std::string> contents; // the directory refers to these strings
     for (int index = 3; index < a_argc; ++index) {
         const std::string argument = a_argv[index];
         const size_t equals = argument.find('=');

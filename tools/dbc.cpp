@@ -1,6 +1,6 @@
-// Lets a library compile the sources of its own resources:
+// Makes a library compile the sources of its own resources:
 //     dbc LIBRARY SOURCES DESTINATION
-// The library knows this program by its name.
+// The library recognizes this program by its name (configuration value ApplicationDbc).
 
 #include <cstdio>
 #include <cstdlib>
@@ -12,7 +12,7 @@
 
 namespace fs = std::filesystem;
 
-// What the library had to say about a failure.
+// Prints the library's log files, which contain the reason for a failure.
 static void PrintLogs(const fs::path& a_folder)
 {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(a_folder)) {
@@ -28,7 +28,7 @@ int main(int a_argc, char** a_argv)
         fprintf(stderr, "usage: dbc LIBRARY SOURCES DESTINATION\n");
         return 2;
     }
-    // Its logs stay here, not in the system's folders.
+    // Make the library write its logs to this folder, not to the folders of the system.
     const fs::path root = fs::path(a_argv[3]) / "dbc";
     fs::remove_all(root);
     fs::create_directories(root);

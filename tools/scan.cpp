@@ -1,9 +1,9 @@
-// Scans a batch into a folder: all that a front end has to do, from the opening of a driver to its
-// end.
+// An example of a front end, which scans a batch into a folder. It shows everything that a front
+// end has to do, from opening the driver to closing it.
 //     scan LIBRARY FOLDER SHEETS [SETTING=VALUE]...
-// docs/settings.md lists the settings. At a jam it waits until somebody has seen to the sheet.
-// With WINDOW=yes in the environment people choose the settings in a window, and scan from there as
-// often as they like.
+// docs/settings.md lists the settings. After a paper jam, the program waits until the user has put
+// the sheet back. With WINDOW=yes in the environment, the user chooses the settings in a window,
+// and can start any number of scans from there.
 
 #include <algorithm>
 #include <cerrno>
@@ -31,7 +31,8 @@ namespace fs = std::filesystem;
 
 static const char* (*s_driverEntry)(const char* a_task);
 
-// The content of the first element of that name.
+// Returns the content of the first element with the name a_name, without its CDATA wrapper. Returns
+// an empty string if there is no such element.
 static std::string Element(const std::string& a_xml, const std::string& a_name)
 {
     const std::string start = "<" + a_name + ">";
@@ -44,7 +45,9 @@ static std::string Element(const std::string& a_xml, const std::string& a_name)
     return text.starts_with("<![CDATA[") ? text.substr(9, text.size() - 12) : text;
 }
 
-// Tasks are numbered, so that replies can be told apart. A reply holds until the next task.
+// Sends a command to the driver and returns the reply. Each task has its own number, which the
+// reply repeats. The reply is copied, because the driver's string is only valid until the next
+// task.
 static std::string Send(const std::string& a_command)
 {
     static int s_number = 0;
@@ -53,6 +56,7 @@ static std::string Send(const std::string& a_command)
     return s_driverEntry((task + a_command + "</task>").c_str());
 }
 
+// Like Send, but throws an exception if the status of the reply isn't "success".
 static std::string Do(const std::string& a_command)
 {
     const std::string reply = Send(a_command);
@@ -62,13 +66,14 @@ static std::string Do(const std::string& a_command)
     return reply;
 }
 
-// An image comes as the bytes of its pixels; a header in front of them makes a file that every
-// program opens. JPEG images are files already. A page is there whole, or not at all: the caller
-// gives the image back, and then there is no other copy.
+// Saves an image in the folder. JPEG images are complete files already. For other images, the
+// driver delivers only the pixel data, and a TIFF header is written in front of it. The file gets
+// its final name only when it is complete: the caller then releases the image, and there is no
+// other copy.
 static void Save(const std::string& a_image, int a_page, const fs::path& a_folder)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
-        return std::stoul(Element(a_image, a_name)); // "300_dpi" is 300
+        return std::stoul(Element(a_image, a_name)); // converts "300_dpi" to 300
     };
     const uint32_t dpi = number("imageresolutionx");
     const uint32_t width = number("imagewidth"); // in 1/1200 inch
@@ -91,11 +96,14 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
                             .bits = format == "bw" ? 1U : 8U,
                             .isGroup4 = compression == "group4"});
     }
-    std::vector<char> piece(256 * 1024); // many small ones take twice the time
+    // With the usual, smaller buffer, reading takes twice as long.
+    std::vector<char> piece(256 * 1024);
     std::ifstream pixels;
     pixels.rdbuf()->pubsetbuf(piece.data(), piece.size());
     pixels.open(Element(a_image, "imagefilename"), std::ios::binary);
-    page << pixels.rdbuf(); // which fails only if it can't write anything
+    // This operator reports an error only if it can't write anything, so the end of the image is
+    // checked below.
+    page << pixels.rdbuf();
     if (!page.flush() || pixels.peek() != EOF) {
         const std::string reason = strerror(errno);
         fs::remove(part);
@@ -110,7 +118,8 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
 
 // ---- Pages
 
-// Pages of earlier batches stay: new ones come behind them.
+// Returns the highest page number in the folder, or 0 if there are no pages. New pages are numbered
+// after the existing ones, which are kept.
 static int LastPage(const fs::path& a_folder)
 {
     int last = 0;
@@ -122,8 +131,8 @@ static int LastPage(const fs::path& a_folder)
     return last;
 }
 
-// Fetches pages until there are no more, and adds their number. Gives the status that told so, or
-// "cancel" when the caller no longer wants any.
+// Saves pages until the scan ends, and adds their number to a_pages. Returns the status that ended
+// the scan, or "cancel" as soon as a_isUnwanted returns true.
 static std::string FetchPages(
     const fs::path& a_folder, int* a_pages,
     const std::function<bool()>& a_isUnwanted = [] { return false; })
@@ -135,7 +144,8 @@ static std::string FetchPages(
         if (status == "success") {
             Save(reply, before + ++pages, a_folder);
             ++*a_pages;
-            // The scanner has room for a few images only. If it has gone, the next reply says so.
+            // Release the image, because the scanner can store only a few. If the scanner was
+            // disconnected, this command fails, and so does the next <getoutput>.
             Send("<imageend><imagefilename><![CDATA[" + Element(reply, "imagefilename") +
                  "]]></imagefilename></imageend>");
         } else if (status == "noimageready") {
@@ -149,11 +159,14 @@ static std::string FetchPages(
 
 // ---- Settings
 
-// What whoever typed them can mend himself.
+// An error that the user can correct, such as a wrong setting. The program doesn't mention the
+// driver's log in this case.
 struct Refusal : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+// Returns the reason why the driver refused a setting, with the allowed values if the reply has
+// them.
 static std::string WhyRefused(const std::string& a_id, const std::string& a_reply)
 {
     const std::string status = Element(a_reply, "status");
@@ -179,10 +192,10 @@ static std::string WhyRefused(const std::string& a_id, const std::string& a_repl
     return status + ". docs/settings.md tells what it can be, and what it needs";
 }
 
-// "imageresolutionx=300_dpi". It counts for one kind of image, in color or in black and white, and
-// for both sides while they have the same settings; docs/front-end.md says how others are reached.
-// Only the list of the images that are wanted has several values:
-// "windowenabledlist=frontbitonal_00,rearbitonal_00".
+// Changes a setting: "imageresolutionx=300_dpi". The new value applies to the current image type
+// only, which is either color or bitonal. It applies to both sides, unless they have different
+// settings. docs/front-end.md explains how to change the other images. Only the list of requested
+// images has several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
 static void Set(const std::string& a_setting)
 {
     std::stringstream setting(a_setting);
@@ -208,7 +221,8 @@ static void Set(const std::string& a_setting)
 
 // ---- The scan
 
-// Somebody has to see to a sheet, and puts it back. The next scan begins with it.
+// Returns true if a sheet has stopped the scan. The user has to put it back into the feeder, and
+// the next scan begins with it.
 static bool IsMendable(const std::string& a_status)
 {
     return a_status == "paperjam" || a_status == "multifeed" || a_status == "coveropen";
@@ -222,7 +236,7 @@ static int ScanBatch(const fs::path& a_folder)
     for (std::string line; IsMendable(status);) {
         printf("%s: put the sheet back, and press Enter\n", status.c_str());
         if (!std::getline(std::cin, line)) {
-            break; // nobody is there
+            break; // the input has ended, so there is no user
         }
         Do("<scanend></scanend>");
         Do("<scanbegin></scanbegin>");
@@ -235,7 +249,7 @@ static int ScanBatch(const fs::path& a_folder)
     return pages;
 }
 
-// ---- The same with a window
+// ---- Scans from the settings window
 
 static bool IsWindowWanted()
 {
@@ -248,16 +262,18 @@ static bool IsWindowWanted()
     return isWanted;
 }
 
-// What people do there. The driver tells each event only once, so it is remembered here.
+// What the user has done in the settings window. The driver reports each event only once, so the
+// events are stored here.
 struct Window {
-    bool isClosed = false; // they are done, be it in the middle of a scan
-    bool hasPages = false; // they have begun one
+    bool isClosed = false; // the user has finished, maybe during a scan
+    bool hasPages = false; // the user may have started a scan, so there may be pages
 
     bool LooksClosed()
     {
         const std::string events = Send("<get><id>eventlist</id></get>");
         isClosed = isClosed || events.find("<event>uibutton</event>") != events.npos;
-        // Of images nobody is told while the scanner is away.
+        // While the scanner is offline, the driver doesn't report images. After it is online again,
+        // there may be pages that no event has announced.
         hasPages = hasPages || events.find("<event>imageavailable</event>") != events.npos ||
                    events.find("<event>deviceonline</event>") != events.npos;
         return isClosed;
@@ -267,7 +283,7 @@ struct Window {
 static int ScanFromWindow(const fs::path& a_folder)
 {
     int pages = 0;
-    Set("uiprogress=true"); // people see what goes on, and what goes wrong
+    Set("uiprogress=true"); // the window shows the progress and errors
     Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>");
     Window window;
     const auto isClosed = [&] { return window.LooksClosed(); };
@@ -278,22 +294,23 @@ static int ScanFromWindow(const fs::path& a_folder)
         }
         std::string status = FetchPages(a_folder, &pages, isClosed);
         if (status == "invalidstate") {
-            continue; // that scan is over
+            continue; // the event belonged to a scan that has ended
         }
-        while (IsMendable(status) && !isClosed()) { // the window has told people
+        while (IsMendable(status) && !isClosed()) { // the window tells the user what to do
             Send("<scanend></scanend>");
-            status = Element(Send("<scanbegin></scanbegin>"), "status"); // people may cancel it
+            // This fails if the user has cancelled the scan in the window.
+            status = Element(Send("<scanbegin></scanbegin>"), "status");
             status = status == "success" ? FetchPages(a_folder, &pages, isClosed) : status;
         }
-        Send("<scanend></scanend>"); // also stops the scanner, unless it has gone
-        window.hasPages = false;     // all that was told was of this scan
+        Send("<scanend></scanend>"); // also stops the scanner, if it is still connected
+        window.hasPages = false;     // all events so far belonged to this scan
         printf("%d pages so far: %s\n", pages, status.c_str());
     }
     Do("<uiend></uiend>");
     return pages;
 }
 
-// simulator/README.md lists what it can be told.
+// Returns the element that makes the simulator execute a_line. simulator/README.md lists the lines.
 static std::string SimulatorFlag(const std::string& a_line)
 {
     const size_t blank = a_line.find(' ');
@@ -306,13 +323,13 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
 {
     const auto start = std::chrono::steady_clock::now();
     const bool isWindowWanted = IsWindowWanted();
-    // The simulated scanner is told how much paper it has, and that somebody fills it again for the
-    // next scan from the window; any other ignores that.
+    // Load the feeder of the simulated scanner. If the user scans from the window, also reload it
+    // after each scan. Real scanners ignore these elements.
     std::string flags = SimulatorFlag("sheets " + a_sheets);
     if (isWindowWanted) {
         flags += SimulatorFlag("on scanend sheets " + a_sheets);
     }
-    if (const char* const wish = getenv("SIMULATOR")) { // "sheet 2 jam"
+    if (const char* const wish = getenv("SIMULATOR")) { // such as "sheet 2 jam"
         flags += SimulatorFlag(wish);
     }
     Do("<interfaceopen><callername>scan</callername><simulate>" + flags +
@@ -321,7 +338,7 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
        std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
     try {
         Set("windowenabledlist=frontcolor_00,rearcolor_00");
-    } catch (const Refusal&) { // it scans fronts only
+    } catch (const Refusal&) { // the scanner has no rear camera
         Set("windowenabledlist=frontcolor_00");
     }
     for (const std::string& setting : a_settings) {
@@ -333,7 +350,8 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
            pages * 60 / seconds.count());
 }
 
-// Where the driver writes what has gone wrong. An older log tells of something else.
+// Returns the path of the driver's log, which contains its errors. Returns an empty string if the
+// driver hasn't written to the log since a_start.
 static std::string FreshLog(const fs::path& a_library, fs::file_time_type a_start)
 {
     const char* const root = getenv("TAV_OVERRIDEINI");
@@ -362,7 +380,7 @@ int main(int a_argc, char** a_argv)
         return 1;
     }
     s_driverEntry = reinterpret_cast<decltype(s_driverEntry)>(entry);
-    setlocale(LC_MESSAGES, ""); // its language is that of the window
+    setlocale(LC_MESSAGES, ""); // the window uses this language
     int result = 1;
     try {
         fs::create_directories(a_argv[2]);
@@ -376,6 +394,6 @@ int main(int a_argc, char** a_argv)
             fprintf(stderr, "The driver's log may tell more: %s\n", log.c_str());
         }
     }
-    Send("<interfaceclose></interfaceclose>"); // ends whatever is still open
+    Send("<interfaceclose></interfaceclose>"); // also ends an open scan and session
     return result;
 }

@@ -1,5 +1,6 @@
-// What a day of scanning leaves in the process: 50,000 small pages in one session. The counters say
-// what has grown since the first 100 pages.
+// Benchmark that scans 50,000 small pages in one session, as an office does in a day. The counters
+// show by how much the memory, threads, file descriptors and files of the process have grown since
+// the first 100 pages.
 
 #include <benchmark/benchmark.h>
 
@@ -11,7 +12,7 @@
 namespace fs = std::filesystem;
 
 struct Footprint {
-    long memory = 0; // kB
+    long memory = 0; // in kB
     long threads = 0;
     long descriptors = 0;
     long files = 0;
@@ -42,7 +43,7 @@ static void Endurance(benchmark::State& a_state)
         "<imageskewangle>0</imageskewangle></region></set>");
     const auto scan = [&](int a_sheets) {
         driver.Control("sheets " + std::to_string(a_sheets));
-        return driver.Scan().size() - 1; // the last one is the end
+        return driver.Scan().size() - 1; // without the reply for the end of the scan
     };
     size_t pages = scan(50);
     const Footprint before = Measure(driver);

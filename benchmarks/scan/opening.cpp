@@ -1,4 +1,4 @@
-// A front end that opens a driver and a session, and closes both: opening LIBRARY
+// A front end that only opens a driver and a session, and closes both. Usage: opening LIBRARY
 
 #include <cstdio>
 #include <cstring>

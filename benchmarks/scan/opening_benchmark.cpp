@@ -1,7 +1,7 @@
-// What it takes a program to open a driver and a session, and to close both, from its start to its
-// end: beside scanimage, which opens and closes its test device (Debian's sane-utils). To compare:
-// --benchmark_repetitions=15, and --benchmark_enable_random_interleaving=true where others work on
-// the same computer.
+// Benchmark of starting a program that opens a driver and a session, and closes both. It is
+// compared with scanimage, which opens and closes its test device (Debian package sane-utils). To
+// compare the times, use --benchmark_repetitions=15. If other programs are busy on the same
+// computer, also use --benchmark_enable_random_interleaving=true.
 
 #include <benchmark/benchmark.h>
 
@@ -22,7 +22,7 @@ static void Run(benchmark::State& a_state, std::vector<std::string> a_command)
         arguments.push_back(argument.data());
     }
     arguments.push_back(nullptr);
-    posix_spawn_file_actions_t silence; // scanimage says that it has nothing to do
+    posix_spawn_file_actions_t silence; // hides scanimage's message that it has nothing to do
     posix_spawn_file_actions_init(&silence);
     posix_spawn_file_actions_addopen(&silence, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
     for (auto step : a_state) {
@@ -38,10 +38,11 @@ static void Run(benchmark::State& a_state, std::vector<std::string> a_command)
     posix_spawn_file_actions_destroy(&silence);
 }
 
-// With the imaging component, which is a program of its own, and without.
+// a_isMirelOff is "0" for a driver with the imaging component, which is started as a separate
+// program. It is "1" for a driver without it.
 static void Opening_Driver(benchmark::State& a_state, const char* a_isMirelOff)
 {
-    static const InstalledTree tree; // the first start makes its folders
+    static const InstalledTree tree; // shared, so that only the first start creates folders
     if (!std::filesystem::exists(tree.Path("opt"))) {
         std::filesystem::create_directory_symlink(STAGE_DIR "/opt", tree.Path("opt"));
     }

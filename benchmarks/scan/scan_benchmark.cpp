@@ -1,6 +1,7 @@
-// A batch of color pages through the driver, beside the simulated scanner called directly. Each
-// page has 25 MB, and both take and release it in its file. With SIMULATOR_MIREL in the environment
-// the imaging component takes part on both sides. To compare: --benchmark_repetitions=9
+// Benchmark of scanning a batch of color pages through the driver, compared with calling the
+// simulator directly. Each page has 25 MB. The image files are released without being read. If the
+// environment variable SIMULATOR_MIREL is set, both scans use the imaging component. To compare the
+// times, use --benchmark_repetitions=9.
 
 #include <benchmark/benchmark.h>
 
@@ -25,7 +26,7 @@ static void Measure(benchmark::State& a_state, const std::function<size_t()>& a_
     a_state.counters["pages"] = static_cast<double>(pages);
 }
 
-// A process has one driver in its life.
+// Returns the driver for all benchmarks, because a process can open a driver only once.
 static RunningDriver& Driver()
 {
     static RunningDriver driver({}, s_isWithMirel ? "" : nullptr);
@@ -44,11 +45,11 @@ static void Batch_Driver(benchmark::State& a_state)
 {
     RunningDriver& driver = Driver();
     driver.Control(s_sheets);
-    Measure(a_state, [&] { return driver.Scan().size() - 1; }); // the last one is the end
+    Measure(a_state, [&] { return driver.Scan().size() - 1; }); // the last reply isn't a page
 }
 BENCHMARK(Batch_Driver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
-// The same pages with a record of each scan in the scanner's history, and without.
+// Scans the same pages with and without a record of each scan in the scanner's history.
 static void Batch_Record(benchmark::State& a_state, const char* a_isOff)
 {
     RunningDriver& driver = Driver();
@@ -65,7 +66,7 @@ BENCHMARK_CAPTURE(Batch_Record, Without, "1")
     ->UseRealTime()
     ->Iterations(1);
 
-// The imaging component, as a driver that does nothing else would call it.
+// Calls the imaging component directly, without the driver.
 class DirectMirel {
 public:
     DirectMirel()
@@ -83,7 +84,7 @@ public:
         return m_entry(
             ("<task id='7'><" + a_task + ">" + a_elements + "</" + a_task + "></task>").c_str());
     }
-    // Hands an image over, and releases what has come of it.
+    // Passes an image to the component, and releases all images that the component makes of it.
     void Pass(const DeviceReply& a_image)
     {
         Do("setinput", a_image["reportimage"]);
@@ -98,10 +99,11 @@ private:
     const char* (*m_entry)(const char*);
 };
 
-// The larger model's library, since the driver has the other one open.
+// Scans with the simulator's device library, without the driver. The library is that of the model
+// tav900, because the driver has already opened that of the tav100.
 static void Batch_Simulator(benchmark::State& a_state)
 {
-    static DeviceLibrary library("tav900"); // it draws a page only once, as the driver's does
+    static DeviceLibrary library("tav900"); // shared, so that each page is drawn only once
     static DirectMirel mirel;
     library.Control(s_sheets);
     const auto window = [](const std::string& a_side) {

@@ -1,5 +1,6 @@
-// A TWAIN Direct task that sets 30 attributes, until its reply, beside one <setmany> with the same
-// 30 values, and a <set> of one. Each time they are others.
+// Benchmark of a TWAIN Direct task that sets 30 attributes, compared with a <setmany> that changes
+// the same 30 settings, and a <set> that changes one. The values alternate, so that each task
+// changes them.
 
 #include <benchmark/benchmark.h>
 
@@ -73,7 +74,9 @@ static std::string TwainDirect(int a_which)
            attributes + "]}]}]}]}]}]]></task></twaindirect>";
 }
 
-// A process has one driver in its life.
+// Sends a task repeatedly, alternately with the first and the second value of each setting. a_task
+// returns the task with the first values if its argument is 0, and with the second values if it is
+// 1. All benchmarks share a driver, because a process can open a driver only once.
 static void Measure(benchmark::State& a_state, std::string (*a_task)(int))
 {
     static RunningDriver driver;

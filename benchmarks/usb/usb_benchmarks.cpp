@@ -1,5 +1,6 @@
-// The transport beside what it stands on, with the fake cable of the tests under both: a program of
-// its own, since that has to be loaded before everything else.
+// Benchmarks of the USB transport, compared with libusb and lsusb. All of them use the simulated
+// USB devices of the tests. The library that simulates the devices must be loaded before all others
+// (LD_PRELOAD), so these benchmarks are a separate program.
 
 #include <chrono>
 #include <cstdio>
@@ -39,7 +40,8 @@ void Require(bool a_isTrue, const char* a_what)
     }
 }
 
-// In pieces of the size that the transport takes.
+// Reads with libusb, a_piece bytes at a time, as the transport does. Returns the duration in
+// seconds.
 double ReadDirectly(std::vector<uint8_t>& a_buffer, int a_piece)
 {
     libusb_context* context = nullptr;

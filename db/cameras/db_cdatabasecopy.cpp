@@ -1,4 +1,4 @@
-// Copies between front and rear, bitonal and color images.
+// CDatabase: copies settings between the sides, and between the image types.
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbenum.h"
@@ -8,7 +8,7 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
-// ---- Copies of one setting
+// ---- Copy one setting
 
 static bool IsPair(const CDbDatum& a_target, const CDbDatum& a_source, EDBBIN (*a_partner)(EDBBIN),
                    unsigned a_flag)
@@ -34,7 +34,8 @@ static bool IsPair(const CDbDatum& a_target, const CDbDatum& a_source, EDBBIN (*
     return true;
 }
 
-// What is hidden, or can only be read, stays with its camera.
+// Returns true if cameras can share the value of this setting. Hidden and read-only settings are
+// never copied.
 static bool IsShared(const CDbDatum& a_datum)
 {
     const EDBACCESS access = a_datum.GetAccess();
@@ -63,7 +64,8 @@ static EDBSTS SetCopy(CDbDatum& a_target, const CDbDatum& a_source, int a_value)
     return status;
 }
 
-// Several colors at once can't be dropped everywhere.
+// Copies the selected dropout color. A value can stand for several colors, which not all cameras
+// can drop at once. If the target camera can't, it drops no color.
 static void CopyDropout(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
 {
     const int value = a_source.GetCurrentLong();
@@ -76,8 +78,9 @@ static void CopyDropout(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_s
     g_dbTable.FixCurrentAll(&a_target);
 }
 
-// The limits of a window's datum are its twin's: the window takes only the value. What is there
-// already changes nothing else.
+// Copies a number and its limits. A target in windows 1 to 10 only gets the value, because the
+// limits belong to the base window. In the base window, other settings react only if the value or
+// the limits change.
 static EDBSTS CopyRange(CDbDatum& a_target, CDbDatum& a_source)
 {
     const int value = a_source.GetCurrentLong();
@@ -97,7 +100,7 @@ static EDBSTS CopyText(CDbDatum& a_target, CDbDatum& a_source)
     return text == DbSetting(&a_target).Text() ? DB_STS_SUCCESS : DbSetting(&a_target).Set(text);
 }
 
-// With the list of what can be chosen.
+// Copies a value and the list from which it is selected.
 static EDBSTS CopyEnum(CDbDatum& a_target, CDbDatum& a_source)
 {
     auto& target = static_cast<CDbEnum&>(a_target.Twin());
@@ -139,7 +142,8 @@ EDBSTS CDatabase::CopySideToSide(const DbSetting& a_target, const DbSetting& a_s
     }
 }
 
-// Each kind of image has a compression of its own that stands for the other's.
+// Returns the compression that this camera uses if another camera uses a_value. JPEG and group 4
+// correspond to each other: color images use JPEG, and bitonal images use group 4.
 static int CompressionFor(int a_value, EDBBIN a_bin)
 {
     const bool isPaired =
@@ -186,22 +190,25 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
     return value == before ? DB_STS_SUCCESS : SetCopy(*a_target, *a_source, value);
 }
 
-// ---- Copies of a whole camera
+// ---- Copy all settings of a camera
 
-// Whether the other image of a side can have it, be it open now or not.
+// Returns true if a_target, a camera for the other image type, supports this value. Users needn't
+// be able to set it now.
 static bool Takes(const CDbDatum& a_target, int a_value)
 {
     if (a_target.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
         const DbLimits& limits = static_cast<const CDbRange&>(a_target.Twin()).GetLimits();
         return a_value >= limits.min && a_value <= limits.max;
     }
-    // These turn what they can't take into what they can.
+    // Dropout colors and compressions can always be copied, because their rules replace unsupported
+    // values.
     return IsDropout(a_target) || a_target.GetId() == DB_ID_COMPRESSION ||
            static_cast<const CDbEnum&>(a_target.Twin()).HasCurrentItem(a_value);
 }
 
-// The other side gets the lists and limits, too. What is selected for one kind of image stays
-// there. False when nothing has changed.
+// Copies a value. If the target is on the other side, also copies the list or the limits. Settings
+// with several selected values aren't copied between image types. Returns true if the target has
+// changed.
 static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
 {
     if (a_target.GetDataType() == DB_DATATYPE_STRING) {
@@ -217,7 +224,7 @@ static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
     bool isNewList = false;
     if (a_target.GetId() == DB_ID_CAMERAENABLE) {
         if (a_target.Validate(DB_ID_WINDOW_ENUM_BASE, value) != DB_STS_SUCCESS) {
-            return false; // a sheet keeps its last camera
+            return false; // the last camera can't be turned off
         }
     } else if (DbIsRearBin(a_source.GetBin()) == DbIsRearBin(a_target.GetBin())) {
         if (DbSetting(&a_source).IsSelection() || !Takes(a_target, value)) {
@@ -251,15 +258,16 @@ struct CameraPair {
 
 } // namespace
 
-// Also in the other windows, but for those of which only the target brings images. Gives what has
-// changed.
+// Copies all settings from the source to the target of each pair, and returns the settings that
+// have changed. In windows 1 to 10, nothing is copied if the target camera is on and the source
+// camera is off.
 static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
     for (const auto& [from, to] : a_pairs) {
         const bool isOneSide = DbSameSide(from) == to;
         for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-            const CDbDatum* const first = g_dbTable.Get(0, id, to); // null: the machine has it
+            const CDbDatum* const first = g_dbTable.Get(0, id, to); // null for a machine setting
             const bool isSwitch = id == DB_ID_CAMERAENABLE;
             if (first == nullptr || !first->IsSupported() || id == DB_ID_PIXELFLAVOR ||
                 (isSwitch && isOneSide)) {
@@ -280,15 +288,17 @@ static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pai
     return changed;
 }
 
-// One value shuts another, or cuts it: all are there before anybody reacts, and what has given way
-// all the same is copied once more.
+// Lets other settings react to the copied ones. A value can disable or limit other settings, so all
+// values must have been copied before any setting reacts. The reactions can change values of the
+// source or the target, so all values are then copied once more.
 static void TellOfCopies(std::vector<CDbDatum*> a_changed,
                          std::initializer_list<CameraPair> a_pairs)
 {
     if (a_changed.empty()) {
         return;
     }
-    if (CDbDatum::GetModified() == nullptr) { // during a change nobody reacts to another
+    // While another change is being processed (see CDbPass), settings don't react to further ones.
+    if (CDbDatum::GetModified() == nullptr) {
         for (CDbDatum* const target : a_changed) {
             g_dbTable.FixCurrentAll(target);
         }
@@ -305,7 +315,8 @@ static void TellOfCopies(std::vector<CDbDatum*> a_changed,
 static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
 {
     TellOfCopies(CopyValues(a_pairs), a_pairs);
-    // Whoever set the size of blank pages has shut their content, which no value tells.
+    // BLANKPAGECONTENT is disabled after a change of BLANKPAGESIZE. The rules can't derive this
+    // from any value, so the access is copied as well.
     for (const auto& [from, to] : a_pairs) {
         const DbSetting source = DbAt(DB_ID_BLANKPAGECONTENT, from, 0);
         const DbSetting target = DbAt(DB_ID_BLANKPAGECONTENT, to, 0);

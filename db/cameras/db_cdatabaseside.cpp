@@ -1,4 +1,4 @@
-// What front and rear, bitonal and color images share.
+// CDatabase: relations between the sides, and between the image types.
 
 #include <algorithm>
 #include <array>
@@ -10,7 +10,7 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
-// ---- Partners
+// ---- Linked settings
 
 static DbSetting Partner(const DbSetting& a_setting, EDBBIN (*a_partner)(EDBBIN))
 {
@@ -18,7 +18,8 @@ static DbSetting Partner(const DbSetting& a_setting, EDBBIN (*a_partner)(EDBBIN)
     return other == a_setting ? DbSetting() : other;
 }
 
-// A sheet that has one side has no camera on the other, and in the settings window no barcodes.
+// If only one side is scanned, the cameras of the two sides aren't linked, but turned on and off
+// independently. In the settings window, the types of barcodes aren't linked either.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);
@@ -40,9 +41,9 @@ DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
                : Partner(a_setting, DbSameSide);
 }
 
-// ---- What follows from the cameras that are on
+// ---- Effects of the cameras that are on
 
-// In the current window, or of the page itself.
+// Returns true if both cameras on this side are on in the current window, or in the base window.
 static bool HasBothImages(EDBBIN a_bin)
 {
     return std::ranges::any_of(std::array{0, DbNumber(DB_ID_WINDOW)}, [a_bin](int a_window) {
@@ -50,7 +51,8 @@ static bool HasBothImages(EDBBIN a_bin)
     });
 }
 
-// Images need settings of their own as soon as a side brings two of them, or may.
+// Bitonal and color images need their own settings if a side delivers both, or if the scanner
+// selects one of them for each page.
 void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
 {
     const OsGuard guard(g_dbLock);
@@ -67,11 +69,12 @@ void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
         differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
         m_isCopyingImages = true;
     }
-    differ.Try(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE
-                        : DB_ID_IMAGESDIFFERENT_ENUM_FALSE); // it offers both
+    // Both values are always valid, so Try doesn't hide an error.
+    differ.Try(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE : DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
 }
 
-// Edges can be filled on models that list a way to do so, beside "none".
+// If the model lists only the value "none", edges can't be filled. A model without such a list
+// supports all values.
 EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_datum)
 {
     if (a_datum == nullptr) {
@@ -109,7 +112,7 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
         return 1;
     }
     if (Config().Exists("sheetcount")) {
-        return 0; // the scanner counts sheets itself
+        return 0; // the scanner counts the sheets itself
     }
     int64_t images = 0;
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
@@ -117,7 +120,7 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
         for (int window = 0; window < g_dbTable.windowCount; ++window) {
             windows += DbIsCameraUsed(window, bin);
         }
-        // Colors that are dropped may come in an image of their own.
+        // If colors are dropped, the scanner can also deliver a second image with all colors.
         const DbSetting second = DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin);
         const bool isSecond = second && second->GetAccess() != DB_ACCESS_READWRITEHIDDEN &&
                               DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin, 0).Number() ==

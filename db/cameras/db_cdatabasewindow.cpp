@@ -1,4 +1,4 @@
-// Windows and their cameras.
+// CDatabase: windows and their cameras.
 
 #include <algorithm>
 
@@ -8,8 +8,8 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
-// What a window has of its own, or what the base window has in its place; null when the window
-// shares it with the others, or the model lacks it.
+// Returns a setting object of this window, or null if there is none or if the model doesn't support
+// the setting. Windows 1 to 10 have no objects for settings that are the same in all windows.
 static CDbDatum* Own(int a_window, int a_bin, int a_id)
 {
     CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
@@ -25,8 +25,9 @@ EDBSTS CDatabase::SetWindow(int a_window)
     return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
 }
 
-// Of a side with both images on, the one that the list of window-bins begins with counts. A window
-// without cameras leaves it to the first that has one.
+// If both cameras on a side are on, the current camera is the one with the image type of the first
+// entry in the list of WINDOWBIN. If no camera of the current window is on, another window is
+// selected.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);
@@ -39,12 +40,13 @@ EDBSTS CDatabase::SetCurrentWindowBin()
         DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
     const int found = DbFindCamera(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
     const EDBSTS status = windowBin.Set(found < 0 ? DbWindowBin(GetWindow(), DB_BIN_LAST) : found);
-    DbAt(DB_ID_WINDOW)->Put(DbWindowOf(windowBin.Number())); // nobody reacts during a change
+    // During a CDbPass, WINDOW doesn't react to WINDOWBIN, so its value is set here.
+    DbAt(DB_ID_WINDOW)->Put(DbWindowOf(windowBin.Number()));
     return status;
 }
 
-// One after the other the cameras would refuse: a sheet's last one can't go, nor the rear of a
-// two-sided one. So all are stored before anybody reacts.
+// The cameras can't be turned on and off one after the other, because the last camera of a scanned
+// side can't be turned off. So all values are stored before other settings react.
 EDBSTS CDatabase::SetCameras(const std::set<int>& a_windowBins)
 {
     const OsGuard guard(g_dbLock);
@@ -53,7 +55,7 @@ EDBSTS CDatabase::SetCameras(const std::set<int>& a_windowBins)
                DB_ACCESS_DISABLED;
     };
     if (!a_windowBins.empty() && std::ranges::all_of(a_windowBins, isShut)) {
-        return DB_STS_BADVALUE; // no scan would begin any more
+        return DB_STS_BADVALUE; // all of these cameras are disabled
     }
     std::vector<CDbDatum*> changed;
     for (int windowBin = 0; windowBin <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++windowBin) {
@@ -90,12 +92,14 @@ static void StoreInCameras(int a_window, EDBID a_id, int a_value)
     }
 }
 
-// The later windows move down by one.
+// Copies the settings of each following window to the window before it, and turns off the cameras
+// of the last window.
 EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
 {
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
-    if (!DbIsAnyCameraOn(1) || !DbHasImagesWithout(DbWindowOf(a_windowBin))) { // it is the only one
+    // The only window that delivers images can't be deleted.
+    if (!DbIsAnyCameraOn(1) || !DbHasImagesWithout(DbWindowOf(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }
     if (DbAt(DB_ID_WINDOWBIN).Number() != a_windowBin) {
@@ -118,7 +122,8 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     return current == 0 ? DB_STS_SUCCESS : SetWindow(current - 1);
 }
 
-// Gives the last one that was there to store.
+// Stores a_values in the settings of a camera and a window. Returns the last setting object that
+// has got a value, or null if the model supports none of the settings.
 template <size_t Count>
 static CDbDatum* StoreFrame(int a_window, int a_bin, const std::pair<EDBID, int> (&a_values)[Count])
 {
@@ -144,7 +149,7 @@ void CDatabase::SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_w
                                         {DB_ID_IMAGESKEWANGLE, a_angle}}));
 }
 
-// All windows of a camera share it.
+// All windows of a camera have the same region, so the first argument isn't used.
 void CDatabase::SetBarcodeSearchRegion(int, int a_bin, int a_x, int a_y, int a_width, int a_height)
 {
     const OsGuard guard(g_dbLock);

@@ -1,5 +1,5 @@
-// Barcodes that are read in images, by the scanner or else by the imaging component. Both images of
-// a side look for the same ones.
+// Settings for the barcodes that the scanner or the imaging component reads. Both cameras on a side
+// search for the same barcodes.
 
 #include <string_view>
 
@@ -20,9 +20,10 @@ DB_RULES(BARCODESEARCHAREA, {.list = DbList::ORDERED,
                              .follows = {{OfSide(Changed(DB_ID_BARCODESEARCHAREA)), g_dbItsValue}},
                              .isResting = true})
 
-// ---- Who reads them
+// ---- The component that reads barcodes
 
-// A flatbed beside the scanner leaves it to the component, which then has to know both.
+// Returns true if the feeder lists a value other than "none" under a_key. If a_isAlsoFlatbed is
+// true, the flatbed must list the same value.
 static bool IsListed(const char* a_key, bool a_isAlsoFlatbed)
 {
     for (const char* word = Db().Config().EnumGetFirst(a_key, DB_CONFIGTARGET_ADF); word != nullptr;
@@ -49,7 +50,8 @@ public:
 };
 DB_CLASS(BARCODEENABLE, {.follows = {{OfSide(Changed(DB_ID_BARCODEENABLE)), g_dbItsValue}}})
 
-// What the component reads is shown, but isn't for users to choose.
+// The types of barcodes, or the search mode. If the imaging component reads the barcodes, users can
+// see the setting, but not change it.
 template <class Base>
 class CDbBarcodeList final : public Base {
 public:
@@ -90,7 +92,7 @@ DB_CLASS(BARCODESEARCHMODE, {.triggers = {DB_ID_BARCODEENABLE},
 using CBARCODETYPE = CDbBarcodeList<CDbSelection>;
 DB_CLASS(BARCODETYPE, {.triggers = {DB_ID_BARCODEENABLE, DB_ID_BARCODETYPE, DB_ID_INPUTDOCUMENT}})
 
-// ---- Where the scanner searches
+// ---- The region in which the scanner searches
 
 class CDbRegion : public CDbRuled<CDbRange> {
 public:
@@ -102,7 +104,7 @@ public:
             SetAccess(DB_ACCESS_UNDEFINED);
             return;
         }
-        // Sheets are also fed sideways.
+        // Sheets can also be fed sideways, so the width can be as large as the height.
         const int height = MaxOf("sheetheight");
         const int width = std::max(height, MaxOf("sheetwidth"));
         const auto least = [this](EDBID a_id) { return DbAt(a_id, GetBin(), 0).Limits().min; };
@@ -117,7 +119,8 @@ public:
                           : id == DB_ID_BARCODESEARCHREGIONWIDTH
                               ? std::max(DbLongestSheet(), MaxOf("sheetwidth"))
                               : min;
-        SetDefault(value, min, end, step); // it says what is wrong, and keeps its own
+        // Invalid limits are logged, and the previous ones remain.
+        SetDefault(value, min, end, step);
         FixDefaultReset();
         CDbRuled::FixDefault();
     }
@@ -129,7 +132,8 @@ protected:
     }
 };
 
-// A size gives way to its offset, and moves it where that isn't enough.
+// The width or height of the region. It is reduced if the region doesn't fit on the sheet. If that
+// isn't enough, the region is also moved.
 template <EDBID offsetId>
 class CDbRegionSize final : public CDbRegion {
 public:
@@ -149,7 +153,9 @@ private:
     {
         const DbSetting itsOffset = DbAt(offsetId, GetBin(), 0);
         const auto valueOf = [&](const CDbDatum& a_datum) {
-            const bool isNew = a_changed.GetId() == a_datum.GetId(); // here or at its twin
+            // Both cameras on a side get the same value. If the other camera's value has changed,
+            // use that one.
+            const bool isNew = a_changed.GetId() == a_datum.GetId();
             return (isNew ? a_changed : a_datum).GetCurrentLongNoCallback();
         };
         const int most = GetId() == DB_ID_BARCODESEARCHREGIONWIDTH

@@ -1,4 +1,4 @@
-// How black-and-white images are made from gray ones, and cleaned.
+// Settings for bitonal images: how they are created from gray images, and how they are improved.
 
 #include "db/capability/db_rules.h"
 #include "os/config/os_coscfg.h"
@@ -11,7 +11,7 @@ class CHALFTONES final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        // The model or the caller can ask for it.
+        // The value "stavemarkwithqualitycheck" remains if the model or the front end supports it.
         const auto isSupportedBy = [](const std::string& a_list) {
             return Db().Config().EnumExists(a_list, "stavemarkwithqualitycheck") &&
                    Db().Config().EnumExists(a_list + "_action", "support");
@@ -29,7 +29,7 @@ public:
 };
 DB_CLASS(HALFTONES)
 
-// A bridge to other programs sets the threshold whenever it likes.
+// The TWAIN bridge sets the threshold at any time, so this setting must never be disabled.
 static bool IsBridged(const CDbDatum&)
 {
     return COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) != 0;
@@ -43,7 +43,7 @@ DB_RULES(TEXTENHANCEMENT, {.needs = {"textenhancement"}})
 DB_RULES(THINTHICKENAMOUNT, {.limits = "thinthickenamount"})
 DB_PLAIN(HOLEFILLENABLED)
 
-// ---- Filters that prepare gray images
+// ---- Filters for gray images that become bitonal
 
 DB_RULES(FILTERBACKGROUND, {.steps = {{s_isThreshold, DB_ACCESS_READWRITE},
                                       Unless(Is(DB_ID_IMAGEFORMAT_ENUM_GRAY_8))}})

@@ -1,4 +1,4 @@
-// Brightness, contrast and balance of color and grayscale images.
+// Settings for the brightness, contrast and color balance of color and gray images.
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cdblookup.h"
@@ -9,7 +9,7 @@ static constexpr DbStep s_notByHand =
 
 DB_RULES(COLORBRIGHTNESSMODE, {.list = DbList::CUT, .isOptional = true})
 DB_RULES(BRIGHTNESS, {.steps = {s_notByHand}})
-// That of bitonal images counts where their threshold adapts itself.
+// Bitonal images only use the contrast if their threshold is adaptive.
 DB_RULES(CONTRAST, {.steps = {{Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
                                   DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
                                   DB_ID_HALFTONES_ENUM_STAVEMARKBASIC),
@@ -30,7 +30,7 @@ DB_PLAIN(COLOROUTPUTROMM)
 DB_PLAIN(COLORSHARPEN)
 DB_PLAIN(COLORTABLEDEFAULT)
 
-// ---- Color tables, which have names in the user's language
+// ---- Color tables, whose names are in the user's language
 
 static constexpr struct {
     EDBID_COLORTABLE value;

@@ -1,4 +1,4 @@
-// How images are cut out of a sheet.
+// Settings for how images are cropped from a sheet.
 
 #include "db/capability/db_rules.h"
 
@@ -14,12 +14,12 @@ public:
         const bool isEnding =
             a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS && Db().NeedScanFromFlatbed(false);
         CDbRuled::MakeXml(DbIsPreview() ? Db().GetCroppingForPreview(a_value)
-                          : isEnding    ? s_fixed // glass isn't long
+                          : isEnding    ? s_fixed // a flatbed can't scan long paper
                                         : a_value,
                           a_mask);
     }
 };
-// Long paper is for all cameras or for none.
+// The mode for long paper is always set or ended for all cameras together.
 DB_CLASS(CROPPINGMODE, {.list = DbList::CUT,
                         .follows = {{OfAny(s_isLong), g_dbItsValue},
                                     {OfAny(Changed(DB_ID_CROPPINGMODE)), g_dbItsValue, s_isLong},
@@ -40,9 +40,10 @@ DB_RULES(ADDBORDER, {.steps = {Unless(Is(DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDER
                      .preview = DB_ID_ADDBORDER_ENUM_FALSE,
                      .closed = DB_ID_ADDBORDER_ENUM_FALSE})
 
-// ---- Edges that are filled
+// ---- Filled edges
 
-// All of them are there with the first, which cuts the list of fillings.
+// A setting for filled edges. A model supports all of these settings or none. FixAccessEdgeFill
+// also adapts the list of IMAGEEDGEFILL.
 template <class Base>
 class CDbFilled : public CDbRuled<Base> {
 public:
@@ -114,7 +115,7 @@ private:
     }
 };
 
-// The top says it for all while they match.
+// If all edges must be filled equally, the setting for the top edge applies to all of them.
 static constexpr DbWhen s_isMatching = Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE);
 static constexpr std::initializer_list<DbStep> s_edgeSteps = {
     s_notFilled, {s_isMatching, DB_ACCESS_READWRITEDISABLED}};

@@ -1,9 +1,9 @@
-// What the scanner finds out about a page: whether it has color, and whether it is blank.
+// Settings for what the scanner detects on a page: whether it has color, and whether it is blank.
 
 #include "db/capability/db_rules.h"
 #include "db/values/db_bins.h"
 
-// ---- Color. Both images of a side go by the same answer.
+// ---- Color. Both cameras on a side have the same values.
 
 static constexpr DbStep s_notCustom = Unless(Is(DB_ID_AUTOCOLORCONTENT_ENUM_CUSTOM));
 
@@ -27,8 +27,9 @@ DB_RULES(AUTOCOLORIGNOREBACKGROUND,
           .steps = {{Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)}},
           .follows = {{OfSide(Changed(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbItsValue}}})
 
-// The scanner chooses one of both images. It can't where both are wanted, or something else
-// chooses.
+// The scanner detects whether a page has color, and then delivers the color image or the bitonal
+// one. This is turned off if both images are needed, or if something else selects the image type,
+// such as patch sheets.
 class CAUTOCOLORCONTENT final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -93,8 +94,10 @@ DB_CLASS(AUTOCOLORCONTENT,
                        DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH},
           .follows = {{OfSide(Changed(DB_ID_AUTOCOLORCONTENT)), g_dbItsValue}}})
 
-// ---- Blank pages. Their size is known once an image is made: the scanner isn't told.
+// ---- Blank pages
 
+// With the value SIZE, a page counts as blank if its finished image has only a few bytes. The
+// scanner can't check this, so the value NONE is sent instead.
 class CBLANKPAGEMODE final : public CDbEnum {
 public:
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
@@ -107,7 +110,7 @@ DB_CLASS(BLANKPAGEMODE)
 DB_RULES(BLANKPAGESIZE,
          {.steps = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
 
-// Who sets the size doesn't mean the content, until the mode is chosen again.
+// After a change of BLANKPAGESIZE, this setting is disabled until BLANKPAGEMODE is selected again.
 class CBLANKPAGECONTENT final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;

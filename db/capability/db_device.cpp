@@ -1,4 +1,4 @@
-// The scanner itself: how it is reached, its clock, its power and its keys.
+// Settings of the scanner itself: its connection, clock, power and keys.
 
 #include "db/capability/db_rules.h"
 
@@ -12,7 +12,7 @@ DB_PLAIN(LOWPOWERMODEUNIQUE)
 DB_PLAIN(TIMEDATE)
 DB_PLAIN(TIMEDATEUTC)
 
-// ---- Feeder or flatbed: what service commands are for
+// ---- The device to which service commands apply: feeder or flatbed
 
 class CFIRMWARE final : public CDbEnum {
 public:
@@ -45,7 +45,7 @@ DB_CLASS(FIRMWARE)
 class CPOWEROFFTIMEOUT final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;
-    // A flatbed only sleeps.
+    // A flatbed can't turn itself off, so the timeout applies to its low-power mode instead.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         if (Db().NeedScanFromFlatbed(false) && !Db().IsIdSupported(DB_ID_ENERGYSTAR)) {
@@ -62,7 +62,8 @@ DB_RULES(POWEROFFTIMEOUTENABLED,
 
 // ---- The serial number
 
-// The scanner tells it, and service writes it with the settings window.
+// The scanner reports its serial number. Only the settings window can change it, for service
+// technicians.
 class CSERIALNUMBER final : public CDbString {
 public:
     using CDbString::Validate;

@@ -1,9 +1,9 @@
-// What service asks the scanner for: tests of its parts, meters, and how true its sizes are.
+// Settings for service: diagnostic tests, meters, calibrations, magnification and logs.
 
 #include "db/capability/db_rules.h"
 
-// The scanner lists what it has by the words of the capabilities. Feeder and flatbed have lists of
-// their own.
+// Returns the keyword of a setting. The feeder and the flatbed list the settings that they support
+// by these keywords.
 static const char* Word(const CDbDatum& a_datum)
 {
     return a_datum.GetLookup() == nullptr ? "" : a_datum.GetLookup()->lexicon;
@@ -46,7 +46,8 @@ DB_RULES(METERREAREXIT, s_feederMeter)
 DB_RULES(METERTRANSPORT, s_feederMeter)
 DB_RULES(METERTRAY, s_feederMeter)
 
-// The flatbed has no rear side.
+// Determines the access of a setting for the magnification. The settings for the rear are disabled
+// for the flatbed, which only scans one side.
 template <bool isRear>
 static void FixMagnification(CDbDatum& a_datum)
 {
@@ -80,7 +81,8 @@ class CCALIBRATIONTYPE final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
 
-    // The part in use says which of them it has.
+    // Offers the calibrations that the current device supports: the feeder or the flatbed,
+    // whichever is selected for service commands.
     void FixAccess() override
     {
         const std::vector<int> offered = Offered();
@@ -131,7 +133,7 @@ DB_RULES(CALIBRATEKEEPIMAGE,
                     {Changed(DB_ID_CALIBRATIONTYPE), DB_ACCESS_DISABLED,
                      DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE}}})
 
-// ---- Learning colors to drop out: the device hears of it only then
+// ---- Learning dropout colors. The device only gets these settings while it learns.
 
 template <class Base>
 class CDbLearnt final : public CDbRuled<Base> {
@@ -139,7 +141,7 @@ public:
     using CDbRuled<Base>::CDbRuled;
     using Value = std::conditional_t<std::is_base_of_v<CDbString, Base>, const char*, int>;
 
-    // It takes a scanner that has told its colors.
+    // The setting is only supported if the scanner has reported its dropout colors.
     void FixDefault() override
     {
         constexpr const char* count = "gotecdovalues";

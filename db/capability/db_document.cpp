@@ -1,11 +1,11 @@
-// What a page is, on what it is printed, and what the scanner does about it: its background, the
-// strength of its strokes, and streaks from dust. Both images of a side show the same page.
+// Settings for the scanned documents: their type, media and background, the strength of strokes,
+// and streaks from dust. Both cameras on a side have the same values.
 
 #include <string_view>
 
 #include "db/capability/db_rules.h"
 
-// Some models want the same for both sides.
+// Returns true if the model requires the same value for both sides.
 static bool IsOneForAll(const CDbDatum& a_datum)
 {
     if (a_datum.GetId() != DB_ID_BACKGROUND) {
@@ -20,7 +20,7 @@ static constexpr DbFollow OfBothSides(EDBID a_id)
     return {OfAny(Changed(a_id)), g_dbItsValue, If(IsOneForAll)};
 }
 
-// ---- Its kind: a color table was made for one, if the device library has any
+// ---- Type and media. They follow the color table, which is made for one type of document.
 
 static constexpr DbWhen s_hasLibrary = Changed(DB_ID_DEVICEDLL);
 static constexpr DbWhen s_isForPictures = Is(DB_ID_COLORTABLE_ENUM_FILE01);
@@ -51,7 +51,7 @@ DB_RULES(MEDIATYPE, {.follows = {{s_isForPictures, DB_ID_MEDIATYPE_ENUM_GLOSSYPA
                                  OfBothSides(DB_ID_MEDIATYPE)},
                      .isResting = true})
 
-// ---- Its background
+// ---- Background
 
 class CBACKGROUND final : public CDbRuled<CDbEnum> {
 public:
@@ -69,7 +69,7 @@ public:
         CDbRuled::FixDefault();
     }
 
-    // The flatbed has one of its own.
+    // The flatbed has its own setting for the background.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         if (!Db().NeedScanFromFlatbed(false)) {

@@ -1,5 +1,6 @@
-// Colors that are left out of an image: the scanner lists those that it knows, and those that it
-// has learned. Of both lists a camera drops one choice.
+// Settings for dropout colors, which the scanner removes from images. The scanner offers a list of
+// fixed colors, and a list of colors that it has learned. For each camera, users select one entry
+// of these lists. An entry can stand for several colors.
 
 #include <algorithm>
 
@@ -32,7 +33,8 @@ static bool IsDropped(const CDbDatum& a_camera, bool (*a_isWanted)(const DbEcdo&
 
 static bool IsMultiple(const DbEcdo& a_color) { return a_color.algorithm == "mmcdo"; }
 
-// A list of colors: those that the scanner has just now. Its first stands for none of them.
+// A setting that selects a dropout color. Its list contains the colors that the scanner offers now.
+// The first entry stands for no color.
 class CDbColors : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -58,7 +60,9 @@ public:
         CDbRuled::FixDefault();
     }
 
-    // The lists may come in another order: the color stays, not its number.
+    // Chosen returns the name of the selected color, and Choose selects a color by its name. They
+    // restore a selection after the colors were loaded again, because the numbers of the colors can
+    // change.
     std::string Chosen() const
     {
         const DbEcdo* const color = FindColor(Colors(), GetCurrentLongNoCallback());
@@ -78,7 +82,7 @@ protected:
     }
 };
 
-// In the order of their texts.
+// The learned colors, sorted by their labels.
 class CECDOCUSTOM final : public CDbColors {
 public:
     using CDbColors::CDbColors;
@@ -107,7 +111,8 @@ public:
         }
     }
 
-    // Several colors at once are for bitonal images, and in others as good as none.
+    // Only bitonal images can drop several colors at once. For other images, an entry that stands
+    // for several colors means the same as no color, so the two don't count as different.
     bool Compare(int a_value, int a_other) const override
     {
         const auto isNone = [this](int a_which) {
@@ -146,7 +151,7 @@ public:
 protected:
     std::vector<DbEcdo>& Colors() const override { return Db().DeviceGetEcdoHeader(); }
 
-    // Tasks call a color as the scanner does.
+    // Tasks use the scanner's name for a color.
     void Name(DbLookupEnum& a_word, const DbEcdo& a_color) const override
     {
         CDbColors::Name(a_word, a_color);
@@ -154,7 +159,8 @@ protected:
     }
 
 private:
-    // Both lists of all cameras: with texts in another language, or with a new color.
+    // Loads both lists again, with labels in another language or with a new color. All cameras keep
+    // their selections.
     static void Reload()
     {
         std::vector<std::pair<CDbColors*, std::string>> choices;
@@ -166,7 +172,8 @@ private:
                 }
             }
         }
-        DbDatumFindQuick(0, DB_ID_ECDO, DB_BIN_BITONAL_FRONT).Load(); // which stands for all
+        // Loads both lists, for all cameras.
+        DbDatumFindQuick(0, DB_ID_ECDO, DB_BIN_BITONAL_FRONT).Load();
         for (const auto& [colors, name] : choices) {
             colors->FixDefault();
             colors->Choose(name);
@@ -174,7 +181,8 @@ private:
     }
 };
 
-// Bitonal and gray images lose colors, and each choice ends the other.
+// Only bitonal and gray images can drop colors. If users select a color in one list, the other list
+// is set to no color.
 static constexpr DbStep s_colored =
     Unless(Is(DB_ID_IMAGEFORMAT_ENUM_BW, DB_ID_IMAGEFORMAT_ENUM_GRAY_8));
 DB_CLASS(ECDO, {.steps = {s_colored},
@@ -183,7 +191,7 @@ DB_CLASS(ECDO, {.steps = {s_colored},
                 .isResting = true})
 DB_CLASS(ECDOCUSTOM, {.steps = {s_colored}, .follows = {{Not(DB_ID_ECDO_ENUM_NONE), NONE}}})
 
-// ---- What some colors can do besides
+// ---- Options that only apply to some dropout colors
 
 static bool IsOfSeveral(const CDbDatum& a_camera) { return IsDropped(a_camera, IsMultiple); }
 static bool HasSeveral(const CDbDatum&)
@@ -220,7 +228,8 @@ DB_CLASS(ECDOINCLUDENONDROPPED, {.needs = {"ecdoincludenondropped_adf"},
                                  .preview = DB_ID_ECDOINCLUDENONDROPPED_ENUM_FALSE,
                                  .closed = g_dbNothing})
 
-// The color of the camera that everybody talks about decides for all.
+// Returns true if the current camera drops a color for form data. ECDOTREATASCOLOR can then be
+// changed for all cameras.
 static bool IsFormData(const CDbDatum&)
 {
     return IsDropped(*DbAt(DB_ID_ECDO),

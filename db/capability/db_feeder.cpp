@@ -1,4 +1,4 @@
-// How sheets are taken in, how many, and what watches over them.
+// Settings for how sheets are fed, and for the number of sheets.
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cfgtags.h"
@@ -25,14 +25,14 @@ DB_PLAIN(COUNTONLYMODE)
 DB_PLAIN(FEEDERLOADED)
 DB_PLAIN(TRANSPORTAUTOSTART)
 
-// ---- When no more paper comes
+// ---- Timeouts if there is no more paper
 
 static constexpr DbStep s_endless = Unless(Is(DB_ID_ADFTIMEOUTENABLED_ENUM_TRUE));
 
 class CTRANSPORTTIMEOUT final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;
-    // The first page may lie on the flatbed: then nobody waits for it.
+    // If the first page may be on the flatbed, the feeder must not wait for it.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         const bool isAtOnce = !TestDbState(DB_STATE_ECDOLEARNING) &&
@@ -44,7 +44,8 @@ public:
 };
 DB_CLASS(TRANSPORTTIMEOUT, {.steps = {s_endless}})
 
-// Profiles may share it.
+// All profiles can share one value of this setting. UpdateShare applies this value once the list of
+// values is known.
 class CTRANSPORTTIMEOUTRESPONSE final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -59,9 +60,10 @@ public:
 DB_CLASS(TRANSPORTTIMEOUTRESPONSE,
          {.list = DbList::ORDERED, .isOptional = true, .isAlsoBase = true, .steps = {s_endless}})
 
-// ---- How many sheets, or how many images: one of them counts
+// ---- Number of sheets or images. Only one of them can be limited.
 
-// The flatbed has but one sheet, unless somebody changes it.
+// Returns true if the number is too large for the flatbed, which has only one sheet. The
+// configuration can allow more.
 static bool IsTooMany(const CDbDatum& a_count)
 {
     return a_count.GetCurrentLongNoCallback() > 1 &&
@@ -69,7 +71,7 @@ static bool IsTooMany(const CDbDatum& a_count)
            COsCfg::GetLong(OS_CFGTAG_FORCE_REPEAT_PLATEN, 0) == 0;
 }
 
-// A scan of pages from the feeder, as the user has set it up.
+// Returns true if pages are scanned from the feeder with the user's settings.
 static bool IsFeederScan()
 {
     return !DbIsPreview() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&
@@ -87,7 +89,7 @@ static constexpr const char* s_noCamera = "There are no cameras enabled...";
 class CPAGECOUNT final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;
-    // A scanner that can't count sheets is told how many images they give.
+    // A scanner that can't count sheets gets the number of their images instead.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         const auto sendImages = [&](int a_count) {
@@ -117,7 +119,8 @@ public:
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         if (DbIsPreview()) {
-            int images = 0; // one of each camera
+            // A preview delivers one image for each camera that is on.
+            int images = 0;
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
                 images += Db().GetCameraEnable(bin);
             }
@@ -128,7 +131,7 @@ public:
             }
         } else if (!IsFeederScan()) {
             CDbRuled::MakeXml(0, a_mask);
-        } else if (DbAt(DB_ID_PAGECOUNT).Number() == 0) { // else the sheets count
+        } else if (DbAt(DB_ID_PAGECOUNT).Number() == 0) { // otherwise, PAGECOUNT is the limit
             CDbRuled::MakeXml(ForcedOr(DB_CFGTAG_FORCE_IMAGE_COUNT, a_value), a_mask);
         }
     }

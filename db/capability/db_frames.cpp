@@ -1,13 +1,15 @@
-// What each camera and window brings of a sheet, and whether sides and images may differ.
+// Settings for the part of a sheet that each camera and window delivers, and for whether the sides
+// and the image types can have different settings.
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cfgtags.h"
 #include "db/paper/db_sizes.h"
 #include "os/config/os_coscfg.h"
 
-// ---- Frames: of a paper size, or as the user draws them
+// ---- Frames: they have a paper size, or users draw them
 
-// That is possible where cropping goes by a frame, and the sheet may have any size.
+// Steps that determine the access of the settings for frames. Users can only draw a frame if the
+// cropping mode uses frames, and if the list of paper sizes contains "none".
 static constexpr DbWhen s_isLong = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
 static constexpr DbStep s_long = {s_isLong, DB_ACCESS_READWRITEDISABLED};
 static constexpr DbStep s_unframed = Unless(g_dbIsFramed, DB_ACCESS_READWRITEDISABLED);
@@ -17,7 +19,7 @@ static constexpr DbStep s_given = {
     }),
     DB_ACCESS_READWRITEDISABLED};
 
-// The paper size that a camera's frame has in a window, or "none".
+// Returns the paper size of a camera's frame in a window, or "none".
 static int SizeOfFrame(int a_window, int a_bin)
 {
     const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
@@ -38,7 +40,7 @@ public:
         const auto [min, max, step] = GetDefaultLimits();
         const int end = (IsAcross() ? width : height) - (IsOffset() ? min : 0);
         const int size = SizeOf(Db().GetDefaultSupportedSizes(), width, height);
-        // It says what is wrong with a model's sheets, and keeps its own limits.
+        // Invalid limits are logged, and the previous ones remain.
         SetDefault(std::max(std::min(size, end), min), min, end, step);
         FixDefaultReset();
         CDbRuled::FixDefault();
@@ -47,7 +49,7 @@ public:
     void React(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE) && a_changed.GetId() != DB_ID_PHYSICALHEIGHTADJUST) {
-            return; // a profile has frames of its own
+            return; // don't change the frames of the profile
         }
         const int value = a_changed.GetCurrentLongNoCallback();
         if (g_dbIsCropped.Holds(*this)) {
@@ -64,7 +66,7 @@ public:
         }
     }
 
-    // An offset is checked with the whole frame, which may be turned.
+    // A frame with a new offset must fit on the sheet completely, even if it is rotated.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const auto read = [&](EDBID a_id) {
@@ -81,7 +83,7 @@ public:
         return isOnSheet ? CDbRuled::Validate(a_window, a_value) : DB_STS_BADVALUE;
     }
 
-    // A preview shows the whole sheet.
+    // Some previews show the whole sheet instead of the frame.
     void MakeXml(int, EDBDEVICEDATA a_mask) override
     {
         CDbRuled::MakeXml(DbIsWholeSheet(GetBin()) ? WholeSheet() : Db().GetAdjustedFrame(this),
@@ -110,7 +112,7 @@ private:
                       DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number());
     }
 
-    // The sheet is as long for all.
+    // Reduces the frames in windows 1 to 10 to the length of the sheet.
     void CutInWindows()
     {
         for (int window = 1; window < g_dbWindows; ++window) {
@@ -119,7 +121,8 @@ private:
         }
     }
 
-    // Windows that have the base window's frame keep having it.
+    // In windows 1 to 10, moves the frames with the paper size a_size to the horizontal offset
+    // a_value. This only applies to frames at the same offset as the one in the base window.
     void MoveInWindows(int a_size, int a_value)
     {
         for (int window = 1; window < g_dbWindows && GetId() == DB_ID_FRAMEXOFFSET; ++window) {
@@ -131,8 +134,10 @@ private:
         }
     }
 
-    // The frame keeps its paper size, or else has the sheet's; long paper has one for all.
-    // WINDOWSIZE may be that of another window.
+    // Adapts the frame to a new cropping mode. A frame with a paper size keeps this size. Other
+    // frames get the common paper size of all images, if there is one. For long paper, all cameras
+    // have the same frame. The paper size is calculated from the frame, because WINDOWSIZE may
+    // contain the paper size of another window.
     void FollowCropping(const CDbDatum& a_changed)
     {
         if (!CDatabase::IsCroppingBoxAllow(Cropping())) {
@@ -175,13 +180,13 @@ DB_CLASS(FRAMEWIDTH, {.steps = {s_unframed, s_given},
 DB_CLASS(FRAMEXOFFSET, {.steps = {s_unframed, s_given},
                         .triggers = s_sizes,
                         .follows = {{OfAny(Changed(DB_ID_FRAMEXOFFSET)), g_dbItsValue, s_isLong}}})
-// Long paper begins at its top.
+// Long paper is always scanned from its top.
 DB_CLASS(FRAMEYOFFSET, {.isOnSheet = true,
                         .steps = {s_long, s_unframed, s_given},
                         .triggers = s_sizes,
                         .follows = {{OfAny(Changed(DB_ID_FRAMEYOFFSET)), 0, s_isLong}}})
 
-// The whole sheet isn't turned.
+// A preview of the whole sheet isn't rotated.
 class CIMAGESKEWANGLE final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;
@@ -197,7 +202,7 @@ DB_CLASS(IMAGESKEWANGLE, {.steps = {s_long, s_unframed},
                                       {Not(DB_ID_WINDOWSIZE_ENUM_NONE), 0}},
                           .isResting = true})
 
-// The paper size of a frame, whichever of both was set.
+// The paper size of a frame. If users change the frame, the paper size is adapted, and vice versa.
 class CWINDOWSIZE final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -210,7 +215,7 @@ public:
 
     void React(const CDbDatum& a_changed) override
     {
-        // Of a profile, only the frames tell; those of the other windows come last.
+        // While a profile is loaded, only the frames in the base window determine the paper size.
         if (TestDbState(DB_STATE_PROFILE) &&
             (a_changed.GetWindow() != 0 || a_changed.GetId() == DB_ID_SUPPORTEDSIZES)) {
             return;
@@ -257,7 +262,7 @@ private:
         }
     }
 
-    // A size that the sheet has is also one for windows.
+    // Selects a paper size, and adds it to the list if it isn't there yet.
     void Take(int a_size)
     {
         AddCurrentItem(a_size);
@@ -270,9 +275,10 @@ DB_CLASS(WINDOWSIZE,
                        DB_ID_WINDOWSIZE, DB_ID_IMAGESKEWANGLE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH,
                        DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET}})
 
-// ---- Whether they may differ
+// ---- Whether the sides and the image types can have different settings
 
-// Both halves of a folded sheet come as one image.
+// The sides of a folded sheet can't have different settings, because they are halves of the same
+// image.
 class CSIDESDIFFERENT final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;

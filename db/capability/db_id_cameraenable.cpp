@@ -1,4 +1,5 @@
-// CAMERAENABLE: which cameras bring images, in each window. They follow the sides that are scanned.
+// CAMERAENABLE: the cameras that deliver images in each window. They depend on the sides that are
+// scanned.
 
 #include <algorithm>
 
@@ -16,8 +17,10 @@ static void Turn(int a_window, int a_bin, int a_value)
     DbAt(DB_ID_CAMERAENABLE, a_bin, a_window)->Put(a_value);
 }
 
-// ---- What the cameras do when something changes
+// ---- Reactions to other settings
 
+// Turns on the front cameras for the image types that are scanned on the rear, and turns off the
+// other front cameras.
 static void LeaveRear()
 {
     for (const EDBBIN bin : s_front) {
@@ -25,7 +28,7 @@ static void LeaveRear()
     }
 }
 
-// Each camera has its partner on the other side.
+// Turns on both cameras for each image type that is scanned on one side.
 static void TakeBothSides()
 {
     for (int window = 0; window < g_dbTable.windowCount; ++window) {
@@ -38,7 +41,8 @@ static void TakeBothSides()
     }
 }
 
-// A side that had no cameras gets those of the other one, if the model has it.
+// Turns off the cameras of the side opposite to a_side. If no camera of a_side was on, first turns
+// on its cameras for the same image types, as far as the model has them.
 static void TakeOneSide(const EDBBIN (&a_side)[2])
 {
     const bool hasCamera = std::ranges::any_of(a_side, IsOnAnywhere);
@@ -55,8 +59,8 @@ static void TakeOneSide(const EDBBIN (&a_side)[2])
     }
 }
 
-// The front's settings are about to count for both sides: those of an image that only the rear
-// brings would be lost.
+// Copies settings from the rear to the front if only the rear camera for an image type is on. The
+// front's settings are about to apply to both sides, so those of the rear would be lost.
 static void TakeRearSettings()
 {
     for (const EDBBIN front : s_front) {
@@ -66,7 +70,8 @@ static void TakeRearSettings()
     }
 }
 
-// A folded sheet comes as one image of both sides, in the format of the present one.
+// Turns on the cameras for a folded sheet. Both sides become one image, which keeps the current
+// image format.
 static void TakeFolded()
 {
     const int format = DbAt(DB_ID_IMAGEFORMAT).Number();
@@ -86,8 +91,9 @@ static void TakeFolded()
     DbAt(DB_ID_WINDOW)->Put(DB_ID_WINDOW_ENUM_BASE);
 }
 
-// Color detection chooses between the images of a side: only one of them is asked for. But a small
-// color image in another window doesn't stand for the whole page.
+// Turns off the bitonal camera on a side, because the scanner selects one of the two images by the
+// color of the page. If the color camera is only on in another window, its image may be a small
+// part of the page. Then the bitonal camera remains on in the base window.
 static void TakeColor(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbSameSide(a_bin);
@@ -122,7 +128,7 @@ static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
         break;
     case DB_ID_SLEEVEDOCUMENT:
         if (a_isFlatbed) {
-            break; // which has no other side
+            break; // the flatbed only scans one side
         }
         if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) {
             TakeRearSettings();
@@ -145,13 +151,13 @@ static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
     }
 }
 
-// ----
+// ---- The setting
 
 class CCAMERAENABLE final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
 
-    // A model that has no other image of the side takes this one.
+    // If the model has no camera for the other image type, this camera is on by default.
     void FixDefault() override
     {
         if (!g_dbTable.bins[DbSameSide(GetBin())]) {
@@ -161,7 +167,7 @@ public:
         CDbRuled::FixDefault();
     }
 
-    // All cameras follow at once: whichever comes first does it for the others.
+    // All cameras must change together. So the first setting that reacts changes all of them.
     void React(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE)) {
@@ -171,14 +177,16 @@ public:
         if (this == g_dbTable.NextSupported(GetId(), DB_BIN_MACHINE)) {
             const bool wasOn = IsCurrent(DbIsCameraOn);
             Follow(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Holds(*this));
-            if (wasOn && !IsCurrent(DbIsCameraUsed)) { // nobody wants to change one that is off now
+            // If the current camera was turned off, select another one, so that users don't change
+            // the settings of a camera that isn't used.
+            if (wasOn && !IsCurrent(DbIsCameraUsed)) {
                 LeaveCurrent();
             }
         }
     }
 
-    // The base window has a camera on, and one of each side that is scanned. Where it has none, the
-    // last one of the others stays.
+    // In the base window, at least one camera must be on for each side that is scanned. In the
+    // other windows, the last camera can only be turned off if another window delivers images.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const EDBSTS status = CDbRuled::Validate(a_window, a_value);
@@ -201,7 +209,8 @@ public:
                                                                                : DB_STS_BADARGUMENT;
     }
 
-    bool Compare(int, int) const override { return false; } // it says itself where they differ
+    // One camera may be on while another one is off, so this never counts as a difference.
+    bool Compare(int, int) const override { return false; }
 
 private:
     static void LeaveCurrent()
@@ -209,7 +218,7 @@ private:
         const int next = DbFindCamera(DbBinOf(Db().GetWindowBin()));
         if (next >= 0) {
             DbAt(DB_ID_WINDOWBIN)->Put(next);
-            DbAt(DB_ID_WINDOW)->Put(DbWindowOf(next)); // nobody reacts during a change
+            DbAt(DB_ID_WINDOW)->Put(DbWindowOf(next)); // WINDOW doesn't react during a CDbPass
         }
     }
     static bool IsCurrent(bool (*a_is)(int a_window, int a_bin))

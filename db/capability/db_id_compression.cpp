@@ -1,4 +1,4 @@
-// COMPRESSION: bitonal images have group 4 where color images have JPEG.
+// COMPRESSION: color images use JPEG where bitonal images use group 4.
 
 #include "db/capability/db_rules.h"
 #include "os/config/os_coscfg.h"
@@ -9,7 +9,7 @@ enum : int {
     JPEG = DB_ID_COMPRESSION_ENUM_JPEG
 };
 
-// By the front end, or by a host that can't take compressed images.
+// Returns true if the front end, or a program that uses it, doesn't support compressed images.
 static bool IsForbidden()
 {
     return Db().Config().EnumExists("compressionallowed", "false") ||

@@ -1,5 +1,5 @@
-// IMAGEMERGE: front and rear come as one image. That takes one image of each side, and nothing else
-// that makes more or fewer of them.
+// IMAGEMERGE: combines the front and the rear into one image. This requires one image of each side,
+// and no other settings that change the number of images.
 
 #include "db/capability/db_rules.h"
 
@@ -13,7 +13,7 @@ static bool HasMoreWindows(const CDbDatum&)
     return false;
 }
 
-// A side brings none or two images, or another kind than the other side.
+// Returns false only if each side delivers exactly one image and both images have the same format.
 static bool AreCamerasUnequal(const CDbDatum&)
 {
     const auto isOn = [](int a_bin) { return DbIsCameraOn(0, a_bin); };

@@ -1,4 +1,4 @@
-// LANGUAGE: the languages are those of the locale, and so is the one in force.
+// LANGUAGE: the languages that the locale supports, and the current one.
 
 #include "db/capability/db_rules.h"
 #include "os/base/text/os_coslocale.h"
@@ -13,7 +13,7 @@ public:
         for (int i = 0; i < GetDefaultItemCount(); ++i) {
             const auto language = static_cast<EOSLANGUAGE>(GetDefaultItem(i));
             std::ignore = g_poslocale->RegisterLanguage(language, OS_LANGREGISTER_SUBLANGUAGES,
-                                                        i == 0); // it has said what it doesn't know
+                                                        i == 0); // errors are logged
         }
         DeleteAllDefaultItems();
         for (EOSLANGUAGE language = g_poslocale->GetRegisteredLanguage({}); language != 0;
@@ -30,15 +30,15 @@ public:
         return CDbEnum::Validate(a_window, a_value);
     }
 
-    // Whoever works out the defaults lets each capability react to itself: the stored language
-    // counts from then on.
+    // After the defaults are set, each setting reacts to itself. This makes the locale use the
+    // stored language.
     std::vector<EDBID> Triggers() const override { return {DB_ID_LANGUAGE}; }
     void React(const CDbDatum&) override
     {
         const std::string before = g_poslocale->GetLanguageName();
         if (g_poslocale->SetLanguage(static_cast<EOSLANGUAGE>(GetCurrentLong())) !=
             OS_STS_SUCCESS) {
-            return; // it has said so; everything stays as it was
+            return; // the error is logged, and nothing changes
         }
         if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO) {
             Put(g_poslocale->GetLanguageId(nullptr));
@@ -54,6 +54,6 @@ public:
     }
 
 private:
-    std::vector<int> m_registered; // also the languages of other countries
+    std::vector<int> m_registered; // includes variants for other countries
 };
 DB_CLASS(LANGUAGE)

@@ -1,4 +1,4 @@
-// PAPERSOURCE: the feeder's sources, and each again together with the flatbed.
+// PAPERSOURCE: the paper sources of the feeder, each with and without the flatbed.
 
 #include "db/capability/db_rules.h"
 #include "db/paper/db_sizes.h"
@@ -10,7 +10,8 @@ enum : int {
     BOTH = DB_ID_PAPERSOURCE_ENUM_ADFFLATBED
 };
 
-// In the order in which the lists offer them.
+// The paper sources of the feeder, each without and with the flatbed. The elevators are sorted by
+// their capacity.
 static constexpr struct {
     int feeder;
     int withFlatbed;
@@ -77,15 +78,16 @@ public:
                    IsOff(DB_BIN_COLOR_FRONT) && IsOff(DB_BIN_BITONAL_FRONT)) {
             TakeFirst({ADF});
         }
-        if (!TestDbState(DB_STATE_PROFILE)) { // which has frames of its own
+        if (!TestDbState(DB_STATE_PROFILE)) { // don't move the frames of a profile
             DbFollowPaperSource(source, GetCurrentLong());
             if (source == FLATBED && &a_changed != this && GetCurrentLong() != FLATBED) {
-                DbAt(DB_ID_INPUTDOCUMENT)->React(*this); // the feeder has both sides
+                DbAt(DB_ID_INPUTDOCUMENT)->React(*this); // the feeder can scan both sides
             }
         }
     }
 
-    // Feeder and flatbed are set up one after the other, each with what it can serve.
+    // The feeder and the flatbed are configured one after the other. Each gets a source that it
+    // supports.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         if (Db().Config().Exists("modeldirectoryflatbed")) {
@@ -97,7 +99,7 @@ public:
     }
 
 private:
-    // The model's, or -1.
+    // Returns the default value of the model, or -1 if it has none.
     int WantedDefault(bool a_isPaired) const
     {
         if (GetLookup() == nullptr) {

@@ -1,5 +1,5 @@
-// WINDOW and WINDOWBIN: the window, and the camera in it, that everybody talks about. One follows
-// the other.
+// WINDOW and WINDOWBIN: the current window, and the current camera in it. If one of them changes,
+// the other one is adapted.
 
 #include "db/capability/db_rules.h"
 
@@ -43,7 +43,7 @@ public:
         case DB_ID_CAMERAENABLE:
             if (value == DB_ID_CAMERAENABLE_ENUM_FALSE && !TestDbState(DB_STATE_PROFILE) &&
                 DbWindowBin(a_changed.GetWindow(), a_changed.GetBin()) == GetCurrentLong()) {
-                std::ignore = Db().SetCurrentWindowBin(); // it logs
+                std::ignore = Db().SetCurrentWindowBin(); // errors are logged
             }
             break;
         case DB_ID_INPUTDOCUMENT:
@@ -81,7 +81,8 @@ public:
     }
 
 private:
-    // To the side that is scanned; even numbers are front cameras.
+    // Selects the current camera's counterpart on the front or on the rear. Front cameras have even
+    // numbers.
     void Turn(bool a_isToRear)
     {
         const int current = GetCurrentLong();
@@ -95,7 +96,9 @@ private:
             a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             Turn(false);
         } else if (a_sleeve != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && isOneSided) {
-            Turn(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).Holds(*this)); // it has followed
+            // INPUTDOCUMENT has already reacted to the sleeve, so it contains the side that is
+            // scanned.
+            Turn(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).Holds(*this));
         }
     }
 };

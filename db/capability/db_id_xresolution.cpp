@@ -1,4 +1,4 @@
-// XRESOLUTION: a preview comes in a low resolution, unless its quality matters.
+// XRESOLUTION: a preview has a low resolution, unless users have selected a high quality.
 
 #include "db/capability/db_rules.h"
 

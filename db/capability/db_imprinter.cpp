@@ -1,5 +1,5 @@
-// The imprinter, which prints a line of text on each sheet, or into its images: whether, where and
-// how large. db_imprintertext.cpp has what it prints.
+// Settings of the imprinter, which prints a line of text on each sheet or into its images: whether,
+// where and how large it prints. The settings for the text are in db_imprintertext.cpp.
 
 #include "db/capability/db_imprinterrules.h"
 
@@ -9,7 +9,8 @@ DB_RULES(PRINTER, {.needs = {"printer"}})
 static constexpr DbWhen s_flatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED);
 static constexpr DbWhen s_testing = Is(DB_ID_PRINTERTEST_ENUM_TRUE);
 
-// An index has to be printed somewhere.
+// A setting that turns printing on. If documents are indexed, the index must be printed somewhere,
+// so this setting reacts to the indexing format.
 class CDbPrinter final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -39,7 +40,7 @@ DB_CLASS(PRINTONIMAGEREAR, {.needs = {"printonimage"},
                             .triggers = {DB_ID_INDEXINGFORMAT}})
 DB_RULES(PRINTERTEST, {.needs = {"printer"}, .steps = {{s_flatbed}}})
 
-// ---- Where and how
+// ---- Position and font
 
 DB_RULES(PRINTERPOSITION, {.needs = {"printer"},
                            .limits = "printerposition",

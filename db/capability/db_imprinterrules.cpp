@@ -1,3 +1,5 @@
+// CDbCounter: the counters of the imprinter and of stamps.
+
 #include "db/capability/db_imprinterrules.h"
 
 #include "db/indexing/db_cdbia.h"

@@ -1,13 +1,14 @@
-// What the settings of the imprinter share, and with them those of stamps.
+// Rules that several settings of the imprinter share. Some stamp settings use them, too.
 
 #pragma once
 
 #include "db/capability/db_rules.h"
 
-// Its text goes onto the sheets or into the images.
+// Keys for DbRules::needsOne. A model with any of them can print texts on sheets or into images.
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
-// What shapes the text can be set while something is printed.
+// Steps (see DbRules::steps) for the settings that determine the printed text. Users can change
+// these settings while printing is on.
 inline constexpr DbStep g_dbPrintsFront = {Usable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)),
                                            DB_ACCESS_READWRITE};
 inline constexpr DbStep g_dbPrintsRear = {Usable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
@@ -19,12 +20,13 @@ inline constexpr DbStep g_dbPrintsTest = {Is(DB_ID_PRINTERTEST_ENUM_TRUE),
 inline constexpr std::initializer_list<DbStep> g_dbPrinting = {
     g_dbPrintsFront, g_dbPrintsRear, g_dbPrintsNothing, g_dbPrintsNoFlatbed, g_dbPrintsTest};
 
-// A number that is printed or stamped with so many digits. One that no longer fits begins again.
+// A counter that is printed or stamped. Another setting limits the number of its digits. If the
+// counter has more digits than that, it becomes 0.
 class CDbCounter final : public CDbRuled<CDbRange> {
 public:
     explicit CDbCounter(const DbRules& a_rules) : CDbRuled(a_rules)
     {
-        m_looksAtAccess = true; // it counts while the printer can be used
+        m_looksAtAccess = true; // whether the number is printed depends on the printer's access
     }
     void FixAccess() override;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;

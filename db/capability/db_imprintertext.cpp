@@ -1,4 +1,5 @@
-// The text that the imprinter prints: codes, and what they stand for.
+// Settings for the text that the imprinter prints. A string of codes describes the text: each code
+// is a letter that stands for a value, such as the date.
 
 #include <algorithm>
 #include <chrono>
@@ -8,7 +9,8 @@
 #include "db/print/db_printfields.h"
 #include "os/base/os_coslog.h"
 
-// A new part is taken when the whole text still fits with it.
+// A setting that determines a part of the text. A new value is only accepted if the complete text
+// doesn't become too long.
 template <class Base>
 class CDbPrinted : public CDbRuled<Base> {
 public:
@@ -46,7 +48,7 @@ DB_CLASS(PRINTERTIMEFORMAT, {.needsOne = g_dbAnyPrinter,
 class CPRINTERDATEFORMAT final : public CDbPrinted<CDbEnum> {
 public:
     using CDbPrinted::CDbPrinted;
-    // Models that list no formats print whole years.
+    // A model that doesn't list any formats only supports years with four digits.
     void FixDefault() override
     {
         if (Db().Config().EnumGetFirst("printerdateformat") == nullptr) {
@@ -66,7 +68,8 @@ DB_CLASS(PRINTERDATEFORMAT, {.needsOne = g_dbAnyPrinter,
                              .isAlsoBase = true,
                              .steps = g_dbPrinting})
 
-// The numbers of a text that looks like a pattern, in which a 0 is any digit; else none.
+// Returns the numbers in a_text if it looks like a_pattern, in which 0 stands for any digit.
+// Otherwise, the result is empty.
 static std::vector<int> NumbersOf(std::string_view a_text, std::string_view a_pattern)
 {
     const auto fits = [](char a_letter, char a_wanted) {
@@ -136,13 +139,14 @@ DB_CLASS(PRINTERINDEXRESETVALUE, {.limits = "printerindexresetvalue",
                                   .steps = g_dbPrinting,
                                   .triggers = {DB_ID_PRINTERINDEXDIGITS}})
 
-// One event doesn't both count on and start again: it belongs to the last that took it.
+// The event that increments or resets the counter. The same event can't do both, so it does what
+// was selected last.
 class CDbCounterEvent final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
     void React(const CDbDatum& a_changed) override
     {
-        constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER; // of both
+        constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER; // both settings use this number
         const bool isOther = a_changed.GetId() == DB_ID_PRINTERINDEXRESET ||
                              a_changed.GetId() == DB_ID_PRINTERINDEXINCREMENT;
         if (!isOther) {
@@ -165,7 +169,8 @@ DB_CLASS(PRINTERINDEXRESET, s_event)
 
 // ---- Image addresses
 
-// Models that have them list a format "none" of indexes.
+// This key shows that a model supports image addresses. Only these models list the indexing format
+// "none".
 static constexpr const char* s_addresses = "indexingformat_enum_none";
 DB_RULES(PRINTERIMAGEADDRESSFORMAT, {.needs = {s_addresses}, .needsOne = g_dbAnyPrinter})
 DB_RULES(PRINTERIMAGEADDRESSLEVEL,
@@ -178,7 +183,7 @@ DB_RULES(PRINTERIMAGEADDRESSLEVEL,
                     g_dbPrintsNoFlatbed,
                     g_dbPrintsTest}})
 
-// ---- Texts
+// ---- Messages and codes
 
 class CDbMessage final : public CDbPrinted<CDbString> {
 public:
@@ -207,7 +212,8 @@ DB_CLASS(PRINTERWRITESEQUENCEMESSAGE4, s_part)
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE5, s_part)
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE6, s_part)
 
-// What may stand in it: without image addresses none of their fields.
+// The codes that users can select for the text. If the model doesn't support image addresses, the
+// codes for their fields are removed.
 class CPRINTERWRITESEQUENCE final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -234,12 +240,13 @@ public:
 };
 DB_CLASS(PRINTERWRITESEQUENCE, s_part)
 
-// The codes of what is printed. With image addresses there are four texts in one, all as long.
+// The string of codes that describes the text. On some models with image addresses, it contains
+// four texts of the same length.
 class CPRINTERWRITESEQUENCESTRING final : public CDbPrinted<CDbString> {
 public:
     using CDbPrinted::CDbPrinted;
 
-    // It can be put together before something is printed.
+    // The codes can be set before printing is turned on.
     using CDbPrinted::Validate;
     EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
     {
@@ -261,7 +268,7 @@ public:
         if (IsInQuarters() && Db().GetDbIa() == nullptr) {
             const std::string one = std::string(GetDefaultString()).substr(0, s_quarter);
             SetSizetMaxString(s_quarter);
-            std::ignore = SetDefaultString(one.c_str()); // it is shorter than before
+            std::ignore = SetDefaultString(one.c_str()); // can't fail
             FixDefaultReset();
         }
     }
@@ -298,7 +305,8 @@ public:
         }
         static constexpr const char* s_elements[] = {
             "printerwritesequence1", "printerwritesequence2", "printerwritesequence3"};
-        // Who writes one text only means it for all levels.
+        // If one text applies to all levels, it is the last of the four. A string that is too short
+        // for four texts contains only this one.
         const size_t forAll = codes.size() > s_quarter ? 3 : 0;
         for (size_t i = 0; i < std::size(s_elements); ++i) {
             const size_t place = std::min((isForAll ? forAll : i) * s_quarter, codes.size());
@@ -310,10 +318,11 @@ private:
     static constexpr size_t s_quarter = 40;
     static bool IsInQuarters() { return Db().Config().Exists("iawritesequence160"); }
 
-    // A text from a model that has, or hasn't, image addresses.
+    // Adapts a string of codes from a model with image addresses to a model without them, or vice
+    // versa.
     void FitForm()
     {
-        const OsGuard guard(g_dbLock); // for the list
+        const OsGuard guard(g_dbLock); // required by DbSetting::List
         const std::string codes = GetCurrentStringNoCallback();
         const size_t most = GetSizetMaxString();
         const size_t count =

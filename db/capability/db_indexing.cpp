@@ -1,5 +1,5 @@
-// Indexing: image addresses, the batches and the patch sheets that count them on. CDbIa has their
-// rules, on models that can index; on others there are none of them.
+// Settings for indexing: image addresses, and the batches and patch sheets that increment them.
+// CDbIa contains their rules. If a model can't index documents, it supports none of these settings.
 
 #include "db/capability/db_rules.h"
 #include "db/indexing/db_cdbia.h"
@@ -7,7 +7,8 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-// What a capability leaves to CDbIa, a bit set.
+// The functions of a setting that CDbIa implements, as bits: FixDefault, FixAccess, Validate and
+// MakeXml.
 enum : unsigned {
     DEFAULT = 1,
     ACCESS = 2,
@@ -124,7 +125,7 @@ DB_INDEXED(PATCHTRANSFER, ACCESS | SEND)
 
 DB_RULES(CHECKDIGIT, {.needs = {"iacheckdigit"}})
 
-// The template before stays when there are no addresses.
+// This setting also exists on models that can't index documents.
 class CIMAGEADDRESSTEMPLATES_PREV final : public CDbIndexed<CDbEnum, 0> {
 public:
     void FixDefault() override { CDbEnum::FixDefault(); }
@@ -143,12 +144,14 @@ public:
         }
         CDbIndexed::FixDefault();
     }
-    // It holds for one change only: the next one, be it of anything, says again what counts.
+    // This setting reacts to every change of any setting. So a value that users set only lasts
+    // until the next change.
     std::vector<EDBID> Triggers() const override { return {DB_ID_UNDEFINED}; }
 };
 DB_CLASS(PATCHCODEDETECTIONENABLED)
 
-// Who sets something of image addresses wants them.
+// If users change a setting for image addresses, documents are indexed by image addresses from then
+// on.
 class CINDEXINGFORMAT final : public CDbIndexed<CDbEnum, DEFAULT> {
 public:
     std::vector<EDBID> Triggers() const override
@@ -179,7 +182,9 @@ public:
     }
 
 private:
-    // A to D print fields of the address, E and F counters of the other formats.
+    // Returns true if the text of the imprinter contains a field of the image address. The codes A
+    // to D stand for these fields, and the codes E and F for the counters of other indexing
+    // formats.
     bool IsPrinted(const CDbDatum& a_sequence) const
     {
         const std::string_view codes = a_sequence.GetCurrentStringNoCallback();

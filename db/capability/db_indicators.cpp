@@ -1,5 +1,6 @@
-// Which messages the front end shows while it scans. Old front ends show more than they are told,
-// so what is shown at first depends on them, and on what the installation forces.
+// Settings for the messages that the front end shows during a scan. Old front ends show more
+// messages than these settings allow. So the defaults depend on the front end. The configuration
+// can change them, too.
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cfgtags.h"
@@ -16,9 +17,10 @@ enum : int {
     WARMUP = DB_ID_INDICATORSMODE_ENUM_WARMUP
 };
 
-// The values of ForceIndicators and ForceIndicatorsWarmup; any other one is "off".
+// The configuration values ForceIndicators and ForceIndicatorsWarmup. Any other number turns the
+// messages off.
 enum : long {
-    FORCE_SILENT = -1, // by a front end that shows nothing
+    FORCE_SILENT = -1, // for a front end that never shows messages
     FORCE_ON = 1,
     FORCE_BY_FRONTEND = 2,
     FORCE_KEEP = 3,
@@ -64,7 +66,7 @@ public:
     void React(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE)) {
-            return; // it isn't in profiles
+            return; // profiles don't contain this setting, so it keeps its value
         }
         if (a_changed.GetId() == DB_ID_INDICATORSMODE) {
             const auto& kinds = static_cast<const CDbEnum&>(a_changed);
@@ -72,7 +74,7 @@ public:
                                   !kinds.HasCurrentItem(INFO) && !kinds.HasCurrentItem(ERROR);
             Put(isWarmup ? ON : OFF);
         } else if (a_changed.GetCurrentLongNoCallback() == OFF) {
-            // Some applications have to say at least that the lamps warm up.
+            // Some front ends must at least show that the lamps are warming up.
             const bool isStillShown =
                 COsCfg::GetLong(OS_CFGTAG_APPLICATION_BRISK_PANEL, 0) != 0 ||
                 COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_INDICATORS_WARMUP_NO_FIX,
@@ -83,7 +85,7 @@ public:
 };
 DB_CLASS(INDICATORSWARMUP, {.triggers = {DB_ID_INDICATORS, DB_ID_INDICATORSMODE}})
 
-// The kinds of messages: what can be chosen is what is shown.
+// The current list of this setting contains the kinds of messages that are shown.
 class CINDICATORSMODE final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -111,7 +113,7 @@ public:
     {
         const bool isOn = a_changed.GetCurrentLongNoCallback() == ON;
         if (TestDbState(DB_STATE_PROFILE)) {
-            return; // it isn't in profiles
+            return; // profiles don't contain this setting, so it keeps its value
         }
         if (a_changed.GetId() == DB_ID_INDICATORSWARMUP && isOn) {
             Change({INFO, ERROR}, {NONE, WARNING, WARMUP});

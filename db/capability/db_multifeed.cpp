@@ -1,4 +1,4 @@
-// Several sheets that are fed as one.
+// Settings for multifeeds: several sheets that are fed as one.
 
 #include <algorithm>
 #include <filesystem>
@@ -30,7 +30,7 @@ static constexpr DbStep s_notThere =
     Unless(Changed(DB_ID_ULTRASONICSENSITIVITY), DB_ACCESS_UNDEFINED);
 static constexpr DbStep s_deaf = {Is(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE)};
 
-// One of them listens.
+// The setting for one of the ultrasonic sensors. At least one sensor must be on.
 class CDbSensor final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -57,7 +57,8 @@ DB_CLASS(ULTRASONICSENSORLEFTCENTER, s_sensor)
 DB_CLASS(ULTRASONICSENSORRIGHT, s_sensor)
 DB_CLASS(ULTRASONICSENSORRIGHTCENTER, s_sensor)
 
-// Sheets may have something stuck on: there the sensors can be told to ignore a zone.
+// Returns true if the sensors can ignore a zone of the sheet, for example because a label is glued
+// there.
 static bool HasZone(const CDbDatum&)
 {
     return std::ranges::any_of(s_sensors, [](EDBID a_id) {
@@ -74,9 +75,9 @@ DB_RULES(ULTRASONICSENSORZONEHEIGHT,
                     {Is(DB_ID_ULTRASONICSENSORRIGHTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
                     Unless(Is(DB_ID_ULTRASONICSENSORRIGHT_ENUM_IGNOREZONE))}})
 
-// ---- The longest document that is no multifeed
+// ---- The length above which a document is a multifeed
 
-// It has room for the frames that images are cut from.
+// This limit can't be less than the length of the longest frame that is cut from a sheet.
 class CPAGESIZELIMIT final : public CDbRuled<CDbRange> {
 public:
     using CDbRuled::CDbRuled;
@@ -89,13 +90,16 @@ public:
         const int min = std::min(std::max(tallest, GetDefaultLimits().min), limits.max);
         const int value = std::max(GetCurrentLongNoCallback(), std::max(tallest, min));
         if (min != limits.min) {
-            // It is within the sheet's length, and so within the default limits.
+            // This can't fail, because the length is within that of the sheet, and so within the
+            // default limits.
             std::ignore = SetCurrent(std::min(value, limits.max), min, limits.max, limits.step);
         }
-        Put(std::min(value, limits.max)); // a frame may reach beyond the sheet
+        // A frame can be longer than the sheet, but this length can't.
+        Put(std::min(value, limits.max));
     }
 
-    // Frames have already been cut to a shorter sheet.
+    // When the sheet becomes shorter, the frames are reduced before this setting reacts. So
+    // FixAccess can use their new length.
     void React(const CDbDatum& a_changed) override
     {
         if (a_changed.GetId() == DB_ID_PHYSICALHEIGHTADJUST) {
@@ -113,9 +117,10 @@ DB_CLASS(PAGESIZELIMIT,
                        DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES,
                        DB_ID_TOGGLEPATCH, DB_ID_WINDOWSIZE}})
 
-// ---- The sound for it
+// ---- The sound for multifeeds
 
-// Whatever file the user chooses, what is kept is a copy beside the installed sounds' copies.
+// The file with the sound. Users can select any file. The setting always contains the path of a
+// copy in the users' folder, which also has copies of the installed sounds.
 class CMULTIFEEDSOUND final : public CDbRuled<CDbString> {
 public:
     using CDbRuled::CDbRuled;
@@ -125,9 +130,10 @@ public:
         const std::string name = fs::path(GetDefaultString()).filename();
         const fs::path target = DbUserFolder(s_sounds) / name;
         if (!IsSound(target)) {
-            std::ignore = Keep(DbFactoryFolder(s_sounds) / name, target); // or there is none
+            // The installed sound may be missing.
+            std::ignore = Keep(DbFactoryFolder(s_sounds) / name, target);
         }
-        std::ignore = SetDefaultString(target.c_str()); // it says when the path is too long
+        std::ignore = SetDefaultString(target.c_str()); // errors are logged
         FixDefaultReset();
     }
 
@@ -147,7 +153,7 @@ public:
         return IsSound(a_text) ? DB_STS_SUCCESS : DB_STS_BADVALUE;
     }
 
-    // Profiles bring names that nobody has checked.
+    // When a profile is loaded, its file name is stored without a check, so it is checked here.
     void React(const CDbDatum& a_changed) override
     {
         if (&a_changed == this && !IsKept(GetCurrentStringNoCallback())) {
@@ -157,7 +163,7 @@ public:
     }
 
 private:
-    // Beside the one of the model, or none at all.
+    // Returns true if a_path is empty, or if it is a sound in the same folder as the default sound.
     bool IsKept(const fs::path& a_path) const
     {
         return a_path.empty() ||
@@ -169,14 +175,15 @@ private:
 
     static bool IsSound(const fs::path& a_path)
     {
-        std::error_code error; // what is no file, or can't be read, can't be played
+        std::error_code error; // set if the file can't be read
         return fs::file_size(a_path, error) > 0 && !error;
     }
 
-    // Under whatever name, it may be the same file.
+    // Copies a sound. Returns true if a_target contains it now. Both paths may refer to the same
+    // file.
     static bool Keep(const fs::path& a_source, const fs::path& a_target)
     {
-        std::error_code error; // what isn't there yet is no other one
+        std::error_code error; // set if a file is missing; the result is then false
         if (a_source == a_target || fs::equivalent(a_source, a_target, error)) {
             return true;
         }

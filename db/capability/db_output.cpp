@@ -1,4 +1,4 @@
-// In which form images come. COMPRESSION and XRESOLUTION have files of their own.
+// Settings for the format of images. COMPRESSION and XRESOLUTION are in separate files.
 
 #include "db/capability/db_rules.h"
 
@@ -6,7 +6,8 @@ DB_RULES(JPEGQUALITY, {.steps = {Unless(Is(DB_ID_COMPRESSION_ENUM_JPEG))}, .isRe
 DB_RULES(PIXELFLAVORCODES, {.steps = {Unless(Is(DB_ID_COMPRESSION_ENUM_GROUP4))}})
 DB_PLAIN(XNATIVERESOLUTION)
 
-// With group 4 a second setting says what counts as black.
+// Whether black and white are inverted. With the compression group 4, a second setting can invert
+// them again.
 class CPIXELFLAVOR final : public CDbEnum {
 public:
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
@@ -24,7 +25,8 @@ class CIMAGEFORMAT final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
 
-    // The other windows bring what was last chosen anywhere, as far as their cameras can.
+    // A new format of another camera, or of windows 1 to 10, is copied to windows 1 to 10 of this
+    // camera. Formats that this camera doesn't support are ignored.
     void React(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();
@@ -33,7 +35,7 @@ public:
         }
     }
 
-    // A color to drop out is learned from a colored image.
+    // The scanner learns a dropout color from a color image.
     void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
     {
         const bool isLearning =

@@ -1,10 +1,11 @@
-// What is scanned: several documents at once, what they are, and what lies behind them.
-// db_sides.cpp has their sides, db_sizes.cpp their sizes, db_id_papersource.cpp where they lie.
+// Settings for several documents on one sheet, and for the background of the flatbed. For the sides
+// of sheets, see db_sides.cpp. For their sizes, see db_sizes.cpp. For the paper source, see
+// db_id_papersource.cpp.
 
 #include "db/capability/db_rules.h"
 
-// Several documents at once, on the glass or in a sleeve: something else that makes several images
-// of a sheet, or one of several, goes first.
+// These settings let users scan several documents at once, on the flatbed or in a sleeve. They are
+// turned off if another setting changes the number of images.
 static constexpr DbWhen s_merging = Usable(Not(DB_ID_IMAGEMERGE_ENUM_NONE));
 static constexpr DbWhen s_toggling = Usable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE));
 static constexpr int s_off = DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF;

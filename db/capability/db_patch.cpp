@@ -1,4 +1,5 @@
-// Patch codes: sheets that separate and switch. Those of image addresses are in db_indexing.cpp.
+// Settings for patch sheets, which separate documents and switch between image types. The settings
+// for patch sheets that increment image addresses are in db_indexing.cpp.
 
 #include "db/capability/db_rules.h"
 
@@ -13,7 +14,8 @@ DB_RULES(TOGGLEPATCH, {.list = DbList::CUT,
                                    {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_none}},
                        .preview = s_none})
 
-// An action belongs to one type of patch: to the one that took it last.
+// The action for one type of patch sheet. Each action belongs to a single type: the one for which
+// it was selected last.
 class CDbPatchAction final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;

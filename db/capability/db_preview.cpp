@@ -1,4 +1,5 @@
-// Previews. What is sent for them instead stands with each capability.
+// Settings for previews. The rules of the other settings determine what the scanner gets for a
+// preview.
 
 #include "db/capability/db_rules.h"
 

@@ -1,10 +1,11 @@
-// One capability after the other, from the catalogue's list.
+// Creates all settings in the order of the catalog.
 
 #include "db/capability/db_registry.h"
 
 #include "db/values/db_cdbtable.h"
 
-// Each is defined once, by a row or a class in this folder: a forgotten one doesn't link.
+// Declares the functions that create the setting objects, one for each setting. The files in this
+// folder define them with the macros in db_rules.h. If one is missing, the library can't be linked.
 #define DB_CAPABILITY(a_scope, a_base, a_name) OsPtr<CDbDatum> DbNew##a_name();
 #include "db_registry.inc"
 #undef DB_CAPABILITY
@@ -23,12 +24,13 @@ static constexpr struct {
 #undef DB_CAPABILITY
 };
 
-// Searches have objects of their own.
+// DB_BIN_SEARCH has its own setting objects, which are only used to search for settings.
 static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// Each has its owner before it stands in the table.
+// Adds each object to a_datums, which owns the object, before entering it into the table of setting
+// objects.
 void DbMakeCapabilities(std::vector<OsPtr<CDbDatum>>* a_datums)
 {
     for (const auto& capability : s_capabilities) {

@@ -1,4 +1,4 @@
-// The capabilities, made in the order of the catalogue.
+// Creates all settings in the order of the catalog (data/capabilities).
 
 #pragma once
 
@@ -6,5 +6,6 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// All of them, for the machine or each camera; and what windows 1 to 10 have of their own.
+// Creates the setting objects of the scanner and of each camera. Settings that can differ between
+// windows also get objects for windows 1 to 10.
 void DbMakeCapabilities(std::vector<OsPtr<CDbDatum>>* a_datums);

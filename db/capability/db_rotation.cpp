@@ -1,9 +1,11 @@
-// Which way up images are, and whether they are set straight.
+// Settings for the orientation of images, and for straightening them.
 
 #include "db/capability/db_selection.h"
 #include "db/paper/db_sizes.h"
 
-// Frames that are fixed stay as they are; where cropping looks for the document, it comes straight.
+// Whether images are straightened. A change of the cropping mode turns this off for TRANSPORT and
+// CONTINUOUS, and on for all other modes. Users can only change it in the mode
+// AUTOMATICBORDERDETECTION.
 class CAUTOMATICDESKEW final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -20,13 +22,13 @@ DB_CLASS(AUTOMATICDESKEW,
                 DB_ID_AUTOMATICDESKEW_ENUM_FALSE, g_dbIsCropped},
                {OfAny(Changed(DB_ID_CROPPINGMODE)), DB_ID_AUTOMATICDESKEW_ENUM_TRUE, g_dbIsCropped},
                {OfAny(g_dbIsEdgeFound), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
-                Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // which ends for all
+                Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // CONTINUOUS ends for all cameras together
                {g_dbIsEdgeFound, DB_ID_AUTOMATICDESKEW_ENUM_TRUE}},
           .isResting = true})
 
 DB_RULES(ORTHOGONALROTATE, {.preview = DB_ID_ORTHOGONALROTATE_ENUM_0_DEGREES})
 
-// ---- The characters that tell which way up a page is
+// ---- The characters that show which way up a page is
 
 class CIMAGEROTATEORTHOGONALCHARSET final : public CDbSelection {
 public:
@@ -46,7 +48,8 @@ public:
     }
 
 private:
-    // It takes the place of others that are more likely.
+    // Arabic isn't selected by default, because it would replace other character sets, which are
+    // more likely.
     void Deselect() { DeleteCurrentItem(DB_ID_IMAGEROTATEORTHOGONALCHARSET_ENUM_ARABIC); }
 };
 DB_CLASS(IMAGEROTATEORTHOGONALCHARSET,
@@ -59,7 +62,7 @@ DB_CLASS(IMAGEROTATEORTHOGONALCHARSET,
           .triggers = {DB_ID_IMAGEROTATEORTHOGONALCHARSET, DB_ID_INPUTDOCUMENT,
                        DB_ID_SIDESDIFFERENT}})
 
-// ---- Frames that lie across the sheet
+// ---- Rotated frames
 
 static bool Fits(const CDbDatum& a_camera, int a_window, int a_x, int a_y)
 {

@@ -1,4 +1,4 @@
-// How rows are read.
+// Applies the rules of most settings, which are written as rows (DbRules).
 
 #include "db/capability/db_rules.h"
 
@@ -8,7 +8,8 @@
 
 // ---- Conditions
 
-// One change asks hundreds of these.
+// Returns true if the access and the value of a_datum meet the condition. Each change of a setting
+// causes hundreds of these calls, so the function must be fast.
 static inline bool Fits(const DbWhen& a_when, const CDbDatum& a_datum)
 {
     const EDBACCESS access = a_datum.GetAccess();
@@ -29,7 +30,8 @@ bool DbWhen::IsMetBy(const CDbDatum& a_datum) const
     return a_datum.GetId() == id && Fits(*this, a_datum);
 }
 
-// The machine hears of all cameras, and they of the machine.
+// Returns true if a condition in the rules of the camera a_own also checks the camera a_other.
+// DB_BIN_MACHINE matches every camera.
 static inline bool IsOf(DbWhose a_whose, int a_own, int a_other)
 {
     return a_whose == DbWhose::ANY || a_own == a_other || a_own == DB_BIN_MACHINE ||
@@ -75,7 +77,7 @@ bool DbIsCropped(const CDbDatum& a_camera)
             changed->GetPreviousLong() == longPaper);
 }
 
-// ---- What the model has
+// ---- Adaptation to the model
 
 bool DbTakeKeys(CDbDatum& a_datum, const DbRules& a_rules)
 {
@@ -135,7 +137,7 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
         const int max = static_cast<int>(Db().Config().RangeGetMax(name));
         const int value =
             a_rules.isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
-        // The range says what is wrong with a model's limits, and keeps its own.
+        // Invalid limits of the model are logged, and the previous ones remain.
         a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
         a_range.FixDefaultReset();
     } else if (!name.empty() && !a_rules.isOptional) {
@@ -148,9 +150,10 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
     return true;
 }
 
-// ---- What follows from the others
+// ---- Reactions to other settings
 
-// What follows stays in its list and limits.
+// Sets a value if the setting allows it. Otherwise, a number is moved to the nearest limit, and a
+// value that isn't in the list is replaced by the default value.
 static void Take(CDbDatum& a_datum, int a_value)
 {
     if (a_value == g_dbDefault) {
@@ -240,7 +243,7 @@ std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules)
 {
     std::vector<EDBID> ids;
     const auto add = [&](EDBID a_id) {
-        if (a_id != DB_ID_UNDEFINED) { // it would mean all
+        if (a_id != DB_ID_UNDEFINED) { // DB_ID_UNDEFINED would stand for all settings
             ids.push_back(a_id);
         }
     };
@@ -269,7 +272,8 @@ bool DbLooksAtAccess(const DbRules& a_rules)
            });
 }
 
-// Rows mostly look at what the same camera has, so a change reaches only those that it concerns.
+// Most rules only check settings of the same camera, so most settings needn't react to changes of
+// other cameras.
 bool DbHearsOfCamera(EDBBIN a_own, const DbRules& a_rules, EDBID a_id, EDBBIN a_other)
 {
     const auto looks = [&](const DbWhen& a_when) {

@@ -1,3 +1,5 @@
+// CDbSelection, a setting with several selected values: copies the selection between cameras.
+
 #include "db/capability/db_selection.h"
 
 #include "db/values/db_bins.h"
@@ -5,7 +7,7 @@
 void CDbSelection::React(const CDbDatum& a_changed)
 {
     if (TestDbState(DB_STATE_PROFILE)) {
-        return; // it has a selection for each camera
+        return; // the profile contains a selection for each camera
     }
     const EDBID id = a_changed.GetId();
     if (&a_changed == this) {
@@ -27,7 +29,7 @@ void CDbSelection::CopyFrom(const CDbDatum& a_other)
     if (other.CurrentList() == CurrentList()) {
         return;
     }
-    std::ignore = DbSetting(this).SetList(other.CurrentList()); // it is a list
+    std::ignore = DbSetting(this).SetList(other.CurrentList()); // can't fail
     if (!HasCurrentItem(GetCurrentLong())) {
         Put(GetCurrentItemCount() == 0 ? GetDefaultLong() : GetCurrentItem(0));
     }

@@ -1,12 +1,12 @@
-// CDbSelection: a list from which users select several values, the same for the cameras that belong
-// together.
+// CDbSelection: a list from which users select several values.
 
 #pragma once
 
 #include "db/capability/db_rules.h"
 
-// Both images of a side share what is selected. Both sides do so, too, while they may not differ:
-// when the row hears of INPUTDOCUMENT or SIDESDIFFERENT, the front's selection is taken.
+// A list from which users select several values. Both cameras on a side share the selection. If the
+// sides may not differ, the rear cameras get the selection of the front. For this, the row of the
+// setting must react to INPUTDOCUMENT or SIDESDIFFERENT.
 class CDbSelection : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;

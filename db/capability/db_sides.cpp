@@ -1,4 +1,4 @@
-// Which sides of a sheet are scanned, and how it lies in a sleeve.
+// Settings for the sides of a sheet that are scanned, and for sheets in sleeves.
 
 #include "db/capability/db_rules.h"
 
@@ -30,12 +30,12 @@ public:
                 Put(ScannedSides());
             }
         } else if (a_changed.GetId() == DB_ID_PAPERSOURCE) {
-            // The glass has one side.
+            // A flatbed only scans the front.
             const bool isFlatbed = Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsMetBy(a_changed);
             const bool wasFlatbed = GetCurrentItemCount() == 1;
             SetCurrentList(isFlatbed ? std::vector<int>{FRONT} : DefaultList());
             if (wasFlatbed && !isFlatbed) {
-                Put(ScannedSides()); // a list of cameras may have named the rear, too
+                Put(ScannedSides()); // cameras for the rear may also be on
             }
         } else {
             CDbRuled::React(a_changed);
@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    // Those that have a camera on.
+    // Returns the sides for which a camera is turned on.
     static int ScannedSides()
     {
         const auto isOn = [](EDBBIN a_bin) {
@@ -76,7 +76,8 @@ public:
 };
 static constexpr int s_none = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;
 static constexpr DbWhen s_folded = Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED);
-// A folded sheet comes as one image of both sides.
+// With the value FOLDED, both sides of a sheet become one image. The value is reset to NONE if
+// another setting doesn't allow this.
 DB_CLASS(SLEEVEDOCUMENT,
          {.list = DbList::CUT,
           .least = 2,

@@ -1,4 +1,4 @@
-// Sheets and paper sizes.
+// Settings for paper sizes, the size of the scanner's sheets, and units.
 
 #include <strings.h>
 
@@ -8,9 +8,9 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_cosxmltask.h"
 
-// ---- The size of all images
+// ---- The paper size of all images
 
-// That of their frames, or of their windows, as long as these agree.
+// The paper size of all images. It is "none" if the images have different sizes.
 class CSUPPORTEDSIZES final : public CDbRuled<CDbEnum> {
 public:
     using CDbRuled::CDbRuled;
@@ -69,7 +69,7 @@ DB_CLASS(SUPPORTEDSIZES,
                        DB_ID_FRAMEYOFFSET, DB_ID_IMAGESKEWANGLE, DB_ID_PHYSICALHEIGHTADJUST,
                        DB_ID_WINDOWBIN, DB_ID_WINDOWSIZE}})
 
-// ---- Snapping: images get the nearest of the sizes that the user has selected
+// ---- Snapping: an image gets the most similar of the paper sizes that the user has selected
 
 class CSNAPTOSIZE final : public CDbRuled<CDbEnum> {
 public:
@@ -78,7 +78,7 @@ public:
     void FixDefault() override
     {
         if (!DbTakeKeys(*this, {.needs = {"snaptosize"}})) {
-            return; // the model doesn't snap
+            return; // the model doesn't support snapping
         }
         SetSelectionList(true);
         Db().EnumSizeConstrainDefaultList(this);
@@ -104,7 +104,7 @@ public:
         CDbRuled::React(a_changed);
     }
 
-    // The device gets a list of its own, which is empty while images don't snap.
+    // The device gets a separate element with the list. It is empty if snapping is turned off.
     void MakeXml(int, EDBDEVICEDATA) override
     {
         constexpr const char* command = "snaptosizelist";
@@ -122,7 +122,8 @@ public:
     }
 
 private:
-    // The large and the small size of the country, or all that an application knows.
+    // Selects the usual large and small paper size of the user's country. If the list contains
+    // neither, selects all sizes.
     void SelectUsual()
     {
         std::vector<int> sizes = {DB_ID_SNAPTOSIZE_ENUM_USLEDGER, DB_ID_SNAPTOSIZE_ENUM_USLETTER};
@@ -148,7 +149,7 @@ DB_CLASS(SNAPTOSIZE, {.needs = {"snaptosize"},
 
 // ---- The scanner's sheets
 
-// It is told, not chosen.
+// The scanner determines the width, so users can't change it.
 class CPHYSICALWIDTH final : public CDbRange {
 public:
     void FixDefault() override

@@ -1,8 +1,8 @@
-// One long document, split into several images.
+// Settings for splitting one long document into several images.
 
 #include "db/capability/db_rules.h"
 
-// Something else that makes several images of a sheet, or one of several, counts more.
+// Documents can't be split if another setting changes the number of images.
 DB_RULES(SPLITDOCUMENTCOUNT,
          {.list = DbList::CUT,
           .least = 2,

@@ -1,4 +1,4 @@
-// Dual stacking: the scanner puts some of the documents onto a second stack.
+// Settings for dual stacking: the scanner puts some of the documents onto a second stack.
 
 #include "db/capability/db_rules.h"
 

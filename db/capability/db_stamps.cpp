@@ -1,4 +1,4 @@
-// Stamps: a text or a graphic that is put into the images.
+// Settings for stamps: texts and graphics that are put into images.
 
 #include <algorithm>
 
@@ -28,7 +28,7 @@ DB_RULES(STAMPTEXTTEMPLATEOPTIONS, {.needs = {"stamp"}, .steps = {s_noText}})
 DB_RULES(STAMPTEXTTIME,            {.needs = {"stamp"}, .steps = {s_noText}})
 // clang-format on
 
-// It is where the images are.
+// The stamp must be on a side that is scanned.
 DB_RULES(STAMPSIDE, {.needs = {"stamp"},
                      .follows = {{Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT),
                                   DB_ID_STAMPSIDE_ENUM_FRONT, Not(DB_ID_STAMPSIDE_ENUM_FRONT),
@@ -39,7 +39,8 @@ DB_RULES(STAMPSIDE, {.needs = {"stamp"},
 
 // ---- Colors
 
-// Up to six hexadecimal digits. It can be set before there is something of that color.
+// A color, written as up to six hexadecimal digits. Users can set it even if nothing is stamped in
+// this color.
 class CDbColor final : public CDbRuled<CDbString> {
 public:
     using CDbRuled::CDbRuled;
@@ -66,7 +67,7 @@ using CSTAMPTEXTCOLORHEX = CDbColor;
 DB_CLASS(STAMPBORDERCOLORHEX, {.needs = {"stamp"}, .steps = {s_noBorder}})
 DB_CLASS(STAMPTEXTCOLORHEX, {.needs = {"stamp"}, .steps = {s_noText}})
 
-// ---- The graphic, a file
+// ---- The file with the graphic
 
 class CSTAMPGRAPHICFILENAME final : public CDbRuled<CDbEnum> {
 public:
@@ -78,7 +79,8 @@ public:
             Db().GetDbStamps()->BuildListFromFolderContents(this);
         }
     }
-    // Meanwhile there may be others in the folders. Of a profile it is enough to look once.
+    // Loads the list again if graphics have been added to the folders or deleted. While a profile
+    // is loaded, only checks this when the profile sets this setting.
     void React(const CDbDatum& a_changed) override
     {
         CDbRuled::React(a_changed);
@@ -92,9 +94,10 @@ public:
 DB_CLASS(STAMPGRAPHICFILENAME,
          {.needs = {"stamp"}, .steps = {s_noGraphic}, .triggers = {DB_ID_STAMPGRAPHICFILENAME}})
 
-// ---- The text: codes, and what they stand for
+// ---- The text: a string of codes, which are letters that stand for values such as the date
 
-// A new part is taken when all lines still fit with it. Texts can be set before they are stamped.
+// A setting that determines a part of the text. A new value is only accepted if no line becomes too
+// long. Users can set the value even if no text is stamped.
 template <class Base>
 class CDbStamped : public CDbRuled<Base> {
 public:
@@ -138,7 +141,8 @@ class CSTAMPTEXTTEMPLATE final : public CDbStamped<CDbString> {
 public:
     using CDbStamped::CDbStamped;
 
-    // There are three lines: further breaks give way to codes that stamp nothing.
+    // Limits the text to three lines: removes the codes for further line breaks. Codes that stamp
+    // nothing are added at the end, so that the number of codes remains the same.
     std::string Fit(const std::string& a_text) const override
     {
         std::string codes;
@@ -154,7 +158,7 @@ public:
         return codes;
     }
 
-    // Profiles bring what nobody has checked.
+    // When a profile is loaded, its codes are stored without a check, so they are corrected here.
     void React(const CDbDatum& a_changed) override
     {
         const std::string codes = GetCurrentStringNoCallback();

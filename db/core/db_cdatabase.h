@@ -1,4 +1,4 @@
-// CDatabase: the capabilities of a scanner, and the one door to them.
+// CDatabase, the database: all settings of the scanner.
 
 #pragma once
 
@@ -24,213 +24,370 @@ class CDbStamps;
 class CDbVersion;
 class COsXmlTask;
 
-// One exists in a process. Any thread may call it: each operation takes the database's lock, and
-// lets go of it while it calls the device.
+// The database. There is one in the process. Any thread may call it: each function acquires the
+// database lock, and releases it while it calls a device.
 //
-// Settings are found, read and changed with db_setting.h; what concerns them all is here. Above
-// each group stands the file that has it.
+// To find, read or change a single setting, use DbAt (db_setting.h). This class contains the
+// functions that concern many settings.
 class CDatabase {
 public:
-    // load/db_cdatabase.cpp: loading, replies, and what it keeps for others.
+    // Defined in load/db_cdatabase.cpp.
+
+    // Creates all settings with their built-in values. If the process already has a database, this
+    // one has no settings, and Load fails.
     CDatabase();
     ~CDatabase();
-    static bool Exists(); // one in this process
+    static bool Exists(); // whether this process has a database
     CDatabase(const CDatabase&) = delete;
     CDatabase& operator=(const CDatabase&) = delete;
-    EDBSTS Load(); // from the library's resources
-    // What the device has reported also becomes the sorter's.
+    // Loads the keywords, the labels and the profiles.
+    EDBSTS Load();
+    // Merges the inquiries of the devices into Config(), and passes the feeder's inquiry to the
+    // sorting rules. See CDbConfig::ProcessReportInquiry.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
-    // The reply to a task, and a document of a scan's set-up: each thread writes a text of its own.
+    // The XML texts that the database writes: GetXmlTask() is the reply to a task, and
+    // GetDbMakeXml() is a task of the scan setup. Each thread has its own text in them.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
+    // The two numbers in the current reply. A reply is also a task in XML, so its own number is
+    // called task ID. The reply ID is the number of the task to which it replies.
     void SetTaskId(int a_id);
     int GetTaskId() const;
-    void SetReplyId(int64_t a_id); // the number of the task that is answered
+    void SetReplyId(int64_t a_id);
     int64_t GetReplyId() const;
+    // Starts a reply that contains a status. If a_isWhole is true, the reply is also completed. The
+    // reply is written to a_task, by default GetXmlTask().
     void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isWhole);
 
-    // What the device library (false) and the imaging component (true) have to tell each other.
-    // Null empties it.
+    // A message that the device library sends to the imaging component, or the other way round.
+    // a_isFromImaging is true if the imaging component has sent it. Null deletes the message.
     void SetData(const char* a_text, bool a_isFromImaging);
     std::string GetData(bool a_isFromImaging) const;
 
+    // See CDbDatum::SetDbState.
     static void SetDbState(EDBSTATE a_state) { CDbDatum::SetDbState(a_state); }
     static void ClearDbState(EDBSTATE a_state) { CDbDatum::ClearDbState(a_state); }
     static bool TestDbState(EDBSTATE a_state) { return CDbDatum::TestDbState(a_state); }
+    // The device from which the current or last scan takes its sheets.
     void SetScanSource(EDBSCANSOURCE a_source);
     EDBSCANSOURCE GetScanSource() const;
 
-    // Its parts, each with operations of its own.
-    CDbConfig& Config() { return *m_config; }           // what the model supports
+    // The parts of the database.
+    CDbConfig& Config() { return *m_config; }           // the features that the model supports
     CDbProfileList& Profiles() { return *m_profiles; }  // the saved settings
-    CDbSorter* GetDbSorter() { return m_sorter.get(); } // the rules of sorting
-    CDbIa* GetDbIa() { return m_ia.get(); }             // null on models without image addresses
-    CDbStamps* GetDbStamps() { return m_stamps.get(); }
-    CDbVersion* GetDbVersion() { return m_version.get(); }
+    CDbSorter* GetDbSorter() { return m_sorter.get(); } // the sorting rules
+    CDbIa* GetDbIa() { return m_ia.get(); } // image addresses; null if the model has none
+    CDbStamps* GetDbStamps() { return m_stamps.get(); }    // graphics for stamps
+    CDbVersion* GetDbVersion() { return m_version.get(); } // versions of the scanner and the driver
+    // Records that other parts of the driver read and change (see db_records.h).
     DbOverride* GetOverride() { return &m_override; }
     DbEcdoCustomSettings* GetEcdoCustomSettings() { return &m_ecdoCustomSettings; }
     DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
-    DbSimulation* GetSimulation() { return &m_simulation; }             // the caller's choice
-    DbSimulation* GetDeviceSimulation() { return &m_deviceSimulation; } // the device's offer
+    // The options of the simulator: those that users have selected, and those that the device
+    // library offers.
+    DbSimulation* GetSimulation() { return &m_simulation; }
+    DbSimulation* GetDeviceSimulation() { return &m_deviceSimulation; }
 
-    // db_cdatabasefind.cpp: what the model has, and its words. db_setting.h finds and changes it.
-    bool IsIdSupported(int a_id); // by the machine or any camera
+    // Defined in db_cdatabasefind.cpp.
+
+    // Return true if the model supports the setting a_id. IsIdColor and IsIdBitonal only check the
+    // cameras for color or bitonal images.
+    bool IsIdSupported(int a_id);
+    // Like IsIdSupported, but ignores cameras for which the setting is disabled or hidden.
     bool IsIdSupportedAndNotHidden(int a_id);
     bool IsIdColor(int a_id);
     bool IsIdBitonal(int a_id);
-    DbSetting FindFromName(int a_bin, const char* a_name); // or its word in tasks
-    EDBID_WINDOW GetWindow(); // that everybody talks about, with a camera in it
+    // Finds a setting by its name, such as XRESOLUTION, or by its keyword for devices, such as
+    // imageresolutionx.
+    DbSetting FindFromName(int a_bin, const char* a_name);
+    // The current window, and the number of the current camera in it (see DbWindowBin). Commands
+    // that name no window or camera use these.
+    EDBID_WINDOW GetWindow();
     EDBID_WINDOWBIN GetWindowBin();
-    int GetWindowMax() const; // how many windows the model has
+    int GetWindowMax() const; // number of windows that the model has
+    // Returns the keyword for a_access in replies.
     static const char* GetAccessTag(EDBACCESS a_access);
+    // Find the record of a setting by its number, by its keyword for devices (such as "ecdo"), or
+    // by its keyword in profiles and in commands of front ends ("ecdoenum" for the same setting).
+    // Return null if there is none.
     DbLookup2* LookupEdbid(int a_id);
-    DbLookup2* LookupLexicon(const char* a_word);       // of tasks
-    DbLookup2* LookupDriverLexicon(const char* a_word); // of profiles and commands
+    DbLookup2* LookupLexicon(const char* a_word);
+    DbLookup2* LookupDriverLexicon(const char* a_word);
     CDbLookup* GetDbLookup() { return m_lookup.get(); }
-    void LookupDump(const char* a_name);
+    void LookupDump(const char* a_name); // see CDbLookup::Dump
+    // Registers a device that stores the value of a setting. See CDbDatum::RegisterCallback. Does
+    // nothing if the model doesn't support the setting.
     void RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device);
 
-    // db_cdatabaselabel.cpp
-    void UpdateLabels(); // to the language in force
-    // With an index: that label's name and, behind the name's end, its text.
+    // Defined in db_cdatabaselabel.cpp.
+
+    // Loads the labels of all settings and values in the current language.
+    void UpdateLabels();
+    // Returns a text for users in their language, or a_fallback if there is no text named a_name.
+    // If a_index isn't negative, it selects the text instead. The result is then the text's name, a
+    // null character, and the text.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
-    // load/db_cdatabasepass.cpp: the passes over all capabilities.
+    // Defined in load/db_cdatabasepass.cpp.
+
+    // Determines for all settings whether they can be changed now.
     void FixAccessAll();
-    void FixDefaultAll(); // once the model is known
-    // All is as it was before that: what it has cut is there again, and nothing of what the last
-    // caller has set or chosen.
+    // Adapts all settings to the connected model. Call this when the model is known.
+    void FixDefaultAll();
+    // Undoes FixDefaultAll, so that another front end can use the database. The settings have their
+    // built-in lists, limits and values again.
     void StartOver();
+    // Remember all settings for one purpose, and restore them later. See DbMemory.
     void RememberAll(DbMemory a_for);
     void RestoreAll(DbMemory a_for);
 
-    // db_cdatabasenotify.cpp: what has changed since it was last asked and reset.
-    DbSetting NotifyGetFirst(EDBNOTIFY a_kind); // by window, then camera, then id
+    // Defined in db_cdatabasenotify.cpp.
+
+    // Enumerate the settings that are marked as changed. a_kind is the kind of change. The settings
+    // are ordered by window, then camera, then setting. The result is empty after the last one.
+    DbSetting NotifyGetFirst(EDBNOTIFY a_kind);
     DbSetting NotifyGetNext(EDBNOTIFY a_kind, const DbSetting& a_setting);
     void NotifySet(unsigned a_kinds, CDbDatum* a_datum);
-    void NotifyResetAll(); // values, accesses and constraints
-    void NotifyResetProfiles();
+    void NotifyResetAll();      // values, access, lists and limits
+    void NotifyResetProfiles(); // differences from the profile
 
-    // db_cdatabasedump.cpp: a file in the log folder; without a name TavDbFixed with the time.
+    // Defined in db_cdatabasedump.cpp.
+
+    // Writes all settings to a file in the log folder. a_name is the name of the file, by default
+    // TavDbFixed.txt. The time is added to the name.
     void Dump(const char* a_name);
 
-    // db_cdatabasedefault.cpp: cuts a capability's list to what the model supports.
+    // Defined in db_cdatabasedefault.cpp.
+
+    // Replaces the default list of a_enum with the values that the model lists for this setting. If
+    // a_isWithoutNone is true, the value "none" is left out. a_prefix selects the list of another
+    // component, such as "mirel".
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isWithoutNone);
+    // Removes those values from the default list of a_enum that the model doesn't list for this
+    // setting.
     void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
                                     const char* a_prefix = nullptr);
+    // Replaces the default list of a_enum with those values from a_first to a_last that the model
+    // lists under a_key. The new list is in numerical order.
     void BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last, const char* a_key,
                                       EDBCONFIGTARGET a_target);
-    // What the model lists of them under that key, in its own order.
+    // Returns the values of a_enum that the model lists under a_key, in the alphabetical order of
+    // their keywords.
     std::vector<int> ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,
                                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    // Loads the dropout colors from the device again, and updates the settings that offer them.
     void ReloadEcdo();
+    // Returns true if this value of the setting ECDO drops several colors.
     bool IsEcdoMultipleColor(int a_value);
 
-    // db_cdatabasedevice.cpp: the feeder, the flatbed, and which of them is meant.
+    // Defined in db_cdatabasedevice.cpp.
+
+    // The model and the connection of the feeder or the flatbed. Names that are longer than 31
+    // bytes are cut.
     std::string GetModelName(EDBID_FIRMWARE a_part) const;
     void SetModelName(EDBID_FIRMWARE a_part, const char* a_name);
     std::string GetWire(EDBID_FIRMWARE a_part) const;
     void SetWire(EDBID_FIRMWARE a_part, const char* a_wire);
-    EDBID_FIRMWARE GetEdbidFirmwareForceDownload() const; // 0 is none
+    // The device for which the scan setup is written now. It is 0 if the paper source selects the
+    // device. Use DbForPart to set it.
+    EDBID_FIRMWARE GetEdbidFirmwareForceDownload() const;
     void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part);
+    // Returns the device to which service commands apply, such as diagnostic tests.
     EDBID_FIRMWARE GetFirmware();
+    // Returns the keyword for the type of the device to which service commands apply, such as
+    // "adf".
     std::string GetCurrentDeviceType();
-    // The user's, if it speaks it (or the imaging component); a word of the lexicon.
+    // Returns the keyword of the user's language, or that of English if the device library doesn't
+    // support the user's language. If a_isForDeviceLibrary is false, checks the imaging component
+    // instead.
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
+    // Returns true if the scan uses a flatbed that has its own device library. If a_isWithoutConfig
+    // is true, other flatbeds count, too.
     bool NeedScanFromFlatbed(bool a_isWithoutConfig);
+    // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
+    // The front end's settings for encrypted images. They contain passwords, so don't log them.
     std::string GetEncryptionProfile() const;
     void SetEncryptionProfile(const char* a_text);
+    // The color tables and dropout colors that the scanner offers.
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
+    // Makes a setting for a meter or calibration available if the current device (GetFirmware)
+    // supports it, and hides it otherwise. The device supports it if the list a_list in Config()
+    // contains a_word. If Config() doesn't contain the key a_key for the device, the device has no
+    // such list. A feeder then supports the setting, and a flatbed only if a_isFeederOnly is false.
     void SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly,
                                 const char* a_key, const char* a_list);
+    // Like SetAccessMetersAndCals, but SetAccessMeters always uses the list of meters, and
+    // SetAccessDiag the list of diagnostic tests. A device without a list of tests doesn't support
+    // any.
     void SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly);
     void SetAccessDiag(CDbDatum& a_datum, const char* a_word);
 
-    // setup/db_cdatabasexml.cpp: the documents of a scan's set-up. The senders read GetDbMakeXml().
-    // The image of one of the last windows ends a sheet.
-    using Sender = std::function<EOSSTS()>; // empty: nobody wants them
+    // Defined in setup/db_cdatabasexml.cpp.
+
+    // A function that sends the task in GetDbMakeXml(). It is called without the database lock. If
+    // it is empty, nothing is sent.
+    using Sender = std::function<EOSSTS()>;
+    // Writes the tasks of the scan setup one after the other, and calls the senders for each of
+    // them. a_lastWindows receives the IDs of the windows whose images can be the last ones of a
+    // sheet.
     EOSSTS MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice,
                       std::vector<std::string>* a_lastWindows = nullptr);
-    // setup/db_cdatabasexmlparts.cpp
+
+    // Defined in setup/db_cdatabasexmlparts.cpp.
+
+    // Adds an element with the value of a setting to a_task. a_name is the name of the element, by
+    // default the keyword of the setting. Fails if the value is a string. Does nothing if the model
+    // doesn't support the setting.
     EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
+    // Add the element <barcode> or <imagerotateorthogonalcharsetlist> with the settings of one
+    // side. a_camera is "front", "rear" or "flatbed".
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task, const char* a_camera);
+    // Returns true if the scan setup contains this camera in this window. a_pixelType receives the
+    // image format, such as "rgb_24".
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
+    // Returns the value of the element <patchtogglestate> for a camera: "off", "on" or "alwayson".
     const char* GetPatchToggleState(EDBBIN a_bin);
 
-    // print/db_cdatabaseprint.cpp: the texts of imprinter and stamps. Their present values are
-    // there to have one replaced by a new one; their texts hold as long as the caller holds the
-    // lock.
+    // Defined in print/db_cdatabaseprint.cpp.
+
+    // Return the current content of the text that the imprinter prints, or of the stamped text. The
+    // strings are valid until the caller releases the database lock.
     DbPrintFields GetPrinterFields();
     DbPrintFields GetStampFields();
+    // Creates the lines that the imprinter prints, from the codes and values in a_fields. Returns
+    // DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintFields& a_fields);
+    // Returns in a_text what the imprinter prints for a single code.
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
+    // Creates the lines that are stamped into images, from the codes and values in a_fields.
+    // Returns DB_STS_BADVALUE if a code or value is invalid. The length of the lines isn't checked.
     EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
                                      const DbPrintFields& a_fields);
+    // Returns DB_STS_BADVALUE if the stamped lines would be invalid or too long.
     EDBSTS ValidateStampTextStrings(const DbPrintFields& a_fields);
-    void SetLastPrinterError(const char* a_label); // null or "" clears it
+    // The reason why the last value for the imprinter or for stamps was refused, as a text for
+    // users. a_label is the name of the text. Null or "" deletes the reason.
+    void SetLastPrinterError(const char* a_label);
     std::string GetLastPrinterError() const;
+    // Like SetLastPrinterError, for values of the image address.
     void SetLastImageAddressError(const char* a_label);
     std::string GetLastImageAddressError() const;
 
-    // print/db_cdatabaseprinter.cpp: whether something is printed, and what depends on it.
-    void UpdatePrintString(int a_indexingFormat); // the codes that print an index
+    // Defined in print/db_cdatabaseprinter.cpp.
+
+    // Adapts the codes of the printed text to a new indexing format: adds or removes the codes that
+    // print an index.
+    void UpdatePrintString(int a_indexingFormat);
+    // Turns a_datum, which is a setting such as PRINTERENABLED, on or off for a new indexing
+    // format. It is turned on if the format needs it to print an index. It is turned off if only an
+    // index was printed and the format has none.
     void TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat);
+    // Return true if texts are printed on sheets, if texts are printed into images, or if stamps
+    // are put into images.
     bool IsPhysicalPrintingEnabled();
     bool IsDigitalPrintingEnabled();
     bool IsDigitalStampingEnabled();
+    // Returns the current value of the counter that is stamped into images.
     int GetStampCounter();
+    // Returns true if a preview has to show the rear side, because the stamp is there.
     bool KeepStampingPreviewImageRear();
 
-    // cameras/db_cdatabasewindow.cpp: windows and their cameras.
+    // Defined in cameras/db_cdatabasewindow.cpp.
+
+    // Selects the current window.
     EDBSTS SetWindow(int a_window);
-    EDBSTS SetCurrentWindowBin(); // after any change of which cameras are on
-    // These are on from now on, and no others.
+    // Determines which camera is the current one. Call this after cameras have been turned on or
+    // off.
+    EDBSTS SetCurrentWindowBin();
+    // Turns on the cameras in a_windowBins, and turns off all others. The numbers are those that
+    // DbWindowBin returns.
     EDBSTS SetCameras(const std::set<int>& a_windowBins);
-    bool GetCameraEnable(int a_bin);
+    bool GetCameraEnable(int a_bin); // in the current window
+    // Deletes the window that contains the camera a_windowBin. The numbers of the following windows
+    // decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers images.
     EDBSTS DeleteCurrentWindow(int a_windowBin);
+    // Set the frame of a camera in a window, or the region that is searched for barcodes. All
+    // windows of a camera have the same region, so SetBarcodeSearchRegion ignores a_window. Lengths
+    // are in 1/1200 inch, and the angle is in 1/10000 degree.
     void SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_width, int a_height,
                        int a_angle);
     void SetBarcodeSearchRegion(int a_window, int a_bin, int a_x, int a_y, int a_width,
                                 int a_height);
 
-    // cameras/db_cdatabaseside.cpp: what front and rear, bitonal and color images share.
-    // The one that follows it; empty while they may differ.
+    // Defined in cameras/db_cdatabaseside.cpp.
+
+    // Return the setting for the camera on the other side, or for the other image type, if it must
+    // have the same value as a_setting. Otherwise, the result is empty.
     DbSetting GetLinkedSide(const DbSetting& a_setting);
     DbSetting GetLinkedImage(const DbSetting& a_setting);
+    // Sets the setting IMAGESDIFFERENT. It is true if a side can deliver both bitonal and color
+    // images. If it changes to false, CopyImagesDifferent copies the settings later, unless
+    // a_isWithoutCopy is true.
     void FixImagesDifferent(bool a_isWithoutCopy);
+    // Adapts a_datum, which is a setting for filled edges, to the model. Returns its access.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
+    // Returns how many images a scan of a_pages sheets delivers. Returns 0 if the scanner counts
+    // the sheets itself.
     int GetOutputImageCountGivenPageCount(int a_pages);
 
-    // cameras/db_cdatabasecopy.cpp
+    // Defined in cameras/db_cdatabasecopy.cpp.
+
+    // Copy a setting to the camera on the other side, or to the camera for the other image type.
     EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
     EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
+    // Copies all settings of one camera to another one.
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
+    // Copies the settings of the scanned side to the other side, unless the sides may differ.
     void CopySidesDifferent();
+    // Copies the settings of the scanned image type to the other one. If a_isForced is false, this
+    // only happens if FixImagesDifferent has found that the image types may no longer differ.
     void CopyImagesDifferent(bool a_isForced);
 
-    // paper/db_cdatabaseframe.cpp: frames, in 1/1200 inch, and paper sizes.
+    // Defined in paper/db_cdatabaseframe.cpp. Lengths are in 1/1200 inch.
+
+    // See the functions of CDbFrame that do the same: IsValidFrame, SupportedSizesFromCurrentFrame
+    // and Cvt1200FromSupportedSizes.
     bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,
                       int a_minHeight, int a_maxWidth, int a_maxHeight);
     int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
     int Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
                                       int a_id);
+    // Returns the usual paper size in the user's country.
     int GetDefaultSupportedSizes();
+    // Removes the paper sizes from the default list of a_sizes that are larger than the model's
+    // largest sheet.
     void EnumSizeConstrainDefaultList(CDbDatum* a_sizes);
+    // Returns the paper size that all frames have, or "none" if they differ or have no paper size.
     int ConvertSupportedSizesFromCurrentFrame();
+    // Limits a_range, which is a length on the sheet, to the length of the longest sheet (the
+    // setting PHYSICALHEIGHTADJUST). If a_isOnlyNarrowed is true, the limit can only become
+    // smaller.
     void FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed);
+    // Sets the current list of a_sizes to the paper sizes in its default list that aren't longer
+    // than the longest sheet (the setting PHYSICALHEIGHTADJUST).
     void FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes);
+    // Returns the value that is sent to the device for a_frame, which is a setting of the frame
+    // such as its width. The frame is cut to the sheet.
     int GetAdjustedFrame(CDbDatum* a_frame);
+    // Returns how far down the frames of all cameras reach. If a_changed is SUPPORTEDSIZES or
+    // WINDOWSIZE, returns the height of the largest selected paper size instead. Only a few
+    // settings are supported as a_changed; for all others, the result is 0.
     int GetHeightMax(CDbDatum* a_changed);
+    // Returns true if this cropping mode uses the frame.
     static bool IsCroppingBoxAllow(int a_mode);
+    // Returns true if this cropping mode centers the frame for a paper size across the sheet.
     static bool IsCroppingBoxAlignmentCenter(int a_mode);
+    // Returns the cropping mode that a preview uses instead of a_mode.
     int GetCroppingForPreview(int a_mode);
+    // Returns true if the camera can deliver images that are cut by its frame.
     bool IsDefinedCropbox(int a_bin);
+    // Changes the setting SLEEVEDOCUMENT if it is "folded" and another setting doesn't allow that.
     void ValidateSleeveDocument();
 
 private:
@@ -256,22 +413,23 @@ private:
     OsPtr<CDbConfig> m_config;
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
-    bool m_isOfModel OS_GUARDED_BY(g_dbLock) = false; // lists and limits are cut to it
-    std::vector<OsPtr<CDbDatum>> m_datums;            // in the order in which they come and go
-    DbReactions m_reacting;
+    bool m_isOfModel OS_GUARDED_BY(g_dbLock) = false; // whether the settings are adapted to a model
+    std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they are created and deleted
+    DbReactions m_reacting;                // see DbReactions
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
     int64_t m_replyId OS_GUARDED_BY(g_dbLock) = 0;
     std::array<std::string, 2> m_data OS_GUARDED_BY(g_dbLock);
     EDBSCANSOURCE m_scanSource OS_GUARDED_BY(g_dbLock) = DB_SCANSOURCE_NONE;
-    bool m_isCopyingImages OS_GUARDED_BY(g_dbLock) = false; // once images may no longer differ
+    bool m_isCopyingImages OS_GUARDED_BY(g_dbLock) = false; // see CopyImagesDifferent
     std::string m_imageAddressError OS_GUARDED_BY(g_dbLock);
     std::string m_printerError OS_GUARDED_BY(g_dbLock);
-    std::array<Part, 3> m_parts OS_GUARDED_BY(g_dbLock); // by EDBID_FIRMWARE
+    std::array<Part, 3> m_parts OS_GUARDED_BY(g_dbLock); // indexed by EDBID_FIRMWARE
     EDBID_FIRMWARE m_forcedPart OS_GUARDED_BY(g_dbLock) = {};
     std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
 
-    // Each is filled by one thread while the device is opened or learns, and read afterwards.
+    // The database lock doesn't protect these members. They are written when the device is opened
+    // or learns a dropout color, by commands, and by the settings window.
     std::vector<DbColorTable> m_colorTables;
     std::vector<DbEcdo> m_ecdo;
     std::vector<DbEcdo> m_ecdoCustom;
@@ -282,7 +440,8 @@ private:
     DbSimulation m_deviceSimulation;
 };
 
-// While it lives, capabilities speak of that device, of the feeder and the flatbed beside it.
+// Selects the feeder or the flatbed while this object exists. Settings then write the values for
+// this device into the scan setup.
 class DbForPart {
 public:
     DbForPart(CDatabase& a_database, EDBID_FIRMWARE a_part)

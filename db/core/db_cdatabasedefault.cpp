@@ -1,4 +1,4 @@
-// Cuts the lists of capabilities to what the model supports.
+// CDatabase: adapts the values that settings offer to the model.
 
 #include <algorithm>
 #include <string>
@@ -9,7 +9,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
-// The lookup record of a list that is to be changed; null, with a line in the log, without one.
+// Returns the record of a setting. If there is none, logs an error and returns null.
 static DbLookup2* LookupOf(const CDbEnum& a_enum)
 {
     if (a_enum.GetLookup() == nullptr) {
@@ -18,7 +18,7 @@ static DbLookup2* LookupOf(const CDbEnum& a_enum)
     return a_enum.GetLookup();
 }
 
-// Under which name the model lists a capability's values.
+// Returns the name of the list in which the model specifies the values of a setting.
 static std::string KeyOf(const DbLookup2& a_lookup, const char* a_prefix)
 {
     const std::string name =
@@ -36,7 +36,7 @@ void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_pref
     }
     a_enum.DeleteAllDefaultItems();
     const std::string key = KeyOf(*lookup, a_prefix);
-    // The flatbed has to support the same.
+    // If the flatbed is a separate device, it must support the values, too.
     const bool hasFlatbed = Config().Exists("modeldirectoryflatbed");
     for (const char* word = Config().EnumGetFirst(key, DB_CONFIGTARGET_ADF); word != nullptr;
          word = Config().EnumGetNext(key, word, DB_CONFIGTARGET_ADF)) {
@@ -129,7 +129,8 @@ std::vector<int> CDatabase::ConfigEnumValues(const CDbEnum& a_enum, const char* 
     return values;
 }
 
-// The colors that are dropped out come from the device, and are listed anew with each language.
+// The settings for dropout colors load the colors again when the language changes, because their
+// labels depend on it. This function triggers the same reaction.
 void CDatabase::ReloadEcdo()
 {
     const OsGuard guard(g_dbLock);

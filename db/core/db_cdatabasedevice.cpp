@@ -1,4 +1,4 @@
-// The feeder and the flatbed: which of them is meant, and what each has to be asked for.
+// CDatabase: functions for the feeder and the flatbed.
 
 #include <chrono>
 
@@ -9,7 +9,7 @@
 
 static constexpr size_t s_longestName = 31;
 
-// Whoever means both means the main device.
+// Returns the index of a device in m_parts. If a_part stands for both devices, the feeder is used.
 static size_t PlaceOf(EDBID_FIRMWARE a_part)
 {
     return a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_ID_FIRMWARE_ENUM_FLATBED
@@ -98,7 +98,7 @@ bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
         const bool isAcquired =
             DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
         if (!isAcquired && DbIsRearBin(DbBinOf(GetWindowBin()))) {
-            return false; // a flatbed has one camera
+            return false; // a flatbed has no rear camera
         }
         if (isAcquired || TestDbState(DB_STATE_PREVIEWRESCAN)) {
             return m_scanSource == DB_SCANSOURCE_FLATBED;
@@ -141,7 +141,7 @@ std::string CDatabase::GetEncryptionProfile() const
     return m_encryptionProfile;
 }
 
-// It holds passwords: nothing of it is logged.
+// The text contains passwords, so it must not be logged.
 void CDatabase::SetEncryptionProfile(const char* a_text)
 {
     const OsGuard guard(g_dbLock);
@@ -153,7 +153,8 @@ static EDBCONFIGTARGET TargetOf(EDBID_FIRMWARE a_part)
     return a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
 }
 
-// A device that doesn't list its meters or calibrations has all that any has.
+// A device that doesn't list its meters or calibrations is assumed to have all of them. However, a
+// flatbed doesn't have those that only a feeder can have.
 void CDatabase::SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly,
                                        const char* a_key, const char* a_list)
 {

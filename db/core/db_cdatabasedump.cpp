@@ -1,4 +1,4 @@
-// All capabilities as a text, for people.
+// CDatabase: writes all settings to a file, to diagnose faults.
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_dumptext.h"
@@ -8,7 +8,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
-// Words that people search dumps for.
+// Returns the name of an access. People search dumps for these names, so they must not change.
 static const char* AccessWord(EDBACCESS a_access)
 {
     static constexpr const char* s_words[] = {

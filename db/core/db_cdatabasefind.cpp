@@ -1,4 +1,4 @@
-// What the model has, and how it is called.
+// CDatabase: finds settings, and checks which of them the model supports.
 
 #include <strings.h>
 
@@ -6,8 +6,8 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Programs ask for XRESOLUTION as well as for imageresolutionx. One word, "printer", is both: the
-// name counts first.
+// Front ends use names such as XRESOLUTION as well as keywords such as imageresolutionx. Names are
+// checked first, because "printer" is the name of one setting and the keyword of another one.
 DbSetting CDatabase::FindFromName(int a_bin, const char* a_name)
 {
     if (a_name == nullptr) {
@@ -109,7 +109,7 @@ void CDatabase::LookupDump(const char* a_name)
     m_lookup->Dump(a_name);
 }
 
-// What the model doesn't have needs no callback.
+// A setting that the model doesn't support needs no callback.
 void CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device)
 {
     const OsGuard guard(g_dbLock);
@@ -121,7 +121,7 @@ void CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevi
         OS_LOG_DEBUG("Skipping RegisterCallback, %d asked for a rear on a simplex device", a_id);
         return;
     }
-    // Without a bin it is the machine's.
+    // Callers can also use DB_BIN_SEARCH for a machine setting.
     const DbSetting setting = DbAt(a_id, a_bin == DB_BIN_SEARCH ? DB_BIN_MACHINE : a_bin);
     if (!setting) {
         OS_LOG_ERROR("bad a_edbbin or a_edbid...%d %d", a_bin, a_id);

@@ -1,10 +1,11 @@
-// The texts that users read.
+// CDatabase: the labels of settings and values, and other texts for users.
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cdblabel.h"
 #include "os/base/text/os_strgive.h"
 
-// What the device has brought has labels of its own. The lowest values are the same everywhere.
+// Sets the labels of values that the device has reported. The values below firstOfDevice are the
+// same on all devices, so their labels come from the library.
 template <class Record>
 static void Attach(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a_records)
 {
@@ -23,7 +24,7 @@ static void Attach(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a
 void CDatabase::UpdateLabels()
 {
     const OsGuard guard(g_dbLock);
-    std::ignore = m_labels->Open(); // it has said what is missing
+    std::ignore = m_labels->Open(); // errors have been logged
     m_labels->Attach(*m_lookup);
     Attach(*m_lookup, DB_ID_COLORTABLE, m_colorTables);
     Attach(*m_lookup, DB_ID_ECDO, m_ecdo);

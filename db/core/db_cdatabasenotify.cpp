@@ -1,10 +1,12 @@
-// What has changed, for whoever reports it.
+// CDatabase: reports which settings have changed.
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Windows keep the marks of what the model no longer has.
+// Returns a_datum if the model supports the setting. Otherwise, returns the next setting object
+// that has this kind of change and is supported. Windows 1 to 10 can have marks for settings that
+// the model no longer supports.
 static DbSetting Supported(EDBNOTIFY a_kind, CDbDatum* a_datum)
 {
     while (a_datum != nullptr && !a_datum->IsSupported()) {

@@ -1,4 +1,5 @@
-// What follows from image addresses, and what they follow.
+// CDbIa: determines the access and the defaults of the settings for image addresses, and when they
+// react to other settings.
 
 #include "db/indexing/db_cdbia.h"
 
@@ -62,7 +63,8 @@ static EDBACCESS AccessOfDocuments(const CDbDatum&)
 }
 static EDBACCESS AccessOfSheets(const CDbDatum&) { return AccessOfIndex(CountsSheets()); }
 
-// A scan that ends after a number of sheets or images has no batches.
+// If a scan is set to end after a certain number of sheets or images, batches aren't counted. But
+// when users turn on the counting of batches, these numbers are reset, so they are ignored.
 static EDBACCESS AccessOfBatchCount(const CDbDatum& a_datum)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -93,18 +95,21 @@ static EDBACCESS AccessOfPatches(const CDbDatum& a_datum)
 
 static EDBACCESS AccessAsItIs(const CDbDatum& a_datum) { return a_datum.GetAccess(); }
 
-// ---- All of them
+// ---- The rules of all settings
 
 namespace {
 
+// When a setting doesn't react to others: while a profile is loaded, or while values aren't checked
+// (see IsRelaxed).
 enum class Rests { NEVER, FOR_PROFILES, WHILE_RELAXED };
 
+// The rules of one setting, or of several consecutive ones.
 struct Rule {
     int id;
     EDBACCESS (*access)(const CDbDatum& a_datum);
     void (*react)(CDbDatum& a_datum, const CDbDatum& a_changed) = nullptr;
     Rests rests = Rests::NEVER;
-    int last = id; // of several in a row
+    int last = id; // the last one if several consecutive settings share the rule
 };
 
 } // namespace
@@ -131,7 +136,7 @@ static constexpr Rule s_rules[] = {
     {DB_ID_PRINTERWRITESEQUENCESTRING, AccessAsItIs, DbReactPrintSequence, Rests::FOR_PROFILES},
 };
 
-// By id: these rules are asked at every change.
+// The rules, indexed by setting. They are needed at every change, so finding them must be fast.
 static constexpr auto s_ruleOf = [] {
     std::array<const Rule*, DB_ID_LAST> rules = {};
     for (const Rule& rule : s_rules) {
@@ -156,7 +161,7 @@ void CDbIa::FixAccess(CDbDatum& a_datum)
     }
 }
 
-// Whether a change may open or close capabilities although no addresses are in use.
+// The settings whose changes can affect the access of others even if no image addresses are used.
 static constexpr auto s_isOfAddresses = [] {
     constexpr struct {
         int first;
@@ -192,15 +197,15 @@ void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
     if (rule->react != nullptr && !isResting) {
         rule->react(a_datum, a_changed);
     }
-    // While a profile is applied all accesses follow at its end.
+    // After a profile is loaded, FixAccessAll determines the access of all settings.
     if (!isProfile && (IsAddressing() || s_isOfAddresses[a_changed.GetId()])) {
         a_datum.SetAccess(rule->access(a_datum));
     }
 }
 
-// ---- Defaults and the device
+// ---- Defaults, and values for the device
 
-// Whether the model has a way to index that counts documents.
+// Returns true if the model supports an indexing format that counts documents.
 static bool CanCountDocuments()
 {
     DbLookup2* const lookup =
@@ -223,7 +228,8 @@ static bool CanCountSheets()
                                  format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP));
 }
 
-// The capability's own rule has called this, so its container's is next.
+// The class of the setting calls this function instead of its base class's FixDefault, so this
+// function has to call that FixDefault, too.
 void CDbIa::FixDefault(CDbDatum& a_datum)
 {
     switch (a_datum.GetContainerType()) {
@@ -263,19 +269,21 @@ void CDbIa::ExpectAddress() { m_address = DbText(DB_ID_IMAGEADDRESS); }
 bool CDbIa::IsNewAddress(const char* a_text)
 {
     const std::string known = DbAddressFromScanner(std::exchange(m_address, a_text));
-    // Somebody may have set another one, of which the scanner has yet to hear.
+    // The result is false if the address in the database has been changed, but not sent to the
+    // scanner yet.
     return known == DbAddressFromScanner(DbText(DB_ID_IMAGEADDRESS)) &&
            known != DbAddressFromScanner(m_address);
 }
 
-// Without addresses the scanner needn't look for patches.
+// Sends the value that turns the setting off if documents aren't indexed by image addresses,
+// because the scanner then doesn't have to detect patch sheets.
 void CDbIa::MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask)
 {
     if (a_datum.GetId() < DB_ID_PATCHFEATURE1 || a_datum.GetId() > DB_ID_PATCHTRANSFER) {
         OS_LOG_ERROR("Unrecognized edbid...%d", a_datum.GetId());
         return;
     }
-    constexpr int off = 1; // of all of them
+    constexpr int off = 1; // turns off any of these settings
     const bool isUsed = IsAddressing() && DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number() ==
                                               DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE;
     static_cast<CDbEnum&>(a_datum).CDbEnum::MakeXml(isUsed ? a_value : off, a_mask);

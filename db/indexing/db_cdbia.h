@@ -1,4 +1,4 @@
-// CDbIa: the rules of image addresses, by which documents are counted and named.
+// CDbIa: the rules for image addresses, which number and name documents.
 
 #pragma once
 
@@ -6,35 +6,44 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// Exists on models that can index documents. The capabilities of indexing, batches and patch sheets
-// hand their own rules on to it.
+// The rules for image addresses. The database has an object of this class only if the model can
+// index documents. The settings for indexing, batches and patch sheets call it from their own
+// rules.
 //
-// An address has up to four fields. The template of a field has one character for each of the
-// field's: F for a fixed text, or 1, 2 or 3 for the counter of that level.
+// An image address, such as A.1.12, has up to four fields. Each field has a template with one
+// character for each character of the field: F for fixed text, or 1, 2 or 3 for a counter of this
+// level.
 class CDbIa {
 public:
+    // The rules of the setting a_datum. See the functions of CDbDatum with the same names.
     void FixDefault(CDbDatum& a_datum);
     void FixAccess(CDbDatum& a_datum);
     void React(CDbDatum& a_datum, const CDbDatum& a_changed);
     void MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask);
 
-    // The scanner counts its address on by itself: what it tells after a scan, or first in a
-    // session, takes the place of ours.
+    // The scanner increments the image address during a scan. After a scan, call ExpectAddress
+    // before the address is read from the scanner. IsNewAddress returns true if a_text, the address
+    // that the scanner reports, should replace the one in the database. It returns false if the
+    // address in the database has been changed, but the scanner doesn't have it yet.
     void ExpectAddress();
-    bool IsNewAddress(const char* a_text); // that it tells; else a caller's own one stays
+    bool IsNewAddress(const char* a_text);
 
-    // db_cdbiavalidate.cpp
+    // Check whether a_datum can have this value. Defined in db_cdbiavalidate.cpp.
     EDBSTS Validate(CDbDatum& a_datum, EDBID_WINDOW a_window, int a_value);
     EDBSTS Validate(CDbDatum& a_datum, EDBID_WINDOW a_window, const char* a_text);
 
+    // Returns true if a_id is one of the four fields of the image address.
     static bool IsField(int a_id)
     {
         return a_id >= DB_ID_IMAGEADDRESS_A && a_id <= DB_ID_IMAGEADDRESS_D;
     }
-    static bool IsAddressing();        // whether addresses are what documents are indexed by
-    static bool HasLevel(int a_level); // whether a field counts it
-    static bool IsRelaxed();           // while values come that belong together
+    static bool IsAddressing();        // whether documents are indexed by image addresses
+    static bool HasLevel(int a_level); // whether a field contains the counter of this level
+    // Returns true if values are accepted without a check. This is the case while a profile is
+    // loaded, because its values only fit together when all of them are set. The configuration can
+    // also turn off the checks for commands.
+    static bool IsRelaxed();
 
 private:
-    std::string m_address; // where the scanner stands, as far as it is known
+    std::string m_address; // the last known address of the scanner
 };

@@ -1,4 +1,4 @@
-// How the capabilities of image addresses react to each other.
+// Reactions of the settings for image addresses to each other.
 
 #include "db/indexing/db_cdbiareact.h"
 
@@ -20,12 +20,13 @@ namespace {
 
 struct Template {
     std::array<const char*, 4> fields;
-    const char* address; // that the first document gets; null leaves it
+    const char* address; // of the first document; null if the address doesn't change
 };
 
 } // namespace
 
-// From the template "none" on.
+// The templates, indexed by the value of IMAGEADDRESSTEMPLATES, beginning with "none". The digits 1
+// to 3 in a field stand for a counter of this level, and F for printable characters.
 static constexpr Template s_templates[] = {
     {{"FFFFFFFFF", "", "", ""}, "A"},
     {{"FFFFFFFFF", "333333", "222222", "111111"}, "A.1.0.0"},
@@ -36,7 +37,7 @@ static constexpr Template s_templates[] = {
 };
 static constexpr Template s_otherTemplate = {{"FFFFFFFFF", "", "", ""}, nullptr};
 
-// Null for a custom one.
+// Returns the current template, or null if users have defined it.
 static const Template* CurrentTemplate()
 {
     const int value = DbAt(DB_ID_IMAGEADDRESSTEMPLATES).Number();
@@ -52,7 +53,7 @@ static bool IsOfLevel(const char* a_field, int a_level) { return *a_field == '0'
 
 static void Store(CDbDatum& a_datum, const char* a_text)
 {
-    std::ignore = a_datum.SetCurrentString(a_text); // it says when the text is too long
+    std::ignore = a_datum.SetCurrentString(a_text); // errors have been logged
 }
 
 static bool IsCount(const CDbDatum& a_datum)
@@ -65,7 +66,7 @@ static bool IsLevelToFollow(const CDbDatum& a_datum)
     return a_datum.GetId() >= DB_ID_LEVELTOFOLLOW1 && a_datum.GetId() <= DB_ID_LEVELTOFOLLOW3;
 }
 
-// The template that has just been chosen, if one was.
+// Returns the new template if a_changed has selected one, otherwise null.
 static const Template* NewTemplate(const CDbDatum& a_changed)
 {
     return a_changed.GetId() == DB_ID_IMAGEADDRESSTEMPLATES ? CurrentTemplate() : nullptr;
@@ -86,7 +87,8 @@ void DbReactBatchCountEnabled(CDbDatum& a_datum, const CDbDatum& a_changed)
     }
 }
 
-// Levels 2 and 3 can only be meant while something counts them; else it is the first.
+// Changes a setting for a level to level 1 if its current level is no longer counted. Returns true
+// if it has changed.
 static bool LeaveLevel(CDbDatum& a_datum, int a_firstLevel, auto a_isCounted)
 {
     const int level = a_datum.GetCurrentLong() - a_firstLevel + 1;
@@ -102,7 +104,7 @@ void DbReactBatchLevel(CDbDatum& a_datum, const CDbDatum& a_changed)
     if (CDbIa::IsField(a_changed.GetId())) {
         LeaveLevel(a_datum, DB_ID_BATCHLEVEL_ENUM_LEVEL1, CDbIa::HasLevel);
     } else if (const Template* const chosen = NewTemplate(a_changed)) {
-        // The fields follow later.
+        // The fields don't have their new values yet, so check the template itself.
         LeaveLevel(a_datum, DB_ID_BATCHLEVEL_ENUM_LEVEL1, [=](int a_level) {
             return std::ranges::any_of(
                 chosen->fields, [=](const char* a_field) { return IsOfLevel(a_field, a_level); });
@@ -163,7 +165,8 @@ void DbReactAddress(CDbDatum& a_datum, const CDbDatum& a_changed)
         const std::string address = DbAddressFromScanner(a_changed.GetCurrentStringNoCallback());
         Store(a_datum, address.c_str());
         OS_LOG_DEBUG("Set DB_ID_IMAGEADDRESS based on scanner's IA: %s", address.c_str());
-        // The first one that the scanner tells is no change by anybody.
+        // The first address from the scanner isn't a change by the user, so it also replaces the
+        // previous value.
         if (std::string_view(a_datum.GetPreviousString()) == a_datum.GetDefaultString()) {
             static_cast<CDbString&>(a_datum).Copy(address.c_str());
         }
@@ -197,7 +200,7 @@ void DbReactField(CDbDatum& a_datum, const CDbDatum& a_changed)
     }
 }
 
-// Each document counts its own sheets.
+// With the indexing format MULTIPLEPAGE, the count of sheets is reset to 0 for each document.
 void DbReactSheets(CDbDatum& a_datum, const CDbDatum& a_changed)
 {
     if (a_changed.GetId() == DB_ID_INDEXINGDOCUMENT &&
@@ -207,12 +210,14 @@ void DbReactSheets(CDbDatum& a_datum, const CDbDatum& a_changed)
     }
 }
 
-// Patches are looked for while they count something, whoever wanted what before.
+// Turns the detection of patch sheets on if documents are indexed by image addresses, and off
+// otherwise. The previous value is ignored.
 void DbReactPatchDetection(CDbDatum& a_datum, const CDbDatum&)
 {
     const int value = CDbIa::IsAddressing() ? DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
                                             : DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE;
-    if (a_datum.GetCurrentLong() != value) { // else each command would report it
+    // During commands, Put would report a change even if the value is the same.
+    if (a_datum.GetCurrentLong() != value) {
         a_datum.Put(value);
     }
 }
@@ -226,7 +231,8 @@ static bool IsInUse(int a_field)
            *DbText(a_field) != '\0';
 }
 
-// What is printed may name fields, A to D, that the addresses no longer have.
+// The printed text may contain the codes A to D for fields that the image address no longer has.
+// The text is then cleared.
 void DbReactPrintSequence(CDbDatum& a_datum, const CDbDatum& a_changed)
 {
     const std::string_view codes = a_datum.GetCurrentStringNoCallback();

@@ -1,4 +1,4 @@
-// The reactions of CDbIa's capabilities, each to the change of another one.
+// Functions for the settings of CDbIa: how each of them reacts to a change of another setting.
 
 #pragma once
 
@@ -7,9 +7,11 @@
 
 class CDbDatum;
 
-// The scanner fills its counters with blanks and zeros.
+// Returns an address from the scanner without the blanks and zeros with which the scanner fills
+// counters.
 std::string DbAddressFromScanner(std::string_view a_address);
 
+// The functions below change the setting a_datum after the setting a_changed has changed.
 void DbReactBatchCount(CDbDatum& a_datum, const CDbDatum& a_changed);
 void DbReactBatchCountEnabled(CDbDatum& a_datum, const CDbDatum& a_changed);
 void DbReactBatchLevel(CDbDatum& a_datum, const CDbDatum& a_changed);

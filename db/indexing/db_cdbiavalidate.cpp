@@ -1,4 +1,4 @@
-// What image addresses, and the levels that count them, can be.
+// CDbIa: checks new image addresses, templates and levels.
 
 #include <algorithm>
 #include <string>
@@ -27,7 +27,7 @@ static EDBSTS Refuse(const char* a_label, const char* a_reason, Args... a_args)
 
 static int LengthOf(const std::string& a_text) { return COsString::SUtf8Len(a_text.c_str()); }
 
-// ---- The first address
+// ---- First address
 
 static std::vector<std::string> UsedFields()
 {
@@ -40,7 +40,8 @@ static std::vector<std::string> UsedFields()
     return fields;
 }
 
-// At its dots; the last part takes the rest.
+// Splits an address at its dots into at most a_count parts. The last part contains the rest of the
+// address.
 static std::vector<std::string> PartsOf(std::string_view a_address, size_t a_count)
 {
     std::vector<std::string> parts;
@@ -79,22 +80,22 @@ static EDBSTS ValidateAddress(std::string_view a_address)
     return DB_STS_SUCCESS;
 }
 
-// ---- The template of a field
+// ---- Templates of fields
 
-// Whether the imprinter has room for all that it then prints.
+// Checks whether the imprinter's lines are short enough with the new template a_field.
 static EDBSTS ValidatePrinted(int a_id, const std::string& a_field)
 {
     const CDbDatum& sequence =
         CDbDatum::DbDatumFindQuick(0, DB_ID_PRINTERWRITESEQUENCESTRING, DB_BIN_MACHINE);
     const std::string codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
     const int most = static_cast<int>(sequence.GetSizetMaxString());
-    const size_t quarter = most / 4; // is printed as a text of its own
+    const size_t quarter = most / 4; // each quarter is printed as a separate line
     std::string printed;
     for (size_t i = 0; quarter > 0 && i < codes.size(); ++i) {
         std::string piece = a_field;
         if (codes[i] != 'A' + a_id - DB_ID_IMAGEADDRESS_A &&
             Db().ConvertPrinterSequenceToSimulation(codes[i], &piece) != DB_STS_SUCCESS) {
-            piece.clear(); // it has said why
+            piece.clear(); // errors have been logged
         }
         printed += piece;
         if ((i + 1) % quarter != 0) {
@@ -178,7 +179,7 @@ EDBSTS CDbIa::Validate(CDbDatum& a_datum, EDBID_WINDOW, const char* a_text)
                      : ValidateAddress(a_text);
 }
 
-// ---- Levels and patch heads
+// ---- Levels and patch readers
 
 static EDBSTS ValidateLevel(const CDbDatum& a_datum, int a_value)
 {
@@ -202,7 +203,7 @@ static EDBSTS ValidateLevel(const CDbDatum& a_datum, int a_value)
                   name.c_str(), a_value);
 }
 
-// One of the heads that look for patches stays on.
+// At least one of the heads that detect patch sheets must remain on.
 static EDBSTS ValidateHead(const CDbDatum& a_datum, EDBID_WINDOW a_window, int a_value)
 {
     if (a_value == DB_ID_PATCHHEAD1_ENUM_TRUE) {

@@ -1,4 +1,5 @@
-// The database's own life, its replies, and what it keeps for others.
+// CDatabase: creates and loads the settings, starts replies, and stores data for other parts of the
+// driver.
 
 #include "db/core/db_cdatabase.h"
 
@@ -19,7 +20,7 @@
 
 CDatabase::CDatabase(WithParts)
     : m_reply(OS_NEED(COsXmlTask, "DbReply", 0, true)),
-      // Has room for the longest sorting rules and the task around them.
+      // Large enough for the longest sorting rules and the task that contains them.
       m_setup(OS_NEED(COsXmlTask, "DbMakeXml", g_dbSorterLongest + 4096)),
       m_version(OS_NEED(CDbVersion)), m_lookup(OS_NEED(CDbLookup)), m_labels(OS_NEED(CDbLabel)),
       m_stamps(OS_NEED(CDbStamps)), m_profiles(OS_NEED(CDbProfileList)),
@@ -27,7 +28,8 @@ CDatabase::CDatabase(WithParts)
 {
 }
 
-// With its parts it is complete: whatever is missing from here on, the destructor cleans up.
+// The other constructor creates all parts. If this one then fails, the destructor is called and
+// cleans up.
 CDatabase::CDatabase() : CDatabase(WithParts())
 {
     const OsGuard guard(g_dbLock);
@@ -54,7 +56,7 @@ CDatabase::~CDatabase()
         return;
     }
     for (OsPtr<CDbDatum>& datum : m_datums) {
-        if (datum != nullptr) { // but for one that there was no memory for
+        if (datum != nullptr) { // null if there wasn't enough memory
             g_dbTable.Remove(*datum);
             datum.reset();
         }
@@ -77,9 +79,9 @@ EDBSTS CDatabase::Load()
     OS_LOG_DEBUG(">>> CDatabase::Load(1,%s)", g_osResourceLocal);
     const OsGuard guard(g_dbLock);
     if (g_dbTable.database != this) {
-        return DB_STS_FAILED; // the capabilities are another one's
+        return DB_STS_FAILED; // the settings belong to another database
     }
-    std::ignore = m_lookup->Open(); // it has said what is missing
+    std::ignore = m_lookup->Open(); // errors have been logged
     for (const OsPtr<CDbDatum>& datum : m_datums) {
         datum->SetLookup(m_lookup->FindEdbid(datum->GetId()));
     }
@@ -88,7 +90,8 @@ EDBSTS CDatabase::Load()
     return DB_STS_SUCCESS;
 }
 
-// The sorter builds its limits once, so all else has to have succeeded.
+// Passes an inquiry to the sorting rules. Their limits can be set only once, so call this function
+// only after everything else has succeeded.
 static bool TellSorter(CDbSorter& a_sorter, const char* a_report)
 {
     const EOSSTS status = a_sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_report);

@@ -1,4 +1,4 @@
-// The passes over all capabilities: how one change reaches the others.
+// CDatabase: functions that process all settings.
 
 #include <algorithm>
 
@@ -10,8 +10,9 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// What the model supports at the moment when it is reached: by id, then by camera. The order counts
-// for the rules.
+// Calls a_function for each setting that the model supports, ordered by setting, then by camera.
+// The rules rely on this order. A setting is skipped if a previous call has marked it as
+// unsupported.
 template <class Function>
 static void Visit(Function a_function)
 {
@@ -52,7 +53,8 @@ void CDatabase::ListReacting()
             }
         }
     }
-    // The others want their texts in the new language.
+    // LANGUAGE has to react first, because the other settings then load their labels in the new
+    // language.
     std::vector<CDbDatum*>& followers = m_reacting[DB_ID_LANGUAGE][DB_BIN_MACHINE].all;
     std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_datum) {
         return a_datum->GetId() == DB_ID_LANGUAGE;
@@ -65,7 +67,8 @@ void CDatabase::FixAccessAll()
     Visit([](CDbDatum& a_datum) { a_datum.FixAccess(); });
 }
 
-// Windows 1 to 10 begin with their cameras off, and otherwise as the base window.
+// Adapts a setting to the model in all windows. Windows 1 to 10 get the values of the base window,
+// but their cameras are off.
 static void FixDefault(CDbDatum& a_datum)
 {
     a_datum.FixDefault();
@@ -93,7 +96,7 @@ void CDatabase::FixDefaultAll()
     }
     FindCameras();
     FixDefaultHeight();
-    // The others go by the windows that there are.
+    // WINDOW comes first, because the other settings depend on the number of windows.
     CDbDatum* const window = DbAt(DB_ID_WINDOW).Datum();
     if (window != nullptr) {
         FixDefault(*window);
@@ -107,7 +110,8 @@ void CDatabase::FixDefaultAll()
     if (isDumping) {
         Dump("TavDbFactoryDefaults.txt");
     }
-    if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) { // which asks for all accesses, too
+    // This also determines the access of all settings.
+    if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) {
         OS_LOG_SEVERE("db>>> fixdefaultall had an error...");
         FixAccessAll();
     }
@@ -122,12 +126,12 @@ void CDatabase::StartOver()
 {
     const OsGuard guard(g_dbLock);
     m_override = {};
-    m_encryptionProfile.clear(); // it holds the last user's password
+    m_encryptionProfile.clear(); // it contains passwords of the last user
     m_profiles->StartOver();
     if (std::exchange(m_isOfModel, false)) {
-        std::ignore = DbLoadBuiltInValues(); // it has said what is missing
+        std::ignore = DbLoadBuiltInValues(); // errors have been logged
         if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {
-            language->React(*language); // the scanner is asked for its colors in it
+            language->React(*language); // loads the dropout colors with labels in this language
         }
         g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
     }
@@ -143,7 +147,8 @@ void CDatabase::FindCameras()
     }
 }
 
-// The longest sheet is the model's, the shortest its feeder's, or its flatbed's without a feeder.
+// Sets the limits for the length of sheets. The maximum is that of the model. The minimum is that
+// of the feeder, or that of the flatbed if there is no feeder.
 void CDatabase::FixDefaultHeight()
 {
     auto* const height = static_cast<CDbRange*>(DbAt(DB_ID_PHYSICALHEIGHTADJUST).Datum());
@@ -156,7 +161,7 @@ void CDatabase::FixDefaultHeight()
         "sheetheight", isOnlyFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF));
     const int max = static_cast<int>(Config().RangeGetMax("sheetheight"));
     const int value = std::max(std::min(height->GetDefaultLong(), max), min);
-    // It has said what is wrong; the built-in limits stay.
+    // If the limits are invalid, this is logged, and the built-in limits remain.
     height->SetDefault(value, min, max, height->GetDefaultLimits().step);
     height->FixDefaultReset();
 }
@@ -170,12 +175,13 @@ void CDatabase::RememberAll(DbMemory a_for)
     }
 }
 
-// What the scanner has reported meanwhile stays: it was remembered, too.
+// Values that the scanner has reported since RememberAll remain, because they have replaced the
+// remembered ones.
 void CDatabase::RestoreAll(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
     m_profiles->Restore(a_for);
-    // What is listed anew in each language comes before the choice from it.
+    // Restore the language first, because the lists of some settings depend on it.
     OsCatch(
         [&] {
             const DbSetting language = DbAt(DB_ID_LANGUAGE);
@@ -190,7 +196,7 @@ void CDatabase::RestoreAll(DbMemory a_for)
         const DbLookup2* const lookup = datum->GetLookup();
         if (datum->IsSupported() && lookup != nullptr) {
             OsCatch([&] { datum->Restore(a_for); },
-                    0); // the others follow, whatever this one lacks
+                    0); // restore the other settings even if this one fails
         }
     }
     FixAccessAll();

@@ -1,4 +1,4 @@
-// The keys of a CDbConfig.
+// CDbConfig: stores the keys that describe the scanner.
 
 #include "db/model/db_cdbconfig.h"
 
@@ -18,11 +18,11 @@ static constexpr std::string_view Suffix(EDBCONFIGTARGET a_target)
                                                  : "";
 }
 
-// The full name of a key, put together without allocating. Without an id, or the member that it
-// is about, it names nothing.
+// The full name of a key, built without allocating memory. The name is incomplete if the ID or the
+// member of a list is empty.
 class CDbConfig::Key {
 public:
-    static constexpr size_t ms_longest = 63; // of a key that can be stored
+    static constexpr size_t ms_longest = 63; // in bytes; longer keys can't be stored
 
     Key(std::string_view a_id, EDBCONFIGTARGET a_target, std::string_view a_kind = {})
         : m_missing(a_id.empty() ? "a_szId" : nullptr)
@@ -44,7 +44,7 @@ public:
     std::string_view Text() const { return {m_text, m_length}; }
     const char* C() const { return m_text; }
 
-    // Tells what is missing.
+    // Returns true if the name is complete. Otherwise, logs which part is missing.
     bool IsComplete() const
     {
         if (m_missing != nullptr) {
@@ -66,7 +66,8 @@ private:
     const char* m_missing;
 };
 
-// What is there already stays as it is. Null when there can't be such a key.
+// Adds a key and returns its entry. An existing entry isn't changed. Returns null if the key is
+// invalid.
 CDbConfig::Entry* CDbConfig::Insert(const Key& a_key)
 {
     if (!a_key.IsComplete()) {
@@ -117,7 +118,8 @@ bool CDbConfig::IsKnown(const Key& a_key) const
     return isKnown;
 }
 
-// For values that ought to be there: who only wants to know whether they are asks for that.
+// Returns the entry of a key, or null. A missing key is logged as an error, because callers use
+// IsKnown if a key may be missing.
 const CDbConfig::Entry* CDbConfig::Read(const char* a_what, const Key& a_key) const
 {
     if (!CanAsk(a_key)) {
@@ -278,7 +280,8 @@ const char* CDbConfig::UseLanguage(const char* a_language, bool a_forDeviceLibra
     if (EnumExists(list, english, target)) {
         return EnumExists(list, a_language, target) ? a_language : english;
     }
-    // Before the reports are merged they can only be searched.
+    // There is no list of languages until the inquiries have been merged, so search the text of the
+    // inquiry.
     const std::string& report = (isFeeder ? m_feeder : m_flatbed).opening;
     const std::string_view known = report.empty() ? usual : report;
     return known.find(a_language) != known.npos ? a_language : english;

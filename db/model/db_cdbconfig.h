@@ -1,5 +1,4 @@
-// CDbConfig: what the scanner supports, as keys with a text, a number, or nothing: then the key
-// itself is the answer.
+// CDbConfig: the features that the scanner supports, as a list of keys.
 
 #pragma once
 
@@ -15,7 +14,8 @@
 #include "db/model/db_lock.h"
 #include "db_def.h"
 
-// Whose key it is: the feeder and the flatbed each say some things for themselves.
+// The device that a key describes. The feeder and the flatbed have their own values for some keys.
+// All other keys are common to both.
 enum EDBCONFIGTARGET : int {
     DB_CONFIGTARGET_UNDEFINED = 0,
     DB_CONFIGTARGET_COMMON = 1,
@@ -24,48 +24,59 @@ enum EDBCONFIGTARGET : int {
     DB_CONFIGTARGET_LAST = 4,
 };
 
-// Gets a device's report; false refuses it.
+// A function that receives the inquiry of a device. Returns false if the inquiry can't be used.
 using DbTell = std::function<bool(const char* a_report)>;
 
-// Any thread may ask. Lists are keys too, one for each member, which come out in the order of the
-// alphabet. Texts that are handed out stay valid as long as the store, members until they are
-// deleted.
+// A list of keys that describe the scanner. A key has a string or a number as its value, or no
+// value: then it stands for a feature that the scanner has. Lists are stored as one key for each
+// member.
+//
+// Any thread may use this class. Returned strings are valid as long as this object exists, but
+// members of lists only until they are deleted.
 class CDbConfig {
 public:
-    CDbConfig(); // knows what all models have in common
+    // Loads the keys that all models have in common.
+    CDbConfig();
+    // Selects the constructor that creates a list without keys.
     struct Empty {};
     explicit CDbConfig(Empty) {}
 
+    // Adds a key without a value. a_target is the device that the key describes.
     void Add(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     void Delete(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     bool Exists(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    // Return the value of a key that exists. If there is no such key, they log an error and return
+    // null or UINT64_MAX, so call Exists first if a key may be missing.
     const char* GetString(std::string_view a_id,
-                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const; // or null
+                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
     uint64_t GetNumber(std::string_view a_id,
-                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const; // or all ones
-    // A text that begins with a digit is a number, too.
+                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    // Adds a key, or changes its value. If a_text begins with a number, GetNumber returns it.
     void SetString(std::string_view a_id, std::string_view a_text,
                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     void SetNumber(std::string_view a_id, uint64_t a_value,
                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
 
+    // Change a list, or check whether it contains a member. a_id is the name of the list.
     void EnumAdd(std::string_view a_id, std::string_view a_member,
                  EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     void EnumDelete(std::string_view a_id, std::string_view a_member,
                     EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
     bool EnumExists(std::string_view a_id, std::string_view a_member,
                     EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
-    // Null behind the last member.
+    // Enumerate the members of a list in alphabetical order. Null is returned after the last one.
     const char* EnumGetFirst(std::string_view a_id,
                              EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
     const char* EnumGetNext(std::string_view a_id, std::string_view a_previous,
                             EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
 
-    // Whether the model or the caller says which values of a capability count, in one search: most
-    // have no such rules.
+    // Returns true if the model or the front end restricts the values of a setting. a_id is the
+    // keyword of the setting in commands. Few settings have such rules, so this is checked with a
+    // single search.
     bool HasRules(std::string_view a_id) const;
 
-    // 0 where there is no such limit.
+    // Return or set a limit of a range. a_id is the name of the range. A limit that isn't set is
+    // returned as 0.
     uint64_t RangeGetMin(std::string_view a_id,
                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
     uint64_t RangeGetMax(std::string_view a_id,
@@ -75,20 +86,26 @@ public:
     void RangeSetMax(std::string_view a_id, uint64_t a_value,
                      EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
 
-    // The language, of those that the device library or the imaging component speaks.
+    // Returns a_language if the device library supports this language, otherwise English
+    // ("en_usa"). If a_forDeviceLibrary is false, checks the imaging component instead.
     const char* UseLanguage(const char* a_language, bool a_forDeviceLibrary,
                             EDBID_FIRMWARE a_part) const;
     void Dump() const;
 
-    // What devices report is kept until all have spoken, and then merged in one order. A report
-    // is <reportinquiry>, or what belongs into one.
+    // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
+    // order. a_report is a <reportinquiry> element, or its content. a_isFromOpening is true if the
+    // inquiry was in the reply to <interfaceopen>. Returns false if this inquiry has already been
+    // stored.
     bool LoadReportInquiry(std::string_view a_report, bool a_isFromOpening, bool a_isFromImaging,
                            EDBID_FIRMWARE a_part);
-    // Without a model's name the device has reported it. The sorter, which may be missing, learns
-    // from the same reports. Later sessions keep what the first one found out.
+    // Merges the description of the model and all stored inquiries into this list. If a_model is
+    // null, the inquiry must contain the model's name. a_tellSorter receives the inquiry of the
+    // feeder, and may be empty. Once this function has succeeded, later calls only discard the
+    // stored inquiries.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbTell& a_tellSorter);
-    // Merges the report within a text at once; its keys begin with the prefix, unless it is empty.
+    // Merges the <reportinquiry> element in a_text immediately. If a_prefix isn't empty, the new
+    // keys begin with it.
     bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_text,
                                  EDBID_FIRMWARE a_part);
 
@@ -98,8 +115,8 @@ private:
         const char* text = nullptr;
         uint64_t number = 0;
     };
-    // In the order of the alphabet. Most keys differ in their first letters, which are compared as
-    // one number.
+    // Sorts keys alphabetically. Most keys differ in their first eight letters, so these are
+    // compared as one number.
     struct Before {
         using is_transparent = void;
         static uint64_t Head(std::string_view a_key)
@@ -118,11 +135,11 @@ private:
         }
     };
     using Entries = std::map<std::string, Entry, Before>;
-    // The reports of the feeder or the flatbed; empty until they come.
+    // The stored inquiries of the feeder or the flatbed. They are empty until they are received.
     struct Reports {
-        std::string opening; // of the device library
-        std::string imaging;
-        std::string device; // outside the opening
+        std::string opening; // from the device library, when it was opened
+        std::string imaging; // from the imaging component
+        std::string device;  // from the device library, later
     };
 
     Entry* Insert(const Key& a_key) OS_REQUIRES(g_dbLock);
@@ -140,7 +157,8 @@ private:
     void Derive();
 
     Entries m_entries OS_GUARDED_BY(g_dbLock);
-    std::set<std::string, std::less<>> m_texts OS_GUARDED_BY(g_dbLock); // all that there ever were
+    // All strings that were ever stored, since callers may still use them.
+    std::set<std::string, std::less<>> m_texts OS_GUARDED_BY(g_dbLock);
     Reports m_feeder OS_GUARDED_BY(g_dbLock);
     Reports m_flatbed OS_GUARDED_BY(g_dbLock);
     bool m_isProcessed OS_GUARDED_BY(g_dbLock) = false;

@@ -1,4 +1,4 @@
-// The elements of a <reportinquiry> and the keys that they become.
+// Reads the elements of a <reportinquiry> and stores them as keys.
 
 #include "db/model/db_cdbconfigreader.h"
 
@@ -15,7 +15,8 @@
 
 namespace {
 
-// The feeder and the flatbed each say these for themselves; what else they say counts for both.
+// Ranges, lists and flags for which the feeder and the flatbed have their own values. All others
+// are common to both.
 constexpr std::string_view s_deviceRanges[] = {"barcodecount", "sheetheight", "sheetwidth"};
 constexpr std::string_view s_deviceLists[] = {
     "background",        "backgroundrear",      "barcodesearcharea",
@@ -31,7 +32,7 @@ constexpr std::string_view s_deviceFlags[] = {
     "metertypeenabled",
 };
 
-// What is said of an id, behind it. Anything else a scanner may add where it likes.
+// Elements that follow an <id> and describe it. Other elements are ignored.
 constexpr std::string_view s_said[] = {"rangemin", "rangemax", "value"};
 
 bool IsOneOf(std::span<const std::string_view> a_ids, std::string_view a_id)
@@ -51,17 +52,18 @@ private:
     struct Element {
         std::string_view name;
         bool (Reader::*read)(const OsXmlAtom& a_element);
-        std::span<const Element> children; // that are read next
+        std::span<const Element> children; // the elements that can occur in this one
     };
     static constexpr size_t ms_longestId = 63;
-    static constexpr size_t ms_blockRows = 4; // the first of ms_root, also in its blocks
+    // The number of rows at the beginning of ms_root that also apply to nested elements.
+    static constexpr size_t ms_blockRows = 4;
     static const Element ms_flag[];
     static const Element ms_friendlyName[];
     static const Element ms_device[];
     static const Element ms_flatbedViaAdf[];
     static const Element ms_root[];
 
-    // What is in no row is passed over.
+    // Calls the functions for all child elements that a_elements lists. Other elements are ignored.
     bool Walk(const OsXmlAtom& a_parent, std::span<const Element> a_elements);
     template <class Visit>
     bool ReadValues(const OsXmlAtom& a_element, const Visit& a_visit);
@@ -140,7 +142,7 @@ bool Reader::Walk(const OsXmlAtom& a_parent, std::span<const Element> a_elements
     return true;
 }
 
-// An id, and after it what is said of it.
+// Calls a_visit for each element that describes the <id> in a_element.
 template <class Visit>
 bool Reader::ReadValues(const OsXmlAtom& a_element, const Visit& a_visit)
 {
@@ -179,7 +181,7 @@ bool Reader::ReadRange(const OsXmlAtom& a_element)
                                         std::string_view a_value) {
         const std::string id = Prefixed(a_id);
         const EDBCONFIGTARGET target = DeviceIf(IsOneOf(s_deviceRanges, a_id));
-        // The tag behind it ends the number.
+        // strtoull stops at the tag after the number.
         const uint64_t number = std::strtoull(a_value.data(), nullptr, 10);
         if (a_name == "rangemin") {
             m_config.RangeSetMin(id, number, target);
@@ -208,7 +210,7 @@ bool Reader::ReadString(const OsXmlAtom& a_element)
         if (a_name != "value") {
             return;
         }
-        if (a_id == "serialnumber") { // a device may have several
+        if (a_id == "serialnumber") { // a device may have several serial numbers
             m_config.EnumAdd(Prefixed(a_id), a_value, Device());
         } else {
             m_config.SetString(Prefixed(a_id), a_value);
@@ -219,11 +221,12 @@ bool Reader::ReadString(const OsXmlAtom& a_element)
 bool Reader::ReadFlag(const OsXmlAtom& a_element)
 {
     const std::string_view id = m_document.Data(a_element);
-    if (id == "ia") { // image addresses are a way of indexing
+    if (id == "ia") { // the model supports image addresses
         m_config.EnumAdd("indexingformat", "none");
         m_config.EnumAdd("indexingformat", "imageaddress");
     } else if (!id.empty()) {
-        // A bridge to other programs knows one device only.
+        // The TWAIN bridge supports only one device. For the bridge, this key must be common to
+        // both devices.
         const bool isFlatbedPaper = id == "paperdetectable" && m_isFlatbed &&
                                     COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) == 0;
         m_config.Add(id, DeviceIf(isFlatbedPaper || IsOneOf(s_deviceFlags, id)));
@@ -231,7 +234,7 @@ bool Reader::ReadFlag(const OsXmlAtom& a_element)
     return true;
 }
 
-// The sorter reads these itself, as they are.
+// The sorting rules need the original XML of these elements.
 bool Reader::ReadSorting(const OsXmlAtom& a_element)
 {
     const std::string name(m_document.Name(a_element));
@@ -241,7 +244,7 @@ bool Reader::ReadSorting(const OsXmlAtom& a_element)
     return true;
 }
 
-// What stands here is the flatbed's, in a feeder's report too.
+// This element describes the flatbed, even if it is in the inquiry of a feeder.
 bool Reader::ReadFlatbed(const OsXmlAtom& a_element)
 {
     const bool wasFlatbed = std::exchange(m_isFlatbed, true);

@@ -1,4 +1,4 @@
-// Reads what devices and the library's list of models say of a scanner into a CDbConfig.
+// DbConfigRead: reads the inquiry of a device, or the description of a model, into a CDbConfig.
 
 #pragma once
 
@@ -6,13 +6,13 @@
 
 class CDbConfig;
 
-// Who says it.
+// The component that has sent a document.
 struct DbConfigSource {
     bool isFlatbed = false;
-    bool isImaging = false;       // the component that works on the images
-    std::string_view prefix = {}; // of the keys, without its '_'
+    bool isImaging = false;       // from the imaging component
+    std::string_view prefix = {}; // of the new keys, without the '_' that follows it
 };
 
-// False, with a line in the log, where the document ends to make sense; what it said until there
-// is kept.
+// Stores the content of a_document in a_config. Returns false and logs an error if the document is
+// invalid. What was read before the error remains stored.
 bool DbConfigRead(CDbConfig& a_config, std::string_view a_document, const DbConfigSource& a_source);

@@ -1,4 +1,4 @@
-// What a CDbConfig learns from the reports of the devices and from the library's list of models.
+// CDbConfig: merges the inquiries of the devices with the library's descriptions of the models.
 
 #include <algorithm>
 
@@ -20,7 +20,8 @@ CDbConfig::CDbConfig()
     MergeModel("common");
 }
 
-// The list is read where it lies in the library, as two documents in the life of a session.
+// Reads the description of a model from the library's resource. The resource isn't kept in memory,
+// because a session only needs two descriptions: "common" and that of the model.
 bool CDbConfig::MergeModel(const std::string& a_name)
 {
     COsResource resource;
@@ -50,7 +51,7 @@ bool CDbConfig::LoadReportInquiry(std::string_view a_report, bool a_isFromOpenin
                       a_isFromOpening ? "interfaceopen" : "", a_isFromOpening, a_isFromImaging);
         return false;
     }
-    constexpr size_t head = 32; // where a report would begin
+    constexpr size_t head = 32; // if there is a <reportinquiry>, it begins within these bytes
     const bool isWhole = a_report.substr(0, head).find(s_begin) != a_report.npos;
     report = isWhole ? std::string(a_report)
                      : std::string(s_begin) + "\n" + std::string(a_report) + std::string(s_end);
@@ -98,7 +99,8 @@ bool CDbConfig::MergeModelOf(const char* a_model)
     return MergeModel(name);
 }
 
-// The later ones add to the lists of those before them, and replace their limits and texts.
+// Merges the inquiries in a fixed order. Later ones add members to lists, and replace limits and
+// strings.
 bool CDbConfig::MergeReports(bool a_isDeviceOnline)
 {
     const struct {
@@ -124,7 +126,8 @@ bool CDbConfig::MergeReports(bool a_isDeviceOnline)
     return true;
 }
 
-// A sheet may be as large as the larger of the devices takes it.
+// Sets the maximum width or height of the model's sheets: the maximum of the feeder or that of the
+// flatbed, whichever is larger.
 bool CDbConfig::MergeSheetSize(const std::string& a_id)
 {
     bool isKnown = false;
@@ -143,7 +146,7 @@ bool CDbConfig::MergeSheetSize(const std::string& a_id)
     return true;
 }
 
-// What follows from the reports.
+// Adds the keys that are derived from the keys in the inquiries.
 void CDbConfig::Derive()
 {
     const char* printer = EnumGetFirst("printer");
@@ -160,7 +163,7 @@ void CDbConfig::Derive()
         OS_LOG_DEBUG("cfg>>> ForceRemoveBw is set");
         EnumDelete("imageformat", "bw");
     }
-    // The device tells these later.
+    // The device reports these values later.
     for (const char* id : {"multifeedcount", "patchcountfront", "patchcountrear", "lampwarmuptime",
                            "diagruntimeout", "diagendtime"}) {
         SetNumber(id, 0);

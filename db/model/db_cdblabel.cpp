@@ -1,4 +1,4 @@
-// Reads the texts of a language, and finds them.
+// CDbLabel: reads the texts in one language and finds them by their names.
 
 #include "db/model/db_cdblabel.h"
 
@@ -23,14 +23,14 @@ static unsigned ReadColumn(std::string_view a_place)
         OS_LOG_SEVERE("Couldn't find the comma, using first language..");
         return 1;
     }
-    // The tag behind it ends the number.
+    // strtoul stops at the tag after the number.
     const unsigned long column = std::strtoul(a_place.data() + comma + 1, nullptr, 16);
     return static_cast<unsigned>(std::max(column, 1UL));
 }
 
-// Most texts are in languages that nobody here speaks, so they are only passed over. The first
-// elements say in which column each language stands: <en_usa>bytes=SIZE,COLUMN</en_usa>.
-// 0 when there is none that the user may understand.
+// Returns the column of the texts in the user's language, or in a similar one. Returns 0 if there
+// is none. The first elements of the resource specify the column of each language:
+// <en_usa>bytes=SIZE,COLUMN</en_usa>.
 static unsigned FindLanguage(DbResourceRow& a_row)
 {
     std::map<std::string_view, std::string_view> places;
@@ -51,7 +51,9 @@ static unsigned FindLanguage(DbResourceRow& a_row)
     return 0;
 }
 
-// Behind the languages, each name (<a>) is followed by its text in all of them.
+// The elements for the languages are followed by the texts. Each text consists of an element <a>
+// with its name, and one element for each language. Only the texts in one language are read, and
+// all others are skipped.
 bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
 {
     DbResourceRow row(a_resource.substr(std::min(a_resource.find('>') + 1, a_resource.size())));
@@ -63,7 +65,7 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
     if (wanted == 0) {
         return false;
     }
-    constexpr size_t usual = 2048; // a little more than ours
+    constexpr size_t usual = 2048; // slightly more than the number of texts in the resource
     std::vector<std::pair<std::string_view, std::string_view>> found;
     found.reserve(usual);
     size_t size = 0;
@@ -87,7 +89,8 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
     }
 
     std::vector<char>& texts = a_language->texts;
-    texts.reserve(size + 2 * found.size()); // never too small, since the labels point into it
+    // Reserves memory for all texts, so that they never move. The labels point to them.
+    texts.reserve(size + 2 * found.size());
     const auto keep = [&texts](std::string_view a_text) {
         const char* begin = texts.data() + texts.size();
         texts.insert(texts.end(), a_text.begin(), a_text.end());
@@ -99,7 +102,8 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
         const std::string_view kept = keep(name);
         a_language->labels.push_back({kept, keep(text).data()});
     }
-    if (!std::ranges::is_sorted(a_language->labels, {}, &DbLabel::name)) { // our own come in order
+    // The labels are usually sorted already. Get requires this, because it uses a binary search.
+    if (!std::ranges::is_sorted(a_language->labels, {}, &DbLabel::name)) {
         std::ranges::sort(a_language->labels, {}, &DbLabel::name);
     }
     return true;
@@ -158,7 +162,7 @@ void CDbLabel::Attach(CDbLookup& a_lookup) const
     std::string name;
     for (DbLookup2& record : a_lookup.Records()) {
         record.label = OsStrOr(Find(all, record.lexicon), missing);
-        // The labels of its values stand together.
+        // The labels of a setting's values are next to each other, so only these are searched.
         name.assign("enum_").append(record.lexicon).append("_");
         const auto first = std::ranges::lower_bound(all, name, {}, &DbLabel::name);
         const auto last = std::find_if(first, all.end(), [&name](const DbLabel& a_label) {
@@ -185,7 +189,7 @@ void CDbLabel::Dump(const char* a_folder) const
         constexpr size_t width = 40;
         std::string name(label.name.substr(0, width));
         name.resize(width, ' ');
-        text += name + " 0000 <" + label.text + ">\r\n"; // none of them has a number
+        text += name + " 0000 <" + label.text + ">\r\n"; // the number is always 0
     }
     if (COsFile::WriteFile(path.c_str(), text.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error creating...<%s>", path.c_str());

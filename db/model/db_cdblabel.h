@@ -1,4 +1,4 @@
-// CDbLabel: all texts that users read, by name, in their language.
+// CDbLabel: the texts that users read, in their language.
 
 #pragma once
 
@@ -13,32 +13,36 @@
 class CDbLookup;
 
 struct DbLabel {
-    std::string_view name; // terminated
+    std::string_view name; // followed by a null character
     const char* text;
 };
 
-// Texts that are handed out stay valid as long as the store, also when the language changes.
+// Finds texts by their names. Returned texts are valid as long as this object exists, even if the
+// language changes.
 class CDbLabel {
 public:
-    // Takes the current language, or the nearest that there is, from the library's resource, or
-    // from a text of that form. After a failure the texts stay as they were.
+    // Loads the texts in the current language of the locale, or in the most similar language
+    // available. They are read from the library's resource, or from a_resource, which has the same
+    // format. If an error occurs, the previous texts remain.
     EOSSTS Open(std::string_view a_resource = {});
 
-    const char* Get(std::string_view a_name) const; // or null
-    const DbLabel* GetAt(size_t a_index) const;     // in the order of the names; or null
-    // What a capability and its values are called; "???" for what has no label.
+    const char* Get(std::string_view a_name) const; // null if there is no such text
+    const DbLabel* GetAt(size_t a_index) const; // in alphabetical order; null after the last text
+    // Sets the labels of all settings and values in a_lookup. A missing label becomes "???".
     void Attach(CDbLookup& a_lookup) const;
 
-    // TavLabel.txt in a folder; null means that of the log.
+    // Writes all texts to the file TavLabel.txt in a_folder, or in the log folder if a_folder is
+    // null.
     void Dump(const char* a_folder) const;
 
 private:
     struct Language {
-        std::vector<char> texts; // what the labels point into, wherever this moves
+        std::vector<char> texts; // the memory to which the labels point
         std::vector<DbLabel> labels;
     };
     static bool Read(std::string_view a_resource, Language* a_language);
 
-    std::map<std::string, Language, std::less<>> m_languages; // all that were wanted until now
+    // All languages that were loaded so far.
+    std::map<std::string, Language, std::less<>> m_languages;
     const Language* m_current = nullptr;
 };

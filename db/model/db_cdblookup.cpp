@@ -1,4 +1,4 @@
-// The lookup tables, read from the resource LOOKUP.
+// CDbLookup: loads the records of all settings from the resource LOOKUP and finds them.
 
 #include "db/model/db_cdblookup.h"
 
@@ -13,8 +13,8 @@
 
 namespace {
 
-// Fills the records from the elements of the resource. Their letters say what they are: a new
-// record or value begins with its own name, the rest follows.
+// Fills the records from the resource. The names of the elements are letters that specify their
+// meaning. A new record begins with the element that contains the name of the setting or value.
 class DbLookupReader {
 public:
     DbLookupReader(std::vector<DbLookup2>& a_records, std::string& a_texts)
@@ -28,7 +28,7 @@ public:
         if (!a_text.starts_with("<lookup") || begin == a_text.npos) {
             return false;
         }
-        m_texts.reserve(a_text.size()); // what is kept of it fits, so the texts never move
+        m_texts.reserve(a_text.size()); // large enough that the strings never move
         m_records.reserve(DB_ID_LAST);
         DbResourceRow row(a_text.substr(begin + 1));
         while (row.Skip("<Z>") ? ReadValues(&row) : ReadElement(&row)) {
@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    // Both are false where nothing more can be read.
+    // ReadElement and ReadValues return false if nothing more can be read.
     bool ReadElement(DbResourceRow* a_row)
     {
         if (!a_row->Next()) {
@@ -68,7 +68,7 @@ private:
         return true;
     }
 
-    // All values of a record stand in one element.
+    // Reads all values of a setting, which are in one element.
     bool ReadValues(DbResourceRow* a_row)
     {
         m_values.clear();
@@ -99,12 +99,12 @@ private:
 
     static unsigned Number(const DbResourceRow& a_row)
     {
-        return COsString::StrToFastHex(a_row.Text().data()); // up to its end tag
+        return COsString::StrToFastHex(a_row.Text().data()); // stops at the end tag
     }
 
     std::vector<DbLookup2>& m_records;
     std::string& m_texts;
-    std::vector<DbLookupEnum> m_values; // of one record
+    std::vector<DbLookupEnum> m_values; // the values of the current setting
 };
 
 } // namespace
@@ -171,7 +171,7 @@ DbLookup2* CDbLookup::FindDriverLexicon(std::string_view a_word)
     return Find(m_driverLexicon, a_word);
 }
 
-// Most words differ in their first letter.
+// Most keywords differ in their first letter, so this is compared first.
 static bool IsWord(const char* a_text, std::string_view a_word)
 {
     return (a_word.empty() || *a_text == a_word[0]) && std::string_view(a_text) == a_word;
@@ -190,7 +190,8 @@ static DbLookupEnum* FindValue(DbLookup2* a_record, Function a_isWanted)
 
 DbLookupEnum* CDbLookup::FindDbEnum(DbLookup2* a_record, int a_value)
 {
-    // Nearly all lists count from their first value on.
+    // In nearly all lists, the values are consecutive numbers. The position then follows from the
+    // first value.
     if (a_record != nullptr && !a_record->values.empty()) {
         const size_t guess = static_cast<size_t>(a_value) - a_record->values[0].value;
         if (guess < a_record->values.size() && a_record->values[guess].value == a_value &&

@@ -1,5 +1,4 @@
-// CDbLookup: how each capability and each of its values is called, in tasks, profiles and the
-// user's language.
+// CDbLookup: the names, keywords and labels of all settings and their values.
 
 #pragma once
 
@@ -13,20 +12,22 @@
 
 #include "db/model/db_types.h"
 
-// Texts are never null; they stay where they are until the lookup tables go.
+// A value of a setting. The strings are never null. They are valid until CDbLookup::Open is called
+// again.
 struct DbLookupEnum {
-    const char* name = ""; // DB_ID_ADDBORDER_ENUM_TRUE
+    const char* name = ""; // such as DB_ID_ADDBORDER_ENUM_TRUE
     int value = 0;
-    const char* lexicon = ""; // its word in tasks, profiles and towards the device
-    const char* label = "";   // in the user's language
+    const char* lexicon = ""; // the keyword in tasks and profiles, and for the device
+    const char* label = "";   // for users, in their language
 };
+// A setting with all its values. The strings are valid as long as those of the values.
 struct DbLookup2 {
-    const char* name = ""; // DB_ID_ADDBORDER
+    const char* name = ""; // such as DB_ID_ADDBORDER
     EDBID id = DB_ID_UNDEFINED;
-    const char* lexicon = "";       // the element in tasks and towards the device; some have none
-    unsigned group = 0;             // of EDBGROUP
-    const char* driverLexicon = ""; // the word in profiles and commands; some have none
-    const char* label = "";
+    const char* lexicon = "";       // the keyword for devices, or ""
+    unsigned group = 0;             // bits of EDBGROUP
+    const char* driverLexicon = ""; // the keyword in profiles and commands of front ends, or ""
+    const char* label = "";         // for users, in their language
     std::vector<DbLookupEnum> values = {};
 
     bool IsInGroup(unsigned a_groups) const { return (group & a_groups) != 0; }
@@ -34,21 +35,23 @@ struct DbLookup2 {
 
 class CDbLookup {
 public:
-    // Reads the library's own resource, or a text like it. What was loaded before is gone.
+    // Loads the records of all settings from the library's resource, or from a_text, which has the
+    // same format. The previous records are deleted, unless an error occurs.
     EDBSTS Open(std::string_view a_text = {});
 
-    // All give null for what isn't there.
+    // Find a setting or one of its values. All functions return null if there is none.
     DbLookup2* FindEdbid(int a_id);
     DbLookup2* FindLexicon(std::string_view a_word);
     DbLookup2* FindDriverLexicon(std::string_view a_word);
     static DbLookupEnum* FindDbEnum(DbLookup2* a_record, int a_value);
     static DbLookupEnum* FindLexiconEnum(DbLookup2* a_record, std::string_view a_word);
 
-    // A text for a record, which the tables then own.
+    // Copies a string, for use in a record. The copy is valid as long as the records.
     const char* Keep(std::string_view a_text) { return m_kept.emplace(a_text).first->c_str(); }
     std::span<DbLookup2> Records() { return m_records; }
 
-    // A file in the log folder, or that folder's TavDbLookup with the time.
+    // Writes all records to a file in the log folder. a_name is the name of the file, by default
+    // TavDbLookup.txt. The time is added to the name.
     void Dump(const char* a_name);
 
 private:
@@ -57,8 +60,8 @@ private:
     void Index();
     static DbLookup2* Find(const std::vector<Word>& a_index, std::string_view a_word);
 
-    std::string m_text; // what the records point into
-    std::set<std::string, std::less<>> m_kept;
+    std::string m_text;                        // the strings of the records
+    std::set<std::string, std::less<>> m_kept; // the copies that Keep has made
     std::vector<DbLookup2> m_records;
     std::array<DbLookup2*, DB_ID_LAST> m_ids = {};
     std::vector<Word> m_lexicon;

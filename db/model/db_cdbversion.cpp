@@ -1,4 +1,4 @@
-// The texts of a CDbVersion.
+// CDbVersion: stores versions, and reads the versions of programs.
 
 #include "db/model/db_cdbversion.h"
 
@@ -34,9 +34,9 @@ std::string CDbVersion::Get(Slot a_slot, const char* a_program)
     char version[32] = "";
     if (COsFile::Exists(path.c_str())) {
         std::ignore = COsResource::GetVersion(path.c_str(), version, sizeof version, "VERSION",
-                                              true); // a program may have none
+                                              true); // some programs have no version
     }
-    // Somebody may have told it meanwhile.
+    // The version may have been set while the lock was released.
     const OsGuard guard(m_lock);
     if (m_texts[a_slot].empty()) {
         m_texts[a_slot] = version;

@@ -1,4 +1,4 @@
-// CDbVersion: the versions of everything that takes part in a scan, as texts for logs and dialogs.
+// CDbVersion: the versions of the scanner's and the driver's components, for logs and messages.
 
 #pragma once
 
@@ -8,8 +8,9 @@
 
 #include "os/base/os_mutex.h"
 
-// One row for each version, of the feeder's side (Adf), the flatbed's, or the programs on the
-// computer; with the program that is asked while nobody has told its version.
+// One row for each version. The names end with Adf for the feeder and with Flatbed for the flatbed;
+// the others are programs on this computer. The second column is the program file that contains the
+// version, for use if no version was set.
 // clang-format off
 #define DB_VERSIONS(a_row)                                                                         \
     a_row(NumberAdf,          "")                                                                  \
@@ -37,7 +38,8 @@
     a_row(Caller,             "")
 // clang-format on
 
-// SetVersionNumberAdf, GetVersionNumberAdf, and so on; any thread may call them.
+// Stores versions as strings. Each row of DB_VERSIONS defines two functions, such as
+// SetVersionNumberAdf and GetVersionNumberAdf. Any thread may call them.
 class CDbVersion {
 public:
 #define DB_VERSION(a_name, a_program)                                                              \

@@ -1,5 +1,5 @@
-// The driver's own configuration keys, for COsCfg. The driver hands their table to the services
-// when it starts them; in other programs they read as unset.
+// The configuration values that only the driver uses, for COsCfg. The driver registers them when it
+// starts the OS services. In other programs, they are unset.
 
 #pragma once
 

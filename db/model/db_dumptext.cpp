@@ -1,4 +1,4 @@
-// The texts and files of reports.
+// Formats reports about the database and writes them to files.
 
 #include "db/model/db_dumptext.h"
 

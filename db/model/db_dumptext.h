@@ -1,4 +1,4 @@
-// Reports about the database for people, written into the log folder.
+// Functions that write reports about the database into the log folder.
 
 #pragma once
 
@@ -6,9 +6,10 @@
 
 #include "os/base/os_status.h"
 
-// One line, formatted into 512 bytes.
+// Formats a line and appends it to a_text. Lines are cut after 511 bytes.
 void DbDumpLine(std::string* a_text, const char* a_format, ...)
     __attribute__((format(printf, 2, 3)));
 
-// The time goes into the file's name, so that no report replaces another.
+// Writes a_text to a file in the log folder. The time is added to the name a_name, so that no
+// report replaces another.
 void DbDumpWrite(const char* a_name, const std::string& a_text);

@@ -1,4 +1,4 @@
-// The lock of the capability database: one for the process, as there is one database.
+// g_dbLock, the database lock: protects all settings.
 
 #pragma once
 
@@ -10,16 +10,16 @@
 
 class CDbPass;
 
-// What a thread does with the database.
+// The state of one thread that uses the database.
 struct DbThread {
-    unsigned states = 0;     // bits of EDBSTATE
-    CDbPass* pass = nullptr; // the change to which capabilities react right now
+    unsigned states = 0;     // operations that are in progress, as bits 1 << EDBSTATE
+    CDbPass* pass = nullptr; // the change to which settings are reacting, or null
 };
-DbThread& DbFindThread(); // the caller's
+DbThread& DbFindThread(); // of the calling thread
 
-// Operations call each other, so a thread may take it again, which costs next to nothing; and
-// device libraries are called from within operations, so it can be let go whole, however often it
-// was taken.
+// The lock of the database. A thread may lock it several times, because functions of the database
+// call each other. This costs next to nothing. The functions also call device libraries. During
+// these calls, CDbCallOut releases the lock completely, however often it was locked.
 class OS_LOCK_CHECK(capability("mutex")) CDbLock {
 public:
     void lock() OS_LOCK_CHECK(acquire_capability())
@@ -35,7 +35,8 @@ public:
             Give();
         }
     }
-    // The caller's. Each rule asks for it, so it is at hand while the lock is held.
+    // Returns the state of the calling thread. Rules call this very often, so the lock stores a
+    // pointer to the state of the thread that holds it.
     DbThread& Thread() { return IsMine() ? *m_thread : DbFindThread(); }
 
 private:
@@ -56,6 +57,7 @@ private:
         m_owner.store(nullptr, std::memory_order_relaxed);
         m_mutex.unlock();
     }
+    // Releases the lock completely. Returns how often it was locked, so that Take can restore this.
     int LetGo()
     {
         const int depth = std::exchange(m_depth, 0);
@@ -64,15 +66,16 @@ private:
     }
 
     std::mutex m_mutex;
-    std::atomic<void*> m_owner = nullptr; // only its owner finds itself here
-    DbThread* m_thread = nullptr;         // the owner's
-    int m_depth = 0;
+    std::atomic<void*> m_owner = nullptr; // the thread that holds the lock, or null
+    DbThread* m_thread = nullptr;         // the state of that thread
+    int m_depth = 0;                      // how often that thread has locked this
 };
 
 inline CDbLock g_dbLock;
 
-// Stands around each call of somebody else's code. Its thread holds the lock, and other threads
-// may change any value meanwhile.
+// Releases the database lock while this object exists, and acquires it again afterwards. Every call
+// of code outside the database, such as a device library, needs such an object. Other threads may
+// change any value during the call.
 class CDbCallOut {
 public:
     CDbCallOut() OS_REQUIRES(g_dbLock) : m_depth(g_dbLock.LetGo()) {}

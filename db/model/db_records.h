@@ -1,4 +1,5 @@
-// What the database keeps for the driver and the device session, beside the capabilities.
+// Records that the database stores for the driver and the device session, in addition to the
+// settings.
 
 #pragma once
 
@@ -8,29 +9,31 @@
 
 #include "db/model/db_types.h"
 
-// Values that a caller's override file lays over a scan's set-up; 0 is none.
+// Values from the front end's override file, which replace those of the settings in the scan setup.
+// 0 means that the setting's value is used.
 struct DbOverride {
     int documentType = 0;
     int ecdo = 0;
     int ecdoCustom = 0;
 };
 
-// A color that the scanner can drop out. The first of a list is "(none)".
+// A color that the scanner can drop from images. The first color in each list is "(none)".
 struct DbEcdo {
-    int value = 0; // of ECDO or ECDOCUSTOM; 0 until it has one
-    std::string name;
-    std::string flatbedName; // as the flatbed knows it
-    std::string label;
-    std::string algorithm; // "normal", "normalformdata", "mmcdo" for several colors at once, ...
+    int value = 0;           // in the setting ECDO or ECDOCUSTOM; 0 if it can't be selected
+    std::string name;        // in tasks and for the feeder
+    std::string flatbedName; // for the flatbed
+    std::string label;       // for users, in their language
+    std::string algorithm;   // such as "normal", or "mmcdo" for several colors at once
 };
 
+// A color table, which can be selected with the setting COLORTABLE.
 struct DbColorTable {
     int value = 0;
     std::string name;
     std::string label;
 };
 
-// The settings under which a custom dropout color is learned.
+// The values for the scan from which the scanner learns a custom dropout color.
 struct DbEcdoCustomSettings {
     std::string name;
     int imageFormat = 0;
@@ -44,7 +47,7 @@ struct DbEcdoCustomSettings {
     int windowBin = 0;
 };
 
-// What the settings window chose to have written down.
+// The logs and images that are written to diagnose faults, as selected in the settings window.
 struct DbDebugSettings {
     std::string logging;
     int level = 0;
@@ -52,7 +55,8 @@ struct DbDebugSettings {
     std::string imagesToApplication;
 };
 
-// A scanner in software: what a caller chose, or what a device library offers.
+// Options of the simulator. One record contains those that the user has selected, and another one
+// those that the device library offers.
 struct DbSimulation {
     struct Inquiry {
         std::string id;
@@ -64,12 +68,12 @@ struct DbSimulation {
     std::string flatbed;
     std::vector<std::string> models;
     std::vector<std::string> flatbeds;
-    std::vector<Inquiry> inquiries; // offered ones have a text, chosen ones only a value
+    std::vector<Inquiry> inquiries; // with texts if they are offered, with values if selected
 };
 
-// What is printed on a sheet or into an image: codes, and what stands behind them.
+// The content of a text that is printed on sheets or stamped into images.
 struct DbPrintFields {
-    const char* codes = "";
+    const char* codes = ""; // one letter for each part of the text, such as T for the time
     int delimiter = 0;
     int dateFormat = 0;
     int timeFormat = 0;
@@ -79,5 +83,6 @@ struct DbPrintFields {
     int documentIndex = 0;
     int sheetIndex = 0;
     std::array<const char*, 6> messages = {};
-    std::array<const char*, 4> addresses = {}; // templates of the image address
+    // The templates of the fields A to D of the image address.
+    std::array<const char*, 4> addresses = {};
 };

@@ -1,5 +1,5 @@
-// Reads the large resources of the model without making a document of them: their elements stand in
-// one row, and each has a text.
+// DbResourceRow: reads the large XML resources of the database without creating a document. In
+// these resources, elements follow each other, and nearly all of them contain only text.
 
 #pragma once
 
@@ -12,10 +12,11 @@
 
 class DbResourceRow {
 public:
-    // Without the tag around all of them.
+    // a_elements begins after the start tag of the element that contains all others.
     explicit DbResourceRow(std::string_view a_elements) : m_rest(a_elements) {}
 
-    // False at the end, or where the row is damaged.
+    // Reads the next element, whose name and text are then returned by Name() and Text(). Returns
+    // false at the end or if the XML is damaged.
     bool Next()
     {
         const size_t nameEnd = FindNameEnd();
@@ -40,16 +41,20 @@ public:
         m_rest.remove_prefix(next);
         return true;
     }
-    // Passes over all elements before the next one with that letter for a name, or to the last tag.
+    // Skips all elements before the next one whose name begins with a_letter. If there is none,
+    // skips all remaining elements. Rest() then begins with the end tag of the element that
+    // contains all others.
     void PassTo(char a_letter)
     {
         size_t at = FindTag(0, a_letter);
-        while (at < m_rest.size() && m_rest[at + 1] == '!') { // where tags are only text
+        // In a CDATA section, '<' doesn't begin a tag.
+        while (at < m_rest.size() && m_rest[at + 1] == '!') {
             at = FindTag(std::min(m_rest.find(g_osCdataClose, at), m_rest.size()), a_letter);
         }
         m_rest.remove_prefix(std::min(at == m_rest.size() ? m_rest.rfind('<') : at, m_rest.size()));
     }
-    // A single tag, if it comes next: some elements stand together in another one.
+    // Skips a_tag if it comes next. Returns true if it does. Used for the tags around groups of
+    // elements.
     bool Skip(std::string_view a_tag)
     {
         const bool isNext = m_rest.starts_with(a_tag);
@@ -59,11 +64,11 @@ public:
 
     std::string_view Name() const { return m_name; }
     std::string_view Text() const { return m_text; }
-    std::string_view Rest() const { return m_rest; }
+    std::string_view Rest() const { return m_rest; } // what hasn't been read yet
 
 private:
-    // Names are short: nearly all have one letter. 0 when no element with something behind its name
-    // begins here.
+    // Returns the position of the '>' after the name of the next element, or 0 if no element begins
+    // here. Nearly all names have one letter, so a simple loop is fastest.
     size_t FindNameEnd() const
     {
         if (!m_rest.starts_with('<')) {
@@ -76,7 +81,8 @@ private:
         return end > 1 && end + 1 < m_rest.size() ? end : 0;
     }
 
-    // The next tag that begins with the letter, or CDATA section; else the end.
+    // Returns the position of the next tag whose name begins with a_letter, or of the next CDATA
+    // section. Returns the size of the text if there is neither.
     size_t FindTag(size_t a_from, char a_letter) const
     {
         const auto equals = [this](size_t a_at, char a_char) {

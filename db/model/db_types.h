@@ -1,67 +1,70 @@
-// What the capability database and its callers say to each other in numbers, beside the
-// capabilities' own (db_def.h).
+// Statuses, states and other numbers that the database and its callers use. The numbers of the
+// settings and their values are in db_def.h.
 
 #pragma once
 
 #include "db_def.h"
 
-// The result of an operation on a capability. Replies carry 0 as "success", 4 as "badvalue",
-// 14 as "notavailable" and all others as "fail".
+// The result of a database function. In replies to tasks, 0 becomes "success", 4 "badvalue", 14
+// "notavailable", and all others "fail".
 enum [[nodiscard]] EDBSTS : int{
-    DB_STS_SUCCESS = 0, // also when there was nothing to do
-    DB_STS_FAILED = 1,  // also: the model has no such capability
-    DB_STS_TAKEN = 3,   // another process was faster: only files have it
+    DB_STS_SUCCESS = 0, // also if there was nothing to do
+    DB_STS_FAILED = 1,  // also if the model doesn't support the setting
+    DB_STS_TAKEN = 3,   // another process has just created or replaced the file
     DB_STS_BADVALUE = 4,
-    DB_STS_BADCONTAINER = 6, // a range was asked for its list, a text for its number
+    DB_STS_BADCONTAINER = 6, // wrong type, such as the list of a number
     DB_STS_BADARGUMENT = 13, DB_STS_NOTMODIFIABLE = 14,
 };
 
-// What somebody is doing, since rules and the device's callbacks look at it.
+// Operations that are in progress. Rules and callbacks to the device depend on these states. Some
+// belong to the calling thread, the others to the scanner (see CDbDatum::SetDbState).
 enum EDBSTATE : int {
-    DB_STATE_DEVICEEXCHANGE = 1, // values come from the scanner: they aren't sent back to it
-    DB_STATE_FIXCURRENT = 2,     // capabilities react to a change; only the database sets this
-    DB_STATE_PROFILE = 3,        // built-in or saved values are loaded: read-only ones take them
-    DB_STATE_COMMAND = 4,        // get, set, setmany or reset: unchanged values are stored, too
-    DB_STATE_UI = 5,             // the same for a message of the settings window
-    DB_STATE_FLATBEDSCAN = 6,    // the scan that is set up comes from the flatbed
-    DB_STATE_DIAGNOSTICS = 7,
-    DB_STATE_CONFIGONLY = 8, // a scan's set-up ends after the configuration
-    DB_STATE_COLORLEARNING = 9,
-    DB_STATE_UISET = 11,
-    DB_STATE_ECDOLEARNING = 12,
-    DB_STATE_PREVIEWRESCAN = 13,
-    DB_STATE_UIREPORT = 14,
-    DB_STATE_SETUP = 16, // the device is set up, or a set command ends
+    DB_STATE_DEVICEEXCHANGE = 1, // values come from the scanner and aren't sent back
+    DB_STATE_FIXCURRENT = 2,     // settings react to a change; only set by the database
+    DB_STATE_PROFILE = 3,        // a profile is loaded, also into read-only settings
+    DB_STATE_COMMAND = 4,        // a command is executed; unchanged values are stored, too
+    DB_STATE_UI = 5,             // like COMMAND, for a message of the settings window
+    DB_STATE_FLATBEDSCAN = 6,    // the scan uses the flatbed
+    DB_STATE_DIAGNOSTICS = 7,    // diagnostic tests of the scanner are running
+    DB_STATE_CONFIGONLY = 8,     // the scan setup only contains the configuration
+    DB_STATE_COLORLEARNING = 9,  // the driver learns which sheets count as color
+    DB_STATE_UISET = 11,         // the settings window sets values
+    DB_STATE_ECDOLEARNING = 12,  // the scanner learns a custom dropout color
+    DB_STATE_PREVIEWRESCAN = 13, // a sheet is scanned again for the preview
+    DB_STATE_UIREPORT = 14,      // the settings window reads values
+    DB_STATE_SETUP = 16,         // the scan setup is sent, or a command sets values
     DB_STATE_LAST = 17,
 };
 
-// Why a capability is in the sets of what changed; a bit set.
+// Kinds of changes to a setting, as bits.
 enum EDBNOTIFY : unsigned {
-    DB_NOTIFY_VALUE = 1,
-    DB_NOTIFY_ACCESS = 2,
-    DB_NOTIFY_CONSTRAINT = 4, // its list or its limits
-    DB_NOTIFY_PROFILES = 8,   // it differs from the profile
-    DB_NOTIFY_SIDES = 16,     // front and rear differ
-    DB_NOTIFY_IMAGES = 32,    // bitonal and color differ
+    DB_NOTIFY_VALUE = 1,      // the value has changed
+    DB_NOTIFY_ACCESS = 2,     // the access has changed
+    DB_NOTIFY_CONSTRAINT = 4, // the list or the limits have changed
+    DB_NOTIFY_PROFILES = 8,   // the setting differs from the profile
+    DB_NOTIFY_SIDES = 16,     // the setting differs between front and rear
+    DB_NOTIFY_IMAGES = 32,    // the setting differs between bitonal and color images
     DB_NOTIFY_ALL = 255,
 };
 
+// Occasions on which a setting calls the device that stores its value (see DbDevice).
 enum EDBCALLBACK : int {
-    DB_CALLBACK_GETLONG = 1, // before a value is read
-    DB_CALLBACK_GETSTRING = 2,
-    DB_CALLBACK_SETLONG = 3, // after it was stored
-    DB_CALLBACK_SETSTRING = 4,
-    DB_CALLBACK_LOAD = 5, // when a capability wants its list from the device
+    DB_CALLBACK_GETLONG = 1,   // before a number is read
+    DB_CALLBACK_GETSTRING = 2, // before a string is read
+    DB_CALLBACK_SETLONG = 3,   // after a number was stored
+    DB_CALLBACK_SETSTRING = 4, // after a string was stored
+    DB_CALLBACK_LOAD = 5,      // when the list of values is needed
     DB_CALLBACK_LAST = 6,
 };
 
+// The device that takes the sheets of a scan.
 enum EDBSCANSOURCE : int {
     DB_SCANSOURCE_NONE = 1,
     DB_SCANSOURCE_ADF = 3,
     DB_SCANSOURCE_FLATBED = 4
 };
 
-inline constexpr int g_dbWindows = 11; // the base window and ten others
+inline constexpr int g_dbWindows = 11; // window 0, which is the base window, and ten others
 
 constexpr bool DbIsId(int a_id) { return a_id > DB_ID_UNDEFINED && a_id < DB_ID_LAST; }
 constexpr bool DbIsCameraBin(int a_bin)
@@ -77,8 +80,9 @@ constexpr bool DbIsRearBin(int a_bin)
     return a_bin == DB_BIN_BITONAL_REAR || a_bin == DB_BIN_COLOR_REAR;
 }
 
-// The first of these capabilities that stands in none of the lists. Where each has to stand in one,
-// the build refuses another, and its message has the number.
+// Returns the first of the settings a_ids that none of a_lists contains, or DB_ID_UNDEFINED. Use it
+// in a static_assert, so that the build stops if a setting is missing. The compiler's message then
+// contains its number.
 template <class Ids, class... Lists>
 consteval EDBID DbFindUnlisted(const Ids& a_ids, const Lists&... a_lists)
 {

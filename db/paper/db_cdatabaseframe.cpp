@@ -1,4 +1,4 @@
-// Frames and paper sizes of the capabilities.
+// Functions of CDatabase and db_sizes.h for paper sizes, frames and cropping modes.
 
 #include <algorithm>
 
@@ -67,7 +67,8 @@ static CDbEnum* ToEnum(CDbDatum* a_datum)
     return static_cast<CDbEnum*>(&a_datum->Twin());
 }
 
-// Without those that are larger than the largest sheet, or have no size yet.
+// Removes the paper sizes that are larger than the scanner's sheets. Also removes the sizes that
+// users can define, but haven't defined yet. They have no width.
 void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
 {
     const OsGuard guard(g_dbLock);
@@ -87,7 +88,8 @@ void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
     }
 }
 
-// Users' own sizes join the others once they are defined.
+// Adds all paper sizes that users can define. EnumSizeConstrainDefaultList then removes those that
+// aren't defined yet.
 void DbFixDefaultSizes(CDbEnum& a_sizes)
 {
     const OsGuard guard(g_dbLock);
@@ -104,7 +106,7 @@ void DbFixDefaultSizes(CDbEnum& a_sizes)
     Db().FixImagePresetFromPhysicalHeightAdjust(&a_sizes);
 }
 
-// The size that all frames share.
+// A frame has no paper size if it is rotated, or if it doesn't begin at the top of the sheet.
 int CDatabase::ConvertSupportedSizesFromCurrentFrame()
 {
     const OsGuard guard(g_dbLock);
@@ -150,7 +152,8 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// A profile's length counts once its settings reach each other: until then any of them may come.
+// While a profile is loaded, PHYSICALHEIGHTADJUST may still have an old value. Its value is only
+// used when other settings react to its change.
 int DbLongestSheet()
 {
     const OsGuard guard(g_dbLock);
@@ -160,8 +163,9 @@ int DbLongestSheet()
     return isKnown ? sheet->GetCurrentLong() : MaxOf(Db(), "sheetheight");
 }
 
-// A frame moves up, or else is cut, until it ends with the sheet. Each profile asks for all
-// windows.
+// To fit on the sheet, a frame is moved up. If that isn't enough, its height is reduced. Loading a
+// profile requires this for all windows, so this function must be fast and reads the table
+// directly.
 int DbFitOnSheet(const CDbDatum& a_side, int a_longest)
 {
     const OsGuard guard(g_dbLock);
@@ -194,14 +198,16 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
     const bool isFrame = range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET;
     const int value =
         isFrame ? DbFitOnSheet(range, longest) : std::min(range.GetCurrentLong(), longest);
-    // It says when the sheet is shorter than anything that the range allows.
+    // If the sheet is shorter than the minimum of the range, this fails and is logged.
     std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), longest,
                                    range.GetLimits().step);
 }
 
-// On a flatbed paper lies in the corner, in a feeder in the middle: so the frame of a paper size
-// begins elsewhere on the other part. One that was drawn stays where it is, unless another model's
-// place can't be known.
+// Returns the horizontal offset of a frame after a change from the feeder to the flatbed, or from
+// the flatbed to the feeder if a_isToFlatbed is false. Paper lies in the corner of a flatbed, but
+// in the middle of a feeder, so frames of a paper size move with the paper. If a_isAnyPlace is
+// false, a frame only moves if it was exactly where the paper lies. Frames without a paper size
+// never move.
 static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed, bool a_isAnyPlace = false)
 {
     const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
@@ -243,7 +249,7 @@ void DbFollowModel()
     MoveFrames(DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
 }
 
-// What the device is sent: the frame of the window whose document is written, cut to the sheet.
+// The frame is that of the window whose part of the scan setup is being written.
 int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
 {
     if (a_frame == nullptr) {
@@ -269,7 +275,8 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
     }
     const bool isFlatbed = NeedScanFromFlatbed(false);
     const EDBCONFIGTARGET part = isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    // With both as its source, a frame has the place that it has in the feeder.
+    // If the paper source includes both devices, the settings contain the position in the feeder,
+    // so it must be converted for the flatbed.
     const bool isMoved =
         isFlatbed && DbAt(DB_ID_PAPERSOURCE).Number() != DB_ID_PAPERSOURCE_ENUM_FLATBED;
     for (const auto& [offset, length, sheet] : {across, down}) {
@@ -284,7 +291,8 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         if (length->GetId() == a_frame->GetId()) {
             const int wanted = length->GetCurrentLong();
             const int least = static_cast<const CDbRange&>(length->Twin()).GetMin();
-            // The flatbed takes what is left of it, however little that is.
+            // A frame that reaches beyond the glass of the flatbed is cut off there, even if it
+            // becomes smaller than its minimum.
             return begin + int64_t{wanted} <= most ? std::max(wanted, least)
                    : isFlatbed                     ? most - begin
                                                    : std::max(most - begin, least);
@@ -294,7 +302,6 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
     return a_frame->GetCurrentLong();
 }
 
-// How far down the frames reach once the given capability has changed.
 int CDatabase::GetHeightMax(CDbDatum* a_changed)
 {
     if (a_changed == nullptr) {
@@ -355,7 +362,7 @@ bool CDatabase::IsCroppingBoxAllow(int a_mode)
     }
 }
 
-// On a flatbed paper lies in the corner.
+// Frames aren't centered on a flatbed, because paper lies in its corner.
 bool CDatabase::IsCroppingBoxAlignmentCenter(int a_mode)
 {
     const OsGuard guard(g_dbLock);
@@ -397,7 +404,7 @@ bool DbIsWholeSheet(int a_bin)
                DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
-// Also a camera that is off needs a frame when the scanner may switch to it.
+// A camera that is off also needs a frame if the scanner can switch to it.
 bool CDatabase::IsDefinedCropbox(int a_bin)
 {
     if (!DbIsCameraBin(a_bin)) {
@@ -406,7 +413,7 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
     }
     const OsGuard guard(g_dbLock);
     switch (DbAt(DB_ID_CROPPINGMODE, a_bin, 0).Number()) {
-    case 0: // there is no cropping
+    case 0: // the model doesn't support cropping
     case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
     case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
     case DB_ID_CROPPINGMODE_ENUM_PHOTO:
@@ -420,7 +427,9 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
            (GetCameraEnable(other) && (DbIsAutoColor(a_bin) || DbIsAutoColor(other)));
 }
 
-// A folded sheet comes as one image: front and rear of it are its two halves.
+// The front and the rear of a folded sheet are the two halves of one image. So each side must
+// deliver exactly one image, and always the same image type. If this isn't the case, replaces the
+// value "folded".
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);

@@ -1,4 +1,4 @@
-// Frames and paper sizes.
+// CDbFrame: calculates frames and paper sizes.
 
 #include "db/paper/db_cdbframe.h"
 
@@ -28,7 +28,8 @@ struct Corner {
 
 } // namespace
 
-// Those of a frame that is turned around its offset, which is the first.
+// Returns the corners of a rotated frame. The first one is at the frame's offset, around which the
+// frame is rotated.
 static std::array<Corner, 4> CornersOf(int a_x, int a_y, int a_width, int a_height, int a_angle)
 {
     constexpr double unitsPerDegree = 10'000;
@@ -196,8 +197,8 @@ static_assert(std::ranges::all_of(s_sizes, [](const PaperSize& a_size) {
     return &a_size - s_sizes == a_size.value - DB_ID_SUPPORTEDSIZES_ENUM_NONE;
 }));
 
-// Empty until they are loaded.
 static constexpr int s_firstOwn = DB_ID_SUPPORTEDSIZES_ENUM_USER0;
+// The paper sizes that users have defined. They are empty until LoadCustomSupportedSizes is called.
 static std::array<PaperSize, 10> s_ownSizes OS_GUARDED_BY(g_dbLock);
 static constexpr int s_lastSize = s_firstOwn + static_cast<int>(s_ownSizes.size()) - 1;
 
@@ -230,7 +231,7 @@ int CDbFrame::Cvt1200FromSupportedSizes(int a_size, bool a_isCentered, int a_wid
         OS_LOG_ERROR("bad a_edbidsupportedsizes...%d", a_size);
         return 0;
     }
-    constexpr int grain = 12; // a hundredth of an inch
+    constexpr int grain = 12; // offsets are multiples of 1/100 inch
     const bool isFree = a_size == DB_ID_SUPPORTEDSIZES_ENUM_NONE;
     const PaperSize size = SizeOf(a_size);
     switch (a_id) {
@@ -248,9 +249,10 @@ int CDbFrame::Cvt1200FromSupportedSizes(int a_size, bool a_isCentered, int a_wid
     }
 }
 
-// ---- The user's own paper sizes
+// ---- Paper sizes that users have defined
 
-// The name, the unit, then for width and height whole ones and hundredths of them.
+// Splits a line of the configuration into the name, the unit, the width and the height. The width
+// and the height consist of two words each: a whole number, and hundredths.
 static std::array<std::string_view, 6> WordsOf(std::string_view a_line)
 {
     constexpr std::string_view blanks = " \t";
@@ -266,7 +268,7 @@ static std::array<std::string_view, 6> WordsOf(std::string_view a_line)
 static int LengthOf(bool a_isInches, std::string_view a_whole, std::string_view a_hundredths)
 {
     constexpr int64_t perInch = 1200;
-    constexpr int64_t hundredthsPerInch = 254; // of a centimeter
+    constexpr int64_t hundredthsPerInch = 254; // one inch is 2.54 cm
     int whole = 0;
     int hundredths = 0;
     std::from_chars(a_whole.data(), a_whole.data() + a_whole.size(), whole);

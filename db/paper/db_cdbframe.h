@@ -1,24 +1,29 @@
-// CDbFrame: frames on a page, and the paper sizes that have a name. Lengths are in 1/1200 inch,
-// angles in 1/10000 degree.
+// CDbFrame: calculates frames and named paper sizes. Lengths are in 1/1200 inch, angles in 1/10000
+// degree.
 
 #pragma once
 
 #include "db_def.h"
 
+// A frame is the rectangle that is cut from a sheet. It is rotated by its angle around its top left
+// corner.
 class CDbFrame {
 public:
-    // Whether the turned frame lies on the page and is large enough.
+    // Returns true if the rotated frame is completely on the sheet and has the minimum size. The
+    // last two arguments are the size of the sheet.
     static bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle,
                              int a_minWidth, int a_minHeight, int a_maxWidth, int a_maxHeight);
-    // How far down the turned frame reaches, from its offset on.
+    // Returns how far the rotated frame reaches down from its offset a_y.
     static int GetMaxHeight(int a_x, int a_y, int a_width, int a_height, int a_angle);
 
-    // The size that a frame at the top of the page has, or "none".
+    // Returns the paper size that has the width and height of the frame, or "none" if there is none
+    // or if the frame doesn't begin at the top of the sheet.
     static int SupportedSizesFromCurrentFrame(int a_x, int a_y, int a_width, int a_height);
-    // What a capability of the frame, such as FRAMEWIDTH, has for a size; "none" has the width and
-    // the height that are given, and may center the others across that width.
+    // Returns the value of a_id, such as DB_ID_FRAMEWIDTH, in the frame for a paper size. If
+    // a_isCentered is true, the frame is centered in a_width. The paper size "none" has the size
+    // a_width and a_height.
     static int Cvt1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
                                          int a_id);
-    // Takes the user's own sizes from the configuration.
+    // Loads the paper sizes that users have defined in the configuration.
     static void LoadCustomSupportedSizes();
 };

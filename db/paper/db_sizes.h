@@ -1,27 +1,33 @@
-// Sheets and paper sizes.
+// Functions for sheets, paper sizes and frames. Lengths are in 1/1200 inch.
 
 #pragma once
 
 class CDbDatum;
 class CDbEnum;
 
-// Whether the country measures in centimeters.
+// Returns true if the user's country uses centimeters instead of inches.
 bool DbIsMetric();
 
-// Works out what a list of sizes offers: those that the model and the longest sheet take, and the
-// usual one.
+// Sets the paper sizes that a_sizes offers. They must fit on the model's largest sheet, and must
+// not be longer than the setting PHYSICALHEIGHTADJUST. The default is the usual size in the user's
+// country.
 void DbFixDefaultSizes(CDbEnum& a_sizes);
 
-// The longest sheet that is expected, or the model's own while a profile is loaded.
+// Returns the length of the longest sheet (the setting PHYSICALHEIGHTADJUST). While a profile is
+// loaded, this setting may not be final yet, so the model's maximum is returned.
 int DbLongestSheet();
 
-// The height of a frame, or its offset from the top, once it lies on a sheet of that length.
+// Returns the height or the vertical offset of a frame, reduced if the frame would otherwise reach
+// beyond the end of a sheet of length a_longest. a_side is the setting object for the height or the
+// offset.
 int DbFitOnSheet(const CDbDatum& a_side, int a_longest);
 
-// Frames of paper sizes go where paper lies on the new source: in a feeder or on a flatbed.
+// Moves the frames of paper sizes to the position of the paper in the new paper source. The paper
+// lies in the middle of a feeder, but in the corner of a flatbed.
 void DbFollowPaperSource(int a_before, int a_now);
-// The same for frames that were made for another model, whose feeder may be wider.
+// Like DbFollowPaperSource, but for frames from the profile of another model, whose feeder may be
+// wider.
 void DbFollowModel();
 
-// Whether a preview shows the whole sheet instead of the camera's frame.
+// Returns true if a preview shows the whole sheet instead of the camera's frame.
 bool DbIsWholeSheet(int a_bin);

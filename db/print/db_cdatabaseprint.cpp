@@ -1,4 +1,4 @@
-// The texts of imprinter and stamps: codes, and what they stand for.
+// CDatabase: creates the texts of the imprinter and of stamps from codes.
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@
 
 namespace {
 
-// How each of them says what is wrong.
+// The log messages for invalid values. The imprinter and the stamps have different ones.
 struct Faults {
     const char* delimiter;
     const char* date;
@@ -36,9 +36,10 @@ static constexpr Faults s_stampFaults = {
     .code = "Invalid Stamp Text template character found: %c",
 };
 
-// ---- What a code stands for
+// ---- Values of the codes
 
-// By their values, from 0 on; a bar is where the delimiter stands.
+// Delimiters, date formats and time formats. The index is the value of the setting. The character
+// '|' in a date stands for the delimiter.
 static constexpr const char* s_delimiters[] = {nullptr, "", "/", "-", ".", " "};
 static constexpr const char* s_dates[] = {nullptr,    "MM|DD|YYYY", "MM|DD|YY", "DD|MM|YYYY",
                                           "DD|MM|YY", "YYYY|MM|DD", "YY|MM|DD", "DDD",
@@ -94,7 +95,7 @@ static EDBSTS AddCounter(std::string* a_text, const DbPrintFields& a_fields, con
     return DB_STS_SUCCESS;
 }
 
-// What both understand.
+// Appends the value of a code that both the imprinter and stamps support.
 static EDBSTS AddCommon(std::string* a_text, char a_code, const DbPrintFields& a_fields,
                         const Faults& a_faults)
 {
@@ -150,7 +151,7 @@ static EDBSTS AddPrinted(std::string* a_text, char a_code, const DbPrintFields& 
     }
 }
 
-// ---- Whole texts
+// ---- Complete texts
 
 static int MaxOf(EDBID a_id)
 {
@@ -170,7 +171,7 @@ EDBSTS CDatabase::ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
     }
     a_lines->fill({});
     const int length = MaxOf(DB_ID_PRINTERWRITESEQUENCESTRING);
-    // With image addresses each quarter of the codes prints a text of its own.
+    // With image addresses, each quarter of the codes creates a separate line.
     const size_t quarter = IsIdSupported(DB_ID_IMAGEADDRESS) ? length / 4 : 0;
     const std::string_view codes = a_fields.codes;
     for (size_t place = 0; place < codes.size(); ++place) {
@@ -222,7 +223,7 @@ EDBSTS CDatabase::ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
         return DB_STS_BADVALUE;
     }
     a_lines->fill({});
-    std::string dropped; // there is no room below the last line
+    std::string dropped; // collects further lines, which are ignored
     size_t line = 0;
     for (const char* code = a_fields.codes; *code != '\0'; ++code) {
         if (Upper(*code) == 'N') {
@@ -264,7 +265,7 @@ EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintFields& a_fields)
     return DB_STS_SUCCESS;
 }
 
-// ---- The present values
+// ---- Current values
 
 template <size_t Count>
 static void TakeTexts(std::array<const char*, Count>* a_texts, int a_firstId)
@@ -307,7 +308,7 @@ DbPrintFields CDatabase::GetStampFields()
     return fields;
 }
 
-// ---- And with a new one
+// ---- Current values with a new one
 
 static DbPrintFields FieldsOf(EDBID a_id)
 {
@@ -353,7 +354,7 @@ DbPrintFields DbFieldsWith(EDBID a_id, const char* a_text)
     return fields;
 }
 
-// ---- The last errors, for whoever refused a value
+// ---- Reasons for refused values
 
 void CDatabase::SetLastPrinterError(const char* a_label)
 {

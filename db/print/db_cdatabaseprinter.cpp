@@ -1,15 +1,16 @@
-// Whether something is printed or stamped, and the codes that follow the indexing format.
+// CDatabase: checks whether texts are printed, and adapts the codes of the printed text to the
+// indexing format.
 
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
 #include "db/values/db_values.h"
 
-// ---- Switches
+// ---- Printing and stamping
 
 static bool IsOn(EDBID a_id)
 {
-    constexpr int on = DB_ID_PRINTERENABLED_ENUM_TRUE; // of all of them
+    constexpr int on = DB_ID_PRINTERENABLED_ENUM_TRUE; // the same number for all these settings
     return CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE).GetAccess() == DB_ACCESS_READWRITE &&
            DbAt(a_id).Number() == on;
 }
@@ -40,7 +41,6 @@ int CDatabase::GetStampCounter()
     return DbAt(IsIdSupported(DB_ID_STAMPCOUNT) ? DB_ID_STAMPCOUNT : DB_ID_PRINTERINDEX).Number();
 }
 
-// A preview shows the stamp on the side that it is on.
 bool CDatabase::KeepStampingPreviewImageRear()
 {
     const OsGuard guard(g_dbLock);
@@ -49,12 +49,12 @@ bool CDatabase::KeepStampingPreviewImageRear()
            (DbIsCameraOn(0, DB_BIN_COLOR_REAR) || DbIsCameraOn(0, DB_BIN_BITONAL_REAR));
 }
 
-// ---- The codes that print an index
+// ---- Codes that print an index
 
 static constexpr char s_document = 'E';
 static constexpr char s_sheet = 'F';
 static constexpr char s_nothing = 'Z';
-static constexpr std::string_view s_both = "E F"; // document and sheet
+static constexpr std::string_view s_both = "E F"; // the codes for the document and the sheet
 
 static std::string Filled(std::string_view a_codes, size_t a_length)
 {
@@ -63,7 +63,7 @@ static std::string Filled(std::string_view a_codes, size_t a_length)
     return codes;
 }
 
-// Whether nothing but indexes is printed.
+// Returns true if the text contains only an index, or nothing at all.
 static bool IsOnlyIndex(const std::string& a_codes)
 {
     return std::ranges::any_of(
@@ -78,8 +78,10 @@ static std::string Without(std::string a_codes, std::string_view a_removed)
     return Filled(a_codes, length);
 }
 
-// Each of a code, or the first only, becomes document and sheet. Codes that print nothing make
-// room; when there are too few, nothing else is printed.
+// Replaces a_code with the codes for the document and the sheet, either everywhere or only the
+// first time. The length of the string remains the same, because codes that print nothing are
+// removed. If there are too few of these, the result contains only the codes for the document and
+// the sheet.
 static std::string WithBoth(const std::string& a_codes, char a_code, bool a_isFirstOnly)
 {
     std::string codes;
@@ -134,7 +136,8 @@ static std::string WithIndex(const std::string& a_codes, int a_indexingFormat)
     }
 }
 
-// Where the codes of indexes stand: behind those of the other three texts when there are four.
+// Returns the position of the codes that print an index. With image addresses, the codes consist of
+// four texts of the same length, and an index is in the last one.
 static size_t IndexPlace(CDatabase& a_database, size_t a_length)
 {
     return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_length / 4 * 3 : 0;
@@ -152,7 +155,8 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
     const std::string text = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
     const size_t length = MaxOfSequence();
     const size_t place = IndexPlace(*this, length);
-    // A short text is the one for all levels, unless each has its own.
+    // If one text applies to all levels, the string may contain only this text. It is then the last
+    // of the four texts.
     const bool isForAll =
         text.size() <= length - place &&
         DbNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) == DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
@@ -160,7 +164,7 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
     const std::string codes =
         before.substr(0, place) + WithIndex(before.substr(place), a_indexingFormat);
     if (codes != before) {
-        // It is as long as before, so it fits.
+        // This can't fail, because the length hasn't changed.
         std::ignore = DbAt(DB_ID_PRINTERWRITESEQUENCESTRING).Force(codes);
     }
 }
@@ -185,7 +189,6 @@ static bool IsIndexHidden(int a_indexingFormat)
            a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS;
 }
 
-// An index has to be printed somewhere; without one there may be nothing left to print.
 void CDatabase::TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat)
 {
     const OsGuard guard(g_dbLock);

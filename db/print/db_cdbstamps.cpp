@@ -1,4 +1,4 @@
-// The folders of the stamps' graphics.
+// CDbStamps: manages the folders that contain the graphics for stamps.
 
 #include "db/print/db_cdbstamps.h"
 
@@ -19,15 +19,17 @@
 
 namespace fs = std::filesystem;
 
-static constexpr std::string_view s_deleted = "_deleted"; // ends the name of a mark
+// The end of the names of files that mark a graphic as deleted.
+static constexpr std::string_view s_deleted = "_deleted";
 
-// ---- The folders
+// ---- Folders
 
 static fs::path FactoryFolder() { return DbFactoryFolder("stamps"); }
 static fs::path UserFolder() { return DbUserFolder("stamps"); }
 
-// Where a graphic of the model is marked as deleted. The first is where new marks go, the second
-// where they lie when the user's folder has moved.
+// Returns the paths of the files that can mark an installed graphic as deleted. New marks are
+// created at the first path, in the folder that all users share. There can also be marks at the
+// second path, in the user's own folder.
 static std::array<fs::path, 2> Marks(const std::string& a_name)
 {
     const std::string mark = a_name + std::string(s_deleted);
@@ -42,11 +44,11 @@ static bool IsDeleted(const std::string& a_name)
 
 static bool IsIn(const fs::path& a_file, const fs::path& a_folder)
 {
-    std::error_code error; // a path that can't be followed lies nowhere
+    std::error_code error; // set if a path can't be read; the result is then false
     return fs::equivalent(a_file.parent_path(), a_folder, error);
 }
 
-// ---- What is a graphic
+// ---- Graphics
 
 static bool CanStamp()
 {
@@ -105,7 +107,7 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
         OS_LOG_ERROR("Unrecognized image file type...%s", a_path);
         return false;
     }
-    uint32_t sides[2]; // width and height, the highest byte first
+    uint32_t sides[2]; // width and height in big-endian order
     std::memcpy(sides, head + 16, sizeof sides);
     const uint64_t size = uint64_t{be32toh(sides[0])} * be32toh(sides[1]);
     const uint64_t max = Db().Config().RangeGetMax("stampgraphicsize");
@@ -153,7 +155,7 @@ std::vector<std::string> CDbStamps::List()
     const fs::path user = UserFolder();
     See(user);
     if (const fs::path factory = FactoryFolder(); See(factory)) {
-        See(DbSharedFolder("stamps")); // it has marks, too
+        See(DbSharedFolder("stamps")); // marks in this folder also change the list
         add(factory, true);
     }
     add(user, false);
@@ -172,7 +174,7 @@ int CDbStamps::CountFolderContents()
     return m_count;
 }
 
-// ---- The capability
+// ---- The setting for the graphic
 
 void CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
 {
@@ -188,7 +190,7 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
     const DbLookupEnum* const before = CDbLookup::FindDbEnum(record, current);
     const std::string selected = before == nullptr ? "" : before->lexicon;
 
-    // Two values for no graphic come first.
+    // The first two values stand for no graphic.
     a_datum->DeleteAllDefaultItems();
     record->values = {{}, {}};
     for (const std::string& path : List()) {
@@ -210,7 +212,7 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
     a_datum->ForceCurrentLong(value);
 }
 
-// Lets the capability look at the folders.
+// Lets the setting read the folders again. Then selects a graphic, unless a_selected is empty.
 static void Refresh(const std::string& a_selected)
 {
     const DbSetting datum = DbAt(DB_ID_STAMPGRAPHICFILENAME);
@@ -243,7 +245,7 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    if (!HasFormat(source.filename())) { // it would never be listed
+    if (!HasFormat(source.filename())) { // the list of graphics wouldn't contain this file
         OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
         return DB_STS_FAILED;
     }
@@ -283,7 +285,7 @@ EDBSTS CDbStamps::StampGraphicDelete(const char* a_xml)
         } else if (IsIn(path, UserFolder())) {
             status = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
         } else {
-            status = OS_STS_ACCESSDENIED; // a caller's mistake must not cost another file
+            status = OS_STS_ACCESSDENIED; // only delete graphics, never other files
         }
     }
     if (status != OS_STS_SUCCESS) {

@@ -1,5 +1,4 @@
-// CDbStamps: the graphics that can be stamped into images, as files in two folders: those that
-// come with the model, and the user's.
+// CDbStamps: manages the graphics that can be stamped into images.
 
 #pragma once
 
@@ -11,33 +10,45 @@
 
 class CDbEnum;
 
-// Graphics of the model are never deleted; a mark beside the user's hides them.
+// Manages the graphics that can be stamped into images. They are files in two folders: one for
+// those that belong to the model, and one for those that users have added. Files of the model are
+// never deleted. Instead, another file marks them as deleted.
 class CDbStamps {
 public:
-    bool IsStampGraphicSizeValid(const char* a_path); // a PNG that isn't too large
-    // The path stands in <stampgraphicfilename>. An added graphic is copied and selected.
+    // Returns true if the file is a PNG image that isn't too large.
+    bool IsStampGraphicSizeValid(const char* a_path);
+    // Add or delete the graphic whose path is in the element <stampgraphicfilename> of a_xml. An
+    // added graphic is copied into the users' folder and selected.
     EDBSTS StampGraphicAdd(const char* a_xml);
     EDBSTS StampGraphicDelete(const char* a_xml);
-    // Brings back the model's own; true when there was one to bring back.
+    // Restores the model's graphics that were deleted. Returns true if there are any. If
+    // a_isOnlyAsking is true, doesn't restore them. a_isWithoutConfig skips the check whether the
+    // model supports stamps. If a_isWithoutRefresh is true, the setting for the graphic isn't
+    // updated.
     bool StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig, bool a_isWithoutRefresh);
 
-    // The capability's list are the paths of the graphics.
+    // Sets the list of values of the setting for the graphic: the paths of all graphics.
     void BuildListFromFolderContents(CDbEnum* a_datum);
+    // Returns the number of graphics.
     int CountFolderContents();
 
 private:
+    // A file or folder that List() has read, and its state at that time.
     struct Seen {
         std::string path;
         OsFileState state;
     };
 
+    // Returns the paths of all graphics.
     std::vector<std::string> List();
-    bool See(const std::string& a_path); // whether it is there
+    // Records the state of a file or folder in m_seen. Returns true if it exists.
+    bool See(const std::string& a_path);
+    // Returns true if no file or folder has changed since List() was last called.
     bool IsAsSeen() const;
 
-    // What the last listing went by, and how many it found: they aren't looked through again until
-    // something of it changes.
+    // The files and folders that List() has read, and the number of graphics that it has found.
+    // They aren't read again until one of them changes.
     std::vector<Seen> m_seen;
-    bool m_isSettled = false; // no change can go unnoticed
+    bool m_isSettled = false; // whether every later change can be detected
     int m_count = 0;
 };

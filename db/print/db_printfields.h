@@ -1,9 +1,11 @@
-// The text of the imprinter, or of a stamp, as it would be with a new part.
+// DbFieldsWith: checks new values for printed and stamped texts before they are set.
 
 #pragma once
 
 #include "db/model/db_records.h"
 #include "db/model/db_types.h"
 
+// Return the content of the text that the imprinter prints, or of the stamped text, with a new
+// value for the setting a_id.
 DbPrintFields DbFieldsWith(EDBID a_id, int a_value);
 DbPrintFields DbFieldsWith(EDBID a_id, const char* a_text);

@@ -1,4 +1,4 @@
-// Reading the built-in profile, and going back to it.
+// Reads the built-in profile, and resets the settings to its values.
 
 #include "db/profile/db_builtinvalues.h"
 
@@ -20,10 +20,10 @@
 #include "os/document/os_cosxmldocument.h"
 #include "os/file/resource/os_cosresource.h"
 
-// ---- Reading
+// ---- Reading the built-in profile
 
-// What an element means depends on its place: this hands out the children of one in turn, and
-// nothing behind the last.
+// Returns the child elements of an element one after the other, because their position determines
+// their meaning. After the last child, Next returns null, Text an empty string, and Number 0.
 class DbFields {
 public:
     DbFields(const OsXmlDocument& a_document, const OsXmlAtom& a_element)
@@ -46,7 +46,7 @@ public:
         const std::string_view text = Text();
         return text.empty() ? 0 : static_cast<int>(COsString::StrToFastHex(text.data()));
     }
-    // Only if it has that name.
+    // Returns true if the next child has this name.
     bool IsNext(std::string_view a_name) const
     {
         return m_next != nullptr && m_document.Name(*m_next) == a_name;
@@ -57,7 +57,8 @@ private:
     const OsXmlAtom* m_next;
 };
 
-// The cameras that a block is for. A rear one comes again when it differs from its front.
+// The cameras whose values a block contains. A block for front cameras also applies to the rear
+// ones, unless a block for the rear cameras follows.
 static constexpr struct {
     std::string_view name;
     EDBBIN bins[2];
@@ -78,7 +79,8 @@ static void ReadRange(CDbRange& a_range, EDBDEVICEDATA a_device, DbFields a_fiel
     a_range.InitRangeLong(access, a_device, value, {min, max, a_fields.Number()});
 }
 
-// The values "f" are what it can be at all; "g" says what of it can be chosen now.
+// The elements "f" contain all values of the enumeration. If there are elements "g", only their
+// values can be chosen now.
 static void ReadEnum(CDbEnum& a_enum, EDBDEVICEDATA a_device, DbFields a_fields)
 {
     const auto access = static_cast<EDBACCESS>(a_fields.Number());
@@ -124,7 +126,8 @@ static bool ReadDatum(char a_letter, CDbDatum& a_datum, EDBDEVICEDATA a_device, 
     return true;
 }
 
-// Id, data type, device-data mask, and then the blocks.
+// A record contains the id of the setting, its data type, its device-data mask, and then the blocks
+// for the cameras.
 static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record,
                        CDbProfileItem* a_profile)
 {
@@ -187,15 +190,16 @@ EDBSTS DbLoadBuiltInValues(std::string_view a_text, CDbProfileItem* a_profile)
     return DB_STS_SUCCESS;
 }
 
-// ---- Going back
+// ---- Resetting
 
-// What profiles hold, and the session's preview, units, windows and counters.
+// Returns true for the settings in profiles, and for those of the session: the preview, units,
+// windows and counters.
 static bool IsReset(const CDbDatum& a_datum)
 {
     return DbIsInGroup(a_datum, g_dbProfileGroups | DB_GROUP_SESSION);
 }
 
-// These go on from profile to profile.
+// Returns true for settings that keep their values when another profile is selected.
 static bool IsCarriedOn(const CDbDatum& a_datum)
 {
     constexpr EDBID carried[] = {DB_ID_PRINTERINDEX,     DB_ID_STAMPCOUNT,

@@ -1,4 +1,5 @@
-// The built-in profile: what every capability is until a model, a profile or a user has its say.
+// The built-in profile: the values of all settings before a scanner model, a profile or the user
+// changes them.
 
 #pragma once
 
@@ -8,10 +9,14 @@
 
 struct CDbProfileItem;
 
-// Gives all their access, values, lists and limits from the resource DATABASE, or from a text like
-// it, and the profile its names. What comes before a mistake stays.
+// Sets the access, value, list and limits of all settings from an XML text. If a_text is empty, the
+// text is read from the resource DATABASE. If a_profile isn't null, it receives the names of the
+// built-in profile. Returns DB_STS_FAILED if the text has an error. In this case, the settings
+// before the error have already been changed.
 EDBSTS DbLoadBuiltInValues(std::string_view a_text = {}, CDbProfileItem* a_profile = nullptr);
 
-// Sets what profiles keep back to the defaults. A few counters and dialogs go on as they are,
-// unless it is a full reset. The settings haven't reached each other yet (db_profilesettings.h).
+// Resets the sorting rules and most settings to their defaults: the settings that profiles contain,
+// and those that only last for a session, such as the units and the current window. Some settings,
+// such as the counters of the imprinter, are only reset if a_isFull is true. Doesn't run any rules:
+// call DbFixCurrentAccessAll afterwards.
 void DbResetToBuiltInValues(bool a_isFull);

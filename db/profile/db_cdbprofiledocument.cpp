@@ -1,4 +1,4 @@
-// Reading the files of profiles.
+// Reads the files of profiles.
 
 #include "db/profile/db_cdbprofiledocument.h"
 
@@ -51,7 +51,8 @@ bool CDbProfileDocument::Read(const std::string& a_path, size_t a_most)
     return false;
 }
 
-// Of all the rest only the end is looked at, which a file that was cut doesn't have.
+// Parses only the header, which saves time. The end of the file is checked, too, because a file
+// that was cut off doesn't have it.
 bool CDbProfileDocument::ReadHeader(const std::string& a_path)
 {
     static constexpr std::string_view s_headerEnd = "</header>";
@@ -69,7 +70,7 @@ bool CDbProfileDocument::ReadHeader(const std::string& a_path)
             return true;
         }
     }
-    return Read(a_path) && Header() != nullptr; // which says what is wrong
+    return Read(a_path) && Header() != nullptr; // Read logs what is wrong
 }
 
 bool CDbProfileDocument::Parse(std::string_view a_text)

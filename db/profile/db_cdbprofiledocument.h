@@ -1,4 +1,5 @@
-// CDbProfileDocument: what a profile's file says, read whole before anything is changed.
+// CDbProfileDocument: the content of a profile's file, read completely before any setting is
+// changed.
 
 #pragma once
 
@@ -9,23 +10,31 @@
 
 struct DbLookup2;
 
-// Elements are null where there is none. One object for many files is faster: it keeps its memory.
+// Reads the file of a profile and provides its elements. Functions that return an element return
+// null if the file doesn't contain the element. To read many files, use the same object for all of
+// them, because it reuses its memory.
 class CDbProfileDocument {
 public:
-    // An old INI file is read as what it becomes. False, with a line in the log, for what is no
-    // profile.
+    // Reads at most a_most bytes of the file. An INI file of an earlier driver is converted to XML.
+    // Returns false and logs an error if the file isn't a valid profile.
     bool Read(const std::string& a_path, size_t a_most = SIZE_MAX);
-    bool ReadHeader(const std::string& a_path); // for lists: nothing else is there then
-    const std::string& Converted() const { return m_converted; } // the text instead of the INI file
+    // Like Read, but reads only the header, which is enough for lists of profiles. Values() and
+    // Sorting() aren't available afterwards.
+    bool ReadHeader(const std::string& a_path);
+    // Returns the XML text that Read has created from an INI file, or an empty string if the file
+    // wasn't an INI file.
+    const std::string& Converted() const { return m_converted; }
 
-    const OsXmlAtom* Header() const; // only where it comes first
+    // Returns the header, or null if the header isn't the first element.
+    const OsXmlAtom* Header() const;
     const OsXmlAtom* Values() const { return Find("database"); }
     const OsXmlAtom* Sorting() const { return Find("sorter"); }
 
     const OsXmlDocument& Xml() const { return m_document; }
     std::string_view Name(const OsXmlAtom& a_atom) const { return m_document.Name(a_atom); }
     std::string_view Text(const OsXmlAtom& a_atom) const { return m_document.Data(a_atom); }
-    // The capability whose values stand in an element; null for what is none.
+    // Returns the setting whose values a_element contains. Returns null if the element isn't a
+    // setting or the setting is unknown.
     const DbLookup2* SettingOf(const OsXmlAtom& a_element) const;
 
 private:

@@ -1,4 +1,4 @@
-// Turns the profiles of earlier drivers into ours.
+// Converts the profiles of earlier drivers from INI files to XML.
 
 #include "db/profile/db_cdbprofileini.h"
 
@@ -11,7 +11,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/file/ini/os_initext.h"
 
-// Documents begin with a tag, behind a byte-order mark at most.
+// XML files begin with a tag, which may follow a byte-order mark.
 bool DbIsProfileIni(std::string_view a_file)
 {
     return a_file.substr(0, 4).find('<') == a_file.npos;
@@ -21,7 +21,8 @@ bool DbIsProfileIni(std::string_view a_file)
 
 using Word = std::pair<std::string_view, std::string_view>;
 
-// Mostly TWAIN's name of a value ends with our word.
+// TWAIN's names of values, and the library's keywords for them. The table contains only exceptions:
+// usually, the keyword is the last part of TWAIN's name in lower case.
 static constexpr Word s_words[] = {
     {"TWBM_COMPSIZE", "size"},
     {"TWCR_AGGRESSIVEAUTOCROP", "aggressive"},
@@ -43,13 +44,13 @@ static constexpr Word s_words[] = {
     {"TWPW_IMAGEADDRESS_B", "imageaddressb"},
     {"TWPW_IMAGEADDRESS_C", "imageaddressc"},
     {"TWPW_IMAGEADDRESS_D", "imageaddressd"},
-    {"TWSS_127X177", "122x177"}, // as the list of sizes has it
+    {"TWSS_127X177", "122x177"}, // the keyword contains a wrong width
     {"TWTP_BOTHSIDE", "bothsides"},
     {"TWTP_DISABLED", "none"},
     {"TWUO_DISABLED", "false"},
     {"TWUO_ENABLED", "true"},
     {"TWUS_DISABLED", "none"},
-    {"#40", "draft"}, // of JPEG
+    {"#40", "draft"}, // these numbers are JPEG qualities
     {"#50", "good"},
     {"#80", "better"},
     {"#90", "best"},
@@ -99,7 +100,7 @@ static std::string AsFormat(const std::string& a_text)
 {
     return OsStrLower(a_text) == "true" ? "gray_8" : "rgb_24";
 }
-// The codes of what the imprinter writes.
+// Converts the codes for the parts of the imprinter's text.
 static std::string AsSequence(const std::string& a_text)
 {
     std::string codes = a_text;
@@ -113,14 +114,17 @@ static std::string AsSequence(const std::string& a_text)
 
 enum class Whose { MACHINE, CAMERAS, COLOR, BITONAL };
 
-// Several have a form of their own.
+// How a setting is written. VALUE is the usual form. TEXT: a string that may contain any character.
+// ALWAYS: the setting is written even if the file doesn't contain it. The other forms are for
+// single settings.
 enum class Form { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
 
 struct Setting {
-    const char* section; // null: it has none, and is always the same
+    // The section in the INI file. Null if there is none, and the value is always the same.
+    const char* section;
     Whose whose;
     std::string (*convert)(const std::string& a_text);
-    const char* word; // in our profiles
+    const char* word; // the setting's keyword in XML
     Form form = Form::VALUE;
 };
 static constexpr Setting s_settings[] = {
@@ -213,7 +217,7 @@ static constexpr Setting s_settings[] = {
 
 // ---- A file
 
-// Front and rear of the bitonal images, then those of the color ones.
+// The values for the bitonal front and rear cameras, followed by the color front and rear cameras.
 using Cameras = std::array<std::string, 4>;
 static constexpr const char* s_cameras[] = {"fb00", "rb00", "fc00", "rc00"};
 
@@ -238,7 +242,7 @@ public:
     }
 
 private:
-    // A line of a section, whatever its name.
+    // Returns the value of a line, regardless of its key.
     std::string Line(const char* a_section, int a_number) const
     {
         return std::string(m_file.Get(a_section, "@" + std::to_string(a_number)).value_or(""));
@@ -249,7 +253,8 @@ private:
     }
     bool Has(const char* a_section) const { return m_file.Get(a_section, "@0").has_value(); }
 
-    // A section for less cameras says the same for several.
+    // Reads the values of a setting for all cameras. If the section has fewer lines than cameras,
+    // one line applies to several cameras.
     Cameras Read(const char* a_section, Whose a_whose) const
     {
         const std::string first = Line(a_section, 0);
@@ -267,7 +272,7 @@ private:
     {
         const std::string name = FromHeader("l_en_usa");
         m_isAny = m_file.Get("Header", "@0").has_value();
-        const bool isNamed = !name.empty(); // else it came from a front end, and is made for it
+        const bool isNamed = !name.empty(); // files without a name were written for front ends
         const std::string now = OsTimeDigits(OsSystemTime()).text;
         const int group = std::atoi(FromHeader("group").c_str());
         const Cameras enabled = Read("CAP_CAMERAENABLE", Whose::COLOR);
@@ -343,7 +348,8 @@ private:
                    a_setting.form == Form::VALUE ? a_setting.whose : Whose::CAMERAS);
     }
 
-    // That of gray images, unless that is 0.
+    // The color cameras get the size for gray images, or the size for RGB images if the size for
+    // gray images is 0.
     void TakeColorSizes(Cameras* a_sizes) const
     {
         const Cameras gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", Whose::COLOR);
@@ -355,7 +361,7 @@ private:
         }
     }
 
-    // Offsets, width and height stand in one value.
+    // A frame is a single value in INI files: its offsets, width and height, separated by spaces.
     void AddFrames()
     {
         const Cameras frames = Read("ICAP_FRAMES", Whose::CAMERAS);
@@ -389,7 +395,7 @@ private:
     }
 
     OsIniText m_file;
-    bool m_isAny = false; // it is a profile, and not anything
+    bool m_isAny = false; // the file contains a known section, so it is a profile
     COsXmlTask m_text{nullptr, 0x20000};
 };
 

@@ -1,12 +1,14 @@
-// The profiles of earlier drivers, which were INI files: a section for each setting, named as TWAIN
-// names it, with a line for each camera.
+// Converts the profiles of earlier drivers, which were INI files. Such a file has a section for
+// each setting, with the setting's TWAIN name, and a line for each camera.
 
 #pragma once
 
 #include <string>
 #include <string_view>
 
+// Returns true if a profile's file is an INI file and not XML. a_file is the content of the file.
 bool DbIsProfileIni(std::string_view a_file);
 
-// The profile's document that says the same; "" for what is none.
+// Converts the content of an INI file to the XML text of the same profile. Returns an empty string
+// if a_file isn't a profile.
 std::string DbConvertProfileIni(std::string_view a_file);

@@ -1,4 +1,4 @@
-// The names, pictures and reports of profiles.
+// Reads the headers of profiles, changes their names, and writes them to reports.
 
 #include "db/profile/db_cdbprofileitem.h"
 
@@ -23,9 +23,10 @@ void CDbProfileItem::SetHidden(bool a_isHidden)
 
 std::string DbReadableName(std::string_view a_text)
 {
-    const std::string text(a_text); // a character may be cut short at its end
+    // The copy ends with a NUL, at which OsUtf8Decode stops if the last character is incomplete.
+    const std::string text(a_text);
     if (std::ranges::all_of(a_text, [](char a_byte) { return a_byte >= ' ' && a_byte <= '~'; })) {
-        return text; // as nearly all are
+        return text; // plain ASCII, like most names
     }
     std::string readable;
     for (size_t at = 0; at < text.size();) {
@@ -77,7 +78,7 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
             graphic = a_folders.Graphics() + "/" + std::string(a_document.Data(*child));
         } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
                    text.size() <= ms_longestName && translations.size() < s_mostLanguages) {
-            // Of a language that comes twice the first one counts.
+            // If the header contains a language twice, the first translation is used.
             const std::string_view language = element == "l_ja_jpn" ? "l_jp_jpn" : element;
             if (std::ranges::count(translations, language, &Translation::language) == 0) {
                 translations.push_back({std::string(language), text});
@@ -108,7 +109,8 @@ const std::string& CDbProfileItem::GetLocaleText() const
 void CDbProfileItem::SetName(const std::string& a_name, const CDbProfileItem* a_original)
 {
     const bool isSame = a_original != nullptr && a_original->GetLocaleText() == a_name;
-    std::string chosen = isSame ? a_original->name : a_name; // the original may be this one
+    // The name is copied first, because a_original may be this object.
+    std::string chosen = isSame ? a_original->name : a_name;
     translations = isSame ? a_original->translations : std::vector<Translation>();
     name = std::move(chosen);
 }
@@ -116,7 +118,7 @@ void CDbProfileItem::SetName(const std::string& a_name, const CDbProfileItem* a_
 void CDbProfileItem::FixLocale(const CDbProfileItem& a_original)
 {
     if (a_original.translations.empty() || a_original.GetLocaleText() != GetLocaleText()) {
-        translations.clear(); // the user gave it a name of its own
+        translations.clear(); // the user has renamed the copy
     } else if (translations.empty()) {
         translations = a_original.translations;
     }

@@ -1,5 +1,5 @@
-// CDbProfileItem: a profile as lists show it: its names, its picture, and whose it is. Its settings
-// are in its file.
+// CDbProfileItem: the description of a profile for lists: its names, its picture, and whether it
+// was installed or created by the user. The values of its settings are only in its file.
 
 #pragma once
 
@@ -15,23 +15,27 @@ class COsXmlTask;
 class OsXmlDocument;
 struct OsXmlAtom;
 
-// What an installation doesn't let its users do; a bit set.
+// Restrictions for users that an installation can configure. The values are bits.
 enum EDBPROFILECONFIG : int {
-    DB_PROFILECONFIG_HIDEDEFAULT = 1,
-    DB_PROFILECONFIG_READONLY = 8, // nothing is saved, renamed, deleted or imported
+    DB_PROFILECONFIG_HIDEDEFAULT = 1, // hides the built-in profile
+    DB_PROFILECONFIG_READONLY = 8,    // profiles can't be saved, renamed, deleted or imported
     DB_PROFILECONFIG_NOEXPORT = 16,
-    DB_PROFILECONFIG_RESTORE = 32, // what can't be saved doesn't stay
+    // If the user closes the settings window with OK, the changes are undone as with Cancel. Only
+    // used together with DB_PROFILECONFIG_READONLY.
+    DB_PROFILECONFIG_RESTORE = 32,
     DB_PROFILECONFIG_ALL = 63,
 };
 
-// Which no XML document can hold, whatever stands around it.
+// Returns true if a_character is a control character that XML documents can't contain.
 constexpr bool DbIsControl(uint32_t a_character)
 {
     return a_character < ' ' && a_character != '\t' && a_character != '\n' && a_character != '\r';
 }
 
-// As replies can hold it. Old files have names in Latin-1, and some with characters that no
-// document can hold; callers may remember them so.
+// Returns a_text as UTF-8 without control characters, so that replies can contain it. Old files
+// have names in Latin-1 or with control characters. Also convert a name from a front end before you
+// compare it with the names of profiles, because the front end may have stored the unconverted
+// name.
 std::string DbReadableName(std::string_view a_text);
 
 struct CDbProfileItem {
@@ -40,35 +44,44 @@ struct CDbProfileItem {
         std::string name;
     };
 
-    std::string file = {};    // "": the built-in one has none
-    std::string id = {};      // a user's copy of an installed profile has the same
-    std::string name = {};    // by which it is chosen
-    std::string graphic = {}; // the path of its picture
-    std::string type = {};    // such as "velbrook"; mostly ""
+    std::string file = {};    // the path; empty for the built-in profile
+    std::string id = {};      // a user's copy of an installed profile has the id of the original
+    std::string name = {};    // the name by which front ends select the profile
+    std::string graphic = {}; // the path of the profile's picture
+    std::string type = {};    // such as "velbrook"; empty for most profiles
     std::vector<Translation> translations = {};
     bool isReadonly = false;
     bool isHidden = false;
-    bool isFiltered = false;  // hidden for good, since the scanner lacks something
-    bool isInstalled = false; // or a user's copy of one that is
-    bool isUser = false;
+    bool isFiltered = false;  // hidden because the scanner can't use profiles of this type
+    bool isInstalled = false; // installed with the driver, or a user's copy of such a profile
+    bool isUser = false;      // the file is in the user's folder
 
-    static constexpr size_t ms_longestName = 180; // in bytes: files hold no longer ones
+    // The longest name in bytes. Longer names in files are ignored.
+    static constexpr size_t ms_longestName = 180;
 
     bool IsBuiltIn() const { return file.empty(); }
+    // Returns true if this is a user's copy of an installed profile.
     bool IsCopy() const { return isUser && isInstalled; }
-    // Which an installation may keep hidden for the built-in one and its copies.
+    // Sets isHidden. The built-in profile and its copies always stay hidden if the installation is
+    // configured so (DB_PROFILECONFIG_HIDEDEFAULT).
     void SetHidden(bool a_isHidden);
 
-    // Values that are too long are left out. a_folders is where its picture is.
+    // Reads the fields from the header of a profile's file. Ignores values that are too long.
+    // a_folders contains the folder of the pictures.
     void LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom& a_header,
                     const DbProfileFolders& a_folders);
 
-    // What people see: its name in their language.
+    // Returns the name to show to the user: the name in the user's language, if there is one.
     const std::string& GetLocaleText() const;
-    // A copy that is called as its original is called so in every language.
+    // Renames the profile. If the new name is the one that a_original shows to the user, copies all
+    // translations from a_original. Otherwise, removes the translations. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
-    void FixLocale(const CDbProfileItem& a_original); // the same for one that was read
+    // Corrects the translations of a copy that was read from a file. If the copy shows another name
+    // than a_original, removes them. If the names are the same and the copy has no translations,
+    // copies them from a_original.
+    void FixLocale(const CDbProfileItem& a_original);
 
-    // What stands in its element of a report.
+    // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or
+    // "modified".
     void AddTo(COsXmlTask& a_report, const char* a_state, const DbProfileFolders& a_folders) const;
 };

@@ -1,4 +1,4 @@
-// Finding profiles, choosing one, and telling of them.
+// Reads the list of profiles, applies profiles, and reports them to front ends.
 
 #include "db/profile/db_cdbprofilelist.h"
 
@@ -41,16 +41,17 @@ EDBSTS CDbProfileList::Load()
     m_filteredTypes.clear();
     BuiltIn() = {.isInstalled = true};
     const EDBSTS status = DbLoadBuiltInValues({}, &BuiltIn());
-    LoadFiles(); // whatever the library lacks, the user has his own
+    LoadFiles(); // the user's profiles can be used even if the built-in values are missing
     return status;
 }
 
-// Other versions take the folder for one that they still have to copy, unless it is marked.
+// Creates a file that marks the folder as copied. Without this file, other versions of the driver
+// would copy older profiles to the folder.
 static void MarkAsCopied(const std::string& a_folder)
 {
     const std::string mark = a_folder + "/profilescopied.txt";
     if (OsIsThere(a_folder) && !OsIsThere(mark)) {
-        std::ignore = COsFile::WriteFile(mark.c_str(), ""); // it logs
+        std::ignore = COsFile::WriteFile(mark.c_str(), ""); // logs failures
     }
 }
 
@@ -116,7 +117,8 @@ void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)
     });
 }
 
-// The old one is kept beside the new one. What can't be written is converted again next time.
+// Replaces an INI file by the converted profile, and keeps the INI file as a backup. If this fails,
+// the file is converted again the next time.
 static void KeepConverted(const std::string& a_file, const std::string& a_text)
 {
     const std::string old(OsMappedFile(a_file.c_str()).GetContent());
@@ -161,7 +163,7 @@ void CDbProfileList::FilterProfilesByType(const char* a_type)
     }
 }
 
-// ---- Choosing
+// ---- Selecting a profile
 
 CDbProfileItem* CDbProfileList::FirstVisible() const
 {
@@ -179,10 +181,10 @@ CDbProfileItem* CDbProfileList::FindVisible(std::string_view a_name) const
     return found == m_profiles.end() ? nullptr : found->get();
 }
 
-// What a selection ends with: the window and what follows from its cameras.
+// Updates the current window, and other settings that depend on the values of an applied profile.
 static void Finish()
 {
-    std::ignore = Db().SetCurrentWindowBin(); // it logs; the profile is applied
+    std::ignore = Db().SetCurrentWindowBin(); // logs failures
     Db().FixImagesDifferent(true);
     const DbSetting height = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
     if (height && height.Number() > height.Limits().max) {
@@ -221,25 +223,28 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     }
     m_current = &a_profile;
     m_stage = Stage::SELECTED;
-    m_isCovered = true; // until all of it is there
+    m_isCovered = true; // remains true if Apply throws an exception
     Apply(g_dbProfileSave, !a_profile.IsBuiltIn());
     Finish();
-    DbResetAllProfileNotifications(); // what has followed belongs to it
+    // Rules may have changed some values of the profile. These don't count as changes by the user.
+    DbResetAllProfileNotifications();
     m_isCovered = false;
     return DB_STS_SUCCESS;
 }
 
-// For when the settings are no longer those of any profile.
+// Selects a_profile, or the built-in profile if a_profile can't be read. Used after changes of the
+// list or the settings, because the settings may then match no profile at all.
 EDBSTS CDbProfileList::SelectOrBuiltIn(CDbProfileItem& a_profile)
 {
     const EDBSTS status = Select(a_profile);
     if (status != DB_STS_SUCCESS) {
-        std::ignore = Select(BuiltIn()); // it has no file that could be missing
+        std::ignore = Select(BuiltIn()); // can't fail, since the built-in profile has no file
     }
     return status;
 }
 
-// Whether images have settings of their own stands in no file: it follows from others.
+// Returns true if DB_ID_IMAGESDIFFERENT depends on a_changed. Files don't contain
+// DB_ID_IMAGESDIFFERENT, so its value must then be determined again.
 static bool DecidesOnImages(const CDbDatum* a_changed)
 {
     const std::vector<CDbDatum*>& reacting = g_dbTable.ReactingTo(*a_changed).all;
@@ -251,21 +256,24 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
     const OsGuard guard(g_dbLock);
     const DbProfileGroup* const found = DbFindProfileGroup(OsStrOr(a_group));
     const DbProfileGroup& group = found == nullptr ? g_dbProfileAll : *found;
-    // Callers tell the size of the file, and may be wrong.
+    // a_size comes from the front end and may be wrong. If it is too large, the complete file is
+    // read.
     if (!m_document.Read(OsStrOr(a_file), static_cast<unsigned>(a_size))) {
         OS_LOG_SEVERE("SetCurrent failed...<%s>", OsStrOr(a_file));
         return DB_STS_FAILED;
     }
     m_isCovered = true;
     std::vector<CDbDatum*> changed = Apply(group, true);
-    if (group.isPart && !changed.empty()) { // a longer sheet has room for what was cut
+    // Apply the file again, because it may have changed the size of the sheet. Some values, such as
+    // frames, didn't fit the old size and were reduced.
+    if (group.isPart && !changed.empty()) {
         const std::vector<CDbDatum*> more = Apply(group, true);
         changed.insert(changed.end(), more.begin(), more.end());
     }
     if (!group.isPart || std::ranges::any_of(changed, DecidesOnImages)) {
         const int current = Db().GetWindowBin();
         if (!DbIsCameraUsed(DbWindowOf(current), DbBinOf(current))) {
-            std::ignore = Db().SetCurrentWindowBin(); // it logs
+            std::ignore = Db().SetCurrentWindowBin(); // logs failures
         }
         Db().FixImagesDifferent(true);
     }
@@ -275,7 +283,9 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a
     return DB_STS_SUCCESS;
 }
 
-// Gives what the document has changed. Nothing here can fail: what could be wrong was read before.
+// Applies the values in m_document to the settings in a_group, and returns the settings that have
+// changed. If a_hasDocument is false, applies the built-in values. This can't fail, because the
+// file has been checked before.
 std::vector<CDbDatum*> CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
 {
     const DbProfileState state;
@@ -317,7 +327,8 @@ EDBSTS CDbProfileList::Reset(bool a_isAll)
     return DB_STS_SUCCESS;
 }
 
-// The settings themselves come back one by one, but the rules are no settings.
+// Returns the profile's sorting rules. Remember has to store them here, because the database
+// restores only settings, and rules aren't settings.
 static std::string SavedRules()
 {
     std::string rules;
@@ -338,7 +349,7 @@ void CDbProfileList::Restore(DbMemory a_for)
     const OsGuard guard(g_dbLock);
     const auto& [name, rules, savedRules] = m_remembered[a_for];
     if (m_current->name != name) {
-        std::ignore = SetCurrent(name.c_str()); // it logs
+        std::ignore = SetCurrent(name.c_str()); // logs failures
     }
     if (Db().GetDbSorter()->GetAll(false) != rules || SavedRules() != savedRules) {
         DbSetSortingRules(g_dbSorterAll, rules, savedRules);
@@ -355,9 +366,10 @@ void CDbProfileList::UpdateShare(int a_id)
     }
 }
 
-// ---- Whether it was changed
+// ---- Changes by the user
 
-// For the settings window frames count only where they can be drawn.
+// Returns true if the settings window shows the profile as modified after a change of this setting.
+// The number of sheets is ignored, and so are frames that the user can't draw.
 static bool CountsInWindow(const DbSetting& a_setting)
 {
     const auto hasBox = [](int a_bin) {
@@ -454,7 +466,6 @@ std::string CDbProfileList::ReportProfileItem(int a_depth)
     return Finished(report, "reportprofileitem");
 }
 
-// The file is the caller's from then on.
 std::string CDbProfileList::ReportDataFile(const char* a_group)
 {
     const OsGuard guard(g_dbLock);

@@ -1,4 +1,4 @@
-// CDbProfileList: the saved settings, those that came with the driver and the user's own.
+// CDbProfileList: the profiles that were installed with the driver, and those of the user.
 
 #pragma once
 
@@ -13,70 +13,104 @@
 
 struct DbProfileGroup;
 
-// Profiles that came with the driver are never written to: who changes, renames or deletes one gets
-// a copy with the same id, which hides it. The built-in profile is one of them, without a file. Any
-// thread may call it: each operation takes the database's lock.
+// The list of profiles. One of them is the current profile, whose values the settings have unless
+// the user has changed them.
+//
+// The files of installed profiles are never changed. If the user changes, renames or deletes an
+// installed profile, the user's folder gets a copy with the same id, which hides the original. The
+// built-in profile is treated like an installed one, but has no file.
+//
+// Any thread may call these functions. Each of them acquires the database lock.
 class CDbProfileList {
 public:
     CDbProfileList();
 
-    // Gives all settings their built-in values. The first selection after it is that without a
-    // name, once the scanner is known.
+    // Sets all settings to their built-in values and reads the list of profiles. When the scanner
+    // is connected, call SetCurrent(nullptr) to apply the first profile. If the first call of
+    // SetCurrent has a name instead, it fails.
     EDBSTS Load();
-    void StartOver(); // the current one is that of a first session
-    // The scanner can't use profiles of that type.
+    // Selects the profile with which a new session starts, without applying its values.
+    void StartOver();
+    // Hides all profiles of type a_type, because the scanner can't use them.
     void FilterProfilesByType(const char* a_type);
 
-    // Without a name the current one is applied again. What can't be read changes nothing.
+    // Makes the profile a_name current and applies its values. If a_name is null or empty, applies
+    // the current profile again. If the file of a named profile can't be read, no setting is
+    // changed.
     EDBSTS SetCurrent(const char* a_name);
-    // A file's settings are laid over the current profile, which doesn't become another one.
+    // Applies the values in a file that ReportDataFile has created. The current profile remains the
+    // same. a_group is the name of the DbProfileGroup that the file contains, and a_size is the
+    // size of the file in bytes.
     EDBSTS SetCurrent(const char* a_group, const char* a_file, int a_size);
-    EDBSTS Reset(bool a_isAll); // else only to the current profile
+    // Resets all settings to their built-in values if a_isAll is true. Otherwise, applies the
+    // current profile again.
+    EDBSTS Reset(bool a_isAll);
+    // Remember stores the name of the current profile and the sorting rules. Restore applies them
+    // again.
     void Remember(DbMemory a_for);
     void Restore(DbMemory a_for);
 
-    // All of these are about the current profile. Pictures are the paths of files, or "".
-    EDBSTS Create(const char* a_name, const char* a_graphic); // without a name: saves
+    // Saves the settings as a new profile, which becomes the current one. If a_name is null or
+    // empty, saves them in the current profile. a_graphic is the path of the profile's picture, or
+    // empty.
+    EDBSTS Create(const char* a_name, const char* a_graphic);
+    // Changes the name and the picture of the current profile. An argument that is null or empty
+    // changes nothing.
     EDBSTS Rename(const char* a_name, const char* a_graphic);
-    EDBSTS Delete(const char* a_next); // which becomes the current one
+    // Deletes the current profile. The profile a_next becomes the current one, or the first visible
+    // profile if a_next is null or empty.
+    EDBSTS Delete(const char* a_next);
+    // Deletes the user's copies of installed profiles, so that the originals are visible again, and
+    // selects the built-in profile. If a_isWithShared is true, also resets the settings that all
+    // profiles share.
     EDBSTS RestoreInstalledProfiles(bool a_isWithShared);
 
-    // The whole folder in one file. A user's name means his folder instead of ours; the list stays
-    // as it is then, if the caller wants that.
+    // Export writes all files in the folder of the user's profiles to the file a_package. Import
+    // replaces this folder with the content of such a file. If a_user isn't null or empty, the
+    // functions use the folder of that user. If a_isKeepingList is true, Import doesn't read the
+    // list of profiles again.
     EDBSTS Export(const char* a_package, const char* a_user);
     EDBSTS Import(const char* a_package, bool a_isKeepingList, const char* a_user);
 
-    // What all profiles share has a value for it: puts it there, if it can be chosen.
+    // Applies the stored value of the setting a_id if all profiles share this setting and the value
+    // is available now. Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
     void UpdateShare(int a_id);
 
-    // Elements, at a depth of their document.
+    // These functions return XML elements for replies. a_depth is the depth of the element in the
+    // reply, which determines its indentation.
     std::string ReportProfileList();
     std::string ProfileItem(int a_depth);
     std::string ReportProfileItem(int a_depth);
-    std::string ReportDataFile(const char* a_group); // "" when there is none
+    // Writes the values of a group of settings (DbProfileGroup) to a new file, which the caller
+    // must delete. Returns a <reportdatafile> element with the path, or an empty string if writing
+    // fails.
+    std::string ReportDataFile(const char* a_group);
 
     const DbProfileFolders& Folders() const { return m_folders; }
 
-    static int CheckConfig(int a_bits); // which of them the installation's policy has
+    // Returns the bits of a_bits (EDBPROFILECONFIG) that the installation's configuration contains.
+    static int CheckConfig(int a_bits);
 
 private:
     using Profile = OsPtr<CDbProfileItem>;
 
-    // db_cdbprofilelist.cpp
+    // Defined in db_cdbprofilelist.cpp.
     void LoadFiles();
     void LoadFolder(const std::string& a_folder, bool a_isUser);
     CDbProfileItem* LoadFile(const std::string& a_file, bool a_isUser);
-    CDbProfileItem* FirstVisible() const; // or the built-in one
+    CDbProfileItem* FirstVisible() const; // or the built-in profile if all are hidden
     CDbProfileItem* FindVisible(std::string_view a_name) const;
     EDBSTS Select(CDbProfileItem& a_profile);
-    EDBSTS SelectOrBuiltIn(CDbProfileItem& a_profile); // when it can't be read, which is a failure
+    // Selects a profile. If its file can't be read, selects the built-in profile and returns the
+    // error.
+    EDBSTS SelectOrBuiltIn(CDbProfileItem& a_profile);
     std::vector<CDbDatum*> Apply(const DbProfileGroup& a_group, bool a_hasDocument);
     bool IsProfileModified() const;
     bool IsChanged() const { return m_isCovered || IsProfileModified(); }
     const char* StateOf(const CDbProfileItem& a_profile) const;
 
-    // db_cdbprofilelistchange.cpp
-    bool IsReady() const; // before the first selection the settings aren't the profile's
+    // Defined in db_cdbprofilelistchange.cpp.
+    bool IsReady() const; // false until a profile has been selected after Load
     EDBSTS CheckChange(const char* a_operation, bool a_isWriting) const;
     EDBSTS CheckFiles(const char* a_operation, bool a_isWriting) const;
     bool IsTaken(const std::string& a_name, bool a_isRenaming) const;
@@ -89,26 +123,28 @@ private:
     std::string FileForCopy(const std::string& a_id) const;
     EDBSTS Write(CDbProfileItem& a_profile, bool a_mayReplace);
     Profile MakeProfile(const CDbProfileItem& a_item);
-    EDBSTS Adopt(Profile a_profile, bool a_mayReplace); // writes it, and makes it the current one
+    // Writes the file of a new profile and makes the profile current.
+    EDBSTS Adopt(Profile a_profile, bool a_mayReplace);
     EDBSTS Hide();
 
     CDbProfileItem& BuiltIn() const { return *m_profiles.front(); }
 
     const DbProfileFolders m_folders;
-    std::vector<Profile> m_profiles; // the built-in one first
+    std::vector<Profile> m_profiles; // the built-in profile is the first
     CDbProfileItem* m_current;
     CDbProfileShare m_share;
-    CDbProfileDocument m_document; // the one that is being read
+    CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
-    // The settings are those of the current profile, and what the user has changed, once one was
-    // selected. A name that comes too early is refused once.
+    // LOADED: no profile has been applied since Load, so the settings don't have the values of the
+    // current profile. REFUSED: like LOADED, but SetCurrent has refused a name, which it does only
+    // once. SELECTED: a profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
-    bool m_isCovered = false; // a file's settings lie over it
+    bool m_isCovered = false; // values of a file are applied on top of the current profile
 
     struct Remembered {
         std::string name;
-        std::string rules; // of sorting, and as the profile has them
-        std::string savedRules;
+        std::string rules;      // the current sorting rules
+        std::string savedRules; // the profile's sorting rules
     };
     DbRemembered<Remembered> m_remembered;
 };

@@ -1,4 +1,4 @@
-// Making, saving, renaming and deleting profiles.
+// Creates, saves, renames and deletes profiles, and exports and imports them.
 
 #include <algorithm>
 #include <array>
@@ -20,7 +20,8 @@
 
 // ---- Names
 
-// What no file could hold would be lost at the next start.
+// Returns false if a profile's file can't contain this name. The profile would then be missing when
+// the driver is started again.
 static bool CanBeName(const std::string& a_name)
 {
     static constexpr int s_mostCharacters = 60;
@@ -46,8 +47,9 @@ static bool CanBeGraphic(const std::string& a_graphic)
     return isThere;
 }
 
-// Whether another profile is called or chosen so. Those of the user that he has deleted don't
-// count; those that came with the driver always do, since they can come back.
+// Returns true if another profile uses a_name already, as its name or as the name that the user
+// sees. Profiles that the user has deleted are ignored. Hidden installed profiles aren't ignored,
+// because they can be restored.
 bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
 {
     const auto isIt = [&](const CDbProfileItem& a_profile) {
@@ -58,7 +60,7 @@ bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
     };
     bool isTaken =
         std::ranges::any_of(m_profiles, [&](const Profile& a_each) { return isIt(*a_each); });
-    // Another driver may have saved one since the list was read.
+    // Another process may have saved a profile since the list was read.
     CDbProfileDocument document;
     OsForEachEntry(m_folders.user, [&](const OsFolderEntry& a_entry) {
         if (!isTaken && a_entry.name.ends_with(".profile") && document.ReadHeader(a_entry.path)) {
@@ -85,7 +87,8 @@ bool CDbProfileList::IsReady() const
 
 // ---- Files
 
-// A user's profile, from what is set now. Its old file stays until the new one is whole.
+// Writes the current settings to the profile's file, which must be in the user's folder. An
+// existing file is only replaced if a_mayReplace is true, and not before the new file is complete.
 EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
 {
     if (CheckConfig(DB_PROFILECONFIG_READONLY) != 0) {
@@ -102,7 +105,8 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
         text.empty() ? OS_STS_FAILED : OsReplaceFile(a_profile.file, text, a_mayReplace);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", a_profile.file.c_str());
-        // A file has that name, or the folder has just been replaced.
+        // Another process has created a file with this name or replaced the folder. SaveNew then
+        // tries again.
         const bool isTaken = status == OS_STS_ALREADYEXISTS || status == OS_STS_FILENOTFOUND;
         return isTaken ? DB_STS_TAKEN : DB_STS_FAILED;
     }
@@ -112,7 +116,9 @@ EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
     return DB_STS_SUCCESS;
 }
 
-// Made before it is written: what is in a file is in the list, too, however short memory is.
+// Creates the profile and reserves memory for it in the list. Call this before writing the file.
+// Otherwise, memory could run out after the file was written, and the profile would be missing in
+// the list.
 CDbProfileList::Profile CDbProfileList::MakeProfile(const CDbProfileItem& a_item)
 {
     m_profiles.reserve(m_profiles.size() + 1);
@@ -125,7 +131,7 @@ EDBSTS CDbProfileList::Adopt(Profile a_profile, bool a_mayReplace)
     if (status != DB_STS_SUCCESS) {
         return status;
     }
-    // One that was deleted, and now comes back, has the same file.
+    // The list may still contain a deleted copy, which has the same file.
     std::erase_if(m_profiles,
                   [&](const Profile& a_other) { return a_other->file == a_profile->file; });
     m_current = a_profile.get();
@@ -133,13 +139,14 @@ EDBSTS CDbProfileList::Adopt(Profile a_profile, bool a_mayReplace)
     return status;
 }
 
-// ---- New ones
+// ---- New profiles
 
-// Its id is the time, and so is its file's name. Others may make one at the same moment.
+// The id of a new profile is the current time, and the file is named after the id. If another
+// process uses the same id, this function waits and tries again with a new one.
 EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_graphic)
 {
     static constexpr int s_tries = 100;
-    static constexpr int s_pause = 1; // in milliseconds
+    static constexpr int s_pause = 1; // in ms
     CDbProfileItem profile = {.graphic = a_graphic, .type = m_current->type, .isUser = true};
     profile.name = a_name;
     for (int i = 0; i < s_tries; ++i) {
@@ -156,8 +163,9 @@ EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_g
     return DB_STS_FAILED;
 }
 
-// Copies are called as their id. One that another process has saved meanwhile is replaced; any
-// other file, also one that can't be read, stays.
+// Returns the path for the file of a copy, which is named after the id. A file with this name is
+// replaced if it is a copy with the same id, which another process has saved. Any other file
+// remains, even if it can't be read, and the copy gets another name.
 std::string CDbProfileList::FileForCopy(const std::string& a_id) const
 {
     const std::string file = m_folders.user + "/" + a_id + ".profile";
@@ -174,7 +182,8 @@ std::string CDbProfileList::FileForCopy(const std::string& a_id) const
                : m_folders.user + "/" + a_id + "_" + OsTimeDigits(OsSystemTime()).text + ".profile";
 }
 
-// In the place of the current one, which came with the driver.
+// Saves the current settings as a copy of the current profile, which must be an installed one. The
+// copy becomes the current profile and hides the original.
 EDBSTS CDbProfileList::SaveCopy(const std::string& a_name, const std::string& a_graphic,
                                 bool a_isHidden)
 {
@@ -196,7 +205,8 @@ EDBSTS CDbProfileList::SaveCopy(const std::string& a_name, const std::string& a_
     return status;
 }
 
-// What all profiles share needs no profile.
+// Returns true if the user has changed only settings that all profiles share. These settings are in
+// a separate file, so they can be saved without creating a copy of the installed profile.
 bool CDbProfileList::IsOnlyShareChanged() const
 {
     if (m_isCovered || Db().GetDbSorter()->IsProfileModified()) {
@@ -213,12 +223,12 @@ bool CDbProfileList::IsOnlyShareChanged() const
 
 bool CDbProfileList::IsNewGraphic(const std::string& a_graphic) const
 {
-    std::error_code error; // what isn't there is another one
+    std::error_code error; // set if a file doesn't exist, so the pictures differ
     return !a_graphic.empty() && !std::filesystem::equivalent(
                                      a_graphic, m_folders.FindGraphic(m_current->graphic), error);
 }
 
-// The user's changes of a profile that came with the driver.
+// Saves the changes to the current profile, which must be an installed one.
 EDBSTS CDbProfileList::SaveInstalled(const std::string& a_graphic)
 {
     if (!m_current->isHidden && !IsNewGraphic(a_graphic)) {
@@ -272,14 +282,15 @@ EDBSTS CDbProfileList::Save()
                                : SaveInstalled("");
 }
 
-// ---- Others
+// ---- Other changes
 
 EDBSTS CDbProfileList::CheckChange(const char* a_operation, bool a_isWriting) const
 {
     return IsReady() ? CheckFiles(a_operation, a_isWriting) : DB_STS_NOTMODIFIABLE;
 }
 
-// Enough for who leaves the list as it is: he may have no profile applied.
+// Does all checks of CheckChange except whether a profile has been selected. This isn't required
+// for changes that only affect files and not the list.
 EDBSTS CDbProfileList::CheckFiles(const char* a_operation, bool a_isWriting) const
 {
     if (IsProfileModified() || (m_isCovered && a_isWriting)) {
@@ -333,7 +344,8 @@ EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphic)
     return status;
 }
 
-// What came with the driver stays where it is: a copy that is hidden hides it, also from now on.
+// Hides the current profile instead of deleting it, because the files of installed profiles are
+// never deleted. The user's folder then contains a copy that is marked as hidden.
 EDBSTS CDbProfileList::Hide()
 {
     if (!m_current->isUser) {
@@ -350,7 +362,7 @@ EDBSTS CDbProfileList::Hide()
 
 static bool DeleteFile(const std::string& a_file)
 {
-    std::error_code error; // none when another process was faster
+    std::error_code error; // not set if another process has deleted the file
     std::filesystem::remove(a_file, error);
     if (error) {
         OS_LOG_SEVERE("failed to delete file...<%s>", a_file.c_str());
@@ -425,7 +437,8 @@ EDBSTS CDbProfileList::RestoreInstalledProfiles(bool a_isWithShared)
 
 // ---- Packages
 
-// The folder of a user's driver, or our own; "" when there is no such user.
+// Returns the folder with the profiles of a_user, or of the current user if a_user is null or
+// empty. Returns an empty string if the user doesn't exist.
 static std::string FolderOf(const char* a_user, const DbProfileFolders& a_folders)
 {
     if (*OsStrOr(a_user) == '\0') {
@@ -433,7 +446,8 @@ static std::string FolderOf(const char* a_user, const DbProfileFolders& a_folder
     }
     std::array<char, g_osPathSize> folder = {};
     if (OsIsPlainName(a_user)) {
-        COsCfg::GetUsersFolder(a_user, folder.data(), folder.size(), true); // it may be new
+        // The result is ignored, because the folder may not exist yet.
+        COsCfg::GetUsersFolder(a_user, folder.data(), folder.size(), true);
     } else {
         OS_LOG_ERROR("unknown user...<%s>", a_user);
     }
@@ -473,7 +487,7 @@ EDBSTS CDbProfileList::Import(const char* a_package, bool a_isKeepingList, const
     }
     LoadFiles();
     if (const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME)) {
-        graphic->FixDefault(); // others have come
+        graphic->FixDefault(); // the package may have contained other graphics
     }
     return SelectOrBuiltIn(BuiltIn().isHidden ? *FirstVisible() : BuiltIn());
 }

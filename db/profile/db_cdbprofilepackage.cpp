@@ -1,5 +1,5 @@
-// The format of profile packages: a cookie, the contents of all files one after the other, and a
-// list of them, which a NUL ends.
+// Writes and reads packages of profiles. A package consists of a fixed string (the cookie), the
+// contents of all files, and an XML list of the files, which ends with a NUL character.
 
 #include "db/profile/db_cdbprofilepackage.h"
 
@@ -37,7 +37,8 @@ public:
         OsWalk walk;
         walk.pattern = a_folder + "/*";
         walk.visit = [this](const OsWalkEntry& a_entry) { return Visit(a_entry); };
-        const EOSSTS status = IsNone(a_folder) ? OS_STS_SUCCESS : walk.Run(); // nothing saved yet
+        // The folder doesn't exist if no profile was saved yet. The package is empty then.
+        const EOSSTS status = IsNone(a_folder) ? OS_STS_SUCCESS : walk.Run();
         if (status != OS_STS_SUCCESS || walk.GetMissing() != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Export failed...%d <%s>", status, a_folder.c_str());
             return DB_STS_FAILED;
@@ -50,7 +51,7 @@ public:
     }
 
 private:
-    // What can't be looked at may well be there.
+    // Returns true only if a_path certainly doesn't exist, and not if it can't be accessed.
     static bool IsNone(const std::string& a_path)
     {
         std::error_code error;
@@ -59,7 +60,7 @@ private:
 
     EOSSTS Visit(const OsWalkEntry& a_entry)
     {
-        // What somebody is just writing, the package perhaps, isn't there yet.
+        // Skip temporary files that are still being written. One of them may be the package itself.
         if (OsIsSuccessor(fs::path(a_entry.path).filename().native())) {
             return OS_STS_NOTHING;
         }
@@ -113,19 +114,21 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
     if (a_folder.empty() || a_package.empty()) {
         return DB_STS_FAILED;
     }
-    OsTakeBackFolder(a_folder); // an import may have been killed
+    OsTakeBackFolder(a_folder); // restores the folder if an import was interrupted
     return PackageWriter().Run(a_folder, a_package);
 }
 
 // ---- Import
 
-// The list stands at the end. A file may be called as its tag, but nobody has to wait for a package
-// that holds nothing else.
+// Finds the list at the end of the package. The contents of files may contain the same tag, so the
+// search tries several positions. The number of attempts is limited, because a package could
+// consist of such tags only.
 static bool FindList(std::string_view a_package, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
-    static constexpr size_t s_failure = 0x4000; // what a line in the log costs beside them
-    size_t rest = 0x100000;                     // in bytes
+    // The cost of the log line for a failed attempt, counted as bytes.
+    static constexpr size_t s_failure = 0x4000;
+    size_t rest = 0x100000; // the number of bytes that may still be parsed
     for (size_t at = a_package.rfind(s_start); at != a_package.npos && rest > 0;
          at = at == 0 ? a_package.npos : a_package.rfind(s_start, at - 1)) {
         const size_t size = a_package.size() - at;
@@ -138,7 +141,8 @@ static bool FindList(std::string_view a_package, OsXmlDocument* a_list)
     return false;
 }
 
-// Where it belongs in a folder; empty when that would be outside of it.
+// Returns the path of a packed file in a_folder. Returns an empty path if the file would be outside
+// of a_folder.
 static fs::path FindPlace(const fs::path& a_folder, const fs::path& a_name)
 {
     for (const fs::path& part : a_name) {
@@ -149,7 +153,7 @@ static fs::path FindPlace(const fs::path& a_folder, const fs::path& a_name)
     return a_name.empty() ? fs::path() : a_folder / a_name;
 }
 
-// Open to all, as the folder around it.
+// Creates a folder that all users can access, like its parent folder.
 static bool MakeFolder(const fs::path& a_folder)
 {
     const EOSSTS status = COsFile::Create(a_folder.c_str());
@@ -188,7 +192,7 @@ static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item, std::st
     return type != "directory" && type != "file";
 }
 
-// Whose folder it is, or that around it while it isn't there yet.
+// Returns the owner of a folder, or of the nearest parent folder that exists.
 static uid_t OwnerOf(fs::path a_folder)
 {
     struct stat state = {};
@@ -198,7 +202,8 @@ static uid_t OwnerOf(fs::path a_folder)
     return state.st_uid;
 }
 
-// What root brings to somebody is his.
+// Unpacks all files with the rights of the folder's owner. If root imports profiles for another
+// user, the files then belong to that user.
 static bool UnpackAll(const OsXmlDocument& a_list, std::string_view a_package,
                       const std::string& a_folder)
 {

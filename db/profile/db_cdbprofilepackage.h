@@ -1,4 +1,4 @@
-// A folder of profiles, with all that belongs to them, in one file.
+// Packages: files that contain a complete folder of profiles, with pictures, stamps and sounds.
 
 #pragma once
 
@@ -6,8 +6,10 @@
 
 #include "db/model/db_types.h"
 
-// An older package stays until the new one is whole. A folder that isn't there makes an empty one.
+// Writes all files in a_folder to the file a_package. An existing package is replaced when the new
+// one is complete. If a_folder doesn't exist, the package is empty.
 EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_package);
 
-// The folder then holds what the package does, and nothing else; or it stays as it is.
+// Replaces the content of a_folder with the content of a_package. If this fails, the folder doesn't
+// change.
 EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_package);

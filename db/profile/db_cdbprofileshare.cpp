@@ -1,4 +1,4 @@
-// What all profiles share.
+// Reads, writes and applies the settings that all profiles share.
 
 #include "db/profile/db_cdbprofileshare.h"
 
@@ -35,7 +35,7 @@ static const DbSharedSetting* Find(EDBID a_id)
 static bool IsSharedNow(const DbSharedSetting& a_setting)
 {
     const DbSetting unique = DbAt(a_setting.unique);
-    return unique && unique.Number() == 1; // "false", for both
+    return unique && unique.Number() == 1; // 1 stands for "false" in both settings
 }
 
 bool CDbProfileShare::IsShared(EDBID a_id)
@@ -101,7 +101,8 @@ void CDbProfileShare::Remove()
 
 EDBSTS CDbProfileShare::Save(const std::string& a_profileId)
 {
-    // Another process may have saved its own: what isn't changed here stays as it is there.
+    // Another process may have saved other values. Only those that were changed in this process are
+    // replaced.
     const Values there = Read().value_or(m_values);
     Values values = there;
     for (const DbSharedSetting& shared : Settings()) {
@@ -180,6 +181,7 @@ void CDbProfileShare::ApplyTo(EDBID a_id) const
     const DbSetting setting = DbAt(a_id);
     const auto value = m_values.find(a_id);
     if (setting && IsShared(a_id) && value != m_values.end()) {
-        std::ignore = DbTakeProfileNumber(*setting, value->second); // or it keeps its own
+        // If the shared value isn't available now, the setting keeps its current value.
+        std::ignore = DbTakeProfileNumber(*setting, value->second);
     }
 }

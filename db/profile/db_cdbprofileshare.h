@@ -1,5 +1,5 @@
-// CDbProfileShare: the settings of feeder and power that all profiles share, as long as no profile
-// wants its own. They have a file for themselves.
+// CDbProfileShare: the settings of the feeder and of the power management that all profiles share,
+// unless a profile has its own values for them. The shared values have a separate file.
 
 #pragma once
 
@@ -12,35 +12,48 @@
 
 struct DbSharedSetting {
     EDBID id;
-    EDBID unique;              // whether each profile has its own
-    bool isAlsoInFile = false; // profiles hold it in any case
+    EDBID unique;              // the setting that says whether each profile has its own value
+    bool isAlsoInFile = false; // profiles contain the value even if it is shared
 };
 
 class CDbProfileShare {
 public:
-    static std::span<const DbSharedSetting> Settings(); // in the order of the file
-    // Whether it is shared now, and whether it is then missing in the files of profiles.
+    // Returns all settings that can be shared, in the order in which the file contains them.
+    static std::span<const DbSharedSetting> Settings();
+    // IsShared returns true if all profiles share the setting now. IsMissingInFiles returns true
+    // if, in addition, the files of profiles don't contain the setting.
     static bool IsShared(EDBID a_id);
     static bool IsMissingInFiles(EDBID a_id);
 
-    // What the file doesn't say has its default. One that can't be read costs nobody his profiles.
+    // Reads the shared values from the file in a_folder. Settings that the file doesn't contain
+    // have their defaults. If the file can't be read, all shared settings have their defaults, so
+    // that the profiles can still be used.
     void Load(const std::string& a_folder);
-    bool IsThere() const; // something was saved
-    void Remove();        // and everything has its default again
+    // Returns true if the file exists. Save creates the file only if a shared setting doesn't have
+    // its default.
+    bool IsThere() const;
+    // Deletes the file and forgets the shared values. The settings don't change until the next
+    // Apply.
+    void Remove();
 
-    // What is set now. The file is there only while something isn't the default.
+    // Saves the current values of the shared settings. Deletes the file if all of them are
+    // defaults. a_profileId is the id of the built-in profile.
     EDBSTS Save(const std::string& a_profileId);
 
-    // Lays them over the settings, where they are shared; but these keep what they had.
+    // The values by the id of their setting.
     using Values = std::map<EDBID, int>;
+    // Applies the shared values to all settings that are shared now. Settings in a_kept get their
+    // value in a_kept instead.
     void Apply(const Values& a_kept = {}) const;
-    static Values Now();            // what is set, of all that is shared now
-    void ApplyTo(EDBID a_id) const; // of one, if it can be chosen
+    // Returns the current values of all settings that are shared now.
+    static Values Now();
+    // Applies the shared value of one setting if it is shared now and the value is available.
+    void ApplyTo(EDBID a_id) const;
 
 private:
-    std::optional<Values> Read() const; // nothing when the file can't be read
+    std::optional<Values> Read() const; // no value if the file can't be read
     bool Write(const Values& a_values, const std::string& a_profileId) const;
 
     std::string m_file;
-    Values m_values; // that aren't the default
+    Values m_values; // only values that differ from the defaults
 };

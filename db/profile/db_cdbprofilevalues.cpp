@@ -1,4 +1,4 @@
-// Lays the values of profiles into the settings.
+// Applies the values in profiles to the settings.
 
 #include "db/profile/db_cdbprofilevalues.h"
 
@@ -25,7 +25,7 @@ std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_t
         if (a_text.empty()) {
             return {};
         }
-        int64_t number = 0; // also of a text that is none
+        int64_t number = 0; // stays 0 if the text isn't a number
         std::from_chars(a_text.data(), a_text.data() + a_text.size(), number);
         return static_cast<int>(std::clamp(number, int64_t{INT32_MIN}, int64_t{INT32_MAX}));
     }
@@ -39,8 +39,8 @@ void DbPutProfileNumber(CDbDatum& a_datum, int a_value)
     a_datum.SetProfilesLong(a_value);
 }
 
-// The nearest that it can be now; nothing for what isn't offered. Lists and limits are those of the
-// base window.
+// Returns a_value if the setting offers it now. Otherwise, returns the nearest limit of a range,
+// and no value for an enumeration. Lists and limits are those of the base window.
 static std::optional<int> FindOffered(CDbDatum& a_datum, int a_value)
 {
     if (a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
@@ -89,7 +89,9 @@ public:
         if (m_isResponseMissing) {
             ReplaceResponse();
         }
-        if (m_missingSource) { // for which frames were made: here paper lies elsewhere
+        // The frames in the file were made for a paper source that this scanner doesn't have. Paper
+        // may have another position in the source that is used instead.
+        if (m_missingSource) {
             DbFollowPaperSource(*m_missingSource, DbNumber(DB_ID_PAPERSOURCE));
         }
         if (HasFramesOfOtherFeeder()) {
@@ -101,7 +103,8 @@ public:
     }
 
 private:
-    // On a flatbed paper lies in the same corner with each model.
+    // Returns true if the file contains frames for the feeder of another model. On flatbeds, paper
+    // has the same position with all models.
     bool HasFramesOfOtherFeeder() const
     {
         return m_missingSource.value_or(DbNumber(DB_ID_PAPERSOURCE)) !=
@@ -118,7 +121,7 @@ private:
             field = field->Sibling();
         }
         const std::string_view model = field == nullptr ? "" : m_document.Text(*field);
-        return !model.empty() && model != "???" && // which old ones say
+        return !model.empty() && model != "???" && // written by old drivers
                model != COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
     }
 
@@ -139,7 +142,8 @@ private:
         }
     }
 
-    // "m" is the machine; "fc01" is the front color camera of window 1.
+    // Returns the setting object for an element: "m" is the machine, and "fc01" is the front color
+    // camera in window 1. Returns null if there is none.
     CDbDatum* Find(EDBID a_id, std::string_view a_name) const
     {
         static constexpr std::pair<std::string_view, EDBBIN> s_cameras[] = {
@@ -163,7 +167,8 @@ private:
         return nullptr;
     }
 
-    // A list stands in <enum>, which may stand alone.
+    // Applies one element of a setting. A list of values is an <enum> element, either within the
+    // element of a camera or directly in the element of the setting.
     void TakeElement(EDBID a_id, const OsXmlAtom& a_element)
     {
         const std::string_view name = m_document.Name(a_element);
@@ -185,7 +190,7 @@ private:
         if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && list == nullptr) {
             TakeWord(*datum, text);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
-            if (datum->GetWindow() == 0) { // the others have the same
+            if (datum->GetWindow() == 0) { // the other windows use the same list
                 TakeList(static_cast<CDbEnum&>(*datum), *list);
             }
         } else if (list != nullptr || text.size() > DbTexts::ms_longest) {
@@ -198,7 +203,7 @@ private:
             const std::string value =
                 a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : std::string(text);
             if (a_id == DB_ID_MULTIFEEDSOUND && !OsIsThere(value)) {
-                return; // old drivers had none
+                return; // keep the current sound if the file doesn't exist
             }
             NoteIf(value != datum->GetCurrentStringNoCallback(), *datum);
             datum->CopyCurrentString(value.c_str());
@@ -206,14 +211,15 @@ private:
         }
     }
 
-    // The sounds of a user are in a folder of his own, and nowhere else.
+    // Returns the path of a sound. Sounds are always in the user's folder, so the folder in a_text
+    // is ignored.
     std::string SoundOf(std::string_view a_text) const
     {
         const std::string name(a_text.substr(a_text.find_last_of("/\\") + 1)); // npos + 1 is 0
         return name.empty() ? name : m_folders.user + "/sounds/" + name;
     }
 
-    // ---- One of a list
+    // ---- Single values of enumerations
 
     void TakeWord(CDbDatum& a_datum, std::string_view a_text)
     {
@@ -223,7 +229,8 @@ private:
         }
     }
 
-    // An unknown word, or a value that isn't offered.
+    // Handles a value that can't be applied: uses a similar value if there is one. a_value is empty
+    // if the keyword a_word is unknown.
     void Replace(CDbDatum& a_datum, const std::string& a_word, const std::optional<int>& a_value)
     {
         const EDBID id = a_datum.GetId();
@@ -234,7 +241,9 @@ private:
         } else if (!a_value) {
             OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_word.c_str());
         } else {
-            if (id == DB_ID_PAPERSOURCE && a_word.ends_with(s_flatbed)) { // then its feeder alone
+            // If a paper source with the flatbed isn't offered, use the same source without the
+            // flatbed.
+            if (id == DB_ID_PAPERSOURCE && a_word.ends_with(s_flatbed)) {
                 const std::string feeder = a_word.substr(0, a_word.size() - s_flatbed.size());
                 const std::optional<int> source = DbProfileNumber(a_datum, feeder);
                 std::ignore = source && Take(a_datum, *source);
@@ -248,12 +257,13 @@ private:
         }
     }
 
-    // The graphic may have come from another computer: what counts is its name.
+    // Applies the graphic of a stamp. The profile may be from another computer, so only the file's
+    // name is used and not its folder.
     void TakeStamp(CDbDatum& a_datum, const std::string& a_word)
     {
         const std::string file = m_folders.FindStamp(a_word);
         if (!file.empty()) {
-            a_datum.FixDefault(); // it may have come only now
+            a_datum.FixDefault(); // updates the list, because the file may be new
         }
         const std::optional<int> value = DbProfileNumber(a_datum, file);
         if (!value || !Take(a_datum, *value)) {
@@ -262,6 +272,7 @@ private:
         }
     }
 
+    // Applies a dropout color that an old driver has saved as a number.
     bool TakeOldDropout(CDbDatum& a_datum, std::string_view a_word)
     {
         static constexpr std::pair<std::string_view, const char*> s_words[] = {
@@ -275,7 +286,9 @@ private:
         return value && Take(a_datum, *value);
     }
 
-    // Without its own response, a profile that came with the driver has that of all others.
+    // Selects the default response to feeder timeouts, because the scanner doesn't support the one
+    // in the profile. An installed profile with its own settings for the feeder then uses the
+    // shared ones instead.
     void ReplaceResponse() const
     {
         const DbSetting response = DbAt(DB_ID_TRANSPORTTIMEOUTRESPONSE);
@@ -288,7 +301,8 @@ private:
         }
     }
 
-    // A scanner without a rear scans the front in its place: else no scan would begin.
+    // If the file contains rear cameras that the scanner doesn't have, turns on the front cameras
+    // instead. Otherwise, all cameras could be off, and no scan could start.
     void ReplaceRear()
     {
         if (DbFindCamera(DB_BIN_COLOR_FRONT) >= 0) {
@@ -301,7 +315,8 @@ private:
         }
     }
 
-    // Merging and splitting shut each other: the one that was there first stays open.
+    // Merging and splitting images disable each other. The one that comes first in the file stays
+    // enabled.
     void OpenFirst() const
     {
         const auto place = [this](EDBID a_id) {
@@ -318,7 +333,8 @@ private:
 
     // ---- Lists
 
-    // What the model can't do is left out; a list without anything else changes nothing.
+    // Applies a list of values. Ignores values that the model doesn't support. If no value remains,
+    // the setting doesn't change.
     void TakeList(CDbEnum& a_datum, const OsXmlAtom& a_list)
     {
         std::vector<int> values;
@@ -350,7 +366,8 @@ private:
         NoteIf(a_datum.CurrentList() != before, a_datum);
     }
 
-    // Of windows and cameras a profile only says which images of a sheet come first.
+    // Applies the order of the windows. Only one property of the list in the profile is used:
+    // whether the color or the bitonal images of a sheet come first.
     static void TakeWindowOrder(CDbEnum& a_windows, bool a_isColorFirst)
     {
         if (a_isColorFirst) {
@@ -365,14 +382,15 @@ private:
         }
     }
 
-    static constexpr std::string_view s_flatbed = "flatbed"; // "elevator250flatbed"
+    static constexpr std::string_view s_flatbed = "flatbed"; // the end of "elevator250flatbed"
 
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;
     const DbProfileFolders& m_folders;
     DbTaken m_taken;
     std::optional<int> m_missingSource;
-    std::vector<const CDbDatum*> m_missingRear; // cameras that are on in the file
+    // Cameras that are on in the file, but that the scanner doesn't have.
+    std::vector<const CDbDatum*> m_missingRear;
     bool m_isResponseMissing = false;
 };
 

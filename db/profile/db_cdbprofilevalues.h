@@ -1,5 +1,6 @@
-// The values of a profile's file, on their way into the settings. They are laid in as they are:
-// nobody is told, and no rule runs until all are there.
+// Applies the values in a profile's file to the settings. The values are first stored without
+// checks by rules and without notifying the device, because a rule may need several of them. When
+// all values are stored, DbSettle runs the rules.
 
 #pragma once
 
@@ -12,21 +13,29 @@
 class CDbDatum;
 class CDbProfileDocument;
 
-// What a document has brought.
+// The settings that a profile's file has set.
 struct DbTaken {
-    std::vector<CDbDatum*> numbers; // in its order
-    std::vector<CDbDatum*> changed; // was otherwise before
+    std::vector<CDbDatum*> numbers; // the settings with a number, in the order of the file
+    std::vector<CDbDatum*> changed; // the settings whose values have changed
 };
-// All that the document has; what the scanner doesn't know or offer is left out.
+// Applies the values in a_document to the settings, without running any rules. Values that the
+// scanner doesn't support are replaced by similar ones, or ignored. a_profile is the current
+// profile.
 DbTaken DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
                             const DbProfileFolders& a_folders);
-// Lets the settings reach each other, and these keep their numbers: what was changed last counts,
-// and that can't be told from a file. Of a part only what it has changed reaches the others: one
-// that says what is set already changes nothing.
+// Runs the rules of the settings after DbTakeProfileValues. If values contradict each other, a rule
+// keeps the one that was changed last, but a file doesn't contain the order of changes. So numbers
+// in a_taken that rules have changed are restored afterwards. If a_isPart is true, the file
+// contains only a group of settings, and only the rules that react to changed settings run.
 void DbSettle(const DbTaken& a_taken, bool a_isPart);
 
-// Of an enumeration or a range. Nothing for an unknown word or an empty number.
+// Converts the text of a value in a profile to a number. For an enumeration, the text is a keyword.
+// For a range, it is a decimal number. Returns no value if the keyword is unknown or the number is
+// empty.
 std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text);
-// A range takes the nearest that it can; false for a value that isn't offered.
+// Stores a number as the setting's current value and as the profile's value. If it is outside of
+// the limits of a range, the nearest limit is stored. Returns false if an enumeration doesn't offer
+// the value.
 bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value);
-void DbPutProfileNumber(CDbDatum& a_datum, int a_value); // whatever it is
+// Like DbTakeProfileNumber, but stores any value without checking it.
+void DbPutProfileNumber(CDbDatum& a_datum, int a_value);

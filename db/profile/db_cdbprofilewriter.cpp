@@ -1,4 +1,4 @@
-// Writes the documents of profiles.
+// Writes the files of profiles.
 
 #include "db/profile/db_cdbprofilewriter.h"
 
@@ -22,7 +22,9 @@ public:
         m_text.StartNonTask("profile", 0);
     }
 
-    // Without names and picture it is a document of its own.
+    // Writes the <header>. a_profile is null for files that don't contain a profile's picture and
+    // flags. a_isOwnFile is true for the file of a profile, which also contains the translations of
+    // its name.
     void AddHeader(const std::string& a_name, const std::string& a_id,
                    const CDbProfileItem* a_profile = nullptr, bool a_isOwnFile = false)
     {
@@ -64,7 +66,7 @@ public:
                                ? &static_cast<CDbEnum&>(a_datum.Twin())
                                : nullptr;
         if (list != nullptr && list->GetProfileContainer() != nullptr) {
-            if (a_datum.GetWindow() == 0) { // the others have the same
+            if (a_datum.GetWindow() == 0) { // the other windows use the same list
                 AddList(*list);
             }
         } else if (const std::optional<std::string> value = ValueOf(a_datum)) {
@@ -113,7 +115,8 @@ private:
                    : camera + (window < 10 ? "0" : "") + std::to_string(window);
     }
 
-    // Nothing for what can't be written, or wouldn't be read again.
+    // Returns the value as a string. Returns no value if the value can't be written or couldn't be
+    // read again.
     static std::optional<std::string> ValueOf(CDbDatum& a_datum)
     {
         if (a_datum.GetContainerType() == DB_CONTAINERTYPE_STRING) {
@@ -122,7 +125,7 @@ private:
                 OS_LOG_ERROR("this text can't be saved...%d <%s>", a_datum.GetId(), text.c_str());
                 return {};
             }
-            // Sounds are in a folder of the user's.
+            // Sounds are always in the user's folder, so the name is enough.
             return a_datum.GetId() == DB_ID_MULTIFEEDSOUND ? text.substr(text.rfind('/') + 1)
                                                            : text;
         }
@@ -158,7 +161,8 @@ private:
         }
     }
 
-    // The values of a capability stand in one element.
+    // Starts the element of a setting, unless it is open already. The values of a setting for all
+    // cameras are in one element. If a_lookup is null, only ends the last element.
     void Open(const CDbDatum& a_datum) { Open(a_datum.GetLookup()); }
     void Open(const DbLookup2* a_lookup)
     {
@@ -176,7 +180,7 @@ private:
 
     const DbProfileGroup& m_group;
     const DbLookup2* m_open = nullptr;
-    // Has room for the longest sorting rules beside the settings.
+    // The size is enough for the longest sorting rules and the settings.
     COsXmlTask m_text{nullptr, g_dbSorterLongest + 0x20000};
 };
 

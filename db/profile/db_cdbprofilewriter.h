@@ -1,4 +1,5 @@
-// Writes what is set now as a profile's document. A NUL ends it, and counts.
+// Writes the current settings as the XML text of a profile. The returned strings end with a NUL
+// character, which is included in their size and belongs to the file.
 
 #pragma once
 
@@ -8,9 +9,10 @@
 #include "db/profile/db_cdbprofileitem.h"
 #include "db/profile/db_profilegroups.h"
 
-// Empty when it can't be written. Only a profile's own file has its names and picture.
+// Returns a text with the values of the settings in a_group, or an empty string if writing fails.
+// The text contains the translations of the profile's name only if a_group is g_dbProfileSave.
 std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& a_profile);
 
-// These values stand in what all profiles share.
+// Returns the text of the file for the settings that all profiles share (CDbProfileShare).
 std::string DbWriteProfileShare(const std::string& a_profileId,
                                 const std::map<EDBID, int>& a_values);

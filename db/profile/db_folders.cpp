@@ -1,3 +1,5 @@
+// Finds the folders of profiles, and copies files to them.
+
 #include "db/profile/db_folders.h"
 
 #include <array>
@@ -13,11 +15,11 @@
 
 namespace fs = std::filesystem;
 
-// An installation can have the profiles of its users elsewhere.
+// The environment variable TAV_PROFILESDIR can specify another folder for the user's profiles.
 DbProfileFolders DbProfileFolders::Find()
 {
     std::array<char, g_osPathSize> user = {};
-    std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", user.size(), user.data()); // it logs
+    std::ignore = COsCfg::GetEnv("TAV_PROFILESDIR", "", user.size(), user.data()); // logs failures
     return {.installed = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                          COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/profiles",
             .user = user[0] != '\0' ? user.data()
@@ -53,7 +55,7 @@ std::string DbProfileFolders::KeepGraphic(const std::string& a_path) const
         return {};
     }
     const fs::path target = fs::path(Graphics()) / fs::path(source).filename();
-    std::error_code error; // what isn't there yet is no other one
+    std::error_code error; // set if the target doesn't exist yet, so it isn't the same file
     if (fs::equivalent(source, target, error)) {
         return target;
     }
@@ -82,7 +84,7 @@ std::string DbKeepFile(const std::string& a_path, std::string_view a_content)
     }
 }
 
-// ---- The files of one kind
+// ---- Folders for stamps and sounds
 
 static fs::path Made(const fs::path& a_folder)
 {

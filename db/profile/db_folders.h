@@ -1,5 +1,5 @@
-// Where the files of profiles are, and what their settings choose from: pictures, graphics of
-// stamps, sounds.
+// The folders of the profiles, and of the files that their settings refer to: pictures, graphics
+// for stamps, and sounds.
 
 #pragma once
 
@@ -8,23 +8,29 @@
 #include <string_view>
 
 struct DbProfileFolders {
-    std::string installed; // never written to
-    std::string user;
+    std::string installed; // of the profiles that were installed with the driver; read-only
+    std::string user;      // of the user's profiles
 
-    static DbProfileFolders Find(); // those of this installation
+    static DbProfileFolders Find(); // the folders of this installation and user
     std::string Graphics() const { return user + "/graphics"; }
-    // Where a file of that name is, the user's first; "" when it is nowhere.
+    // Searches for a file with the name of a_path, first in the user's folder and then in the
+    // installed one. Returns the path of the file, or an empty string if neither folder contains
+    // the file.
     std::string FindGraphic(const std::string& a_path) const;
     std::string FindStamp(const std::string& a_path) const;
-    // Puts a picture beside the others; "" when there is none, or it can't be kept.
+    // Copies a picture to the user's folder of pictures and returns the path of the copy. Returns
+    // an empty string if the picture doesn't exist or can't be copied.
     std::string KeepGraphic(const std::string& a_path) const;
 };
 
-// Writes a file, under a name like this one if another file has it. Gives its path, or "".
+// Writes a file and returns its path, or an empty string if writing fails. If a file with this name
+// exists and has different content, the new file gets a similar name.
 std::string DbKeepFile(const std::string& a_path, std::string_view a_content);
 
-// The files of one kind, "stamps" or "sounds": those that come with the model, the user's own, and
-// those of all users. The latter two are made when they aren't there.
+// These functions return the folders of the files of one kind: a_kind is "stamps" or "sounds". The
+// files in the factory folder were installed with the driver. The user folder belongs to the
+// current user, and all users share the files in the shared folder. The last two functions create
+// their folder if it doesn't exist.
 std::filesystem::path DbFactoryFolder(const char* a_kind);
 std::filesystem::path DbUserFolder(const char* a_kind);
 std::filesystem::path DbSharedFolder(const char* a_kind);

@@ -1,4 +1,4 @@
-// What a profile's document can be about: the groups of settings that have a name of their own.
+// The groups of settings that a profile's file can contain.
 
 #pragma once
 
@@ -9,15 +9,16 @@
 
 struct DbProfileGroup {
     std::string_view name;
-    unsigned settings = g_dbProfileGroups; // of EDBGROUP
-    int sorting = g_dbSorterAll;           // whose rules belong to it; 0: nobody's
-    // It is laid over the present settings; before all others everything goes back to the built-in
-    // ones.
+    unsigned settings = g_dbProfileGroups; // EDBGROUP bits
+    int sorting = g_dbSorterAll; // the sorting rules in the group (g_dbSorter...); 0: none
+    // If true, the values in the file are applied on top of the current settings. If false, all
+    // settings are first reset to their built-in values.
     bool isPart = false;
 };
 
 inline constexpr DbProfileGroup g_dbProfileGroupNames[] = {
-    {"profilenormalsave"}, // a profile's own file; all others are documents of their own
+    // The file of a profile in the list. The other groups are for files that front ends request.
+    {"profilenormalsave"},
     {"profileall"},
     {"profileblob"},
     {"profileiaprinter",
@@ -27,14 +28,15 @@ inline constexpr DbProfileGroup g_dbProfileGroupNames[] = {
          ~(DB_GROUP_IMPRINTER | DB_GROUP_IMAGEADDRESS | DB_GROUP_BATCH | DB_GROUP_PATCH),
      0, true},
     {"profilesortbarcode", DB_GROUP_SORTBARCODE, g_dbSorterBarcode, true},
-    {"profileshare", DB_GROUP_SHARED}, // what all profiles share
+    {"profileshare", DB_GROUP_SHARED}, // the settings that all profiles share
 };
 inline constexpr const DbProfileGroup& g_dbProfileSave = g_dbProfileGroupNames[0];
 inline constexpr const DbProfileGroup& g_dbProfileAll = g_dbProfileGroupNames[1];
 inline constexpr const DbProfileGroup& g_dbProfileShare = g_dbProfileGroupNames[6];
 static_assert(g_dbProfileShare.name == "profileshare");
 
-// An unknown name means all settings; null if nobody has such a name.
+// Returns the group with this name, or null if there is none. For unknown names, callers use
+// g_dbProfileAll.
 constexpr const DbProfileGroup* DbFindProfileGroup(std::string_view a_name)
 {
     for (const DbProfileGroup& group : g_dbProfileGroupNames) {

@@ -1,4 +1,4 @@
-// What all settings do when a profile was applied or saved.
+// Updates all settings after a profile was applied or saved.
 
 #include "db/profile/db_profilesettings.h"
 
@@ -22,7 +22,7 @@ void DbFixCurrentAccessAll(const std::vector<CDbDatum*>* a_changed)
 {
     const OsGuard guard(g_dbLock);
     const auto reach = [](CDbDatum& a_datum) {
-        // What a window has for a camera that is off there matters to nobody.
+        // Settings needn't react to the values of a camera that is off in the window.
         if (a_datum.GetWindow() == 0 || DbIsCameraOn(a_datum.GetWindow(), a_datum.GetBin())) {
             g_dbTable.FixCurrentAll(&a_datum);
         }
@@ -44,7 +44,7 @@ void DbResetAllProfileNotifications()
         }
     });
     DbSetProfileContainer();
-    Db().NotifyResetProfiles(); // also of what can't be changed any more
+    Db().NotifyResetProfiles(); // also resets changes of settings that have become read-only
 }
 
 void DbSetProfileContainer()
@@ -74,7 +74,7 @@ bool DbSetSortingRules(int a_scope, const std::string& a_rules, const std::strin
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error setting Sorter data from Profile...%d", status);
     }
-    // Whatever became of them: the profile has them.
+    // Remember the profile's rules even if the scanner doesn't support them.
     std::ignore = sorter.Set(a_scope, DB_SORTER_DATATYPE_PROFILE, a_saved.c_str());
     return status == OS_STS_SUCCESS;
 }

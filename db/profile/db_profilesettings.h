@@ -1,4 +1,4 @@
-// The walk over the settings that profiles are about, for whoever saves, applies or resets them.
+// Functions for code that saves, applies or resets the settings in profiles.
 
 #pragma once
 
@@ -7,8 +7,8 @@
 
 #include "db/values/db_cdbtable.h"
 
-// Every capability that a user can change, in all windows of the model: by id, then by window, then
-// by camera.
+// Calls a_function with each setting object that users can change, in all windows of the model. The
+// order is by id, then by window, then by camera.
 void DbVisitSettings(auto a_function)
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
@@ -26,26 +26,33 @@ void DbVisitSettings(auto a_function)
     }
 }
 
-// Whether a capability belongs to one of these groups.
+// Returns true if the setting belongs to one of the groups in a_groups (EDBGROUP bits).
 inline bool DbIsInGroup(const CDbDatum& a_datum, unsigned a_groups)
 {
     return a_datum.GetLookup() != nullptr && a_datum.GetLookup()->IsInGroup(a_groups);
 }
 
-// Both shut each other, and the one that was set first counts: it comes first in files.
+// Returns true if the settings for merging and for splitting images both have a value other than
+// "none". The setting that was changed first then disables the other one. Files must contain the
+// settings in this order, so that the same one is disabled when the profile is applied.
 bool DbIsMergedAndSplit();
 
-// While it lives, read-only and disabled capabilities take values, too.
+// While an object of this class exists, settings accept new values even if they are read-only or
+// disabled.
 struct DbProfileState : CDbDoing {
     DbProfileState() : CDbDoing(DB_STATE_PROFILE) {}
 };
 
-// After many values were laid in at once: lets each reach the others, or only these.
+// Call this after values were stored without running rules. The function lets other settings react
+// to each value, or only to the values in a_changed. Then it updates the access of all settings.
 void DbFixCurrentAccessAll(const std::vector<CDbDatum*>* a_changed = nullptr);
-// What is set now, and the lists, are the profile's from here on: nothing counts as changed.
+// DbResetAllProfileNotifications marks the current values and lists as those of the profile, so
+// that no setting is reported as changed. DbSetProfileContainer does this only for lists.
 void DbResetAllProfileNotifications();
-void DbSetProfileContainer(); // only the lists
+void DbSetProfileContainer();
 
-// Rules of sorting, which are no settings, and as the profile has them. False if some can't be
-// followed here; these stay as they were. Without any, all go back to the defaults.
+// Sets the current sorting rules to a_rules, and the profile's sorting rules to a_saved. a_scope
+// selects the rules (g_dbSorter...). If a_rules is empty, the current rules are reset to the
+// defaults. Returns false if the scanner doesn't support some of the rules; those rules don't
+// change.
 bool DbSetSortingRules(int a_scope, const std::string& a_rules, const std::string& a_saved);

@@ -1,4 +1,5 @@
-// The documents of a scan's set-up, for the device library and the imaging component.
+// CDatabase: writes the tasks of the scan setup, and sends them to the device library and the
+// imaging component.
 
 #include <algorithm>
 #include <array>
@@ -19,7 +20,7 @@ namespace {
 
 using Sender = CDatabase::Sender;
 
-// An image of a page: what one camera takes of one window.
+// One of the images of a sheet: that of one camera in one window.
 struct Stream {
     int window;
     EDBBIN bin;
@@ -32,7 +33,7 @@ struct Stream {
     }
 };
 
-// One set-up on its way. While a document is sent, the database's lock is free.
+// Writes and sends the tasks for one scan. The database lock is released while a task is sent.
 class CDbSetup {
 public:
     CDbSetup(CDatabase& a_database, const Sender& a_sendToImaging, const Sender& a_sendToDevice)
@@ -45,7 +46,8 @@ public:
     std::vector<std::string> LastWindows() const;
 
 private:
-    // Only the first documents can tell that the device is offline.
+    // The part of the scan setup that is being sent. An error can only mean that the device is
+    // offline if it occurs in the first part.
     enum class Phase { MACHINE, IMAGES };
 
     EOSSTS SendConfigs() OS_REQUIRES(g_dbLock);
@@ -78,16 +80,16 @@ private:
 
     const bool m_isPreview = DbIsPreview();
     const bool m_keepsRear = m_database.KeepStampingPreviewImageRear();
-    // A preview of which only the current image is wanted.
+    // True for a preview that only delivers the image of the current camera.
     const bool m_isOneImage =
         m_isPreview && !m_keepsRear &&
         DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-    // The first sheet from which colors to drop out are learned.
+    // True for the first sheet from which the scanner learns a custom dropout color.
     const bool m_isLearning = CDbDatum::TestDbState(DB_STATE_ECDOLEARNING) &&
                               m_database.GetEcdoCustomSettings()->name == "(none)";
     bool m_isFlatbed = false;
-    std::vector<Stream> m_streams;        // the active ones
-    std::array<bool, 2> m_hasCamera = {}; // front, rear
+    std::vector<Stream> m_streams;        // the images that the scan delivers
+    std::array<bool, 2> m_hasCamera = {}; // whether the front and the rear are scanned
 };
 
 EOSSTS CDbSetup::Run()
@@ -107,8 +109,8 @@ EOSSTS CDbSetup::Run()
     return status;
 }
 
-// A feeder and a flatbed beside it each get a configuration, and the capabilities ask for which of
-// them it is.
+// Sends the configuration. If the feeder and the flatbed are separate devices, each gets its own.
+// Some settings have different values for them, so DbForPart selects the device.
 EOSSTS CDbSetup::SendConfigs()
 {
     const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
@@ -189,7 +191,7 @@ EOSSTS CDbSetup::SendCamera(bool a_isRear)
     }
     const EDBBIN color = a_isRear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
     for (const EDBID id : g_dbCameraIds) {
-        // The images of a side share these; a model may have but one kind.
+        // Both cameras on a side have the same values. A model may only have one of them.
         for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbSameSide(color)}) {
             CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
             if (datum != nullptr && datum->IsSupported()) {
@@ -253,7 +255,7 @@ EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
     m_task.AddArgument("cameraid", CameraOf(DbIsRearBin(bin)));
     m_task.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
     m_task.AddArgument("windowid", a_stream.Id().c_str());
-    // A preview of a fixed frame leaves it to the scanner what to look for.
+    // If the preview shows the whole sheet, the scanner decides whether it searches for regions.
     if (!DbIsWholeSheet(bin)) {
         m_task.AddArgument("findregions", "none");
     }
@@ -290,8 +292,8 @@ std::vector<Stream> CDbSetup::WindowOrder() const
     return order;
 }
 
-// Where only one of a side's cameras is on, the scanner chooses one of both images for each sheet:
-// by color, or as a patch sheet tells.
+// Returns the IDs of the windows whose images can be the last one of a sheet. There are two of them
+// if the scanner selects the image type of each sheet, by its color or after a patch sheet.
 std::vector<std::string> CDbSetup::LastWindows() const
 {
     const std::vector<Stream> order = WindowOrder();
@@ -312,7 +314,7 @@ EOSSTS CDbSetup::Send(const char* a_name, Phase a_phase, bool a_isForImaging)
         return OS_STS_FAILED;
     }
     const bool isForImaging = a_isForImaging && m_sendToImaging != nullptr;
-    // What the device answers may already be written into the same text.
+    // The reply of the device may overwrite the task, so copy it.
     const std::string document = isForImaging ? m_task.GetTaskBuffer() : "";
     const EOSSTS status = Call(m_sendToDevice);
     if (status != OS_STS_SUCCESS) {
@@ -353,7 +355,7 @@ void CDbSetup::FindStreams()
              {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
             const Stream stream = {window, bin};
             if ((m_isFlatbed && DbIsRearBin(bin)) || !IsActive(stream)) {
-                continue; // a flatbed has no rear
+                continue; // a flatbed has no rear camera
             }
             m_streams.push_back(stream);
             m_hasCamera[DbIsRearBin(bin)] |= IsInPreview(stream);
@@ -361,7 +363,8 @@ void CDbSetup::FindStreams()
     }
 }
 
-// Its camera is on, or the scanner may switch to it from the other image of the side.
+// Returns true if the camera is on, or if the scanner can switch to it from the other camera on its
+// side.
 bool CDbSetup::IsActive(const Stream& a_stream) const
 {
     const auto& [window, bin] = a_stream;
@@ -379,7 +382,8 @@ const char* CDbSetup::CameraOf(bool a_isRear) const
     return a_isRear ? "rear" : m_isFlatbed ? "flatbed" : "front";
 }
 
-// The images of a sheet come as the list of window-bins begins.
+// Returns the order of the images of a sheet. It begins with the image type of the first entry in
+// the list of WINDOWBIN.
 std::array<EDBBIN, 4> CDbSetup::Order() const
 {
     const DbSetting windowBin = DbAt(DB_ID_WINDOWBIN);
@@ -398,7 +402,8 @@ void CDbSetup::Start(const char* a_command)
     m_task.StartCommand(a_command, 1);
 }
 
-// Each capability knows how it is written; that of a window as its twin in the base window.
+// Adds a setting to the task if the device uses the setting. The setting object of the base window
+// writes the values of all windows.
 void CDbSetup::Add(CDbDatum* a_datum)
 {
     if (a_datum == nullptr || !a_datum->IsSupported() ||

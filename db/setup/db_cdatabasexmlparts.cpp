@@ -1,4 +1,4 @@
-// Parts of the set-up documents, and what callers ask before they want them.
+// CDatabase: writes parts of the tasks of the scan setup.
 
 #include <string_view>
 
@@ -11,7 +11,8 @@
 
 namespace {
 
-// Open until the end of its block, so that what surrounds it stays well formed.
+// Writes the start tag of an element, and the end tag when this object is destroyed. So the task
+// remains valid XML after an error.
 class Command {
 public:
     Command(COsXmlTask& a_task, const char* a_name, int a_depth) : m_task(a_task), m_name(a_name)
@@ -48,7 +49,7 @@ static EDBSTS AddWord(COsXmlTask& a_task, const char* a_name, DbLookup2& a_looku
     return DB_STS_SUCCESS;
 }
 
-// An element for each value that is selected.
+// Adds an element for each selected value.
 static EDBSTS AddList(COsXmlTask& a_task, const CDbDatum& a_datum)
 {
     DbLookup2* const lookup = LookupOf(a_datum);
@@ -87,7 +88,8 @@ EDBSTS CDatabase::MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, co
     }
 }
 
-// The images of a side share what is found on it: the color camera's settings count while it is on.
+// Returns the camera whose settings apply to a side. Both cameras on a side search for the same
+// barcodes and characters. The color camera is used if it is on.
 static EDBBIN BinOf(std::string_view a_camera)
 {
     const EDBBIN color = a_camera == "rear" ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;

@@ -1,11 +1,11 @@
-// What the documents of a scan's set-up tell the device, in this order, as far as a model has it.
-// A new setting goes into the list of those to which it belongs.
+// The settings that the scan setup sends to the device, in this order. Settings that a model
+// doesn't support are skipped. Each new setting must be added to one of these lists.
 
 #pragma once
 
 #include "db/model/db_types.h"
 
-// Of the machine.
+// Settings of the scanner, for the command <setconfig>.
 inline constexpr EDBID g_dbConfigIds[] = {
     DB_ID_TIMEDATE,
     DB_ID_TIMEDATEUTC,
@@ -147,6 +147,7 @@ inline constexpr EDBID g_dbConfigIds[] = {
     DB_ID_SNAPTOSIZE,
 };
 
+// Settings of stamps, for the command <stampconfig>.
 inline constexpr EDBID g_dbStampIds[] = {
     DB_ID_STAMPTEXT,
     DB_ID_STAMPTEXTSIZE,
@@ -180,13 +181,13 @@ inline constexpr EDBID g_dbStampIds[] = {
     DB_ID_STAMPCOUNT,
 };
 
-// Of a side.
+// Settings of a side, for the command <createcamera>.
 inline constexpr EDBID g_dbCameraIds[] = {
     DB_ID_BACKGROUND,       DB_ID_AUTOCOLORAMOUNT, DB_ID_AUTOCOLORTHRESHOLD,
     DB_ID_AUTOCOLORCONTENT, DB_ID_BARCODEENABLE,   DB_ID_AUTOCOLORIGNOREBACKGROUND,
 };
 
-// Of an image.
+// Settings of an image, for the command <windowadd>.
 inline constexpr EDBID g_dbWindowIds[] = {
     DB_ID_ADDBORDER,
     DB_ID_BACKGROUNDADJUSTAGGRESSIVENESS,
@@ -242,7 +243,7 @@ inline constexpr EDBID g_dbWindowIds[] = {
     DB_ID_BARCODEENHANCEMENT,
 };
 
-// What gets there by other ways: elements with a form of their own, and what has its own task.
+// Settings that are sent in other ways: in elements with a special format, or in separate tasks.
 inline constexpr EDBID g_dbOtherIds[] = {
     DB_ID_BARCODECOUNT,
     DB_ID_BARCODESEARCHAREA,

@@ -1,4 +1,5 @@
-// What the scanner sorts by, and the rules of all that as a whole.
+// CDbSorter: manages the rules by which the scanner sorts sheets. There are four sorting features:
+// by barcodes, multifeeds, patches and sizes.
 
 #include "db/sorting/db_cdbsorter.h"
 
@@ -10,7 +11,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
 
-// In the order of EDB_SORTER_FEATURE.
+// The sorting features, in the order of EDB_SORTER_FEATURE.
 static constexpr struct {
     const char* name;
     std::string_view inquiry;
@@ -108,7 +109,8 @@ EOSSTS CDbSorter::SetCurrent(int a_scope, std::string_view a_xml)
     return status;
 }
 
-// The text itself, so that the rules count as changed where some of it was.
+// Stores the text without checking it. If the scanner doesn't support some of the rules, the
+// current rules differ from this text, and IsProfileModified returns true.
 EOSSTS CDbSorter::SetSaved(int a_scope, std::string_view a_xml)
 {
     OsXmlDocument document;

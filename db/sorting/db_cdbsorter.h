@@ -1,4 +1,4 @@
-// CDbSorter: the rules by which the scanner sorts documents into its trays.
+// CDbSorter: the sorting rules, by which the scanner sorts sheets into its trays.
 
 #pragma once
 
@@ -16,6 +16,7 @@ class COsXmlTask;
 struct DbSortFeature;
 struct DbSortKind;
 
+// The features of a sheet by which scanners can sort. Each feature has its own sorting rules.
 enum EDB_SORTER_FEATURE : int {
     DB_SORTER_FEATURE_BARCODE = 1,
     DB_SORTER_FEATURE_MULTIFEED = 2,
@@ -29,64 +30,81 @@ inline constexpr EDB_SORTER_FEATURE g_dbSorterFeatures[] = {
     DB_SORTER_FEATURE_SIZE,
 };
 
+// The texts that CDbSorter has for each feature.
 enum EDB_SORTER_DATATYPE : int {
-    DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner can do
-    DB_SORTER_DATATYPE_DEFAULT = 2,
-    DB_SORTER_DATATYPE_CURRENT = 3,
-    DB_SORTER_DATATYPE_PROFILE = 4, // as they were last saved or loaded
+    DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
+    DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
+    DB_SORTER_DATATYPE_CURRENT = 3, // the rules that are used now
+    DB_SORTER_DATATYPE_PROFILE = 4, // the rules in the current profile
 };
 
-// Whose rules an operation is about: a group of profiles, which may be limited to barcodes.
+// Values for parameters named a_scope: only the sorting rules for barcodes, or all sorting rules.
 inline constexpr int g_dbSorterBarcode = 0x10000000;
 inline constexpr int g_dbSorterAll = 0x30000000;
 
-inline constexpr size_t g_dbSorterLongest = 0x60000; // of all rules together, in bytes
+inline constexpr size_t g_dbSorterLongest = 0x60000; // the longest text of all rules, in bytes
 
-// What a command of the user interface gets back.
+// The result of a command from the user interface, which is the settings window or a window of the
+// front end.
 struct DbSorterReply {
-    bool isDone = false;
-    bool isBadValue = false;        // a value was refused: the old one stays, and is in the rules
-    const char* kind = "undefined"; // how the interface merges the rules into those that it shows
-    std::string rules = {};
+    bool isDone = false;     // the command has been executed
+    bool isBadValue = false; // a value was invalid, and the setting keeps its old value
+    // A keyword that specifies how the user interface must merge the rules with those that it
+    // shows.
+    const char* kind = "undefined";
+    std::string rules = {}; // the rules to show, as XML
 };
 
-// A scanner has some of the features, or none. Texts hold a block of rules for each, and are empty
-// where there are none. Any thread may call it: each operation takes the database's lock.
+// The sorting rules of all features that the scanner supports. The rules are exchanged as XML, with
+// one element for each feature. Texts without rules are empty. Any thread may call these functions.
+// Each of them acquires the database lock.
 class CDbSorter {
 public:
     explicit CDbSorter(CDatabase& a_database);
     ~CDbSorter();
 
-    // The device's report tells which features there are. Then the model's configuration knows what
-    // they offer.
+    // Depending on a_type, sets the scanner's inquiry, the current rules or the rules of the
+    // profile. The inquiry determines which features exist. In the current rules, numbers are moved
+    // into the scanner's limits. If the rules of a feature contain any other invalid value, the
+    // feature keeps its current rules, and the function returns OS_STS_FAILED.
     EOSSTS Set(int a_scope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
+    // Reads which values and limits the scanner supports. Call this when the scanner's inquiry has
+    // been set here and in the model's configuration.
     EOSSTS LoadSorterDbConfig();
 
-    // For profiles. Rules that don't fit the scanner leave those of their feature as they were, and
-    // give a failure; numbers are moved into their limits.
-    void Clear(int a_scope); // also what was saved
+    // Resets the current rules to the defaults and removes those of the profile.
+    void Clear(int a_scope);
+    // Marks the current rules as those of the profile.
     void SaveProfile();
+    // Returns true if the current rules differ from those of the profile.
     bool IsProfileModified() const;
 
-    static const char* GetFeatureName(EDB_SORTER_FEATURE a_feature); // or null
-    // The text of each type, as the scanner gets it.
+    static const char* GetFeatureName(EDB_SORTER_FEATURE a_feature); // null for an unknown feature
+    // Returns one of the texts of a feature, or an empty string if the scanner doesn't support the
+    // feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
-    // The current rules, for the scanner or with all that people see of them.
+    // ReconstructXML returns the current rules of one feature, and GetAll those of all features in
+    // a_scope. If a_forUser is false, the text has the form for the scanner. If a_forUser is true,
+    // the text also contains what the user interface shows, such as the labels and limits of
+    // values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
     std::string GetAll(bool a_forUser, int a_scope = g_dbSorterAll) const;
+    // Adds the scanner's inquiries for all features to a task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
-    // The words by which the scan history packs rules (COsXml::Pack), each ended by a NUL, the last
-    // one empty.
+    // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
+    // with a NUL character, and the last word is empty.
     static const char* GetStringList();
 
-    // db_sortcommands.cpp: does one command of the user interface, such as <sortmgraddbegin>.
+    // Executes a command of the user interface, such as <sortmgraddbegin>. Defined in
+    // db_sortcommands.cpp.
     DbSorterReply ProcessSortmgrSend(std::string_view a_xml);
 
 private:
     static const DbSortKind& KindOf(EDB_SORTER_FEATURE a_feature);
     EOSSTS SetCurrent(int a_scope, std::string_view a_xml);
     EOSSTS SetSaved(int a_scope, std::string_view a_xml);
-    DbSortFeature* Find(EDB_SORTER_FEATURE a_feature) const; // null when the scanner hasn't got it
+    // Returns null if the scanner doesn't support the feature.
+    DbSortFeature* Find(EDB_SORTER_FEATURE a_feature) const;
 
     CDatabase& m_database;
     const OsPtr<CDbSortOffer> m_offer;

@@ -1,5 +1,5 @@
-// Sorting by barcode: a group of rules says where a sheet goes whose barcodes meet all of them, and
-// which of the sheets behind it follow.
+// Sorting by barcode. A group of rules specifies the destination of sheets whose barcodes match all
+// rules in the group, and of the sheets that follow them.
 
 #include <algorithm>
 
@@ -107,7 +107,8 @@ constexpr DbSortSetting s_settings[] = {
     Region("imageheight", s_largest),
 };
 
-// In 1/1200 inch. Long documents may lie across.
+// Sets the limits of the region that is searched for barcodes, in 1/1200 inch. The width may be as
+// large as the height, because long documents may lie sideways.
 void LimitRegion(DbSortRule& a_rule, const CDbSortOffer& a_offer)
 {
     constexpr int smallest = 1200;
@@ -129,7 +130,7 @@ void Settle(DbSortRule& a_rule, const DbSortAround& a_around)
     LimitRegion(a_rule, a_around.offer);
 
     const bool isNone = a_rule.Is(TYPE, "nonedetected");
-    if (isNone) { // there is nothing to compare
+    if (isNone) { // without a barcode, there is nothing to compare
         a_rule.values[COMPAREMODE].text = "none";
         a_rule.values[LENGTHMODE].text = "any";
         a_rule.Allow({INDEX, COMPAREMODE, LENGTHMODE}, DB_ACCESS_HIDDEN);
@@ -140,7 +141,8 @@ void Settle(DbSortRule& a_rule, const DbSortAround& a_around)
     if (!a_rule.Is(COMPAREMODE, "string")) {
         a_rule.Allow({COMPAREMODESTRING, COMPARESTRING}, DB_ACCESS_HIDDEN);
     }
-    if (a_rule.Is(LENGTHMODE, "between")) { // the one that was just set draws the other one along
+    // Keep the first length below the second: adapt the one that the command hasn't set.
+    if (a_rule.Is(LENGTHMODE, "between")) {
         const bool isUpper = a_rule.IsNamed(LENGTH2) && !a_rule.IsNamed(LENGTH1);
         int& lower = a_rule.values[LENGTH1].number;
         int& upper = a_rule.values[LENGTH2].number;

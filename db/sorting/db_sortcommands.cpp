@@ -1,4 +1,4 @@
-// The commands by which the user interface edits rules, and their replies.
+// Executes the commands by which the user interface edits sorting rules, and creates the replies.
 
 #include <algorithm>
 
@@ -8,7 +8,7 @@
 
 namespace {
 
-// How a reply is to be merged into what the user interface shows.
+// Keywords that specify how the user interface must merge a reply with the rules that it shows.
 constexpr const char* s_list = "completelist";
 constexpr const char* s_item = "completeitem";
 constexpr const char* s_changes = "changes";
@@ -18,10 +18,11 @@ struct Command {
     std::string_view element;
     bool (DbSortEdit::*run)();
     const char* reply = s_list;
-    bool isForMany = false; // ways to sort
+    bool isForMany = false; // the command may contain rules of several features
     bool isCancellable = false;
 };
-// The first one that a text contains counts.
+// The commands. If an XML text contains several of them, only the one that comes first in this
+// table is executed.
 constexpr Command s_commands[] = {
     {.element = "sortmgrget", .run = &DbSortEdit::Get, .isForMany = true},
     {.element = "sortmgrset", .run = &DbSortEdit::Set, .isForMany = true},
@@ -38,7 +39,7 @@ constexpr Command s_commands[] = {
      .isForMany = true},
 };
 
-// A command that reached the sorter.
+// A command that is being executed, and the XML document that contains it.
 struct Task {
     const CDbSortOffer& offer;
     const OsXmlDocument& document;
@@ -46,14 +47,17 @@ struct Task {
     bool isCancelled;
 };
 
-// Gives false when nothing more is to be done.
+// Executes the command for one feature. Returns false if the other features in the command must not
+// be processed.
 bool Do(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature,
         DbSorterReply* a_reply)
 {
     DbSortEdit edit(a_task.offer, a_task.document, a_element, a_feature->rules, a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
-        return isSet && !a_task.document.Data(a_element).empty(); // others may be set
+        // Invalid rules of one feature don't prevent setting the others. An empty element ends the
+        // command.
+        return isSet && !a_task.document.Data(a_element).empty();
     }
     DbSortSettle(edit.rules, a_task.offer);
     if (a_task.command.reply == s_changes) {
@@ -80,7 +84,8 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
     const OsGuard guard(g_dbLock);
     DbSorterReply reply;
     OsXmlDocument document;
-    std::ignore = document.Load(a_xml.data(), a_xml.size()); // what can't be read holds no command
+    // If the XML is invalid, the search for a command below fails.
+    std::ignore = document.Load(a_xml.data(), a_xml.size());
     const OsXmlAtom* element = nullptr;
     const auto command = std::ranges::find_if(s_commands, [&](const Command& a_command) {
         element = DbSortReader::Find(document, a_command.element);
@@ -123,7 +128,7 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
         }
     }
     reply.isDone = true;
-    // Of several ways to sort, those are set that can be: only when there is none has it failed.
+    // When rules of several features are set, it is enough if one of them could be set.
     reply.isBadValue = reply.isBadValue || (isSet && reply.rules.empty());
     return reply;
 }

@@ -1,4 +1,4 @@
-// Begins and ends of edits, and what is done at once.
+// Executes the commands that edit sorting rules.
 
 #include "db/sorting/db_sortedit.h"
 
@@ -19,7 +19,7 @@ DbSortEdit::DbSortEdit(const CDbSortOffer& a_offer, const OsXmlDocument& a_docum
     }
 }
 
-// The lists in which the command's rule may stand.
+// Returns the lists that may contain the rule to which the command refers.
 std::vector<DbSortRule*> DbSortEdit::Lists()
 {
     if (m_path.size() < 2) {
@@ -31,7 +31,8 @@ std::vector<DbSortRule*> DbSortEdit::Lists()
     return groups;
 }
 
-// The list of the rule that the command names, and its place there; or null.
+// Returns the list that contains the rule to which the command refers, and the rule's index in
+// a_index. Returns null if the rule doesn't exist.
 DbSortRule* DbSortEdit::FindNamed(size_t* a_index)
 {
     if (m_path.empty()) {
@@ -57,7 +58,8 @@ bool DbSortEdit::ChangeSetting()
     return taken != DbSortTaken::NOT;
 }
 
-// The reply shows the rule that somebody begins to edit.
+// Applies the command's XML when the user begins to add or change a rule. The reply contains only
+// this rule.
 bool DbSortEdit::ReadItem(DbSortText a_text)
 {
     view = {.selectedLevels = static_cast<int>(m_path.size()),
@@ -70,7 +72,7 @@ bool DbSortEdit::AddBegin()
 {
     for (DbSortRule* const list : Lists()) {
         for (DbSortRule& rule : list->rules) {
-            rule.isNew = false; // whoever added it never came to an end
+            rule.isNew = false; // an earlier command to add a rule was never finished
         }
     }
     return ReadItem(DbSortText::NEW);
@@ -168,7 +170,8 @@ bool DbSortEdit::Move(bool a_isUp)
         return true;
     }
     DbSortRule* const list = FindNamed(&index);
-    const size_t other = a_isUp ? index - 1 : index + 1; // wraps around at the first one
+    // For the first rule, index - 1 wraps around to a number that is larger than any index.
+    const size_t other = a_isUp ? index - 1 : index + 1;
     if (list == nullptr || !list->kind->rules->isMovable || other >= list->rules.size()) {
         OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
                   "Move Rule not available for 'Sort by %s'...", rules.kind->name);
@@ -187,7 +190,7 @@ void DbSortEdit::Finish()
     }
 }
 
-// Who edits a rule in a group sees no others.
+// If the command refers to a rule in a group, the reply contains only this group.
 void DbSortEdit::ShowGroup()
 {
     if (m_path.size() > 1) {

@@ -1,14 +1,17 @@
-// What the commands of the user interface do to rules. Whoever adds or changes one begins, sends
-// each setting, and ends, perhaps with a cancel. Meanwhile he may do the same to the rules of the
-// group that he is at.
+// The commands by which the user interface edits sorting rules. The user interface is the settings
+// window or a window of the front end. To add or change a rule, it sends a begin command, then a
+// command for each changed setting, and then an end command, which may cancel the changes. Between
+// the begin and end commands for a group of rules, it can edit the rules in the group in the same
+// way.
 
 #pragma once
 
 #include "db/sorting/db_sortreader.h"
 #include "db/sorting/db_sortwriter.h"
 
-// A command, and a copy of the rules that it is about. Where a function gives false, they are half
-// done.
+// Executes one command on a copy of the sorting rules of one feature. The functions are named after
+// the commands, such as <sortmgraddbegin>. If a function returns false, the command has failed and
+// the copy must be dropped, because it may be incomplete.
 class DbSortEdit {
 public:
     DbSortEdit(const CDbSortOffer& a_offer, const OsXmlDocument& a_document,
@@ -26,8 +29,8 @@ public:
     bool ChangeSetting();
 
     DbSortRule rules;
-    DbSortView view;         // what the reply shows
-    bool isBadValue = false; // one stayed as it was
+    DbSortView view;         // the parts of the rules that the reply contains
+    bool isBadValue = false; // a value was invalid, and the setting keeps its old value
 
 private:
     DbSortTaken Read(DbSortText a_text)
@@ -49,5 +52,5 @@ private:
     const OsXmlDocument& m_document;
     const OsXmlAtom& m_element;
     const bool m_isCancelled;
-    std::vector<const OsXmlAtom*> m_path; // to the element of the rule: those of its group and it
+    std::vector<const OsXmlAtom*> m_path; // the elements of the rule's group and of the rule itself
 };

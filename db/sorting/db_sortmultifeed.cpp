@@ -1,4 +1,5 @@
-// Sorting by multifeed: where papers go that were fed together. There are no rules beside that.
+// Sorting by multifeed: the destination of sheets that were fed together. This feature has no list
+// of rules.
 
 #include "db/sorting/db_sortrules.h"
 

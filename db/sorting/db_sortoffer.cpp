@@ -1,4 +1,4 @@
-// Reads what the scanner says of its ways to sort.
+// CDbSortOffer: reads from the scanner's inquiry how it can sort sheets.
 
 #include "db/sorting/db_sortoffer.h"
 
@@ -11,7 +11,7 @@
 
 static constexpr EDBCONFIGTARGET s_common = DB_CONFIGTARGET_COMMON;
 
-// The scanner needn't tell these: they are the same everywhere.
+// Values that all scanners support, so that their inquiries don't contain them.
 static constexpr std::pair<std::string_view, std::string_view> s_fixedWords[] = {
     {"sortbarcodeside", "bothsides"},
     {"sortbarcodeside", "front"},

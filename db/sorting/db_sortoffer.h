@@ -1,4 +1,4 @@
-// What the scanner offers for sorting rules, and what people call it.
+// CDbSortOffer: the values and limits that the scanner supports in sorting rules, and their labels.
 
 #pragma once
 
@@ -16,21 +16,29 @@ struct DbSortSetting;
 class CDbSortOffer {
 public:
     explicit CDbSortOffer(CDatabase& a_database) : m_database(a_database) {}
-    // Once the model's configuration knows what the scanner has reported. Until then there is
-    // nothing.
+    // Reads the values and limits from the model's configuration. Call this when the configuration
+    // contains the scanner's inquiry. Before this call, the sorter's values and limits aren't
+    // available.
     EOSSTS Load();
 
-    // What the scanner says of a way to sort, such as "sortpatch"; empty when it can't.
+    // Returns the scanner's inquiry for a feature, such as "sortpatch". Returns an empty string if
+    // the scanner doesn't support the feature.
     std::string Inquiry(std::string_view a_feature) const;
+    // Returns true if the scanner supports the keyword a_word as a value of the setting.
     bool Has(const DbSortSetting& a_setting, std::string_view a_word) const;
-    // In the order of the alphabet.
+    // Returns all keywords for the setting in alphabetical order.
     std::vector<std::string> Words(const DbSortSetting& a_setting) const;
+    // Returns the limits that the scanner reports for a number.
     DbLimits Limits(std::string_view a_key, int a_step = 1) const;
-    // What the model says of its feeder, or of all.
+    // Returns the upper limit of a number in the model's configuration. a_target selects the feeder
+    // or the complete scanner.
     int ModelMax(std::string_view a_key, EDBCONFIGTARGET a_target) const;
+    // Returns the label of a keyword in the user's language.
     std::string Label(const DbSortSetting& a_setting, const std::string& a_word) const;
 
 private:
+    // Returns the configuration that contains the values of a setting. Before Load, returns null
+    // for values of the sorter.
     const CDbConfig* Store(const DbSortSetting& a_setting) const;
 
     CDatabase& m_database;

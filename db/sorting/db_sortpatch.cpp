@@ -1,4 +1,5 @@
-// Sorting by patch: where a sheet with a printed patch goes, and which of those behind it follow.
+// Sorting by patch: the destination of sheets with a printed patch, and of the sheets that follow
+// them.
 
 #include <algorithm>
 
@@ -29,7 +30,8 @@ constexpr DbSortSetting s_settings[] = {
 
 void Settle(DbSortRule& a_rule, const DbSortAround& a_around)
 {
-    if (a_rule.Is(TYPE, "all")) { // each patch is the next one's end
+    // For the type "all", any patch would end the sequence of following sheets.
+    if (a_rule.Is(TYPE, "all")) {
         a_rule.values[FOLLOWINGMODE].text = "none";
         a_rule.Allow({FOLLOWINGMODE}, DB_ACCESS_DISABLED);
     }
@@ -56,7 +58,7 @@ static constexpr DbSortSetting s_settings[] = {
     {.element = "sortpatchenable", .initial = "false"},
 };
 
-// The scanner takes the first rule that fits.
+// Moves the rule for all patches to the end, because the scanner uses the first rule that matches.
 static void PutAllLast(DbSortRule& a_rules)
 {
     std::vector<DbSortRule>& rules = a_rules.rules;

@@ -1,4 +1,4 @@
-// Puts the elements of a text into the rules that they are about.
+// Applies the elements of an XML text to sorting rules.
 
 #include "db/sorting/db_sortreader.h"
 
@@ -136,7 +136,8 @@ DbSortTaken DbSortReader::Put(std::string_view a_text, DbSortRule& a_rule, size_
     }
     OS_LOG_AT(kind.source, __LINE__, OS_LOGFLAG_ERROR, "Invalid Value for '%s'...<%s>",
               setting.element.data(), text.c_str());
-    // Whoever types another text may begin with an empty one: the old one would be in the way.
+    // An empty string may mean that the user is about to type a new one. The command fails then,
+    // because a reply with the old string would put it back into the input field.
     const bool isBeginning = text.empty() && !isNumber;
     return setting.misfit == DbSortMisfit::IS_TOLD && !isBeginning ? DbSortTaken::PARTLY
                                                                    : DbSortTaken::NOT;
@@ -154,14 +155,14 @@ bool DbSortReader::PutText(const std::string& a_text, const DbSortSetting& a_set
     const bool isFitting = a_setting.longest == 0 || (length > 0 && length <= a_setting.longest);
     if (!isFitting || (a_setting.as == DbSortAs::WORD && !m_offer.Has(a_setting, a_text)) ||
         (a_setting.as == DbSortAs::DIGITS && !IsDigits(a_text)) ||
-        a_text.find(g_osCdataClose) != a_text.npos) { // no document could hold it
+        a_text.find(g_osCdataClose) != a_text.npos) { // XML can't contain this string
         return false;
     }
     a_value->text = a_text;
     return true;
 }
 
-// Nothing counts as 0.
+// Applies a number. An empty string means 0.
 bool DbSortReader::PutNumber(std::string_view a_text, const DbSortSetting& a_setting,
                              DbSortValue* a_value) const
 {

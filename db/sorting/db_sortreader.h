@@ -1,4 +1,4 @@
-// Takes over what an XML text says of rules.
+// DbSortReader: applies an XML text to sorting rules.
 
 #pragma once
 
@@ -7,18 +7,19 @@
 #include "db/sorting/db_sortrules.h"
 #include "os/document/os_cosxmldocument.h"
 
+// The result of applying an XML text to sorting rules.
 enum class DbSortTaken {
     ALL,
-    PARTLY, // a value was refused, and the old one stays
-    NOT,    // the rules are half done
+    PARTLY, // a value was invalid, and the setting keeps its old value
+    NOT,    // the text has an error; the rules are incomplete and must be dropped
 };
 
-// What a text is there for.
+// How the rules in a text are applied.
 enum class DbSortText {
-    STORED, // all rules, as they were kept: limits may have changed since
-    WHOLE,  // all rules, as somebody wants them
-    NEW,    // the last rule that it names is to be made
-    EDITED, // the rules are there already
+    STORED, // replace all rules by saved ones; numbers are moved into the scanner's limits
+    WHOLE,  // replace all rules by those that a front end has set
+    NEW,    // add the innermost rule in the text
+    EDITED, // change existing rules
 };
 
 class DbSortReader {
@@ -28,18 +29,21 @@ public:
     {
     }
 
+    // Applies the child elements of a_element to a_rules.
     DbSortTaken Read(const OsXmlAtom& a_element, DbSortRule& a_rules);
 
-    // The first element of that name, wherever it stands; or null.
+    // Returns the first element with this name in the document, at any depth, or null.
     static const OsXmlAtom* Find(const OsXmlDocument& a_document, std::string_view a_name);
-    // The first element in another one; or null.
+    // Returns the first child element with this name, or null.
     static const OsXmlAtom* FindIn(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                                    std::string_view a_name);
-    // The place of the rule that an element names, if it names one.
+    // Returns the index of the rule that an element refers to with <sortmgrid>. Returns no value if
+    // the element doesn't contain an index, and SIZE_MAX if the index is invalid.
     static std::optional<size_t> IndexOf(const OsXmlDocument& a_document,
                                          const OsXmlAtom& a_element);
-    // Makes it the selected one, which is also meant by an element that names none. Null, with a
-    // line in the log, when there is none.
+    // Returns the rule in a_rules that an element refers to, and makes it the selected rule. If the
+    // element doesn't contain an index, this is the rule that was selected before. Logs an error
+    // and returns null if the rule doesn't exist.
     static DbSortRule* Select(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                               DbSortRule& a_rules);
 
@@ -56,5 +60,5 @@ private:
     const CDbSortOffer& m_offer;
     const OsXmlDocument& m_document;
     const DbSortText m_text;
-    const DbSortRule* m_rules = nullptr; // all of them
+    const DbSortRule* m_rules = nullptr; // all rules of the feature
 };

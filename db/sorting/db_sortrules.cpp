@@ -1,4 +1,4 @@
-// What all rules have in common, whatever they sort by.
+// Functions for all kinds of sorting rules.
 
 #include "db/sorting/db_sortrules.h"
 

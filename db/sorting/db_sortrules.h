@@ -1,5 +1,5 @@
-// What the sorter's rules consist of. Each element is one row of a table, and each rule is a plain
-// value: its copy is its backup.
+// The data structures for sorting rules. Tables describe the settings of each kind of rule. A rule
+// itself is a plain value: to keep a backup, copy it.
 
 #pragma once
 
@@ -11,53 +11,61 @@
 
 #include "db/sorting/db_sortoffer.h"
 
+// The type of a setting in a sorting rule.
 enum class DbSortAs {
-    WORD,   // one of those that the scanner offers
-    ANY,    // people choose such a word, but whatever comes is kept
-    NUMBER, // within limits
-    DIGITS,
-    TEXT,
+    WORD,   // a keyword that the scanner supports
+    ANY,    // like WORD, but other strings are accepted, too
+    NUMBER, // a number within limits
+    DIGITS, // a string of digits
+    TEXT,   // any string
 };
 
-// What becomes of a value that doesn't fit.
+// What happens if a command sets an invalid value.
 enum class DbSortMisfit {
-    FAILS,
-    IS_TOLD,  // the old one stays, and whoever edits the rule is told so
-    IS_MOVED, // into its limits
+    FAILS,    // the command fails
+    IS_TOLD,  // the setting keeps its old value, and the reply reports a bad value
+    IS_MOVED, // a number is moved into its limits
 };
 
+// A setting of a sorting rule.
 struct DbSortSetting {
-    std::string_view element;
+    std::string_view element; // the name of the setting in XML
     DbSortAs as = DbSortAs::WORD;
-    const char* initial = "";                     // or else what is nearest to it
-    std::span<const std::string_view> words = {}; // in the order of the screen
-    std::string_view key = {};                    // of what the scanner offers: or else the element
+    const char* initial = ""; // the default; if it isn't supported, the first supported keyword
+    // All keywords, in the order in which the user interface shows them.
+    std::span<const std::string_view> words = {};
+    // The name under which the scanner reports the keywords or limits. If empty, the keywords have
+    // the name in `element`, and the limits of a number are set by DbSortKind::settle.
+    std::string_view key = {};
     DbSortMisfit misfit = DbSortMisfit::FAILS;
-    int longest = 0;        // of texts, in characters
-    size_t depth = 0;       // how many of g_dbSortAround stand around it
-    bool isOfModel = false; // what there is depends on the feeder, whatever it sorts
-    bool isOnce = false;    // no two rules have the same
-    bool isLeftOut = false; // for the scanner, while people don't see it
+    int longest = 0;        // of strings, in characters; 0: no limit
+    size_t depth = 0;       // the number of elements in g_dbSortAround that contain it
+    bool isOfModel = false; // the values are those of the feeder and not of the sorter
+    bool isOnce = false;    // each rule in a list has a different value
+    bool isLeftOut = false; // not sent to the scanner while hidden
 };
+// The elements that contain some of the settings, from the outside to the inside.
 inline constexpr std::string_view g_dbSortAround[] = {"barcode", "region"};
 
-// Where papers can go.
+// The destinations of sheets.
 inline constexpr std::string_view g_dbSortTrays[] = {"uppertray", "lowertray", "rearexit"};
-// Which of the following papers go with one that meets a rule.
+// How many of the next sheets are sorted together with a sheet that matches a rule.
 inline constexpr std::string_view g_dbSortFollowing[] = {"none", "some", "between", "all"};
 
+// The value of a setting in a rule.
 struct DbSortValue {
-    std::string text;
+    std::string text; // unless the setting is a number
     int number = 0;
     DbLimits limits = {};
     EDBACCESS access = DB_ACCESS_ENABLED;
-    bool isNamed = false; // by the command that is being done
+    bool isNamed = false; // set by the current command
     bool operator==(const DbSortValue&) const = default;
 };
 
 struct DbSortKind;
 
-// A rule, a group of rules, or all the rules of a way to sort.
+// A rule, a group of rules, or all rules of a feature. Parameters named a_setting are indexes in
+// kind->settings.
 struct DbSortRule {
     DbSortRule(const DbSortKind& a_kind, const CDbSortOffer& a_offer);
 
@@ -65,67 +73,82 @@ struct DbSortRule {
     bool Is(int a_setting, std::string_view a_word) const { return Text(a_setting) == a_word; }
     int Number(int a_setting) const { return values[a_setting].number; }
     bool IsNamed(int a_setting) const { return values[a_setting].isNamed; }
+    // Sets the access of several settings.
     void Allow(std::initializer_list<int> a_settings, EDBACCESS a_access);
 
     const DbSortKind* kind;
-    std::vector<DbSortValue> values; // in the order of the kind's settings
-    std::vector<DbSortRule> rules;
-    size_t selected = 0; // the rule that was last handled: who names none means this one
+    std::vector<DbSortValue> values; // in the order of kind->settings
+    std::vector<DbSortRule> rules;   // the rules in a group or of a feature
+    // The index of the rule in the list that was edited last. Commands that don't contain an index
+    // refer to this rule.
+    size_t selected = 0;
 
-    // While somebody edits it:
-    bool isNew = false;
-    std::shared_ptr<const DbSortRule> before; // what it was
+    // While the rule is being edited:
+    bool isNew = false;                       // being added
+    std::shared_ptr<const DbSortRule> before; // the rule before the change, to restore it on cancel
 };
 
-// What a rule has to go by.
+// The context of a rule, on which its access and limits depend.
 struct DbSortAround {
     const CDbSortOffer& offer;
-    std::span<const DbSortRule> rules; // that it stands among
-    bool isOn;                         // somebody sorts by them
+    std::span<const DbSortRule> rules; // the list that contains the rule
+    bool isOn;                         // the feature is turned on
 
-    const DbSortRule* Other(const DbSortRule& a_rule) const; // the first one, or null
+    // Returns the first other rule in the list, or null.
+    const DbSortRule* Other(const DbSortRule& a_rule) const;
+    // Returns true if another rule in the list has a_word as the value of the setting.
     bool IsTaken(const DbSortRule& a_rule, size_t a_setting, std::string_view a_word) const;
 };
 
+// Describes a kind of rule, such as a group of barcode rules.
 struct DbSortKind {
     std::string_view element;
     std::span<const DbSortSetting> settings;
-    // What follows from the values: which can be set, and the limits of numbers without a key.
+    // Updates what depends on the values: the access of settings, and the limits of numbers whose
+    // DbSortSetting::key is empty.
     void (*settle)(DbSortRule& a_rule, const DbSortAround& a_around);
 
-    const DbSortKind* rules = nullptr; // what it has a list of
-    std::string_view most = {};        // the key that says how many of it a list takes
-    bool isGrouped = false; // then people see what can't be done with it; else that is hidden
-    bool isMovable = false;
-    void (*finish)(DbSortRule& a_rules) = nullptr; // once a rule has been added or changed
+    const DbSortKind* rules = nullptr; // the kind of the rules in its list; null: no list
+    // The name under which the scanner reports how many rules of this kind a list may contain.
+    std::string_view most = {};
+    // True for groups of rules, and for the rules in groups. The user interface then shows
+    // unavailable commands for moving a rule as disabled, instead of hiding them. An empty list of
+    // such rules is enabled, too.
+    bool isGrouped = false;
+    bool isMovable = false;                        // the user can change the order of the rules
+    void (*finish)(DbSortRule& a_rules) = nullptr; // called when a rule has been added or changed
 
-    // In the log: the source of its lines, and its names there.
+    // For log messages: the source of the message, and the names of the rule.
     const char* source;
     const char* name;
     const char* plural = "";
 };
 
-// Everything in them follows from their values again.
+// Updates the access and limits of all settings in a_rules after values have changed.
 void DbSortSettle(DbSortRule& a_rules, const CDbSortOffer& a_offer);
+// Like DbSortSettle above, but for a single rule and the rules in it.
 void DbSortSettle(DbSortRule& a_rule, const DbSortAround& a_around);
+// Moves all numbers of a rule into their limits.
 void DbSortMoveIntoLimits(DbSortRule& a_rule);
-// Gives it the first free word where it has that of another rule.
+// If another rule has the same value for a setting that must be different in each rule, sets the
+// setting to the first unused value.
 void DbSortMakeUnique(DbSortRule& a_rule, const DbSortAround& a_around);
-// What the papers that follow can be told, for those who have such settings.
+// Hides the settings for the sheets that follow if they have no effect. a_mode, a_count and
+// a_destination are the indexes of these settings in the rule.
 void DbSortSettleFollowing(DbSortRule& a_rule, int a_mode, int a_count, int a_destination);
 
-// A command has been done.
+// Resets DbSortValue::isNamed in all values. Call this at the end of a command.
 void DbSortForgetNamed(DbSortRule& a_rule);
 
-// The ways to sort. Their first setting switches them on.
+// The kinds that contain all rules of a feature. Their first setting turns the feature on.
 extern const DbSortKind g_dbSortBarcode;
 extern const DbSortKind g_dbSortMultifeed;
 extern const DbSortKind g_dbSortPatch;
 extern const DbSortKind g_dbSortSize;
 inline bool DbSortIsOn(const DbSortRule& a_rules) { return a_rules.Is(0, "true"); }
 
-// A way to sort that the scanner knows.
+// A feature that the scanner supports.
 struct DbSortFeature {
     DbSortRule rules;
-    std::string saved = {}; // as the profile has them; empty where it says nothing
+    std::string saved = {}; // the rules in the profile, as XML; empty if it contains none
 };

@@ -1,4 +1,4 @@
-// Sorting by size: documents of a length go into a tray.
+// Sorting by size: the destination of sheets with a certain length.
 
 #include <algorithm>
 
@@ -22,7 +22,9 @@ constexpr DbSortSetting s_settings[] = {
      .misfit = DbSortMisfit::IS_MOVED},
 };
 
-// What the tray takes, without what another rule has. A rule stays on its side of the other one.
+// Returns the limits for the lengths in a rule: the lengths that the tray supports, without those
+// of the other rule. If the rule is for longer sheets than the other one, it remains so, and vice
+// versa.
 DbLimits Limits(const DbSortRule& a_rule, const DbSortAround& a_around)
 {
     constexpr int step = 12;

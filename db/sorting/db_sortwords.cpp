@@ -1,8 +1,9 @@
-// The words by which the scan history packs rules.
+// The words with which the scan history compresses sorting rules.
 
 #include "db/sorting/db_cdbsorter.h"
 
-// Files refer to words by their places here: new ones go to the end, and none goes away.
+// Files refer to words by their position in this list, so append new words at the end, and never
+// remove one.
 static constexpr char s_words[] = "sortmgr\0"
                                   "sortbarcodeconfig\0"
                                   "sortbarcodeenable\0"

@@ -1,4 +1,5 @@
-// Both forms of the rules.
+// Writes sorting rules as XML: in one form for the scanner, and in another one for the user
+// interface.
 
 #include "db/sorting/db_sortwriter.h"
 
@@ -38,7 +39,8 @@ private:
     std::string m_text;
 };
 
-// Opens and closes the elements around settings, as they follow each other.
+// Starts and ends the elements that contain settings (g_dbSortAround), depending on the depth of
+// the next setting.
 class Around {
 public:
     Around(Text& a_text, int a_tabs) : m_text(a_text), m_tabs(a_tabs) {}
@@ -135,7 +137,7 @@ void ForPeople::Write(const DbSortRule& a_rule, int a_level, const DbSortRule* a
     m_text.Close(a_level, kind.element);
 }
 
-// What can be done with a rule.
+// Writes which commands are available for a rule.
 void ForPeople::WriteAccess(const DbSortRule& a_list, size_t a_index)
 {
     const DbSortKind& kind = *a_list.kind->rules;
@@ -151,12 +153,12 @@ void ForPeople::WriteAccess(const DbSortRule& a_list, size_t a_index)
     m_text.Close(2, "sortmgraccessitem");
 }
 
-// What can be done with a list of rules.
+// Writes which commands are available for a list of rules.
 void ForPeople::WriteListAccess(const DbSortRule& a_list, int a_level)
 {
     const DbSortKind& kind = *a_list.kind->rules;
     const size_t count = a_list.rules.size();
-    // A full list still takes the rule that somebody is adding.
+    // A rule that is being added is already in the list, but it must not make the list appear full.
     const bool hasRoom = count < static_cast<size_t>(m_offer.Limits(kind.most).max) ||
                          std::ranges::any_of(a_list.rules, &DbSortRule::isNew);
     const auto allow = [this](bool a_isPossible) {

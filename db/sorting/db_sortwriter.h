@@ -1,17 +1,19 @@
-// Writes rules, for the scanner and profiles, or with all that their user interface shows.
+// Writes sorting rules as XML: for the scanner and profiles, or for the user interface.
 
 #pragma once
 
 #include "db/sorting/db_sortrules.h"
 
-// What of the rules people see. At first that is all of them.
+// Which parts of the rules are written for the user interface. By default, everything is written.
 struct DbSortView {
-    int selectedLevels = 0;             // so far down only the selected rule is shown
-    bool isWithSettings = true;         // those of the way to sort, above its rules
-    bool isEditing = false;             // what other rules have isn't offered
-    const DbSortRule* before = nullptr; // only the values that are others than they were here
+    int selectedLevels = 0;     // on so many upper levels, only the selected rule is written
+    bool isWithSettings = true; // also the settings of the feature itself
+    bool isEditing = false; // without values that only one rule may have, if another rule has them
+    const DbSortRule* before = nullptr; // if not null: only settings that differ from these rules
 };
 
+// Writes the rules for the scanner and for profiles.
 std::string DbSortWrite(const DbSortRule& a_rules);
+// Writes the rules for the user interface, with the access, limits and labels of values.
 std::string DbSortWrite(const DbSortRule& a_rules, const CDbSortOffer& a_offer,
                         const DbSortView& a_view);

@@ -1,10 +1,12 @@
-// Cameras, their partners, and their numbers in windows.
+// The cameras of a scanner: their relations to each other, and the numbers that identify a camera
+// in a window.
 
 #include "db/values/db_bins.h"
 
 #include "os/base/os_coslog.h"
 
-// Of a camera; the search's and the machine's bins have no other side.
+// Returns the entry for a camera in a_bins. DB_BIN_SEARCH and DB_BIN_MACHINE stand for no camera
+// and are returned unchanged.
 static EDBBIN Turn(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
 {
     if (DbIsCameraBin(a_bin)) {
@@ -39,11 +41,11 @@ std::array<EDBBIN, 4> DbCamerasFrom(EDBBIN a_first)
     return {a_first, DbSameSide(a_first), DbOtherSide(a_first), DbOppositeImage(a_first)};
 }
 
-static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // of each window
+static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // cameras in each window
 static constexpr int s_windowBins = g_dbWindows * s_cameras;
 
-// Whoever has no camera or no window gets the base window's first camera; only the last window
-// has none to give.
+// DB_BIN_LAST stands for no camera, and g_dbWindows for no window. Both result in the first camera
+// of the base window. Only DB_BIN_LAST in the last window results in -1.
 EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin)
 {
     constexpr auto none = static_cast<EDBID_WINDOWBIN>(-1);

@@ -1,4 +1,4 @@
-// Cameras, their partners, and their numbers in windows.
+// The cameras of a scanner: their relations to each other, and their numbers in windows.
 
 #pragma once
 
@@ -7,20 +7,26 @@
 #include "db/model/db_types.h"
 #include "os/base/os_export.h"
 
-// A camera's partners: the same kind of image of the other side; the other image of its side; the
-// other image of the other side. The machine is its own partner.
+// Returns the camera for the same image type on the other side, such as color rear for color front.
+// DB_BIN_MACHINE and DB_BIN_SEARCH are returned unchanged, also by the next two functions.
 EDBBIN DbOtherSide(EDBBIN a_bin);
+// Returns the camera for the other image type on the same side.
 EDBBIN DbSameSide(EDBBIN a_bin);
+// Returns the camera for the other image type on the other side.
 EDBBIN DbOppositeImage(EDBBIN a_bin);
-// All cameras, its own side first: so images of a sheet come, and so one stands in for another.
+// Returns all four cameras, beginning with a_first and the other camera on its side. The images of
+// a sheet arrive in this order. If a camera is off, the next one in this order can replace it.
 std::array<EDBBIN, 4> DbCamerasFrom(EDBBIN a_first);
 
-// A camera in a window has one number in tasks.
+// Returns the number by which tasks identify a camera in a window, or -1 if there is no such
+// camera.
 EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin);
+// Return the camera or the window for a number that DbWindowBin has returned.
 EDBBIN DbBinOf(int a_windowBin);
 EDBID_WINDOW DbWindowOf(int a_windowBin);
 
-// The list of what the scanner delivers, for programs that sort it anew: window by window, the
-// front before the rear, and of each side first the kind of image that is the current one.
 class CWINDOWBIN;
+// Sorts the cameras in the list of the setting WINDOWBIN: by window, then front before rear. On
+// each side, the image type of the current camera comes first. The library itself doesn't call this
+// function. It is exported for other programs.
 OS_EXPORT void OrderWindowCamera(CWINDOWBIN* a_windowBin);

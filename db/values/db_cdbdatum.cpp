@@ -1,4 +1,4 @@
-// Datums: their values, and the marks and callbacks that follow a change.
+// CDbDatum: the values of setting objects, and the marks and callbacks for their changes.
 
 #include "db/values/db_cdbdatum.h"
 
@@ -60,7 +60,8 @@ CDbDatum* CDbDatum::DbDatumFindNext(const CDbDatum* a_datum)
                                   : g_dbTable.NextSupported(a_datum->m_id, a_datum->m_bin + 1);
 }
 
-// In the log each access has a name of its own; callers are told fewer kinds.
+// Returns the name of an access for the log. Replies to tasks use fewer names (see
+// CDatabase::GetAccessTag).
 static const char* NameOf(EDBACCESS a_access)
 {
     static constexpr const char* s_names[] = {
@@ -79,7 +80,9 @@ EDBACCESS CDbDatum::ChangeAccess(EDBACCESS a_access)
     if (a_access == DB_ACCESS_UNDEFINED) {
         Mark(DB_NOTIFY_ALL, false);
     } else {
-        Mark(DB_NOTIFY_ACCESS); // while it has its old access: what appears isn't a change
+        // Mark the setting before its access changes, so that a setting that only now becomes
+        // available isn't marked.
+        Mark(DB_NOTIFY_ACCESS);
     }
     m_access = a_access;
     OS_LOG_DEBUG("=== %s(%d,%d) access:%s was:%s by:%s", m_name, m_window, m_bin, NameOf(a_access),
@@ -141,7 +144,8 @@ void CDbDatum::ForceCurrentLong(int a_value)
         Mark(DB_NOTIFY_PROFILES, a_value != m_profile);
     }
     CopyCurrentLong(a_value);
-    // The scanner knows better than who remembered, unless it only says what it was told.
+    // A value from the scanner replaces the remembered values, unless the scanner only reports what
+    // it was sent.
     if (TestDbState(DB_STATE_DEVICEEXCHANGE) && a_value != m_previous) {
         m_restore.SetAll(a_value);
     }
@@ -205,7 +209,7 @@ EDBSTS CDbDatum::CheckText(const char* a_text, const char* a_name) const
     }
     const size_t bytes = std::strlen(a_text);
     if (bytes > DbTexts::ms_longest ||
-        (bytes > m_texts->maxLength && // else there can't be more characters, either
+        (bytes > m_texts->maxLength && // a text can't have more characters than bytes
          static_cast<size_t>(DbLengthOf(a_text)) > m_texts->maxLength)) {
         OS_LOG_ERROR("%s is too large...%d <%s>", a_name, m_id, a_text);
         return DB_STS_BADVALUE;
@@ -254,7 +258,7 @@ EDBSTS CDbDatum::SetDefaultString(const char* a_text)
     return status;
 }
 
-// The text may be the current one itself.
+// a_text may point to the current string.
 void CDbDatum::CopyCurrentString(const char* a_text)
 {
     const OsGuard guard(g_dbLock);
@@ -272,7 +276,7 @@ void CDbDatum::UpdateProfile()
     }
 }
 
-// Of a window: its cameras are off until somebody wants them.
+// Only used for windows 1 to 10. The cameras of these windows are off by default.
 void CDbDatum::Reset()
 {
     Put(m_id == DB_ID_CAMERAENABLE ? int(DB_ID_CAMERAENABLE_ENUM_FALSE) : GetDefaultLong());
@@ -298,14 +302,15 @@ void CDbDatum::Remember(DbMemory a_for)
 void CDbDatum::Restore(DbMemory a_for)
 {
     const OsGuard guard(g_dbLock);
-    // Of two that shut each other the access alone tells which one was there first.
+    // If two settings disable each other, only their access shows which one was set first. So
+    // restore the access before the values.
     if (m_restoreAccess[a_for] != DB_ACCESS_UNDEFINED) {
         SetAccess(m_restoreAccess[a_for]);
     }
     if (m_texts == nullptr) {
         Put(m_restore[a_for]);
     } else {
-        std::ignore = SetCurrentString(m_texts->restore[a_for].c_str()); // it was a current text
+        std::ignore = SetCurrentString(m_texts->restore[a_for].c_str()); // it was valid before
     }
 }
 
@@ -356,7 +361,8 @@ bool CDbDatum::DiffersFrom(const CDbDatum* a_other) const
                               : a_other->m_texts->current != m_texts->current;
 }
 
-// In another window also the same camera counts.
+// Updates the marks that tell whether the setting differs between sides and between image types.
+// The same camera in another window is also compared.
 void CDbDatum::MarkDifferences()
 {
     if (!DbIsWindowUsed(m_window)) {
@@ -379,7 +385,8 @@ void CDbDatum::MarkDifferences()
     Mark(DB_NOTIFY_IMAGES, isOtherImage);
 }
 
-// A window that comes or goes brings differences with it, or takes them along.
+// Called after a camera was turned on or off in a window. Updates the marks for differences of all
+// settings of this camera.
 void CDbDatum::MarkWindows() const
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
@@ -416,11 +423,11 @@ void CDbDatum::MakeXmlText(const char* a_text, EDBDEVICEDATA a_mask, const char*
     }
 }
 
-// ---- What is going on
+// ---- States
 
 static constexpr unsigned Bits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// The scanner's states; all others are a thread's own.
+// The states that belong to the scanner. All others belong to a thread.
 static constexpr unsigned s_scannerStates =
     Bits(DB_STATE_FLATBEDSCAN, DB_STATE_DIAGNOSTICS, DB_STATE_COLORLEARNING, DB_STATE_ECDOLEARNING,
          DB_STATE_PREVIEWRESCAN);

@@ -1,5 +1,5 @@
-// CDbDatum: one setting of the scanner, for one camera or for the whole machine: its value, what
-// may be done with it, and whom it tells.
+// CDbDatum, the setting object: the value and access of one setting for one camera and window, or
+// for the whole scanner.
 
 #pragma once
 
@@ -17,19 +17,24 @@
 class CDatabase;
 class CDbDatum;
 
-// Onto whom a setting is a window. Whoever is called doesn't hold the database's lock, and a value
-// is stored, whatever he makes of it.
+// A device that stores the value of a setting. CDbDatum::RegisterCallback connects it to a setting
+// object, which then calls Exchange on the occasions listed in EDBCALLBACK.
 class DbDevice {
 public:
+    // Reads the value of a_datum from the device, or sends the value to it, depending on the kind
+    // of callback. The kind isn't passed to this function, so register a separate object for each
+    // kind. Called without the database lock. A value that the device doesn't accept remains in the
+    // database.
     virtual void Exchange(CDbDatum& a_datum) = 0;
 
 protected:
     ~DbDevice() = default;
 };
 
-// For whom settings are remembered: for a task that sets all of several or none, and for people who
-// may leave the settings window without wanting what they did there.
+// The purposes for which the values of settings are remembered. TASK: to restore them if a task
+// that sets several values fails. WINDOW: to restore them if the user cancels the settings window.
 enum class DbMemory : size_t { TASK, WINDOW, LAST };
+// One remembered value for each purpose in DbMemory.
 template <class T>
 class DbRemembered {
 public:
@@ -40,89 +45,109 @@ private:
     std::array<T, static_cast<size_t>(DbMemory::LAST)> m_values = {};
 };
 
-// The texts of a CDbString.
+// The strings of a CDbString.
 struct DbTexts {
-    std::string current;
-    std::string defaults;
-    DbRemembered<std::string> restore;
-    std::string previous;
-    std::string profile;
+    std::string current;               // the current value
+    std::string defaults;              // the default value
+    DbRemembered<std::string> restore; // see CDbDatum::Remember
+    std::string previous;              // the value before the last change
+    std::string profile;               // the value in the current profile
     size_t maxLength = ms_longest + 1; // in characters
 
-    static constexpr size_t ms_longest = 1023; // in bytes: profiles and replies hold no longer ones
+    static constexpr size_t ms_longest = 1023; // in bytes; profiles and replies can't contain more
 };
 
-// In characters. A text that isn't UTF-8, as some programs send it, has as many as it has bytes.
+// Returns the length of a_text in characters, or in bytes if a_text isn't valid UTF-8. Some
+// programs send such strings.
 int DbLengthOf(const std::string& a_text);
 
-// The groups whose values a profile keeps.
+// The groups of settings that profiles contain, as bits of EDBGROUP.
 inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 
-// Who reacts to each capability, by id and camera, and who of them also looks at whether it can be
-// set: most go by what it is set to.
+// The setting objects that react to changes of one setting for one camera.
 struct DbReacting {
     std::vector<CDbDatum*> all;
-    std::vector<CDbDatum*> toAccess;
+    std::vector<CDbDatum*> toAccess; // those whose rules also depend on the access of that setting
 };
+// The reactions to all settings, indexed by setting and camera.
 using DbReactions = std::array<std::array<DbReacting, DB_BIN_LAST>, DB_ID_LAST>;
 
-// Rules and the database use it directly, with the lock held. Everybody else asks CDatabase, or
-// stores values with the operations here that take the lock themselves.
+// A setting object: one setting for one camera and window, or for the whole scanner.
 //
-// Windows 1 to 10 have plain datums of their own for what can differ there. These hold a value
-// only; lists, limits and rules are those of their twin in the base window.
+// Only rules and the database use this class directly, and they hold the database lock. Other code
+// uses DbSetting (db_setting.h). The functions here that store a value acquire the lock themselves.
+//
+// Windows 1 to 10 have their own objects for settings that can differ between windows. These
+// objects only contain values. Their lists, limits and rules are those of their twin: the object
+// for the same setting and camera in the base window.
 class CDbDatum {
 public:
+    // Creates an object of window 1 to 10 and enters it into the table of all setting objects.
     CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin);
     virtual ~CDbDatum() = default;
     CDbDatum(const CDbDatum&) = delete;
     CDbDatum& operator=(const CDbDatum&) = delete;
+    // Sets what this object stands for, and enters it into the table of all setting objects. a_name
+    // must exist as long as the object.
     void Identify(EDBID a_id, EDBBIN a_bin, const char* a_name);
     void SetLookup(DbLookup2* a_lookup) { m_lookup = a_lookup; }
 
     EDBID_WINDOW GetWindow() const { return m_window; }
     EDBID GetId() const { return m_id; }
     EDBBIN GetBin() const { return m_bin; }
-    const char* GetName() const { return m_name; } // PAPERSOURCE
+    const char* GetName() const { return m_name; } // such as PAPERSOURCE
     EDBDATATYPE GetDataType() const;
     EDBCONTAINERTYPE GetContainerType() const { return m_twin->m_container; }
     EDBDEVICEDATA GetDeviceData() const { return m_twin->m_deviceData; }
     DbLookup2* GetLookup() const { return m_lookup; }
-    CDbDatum& Twin() const { return *m_twin; }
+    CDbDatum& Twin() const { return *m_twin; } // itself in the base window
 
-    // The table of all datums. A capability that windows don't have of their own is found in each
-    // of them. Quick never gives null, but a datum without access for what isn't there.
+    // Find the object of a setting. DbDatumFind returns the object of the base window if a_window
+    // has none of its own, and null if there is no such setting. DbDatumFindQuick searches only
+    // a_window, and never returns null. If there is no such setting, it returns an object for which
+    // IsSupported() is false.
     static CDbDatum* DbDatumFind(int a_window, int a_id, int a_bin);
     static CDbDatum& DbDatumFindQuick(int a_window, int a_id, int a_bin);
-    // What the model supports, in the base window: by id, then by bin.
+    // Enumerate the settings that the model supports, in the base window. They are ordered by
+    // setting, then by camera. Null is returned after the last one.
     static CDbDatum* DbDatumFindFirst();
     static CDbDatum* DbDatumFindNext(const CDbDatum* a_datum);
 
-    // Without one of its own, a window's datum has its twin's access.
+    // Returns the access. An object of window 1 to 10 without an access of its own has that of its
+    // twin.
     EDBACCESS GetAccess() const { return m_access == 0 ? m_twin->m_access : m_access; }
-    EDBACCESS SetAccess(EDBACCESS a_access) // gives the one before
+    EDBACCESS SetAccess(EDBACCESS a_access) // returns the previous access
     {
         return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access : ChangeAccess(a_access);
     }
-    bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; }
+    bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; } // by the model
+    // Returns true if the value can be set now. While a profile is loaded, this includes read-only
+    // and disabled settings.
     bool IsModifiable() const;
 
-    // Numbers. The current one may have to come from the device, which a callback asks.
+    // Functions for settings whose value is a number. If the device stores the value,
+    // GetCurrentLong first reads it from there, and releases the database lock during this call.
+    // GetCurrentLongNoCallback only returns the value in the database. While settings react to a
+    // change (see CDbPass), GetCurrentLong doesn't call the device, either.
     int GetCurrentLong();
     int GetCurrentLongNoCallback() const { return m_current; }
     int GetDefaultLong() const { return m_twin->m_default; }
-    int GetPreviousLong() const { return m_previous; }
-    int GetProfilesLong() const { return m_profile; }
+    int GetPreviousLong() const { return m_previous; } // before the last change
+    int GetProfilesLong() const { return m_profile; }  // in the current profile
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
-    // Stores, marks the change and tells the device; nothing is checked, and no rule runs. An
-    // unchanged value is stored only by Force, and for commands.
+    // Put stores a value, marks the setting as changed, and sends the value to the device if the
+    // device stores this setting. The value isn't checked, and other settings don't react. Put
+    // ignores an unchanged value, unless a command or the settings window sets it. ForceCurrentLong
+    // always stores the value.
     void Put(int a_value);
     void ForceCurrentLong(int a_value);
-    void CopyCurrentLong(int a_value);     // tells nobody
-    void FixDefaultResetLong(int a_value); // tells only the device
+    void CopyCurrentLong(int a_value);     // only stores the value
+    void FixDefaultResetLong(int a_value); // stores the value and sends it to the device
 
-    // Texts; null, or a bad argument, where there is a number.
+    // Functions for settings whose value is a string. SetCurrentString stores a value like Put. For
+    // a setting whose value is a number, the functions return null or DB_STS_BADARGUMENT. Returned
+    // strings are valid until the value changes.
     const char* GetCurrentString();
     const char* GetCurrentStringNoCallback() const { return Text(&DbTexts::current); }
     const char* GetDefaultString() const { return Text(&DbTexts::defaults); }
@@ -133,41 +158,63 @@ public:
     EDBSTS SetDefaultString(const char* a_text);
     void CopyCurrentString(const char* a_text);
     size_t GetSizetMaxString() const { return m_texts == nullptr ? 0 : m_texts->maxLength; }
-    void SetSizetMaxString(size_t a_characters);
+    void SetSizetMaxString(size_t a_characters); // in characters
 
-    void UpdateProfile(); // which now has the current value
+    // Stores the current value as the value in the current profile.
+    void UpdateProfile();
 
-    // Everything that a caller can set: lists and limits, too.
+    // Remember stores everything that a caller can change: the value, access, list and limits.
+    // Restore sets the setting to what was remembered for the same purpose.
     virtual void Remember(DbMemory a_for);
     virtual void Restore(DbMemory a_for);
 
-    void RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device); // null: nobody any more
-    void Load(); // asks the device for what the capability can be
+    // Registers a device for one kind of callback. Null removes the callback. The setting object
+    // doesn't own a_device, which must exist until the callback is removed.
+    void RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device);
+    // Lets the device load the values that this setting can have.
+    void Load();
 
-    // What each capability does in its own way; db/capability has the rules.
-    virtual void FixDefault() { FixDefaultBin(); } // what the connected model supports
-    virtual void FixAccess() {}                    // what can be set beside the other values
-    virtual void React(const CDbDatum&) {}         // to a change, be it of another or of itself
-    virtual void Reset();                          // to the default
-    virtual void FixDefaultReset() {}              // the same, while defaults are worked out
-    virtual bool Compare(int, int) const { return false; }       // whether they differ as settings
-    virtual void Copy(int a_value) { CopyCurrentLong(a_value); } // from another camera
+    // The rules of the setting, which the classes in db/capability override.
+
+    // Adapts the default value, list and limits to the connected model. If the model doesn't
+    // support the setting, its access becomes DB_ACCESS_UNDEFINED.
+    virtual void FixDefault() { FixDefaultBin(); }
+    // Determines from the other settings whether this setting can be changed now.
+    virtual void FixAccess() {}
+    // Called after a change of a setting that Triggers() names. The argument is the changed
+    // setting, which may be this one.
+    virtual void React(const CDbDatum&) {}
+    // Resets the value, list and limits to the defaults.
+    virtual void Reset();
+    // Like Reset, but doesn't mark the setting as changed. FixDefault calls this for new defaults.
+    virtual void FixDefaultReset() {}
+    // Returns true if the two values count as different when cameras are compared.
+    virtual bool Compare(int, int) const { return false; }
+    // Stores a value that is copied from another camera.
+    virtual void Copy(int a_value) { CopyCurrentLong(a_value); }
+    // Checks whether a value can be set in a window.
     virtual EDBSTS Validate(EDBID_WINDOW, int) { return DB_STS_BADCONTAINER; }
-    virtual void MakeXml(int, EDBDEVICEDATA) {} // writes it into the set-up document
+    // Adds a value to the current task of the scan setup, if one of the given devices uses this
+    // setting.
+    virtual void MakeXml(int, EDBDEVICEDATA) {}
 
-    // The capabilities whose changes it reacts to; DB_ID_UNDEFINED means all of them.
+    // Returns the settings to whose changes this setting reacts. DB_ID_UNDEFINED stands for all
+    // settings.
     virtual std::vector<EDBID> Triggers() const { return {}; }
-    // Whether it does so when that is another camera's.
+    // Returns true if this setting reacts to changes of another setting for a certain camera. The
+    // arguments are the other setting and that camera.
     virtual bool HearsOfCamera(EDBID, EDBBIN) const { return true; }
-    // Whether it wants to know when others open or shut.
+    // Returns true if FixAccess depends on the access of other settings, and not only on their
+    // values.
     bool LooksAtAccess() const { return m_looksAtAccess; }
 
-    // The change that capabilities react to right now, on this thread; else null.
+    // Returns the changed setting to which others are reacting on this thread, or null.
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
 
-    // What one thread does, such as a command, is no other thread's state. What the scanner does is
-    // everybody's.
+    // The operations that are listed in EDBSTATE. They influence the rules and the callbacks to the
+    // device. States that belong to the scanner, such as a scan from the flatbed, apply to all
+    // threads. All others apply only to the calling thread.
     static void SetDbState(EDBSTATE a_state);
     static void ClearDbState(EDBSTATE a_state);
     static bool TestDbState(EDBSTATE a_state)
@@ -179,20 +226,26 @@ public:
 protected:
     explicit CDbDatum(EDBCONTAINERTYPE a_container) : m_container(a_container) {}
 
-    // A camera that the model doesn't have takes its capabilities with it.
+    // Sets the access to DB_ACCESS_UNDEFINED if the model doesn't have the camera of this object.
     void FixDefaultBin();
-    // Whether the device that a document is for wants this value.
+    // Returns true if one of the devices in a_mask uses this setting.
     bool IsSentTo(EDBDEVICEDATA a_mask) const;
-    // Writes a rule's own text into that document, by default as the capability's element.
+    // Adds an element with a_text to the current task of the scan setup, if one of the devices in
+    // a_mask uses this setting. a_element is the element's name, by default the keyword of the
+    // setting.
     void MakeXmlText(const char* a_text, EDBDEVICEDATA a_mask, const char* a_element = nullptr);
+    // Sets or clears marks for changes. a_kinds are bits of EDBNOTIFY.
     void Mark(unsigned a_kinds, bool a_isOn = true);
+    // Sets the access and the devices that use this setting. a_value becomes the value and the
+    // default.
     void Init(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
 
-    DbTexts* m_texts = nullptr;  // of a CDbString
-    bool m_looksAtAccess = true; // FixAccess may go by whether others can be set
+    DbTexts* m_texts = nullptr;  // only set for a CDbString
+    bool m_looksAtAccess = true; // see LooksAtAccess
 
 private:
-    static inline std::atomic<unsigned> ms_scanner = 0; // the scanner's states, bits
+    // The active states of the scanner, as bits 1 << EDBSTATE.
+    static inline std::atomic<unsigned> ms_scanner = 0;
 
     EDBACCESS ChangeAccess(EDBACCESS a_access);
     void Call(EDBCALLBACK a_kind) OS_REQUIRES(g_dbLock);
@@ -202,7 +255,7 @@ private:
     EDBSTS CheckText(const char* a_text, const char* a_name) const;
     const char* Text(std::string DbTexts::*a_which) const;
 
-    // What rules ask of each other comes first, in one line of the cache.
+    // The members that rules read most often come first, so that they share a cache line.
     EDBID m_id = {};
     EDBBIN m_bin = {};
     EDBACCESS m_access = {};
@@ -222,7 +275,8 @@ private:
     std::array<DbDevice*, DB_CALLBACK_LAST> m_callbacks = {};
 };
 
-// Somebody does that while it lives; whoever did so before goes on.
+// Sets a state of the database while this object exists. The destructor clears the state, unless it
+// was already set before.
 class CDbDoing {
 public:
     explicit CDbDoing(EDBSTATE a_state) : m_state(a_state), m_wasSet(CDbDatum::TestDbState(a_state))
@@ -243,39 +297,46 @@ private:
     const bool m_wasSet;
 };
 
-// A change on its way through the capabilities: whoever they set meanwhile starts no other one.
+// The processing of one change, to which other settings react. If they change as well, this doesn't
+// start another CDbPass on the same thread. Instead, this object records the settings that depend
+// on them, and AskOthers determines the access of these settings again.
 class CDbPass {
 public:
-    // a_asksOthers: whoever looks at something that only followed is to hear of it, too.
+    // If a_asksOthers is false, no settings are recorded, and AskOthers does nothing.
     explicit CDbPass(CDbDatum& a_changed, bool a_asksOthers = false);
     ~CDbPass();
     CDbPass(const CDbPass&) = delete;
     CDbPass& operator=(const CDbPass&) = delete;
 
-    void Hears(const CDbDatum& a_datum) // of all that has followed so far
+    // Called before a_datum reacts. The reaction takes all changes so far into account, so
+    // AskOthers can skip a_datum.
+    void Hears(const CDbDatum& a_datum)
     {
         if (m_asking) {
             m_asking->reset(PlaceOf(a_datum));
             m_last = 0;
         }
     }
+    // Called when a_datum changes during this pass. Records the settings that depend on a_datum. If
+    // a_isOnlyAccess is true, only its access has changed.
     void Follows(const CDbDatum& a_datum, bool a_isOnlyAccess = false);
+    // Determines the access of all settings that Follows has recorded.
     void AskOthers();
 
-    CDbDatum& changed;
+    CDbDatum& changed; // the change that started the pass
 
 private:
     static constexpr size_t ms_bins = DB_BIN_LAST;
-    using Places = std::bitset<DB_ID_LAST * ms_bins>; // by capability and camera
+    using Places = std::bitset<DB_ID_LAST * ms_bins>; // one bit for each setting and camera
     static size_t PlaceOf(const CDbDatum& a_datum)
     {
         return a_datum.GetId() * ms_bins + a_datum.GetBin();
     }
 
-    std::optional<Places> m_asking; // only if others are to hear of it
-    bool m_hasAsking = false;       // mostly there are none
-    size_t m_last = 0;              // the place of what followed, while nobody has heard of it
-    CDbPass* const m_before;
+    std::optional<Places> m_asking; // the recorded settings, if they are recorded at all
+    bool m_hasAsking = false;       // whether a setting was ever recorded
+    size_t m_last = 0;              // the last change whose dependents were recorded, 0 after Hears
+    CDbPass* const m_before;        // the pass that this one interrupts
 };
 
 inline CDbDatum* CDbDatum::GetModified()

@@ -1,4 +1,4 @@
-// Lists of values, and the choice among them.
+// CDbEnum: lists of values, and the selection of a value from them.
 
 #include "db/values/db_cdbenum.h"
 
@@ -24,7 +24,7 @@ bool CDbEnum::Has(const std::vector<int>& a_list, int a_value)
     return std::ranges::find(a_list, a_value) != a_list.end();
 }
 
-// Callers can't tell the answer for a place outside from a value 3.
+// Returns 3 if a_index is out of range. Callers can't distinguish this from a valid value.
 int CDbEnum::Item(const std::vector<int>& a_list, int a_index)
 {
     return static_cast<size_t>(a_index) < a_list.size() ? a_list[a_index] : 3;
@@ -38,7 +38,6 @@ void CDbEnum::AddCurrentItem(int a_value)
     }
 }
 
-// A value that goes makes room for the first that stays.
 void CDbEnum::DeleteCurrentItem(int a_value)
 {
     if (std::erase(m_currentList, a_value) == 0) {
@@ -95,7 +94,7 @@ void CDbEnum::SetSelectionList(bool a_isOn)
     if (!a_isOn) {
         return;
     }
-    NewProfileContainer(); // what is selected belongs into the profile
+    NewProfileContainer(); // profiles contain the selected values
     if (!m_savedList) {
         m_savedList = m_defaultList;
     }
@@ -156,7 +155,8 @@ void CDbEnum::FixDefaultReset()
     }
 }
 
-// Values can be kept or removed: LIST_action says which of both, LIST has the values.
+// Applies a rule of the model or the front end to the default list. The list a_list contains the
+// values. The list a_list + "_action" specifies whether these values are removed, or all others.
 void CDbEnum::ApplyRules(const std::string& a_list)
 {
     const std::string action = a_list + "_action";
@@ -184,7 +184,7 @@ void CDbEnum::ApplyRules(const std::string& a_list)
             AddDefaultItem(item->value);
         }
     }
-    if (m_defaultList.empty()) { // nobody could choose anything
+    if (m_defaultList.empty()) { // the rule is ignored if no value would remain
         m_defaultList = all;
         SetDefaultLong(value);
     }
@@ -194,7 +194,8 @@ void CDbEnum::ApplyRules(const std::string& a_list)
     FixDefaultReset();
 }
 
-// What the scanner lacks no caller can bring back, so the model's rules come first.
+// The rules of the model apply before those of the front end, so that a front end can't offer
+// values that the scanner doesn't support.
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookup() == nullptr ? "" : GetLookup()->driverLexicon;

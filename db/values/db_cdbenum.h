@@ -1,4 +1,4 @@
-// CDbEnum: a capability whose value is one of a list.
+// CDbEnum: a setting whose value is selected from a list.
 
 #pragma once
 
@@ -7,38 +7,53 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// The default list is what the model supports, the current list what can be chosen now. Of a
-// selection list, the current list is what the user has selected.
+// A setting with two lists of values. The default list contains the values that the model supports.
+// The current list contains those that can be selected now.
+//
+// In a selection list, users select several values. The current list then contains the selected
+// values.
 class CDbEnum : public CDbDatum {
 public:
     CDbEnum() : CDbDatum(DB_CONTAINERTYPE_ENUM) {}
     void InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
 
     void AddCurrentItem(int a_value);
+    // Removes a value from the current list. If it was the current value, the first remaining value
+    // becomes the current one.
     void DeleteCurrentItem(int a_value);
     void DeleteAllCurrentItems();
-    // A value that goes makes room for one that stays.
+    // Replaces the current list. If it doesn't contain the current value, GetOffered selects
+    // another value.
     void SetCurrentList(const std::vector<int>& a_values);
-    int GetOffered(int a_value) const; // that value, or else the default, or else the first
+    // Returns a_value if the current list contains it or is empty. Otherwise, returns the default
+    // value, or the first value if the list doesn't contain the default value.
+    int GetOffered(int a_value) const;
     int GetCurrentItemCount() const { return static_cast<int>(m_currentList.size()); }
+    // Returns the value at a_index in the current list. Returns 3 if a_index is out of range, which
+    // can also be a valid value, so check GetCurrentItemCount first.
     int GetCurrentItem(int a_index) const { return Item(m_currentList, a_index); }
     bool HasCurrentItem(int a_value) const { return Has(m_currentList, a_value); }
 
     void AddDefaultItem(int a_value);
-    // A default value that goes with it is replaced by the first that stays.
+    // Removes a value from the default list. If it was the default value, the first remaining value
+    // becomes the default.
     void DeleteDefaultItem(int a_value);
     void DeleteAllDefaultItems() { m_defaultList.clear(); }
     int GetDefaultItemCount() const { return static_cast<int>(m_defaultList.size()); }
     int GetDefaultItem(int a_index) const { return Item(m_defaultList, a_index); }
     bool HasDefaultItem(int a_value) const { return Has(m_defaultList, a_value); }
 
-    bool IsSelectionList() const { return m_isSelectionList; }
+    bool IsSelectionList() const { return m_isSelectionList; } // see above
+    // Turns this setting into a selection list. Profiles then contain all selected values.
     void SetSelectionList(bool a_isOn);
 
-    // The list as the profile has it; null when this capability's list isn't saved.
+    // GetProfileContainer returns the list in the current profile, or null if profiles don't
+    // contain the list of this setting. NewProfileContainer creates that list if there is none yet.
     std::vector<int>* GetProfileContainer() { return m_profileList ? &*m_profileList : nullptr; }
     std::vector<int>& NewProfileContainer();
-    void CompareWithProfile(); // marks it as changed when the list isn't the profile's
+    // Marks the setting as different from the profile if its list differs from the one in the
+    // profile. Otherwise, removes this mark.
+    void CompareWithProfile();
     const std::vector<int>& CurrentList() const { return m_currentList; }
     const std::vector<int>& DefaultList() const { return m_defaultList; }
 

@@ -1,4 +1,4 @@
-// The sets of what has changed.
+// CDbNotify: the sets of changed settings.
 
 #include "db/values/db_cdbnotify.h"
 
@@ -38,7 +38,8 @@ void CDbNotify::Reset(unsigned a_kinds, CDbDatum* a_datum)
     Change(a_kinds, a_datum, false);
 }
 
-// Each change comes here several times: the sets stand in the order of the kinds' bits.
+// Called several times for each change, so it must be fast. The sets have the same order as the
+// bits of EDBNOTIFY.
 void CDbNotify::Change(unsigned a_kinds, CDbDatum* a_datum, bool a_isIn)
 {
     const EDBID id = a_datum->GetId();
@@ -98,7 +99,8 @@ CDbDatum* CDbNotify::GetNext(unsigned a_kind, const CDbDatum* a_datum) const
                                      a_datum->GetBin(), a_datum->GetId());
 }
 
-// From behind an id on; _Find_next skips what isn't there word by word.
+// Returns the first setting object with the mark a_kind that follows this window, camera and
+// setting. _Find_next is fast, because it skips many settings at a time.
 CDbDatum* CDbNotify::Scan(unsigned a_kind, int a_window, int a_bin, size_t a_id) const
 {
     for (size_t i = 0; i < m_sets.size(); ++i) {

@@ -1,4 +1,4 @@
-// CDbNotify: which capabilities changed, and in which way, since somebody last asked.
+// CDbNotify: records which settings have changed, until the changes are reset.
 
 #pragma once
 
@@ -9,25 +9,32 @@
 
 class CDbDatum;
 
+// Records which settings have changed, and how. Each setting object can have several marks, which
+// are the bits of EDBNOTIFY.
 class CDbNotify {
 public:
-    // The access and the list of a window's capability are those of the base window.
+    // Set adds marks to a setting object, and Reset removes them. The access and the list of a
+    // setting are the same in all windows, so their changes are recorded for the base window.
     void Set(unsigned a_kinds, CDbDatum* a_datum);
     void Reset(unsigned a_kinds, CDbDatum* a_datum);
     void ResetAll(unsigned a_kinds);
 
+    // Returns the setting object if it has the mark a_kind, otherwise null.
     CDbDatum* Get(unsigned a_kind, int a_window, int a_bin, int a_id) const;
-    // By window, then camera, then id; null behind the last.
+    // Enumerate the setting objects that have the mark a_kind. They are ordered by window, then
+    // camera, then setting. Null is returned after the last one.
     CDbDatum* GetFirst(unsigned a_kind) const;
     CDbDatum* GetNext(unsigned a_kind, const CDbDatum* a_datum) const;
 
+    // Return how many settings differ between front and rear, or between bitonal and color images.
     int GetSidesCount() const { return m_pairs[0].count; }
     int GetImagesCount() const { return m_pairs[1].count; }
 
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
-    // What differs between sides or images is kept once for each id.
+    // The settings that differ between sides, or between image types. All cameras share one mark
+    // for each setting. The mark is a pointer to the setting object that was marked last, or null.
     struct Pairs {
         std::array<CDbDatum*, DB_ID_LAST> datums = {};
         int count = 0;
@@ -36,6 +43,6 @@ private:
     void Change(unsigned a_kinds, CDbDatum* a_datum, bool a_isIn);
     CDbDatum* Scan(unsigned a_kind, int a_window, int a_bin, size_t a_id) const;
 
-    std::array<Members, 4> m_sets = {}; // values, accesses, constraints, profiles
-    std::array<Pairs, 2> m_pairs = {};  // sides, images
+    std::array<Members, 4> m_sets = {}; // by kind: value, access, constraint, profile
+    std::array<Pairs, 2> m_pairs = {};  // by kind: sides, images
 };

@@ -1,4 +1,4 @@
-// Numbers between limits.
+// CDbRange: numbers within limits.
 
 #include "db/values/db_cdbrange.h"
 
@@ -13,7 +13,7 @@ void CDbRange::InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int
     m_limits = m_defaultLimits = a_limits;
 }
 
-// What is wrong with them, or null.
+// Returns what is wrong with a value and its limits, or null if they are valid.
 static const char* FindFault(int a_value, const DbLimits& a_limits)
 {
     const int64_t span = int64_t(a_limits.max) - a_limits.min;

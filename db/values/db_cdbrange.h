@@ -1,11 +1,10 @@
-// CDbRange: a capability whose value is a number between limits.
+// CDbRange: a setting whose value is a number within limits.
 
 #pragma once
 
 #include "db/values/db_cdbdatum.h"
 
-// Values count from the minimum in steps; the maximum is always one. The step is 0 where there is
-// only one value.
+// Valid values are min, further values at a distance of step, and max. step is 0 if min equals max.
 struct DbLimits {
     int min = 0;
     int max = 0;
@@ -23,9 +22,11 @@ public:
     const DbLimits& GetDefaultLimits() const { return m_defaultLimits; }
     int GetMin() const { return m_limits.min; }
     int GetMax() const { return m_limits.max; }
-    // Refused, with a line in the log, when they contradict each other. A new default counts from
-    // FixDefaultReset on.
+    // Sets the current value and its limits. Logs an error and returns DB_STS_BADARGUMENT if the
+    // value isn't within the limits, or if the limits aren't within the default limits.
     EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step);
+    // Sets the default value and its limits, which FixDefaultReset makes current. Logs an error and
+    // changes nothing if the value isn't within the limits.
     void SetDefault(int a_value, int a_min, int a_max, int a_step);
 
     void Remember(DbMemory a_for) override;

@@ -1,4 +1,4 @@
-// Capabilities that hold texts.
+// CDbString: settings whose value is a string.
 
 #include "db/values/db_cdbstring.h"
 

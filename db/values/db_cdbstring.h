@@ -1,4 +1,4 @@
-// CDbString: a capability whose value is a text.
+// CDbString: a setting whose value is a string.
 
 #pragma once
 
@@ -16,7 +16,8 @@ public:
     using CDbDatum::MakeXml;
     using CDbDatum::Validate;
     virtual void Copy(const char* a_text) { CopyCurrentString(a_text); }
-    // What is checked and stored for a text that somebody wants.
+    // Returns the string that is checked and stored if a caller sets a_text, such as a_text without
+    // invalid codes.
     virtual std::string Fit(const std::string& a_text) const { return a_text; }
     virtual EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text);
     virtual void MakeXml(const char* a_text, EDBDEVICEDATA a_mask);

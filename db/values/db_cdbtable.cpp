@@ -1,4 +1,4 @@
-// How one change reaches the others.
+// CDbTable and CDbPass: let settings react to the change of another setting.
 
 #include "db/values/db_cdbtable.h"
 
@@ -9,11 +9,13 @@ void CDbTable::FixCurrentAll(CDbDatum* a_changed)
         return;
     }
     const OsGuard guard(g_dbLock);
-    const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE); // all are asked at its end
+    // While a profile is loaded, no settings are recorded for AskOthers, because FixAccessAll then
+    // determines the access of all settings.
+    const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE);
     CDbPass pass(*a_changed, !isProfile);
     const std::vector<CDbDatum*>& reacting = ReactingTo(*a_changed).all;
     for (const CDbDatum* const datum : reacting) {
-        __builtin_prefetch(datum); // they lie far apart in memory
+        __builtin_prefetch(datum); // the objects are far apart in memory
     }
     for (CDbDatum* const datum : reacting) {
         if (datum->IsSupported()) {
@@ -41,7 +43,8 @@ CDbPass::~CDbPass()
     }
 }
 
-// A paper size is stored for all windows of a camera, one after the other.
+// Often, the same setting is stored for all windows of a camera. m_last avoids that its dependents
+// are recorded each time.
 void CDbPass::Follows(const CDbDatum& a_datum, bool a_isOnlyAccess)
 {
     const size_t place = PlaceOf(a_datum);
@@ -57,7 +60,8 @@ void CDbPass::Follows(const CDbDatum& a_datum, bool a_isOnlyAccess)
     m_last = a_isOnlyAccess ? m_last : place;
 }
 
-// Some look at each other: they are asked until they agree.
+// Some settings depend on each other, so their access is determined several times, until it no
+// longer changes.
 void CDbPass::AskOthers()
 {
     constexpr int rounds = 5;

@@ -1,4 +1,5 @@
-// CDbTable: what all datums share. One for the process, like the database.
+// CDbTable: the table of all setting objects, and the data that they share. There is one in the
+// process, like the database.
 
 #pragma once
 
@@ -10,6 +11,7 @@ class COsXmlTask;
 
 class CDbTable {
 public:
+    // Returns a setting object, or null if there is none.
     CDbDatum* Get(int a_window, int a_id, int a_bin) const
     {
         return a_window >= 0 && a_window < g_dbWindows && DbIsId(a_id) && a_bin >= 0 &&
@@ -17,7 +19,7 @@ public:
                    ? m_datums[a_window][a_id][a_bin]
                    : nullptr;
     }
-    // Whether windows have values of their own for it.
+    // Returns true if windows 1 to 10 have their own values for this setting.
     bool IsInWindows(int a_id) const { return Get(1, a_id, DB_BIN_BITONAL_FRONT) != nullptr; }
     void Enter(CDbDatum* a_datum)
     {
@@ -28,7 +30,8 @@ public:
         m_datums[a_datum.GetWindow()][a_datum.GetId()][a_datum.GetBin()] = nullptr;
     }
 
-    // From that place on, in the base window.
+    // Returns the next setting that the model supports, starting at a_id and a_bin, or null. Only
+    // searches the base window.
     CDbDatum* NextSupported(int a_id, int a_bin) const
     {
         for (; a_id < DB_ID_LAST; ++a_id, a_bin = DB_BIN_MACHINE) {
@@ -42,21 +45,22 @@ public:
         return nullptr;
     }
 
-    // One change, one pass: what settings store while they react starts none of its own. It only
-    // opens and closes others.
+    // Lets the other settings react to the change of a_changed. If they change as well, no further
+    // reactions follow. Only the access of the settings that depend on them is determined again.
     void FixCurrentAll(CDbDatum* a_changed);
+    // Returns the settings that react to a change of a_changed.
     const DbReacting& ReactingTo(const CDbDatum& a_changed) const
     {
         return (*reactions)[a_changed.GetId()][a_changed.GetBin()];
     }
 
     CDatabase* database = nullptr;
-    CDbConfig* config = nullptr;    // what the model supports
-    COsXmlTask* document = nullptr; // of a set-up: what MakeXml writes into
-    const DbReactions* reactions = nullptr;
-    bool isAlwaysSetting = false;       // also what doesn't change
-    int windowCount = g_dbWindows;      // of the model
-    std::bitset<DB_BIN_LAST> bins = ~0; // the machine, and the cameras that the model has
+    CDbConfig* config = nullptr;            // the features that the model supports
+    COsXmlTask* document = nullptr;         // current task of the scan setup, see MakeXml
+    const DbReactions* reactions = nullptr; // see ReactingTo
+    bool isAlwaysSetting = false;           // whether unchanged values are stored, too
+    int windowCount = g_dbWindows;          // number of windows that the model has
+    std::bitset<DB_BIN_LAST> bins = ~0;     // the cameras that the model has, and the machine
     CDbNotify notify;
 
 private:
@@ -65,5 +69,5 @@ private:
 
 inline CDbTable g_dbTable;
 
-// For rules: the database that they belong to.
+// Returns the database. Only for rules, which exist as long as the database.
 inline CDatabase& Db() { return *g_dbTable.database; }

@@ -1,4 +1,4 @@
-// Finding, reading and changing settings: check, store, let the others react.
+// DbSetting: finds, reads and changes settings.
 
 #include "db/values/db_setting.h"
 
@@ -9,7 +9,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
-// ---- Finding
+// ---- Find
 
 DbSetting::DbSetting(CDbDatum* a_datum)
     : m_datum(a_datum != nullptr && a_datum->IsSupported() ? a_datum : nullptr)
@@ -33,7 +33,7 @@ DbSetting DbAt(int a_id, int a_bin, int a_window)
         return {};
     }
     const OsGuard guard(g_dbLock);
-    // What the machine has, cameras don't have.
+    // Machine settings don't depend on a camera or a window, so both arguments are ignored.
     CDbDatum* datum = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
     if (datum == nullptr) {
         a_bin = a_bin == g_dbCurrent ? DbBinOf(Current(DB_ID_WINDOWBIN)) : a_bin;
@@ -47,7 +47,7 @@ DbSetting DbAt(int a_id, int a_bin, int a_window)
     return found;
 }
 
-// ---- Reading
+// ---- Read
 
 EDBACCESS DbSetting::Access() const
 {
@@ -77,7 +77,8 @@ std::string DbSetting::Text(DbOf a_which) const
                                            : m_datum->GetDefaultString());
 }
 
-// Lists and limits of a window's setting are those of the base window.
+// Returns the setting object of the base window, which contains the lists and limits of all
+// windows. Returns null if the setting has another type.
 template <class Container>
 static Container* As(CDbDatum* a_datum, EDBCONTAINERTYPE a_type)
 {
@@ -133,7 +134,7 @@ const DbLookupEnum* DbSetting::Word(const std::string& a_word) const
     return m_datum == nullptr ? nullptr : CDbLookup::FindLexiconEnum(m_datum->GetLookup(), a_word);
 }
 
-// ---- Changing
+// ---- Change
 
 static EDBSTS CheckNumber(const CDbDatum* a_datum)
 {
@@ -157,7 +158,8 @@ static CDbString* AsString(CDbDatum* a_datum)
     return static_cast<CDbString*>(a_datum);
 }
 
-// Two time-outs take the nearest value that they can, and still say that it wasn't the wanted one.
+// Moves an invalid value of the two power-saving timeouts to the nearest limit. Returns true for
+// these settings. The caller then stores the value, but still returns the error.
 static bool Snap(CDbDatum& a_datum, int* a_value)
 {
     if (a_datum.GetId() != DB_ID_ENERGYSTAR && a_datum.GetId() != DB_ID_POWEROFFTIMEOUT) {

@@ -1,4 +1,4 @@
-// DbSetting: a setting of the scanner, for whoever reads or changes it.
+// DbSetting: finds, reads and changes a setting of the scanner.
 
 #pragma once
 
@@ -9,63 +9,75 @@
 
 #include "db/values/db_cdbrange.h"
 
-// Which of its values is meant.
+// Selects which value of a setting is read.
 enum class DbOf {
-    NOW,  // the scanner is asked where it knows better
-    KEPT, // the same, but nobody is asked
+    NOW,  // current value; read from the device if the device stores it
+    KEPT, // current value in the database, without a call to the device
     DEFAULT,
 };
 
-// What DbAt finds. It is empty when the model has no such setting: then it reads as 0, "" and no
-// list, and refuses what it is set to.
+// A setting for one camera and window, or for the whole scanner, as found by DbAt. It is empty if
+// the model doesn't support the setting. An empty DbSetting is read as 0, "" or an empty list, and
+// its value can't be set.
 //
-// Any thread may use it: each operation takes the database's lock, and lets go of it while it calls
-// the device. What -> leads to is for reading what never changes, and for rules, which hold the
-// lock: they store values with ->Put(), which checks nothing, and to which nobody reacts.
+// Any thread may use this class. Each function acquires the database lock, and releases it while it
+// calls the device.
+//
+// The operators * and -> return the setting object. Use it to read properties that never change,
+// such as the name. Only rules, which hold the lock, may use it to store values with Put. Put
+// doesn't check the value, and other settings don't react.
 class DbSetting {
 public:
     DbSetting() = default;
     DbSetting(CDbDatum* a_datum);
     explicit operator bool() const { return m_datum != nullptr; }
     bool operator==(const DbSetting&) const = default;
-    CDbDatum& operator*() const; // one without access when it is empty
+    CDbDatum& operator*() const; // an unsupported setting if this is empty
     CDbDatum* operator->() const { return &**this; }
-    CDbDatum* Datum() const { return m_datum; } // null when it is empty
+    CDbDatum* Datum() const { return m_datum; } // null if this is empty
 
-    EDBACCESS Access() const; // what may be done with it now
+    EDBACCESS Access() const; // whether the setting can be changed now
     int Number(DbOf a_which = DbOf::NOW) const;
     std::string Text(DbOf a_which = DbOf::NOW) const;
-    // What can be chosen. It holds until the lock is let go, which reading a value NOW may do, too.
-    // Replies to a change need no memory for it.
+    // Returns the values that can be selected. The list is valid until the database lock is
+    // released, which Number() and Text() may also do. The list isn't copied, so reading it can't
+    // fail if memory is short.
     std::span<const int> List(DbOf a_which = DbOf::NOW) const OS_REQUIRES(g_dbLock);
     bool Offers(int a_value, DbOf a_which = DbOf::NOW) const;
-    bool IsSelection() const; // its list is what was selected, and its value says but one of it
+    // Returns true if users select several values from the list. List() then returns the selected
+    // values, and Number() only one of them.
+    bool IsSelection() const;
+    // Returns the limits of a number, or zeros if the setting has none.
     DbLimits Limits(DbOf a_which = DbOf::NOW) const;
-    // Its values in tasks and for people; null for what it can't be.
+    // Return the record of a value, which contains its keyword and its label for users. Null if the
+    // setting has no such value.
     const DbLookupEnum* Word(int a_value) const;
     const DbLookupEnum* Word(const std::string& a_word) const;
 
-    // As a user may: checked, and all others react to it. A text that can't be changed stays, which
-    // is no failure.
+    // Sets a value on behalf of a user: checks it, stores it, and lets other settings react.
+    // Returns an error if the value isn't allowed. But if a string can't be changed at all now, it
+    // keeps its value, and the result is DB_STS_SUCCESS.
     EDBSTS Set(int a_value) const;
     EDBSTS Set(const std::string& a_text) const;
-    // The same where it is well when the model lacks the setting, or offers other values.
+    // Like Set, but ignores errors. Use this if a model may lack the setting or the value.
     template <class Value>
     void Try(const Value& a_value) const
     {
         std::ignore = Set(a_value);
     }
+    // Replaces the list of values that can be selected. Other settings don't react.
     EDBSTS SetList(const std::vector<int>& a_values) const;
     EDBSTS SetLimits(int a_value, const DbLimits& a_limits) const;
-    EDBSTS Reset() const;
-    // As the scanner reports it, although nobody may change it.
+    EDBSTS Reset() const; // to the default
+    // Stores a value that the scanner has reported, even if users can't change the setting.
     void Force(int a_value) const;
-    EDBSTS Force(const std::string& a_text) const; // unless it is too long
+    EDBSTS Force(const std::string& a_text) const; // fails if the string is too long
 
 private:
     CDbDatum* m_datum = nullptr;
 };
 
-// The one way to a setting: the machine's, or else that of a camera, in a window.
+// For DbAt: the current camera, or the current window.
 inline constexpr int g_dbCurrent = -1;
+// Finds a setting. a_bin and a_window are ignored for machine settings.
 DbSetting DbAt(int a_id, int a_bin = g_dbCurrent, int a_window = g_dbCurrent);

@@ -1,4 +1,4 @@
-// What rules and set-up documents ask again and again. They hold the database's lock.
+// Functions that rules and the scan setup use frequently. Callers must hold the database lock.
 
 #pragma once
 
@@ -6,21 +6,24 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_setting.h"
 
-// A text of the machine, or ""; it holds until somebody changes it.
+// Returns the string of a machine setting, or "" if the model doesn't support the setting. The
+// string is valid until the setting changes.
 inline const char* DbText(int a_id)
 {
     const CDbDatum& datum = CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE);
     return datum.IsSupported() ? datum.GetCurrentStringNoCallback() : "";
 }
 
-// A number of the machine that no device knows better, or 0.
+// Returns the number of a machine setting, or 0 if the model doesn't support the setting. The
+// device isn't called, so don't use this for settings whose value the device stores.
 inline int DbNumber(int a_id)
 {
     const CDbDatum* const datum = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
     return datum != nullptr && datum->IsSupported() ? datum->GetCurrentLongNoCallback() : 0;
 }
 
-// Many changes lead here, so it looks only at the table.
+// Returns true if the camera is on in a_window. This is called very often, so it reads the table of
+// setting objects directly.
 inline bool DbIsCameraOn(int a_window, int a_bin)
 {
     const CDbDatum* const camera = g_dbTable.Get(a_window, DB_ID_CAMERAENABLE, a_bin);
@@ -28,15 +31,17 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
            camera->GetCurrentLongNoCallback() == DB_ID_CAMERAENABLE_ENUM_TRUE;
 }
 
-// And the source has it: a flatbed has no rear.
+// Returns true if the camera is on and the paper source has such a camera. A flatbed has no rear
+// cameras.
 inline bool DbIsCameraUsed(int a_window, int a_bin)
 {
     return DbIsCameraOn(a_window, a_bin) &&
            !(DbIsRearBin(a_bin) && DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-// That camera, or what stands in for it: in the current window, or else in any. As a window-bin;
-// -1: no image comes.
+// Returns the camera a_wanted if it is used, otherwise another one in the order of DbCamerasFrom.
+// The current window is searched first, then all windows. The result is a number as from
+// DbWindowBin, or -1 if no camera is used.
 inline int DbFindCamera(EDBBIN a_wanted)
 {
     const int current = DbNumber(DB_ID_WINDOW);
@@ -51,7 +56,8 @@ inline int DbFindCamera(EDBBIN a_wanted)
     return -1;
 }
 
-// Whether images come without that camera, or without that whole window.
+// Returns true if a scan would still deliver images if the camera a_bin were turned off in
+// a_window. If a_bin is omitted, all cameras of the window count as turned off.
 inline bool DbHasImagesWithout(int a_window, int a_bin = g_dbCurrent)
 {
     for (int window = 0; window < g_dbTable.windowCount; ++window) {
@@ -75,10 +81,11 @@ inline bool DbIsAnyCameraOn(int a_window)
     return false;
 }
 
-// Windows 1 to 10 hold values even if nobody has made them: those don't count.
+// Returns true if the window is used. Window 0 is always used. Windows 1 to 10 are only used if one
+// of their cameras is on, although their setting objects always exist.
 inline bool DbIsWindowUsed(int a_window) { return a_window == 0 || DbIsAnyCameraOn(a_window); }
 
-// In any window, or any from that one on.
+// Returns true if the camera is on in any window from a_firstWindow on.
 inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
 {
     for (int window = a_firstWindow; window < g_dbTable.windowCount; ++window) {
@@ -89,7 +96,7 @@ inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
     return false;
 }
 
-// In the base window, or from that one on, and in all others.
+// Stores a_value for the setting and camera of a_datum in all windows from a_firstWindow on.
 inline void DbPutInWindows(const CDbDatum& a_datum, int a_value, int a_firstWindow = 0)
 {
     for (int window = a_firstWindow; window < g_dbWindows; ++window) {
@@ -99,13 +106,14 @@ inline void DbPutInWindows(const CDbDatum& a_datum, int a_value, int a_firstWind
     }
 }
 
-// Whether a camera may bring the other image of its side when a page has color, or hasn't.
+// Returns true if the scanner detects whether a page has color, and then selects the image of this
+// camera or of the other camera on the same side.
 inline bool DbIsAutoColor(int a_bin)
 {
     return DbAt(DB_ID_AUTOCOLORCONTENT, a_bin, 0).Number() > DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
 }
 
-// The same by a patch sheet.
+// Returns true if patch sheets switch between bitonal and color images.
 inline bool DbIsToggling()
 {
     const int mode = DbAt(DB_ID_TOGGLEPATCH).Number();
@@ -117,13 +125,16 @@ inline bool DbIsPreview()
     return DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
-// Frames differ between windows, and the rules that write them are those of the base window: this
-// is the window that a set-up document is about. At other times the current one is meant.
+// The window whose part of the scan setup is being written, or -1. Frames differ between windows,
+// but the rules of the base window write them, so these rules need to know the window.
 inline int g_dbWrittenWindow OS_GUARDED_BY(g_dbLock) = -1;
+// Returns the window whose part of the scan setup is being written. At other times, returns the
+// current window.
 inline int DbWrittenWindow() OS_REQUIRES(g_dbLock)
 {
     return g_dbWrittenWindow < 0 ? DbAt(DB_ID_WINDOW).Number() : g_dbWrittenWindow;
 }
+// Sets g_dbWrittenWindow while this object exists.
 class DbWritingWindow {
 public:
     explicit DbWritingWindow(int a_window) OS_REQUIRES(g_dbLock) { g_dbWrittenWindow = a_window; }

@@ -1,4 +1,4 @@
-// What a scan leaves behind, and the mark of a scanner that is open.
+// Stores the results of scans, and shows other programs which scanners are open.
 
 #include "dev/data/dev_cdevdata.h"
 
@@ -42,12 +42,15 @@ void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database)
                                (isFlatbed ? OsStrOr(config.GetString("modeldirectoryflatbed"))
                                           : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
                                "/data/" + number;
-    std::ignore = COsFile::Create(folder.c_str()); // else the file isn't made either
+    // If this fails, the file `online` can't be created below.
+    std::ignore = COsFile::Create(folder.c_str());
     const char* const caller =
         config.Exists("callername") ? config.GetString("callername") : nullptr;
+    // The file `online` is only created for WIA, and for front ends that monitor buttons and have
+    // no `callername`.
     if (caller == nullptr ? !config.Exists("monitorbuttonevents")
                           : std::string_view(caller) != "wia") {
-        return; // nobody watches
+        return;
     }
     const std::string path = folder + "/online";
     OsPtr<COsFile>& file = m_online.at(a_part);
@@ -70,7 +73,7 @@ static void WriteMetrics(const DevScanOutcome& a_scan)
     const std::string text = "<metrics><sheetcount>" + std::to_string(a_scan.sheets) +
                              "</sheetcount><imagecount>" + std::to_string(a_scan.images) +
                              "</imagecount></metrics>";
-    std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // which logs why not
+    std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // failures are logged
 }
 
 void CDevData::KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database,
@@ -86,7 +89,8 @@ void CDevData::KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database,
             return;
         }
     }
-    // Everything is known before others have to wait.
+    // Collect all data before the folder is locked, so that other processes don't have to wait
+    // longer than necessary.
     const DevDataScanner scanner(a_part, a_database, m_serialNumbers.at(a_part));
     const DevScanSettings settings(a_database);
     DevDataFolder folder;
@@ -100,6 +104,6 @@ void CDevData::KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database,
         OS_LOG_ERROR("Failed to increment the accumulators...<%s>", scanner.serialNumber.c_str());
     }
     if (!isHistoryOff) {
-        std::ignore = DevWriteHistory(folder, scanner, a_scan, settings); // it logs
+        std::ignore = DevWriteHistory(folder, scanner, a_scan, settings); // failures are logged
     }
 }

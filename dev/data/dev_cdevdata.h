@@ -1,4 +1,4 @@
-// CDevData: what is kept of each scanner beyond a session: its counts and the history of its scans.
+// CDevData: data about scanners that is kept between sessions, such as the history of their scans.
 
 #pragma once
 
@@ -18,7 +18,7 @@ class CDatabase;
 class CDev;
 struct DeviceLog;
 
-// What has become of a scan.
+// The result of a scan.
 struct DevScanOutcome {
     EDEVSTS status = DEV_STS_SUCCESS;
     OsTimeRecord start = {}; // UTC
@@ -29,34 +29,44 @@ struct DevScanOutcome {
     bool isOtherError = false;
 };
 
-// Any thread may call it. Threads and processes that work on one model's scanners wait for each
-// other (DevDataFolder).
+// Stores and reports data about scanners. Threads and processes that access the data of the same
+// model wait for each other (DevDataFolder).
+//
+// Only one thread at a time may call DataEntry. Any thread may call the other functions, but none
+// of them while CreateOnlineFile is running.
 class CDevData {
 public:
-    // Does a task of the front end that keeps scanners' data, one at a time. The reply holds until
-    // the next one. True ends that front end's session. Some tasks work with the device of the
-    // driver, if one is open.
+    // Processes a task of the exported function DataEntry, with which programs manage the data
+    // about scanners. a_reply receives the reply, which is valid until the next call. Returns true
+    // if the task has closed DataEntry, usually with <interfaceclose>. The next task must then be
+    // <interfaceopen>. a_driver is the device session of the open driver, or null if no driver is
+    // open.
     bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driver = nullptr);
 
-    // While a scanner is open, a file says so to programs that watch it from outside.
+    // Call CreateOnlineFile when a device has been opened, and DestroyOnlineFile when it is closed.
+    // CreateOnlineFile stores the device's serial number for the functions below. For some front
+    // ends, it also creates the file `online`, which shows other programs that the scanner is open.
     void CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database);
     void DestroyOnlineFile(EDBID_FIRMWARE a_part);
 
-    // What is remembered of a scanner, for those who ask when it isn't there: its description with
-    // its meters. While it doesn't answer that stays as it is.
+    // Updates the stored description of the scanner, which includes its meters. Programs can read
+    // this description while the scanner is disconnected. If the scanner doesn't reply, the stored
+    // description isn't changed.
     void UpdateDeviceXml(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device) const;
-    // What there is to say of the scanner that the log names, and of its software.
+    // Writes a log about the device a_log->part and its software to a_log->text. Returns false if
+    // the scanner's data folder can't be locked.
     bool GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_database, CDev& a_device) const;
 
     static std::string GetIsisName() { return DevIsisName(); }
     static std::string GetFileSetScanIni() { return DevIsisForeignLog(); }
 
-    // At the end of each scan: its counts, and its record in the scanner's history.
+    // Stores the result of a scan: adds a record to the scanner's history, and adds the scan's
+    // failures to the scanner's counts (DevAccumulators). Call this at the end of each scan.
     void KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database, const DevScanOutcome& a_scan) const;
 
 private:
-    // Each of what was opened last; the model may have had other scanners before.
-    std::array<std::string, 3> m_serialNumbers; // by EDBID_FIRMWARE
-    std::array<OsPtr<COsFile>, 3> m_online;     // by EDBID_FIRMWARE; each is open while it counts
+    // Both arrays are indexed by EDBID_FIRMWARE.
+    std::array<std::string, 3> m_serialNumbers; // of the devices that were opened last
+    std::array<OsPtr<COsFile>, 3> m_online;     // the open `online` files
     CDevDataXml m_tasks;
 };

@@ -1,4 +1,4 @@
-// The file of a scanner's accumulators.
+// Reads and writes the file with a scanner's accumulators, which count its failures.
 
 #include "dev/data/dev_cdevdatacounts.h"
 
@@ -20,7 +20,8 @@ static constexpr Accumulator s_accumulators[] = {
     {"othererrorcount", &DevAccumulators::otherErrors},
 };
 
-// What the file says, and these counts added to it.
+// Adds a_counts to the counts in a_before, the previous content of the file. Returns the new
+// content.
 static std::string Add(const std::string& a_before, const DevAccumulators& a_counts)
 {
     std::string text = "<accumulators>\n";
@@ -50,7 +51,7 @@ static std::string PathIn(const std::string& a_folder) { return a_folder + "/acc
 std::string DevReadAccumulators(const std::string& a_folder)
 {
     std::string text;
-    std::ignore = Read(PathIn(a_folder), &text); // nothing has failed yet
+    std::ignore = Read(PathIn(a_folder), &text); // if this fails, all counts are 0
     return Add(text, {});
 }
 
@@ -61,7 +62,7 @@ EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& 
     std::string before;
     if (a_isAdding) {
         if (const EOSSTS status = Read(path, &before); status != OS_STS_SUCCESS) {
-            return status; // the counts aren't lost yet
+            return status; // the old counts can't be read, so don't replace them
         }
     }
     const std::string text = Add(before, a_counts);

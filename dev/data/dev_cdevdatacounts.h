@@ -1,4 +1,5 @@
-// Accumulators: how often a scanner has failed. It keeps no such counts itself.
+// Accumulators: counts of a scanner's failures. The scanner doesn't count them itself, so they are
+// stored in a file on the computer.
 
 #pragma once
 
@@ -13,9 +14,11 @@ struct DevAccumulators {
     std::optional<int32_t> otherErrors;
 };
 
-// <accumulators> with the counts of the scanner that has this folder.
+// Returns an <accumulators> element with the counts that are stored in a_folder, the data folder of
+// a scanner. Counts that were never stored are 0.
 std::string DevReadAccumulators(const std::string& a_folder);
 
-// The counts become these, and 0 where none is given; or these are added to them.
+// Stores the counts of a scanner. If a_isAdding is true, a_counts is added to the stored counts.
+// Otherwise, a_counts replaces them, and counts that are missing in a_counts become 0.
 EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& a_counts,
                           bool a_isAdding);

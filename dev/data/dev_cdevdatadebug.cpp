@@ -1,4 +1,5 @@
-// The debug switches of the programs around a scanner, and any other key of their settings.
+// Reads and writes the debug switches in the INI files of the driver and related programs, and
+// changes other keys in these files.
 
 #include "dev/data/dev_cdevdatadebug.h"
 
@@ -25,14 +26,16 @@ static constexpr Program s_programs[] = {
     {DEV_DEBUG_EVENTS, "lunefold", true}, {DEV_DEBUG_SERVICE, s_service, false},
 };
 
-// What works only together.
+// Pairs of programs whose logs are always switched on together. If only one log of a pair is on,
+// DevGetDebug reports a mismatch.
 static constexpr unsigned s_pairs[] = {DEV_DEBUG_DRIVER | DEV_DEBUG_EVENTS,
                                        DEV_DEBUG_WIACONNECTION | DEV_DEBUG_SERVICE};
 
 static constexpr const char* s_identity = "dsidentity";
 static constexpr const char* s_images = "images";
 
-// Empty when there is no such user. The system's own programs serve everybody.
+// Returns the path of a program's INI file, or an empty string if the user doesn't exist. For WIA
+// and the scanner service, all users share the same file.
 static std::string FileOf(std::string_view a_program, bool a_isOfModel, const std::string& a_user)
 {
     const bool isOfSystem = a_program == (a_isOfModel ? s_wia : s_service);
@@ -40,7 +43,9 @@ static std::string FileOf(std::string_view a_program, bool a_isOfModel, const st
         COsCfg::GetText(a_isOfModel ? OS_CFGTAG_ROOT_MODEL_DIRECTORY : OS_CFGTAG_ROOT_PATH);
     if (!isOfSystem && !a_user.empty()) {
         char home[g_osPathSize] = {};
-        COsCfg::GetUsersFolder(a_user.c_str(), home, sizeof home, a_isOfModel); // it may be new
+        // The result is ignored, because `home` also receives the path of a folder that doesn't
+        // exist yet.
+        COsCfg::GetUsersFolder(a_user.c_str(), home, sizeof home, a_isOfModel);
         folder = home;
     }
     if (folder.empty()) {
@@ -73,7 +78,8 @@ static EOSSTS Write(const std::string& a_file, const Program& a_program,
     return ini.Store();
 }
 
-// How WIA finds its scanner is logged with the rest of it, or alone.
+// Turns the log of the connection between WIA and the scanner on or off. This log is written either
+// together with the other messages of WIA, or alone.
 static EOSSTS WriteWiaConnection(const DevDebug& a_debug)
 {
     DevIni ini(FileOf(s_wia, true, {}));
@@ -105,7 +111,9 @@ EOSSTS DevSetDebug(const DevDebug& a_debug, const std::string& a_user)
 
 // ---- Reading
 
-// The first program whose switches are on says what they are; the others have to agree.
+// Combines the debug switches of all programs into one DevDebug. Programs whose switches are all
+// off are ignored. The first other program determines the switches in the result. If a later
+// program has different switches, `isMismatched` is set.
 class FoundDebug {
 public:
     explicit FoundDebug(DevDebug& a_debug) : m_debug(a_debug) {}
@@ -132,7 +140,8 @@ public:
         if (kind != 1 && kind != 3) {
             return;
         }
-        // It keeps no images by itself.
+        // The connection log has no separate switches for images, so those of the other programs
+        // are used.
         DevDebugSwitches switches = m_debug.switches;
         switches.level = ini.Number(s_identity, "Debug");
         m_debug.isMismatched |= switches.level == 0;
@@ -186,7 +195,7 @@ EOSSTS DevGetDebug(const std::string& a_user, DevDebug* a_debug)
     return status;
 }
 
-// ---- Any key
+// ---- Other keys
 
 EOSSTS DevForceKey(const DevForcedKey& a_key, const std::string& a_user)
 {

@@ -1,4 +1,5 @@
-// What the programs around a scanner log and keep of their work: switches in files of each.
+// Switches for the debug logs of the driver and related programs, and for the images that they
+// save. Each program reads its switches from its own INI file.
 
 #pragma once
 
@@ -12,35 +13,40 @@ enum DevDebugProgram : unsigned {
     DEV_DEBUG_WIA = 2,
     DEV_DEBUG_ISIS = 4,
     DEV_DEBUG_DRIVER = 8,
-    DEV_DEBUG_EVENTS = 16, // the library that hears of a scanner's buttons
+    DEV_DEBUG_EVENTS = 16, // the library that receives the events of a scanner's buttons
     DEV_DEBUG_WIACONNECTION = 256,
     DEV_DEBUG_SERVICE = 512,
 };
 
 struct DevDebugSwitches {
-    int level = 0;                 // of the log; 0 is off
-    bool isKeepingScanned = false; // images as the scanner gave them
-    bool isKeepingGiven = false;   // images as the application got them
+    int level = 0;                 // level of the debug log; 0: off
+    bool isKeepingScanned = false; // save the images that the scanner delivers
+    bool isKeepingGiven = false;   // save the images that the front end gets
     bool operator==(const DevDebugSwitches&) const = default;
 };
 
+// Specifies which of the programs in DevDebugProgram write debug logs and save images.
 struct DevDebug {
-    unsigned programs = 0; // for which the switches are; for all others they are off
+    unsigned programs = 0; // bits of DevDebugProgram that use `switches`; other programs are off
     DevDebugSwitches switches;
-    bool isMismatched = false; // the files don't agree
+    bool isMismatched = false; // the programs' files contain different switches
 };
 
-// Call them in the DevDataFolder of the model. The user's own files count where there is a user.
+// DevSetDebug writes the switches to the INI files of all programs in DevDebugProgram, and
+// DevGetDebug reads them from these files. Keep a DevDataFolder of the model open during these
+// calls, so that no other process changes the files. If each user has separate files, a_user
+// selects the user. If a_user is empty, the files that this process uses are selected.
 EOSSTS DevSetDebug(const DevDebug& a_debug, const std::string& a_user);
 EOSSTS DevGetDebug(const std::string& a_user, DevDebug* a_debug);
 
-// Any key of a program's settings, to become that value, or to go.
+// A key in a program's INI file that is to be changed or deleted.
 struct DevForcedKey {
     std::string program;
-    bool isOfModel = false; // else the program is the same for all models
+    bool isOfModel = false; // false: all models share the program's file
     std::string section;
     std::string key;
-    std::optional<std::string> value;
+    std::optional<std::string> value; // missing: delete the key
 };
-// One that lacks a name is no key, which is no failure.
+// Changes or deletes the key. a_user selects the user's file, as for DevSetDebug. Returns
+// OS_STS_BADARGUMENT if a_key.program isn't a plain file name.
 EOSSTS DevForceKey(const DevForcedKey& a_key, const std::string& a_user);

@@ -1,5 +1,5 @@
-// The debug switches in the files of ISIS: "setscan.ini" is its toolkit's, and "configsettings.xml"
-// this model's driver's there.
+// Reads and writes the debug switches in the files of ISIS. `setscan.ini` belongs to the ISIS
+// toolkit, and `configsettings.xml` to this model's ISIS driver.
 
 #include "dev/data/dev_cdevdatadebugisis.h"
 
@@ -15,7 +15,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/os_ownedfile.h"
 
-// ---- The toolkit
+// ---- Toolkit
 
 static constexpr const char* s_scanner = "Scanner";
 
@@ -60,7 +60,8 @@ static bool IsToolkitSame(const DevDebugSwitches& a_switches)
 
 using Change = std::function<void(std::string* a_content)>;
 
-// Changes what stands between two tags. Where they are missing they come at the end.
+// Changes the text between the tags a_start and a_end with a_change. If the tags are missing,
+// appends them, with the new text between them.
 static void ChangeWithin(std::string* a_text, const std::string& a_start, const std::string& a_end,
                          const char* a_indentation, const Change& a_change)
 {
@@ -77,7 +78,8 @@ static void ChangeWithin(std::string* a_text, const std::string& a_start, const 
     }
 }
 
-// The switches of that driver, of all that the document is about.
+// Changes the settings of this model's ISIS driver in a_document, which can also contain the
+// settings of other drivers.
 static void ChangeSettings(std::string* a_document, const Change& a_change)
 {
     const std::string start = "<settings driver=\"" + DevIsisName() + "\">";
@@ -87,10 +89,12 @@ static void ChangeSettings(std::string* a_document, const Change& a_change)
 }
 
 struct Element {
-    const char* name; // as the driver spells it
+    const char* name;
     bool isOn;
 };
 
+// Returns the elements with the debug switches. The ISIS driver expects the misspelled name
+// "logmagetoapp".
 static std::array<Element, 3> ElementsOf(const DevDebugSwitches& a_switches)
 {
     return {{{"logging", a_switches.level != 0},
@@ -98,7 +102,9 @@ static std::array<Element, 3> ElementsOf(const DevDebugSwitches& a_switches)
              {"logmagetoapp", a_switches.isKeepingGiven}}};
 }
 
-// No file: there is no such driver. One that isn't there yet is empty.
+// Reads the file with the settings of this model's ISIS driver. a_file receives its path, which
+// stays empty if there is no such driver. a_document receives its content, which stays empty if the
+// file doesn't exist yet.
 static EOSSTS ReadDocument(std::string* a_file, std::string* a_document)
 {
     const std::string folder = DevIsisFolder("");
@@ -161,7 +167,7 @@ static EOSSTS CompareDriver(const DevDebugSwitches& a_switches, bool* a_isSame)
     return OS_STS_SUCCESS;
 }
 
-// ---- Both
+// ---- Both files
 
 EOSSTS DevSetIsisDebug(const DevDebugSwitches& a_switches)
 {

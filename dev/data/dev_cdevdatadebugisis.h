@@ -1,9 +1,12 @@
-// The debug switches of ISIS, in files that it shares with the drivers of others. Where it isn't
-// installed there are none, which agrees with everything.
+// The debug switches in the files of ISIS, an older scanner interface that is installed separately.
+// If ISIS isn't installed, DevSetIsisDebug does nothing, and DevCompareIsisDebug reports no
+// difference.
 
 #pragma once
 
 #include "dev/data/dev_cdevdatadebug.h"
 
+// Writes the switches to the files of ISIS.
 EOSSTS DevSetIsisDebug(const DevDebugSwitches& a_switches);
+// Sets a_isSame to true if the files of ISIS contain the same switches as a_switches.
 EOSSTS DevCompareIsisDebug(const DevDebugSwitches& a_switches, bool* a_isSame);

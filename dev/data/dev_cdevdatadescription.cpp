@@ -1,4 +1,4 @@
-// What is remembered of a scanner, and the logs that tell it.
+// Stores the description of a scanner in the file `device.xml`, and writes logs about the scanner.
 
 #include <algorithm>
 
@@ -12,7 +12,8 @@
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_ownedfile.h"
 
-// A file that says the same already needs no new one: each costs a wait for the disk.
+// Stores the description of a scanner. The file is only written if its content changes, because
+// each write has to wait for the disk.
 static void KeepDeviceXml(const DevDataFolder& a_folder, const DevScannerFacts& a_facts)
 {
     const std::string path = a_folder.Path("device.xml");
@@ -45,8 +46,9 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_part, CDatabase& a_database, CDe
     }
 }
 
-// A feeder is only asked when somebody has changed its meters: else we remember them, since each
-// opening and each scan ends with that.
+// Queries the meters of the device for a log. Returns nothing if the query fails, or if the stored
+// meters of the feeder are up to date. These are updated when the scanner is opened and after each
+// scan, so they are only out of date if the driver has changed a meter since then.
 static DevFacts MetersForLog(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device)
 {
     DevFacts meters;
@@ -58,12 +60,13 @@ static DevFacts MetersForLog(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev&
         return meters;
     }
     if (!isFlatbed) {
-        a_device.SetUpdateMeters(true); // the next log asks again
+        a_device.SetUpdateMeters(true); // the next log then queries the meters again
     }
     return {};
 }
 
-// A flatbed may have come with a package of its own.
+// Sets the name and version of the installed package in a_log. If the flatbed has its own package,
+// adds the name and version of that package.
 static void TellPackages(DeviceLog* a_log, const DevScannerFacts& a_facts)
 {
     const auto tell = [&a_facts](const char* a_element) {
@@ -105,7 +108,7 @@ bool CDevData::GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_databas
             return remembered[a_meter.first] != a_meter.second;
         });
         facts.device.merge(meters);
-        facts.device.merge(remembered); // what nobody has told now
+        facts.device.merge(remembered); // adds the stored facts that are still missing
         if (isNews && !scanner.serialNumber.empty()) {
             KeepDeviceXml(folder, facts);
         }

@@ -1,4 +1,5 @@
-// Each scanner that ever was open has a folder; what lies in it tells the rest.
+// Writes the list of scanners. Each scanner that was ever opened has a data folder, whose files
+// contain the information for the list.
 
 #include "dev/data/dev_cdevdatadevices.h"
 
@@ -14,8 +15,9 @@
 #include "os/file/os_ownedfile.h"
 #include "os/process/os_costhread.h"
 
-// The program that has the scanner open keeps the mark to itself. One that nobody holds is left
-// over from a killed program, and goes.
+// Returns true if a program has the scanner open. Such a program keeps the lock file a_mark open.
+// If no program has this file open, a killed program has left it behind, and this function deletes
+// it.
 static bool IsHeld(const std::string& a_mark)
 {
     COsFile mark;
@@ -23,7 +25,8 @@ static bool IsHeld(const std::string& a_mark)
                      OS_FILESHARE_NONE) != OS_STS_SUCCESS;
 }
 
-// Some programs leave the number of their process instead.
+// Returns true if a running program has the scanner open, according to the process ids in a_folder.
+// Some programs write their process id to a file instead of keeping a lock file.
 static bool HasLivingProcess(const std::string& a_folder)
 {
     bool isLiving = false;
@@ -40,7 +43,9 @@ static bool HasLivingProcess(const std::string& a_folder)
     return isLiving;
 }
 
-// What is remembered of a scanner may lie apart from the marks of those who use it.
+// Returns the XML element for a scanner. a_folder contains the description of the scanner. a_marks
+// contains the files that show whether a program has the scanner open: the lock file `online`, or
+// files with process ids. Both can be the same folder.
 static std::string Describe(const std::string& a_folder, const std::string& a_marks,
                             DevFacts a_installed, const std::string& a_serialNumber)
 {

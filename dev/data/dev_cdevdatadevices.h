@@ -1,4 +1,4 @@
-// The list of all scanners that this model's driver has ever worked with.
+// The list of all scanners that were ever used with this model's driver.
 
 #pragma once
 
@@ -6,6 +6,8 @@
 
 #include "os/base/os_status.h"
 
-// Writes it to a file, whole or not at all: what is remembered of each scanner, and whether
-// somebody works with it now. It asks no scanner.
+// Writes an XML list of all scanners that were ever used with this model's driver to the file
+// a_path. For each scanner, the list contains the stored description, whether a program has the
+// scanner open, and whether the scanner is busy. No scanner is queried. On failure, an existing
+// file isn't changed.
 EOSSTS DevWriteDeviceList(const std::string& a_path);

@@ -1,4 +1,4 @@
-// The folders of scanners' data, and the lock that threads and processes share.
+// Finds, creates and locks the folders with data about scanners.
 
 #include "dev/data/dev_cdevdatafolder.h"
 
@@ -9,7 +9,8 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
-// A flatbed beside the scanner is a model of its own, or else goes with the scanner.
+// Returns true if a_part is a flatbed with its own model folder. The data about any other flatbed
+// is stored in the folder of the scanner's model.
 static bool HasOwnFolder(EDBID_FIRMWARE a_part, CDbConfig& a_config)
 {
     const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
@@ -29,12 +30,13 @@ DevDataScanner::DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database,
     folder = hasFolder ? OsStrOr(config.GetString("modeldirectoryflatbed"))
                        : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const EDBCONFIGTARGET part = hasFolder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-    if (config.Exists("model", part)) { // else no scanner has said it yet
+    if (config.Exists("model", part)) { // the model is unknown until the device has reported it
         model = config.GetString("model", part);
     }
 }
 
-// The number comes from the device, or from whoever sends a task.
+// Returns false if the serial number can't be used as the name of a folder. Devices and tasks
+// specify the serial number, so it can contain any characters.
 static bool IsFolderName(const std::string& a_serialNumber)
 {
     if (!a_serialNumber.empty() && !OsIsPlainName(a_serialNumber)) {
@@ -53,7 +55,8 @@ EOSSTS DevDataFolder::Find(const std::string& a_modelFolder, const std::string& 
     }
     m_path =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" + a_modelFolder + "/data";
-    std::ignore = COsFile::Create(m_path.c_str()); // else there is nothing to lock
+    // If this fails, the lock file can't be opened below.
+    std::ignore = COsFile::Create(m_path.c_str());
     const std::string lock = Path("data.lock");
     const auto last = std::chrono::steady_clock::now() + longest;
     EOSSTS status = OS_STS_SUCCESS;
@@ -76,7 +79,8 @@ EOSSTS DevDataFolder::Open(const std::string& a_modelFolder, const std::string& 
 {
     const EOSSTS status = Find(a_modelFolder, a_serialNumber);
     if (status == OS_STS_SUCCESS) {
-        std::ignore = COsFile::Create(m_path.c_str()); // else what opens a file there says so
+        // If this fails, the caller can't open files in the folder.
+        std::ignore = COsFile::Create(m_path.c_str());
     }
     return status;
 }

@@ -1,4 +1,4 @@
-// Where the data of a model's scanners lie, and whose turn it is to touch them.
+// The folders in which data about scanners is stored, and the lock that protects them.
 
 #pragma once
 
@@ -9,23 +9,27 @@
 
 class CDatabase;
 
-// The scanner as its folders and records call it.
+// The names that identify a scanner in its data folder and in its history.
 struct DevDataScanner {
     DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database, std::string a_serialNumber);
 
-    std::string folder; // of its model
+    std::string folder; // name of the model's folder
     std::string model;
     std::string serialNumber;
 };
 
-// A scanner's folder, which is ours while this object lives: every other thread and process waits.
-// A lock that a killed process leaves behind holds nobody up.
+// The data folder of a scanner. From Open or Find until the destructor, the object locks the data
+// of all scanners of the model, so that other threads and processes wait. If a process is killed,
+// the system releases its lock.
 class DevDataFolder {
 public:
-    // Waits for up to 10 seconds. Without a serial number it is the folder above all of them.
+    // Locks the data, and creates the scanner's folder if necessary. Waits up to 10 seconds for the
+    // lock. a_modelFolder is the name of the model's folder. If a_serialNumber is empty, Path
+    // returns the folder that contains the folders of all scanners of the model.
     EOSSTS Open(const std::string& a_modelFolder, const std::string& a_serialNumber);
-    // The same for who only looks: a scanner of that number may never have been here, and its
-    // folder isn't made.
+    // Like Open, but doesn't create the scanner's folder. Also succeeds if this folder doesn't
+    // exist. Use this to read data, so that no folder is created for a scanner that was never used
+    // on this computer.
     EOSSTS Find(const std::string& a_modelFolder, const std::string& a_serialNumber);
     const std::string& Path() const { return m_path; }
     std::string Path(const std::string& a_name) const { return m_path + "/" + a_name; }

@@ -1,9 +1,15 @@
-// The history of a scanner's scans: a file that only grows, and tells its readers how to read it.
+// The history of a scanner's scans: a file to which a record is added after each scan.
 //
-// It is a row of items, each a letter and what belongs to it; numbers are little-endian. First
-// come '0' to '4', whose places are fixed and which later scans write again. Tables follow, 'a' to
-// 'e', and again whenever they change; then a record for each scan, which begins with its times and
-// ends with its settings. Whoever meets an unknown letter finds a length of 32 bits behind it.
+// The file is a sequence of items. Each item is a letter (DevHistoryItem), followed by its data.
+// Numbers are little-endian.
+//
+// The items '0' to '4' come first. Later scans can change the data of '2' to '4', but not its
+// length. The tables 'a' to 'e' come next. They describe how to read the records, and are written
+// again when they change. Then there is a record for each scan, which starts with its times and
+// ends with its settings.
+//
+// The data of all letters that aren't in DevHistoryItem starts with its length in 32 bits, so that
+// readers can skip unknown items.
 
 #pragma once
 
@@ -19,63 +25,70 @@
 enum DevHistoryItem : char {
     DEV_HISTORY_SERIALNUMBER = '0',
     DEV_HISTORY_MODEL = '1',
-    DEV_HISTORY_LASTSETTINGS = '2', // where those of the last scan that differed lie
-    DEV_HISTORY_APPLICATIONS = '3',
-    DEV_HISTORY_LASTDRIVER = '4',
+    DEV_HISTORY_LASTSETTINGS = '2', // position and length of the last settings that were written
+    DEV_HISTORY_APPLICATIONS = '3', // the names of up to 6 applications
+    DEV_HISTORY_LASTDRIVER = '4',   // version of the driver that wrote the last tables
 
     DEV_HISTORY_FORMAT = 'a',
     DEV_HISTORY_DRIVER = 'b',
-    DEV_HISTORY_LOOKUP = 'c',     // the words for settings
-    DEV_HISTORY_ATTRIBUTES = 'd', // how each is written
-    DEV_HISTORY_STATUSES = 'e',
+    DEV_HISTORY_LOOKUP = 'c',     // names and keywords of all settings
+    DEV_HISTORY_ATTRIBUTES = 'd', // how the values of each setting are written (DevAttributes)
+    DEV_HISTORY_STATUSES = 'e',   // the names of all statuses
 
-    DEV_HISTORY_TIMES = 'A', // and five more letters: of the end follow one to six bytes
+    DEV_HISTORY_TIMES = 'A', // 'A' to 'F': start time, and the last 1 to 6 bytes of the end time
     DEV_HISTORY_APPLICATION = 'G',
-    DEV_HISTORY_KNOWNAPPLICATION = 'H', // and five more letters, one for each place in the table
-    DEV_HISTORY_IMAGES = 'N',           // and two more letters: in one, two or four bytes
-    DEV_HISTORY_SHEETS = 'Q',           // the same
-    DEV_HISTORY_MULTIFEEDS = 'T',       // the same
+    DEV_HISTORY_KNOWNAPPLICATION = 'H', // 'H' to 'M': one letter for each name in '3'
+    DEV_HISTORY_IMAGES = 'N',           // 'N' to 'P': number of images in 1, 2 or 4 bytes
+    DEV_HISTORY_SHEETS = 'Q',           // 'Q' to 'S': number of sheets in 1, 2 or 4 bytes
+    DEV_HISTORY_MULTIFEEDS = 'T',       // 'T' to 'V': number of multifeeds in 1, 2 or 4 bytes
     DEV_HISTORY_USER = 'y',
     DEV_HISTORY_STATUS = 'W',
-    DEV_HISTORY_SETTINGS = 'X', // the same, for their length
-    DEV_HISTORY_SAMESETTINGS = 'z',
+    DEV_HISTORY_SETTINGS = 'X',     // 'X' to 'Z': length in 1, 2 or 4 bytes, and the settings
+    DEV_HISTORY_SAMESETTINGS = 'z', // the scan had the last settings that were written ('2')
 };
 
-inline constexpr size_t g_devHistoryName = 32; // the room for each name at the start
+inline constexpr size_t g_devHistoryName = 32; // bytes for each name at the start of the file
 inline constexpr size_t g_devHistoryApplications = 6;
 inline constexpr std::array<size_t, 3> g_devHistoryWidths = {1, 2, 4};
 
-// Year since 1900, month, day, hour, minute and second.
+// A UTC time: year since 1900, month (1 to 12), day, hour, minute and second.
 using DevHistoryTime = std::array<uint8_t, 6>;
 
-// How the values of each capability are written, by its id; 0 where they aren't. The two lowest
-// bits are the EDBCONTAINERTYPE.
+// Describes how the values of each setting are written to the history, indexed by the setting's id.
+// 0 means that the setting isn't written. Otherwise, the two lowest bits (g_devAttributeContainer)
+// are the setting's EDBCONTAINERTYPE, and the other bits are described by g_devAttributeByte and
+// g_devAttributeCameras.
 using DevAttributes = std::array<uint8_t, 512>;
 inline constexpr uint8_t g_devAttributeContainer = 3;
-inline constexpr uint8_t g_devAttributeByte = 8; // a range whose values fit into a byte
-inline constexpr uint8_t g_devAttributeCameras = 0xF0;
+inline constexpr uint8_t g_devAttributeByte = 8;       // a range whose values fit into a byte
+inline constexpr uint8_t g_devAttributeCameras = 0xF0; // a bit for each camera that has the setting
 constexpr uint8_t DevAttributeOf(int a_bin) { return static_cast<uint8_t>(1U << (a_bin + 2)); }
 inline constexpr std::array<int, 4> g_devHistoryBins = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                                         DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// Settings begin with these flags; then come the sorting rules, and each capability's id and
-// values. An id from 255 on has a second byte.
-inline constexpr uint8_t g_devSettingsOneSide = 1; // the rear cameras have what the front ones have
-inline constexpr uint8_t g_devSettingsRules = 2;
-inline constexpr uint8_t g_devSettingsLongId = 255;
-inline constexpr uint8_t g_devSettingsAllBins = 0x80; // with a value: all four cameras have it
+// The settings of a scan start with a byte that contains the flags g_devSettingsOneSide and
+// g_devSettingsRules. The sorting rules follow, then the id and the values of each setting. An id
+// of 255 or more is written as two bytes: 255, and the id minus 255.
+inline constexpr uint8_t g_devSettingsOneSide = 1;    // rear cameras are the same as the front ones
+inline constexpr uint8_t g_devSettingsRules = 2;      // there are sorting rules
+inline constexpr uint8_t g_devSettingsLongId = 255;   // first byte of a long id
+inline constexpr uint8_t g_devSettingsAllBins = 0x80; // added to a value that all four cameras have
 
+// The settings of a scan, in the format of the history.
 struct DevScanSettings {
-    explicit DevScanSettings(CDatabase& a_database); // as they are now
+    explicit DevScanSettings(CDatabase& a_database); // copies the current settings
     DevAttributes attributes = {};
-    std::string block;
+    std::string block; // the flags, sorting rules and settings
 };
 
-// Adds a record. A writer that is killed leaves what the next one cuts off.
+// Adds a record to the scanner's history. If the process is killed during this call, the next call
+// removes the incomplete record.
 EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_scanner,
                        const DevScanOutcome& a_scan, const DevScanSettings& a_settings);
 
-// Writes a report of the scans that began after that time, or of all. OS_STS_NOTAVAILABLE: there is
-// none, and the report is empty. Without a history there is none either.
+// Writes an XML report of a scanner's scans to the file a_report. a_history is the path of the
+// history, or empty if the scanner has none. If a_after isn't null, the report only contains scans
+// that began later. If there are no scans to report, writes an empty report and returns
+// OS_STS_NOTAVAILABLE.
 EOSSTS DevReadHistory(const std::string& a_history, const std::string& a_report,
                       const OsTimeRecord* a_after);

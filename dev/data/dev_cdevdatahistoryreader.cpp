@@ -1,4 +1,4 @@
-// Tells in XML what a scanner's history holds.
+// Writes an XML report of a scanner's history.
 
 #include <algorithm>
 #include <cstdio>
@@ -20,12 +20,13 @@
 
 namespace {
 
-// What is still to be read. Behind its end there is nothing: 0, and empty texts.
+// Reads numbers and strings from the history. After the end of the data, numbers are 0 and strings
+// are empty.
 class Input {
 public:
     explicit Input(std::string_view a_bytes) : m_rest(a_bytes) {}
     bool IsAtEnd() const { return m_rest.empty(); }
-    bool IsCut() const { return m_isCut; } // more was asked for than there was
+    bool IsCut() const { return m_isCut; } // true after an attempt to read beyond the end
     bool BeginsWith(uint8_t a_flag) const { return !IsAtEnd() && (m_rest.front() & a_flag) != 0; }
 
     std::string_view Take(size_t a_count)
@@ -41,7 +42,8 @@ public:
         std::ranges::copy(Take(a_width), bytes);
         return OsReadNumber<uint32_t>(bytes);
     }
-    std::string_view Block(size_t a_width) { return Take(Number(a_width)); } // behind its length
+    // Returns the next block. Its length is written before it, in a_width bytes.
+    std::string_view Block(size_t a_width) { return Take(Number(a_width)); }
     std::string_view Text()
     {
         const std::string_view text = Take(m_rest.find('\0'));
@@ -77,7 +79,7 @@ std::string TimeText(const char* a_format, const OsTimeRecord& a_time)
 
 class Reader {
 public:
-    // Without a time all scans are told.
+    // Reports the scans that began after a_after, or all scans if a_after is null.
     Reader(std::string a_path, COsFile* a_report, const OsTimeRecord* a_after)
         : m_path(std::move(a_path)), m_report(*a_report), m_after(a_after)
     {
@@ -85,7 +87,7 @@ public:
     EOSSTS Read(std::string_view a_history);
 
 private:
-    bool ReadItem(char a_item, Input* a_input); // false: it makes no sense
+    bool ReadItem(char a_item, Input* a_input); // returns false if the item is invalid
     bool ReadTable(std::string_view a_text, std::map<unsigned, std::string>* a_table) const;
     void BeginScan(size_t a_endBytes, Input* a_input);
     void ReadSheets(uint32_t a_count);
@@ -106,8 +108,8 @@ private:
     const std::string m_path;
     COsFile& m_report;
     const OsTimeRecord* const m_after;
-    EOSSTS m_status = OS_STS_SUCCESS; // of the report
-    std::string m_text;               // of the report, not yet written
+    EOSSTS m_status = OS_STS_SUCCESS; // first error while writing the report
+    std::string m_text;               // the part of the report that isn't in the file yet
 
     CDbLookup m_lookup;
     std::map<unsigned, std::string> m_attributes;
@@ -116,14 +118,15 @@ private:
     std::string m_model;
     std::array<std::string, g_devHistoryApplications> m_applications;
 
-    std::string m_scan;          // the one that is read
-    int64_t m_seconds = 1;       // that it took
-    bool m_isTold = false;       // it, and all later ones
-    std::string_view m_settings; // of the last scan
+    std::string m_scan;          // the part of the report about the current scan
+    int64_t m_seconds = 1;       // duration of the current scan
+    bool m_isTold = false;       // if true, the current scan and all later ones are reported
+    std::string_view m_settings; // the last settings that were read; later scans can refer to them
 };
 
-// A file can end anywhere, where a disk was full or a program killed: what is complete counts.
-// Where that is nothing, nobody knows whether there were scans.
+// Reports the scans. The history may be cut off anywhere, because a disk was full or a program was
+// killed. All complete records are reported. If a history has content, but no complete record, the
+// function fails, because it is unknown whether there were scans.
 EOSSTS Reader::Read(std::string_view a_history)
 {
     Write("<history>\n");
@@ -179,7 +182,7 @@ bool Reader::ReadItem(char a_item, Input* a_input)
     const auto field = [a_input] {
         return std::string(std::string(a_input->Take(g_devHistoryName)).c_str());
     };
-    // Counts have a letter for each width.
+    // The letter of a count shows whether the count is written in 1, 2 or 4 bytes.
     const auto isCount = [a_item](DevHistoryItem a_first) {
         return a_item >= a_first && a_item < a_first + static_cast<int>(g_devHistoryWidths.size());
     };
@@ -242,14 +245,15 @@ bool Reader::ReadItem(char a_item, Input* a_input)
             break;
         case DEV_HISTORY_SAMESETTINGS:
             break;
-        default: // of a later version
+        default: // skip items of later versions
             a_input->Block(4);
         }
     }
     return true;
 }
 
-// Each record holds a number and what belongs to it. An empty text is one that was cut.
+// Reads a table, whose rows contain a number and a value each. If the history was cut off in the
+// table, a_text is empty, which isn't an error.
 bool Reader::ReadTable(std::string_view a_text, std::map<unsigned, std::string>* a_table) const
 {
     OsXmlDocument document;
@@ -437,6 +441,6 @@ EOSSTS DevReadHistory(const std::string& a_history, const std::string& a_report,
     if ((status == OS_STS_SUCCESS || status == OS_STS_NOTAVAILABLE) && closed == OS_STS_SUCCESS) {
         return status;
     }
-    std::ignore = COsFile::Delete(a_report.c_str(), OS_FILETYPE_FILE); // it isn't whole
+    std::ignore = COsFile::Delete(a_report.c_str(), OS_FILETYPE_FILE); // the report is incomplete
     return OS_STS_FAILED;
 }

@@ -15,14 +15,17 @@
 
 namespace {
 
-// The beginning of the file, of which later scans change some places.
+// The items at the start of the history file, such as the serial number. Later scans change some of
+// them.
 class Start {
 public:
-    static constexpr size_t ms_longest = 4096; // with items that other versions may add
+    // Maximum size in bytes. This includes items that other versions of the driver may have added.
+    static constexpr size_t ms_longest = 4096;
 
     static Start Make(const std::string& a_serialNumber, const std::string& a_model,
                       uint32_t a_driver);
-    // Nothing when it is damaged.
+    // Reads the start of the file from a_bytes, which may contain more data. Returns nothing if the
+    // start is damaged.
     static std::optional<Start> Read(const std::string& a_bytes);
 
     const std::string& Bytes() const { return m_bytes; }
@@ -31,12 +34,14 @@ public:
     void SetLastSettings(size_t a_offset, size_t a_length);
     uint32_t Driver() const { return OsReadNumber<uint32_t>(&m_bytes[m_driver]); }
     void SetDriver(uint32_t a_driver) { OsWriteNumber<uint32_t>(&m_bytes[m_driver], a_driver); }
-    // The place of an application in the table, where it gets one if there is room.
+    // Returns the index of an application in the file's table of applications. If the application
+    // is missing, adds it. Returns nothing if the table is full.
     std::optional<size_t> PlaceOf(const std::string& a_application);
 
 private:
     std::string m_bytes;
-    size_t m_settings = 0; // the places of what changes
+    // The positions in m_bytes of the items that later scans change.
+    size_t m_settings = 0;
     size_t m_applications = 0;
     size_t m_driver = 0;
 };
@@ -128,7 +133,7 @@ std::optional<size_t> Start::PlaceOf(const std::string& a_application)
     return {};
 }
 
-// ---- What the file repeats for its readers
+// ---- Tables
 
 uint32_t DriverNumber()
 {
@@ -160,7 +165,7 @@ std::string AttributesText(const DevAttributes& a_attributes)
 
 std::string StatusesText()
 {
-    // In the order of EDEVSTS.
+    // The names of the statuses, indexed by EDEVSTS.
     static constexpr const char* names[] = {
         "SUCCESS",
         "FAIL",
@@ -220,7 +225,7 @@ std::string Tables(uint32_t a_driver, const std::string& a_attributes)
     return bytes;
 }
 
-// ---- The record
+// ---- Record
 
 DevHistoryTime Packed(const OsTimeRecord& a_time)
 {
@@ -230,7 +235,8 @@ DevHistoryTime Packed(const OsTimeRecord& a_time)
             byte(a_time.hour),         byte(a_time.minute), byte(a_time.second)};
 }
 
-// Of the end stands there what differs from the start.
+// Returns the item with the start time and the end time of a scan. The first bytes of the end time
+// are omitted if they are the same as in the start time. Its last byte is always written.
 std::string Times(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
 {
     const DevHistoryTime start = Packed(a_start);
@@ -242,7 +248,8 @@ std::string Times(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
     return bytes.append(differing, end.end());
 }
 
-// In the fewest bytes that hold it.
+// Appends a count in 1, 2 or 4 bytes. a_first is the item's letter for 1 byte, and the next two
+// letters are those for 2 and 4 bytes.
 void AppendCount(std::string* a_bytes, DevHistoryItem a_first, size_t a_count)
 {
     const size_t width = a_count <= UINT8_MAX ? 0 : a_count <= UINT16_MAX ? 1 : 2;
@@ -292,10 +299,11 @@ std::string Record(Start* a_start, const DevScanOutcome& a_scan)
     return bytes += static_cast<char>(a_scan.status);
 }
 
-// ---- The file
+// ---- File
 
-// What it was before a record stands in a file beside it until that record is complete: a length
-// and the beginning.
+// The history file. While a record is being written, a second file contains the previous size and
+// the previous start of the history. If the writer is killed, the next writer restores the history
+// with this second file.
 class HistoryFile {
 public:
     explicit HistoryFile(std::string a_path) : m_path(std::move(a_path)) {}
@@ -303,11 +311,14 @@ public:
     EOSSTS Open();
     bool IsNew() const { return m_size == 0; }
     size_t Size() const { return m_size; }
-    std::string Read(size_t a_offset, size_t a_length); // or what there is of it
-    void PutAside();                                    // a new one begins with the next scan
+    // Returns a_length bytes from a_offset on, or fewer at the end of the file or after an error.
+    std::string Read(size_t a_offset, size_t a_length);
+    // Renames a history that is damaged or too long. The next scan then begins a new history.
+    void PutAside();
     EOSSTS Append(const std::string& a_start, const std::string& a_bytes);
 
-    // Of the last record: how its settings are written.
+    // The attributes of the last record, which describe how the values of its settings are written
+    // (DevAttributes). They are stored in a separate file.
     std::string Attributes() const { return Beside(".attributes"); }
     void ForgetAttributes() const { Forget(".attributes"); }
     void SetAttributes(const std::string& a_text) const;
@@ -327,19 +338,21 @@ std::string HistoryFile::Beside(const char* a_kind) const
 {
     std::string text;
     uid_t owner = 0;
-    std::ignore = OsReadOwnedFile(m_path + a_kind, -1, &text, &owner); // there may be none
+    std::ignore = OsReadOwnedFile(m_path + a_kind, -1, &text, &owner); // the file may not exist
     return text;
 }
 
 void HistoryFile::Forget(const char* a_kind) const
 {
-    std::ignore = COsFile::Delete((m_path + a_kind).c_str(), OS_FILETYPE_FILE); // perhaps gone
+    // The file may not exist.
+    std::ignore = COsFile::Delete((m_path + a_kind).c_str(), OS_FILETYPE_FILE);
 }
 
 void HistoryFile::SetAttributes(const std::string& a_text) const
 {
     const std::string path = m_path + ".attributes";
-    std::ignore = COsFile::ReplaceFile(path.c_str(), a_text.data(), a_text.size()); // told again
+    // If this fails, the next record contains the attributes again.
+    std::ignore = COsFile::ReplaceFile(path.c_str(), a_text.data(), a_text.size());
 }
 
 EOSSTS HistoryFile::Open()
@@ -376,7 +389,8 @@ std::string HistoryFile::Read(size_t a_offset, size_t a_length)
 void HistoryFile::PutAside()
 {
     OS_LOG_ERROR("Bad history file...<%s>", m_path.c_str());
-    std::ignore = m_file.Close(); // nothing was written
+    // The result doesn't matter, because no data is waiting to be written.
+    std::ignore = m_file.Close();
     const std::string aside = m_path + "." + OsTimeDigits(OsSystemTime()).text;
     if (COsFile::Move(m_path.c_str(), aside.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Move failed...<%s>", aside.c_str());
@@ -413,7 +427,7 @@ EOSSTS HistoryFile::GoBack(size_t a_size, const std::string& a_start)
 EOSSTS HistoryFile::Append(const std::string& a_start, const std::string& a_bytes)
 {
     if (a_bytes.size() > UINT32_MAX - m_size) {
-        PutAside(); // places are numbers of 32 bits
+        PutAside(); // the file would become too long for 32-bit positions
         return OS_STS_FAILED;
     }
     const std::string path = m_path + ".before";
@@ -432,7 +446,7 @@ EOSSTS HistoryFile::Append(const std::string& a_start, const std::string& a_byte
     status = status == OS_STS_SUCCESS ? m_file.Flush() : status;
     if (status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Write failed...<%s>", m_path.c_str());
-        std::ignore = GoBack(m_size, start); // else the next writer does
+        std::ignore = GoBack(m_size, start); // if this fails, the next writer restores the history
         return status;
     }
     Forget(".before");
@@ -466,7 +480,7 @@ EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_sc
         return OS_STS_FAILED;
     }
 
-    // The start of a new file goes with its first record.
+    // The bytes to append: the tables if they have changed, and the record.
     std::string bytes;
     const std::string attributes = AttributesText(a_settings.attributes);
     const bool hasTables = !file.IsNew() && start->Driver() == driver;
@@ -478,7 +492,9 @@ EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_sc
         AppendText(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
     }
     if (!isSameWay) {
-        file.ForgetAttributes(); // until the record is complete
+        // Delete the old attributes first. If the process is killed before the new ones are stored
+        // below, the next record must not rely on the old ones.
+        file.ForgetAttributes();
     }
     bytes += Record(&*start, a_scan);
     const std::string& block = a_settings.block;
@@ -491,6 +507,7 @@ EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_sc
         start->SetLastSettings(before + bytes.size(), block.size());
         bytes += block;
     }
+    // A new file begins with the items in `start`.
     const EOSSTS written =
         file.Append(start->Bytes(), file.IsNew() ? start->Bytes() + bytes : bytes);
     if (written == OS_STS_SUCCESS && !isSameWay) {

@@ -1,4 +1,4 @@
-// The INI files of other programs, through the cache that all of ours share.
+// Reads and changes INI files through the cache of COsCfg, which all code in this process shares.
 
 #include "dev/data/dev_cdevdataini.h"
 

@@ -1,4 +1,4 @@
-// The INI file of another program, which may not have one yet.
+// DevIni: an INI file of another program. The file may not exist yet.
 
 #pragma once
 
@@ -11,11 +11,12 @@ class DevIni {
 public:
     explicit DevIni(std::string a_path) : m_path(std::move(a_path)) {}
 
-    std::string Text(const char* a_section, const char* a_key) const; // empty when it is missing
-    int Number(const char* a_section, const char* a_key) const;
+    std::string Text(const char* a_section, const char* a_key) const; // empty if the key is missing
+    int Number(const char* a_section, const char* a_key) const;       // 0 if the key is missing
 
-    // Without a value the key goes. Store writes all changes, and tells of the first that failed.
+    // Changes a key, or deletes it if a_value is std::nullopt. Call Store afterwards.
     void Set(const char* a_section, const char* a_key, const std::optional<std::string>& a_value);
+    // Writes all changes to the file. Returns the first error of Set or Store.
     EOSSTS Store();
 
 private:

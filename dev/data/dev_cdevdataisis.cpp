@@ -1,4 +1,4 @@
-// Where ISIS, which others install, has its files.
+// Finds the files of ISIS, an older scanner interface that is installed separately.
 
 #include "dev/data/dev_cdevdataisis.h"
 
@@ -47,7 +47,7 @@ std::string DevIsisForeignLog()
     const std::string settings = DevIsisSetScanIni();
     const auto read = [&settings](const char* a_key) {
         std::array<char, g_osPathSize> value = {};
-        std::ignore = // it may be missing
+        std::ignore = // the key may be missing
             COsCfg::ProfileGet(settings.c_str(), "Scanner", a_key, value.data(), value.size());
         return std::string(value.data());
     };

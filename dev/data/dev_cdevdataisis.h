@@ -1,17 +1,21 @@
-// What the drivers of the system's older interface, ISIS, keep in files of their own.
+// Finds the files of ISIS, an older scanner interface that is installed separately.
 
 #pragma once
 
 #include <string>
 
-// The name of this model's driver there; empty when it has none.
+// Returns the name of this model's ISIS driver, or an empty string if there is none.
 std::string DevIsisName();
 
-// The folder of its settings, or below "Presets/" that of its presets; empty when there is none.
+// Returns a folder of this model's ISIS driver: the folder with its settings if a_place is empty,
+// or the folder with its presets if a_place is "Presets/". Returns an empty string if the folder
+// doesn't exist.
 std::string DevIsisFolder(const std::string& a_place);
 
-// The file that its settings are in, "setscan.ini"; empty on computers without that interface.
+// Returns the path of `setscan.ini`, the settings file of the ISIS toolkit, or an empty string if
+// ISIS isn't installed.
 std::string DevIsisSetScanIni();
 
-// The log that it writes outside of our folders; empty when there is none.
+// Returns the path of the log that ISIS writes, if it is outside the model's own folder. Otherwise,
+// or if ISIS writes no log, returns an empty string.
 std::string DevIsisForeignLog();

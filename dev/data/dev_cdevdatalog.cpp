@@ -1,4 +1,5 @@
-// One table says which layout tells what, and how; a log is one walk over it.
+// Writes logs about a scanner. A table specifies which facts each layout contains, and how they are
+// written.
 
 #include "dev/data/dev_cdevdatalog.h"
 
@@ -19,37 +20,41 @@
 
 namespace {
 
+// Sets of layouts. Each layout is a bit.
 enum : unsigned {
     s_text = 1U << GLI_TYPE_TEXT,
     s_columns = 1U << GLI_TYPE_COLUMNS,
     s_xml = 1U << GLI_TYPE_XML,
     s_listed = 1U << GLI_TYPE_LISTED,
     s_deviceXml = 1U << GLI_TYPE_DEVICEXML,
-    s_people = s_text | s_columns,
-    s_logs = s_xml | s_listed, // for programs
-    s_programs = s_logs | s_deviceXml,
+    s_people = s_text | s_columns,     // logs for users
+    s_logs = s_xml | s_listed,         // logs for programs
+    s_programs = s_logs | s_deviceXml, // all XML layouts
     s_all = s_people | s_programs,
 };
 
-// How people see a fact.
+// How a fact is written in the layout GLI_TYPE_COLUMNS. Most of these values make no difference in
+// the other layouts.
 enum class As {
-    SECTION, // no fact, but a blank line
-    VALUE,   // alone
-    LABELLED,
-    COLUMN,  // behind the column of labels
-    VERSION, // the same, in a column of its own
-    COUNT,   // in a sentence
-    HOURS,   // the same; the fact is in tenths
-    BLOCK,   // several elements, which only programs see
+    SECTION,  // not a fact, but a blank line between groups of facts
+    VALUE,    // the value without a label
+    LABELLED, // the label, a space and the value
+    COLUMN,   // the label in the first column, and the value in the second one
+    VERSION,  // like COLUMN, but with the word "version" in languages written from right to left
+    COUNT,    // a sentence that contains the value
+    HOURS,    // like COUNT, for a time in tenths of an hour
+    BLOCK,    // several XML elements; only in the layouts for programs
 };
 
+// A fact, and the layouts that contain it.
 struct Row {
     unsigned layouts;
     As as;
     const char* element = "";
-    const char* label = "";
-    const char* fallback = nullptr; // without one the label is the text itself
-    // The same of the rear side, and the sentence for both.
+    const char* label = "";         // name of the label, for CDatabase::LabelGet
+    const char* fallback = nullptr; // default text of the label; if null, `label` is the text
+    // `rear` is the element with the value for the rear side. If there is such a value, the label
+    // `bothLabel` replaces `label`, and its sentence contains the values for both sides.
     const char* rear = "";
     const char* bothLabel = "";
     const char* bothFallback = nullptr;
@@ -117,16 +122,17 @@ const std::string& In(const DevFacts& a_facts, const char* a_element)
     return fact == a_facts.end() ? s_unknown : fact->second;
 }
 
-// Whole hours, and the tenth.
+// Converts a time in tenths of an hour. Returns the full hours and the remaining tenths.
 std::array<std::string, 2> HoursOf(const std::string& a_tenths)
 {
     const long tenths = std::strtol(a_tenths.c_str(), nullptr, 10);
     return {std::to_string(tenths / 10), std::to_string(tenths % 10)};
 }
 
-// ---- For people
+// ---- Logs for users
 
-// A label shows places for values as printf does. Labels are files, which may be damaged.
+// Replaces the placeholders in a label with the values. The placeholders look like those of printf,
+// but printf isn't safe here, because labels are read from files that may be damaged.
 std::string Fill(std::string a_label, const std::vector<std::string>& a_values)
 {
     size_t at = 0;
@@ -177,7 +183,8 @@ private:
         return a_fallback == nullptr ? a_label : m_database.LabelGet(a_label, a_fallback);
     }
 
-    // Characters count, since other languages have long ones.
+    // Cuts the label or fills it with blanks, so that it has a_width characters. In UTF-8, a
+    // character can have several bytes.
     static std::string Padded(std::string a_label, size_t a_width)
     {
         size_t count = 0;
@@ -227,12 +234,13 @@ private:
 
     const bool m_isInColumns;
     CDatabase& m_database;
-    std::string m_separator; // languages that are written from right to left have one
+    // The word "version" in languages that are written from right to left, otherwise empty.
+    std::string m_separator;
     size_t m_versionColumn = s_column - 1;
     std::string m_text;
 };
 
-// In one line, separated by commas.
+// Returns a list of the scanner's accessories, separated by commas.
 std::string Accessories(const DevFacts& a_facts, CDatabase& a_database)
 {
     std::string list;
@@ -288,7 +296,7 @@ std::string WriteForPeople(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
     return log.Text();
 }
 
-// ---- For programs
+// ---- Logs for programs
 
 std::string Block(const char* a_element, const std::string& a_lines, const std::string& a_line)
 {
@@ -350,7 +358,7 @@ std::string DevLinesOf(const std::string& a_block)
 {
     std::string lines;
     std::string block = a_block;
-    std::optional<size_t> indentation; // the first line's
+    std::optional<size_t> indentation; // number of tabs before the first line
     char* rest = nullptr;
     for (const char* line = COsString::SStrTok(block.data(), "\r\n", &rest); line != nullptr;
          line = COsString::SStrTok(nullptr, "\r\n", &rest)) {

@@ -1,5 +1,6 @@
-// What identifies a scanner and tells of its use, as a log: for people, for programs, or for the
-// file in which we remember it.
+// Logs that describe a scanner: its identity, its software and its use. There are layouts for
+// users, for programs, and for the file `device.xml`, in which the library stores the description
+// of a scanner.
 
 #pragma once
 
@@ -12,27 +13,29 @@
 class CDatabase;
 
 enum EGLI_TYPE : int {
-    GLI_TYPE_TEXT = 0,    // each value below its label; also the log's package texts
-    GLI_TYPE_COLUMNS = 1, // labels in one column, values in the other
-    GLI_TYPE_XML = 2,
-    GLI_TYPE_LISTED = 3, // the same as part of a list of devices
-    GLI_TYPE_DEVICEXML = 4,
+    GLI_TYPE_TEXT = 0,      // for users: each value below its label
+    GLI_TYPE_COLUMNS = 1,   // for users: labels in one column, values in the other
+    GLI_TYPE_XML = 2,       // XML for programs
+    GLI_TYPE_LISTED = 3,    // like XML, but as a part of a list of scanners
+    GLI_TYPE_DEVICEXML = 4, // for the file `device.xml`
 };
 
-// By the names of the elements that tell them in XML. What is unknown is missing, or empty.
+// Facts about a scanner, such as its serial number. The key is the name of the fact's XML element.
+// Unknown facts are missing or empty.
 using DevFacts = std::map<std::string, std::string, std::less<>>;
 
 struct DevScannerFacts {
-    DevFacts device = {};  // what the log is about
-    DevFacts flatbed = {}; // beside it, in a log about the feeder
+    DevFacts device = {};  // the device that the log is about
+    DevFacts flatbed = {}; // the flatbed beside it, if the log is about a feeder
 };
 
-// Logs for people need a database, which has their labels.
+// Returns a log with the facts. a_database provides the labels in the layouts for users. For the
+// other layouts, a_database may be null.
 std::string DevWriteLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts, CDatabase* a_database);
 
-// What a text in GLI_TYPE_DEVICEXML says.
+// Returns the facts in a_text, a log with the layout GLI_TYPE_DEVICEXML.
 DevFacts DevReadDeviceXml(const std::string& a_text);
 
-// The lines of a block of elements, as facts have them: without the indentation that the first of
-// them had where they come from.
+// Removes the indentation of the first line from all lines of an XML text, and deletes empty lines.
+// Facts that consist of several elements are stored in this form.
 std::string DevLinesOf(const std::string& a_block);

@@ -1,4 +1,5 @@
-// The database, the scanner, the files that are installed, and the one in which we remember it.
+// Collects facts about a scanner from the database, the scanner, the installed files, and the
+// stored description.
 
 #include "dev/data/dev_cdevdatalogfacts.h"
 
@@ -26,7 +27,8 @@ static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 
 static const char* Color(bool a_isWhite) { return a_isWhite ? "white" : "black"; }
 
-// A flatbed is a scanner of its own, or else a part of ours, and then of a known type.
+// Returns the name of the flatbed for logs. If the flatbed isn't a separate device, this is the
+// name that the scanner has reported, or else the name of the flatbed's type.
 static std::string FlatbedName(CDatabase& a_database)
 {
     static constexpr std::pair<std::string_view, const char*> s_types[] = {
@@ -84,7 +86,8 @@ static DevFacts FeederFacts(CDatabase& a_database)
     const auto count = [&](const char* a_key) {
         return config.Exists(a_key) ? std::to_string(config.GetNumber(a_key)) : "";
     };
-    const bool isAsked = config.Exists("model", DB_CONFIGTARGET_ADF); // else no driver is open
+    // The model is unknown if no driver is open.
+    const bool isAsked = config.Exists("model", DB_CONFIGTARGET_ADF);
     DevFacts facts = {{"model", isAsked ? config.GetString("model", DB_CONFIGTARGET_ADF) : ""},
                       {"connection", a_database.GetWire(s_feeder)},
                       {"simplex", isDuplex ? "" : "true"},
@@ -114,7 +117,8 @@ DevScannerFacts DevKnownFacts(EDBID_FIRMWARE a_part, CDatabase& a_database)
 
 // ---- The scanner
 
-// One that lists its meters has no others.
+// Returns true if the device has the meter. If the device has reported a list of its meters, it
+// only has the meters in this list.
 static bool HasMeter(EDBID_FIRMWARE a_part, CDatabase& a_database, EDBID a_meter)
 {
     const CDbConfig& config = a_database.Config();
@@ -134,14 +138,17 @@ bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, 
     constexpr EDBID meters[] = {DB_ID_METERPOWER,    DB_ID_METERTRANSPORT, DB_ID_METERLAMPFRONT,
                                 DB_ID_METERLAMPREAR, DB_ID_METERFIRSTSCAN, DB_ID_METERPAGECOUNT,
                                 DB_ID_METERREAREXIT, DB_ID_METERTRAY};
-    std::optional<DbForPart> other; // all threads see it, so only where it is needed
+    // Selects a_part in the database. This affects all threads, so it is only done if another
+    // device is selected.
+    std::optional<DbForPart> other;
     if (a_database.GetFirmware() != a_part) {
         other.emplace(a_database, a_part);
     }
     bool hasAnswered = false;
     for (const EDBID meter : meters) {
         if (!a_device.Events().IsOnline()) {
-            return false; // the others would each take their time, too
+            // Don't query an offline scanner, because each query would take long.
+            return false;
         }
         if (!HasMeter(a_part, a_database, meter) ||
             a_device.GetMeter(a_part, meter) != DEV_STS_SUCCESS) {
@@ -161,7 +168,7 @@ bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, 
     return hasAnswered;
 }
 
-// ---- What is installed
+// ---- Installed software
 
 static std::string VersionOf(const std::string& a_path)
 {
@@ -180,7 +187,7 @@ static void AddPackage(const std::string& a_folder, DevFacts* a_facts)
     const std::string file = a_folder + "/setup.txt";
     const auto read = [&file](const char* a_section, const char* a_key) {
         std::array<char, 256> value = {};
-        std::ignore = // it may be missing
+        std::ignore = // the key may be missing
             COsCfg::ProfileGet(file.c_str(), a_section, a_key, value.data(), value.size());
         return std::string(value.data());
     };
@@ -192,7 +199,8 @@ static void AddPackage(const std::string& a_folder, DevFacts* a_facts)
     (*a_facts)["versioncd"] = version.data();
 }
 
-// What each device's software has.
+// Adds the name of the package and the versions of the software in a_folder, the folder with the
+// libraries of a device.
 static void AddOfDevice(const std::string& a_folder, DevFacts* a_facts)
 {
     AddPackage(a_folder, a_facts);
@@ -231,7 +239,7 @@ void DevAddInstalled(EDBID_FIRMWARE a_part, const std::string& a_flatbedFolder,
                     isFlatbed ? &facts : &a_facts->flatbed);
     }
     if (isFlatbed) {
-        if (facts["cdname"].empty()) { // it came with ours
+        if (facts["cdname"].empty()) { // the flatbed has no package of its own
             AddPackage(home, &facts);
         }
         return;
@@ -244,13 +252,14 @@ void DevAddInstalled(EDBID_FIRMWARE a_part, const std::string& a_flatbedFolder,
     }
 }
 
-// ---- What we remember
+// ---- Stored description
 
 DevFacts DevRememberedFacts(const std::string& a_folder)
 {
     std::string text;
     uid_t owner = 0;
-    std::ignore = OsReadOwnedFile(a_folder + "/device.xml", -1, &text, &owner); // none is empty
+    // If the file doesn't exist, the text stays empty.
+    std::ignore = OsReadOwnedFile(a_folder + "/device.xml", -1, &text, &owner);
     OS_LOG_DEBUG("device.xml: %s", text.c_str());
     DevFacts facts = DevReadDeviceXml(text);
     facts["accumulators"] = DevLinesOf(OsXmlElement(DevReadAccumulators(a_folder), "accumulators"));

@@ -1,4 +1,4 @@
-// Where the facts about a scanner come from.
+// Collects the facts about a scanner and its software for logs.
 
 #pragma once
 
@@ -6,17 +6,20 @@
 
 class CDev;
 
-// What the database knows of it. Nobody is asked.
+// Returns the facts that are in the database. No scanner is queried.
 DevScannerFacts DevKnownFacts(EDBID_FIRMWARE a_part, CDatabase& a_database);
 
-// Asks the scanner for its meters; false when it hasn't answered once, or has gone. It may take its
-// time, so nobody shall wait for us meanwhile.
+// Queries the meters of the scanner and adds them to a_facts. Returns false if the scanner hasn't
+// returned any meter, or has gone offline. This may take long, so don't call it while a
+// DevDataFolder is open.
 bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, DevFacts* a_facts);
 
-// Of what is installed here: the package, and the versions of its programs. A flatbed with software
-// of its own has it in a folder beside ours; it may be empty.
+// Adds the name and version of the installed package, and the versions of its programs.
+// a_flatbedFolder is the name of the folder with the flatbed's own software, or empty if the
+// flatbed has none.
 void DevAddInstalled(EDBID_FIRMWARE a_part, const std::string& a_flatbedFolder,
                      DevScannerFacts* a_facts);
 
-// What we remember of the scanner that has this folder; empty when it is nothing.
+// Returns the facts that are stored in a_folder, the data folder of a scanner. Facts that aren't
+// stored are empty.
 DevFacts DevRememberedFacts(const std::string& a_folder);

@@ -1,4 +1,4 @@
-// The settings of a scan, as its record in the history keeps them.
+// Writes the settings of a scan in the format of the history.
 
 #include <algorithm>
 
@@ -10,7 +10,8 @@
 #include "os/document/os_cosxml.h"
 #include "os/document/os_xmlelement.h"
 
-// What is no setting of a scan, or changes by itself.
+// Settings that aren't recorded in the history, because they don't belong to a scan, or change by
+// themselves.
 static constexpr EDBID s_unrecorded[] = {
     DB_ID_ACDLEARNMODE,
     DB_ID_CALIBRATEKEEPIMAGE,
@@ -48,7 +49,8 @@ static constexpr EDBID s_unrecorded[] = {
     DB_ID_XNATIVERESOLUTION,
 };
 
-// What is printed may be anybody's business but ours.
+// Settings whose texts are printed on sheets. These texts may be confidential, so the history only
+// contains their length.
 static constexpr EDBID s_private[] = {
     DB_ID_PRINTERWRITESEQUENCEMESSAGE1, DB_ID_PRINTERWRITESEQUENCEMESSAGE2,
     DB_ID_PRINTERWRITESEQUENCEMESSAGE3, DB_ID_PRINTERWRITESEQUENCEMESSAGE4,
@@ -106,7 +108,8 @@ static void AppendValue(std::string* a_block, const DbSetting& a_setting, uint8_
     }
 }
 
-// One byte for all cameras, where they have the same word. 0 where they haven't.
+// Returns the value of a setting if it only has to be written once, because all four cameras have
+// the same value. Otherwise, returns 0.
 static uint8_t CommonValue(const std::array<DbSetting, 4>& a_cameras, uint8_t a_attributes)
 {
     const int value = a_cameras.front().Number(DbOf::KEPT);
@@ -160,7 +163,8 @@ static void AppendCapability(std::string* a_block, int a_id, uint8_t a_attribute
     }
 }
 
-// With their length; empty when there are none.
+// Returns the length of the packed sorting rules, followed by the rules themselves. Returns an
+// empty string if there are no rules.
 static std::string PackedRules(const CDbSorter* a_sorter)
 {
     const std::string rules = a_sorter == nullptr ? "" : a_sorter->GetAll(false);
@@ -180,7 +184,7 @@ static std::string PackedRules(const CDbSorter* a_sorter)
 
 DevScanSettings::DevScanSettings(CDatabase& a_database)
 {
-    const OsGuard guard(g_dbLock); // they belong together
+    const OsGuard guard(g_dbLock); // no setting may change while the others are read
     const std::string rules = PackedRules(a_database.GetDbSorter());
     const bool isOneSide = At(DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE).Number(DbOf::KEPT) ==
                            DB_ID_SIDESDIFFERENT_ENUM_FALSE;

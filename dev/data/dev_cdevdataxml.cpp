@@ -1,4 +1,4 @@
-// The commands of a front end that keeps scanners' data, one after the other, and their replies.
+// Processes the commands for data about scanners, and writes their replies.
 
 #include "dev/data/dev_cdevdataxml.h"
 
@@ -46,7 +46,9 @@ bool CDevDataXml::Do(const char* a_task, CDev* a_driver)
         Reply("fail");
         return false;
     }
-    std::string_view done; // the task's one command
+    // The command that was processed. A task may contain only one command, in addition to those
+    // with `isBeside`.
+    std::string_view done;
     for (; command; command = command.Next()) {
         const std::string_view name = command.Name();
         const Command* const row = std::ranges::find(ms_commands, name, &Command::name);
@@ -79,9 +81,10 @@ void CDevDataXml::Reply(const Answer& a_answer)
     m_reply.FinalizeTask();
 }
 
-// ---- A front end's session
+// ---- Opening and closing
 
-// Of those whose data lie in their homes, the one who used a scanner last.
+// If the data of each user is stored in the user's home folder, returns the name of the user who
+// used a scanner last. Otherwise, returns an empty string.
 static std::string LastUser()
 {
     std::string name;
@@ -89,7 +92,7 @@ static std::string LastUser()
     if ((COsCfg::UseUsersFolder(true) & 1) != 0) {
         const std::string file =
             std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_LEGACY)) + "/lastuser.txt";
-        std::ignore = OsReadOwnedFile(file, -1, &name, &owner); // there may have been none
+        std::ignore = OsReadOwnedFile(file, -1, &name, &owner); // the file may not exist
     }
     return name.substr(0, name.find_first_of("\r\n"));
 }
@@ -98,7 +101,9 @@ CDevDataXml::Answer CDevDataXml::InterfaceOpen(const OsXmlNode& a_call)
 {
     m_caller = a_call["callername"].Content();
     m_user = a_call["username"] ? a_call["username"].Text() : LastUser();
-    DevDataFolder folder; // whoever works there will answer other tasks as late
+    // If another process keeps the data locked, <interfaceopen> fails, because later tasks would
+    // fail, too.
+    DevDataFolder folder;
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") != OS_STS_SUCCESS) {
         return "busy";
     }
@@ -123,15 +128,18 @@ CDevDataXml::Answer CDevDataXml::Set(const OsXmlNode& a_call)
     return nullptr;
 }
 
-// That of the driver, or else one of our own that knows no scanner. Null, with a line in the log,
-// when it can't be made.
+// Returns the device session of the open driver. If no driver is open, creates a session without a
+// scanner, which later calls return again. If the session can't be created, logs an error and
+// returns null.
 CDev* CDevDataXml::Device()
 {
     if (m_driver != nullptr) {
         return m_driver;
     }
     if (m_ownDevice == nullptr) {
-        m_ownDatabase.reset(); // one whose device couldn't be made
+        // If an earlier call has failed, its database still exists. Delete it first, because a
+        // process can only have one database.
+        m_ownDatabase.reset();
         m_ownDatabase = OS_NEW(CDatabase);
         if (m_ownDatabase == nullptr) {
             return nullptr;
@@ -145,7 +153,7 @@ CDev* CDevDataXml::Device()
     return m_ownDevice.get();
 }
 
-// ---- Counts
+// ---- Accumulators
 
 CDevDataXml::Answer CDevDataXml::SetAccumulators(const OsXmlNode& a_call)
 {

@@ -1,4 +1,5 @@
-// CDevDataXml: the tasks of front ends that keep scanners' data.
+// CDevDataXml: processes the tasks of DataEntry, with which programs manage the data about
+// scanners.
 
 #pragma once
 
@@ -12,14 +13,17 @@
 class CDatabase;
 class CDev;
 
-// They need no scanner, and most of them no driver.
+// Processes the tasks of DataEntry. They need neither a scanner nor an open driver.
 class CDevDataXml {
 public:
     CDevDataXml();
     ~CDevDataXml();
-    // True ends the front end's session. The reply is empty where the command has none. a_driver is
-    // the device of the driver that is open now, or null.
+    // Processes a task. Returns true if the task has closed DataEntry, usually with
+    // <interfaceclose>. a_driver is the device session of the open driver, or null if no driver is
+    // open.
     bool Do(const char* a_task, CDev* a_driver);
+    // Returns the reply to the last task, which is valid until the next call of Do. The reply is
+    // empty if the command has none.
     const char* GetReply()
     {
         return m_reply.IsError(true) ? COsXmlTask::ReportStatusFail() : m_reply.GetTaskBuffer();
@@ -37,12 +41,12 @@ private:
         }
 
         const char* status; // null: there is no reply
-        std::string xml;    // stands behind it
+        std::string xml;    // follows the status in the reply
     };
     struct Command {
         std::string_view name;
         Answer (CDevDataXml::*run)(const OsXmlNode& a_call);
-        bool isBeside = false; // a task may have it beside its one command
+        bool isBeside = false; // may be in a task in addition to another command
     };
     static const Command ms_commands[];
 
@@ -53,20 +57,20 @@ private:
     Answer InterfaceClose(const OsXmlNode& a_call);
     Answer Set(const OsXmlNode& a_call);
     Answer SetAccumulators(const OsXmlNode& a_call);
-    // dev_cdevdataxmldebug.cpp
+    // Defined in dev_cdevdataxmldebug.cpp.
     Answer DebugInquiry(const OsXmlNode& a_call);
     Answer DebugGet(const OsXmlNode& a_call);
     Answer DebugSet(const OsXmlNode& a_call);
     Answer ForceSet(const OsXmlNode& a_call);
     bool SetDebugOfAll(const OsXmlNode& a_debug) const;
-    // dev_cdevdataxmlexport.cpp
+    // Defined in dev_cdevdataxmlexport.cpp.
     Answer Export(const OsXmlNode& a_call);
     Answer ExportDevices(const OsXmlNode& a_call);
     Answer ExportProfiles(const OsXmlNode& a_call);
     Answer ExportLogs(const OsXmlNode& a_call);
     Answer ExportLogsProgress(const OsXmlNode& a_call);
     Answer Import(const OsXmlNode& a_call);
-    // dev_cdevdataxmlhistory.cpp
+    // Defined in dev_cdevdataxmlhistory.cpp.
     Answer ExportHistories(const OsXmlNode& a_call);
     Answer ManageGet(const OsXmlNode& a_call);
     Answer ManageClear(const OsXmlNode& a_call);
@@ -75,9 +79,9 @@ private:
     int64_t m_replies = 0;
     int64_t m_task = 0;
     std::string m_caller;
-    std::string m_user; // whose settings and profiles are meant; empty: this process's
+    std::string m_user; // whose settings and profiles are used; empty: those of this process
 
-    CDev* m_driver = nullptr; // during a task
-    OsPtr<CDatabase> m_ownDatabase;
+    CDev* m_driver = nullptr;       // device session of the open driver, during a task
+    OsPtr<CDatabase> m_ownDatabase; // used if no driver is open
     OsPtr<CDev> m_ownDevice;
 };

@@ -1,4 +1,5 @@
-// Tasks for the debug switches of all programs around a scanner, and for any key of their settings.
+// Processes the commands that read and change the debug switches of the driver and related
+// programs, or other keys in the INI files of these programs.
 
 #include <algorithm>
 #include <cstdlib>
@@ -27,7 +28,8 @@ static bool IsOn(const OsXmlNode& a_switch)
     return a_switch.Content() == "on" || a_switch.Content() == "true";
 }
 
-// A level may have all 32 bits.
+// Reads the debug switches in a command. The level is an unsigned 32-bit number, although `level`
+// is an int.
 static DevDebugSwitches SwitchesOf(const OsXmlNode& a_call)
 {
     return {.level =
@@ -112,9 +114,10 @@ CDevDataXml::Answer CDevDataXml::DebugSet(const OsXmlNode& a_call)
     return DevSetDebug(debug, m_user) == OS_STS_SUCCESS ? "success" : "fail";
 }
 
-// ---- Any key
+// ---- Other keys
 
-// Nothing when it lacks a name. What is said twice counts as it was said last.
+// Returns the key that a command describes, or nothing if the name of the program, section or key
+// is missing. If an element occurs several times, the last one is used.
 static std::optional<DevForcedKey> KeyOf(const OsXmlNode& a_call)
 {
     DevForcedKey key;
@@ -144,8 +147,9 @@ CDevDataXml::Answer CDevDataXml::ForceSet(const OsXmlNode& a_call)
     return !key || DevForceKey(*key, m_user) == OS_STS_SUCCESS ? "success" : "fail";
 }
 
-// What opens a session may set the switches of all programs but those of connections, and some
-// keys.
+// Processes the element <debug> of <interfaceopen>. Turns the debug logs of all programs on or off,
+// except that logs of connections are always turned off. Also changes the INI file keys that are
+// specified in <force> elements.
 bool CDevDataXml::SetDebugOfAll(const OsXmlNode& a_debug) const
 {
     constexpr int mostKeys = 8;

@@ -1,4 +1,4 @@
-// Tasks that carry a scanner's data out of the driver as files, and profiles into it.
+// Processes the commands that export device lists, logs and profiles to files, or import profiles.
 
 #include <algorithm>
 
@@ -12,7 +12,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfilesuccessor.h"
 
-// Where the caller wants the file, or a new name.
+// Returns the path that the command specifies, or else a new path in the folder for temporary
+// files.
 static std::string FileOf(const OsXmlNode& a_call)
 {
     const std::string wanted = a_call["filename"].Text();
@@ -20,7 +21,7 @@ static std::string FileOf(const OsXmlNode& a_call)
         return wanted;
     }
     const char* const folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
-    std::ignore = COsFile::Create(folder); // mostly it is there
+    std::ignore = COsFile::Create(folder); // the folder usually exists
     return OsNameNewFile(folder, "exp");
 }
 

@@ -1,4 +1,4 @@
-// Tasks for the histories of scanners: reports of them, and their end.
+// Processes the commands that report or delete the histories of scanners.
 
 #include <cstdio>
 
@@ -15,9 +15,10 @@ static std::string WithoutExtension(const std::string& a_name)
     return a_name.substr(0, a_name.rfind('.'));
 }
 
-// ---- All histories in a folder and below
+// ---- All histories in a folder and its subfolders
 
-// A name in that folder that no report has yet.
+// Returns the path of a new report in a_folder. A number in the name avoids replacing an existing
+// report.
 static std::string FreeReport(const std::string& a_folder, const std::string& a_history)
 {
     constexpr unsigned last = 999'999;
@@ -30,7 +31,8 @@ static std::string FreeReport(const std::string& a_folder, const std::string& a_
     return path;
 }
 
-// A history that can't be read has no report; the others have.
+// Writes a report for each history in a folder and its subfolders. Histories that can't be read are
+// skipped.
 static bool ReportAll(const std::string& a_source, const std::string& a_destination, int a_levels)
 {
     return OsForEachEntry(a_source, [&](const OsFolderEntry& a_entry) {
@@ -59,14 +61,15 @@ CDevDataXml::Answer CDevDataXml::ExportHistories(const OsXmlNode& a_call)
         return "fail";
     }
     if (!destination.empty()) {
-        std::ignore = COsFile::Create(destination.c_str()); // it may be there
+        std::ignore = COsFile::Create(destination.c_str()); // the folder may already exist
     }
     return ReportAll(source, destination, levels) ? "success" : "fail";
 }
 
-// ---- That of one scanner
+// ---- History of one scanner
 
-// Its history, and the folder that keeps others from it. Empty when there is none.
+// Returns the path of the scanner's history, or an empty string if there is none. a_folder is the
+// open data folder of the scanner, which also locks the history.
 static std::string FindHistory(const DevDataFolder& a_folder, const std::string& a_serialNumber)
 {
     const std::string ending = "_" + a_serialNumber + std::string(s_extension);
@@ -81,7 +84,7 @@ static std::string FindHistory(const DevDataFolder& a_folder, const std::string&
     return path;
 }
 
-// Null when the scanner's folder is ours, else the status.
+// Locks the data folder of a scanner. Returns null on success, otherwise the status for the reply.
 static const char* FindFolder(const std::string& a_serialNumber, DevDataFolder* a_folder)
 {
     if (a_serialNumber.empty()) {

@@ -1,4 +1,4 @@
-// How commands answer.
+// CDrvProcessCommands: functions that write replies.
 
 #include "drv/commands/drv_cdrvprocesscommands.h"
 

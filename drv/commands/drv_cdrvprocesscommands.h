@@ -1,4 +1,5 @@
-// CDrvProcessCommands: what the driver's commands have in common. Each group of them is one file.
+// CDrvProcessCommands: the base class for the driver's commands. Each group of commands is a
+// derived class in a separate file, drv_cdrvprocesscommands_*.cpp.
 
 #pragma once
 
@@ -18,7 +19,7 @@ class CDrvGui;
 class CDrvReports;
 class COsXmlTask;
 
-// What commands work with.
+// The objects that commands use.
 struct DrvParts {
     CDriver& driver;
     CDatabase& database;
@@ -26,7 +27,10 @@ struct DrvParts {
     CDrvGui& gui;
 };
 
-// A handler returns what it has answered. Whatever isn't "success" is a failure: it ends the task.
+// The base class for groups of commands. A derived class has a handler for each of its commands.
+// The handler writes the reply with one of the Answer functions, and returns the result of that
+// function. Any status except "success" is a failure. The remaining commands of the task are then
+// not executed.
 class CDrvProcessCommands {
 public:
     explicit CDrvProcessCommands(const DrvParts& a_parts)
@@ -39,7 +43,8 @@ public:
     CDrvProcessCommands& operator=(const CDrvProcessCommands&) = delete;
 
     static const char* GetLexiconStatusFromEdbsts(EDBSTS a_status);
-    // A setting's word, for callers that know an older one.
+    // Returns the current name of a setting. a_id may be an obsolete name, which older front ends
+    // use.
     static std::string WordOf(std::string_view a_id)
     {
         constexpr std::string_view word = "edgefillallsides";
@@ -47,17 +52,21 @@ public:
     }
 
 protected:
-    // The reply to the task; the last one that is written counts.
+    // Writes a reply that only contains a status. Later calls of Answer functions replace the
+    // reply. Returns OS_STS_SUCCESS if the status is "success".
     EOSSTS Answer(const char* a_status);
-    EOSSTS Answer(EDEVSTS a_status); // by its word
+    EOSSTS Answer(EDEVSTS a_status); // writes the keyword of a_status
     EOSSTS Answer(EDBSTS a_status) { return Answer(GetLexiconStatusFromEdbsts(a_status)); }
-    // What a_fill writes stands in an element of that name, behind the status.
+    // Writes a reply with the status "success" and an element a_report, whose content a_fill adds.
     EOSSTS Answer(const char* a_report, const std::function<void(COsXmlTask&)>& a_fill);
-    // With ready XML behind the status.
+    // Writes a reply with the status a_status and the XML text a_xml, which may contain several
+    // elements.
     EOSSTS AnswerXml(const char* a_status, std::string_view a_xml);
-    // With sorting rules, and how they are to be merged into those that the caller shows.
+    // Writes a reply with the status a_status and sorting rules. a_type and a_rules are the `kind`
+    // and the `rules` of a DbSorterReply. a_type may be empty.
     EOSSTS AnswerSorting(const char* a_status, std::string_view a_type, std::string_view a_rules);
-    // What a_fill writes stands behind the status; when it gives false, the answer is a_otherwise.
+    // Writes a reply with the status a_status and the reports that a_fill adds. If a_fill returns
+    // false, the reply only contains the status a_otherwise.
     EOSSTS AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill,
                          const char* a_otherwise = "badvalue");
 
@@ -67,11 +76,12 @@ protected:
     CDrvGui& m_gui;
 };
 
-// Commands that belong together: their rows, and the class whose members handle them.
+// A group of commands: the table, and the function that creates the object with the handlers.
 struct DrvCommandGroup {
     std::span<const DrvCommand> commands;
     OsPtr<CDrvProcessCommands> (*make)(const DrvParts& a_parts);
 };
+// Returns the group for the class T, whose commands are listed in t_commands.
 template <class T, const auto& t_commands>
 constexpr DrvCommandGroup DrvMakeGroup()
 {
@@ -82,7 +92,7 @@ constexpr DrvCommandGroup DrvMakeGroup()
             }};
 }
 
-// A new group also stands in CDrvDispatch::Groups.
+// All groups of commands. When you add a group, also add it to CDrvDispatch::Groups.
 extern const DrvCommandGroup g_drvOpenCommands;
 extern const DrvCommandGroup g_drvSessionCommands;
 extern const DrvCommandGroup g_drvScanCommands;

@@ -1,4 +1,4 @@
-// The step that makes the DATABASE resource.
+// The step of the database compiler that creates the DATABASE resource.
 
 #include <cstdlib>
 #include <cstring>
@@ -127,7 +127,7 @@ public:
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterDefaultString)
     {
-        constexpr size_t most = 1023; // what a capability holds
+        constexpr size_t most = 1023; // maximum length of a string setting
         if (std::strlen(a_callback->content) > most) {
             OS_LOG_ERROR("default text is too long...<%s>", a_callback->content);
             return OS_STS_NOROOM;
@@ -144,7 +144,8 @@ public:
     {
         return WriteContainer("E", [](Bin& a_bin) {
             std::string text = WriteNumbers('d', {a_bin.access, a_bin.numbers["default"]});
-            // "g" narrows what can be chosen now.
+            // "f" elements contain the supported values. If there are "g" elements, only their
+            // values can be chosen now.
             for (const auto& [list, name] :
                  {std::pair{"defaultenum", "f"}, {"currentenum", "f"}, {"chosenenum", "g"}}) {
                 for (const int value : a_bin.lists[list]) {
@@ -179,15 +180,17 @@ public:
     }
 
 private:
-    // What a capability starts with in one bin, by the names of the elements that say it.
+    // The initial state of a setting for one camera, or for the whole scanner. The values are
+    // stored under the names of their elements in the source.
     struct Bin {
-        int access = 0; // without one, the bin isn't written
+        int access = 0; // 0: this camera doesn't have the setting
         std::map<std::string, int> numbers;
         std::map<std::string, std::vector<int>> lists;
         std::string text;
     };
 
-    // In elements that are named by one letter after the other.
+    // Writes each number into an element with a one-letter name: a_letter for the first number,
+    // then the following letters.
     static std::string WriteNumbers(char a_letter, std::initializer_list<int> a_numbers)
     {
         std::string text;
@@ -215,7 +218,8 @@ private:
     const std::map<int, const char*> m_binNames;
     DbcRecords m_output;
 
-    // The capability that is being read.
+    // The setting that is being read: its XML text so far, its initial states by camera, and the
+    // current camera.
     std::string m_container;
     std::map<int, Bin> m_bins;
     int m_bin = 0;

@@ -1,4 +1,4 @@
-// One run of the database compiler: the task, the choice of steps, and what the steps share.
+// The database compiler: reads the task and compiles each source.
 
 #include "drv/compiler/drv_dbcentry.h"
 
@@ -104,8 +104,8 @@ static bool HasResource(const char* a_name)
     return resource.Open(g_osResourceLocal, a_name) == OS_STS_SUCCESS;
 }
 
-// A component needs its labels and its lookup. A product needs a database, and may go without the
-// others where the library has them already.
+// Checks the target, and finds the sources to compile. For the sources that are required, see
+// DbcEntry.
 EOSSTS CDbc::Validate()
 {
     const bool isProduct = m_target == "product";
@@ -152,7 +152,8 @@ EOSSTS CDbc::Compile()
     return status;
 }
 
-// a_merged: the root element of a source whose includes count; null where they are only checked.
+// Compiles a single source. a_merged is the name of the root element if included files are merged
+// into the source. If it is null, included files are only checked.
 EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step& a_step) const
 {
     const fs::path path = m_source / (a_name + ".dbc");
@@ -171,7 +172,7 @@ EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step
         return OS_STS_FAILED;
     }
     const fs::path output = m_destination / (a_name + ".edres");
-    constexpr size_t most = 0xffffff; // headers have six digits for a size
+    constexpr size_t most = 0xffffff; // the header has six hexadecimal digits for the size
     if (text.size() > most) {
         OS_LOG_SEVERE("resource is too large...<%s> %zu", output.c_str(), text.size());
         return OS_STS_NOROOM;
@@ -182,7 +183,8 @@ EOSSTS CDbc::Compile(const std::string& a_name, const char* a_merged, const Step
 
 namespace {
 
-// Where a driver runs in this process, its services serve here too.
+// Starts the OS services for the compiler. If a driver is already running in this process, the
+// compiler uses its services.
 class Services {
 public:
     Services()

@@ -1,18 +1,19 @@
-// The database compiler, which makes the library's LOOKUP, LABELS and DATABASE resources from
-// their sources. The build calls it; nothing in the product does.
+// The database compiler: creates the library's LOOKUP, LABELS and DATABASE resources from their
+// sources. Only the build uses it.
 
 #pragma once
 
 #include "os/base/os_export.h"
 
-// Runs one compilation:
+// Compiles the sources in a folder. Returns <status>success</status> or <status>fail</status>. The
+// log contains the reason for a failure. The task has this form:
 //     <task>
 //         <source>folder of the .dbc files</source>
-//         <include>folder of db_def.h and os_coslocale.h, if it is another</include>
+//         <include>folder of db_def.h and os_coslocale.h (default: source folder)</include>
 //         <destination>folder for the .edres files</destination>
 //         <target>component or product</target>
 //     </task>
-// A component has labels.dbc and lookup.dbc. A product has database.dbc, and may do without the
-// other two when the library carries their resources already.
-// Gives <status>success</status> or <status>fail</status>; the log tells why.
+// The target "component" requires the sources labels.dbc and lookup.dbc. The target "product"
+// requires database.dbc. It also requires labels.dbc and lookup.dbc if the library doesn't contain
+// the resources LABELS and LOOKUP yet.
 extern "C" OS_EXPORT const char* DbcEntry(const char* a_task);

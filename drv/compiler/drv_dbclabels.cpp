@@ -1,5 +1,5 @@
-// The step that makes the LABELS resource: one column for the names of the labels, then one for
-// each language.
+// The step of the database compiler that creates the LABELS resource. The resource has a column
+// with the names of the labels, and one column for each language.
 
 #include <cstdio>
 #include <map>
@@ -7,7 +7,8 @@
 #include "drv/compiler/drv_dbcsteps.h"
 #include "drv/compiler/drv_dbctext.h"
 
-// In the order of their columns, which have the letters from 'c'.
+// The languages, in the order of their columns in the resource. Each column is identified by a
+// letter, beginning with 'c' for the first language.
 static constexpr const char* s_languages[] = {"en_usa", "ar_arb", "ch_chn", "ch_twn", "cs_cze",
                                               "de_deu", "el_grc", "es_esp", "fr_fra", "hu_hun",
                                               "it_ita", "jp_jpn", "ko_kor", "nl_nld", "pl_pol",
@@ -26,7 +27,7 @@ static std::string MakeHandlers()
     return handlers + "</item></labels>";
 }
 
-// Each '@' goes, and makes another character of the one behind it.
+// Replaces @r, @t and @n by control characters, and removes every other '@'.
 static std::string ReplaceEscapes(const std::string& a_text)
 {
     std::string text;
@@ -41,7 +42,7 @@ static std::string ReplaceEscapes(const std::string& a_text)
     return text;
 }
 
-// For whoever runs the compiler, and for the log.
+// Prints a message to standard output and to the log.
 static void Tell(const std::string& a_message)
 {
     printf("%s", a_message.c_str());
@@ -67,7 +68,8 @@ public:
 
     OS_XML_HANDLER(CDbcLabels, EnterLabelText)
     {
-        constexpr size_t most = 8191; // what readers have room for
+        // In bytes. Longer texts don't fit into the buffers of programs that read the resource.
+        constexpr size_t most = 8191;
         const std::string source = a_callback->content;
         const char column = static_cast<char>(a_callback->user);
         if (source.size() > most) {
@@ -93,7 +95,8 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    // Readers count columns: they need every language that any label has.
+    // Reports an error if the label lacks a language. Each label must have all columns, because
+    // CDbLabel finds a language by counting the columns.
     OS_XML_HANDLER(CDbcLabels, ExitLabelItem)
     {
         for (const auto& [letter, column] : m_columns) {
@@ -108,7 +111,7 @@ public:
     {
         constexpr int digits = 6;
         m_text += "</labels>";
-        // The header has a record of its own.
+        // The number of records includes the header.
         std::string header = "<labels bytes='" + DbcHex(static_cast<int>(m_text.size()), digits) +
                              "' records='" + DbcHex(m_columns['a'].count + 1, digits) + "'>";
         int index = 0;
@@ -124,7 +127,7 @@ private:
     struct Column {
         std::string name;
         int count = 0;
-        int bytes = 0; // of the texts, with a NUL behind each
+        int bytes = 0; // size of the texts, each with a terminating NUL
 
         void Add(const std::string& a_text)
         {
@@ -135,8 +138,8 @@ private:
 
     std::string m_text;
     std::map<char, Column> m_columns{{'a', {"a"}}};
-    std::string m_label;               // the current one
-    char m_expected = s_firstLanguage; // the column of its next text
+    std::string m_label;               // name of the current label
+    char m_expected = s_firstLanguage; // column of the label's next text
 };
 
 std::string DbcCompileLabels(const std::string& a_source)

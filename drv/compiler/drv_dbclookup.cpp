@@ -1,4 +1,4 @@
-// The step that makes the LOOKUP resource.
+// The step of the database compiler that creates the LOOKUP resource.
 
 #include "drv/compiler/drv_dbcsteps.h"
 #include "drv/compiler/drv_dbcsymbols.h"
@@ -107,7 +107,7 @@ public:
     }
 
 private:
-    // An item needs all of them.
+    // The fields that each item must have.
     enum Field : unsigned {
         FIELD_ID = 1,
         FIELD_LEXICON = 2,
@@ -116,7 +116,7 @@ private:
         FIELD_ALL = 15,
     };
     struct Item {
-        unsigned fields = 0; // that it has had
+        unsigned fields = 0; // combination of the fields found so far
         int enumNames = 0;
         int enumWords = 0;
     };
@@ -135,7 +135,7 @@ private:
         m_output.text += DbcElement(a_element, a_text);
         return OS_STS_SUCCESS;
     }
-    // Empty for an unknown name.
+    // Writes the number of a constant. If the constant is unknown, the element is empty.
     EOSSTS AddNumber(const char* a_element, const char* a_name, const char* a_message)
     {
         const std::optional<int> value = m_symbols.Find(a_name, a_message);

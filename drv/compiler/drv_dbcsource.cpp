@@ -1,4 +1,4 @@
-// Reads sources with their includes, and merges them.
+// CDbcSource: reads sources with their included files, and merges them.
 
 #include "drv/compiler/drv_dbcsource.h"
 
@@ -36,8 +36,10 @@ EOSSTS CDbcSource::Read(const fs::path& a_path, std::string* a_text)
 
 EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names)
 {
-    constexpr int most = 64; // each may include the next one twice: without a limit, no end
-    // However a file is named, it is the same file.
+    // The maximum number of included files. Without a limit, files that include others repeatedly
+    // could take forever.
+    constexpr int most = 64;
+    // Compare canonical paths, because there are several ways to name a file.
     std::error_code error;
     m_open.push_back(OsStrLower(fs::weakly_canonical(a_path, error).native()));
     std::vector<std::string> texts;
@@ -87,7 +89,7 @@ EOSSTS CDbcSource::MergeSource(const char* a_root)
     return OS_STS_SUCCESS;
 }
 
-// What comes first counts.
+// Returns true if the ID hasn't been used yet. Only the first definition of an ID is used.
 bool CDbcSource::IsNew(const std::string& a_id) { return m_seen.insert(OsStrLower(a_id)).second; }
 
 EOSSTS CDbcSource::MergeDbEnterDbId(OsXmlCallback* a_callback)

@@ -1,4 +1,5 @@
-// A source with the further ones that its root element names: <db include='a.dbc,b.dbc'>.
+// CDbcSource: reads a source of the database compiler, and the files that its root element
+// includes: <db include='a.dbc,b.dbc'>.
 
 #pragma once
 
@@ -12,10 +13,11 @@
 
 class CDbcSource {
 public:
-    // Reads and checks all of them.
+    // Reads a file with all files that it includes, and checks that they are valid XML.
     EOSSTS OpenSource(const std::filesystem::path& a_path);
-    // Makes one document of them, which has each capability or label once: the source's own, else
-    // that of the last include that has it. Nothing happens where nothing is included.
+    // Merges the files into a single document with the root element a_root. If several files define
+    // the same setting or label, the definition in the main file is used, or else that of the last
+    // included file. Does nothing if no files are included.
     EOSSTS MergeSource(const char* a_root);
     const std::string& GetText() const { return m_text; }
 
@@ -28,9 +30,9 @@ private:
     bool IsNew(const std::string& a_id);
 
     std::string m_text;
-    std::vector<std::string> m_includes; // their texts, in the order of their names
-    std::vector<std::string> m_open;     // the files around the one that is being read
-    int m_files = 0;                     // that have been included
-    std::set<std::string> m_seen;        // ids, without regard to case
+    std::vector<std::string> m_includes; // contents of included files
+    std::vector<std::string> m_open;     // paths of the current file and of those that include it
+    int m_files = 0;                     // number of included files
+    std::set<std::string> m_seen;        // IDs of definitions, in lower case
     std::string m_merged;
 };

@@ -1,5 +1,5 @@
-// The steps of the database compiler. Each makes the text of a resource from that of its source;
-// a source that is wrong makes an empty one, and a line in the log.
+// The steps of the database compiler. Each step converts the text of a source to the text of a
+// resource. If the source is invalid, it logs the reason and returns "".
 
 #pragma once
 
@@ -7,9 +7,12 @@
 
 class CDbcSymbols;
 
-// What the capability database starts with: the built-in profile.
+// Converts a_source, an XML text, to the DATABASE resource: the built-in profile, with the initial
+// values of all settings. Returns "" if the source is invalid.
 std::string DbcCompileDatabase(const std::string& a_source, const CDbcSymbols& a_symbols);
-// What users read, in every language.
+// Converts a_source, an XML text, to the LABELS resource: the texts for users, in all languages.
+// Returns "" if the source is invalid.
 std::string DbcCompileLabels(const std::string& a_source);
-// The names, numbers and words of the capabilities and their values.
+// Converts a_source, an XML text, to the LOOKUP resource: the names, numbers and keywords of all
+// settings and their values. Returns "" if the source is invalid.
 std::string DbcCompileLookup(const std::string& a_source, const CDbcSymbols& a_symbols);

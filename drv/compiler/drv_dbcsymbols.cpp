@@ -1,4 +1,5 @@
-// Reads the headers line by line: each name of interest stands on a line of its own, "NAME = 1,".
+// CDbcSymbols: reads constants from C++ headers. Each constant must be on a separate line, such as
+// "NAME = 1,".
 
 #include "drv/compiler/drv_dbcsymbols.h"
 
@@ -15,10 +16,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Names that begin with anything else are of no interest.
+// A group of constants whose names have the same prefix. Constants with prefixes that aren't in
+// s_kinds are ignored.
 struct Kind {
     std::string_view prefix;
-    int base; // of the numbers; 0: as their prefix says
+    int base; // base of the numbers; 0: numbers that begin with "0x" are hexadecimal
 };
 constexpr Kind s_kinds[] = {
     {"OS_LANGUAGE_", 10},      {"DB_ID_", 10},       {"DB_BIN_", 10},  {"DB_ACCESS_", 10},
@@ -27,7 +29,7 @@ constexpr Kind s_kinds[] = {
 
 constexpr const char* s_blanks = " \t";
 
-// The word at which a line, or what is left of it, begins.
+// Returns the first word of a_line.
 std::string FirstWord(std::string_view a_line)
 {
     a_line.remove_prefix(std::min(a_line.find_first_not_of(s_blanks), a_line.size()));
@@ -80,7 +82,9 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
     return OS_STS_SUCCESS;
 }
 
-// a_value: that of the latest name. False when it would be that of a language that nobody knows.
+// Reads the constant in a line, if there is one. *a_value contains the number of the previous
+// constant, and is set to that of the new one. Returns false if the constant is defined by the name
+// of a language that is unknown.
 bool CDbcSymbols::ReadLine(std::string_view a_line, int* a_value)
 {
     const std::string name = FirstWord(a_line);

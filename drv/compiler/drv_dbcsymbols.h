@@ -1,4 +1,4 @@
-// The names that sources use, with their numbers in the capability database's headers.
+// CDbcSymbols: the constants that sources contain, with their numbers from the C++ headers.
 
 #pragma once
 
@@ -12,13 +12,16 @@
 
 class CDbcSymbols {
 public:
+    // Reads the constants from the C++ headers in a_folder, such as db_def.h.
     EOSSTS LoadLookupTable(const std::filesystem::path& a_folder);
 
-    // A compile goes on without a name that nobody knows. The messages, for standard output and
-    // for the log, show it.
+    // Returns the number of a constant. If the constant is unknown, returns an empty value, and the
+    // compiler continues without it. a_message is then printed to standard output, and a_logMessage
+    // to the log, unless it is null. Both contain "%s" for the name of the constant.
     std::optional<int> Find(const std::string& a_name, const char* a_message,
                             const char* a_logMessage = nullptr) const;
-    // For names that the compiler itself needs: -1, and a line in the log, for an unknown one.
+    // Returns the number of a constant that the compiler itself requires. If the constant is
+    // unknown, logs an error and returns -1.
     int LookupString(const std::string& a_name) const;
 
 private:

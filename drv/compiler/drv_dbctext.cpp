@@ -1,4 +1,4 @@
-// Writes the parts that resources have in common.
+// Functions that write the parts that all resources have in common.
 
 #include "drv/compiler/drv_dbctext.h"
 
@@ -23,7 +23,8 @@ void DbcRecords::Finish(std::string_view a_root)
 {
     constexpr int digits = 6;
     const std::string name(a_root);
-    // Readers make room for one more than the header says.
+    // The counts in the header are one lower than the real ones, because programs that read the
+    // resource add one.
     const std::string counts = "' records='" + DbcHex(std::max(records, 1) - 1, digits) +
                                "' enums='" + DbcHex(std::max(enums, 1) - 1, digits) + "'>";
     const std::string start = "<" + name + " bytes='";

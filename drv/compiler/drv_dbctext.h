@@ -1,4 +1,4 @@
-// What the parts of the database compiler share: running a step, and writing records.
+// Functions that the steps of the database compiler share.
 
 #pragma once
 
@@ -7,7 +7,10 @@
 
 #include "os/document/os_xmlwalk.h"
 
-// The text that a step's handlers make of its source; empty when one of them fails.
+// Runs a step of the compiler: calls member functions of a_step for the elements of a_source, an
+// XML text. a_handlers names these functions (see COsXml::DispatchLoad), for example:
+//     <db exit='this.DbExitDb'/>
+// Returns the text that the step has created, or "" if one of the functions fails.
 template <class Step>
 std::string DbcCompile(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {
@@ -15,21 +18,28 @@ std::string DbcCompile(Step a_step, const std::string& a_handlers, const std::st
     return status == OS_STS_SUCCESS ? a_step.GetText() : "";
 }
 
-// A number as resources hold it: hexadecimal, a negative one in two's complement.
+// Returns a number in the format that resources use: hexadecimal, with at least a_digits digits.
+// Negative numbers are in two's complement.
 std::string DbcHex(int a_value, int a_digits = 1);
+// Returns the element a_name with the content a_text. a_text is XML, such as other elements or a
+// CDATA section, and is copied unchanged.
 std::string DbcElement(std::string_view a_name, std::string_view a_text);
-// Whether a text can stand in a resource as it is, or at least inside a CDATA section.
+// Returns true if a resource can contain a_text without a CDATA section.
 inline bool DbcIsPlain(std::string_view a_text)
 {
     return a_text.find_first_of("<>&") == a_text.npos;
 }
+// Returns true if a CDATA section can contain a_text.
 inline bool DbcFitsCdata(std::string_view a_text) { return a_text.find("]]>") == a_text.npos; }
 
-// Records, under a header that tells readers how many there are.
+// The content of a resource while it is being created. Append the records to `text`, count them in
+// `records`, and call Finish at the end.
 struct DbcRecords {
     std::string text;
     int records = 0;
-    int enums = 0; // values of enumerations
+    int enums = 0; // number of values in all enumerations
 
+    // Completes `text`: puts the records into the element a_root, whose attributes contain the size
+    // and the number of records.
     void Finish(std::string_view a_root);
 };

@@ -1,4 +1,4 @@
-// CProcessSwordTask: does one TWAIN Direct task, a JSON text that says what images are wanted.
+// CProcessSwordTask: executes a TWAIN Direct task, a JSON text that describes the images to scan.
 
 #pragma once
 
@@ -8,17 +8,19 @@
 
 class CDatabase;
 
-// A task is read, then checked as a whole, and only then run: what can't be done changes no
-// setting. The reply says what was applied, or why the task has ended.
+// Executes a TWAIN Direct task. Call Deserialize, then ProcessAndRun, then GetTaskReply. The
+// complete task is checked before the first setting is changed.
 class CProcessSwordTask {
 public:
     explicit CProcessSwordTask(CDatabase& a_database) : m_database(a_database) {}
 
-    // False for what is no task.
+    // Reads the task. Returns false if a_json isn't a valid task.
     bool Deserialize(const char* a_json);
-    // False when the task has ended before its end; what it did until then stays. The encryption
-    // profile is the text of the one that it chose, or empty.
+    // Checks the task and applies it to the settings. Returns false if the task has ended with an
+    // error. Settings that were changed before the error remain changed. If the task selects an
+    // encryption profile, *a_encryptionProfile is set to the content of the profile.
     bool ProcessAndRun(std::string* a_encryptionProfile);
+    // Returns the reply in JSON: the parts of the task that have been applied, or the error.
     std::string GetTaskReply() const;
 
 private:

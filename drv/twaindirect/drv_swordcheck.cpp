@@ -21,7 +21,8 @@ ESWORDSTATUS SwordRefuse(CSwordAction& a_action, const SwordNode& a_node, std::s
     }
 }
 
-// What is ignored doesn't keep the others from being applied.
+// Returns true if the check continues after a part with this status. This is the case if the part
+// is valid, or if the task allows the driver to ignore the part.
 static bool GoesOn(ESWORDSTATUS a_status)
 {
     return a_status == SWORDSTATUS_VALIDATED || a_status == SWORDSTATUS_IGNORE;
@@ -41,7 +42,8 @@ public:
     ESWORDSTATUS Check(CSwordStream& a_stream) { return CheckAll(a_stream); }
 
 private:
-    // The first child that can't be skipped decides on its parent.
+    // Checks the children of a part. The first child that is neither valid nor ignored determines
+    // the status of the part, and the remaining children aren't checked.
     template <class Parent, class... Context>
     ESWORDSTATUS CheckAll(Parent& a_parent, const Context&... a_context)
     {
@@ -95,7 +97,8 @@ private:
         return a_attribute.status;
     }
 
-    // With long paper, or patches between the pages, the flatbed would be left.
+    // Returns true for values that only the feeder supports. If they were set, the scanner wouldn't
+    // use the flatbed.
     static bool IsForFeeder(EDBID a_id, int a_value)
     {
         return (a_id == DB_ID_CROPPINGMODE && a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS) ||
@@ -110,7 +113,7 @@ private:
                            : DB_BIN_COLOR_FRONT;
     }
 
-    // ---- Where the paper comes from, and which sides are wanted
+    // ---- Paper source, and sides of the sheet
 
     static bool FindSource(CSwordSource& a_source)
     {
@@ -119,7 +122,8 @@ private:
         a_source.inputDocument = DbAt(DB_ID_INPUTDOCUMENT).Number(DbOf::DEFAULT);
         const bool isKnown = a_source.IsOwn() ? FindOwnSource(a_source) : FindSourceWord(a_source);
         if (a_source.paperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED) {
-            a_source.inputDocument = DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT; // it sees no other
+            // The flatbed scans only one side.
+            a_source.inputDocument = DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT;
         }
         return isKnown && (a_source.paperSource == usual ||
                            IsOffered(DB_ID_PAPERSOURCE, a_source.paperSource));
@@ -165,7 +169,8 @@ private:
         return isAny;
     }
 
-    // "elevator100flatbed" takes paper from "elevator100" when there is some.
+    // Returns the feeder in a combined paper source. For example, the feeder of
+    // "elevator100flatbed" is "elevator100".
     static int FeederOf(int a_source)
     {
         const DbSetting setting = DbAt(DB_ID_PAPERSOURCE);
@@ -180,7 +185,7 @@ private:
         return feeder == nullptr ? int{DB_ID_PAPERSOURCE_ENUM_ADF} : feeder->value;
     }
 
-    // ---- What images look like
+    // ---- Image format
 
     static bool FindFormat(CSwordPixelFormat& a_format, bool a_isRear)
     {
@@ -212,7 +217,8 @@ private:
 
 } // namespace
 
-// A stream that gives way to the next one is no fault.
+// Checks all streams of an action. An unsupported stream isn't an error if the task specifies that
+// the next stream is used instead.
 static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 {
     SwordChecker checker(a_action);
@@ -225,7 +231,9 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
     return SWORDSTATUS_VALIDATED;
 }
 
-// Without the encoder pages can't be encrypted. Who wants none then may also say so at a profile.
+// Returns the status of an action that isn't supported. "encryptionProfiles" is such an action if
+// the library for PDF/raster files is missing. If the action itself may be ignored, the "exception"
+// values of its encryption profiles determine the status.
 static ESWORDSTATUS RefuseAction(CSwordAction& a_action)
 {
     ESWORDSTATUS status = SwordRefuse(a_action, a_action, "action");

@@ -1,5 +1,5 @@
-// The order in which a task's attributes are applied: what opens others comes before them. A new
-// setting has its place here, too.
+// The order in which the settings of a TWAIN Direct task are applied. Settings on which others
+// depend come first. Each new setting must be added to one of the lists.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 #include "db/model/db_types.h"
 
 inline constexpr EDBID s_adbidcapabilityordering[] = {
-    // Of the machine.
+    // Settings of the whole scanner.
     DB_ID_INDICATORS,
     DB_ID_INDICATORSMODE,
     DB_ID_INDICATORSWARMUP,
@@ -222,7 +222,7 @@ inline constexpr EDBID s_adbidcapabilityordering[] = {
     DB_ID_SNAPTOSIZEENABLED,
     DB_ID_SNAPTOSIZE,
 
-    // Of cameras.
+    // Settings of cameras.
     DB_ID_COLORBALANCEMODE,
     DB_ID_COLORBALANCEAUTOMATICAGGRESSIVENESS,
     DB_ID_COLORBALANCEBLUE,
@@ -302,7 +302,7 @@ inline constexpr EDBID s_adbidcapabilityordering[] = {
     DB_ID_BARCODETYPE,
 };
 
-// What a task never sets: most of it only the scanner knows.
+// Settings that a task can't change, in most cases because only the scanner determines them.
 inline constexpr EDBID g_swordUnsetIds[] = {
     DB_ID_BACKGROUND,
     DB_ID_BACKGROUNDPLATEN,
@@ -343,7 +343,8 @@ static_assert(DbFindUnlisted(g_swordAllIds, s_adbidcapabilityordering, g_swordUn
                   DB_ID_UNDEFINED,
               "no TWAIN Direct task can set it: put it into one of the lists above");
 
-// By capability, from 1; 0 is none that a task can set.
+// Returns an array with the position of each setting in s_adbidcapabilityordering, starting with 1.
+// The index is the EDBID of the setting. The position is 0 for settings that a task can't change.
 constexpr auto SwordPlaces()
 {
     std::array<int, DB_ID_LAST> places = {};

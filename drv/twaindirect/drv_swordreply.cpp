@@ -23,7 +23,7 @@ static void AddError(OsJsonWriter& a_json, std::string_view a_action, const Swor
     });
 }
 
-// As JSON has it: a number without leading zeros, or a text.
+// Writes a value as a number without leading zeros, as a constant such as true, or as a string.
 static void AddValue(OsJsonWriter& a_json, const std::string& a_value)
 {
     const bool isWord = a_value == "true" || a_value == "false" || a_value == "null";
@@ -39,7 +39,7 @@ static void AddValue(OsJsonWriter& a_json, const std::string& a_value)
     }
 }
 
-// What was applied, down to the values.
+// Writes the parts in a_nodes that were applied successfully, with their children.
 template <class Node>
 static void AddApplied(OsJsonWriter& a_json, const std::vector<Node>& a_nodes)
 {

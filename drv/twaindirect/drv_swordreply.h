@@ -2,5 +2,5 @@
 
 #include "drv/twaindirect/drv_swordtree.h"
 
-// What has become of a task, in JSON.
+// Returns the reply to a TWAIN Direct task in JSON: the parts that have been applied, or the error.
 std::string SwordReply(const CSwordTask& a_task);

@@ -21,8 +21,11 @@
 
 namespace {
 
-// Each pixel format of a stream adds its cameras; the first one takes the place of the usual ones.
-// What a source says holds for its own sides. As long as it is the only one, these are the same.
+// Turns on the cameras for the pixel formats of a stream. The first pixel format replaces the
+// cameras that were on before, and each further one adds its cameras.
+//
+// If the stream has a single source, both sides have the same settings. Otherwise, the settings of
+// each source only apply to the sides that the source scans.
 class StreamCameras {
 public:
     StreamCameras(CDatabase& a_database, bool a_isOneSource)
@@ -41,8 +44,9 @@ public:
     }
     bool AreSidesSame() const { return m_isOneSource && m_hasFront && m_hasRear; }
 
-    // Gives those whose settings the pixel format says. The front's stands for both while the sides
-    // are the same.
+    // Turns on the cameras for a pixel format of the current source. Returns the cameras whose
+    // settings have to be changed. If both sides have the same settings, this is only the front
+    // camera.
     std::vector<EDBBIN> Add(int a_imageFormat)
     {
         const bool isColor = a_imageFormat != DB_ID_IMAGEFORMAT_ENUM_BW;
@@ -58,7 +62,8 @@ public:
         if (m_hasRear) {
             cameras.push_back(isColor ? DB_BIN_COLOR_REAR : DB_BIN_BITONAL_REAR);
         }
-        // Where one source wants both kinds of images, the scanner chooses page by page.
+        // If a source requests both bitonal and color images, the scanner chooses the type for each
+        // page.
         const bool isChoice = isColor ? m_hasBitonal && !m_hasColor : m_hasColor && !m_hasBitonal;
         (isColor ? m_hasColor : m_hasBitonal) = true;
         if (!isChoice) {
@@ -78,14 +83,16 @@ public:
         return cameras;
     }
 
-    // From then on settings are those of this camera.
+    // Makes a_camera the current camera, to which the next settings apply, and sets its image
+    // format.
     static void Select(EDBBIN a_camera, int a_imageFormat)
     {
         Set(DB_ID_WINDOWBIN, DbWindowBin(0, a_camera));
         Set(DB_ID_IMAGEFORMAT, a_imageFormat, a_camera);
     }
 
-    // The scanner may choose the other image of the side, which then looks alike.
+    // Copies the settings of a camera to the other image type of the same side, because the scanner
+    // may choose that type.
     void ShareWithOtherImage(EDBBIN a_camera)
     {
         if (m_isOneSource) {
@@ -95,8 +102,8 @@ public:
         }
     }
 
-    // Images of the same sides share what the task didn't set for each. That would also turn on the
-    // cameras of a side that isn't wanted.
+    // Copies settings to the cameras for which the task hasn't specified any. This can also turn on
+    // cameras of a side that the task doesn't want, so TurnOn is called again.
     void Finish()
     {
         if (!m_isOneSource) {
@@ -110,13 +117,14 @@ public:
     }
 
 private:
-    // What this scanner can't do is left as it is.
+    // If the scanner doesn't support the value, the setting isn't changed.
     static void Set(EDBID a_id, int a_value, int a_bin = g_dbCurrent)
     {
         DbAt(a_id, a_bin, DB_ID_WINDOW_ENUM_BASE).Try(a_value);
     }
 
-    // The sheet's sides first: cameras follow them, and those of the other side couldn't go.
+    // Turns on the cameras in m_cameras, and turns off all others. The sides to scan are set first.
+    // Otherwise, the cameras of a side that isn't wanted couldn't be turned off.
     void TurnOn()
     {
         const auto isRear = [](int a_window) { return DbIsRearBin(DbBinOf(a_window)); };
@@ -125,13 +133,14 @@ private:
         Set(DB_ID_INPUTDOCUMENT, hasFront && hasRear ? int{DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED}
                                  : hasRear           ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR}
                                                      : int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT});
-        std::ignore = m_database.SetCameras(m_cameras); // there is one: the check has seen it
+        std::ignore = m_database.SetCameras(m_cameras); // SwordCheck has checked the cameras
     }
 
     CDatabase& m_database;
     const bool m_isOneSource;
-    std::set<int> m_cameras; // by their numbers in tasks
-    bool m_hasFront = false; // of the present source:
+    std::set<int> m_cameras; // values of DB_ID_WINDOWBIN
+    // Properties of the current source.
+    bool m_hasFront = false;
     bool m_hasRear = false;
     bool m_hasBitonal = false;
     bool m_hasColor = false;
@@ -150,18 +159,23 @@ static bool SetValue(const DbSetting& a_setting, const CSwordValue& a_value)
     return a_setting.Set(a_value.number) == DB_STS_SUCCESS;
 }
 
-// They say which part of a sheet is wanted, and count where images are cut to it. The driver's own
-// words do what a <set> does, and no more.
+// The settings for the region of an image.
 static constexpr EDBID s_frameIds[] = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
                                        DB_ID_FRAMEYOFFSET};
+// Returns true if a_attribute is a standard attribute that sets the region of an image. Such an
+// attribute also changes the cropping mode, because the region may have no effect otherwise. The
+// driver's own attributes have no such side effect, and neither has <set>.
 static bool IsOfFrame(const CSwordAttribute* a_attribute)
 {
     return a_attribute != nullptr && a_attribute->lookup != nullptr &&
            std::ranges::count(s_frameIds, a_attribute->id) != 0;
 }
 
-// The first value that the scanner takes counts, and then also for the other side. Others than that
-// camera may be the current one by now: a choice by color can have switched it off.
+// Sets the attribute's setting to the first value that the scanner accepts. If a_isTwoSided is
+// true, the other side gets the same value.
+//
+// The camera is a parameter, because it may no longer be the current one. If the scanner chooses
+// the image type by color, one of the two cameras of a side is turned off.
 static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_camera,
                   bool a_isTwoSided)
 {
@@ -174,7 +188,7 @@ static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_
     const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbAt(switchId);
     const int before = enabled.Number();
     if (enabled) {
-        enabled.Try(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // else it's refused below
+        enabled.Try(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // otherwise the value is refused
     }
     for (CSwordValue& value : a_attribute.children) {
         if (value.status == a_attribute.status && SetValue(setting, value)) {
@@ -191,7 +205,7 @@ static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_
     }
 }
 
-// What a task means without a word.
+// Returns an attribute that a task implies without mentioning it.
 static CSwordAttribute Implied(EDBID a_id, int a_value)
 {
     CSwordAttribute attribute;
@@ -203,8 +217,9 @@ static CSwordAttribute Implied(EDBID a_id, int a_value)
     return attribute;
 }
 
-// Of several attributes for one capability the first counts. Those that say what images are like
-// are decided by source and pixel format.
+// Applies the attributes of a pixel format. If there are several attributes for a setting, only the
+// first is used. Attributes can't change the paper source, the sides of the sheet and the image
+// format, because the source and the pixel format determine these.
 static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, EDBBIN a_camera,
                             bool a_isTwoSided)
 {
@@ -220,7 +235,7 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
          {DB_ID_UNDEFINED, DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_IMAGEFORMAT}) {
         byPlace[g_swordPlaces[id]] = nullptr;
     }
-    // A frame brings the way to cut images with it, unless the task names one.
+    // If the task specifies a region but no cropping mode, crop the images to the region.
     CSwordAttribute fixed = Implied(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
     CSwordAttribute usual =
         Implied(DB_ID_CROPPINGMODE, DbAt(DB_ID_CROPPINGMODE, a_camera).Number());
@@ -241,14 +256,15 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
         return IsOfFrame(a_attribute) && a_attribute->status == SWORDSTATUS_SUCCESS;
     };
     if (cropping == &fixed && std::ranges::none_of(byPlace, isFramed)) {
-        cropping = &usual; // no part of it could be had
-        applyAll();        // others follow the cropping
+        cropping = &usual; // the scanner has refused the region
+        applyAll();        // other settings depend on the cropping mode
     }
 }
 
 // ---- Streams
 
-// The longest document was raised to the usual frames, which were there until the task's own came.
+// Sets the maximum length of documents again. When it was set first, it was raised to the length of
+// the default region, because the task's own region hadn't been set yet.
 static void ApplyLengthAgain(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {
@@ -284,7 +300,7 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
         cameras.BeginSource(source);
         if (std::ranges::count(source.children, SWORDSTATUS_VALIDATED,
                                &CSwordPixelFormat::status) == 0) {
-            cameras.Add(usualFormat); // its sides are wanted all the same
+            cameras.Add(usualFormat); // without a pixel format, use the current format
         }
         for (CSwordPixelFormat& format : source.children) {
             if (format.status != SWORDSTATUS_VALIDATED) {
@@ -304,12 +320,13 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
         source.status = SWORDSTATUS_SUCCESS;
     }
     cameras.Finish();
-    // The scanner chooses between the images of a side: asked for both it would deliver both.
+    // If the scanner chooses the image type of a side, only one of the two cameras may be on.
+    // Otherwise, the scanner returns both images.
     for (const EDBBIN color : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
         if (DbIsAutoColor(color) && a_database.GetCameraEnable(color) &&
             a_database.GetCameraEnable(DbSameSide(color))) {
             DbAt(DB_ID_CAMERAENABLE, color, DB_ID_WINDOW_ENUM_BASE)
-                .Try(DB_ID_CAMERAENABLE_ENUM_FALSE); // the other one is on
+                .Try(DB_ID_CAMERAENABLE_ENUM_FALSE); // the bitonal camera remains on
         }
     }
     ApplyLengthAgain(a_database, a_stream);
@@ -328,7 +345,8 @@ static void ResetAll(CDatabase& a_database)
     }
 }
 
-// The first stream that can be had; those behind it are for scanners that can't.
+// Applies the first stream that the scanner supports. The streams after it are alternatives for
+// other scanners.
 static ESWORDSTATUS RunConfigure(CDatabase& a_database, CSwordAction& a_action)
 {
     ResetAll(a_database);
@@ -396,6 +414,6 @@ ESWORDSTATUS SwordRun(CDatabase& a_database, CSwordAction& a_action,
     a_action.status = a_action.word == "configure" ? RunConfigure(a_database, a_action)
                       : a_action.word == "encryptionProfiles"
                           ? RunEncryptionProfiles(a_action, a_encryptionProfile)
-                          : SWORDSTATUS_SUCCESS; // a report: the reply has it
+                          : SWORDSTATUS_SUCCESS; // "encryptionReport" only affects the reply
     return a_action.status;
 }

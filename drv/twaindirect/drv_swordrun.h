@@ -4,15 +4,17 @@
 
 class CDatabase;
 
-// Does an action that was checked. Whatever a failure leaves unsaid stands in the action's error.
-// a_encryptionProfile takes the text of the profile that it chooses.
+// Executes an action after SwordCheck. Returns its new status. In case of an error, the reason may
+// be in a_action.error. If the action selects an encryption profile, *a_encryptionProfile is set to
+// the content of the profile.
 ESWORDSTATUS SwordRun(CDatabase& a_database, CSwordAction& a_action,
                       std::string* a_encryptionProfile);
 
-// A profile of the configuration; without a name there is none.
+// An encryption profile from the configuration.
 struct SwordEncryption {
     std::string name;
     std::string profile;
-    std::string text; // the whole one; it has passwords
+    std::string text; // complete content, which includes passwords
 };
+// Returns all encryption profiles from the configuration.
 std::vector<SwordEncryption> SwordEncryptions();

@@ -1,5 +1,6 @@
-// Reads a task's tree. All its levels are alike: a list, whose elements have a word and hold the
-// next list, and take over what they don't say themselves.
+// CSwordTask: reads a TWAIN Direct task from JSON. All levels have the same structure: a list whose
+// elements contain a word and the list of the next level. If an element doesn't specify its vendor
+// or exception, it has those of its parent.
 
 #include "drv/twaindirect/drv_swordtree.h"
 
@@ -61,7 +62,7 @@ static std::string Text(const OsJsonProperty& a_object, std::string_view a_name)
                                                                : OsJsonUnescaped(member->Value());
 }
 
-// Words and names have a most length, and then end with a whole character.
+// Shortens a word or name to the maximum length, without splitting a UTF-8 character.
 static std::string Cut(std::string a_text)
 {
     static constexpr size_t s_most = 63;
@@ -75,7 +76,8 @@ static std::string Cut(std::string a_text)
     return a_text;
 }
 
-// A number keeps its digits: "300" and 300 mean the same.
+// Returns the value of a member as text. The member may be a string or a number, because "300" and
+// 300 have the same meaning.
 static std::string AnyText(const OsJsonProperty& a_object, std::string_view a_name)
 {
     const OsJsonProperty* const member = Member(a_object, a_name);
@@ -84,7 +86,7 @@ static std::string AnyText(const OsJsonProperty& a_object, std::string_view a_na
                                             : std::string(member->Value());
 }
 
-// Whatever else somebody writes is ignored.
+// Unknown words have the same meaning as "ignore".
 static SwordException ToException(std::string_view a_word)
 {
     static constexpr struct {
@@ -106,7 +108,8 @@ static SwordException ToException(std::string_view a_word)
 
 // ---- Structure
 
-// A member that belongs to another level is a mistake, not something to be skipped. Gives its name.
+// Returns the name of a member that belongs to another level, or "" if there is none. Such a member
+// makes the task invalid.
 static std::string_view FindMisplaced(const OsJsonProperty& a_object, std::string_view a_word,
                                       std::string_view a_list)
 {
@@ -134,7 +137,8 @@ constexpr std::string_view ListIn()
     return {};
 }
 
-// False as soon as something is misplaced; a_fault is then its key.
+// Reads a list and all levels below it. Returns false if the structure is invalid. *a_fault is then
+// set to the position of the first error.
 template <class Node>
 static bool ReadList(const OsJsonProperty& a_parent, const SwordNode& a_from,
                      std::vector<Node>* a_nodes, std::string* a_fault)
@@ -198,7 +202,7 @@ static bool ReadList(const OsJsonProperty& a_parent, const SwordNode& a_from,
     return true;
 }
 
-// ---- Exceptions that depend on what follows
+// ---- Exceptions that depend on the next element
 
 template <class Node>
 static void Resolve(Node& a_node, SwordException a_next)

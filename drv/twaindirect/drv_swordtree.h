@@ -1,4 +1,5 @@
-// A TWAIN Direct task as a tree: what its JSON says, and what has become of each part of it.
+// CSwordTask: a TWAIN Direct task as a tree. Each part contains its values from the JSON text, and
+// its status.
 
 #pragma once
 
@@ -11,20 +12,21 @@
 struct OsJsonProperty;
 struct TwainDirectLookup;
 
+// The status of a part of a TWAIN Direct task.
 enum ESWORDSTATUS : int {
-    SWORDSTATUS_SUCCESS = 1, // applied: the reply tells of it
-    SWORDSTATUS_IGNORE = 2,  // left out, as the task wants
-    SWORDSTATUS_FAIL = 3,    // which ends the task
+    SWORDSTATUS_SUCCESS = 1, // applied; the reply contains the part
+    SWORDSTATUS_IGNORE = 2,  // skipped, as the task allows
+    SWORDSTATUS_FAIL = 3,    // the task ends with an error
     SWORDSTATUS_NEXTACTION = 5,
     SWORDSTATUS_NEXTENCRYPTIONPROFILE = 6,
     SWORDSTATUS_NEXTSTREAM = 7,
     SWORDSTATUS_PARSED = 8,
-    SWORDSTATUS_VALIDATED = 9, // it can be applied
+    SWORDSTATUS_VALIDATED = 9, // supported by the scanner
 };
 
-// What the task wants done where something can't be had.
+// What to do if the scanner doesn't support a part of the TWAIN Direct task.
 enum class SwordException {
-    NEXTORIGNORE, // it says nothing: the next one, if there is one
+    NEXTORIGNORE, // not specified: use the next alternative; if there is none, IGNORE
     IGNORE,
     FAIL,
     NEXTACTION,
@@ -32,48 +34,56 @@ enum class SwordException {
     NEXTENCRYPTIONPROFILE,
 };
 
+// Who has defined the names and values in a part of the task.
 enum class SwordOwner {
-    STANDARD, // its words are those of TWAIN Direct
-    OWN,      // its words are the driver's
-    OTHER,    // it isn't for us, and may hold anything
+    STANDARD, // TWAIN Direct
+    OWN,      // this driver
+    OTHER,    // another vendor: the part is skipped, whatever it contains
 };
+// Returns who has defined the names and values in a part of the task. a_vendor is the "vendor"
+// member of the part and may be empty.
 SwordOwner GetGuidOwner(std::string_view a_vendor);
 
 struct SwordError {
-    std::string code; // "invalidJson" has an offset, others a key; empty: there is none
+    std::string code; // such as "invalidTask"; empty: no error
+    // The path of the invalid member, such as "actions[0].streams[1].sources". Empty if the code is
+    // "invalidJson".
     std::string key;
+    // The position of the error in the JSON text, if the code is "invalidJson".
     uint64_t characterOffset = 0;
 };
 
-// What all parts have.
+// The base class for the parts of a TWAIN Direct task.
 struct SwordNode {
-    std::string key; // "actions[0].streams[1]"
+    std::string key; // position in the task, such as "actions[0].streams[1]"
     std::string vendor;
     SwordOwner owner = SwordOwner::STANDARD;
     SwordException exception = SwordException::NEXTORIGNORE;
     ESWORDSTATUS status = SWORDSTATUS_PARSED;
     std::string name;
-    std::string word; // what it wants: "configure", "feeder", "rgb24", "resolution", "300"
+    std::string word; // the main value, such as "configure", "feeder", "rgb24" or "300"
 
     bool IsOwn() const { return owner == SwordOwner::OWN; }
 };
 
-// Each names the list in which it stands, and the member that has its word.
+// The following classes are the parts of a task. ms_list is the name of the JSON array that
+// contains these parts. ms_word is the name of the JSON member whose value is stored in `word`.
 struct CSwordValue : SwordNode {
     static constexpr std::string_view ms_list = "values", ms_word = "value";
-    int number = 0; // of the capability
+    int number = 0; // value of the setting
 };
 struct CSwordAttribute : SwordNode {
     static constexpr std::string_view ms_list = "attributes", ms_word = "attribute";
     std::vector<CSwordValue> children;
-    EDBID id = DB_ID_UNDEFINED; // none: there is nothing to set
+    EDBID id = DB_ID_UNDEFINED; // the setting; DB_ID_UNDEFINED: nothing to set
+    // The row in the table of TWAIN Direct attributes, or null for the driver's own attributes.
     const TwainDirectLookup* lookup = nullptr;
 };
 struct CSwordPixelFormat : SwordNode {
     static constexpr std::string_view ms_list = "pixelFormats", ms_word = "pixelFormat";
     std::vector<CSwordAttribute> children;
     int imageFormat = 0;
-    bool isAny = false; // the scanner finds out whether a page has colors
+    bool isAny = false; // the scanner chooses the image type for each page
 };
 struct CSwordSource : SwordNode {
     static constexpr std::string_view ms_list = "sources", ms_word = "source";
@@ -94,7 +104,7 @@ struct CSwordAction : SwordNode {
     std::vector<CSwordEncryptionProfile> encryptionProfiles;
     SwordError error;
 
-    // The first one counts.
+    // Stores the reason for an error, unless there already is one.
     void SetError(std::string a_code, std::string a_key)
     {
         if (error.code.empty()) {
@@ -105,8 +115,9 @@ struct CSwordAction : SwordNode {
 
 struct CSwordTask {
     std::vector<CSwordAction> actions;
-    SwordError error; // of the task as a whole
+    SwordError error; // error that doesn't belong to an action
 
-    // False when it isn't built as a task is; an error then says where.
+    // Reads the parts from a JSON tree. Returns false if the structure of the task is invalid. The
+    // error is then stored in the task or in the action.
     bool Read(const OsJsonProperty& a_root);
 };

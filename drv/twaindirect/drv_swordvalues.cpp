@@ -11,7 +11,7 @@
 
 // ---- Numbers
 
-// With which a text begins.
+// Returns the number at the beginning of a text.
 static std::optional<int> LeadingInteger(std::string_view a_text)
 {
     int number = 0;
@@ -27,14 +27,14 @@ static bool Number(const SwordWish&, CSwordValue& a_value)
     return number && *number >= t_min && *number <= t_max;
 }
 
-// Black and white images alone have these.
+// Like Number, but for settings that only bitonal images have.
 template <int t_max>
 static bool BitonalNumber(const SwordWish& a_wish, CSwordValue& a_value)
 {
     return !DbIsColorBin(a_wish.camera) && Number<0, t_max>(a_wish, a_value);
 }
 
-// Micrometres; the scanner counts 1/1200 inch.
+// Converts micrometers to the scanner's unit, 1/1200 inch.
 static bool Length(const SwordWish&, CSwordValue& a_value)
 {
     const std::optional<int> length = LeadingInteger(a_value.word);
@@ -45,16 +45,16 @@ static bool Length(const SwordWish&, CSwordValue& a_value)
 static bool SheetCount(const SwordWish&, CSwordValue& a_value)
 {
     if (a_value.word == "maximum") {
-        a_value.number = 0; // which means all
+        a_value.number = 0; // no limit
         return true;
     }
     a_value.number = LeadingInteger(a_value.word).value_or(0);
     return a_value.number > 0 && a_value.word.find_first_not_of("0123456789") == std::string::npos;
 }
 
-// ---- Values of which the model has only some
+// ---- Values that depend on the model
 
-// What the camera's list offers, each with its number.
+// Returns the values of a setting that the camera supports and for which a_isWanted returns true.
 template <class Function>
 static std::vector<SwordWord> Offered(EDBID a_id, EDBBIN a_camera, Function a_isWanted)
 {
@@ -83,7 +83,7 @@ static bool JpegQuality(const SwordWish& a_wish, CSwordValue& a_value)
     const auto nearest = std::ranges::min_element(offered, {}, [&](const SwordWord& a_quality) {
         return std::abs(percent(a_quality.value) - wanted);
     });
-    a_value.number = nearest == offered.end() ? 0 : nearest->value; // black and white has none
+    a_value.number = nearest == offered.end() ? 0 : nearest->value; // 0 for bitonal images
     return true;
 }
 
@@ -123,7 +123,8 @@ static bool Compression(const SwordWish& a_wish, CSwordValue& a_value)
 
 // ---- Resolutions
 
-// The nearest one, or the nearest above or below, of a list in their order.
+// Returns the resolution that is closest to a_dpi, or the closest one above or below, depending on
+// a_how. a_offered must be sorted by resolution.
 static const SwordWord& Closest(const std::vector<SwordWord>& a_offered, std::string_view a_how,
                                 int a_dpi)
 {
@@ -158,13 +159,15 @@ static int OpticalResolution()
     }
 }
 
-// By a word that depends on the scanner, or on the value before it; 0 when it isn't one.
+// Converts a word such as "maximum" or "closest" to a resolution. The result depends on the
+// scanner, or on the previous value in the task. Returns 0 if the word is unknown.
 static int NamedResolution(const SwordWish& a_wish, const std::string& a_word,
                            const DbSetting& a_setting)
 {
     std::vector<SwordWord> offered =
         Offered(DB_ID_XRESOLUTION, a_wish.camera, [](int) { return true; });
-    std::ranges::sort(offered, {}, &SwordWord::value); // their numbers rise with them
+    // The values have the same order as the resolutions for which they stand.
+    std::ranges::sort(offered, {}, &SwordWord::value);
     if (a_word.starts_with("closest")) {
         if (a_word != "closest" && a_word != "closestGreaterThan" && a_word != "closestLessThan") {
             return 0;
@@ -182,7 +185,8 @@ static int NamedResolution(const SwordWish& a_wish, const std::string& a_word,
                                  : 0;
 }
 
-// The reply tells the number that was chosen.
+// Converts a resolution. Also replaces a word such as "maximum" by the selected number, because the
+// reply to the task must contain the number.
 static bool Resolution(const SwordWish& a_wish, CSwordValue& a_value)
 {
     const DbSetting setting = DbAt(DB_ID_XRESOLUTION, a_wish.camera, DB_ID_WINDOW_ENUM_BASE);
@@ -197,7 +201,7 @@ static bool Resolution(const SwordWish& a_wish, CSwordValue& a_value)
     return true;
 }
 
-// ---- The attributes of the standard
+// ---- Standard attributes
 
 static constexpr SwordWord s_deskew[] = {{"on", DB_ID_AUTOMATICDESKEW_ENUM_TRUE},
                                          {"off", DB_ID_AUTOMATICDESKEW_ENUM_FALSE}};
@@ -208,7 +212,7 @@ static constexpr SwordWord s_halftones[] = {{"dynamic", DB_ID_HALFTONES_ENUM_STA
                                             {"thresholding", DB_ID_HALFTONES_ENUM_FIXED}};
 static constexpr SwordWord s_croppings[] = {
     {"automatic", DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
-    {"automaticMultiple", 6}, // no scanner has it: the next value is tried
+    {"automaticMultiple", 6}, // no scanner supports 6, so the task's next value is used
     {"fixed", DB_ID_CROPPINGMODE_ENUM_TRANSPORT},
     {"fixedAutomaticLength", DB_ID_CROPPINGMODE_ENUM_TRANSPORT},
     {"long", DB_ID_CROPPINGMODE_ENUM_CONTINUOUS},
@@ -302,7 +306,7 @@ bool SwordFindAttribute(CSwordAttribute& a_attribute)
 
 // ---- Values
 
-// In the driver's own words, as <set> has them.
+// Converts a value of the driver's own attributes. The keywords are the same as in <set>.
 static bool ConvertOwn(const SwordWish& a_wish, CSwordValue& a_value)
 {
     const EDBID id = a_wish.attribute.id;
@@ -311,7 +315,7 @@ static bool ConvertOwn(const SwordWish& a_wish, CSwordValue& a_value)
         return Compression(a_wish, a_value);
     }
     if (!setting) {
-        return true; // this model lacks it: there is nothing to set
+        return true; // this model doesn't have the setting, so there is nothing to do
     }
     if (setting->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
         const bool isBareNumber =

@@ -1,4 +1,4 @@
-// The settings of TWAIN Direct, and what their values mean to the scanner.
+// The attributes of TWAIN Direct, and the settings and values to which they are converted.
 
 #pragma once
 
@@ -7,29 +7,35 @@
 
 #include "drv/twaindirect/drv_swordtree.h"
 
+// A word in a TWAIN Direct task, and the value of the setting to which it is converted.
 struct SwordWord {
     std::string_view word;
     int value;
 };
 
-// What a value is asked for: an attribute's, in images of that camera.
+// The attribute and camera for which a value is converted.
 struct SwordWish {
     const CSwordAttribute& attribute;
     EDBBIN camera;
-    const CSwordValue* before; // the value before it in the list; null for the first
+    const CSwordValue* before; // the previous value in the list; null for the first
 };
-// Gives the capability's number, and may say the value in other words. False when it can't be had.
+// Converts a value: sets a_value.number to the value of the setting. May also change a_value.word,
+// which is part of the reply. Returns false if the scanner doesn't support the value.
 using SwordHandler = bool (*)(const SwordWish& a_wish, CSwordValue& a_value);
 
-// An attribute without a capability is understood, but there is nothing to set.
+// A row in the table of TWAIN Direct attributes. If there is no `id`, the attribute is accepted but
+// has no effect.
 struct TwainDirectLookup {
     std::string_view name;
     EDBID id = DB_ID_UNDEFINED;
     std::span<const SwordWord> words = {};
-    SwordHandler handler = nullptr;       // where words aren't enough
-    EDBID needsEnabled = DB_ID_UNDEFINED; // a switch without which it does nothing
+    SwordHandler handler = nullptr;       // used instead of `words`
+    EDBID needsEnabled = DB_ID_UNDEFINED; // setting that must be turned on, too
 };
 
-// Finds the capability that it means.
+// Finds the setting for an attribute by the attribute's name (`word`), and stores the setting's ID
+// in a_attribute.id. Returns false if the attribute is unknown.
 bool SwordFindAttribute(CSwordAttribute& a_attribute);
+// Converts a value of an attribute: sets a_value.number to the value of the setting. Returns false
+// if the scanner doesn't support the value.
 bool SwordConvert(const SwordWish& a_wish, CSwordValue& a_value);

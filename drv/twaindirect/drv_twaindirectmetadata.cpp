@@ -11,7 +11,7 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 
-static constexpr long long s_unitsPerInch = 1200; // in which images are described
+static constexpr long long s_unitsPerInch = 1200; // image reports contain lengths in 1/1200 inch
 static constexpr long long s_micrometresPerInch = 25400;
 
 static long long Number(std::string_view a_xml, std::string_view a_element)
@@ -22,7 +22,7 @@ static long long Number(std::string_view a_xml, std::string_view a_element)
     return number;
 }
 
-// The barcode's text lies in a file of the device library.
+// Returns the content of a barcode in base64. The device library has written the content to a file.
 static std::string BarcodeData(std::string_view a_barcode)
 {
     const std::string file = OsXmlElement(a_barcode, "filename");
@@ -39,7 +39,7 @@ static std::string BarcodeData(std::string_view a_barcode)
 
 static void AddAddress(OsJsonWriter& a_json, const DevOutput& a_image, bool a_isFromFlatbed)
 {
-    // An image that comes as a whole says nothing of parts.
+    // If an image isn't divided into parts, it doesn't have this element.
     const std::string last = OsXmlElement(a_image.text, "imagechunklast");
     const bool isLast = last.empty() || last == "true";
     const bool isRear = OsXmlElement(a_image.text, "cameratype").starts_with("rear");
@@ -75,7 +75,7 @@ static void AddBarcodes(OsJsonWriter& a_json, std::string_view a_image)
 
 static void AddImage(OsJsonWriter& a_json, std::string_view a_image)
 {
-    const long long resolution = Number(a_image, "imageresolutionx"); // "300_dpi"
+    const long long resolution = Number(a_image, "imageresolutionx"); // reads "300_dpi" as 300
     const auto micrometres = [&](const char* a_element) {
         return Number(a_image, a_element) * s_micrometresPerInch / s_unitsPerInch;
     };

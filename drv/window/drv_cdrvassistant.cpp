@@ -33,7 +33,8 @@ CDrvAssistant::~CDrvAssistant() { ScanEnd(); }
 
 // ---- The scan
 
-// Else it stays from one question to the next.
+// Returns true if the configuration requires that the assistant is started again for each question.
+// Otherwise, it runs until the end of the scan.
 static bool IsStartedForEachQuestion()
 {
     return COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_DRIVER_ASSISTANT_BOUNCE, 2) ==
@@ -50,7 +51,7 @@ void CDrvAssistant::ScanBegin()
                          DbAt(DB_ID_MULTIFEEDRESPONSE).Number() ==
                              DB_ID_MULTIFEEDRESPONSE_ENUM_INTERACTIVEHOLDPAPERATEXIT;
     if (isAsked && !IsStartedForEachQuestion()) {
-        StartProgram(); // so that nobody waits for it with a sheet in his hands
+        StartProgram(); // so that the user needn't wait for it later
     }
 }
 
@@ -99,7 +100,8 @@ bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_de
     return true;
 }
 
-// Most records are. That of the end of a sheet goes with its images.
+// Returns true if an image or message from the scanner is for the front end. For a doubtful sheet,
+// the images, the end of the sheet and the question are for the assistant.
 bool CDrvAssistant::IsForCaller(EDEVSTS a_status, bool a_isOfQuestion)
 {
     const OsGuard guard(m_lock);
@@ -112,7 +114,7 @@ bool CDrvAssistant::IsForCaller(EDEVSTS a_status, bool a_isOfQuestion)
         return false;
     }
     if (m_show != Show::IMAGES) {
-        m_show = Show::NOTHING; // the scanner went on without an answer
+        m_show = Show::NOTHING; // the scanner has continued without an answer
     }
     return true;
 }
@@ -133,7 +135,7 @@ static std::string AnswerOf(const std::string& a_content)
 void CDrvAssistant::Ask(const std::string& a_action, Orders* a_orders)
 {
     if (m_show == Show::NOTHING) {
-        Open(a_action); // there were no images
+        Open(a_action); // the scanner has sent no images
     }
     const std::string action = OsXmlMake("useraction", a_action);
     if (m_hasProgram) {
@@ -155,7 +157,8 @@ void CDrvAssistant::Say(std::string a_elements)
     }
 }
 
-// Both log what fails; the scan then ends, and tells why.
+// Releases the images in a_orders, and adds the answer to the queue from which GetOutput reads.
+// GetOutput then sends the answer to the scanner. Errors are only logged.
 void CDrvAssistant::Give(const Orders& a_orders)
 {
     for (const std::string& image : a_orders.images) {
@@ -208,7 +211,7 @@ void CDrvAssistant::StopProgram()
 {
     {
         const OsGuard guard(m_lock);
-        m_show = Show::NOTHING; // a question is over, too
+        m_show = Show::NOTHING; // an open question is discarded
     }
     m_link.Stop("\t<interfaceclose>\n\t</interfaceclose>\n");
 }
@@ -225,7 +228,8 @@ void CDrvAssistant::Connected()
                 "\t\t</reportinquiry>\n\t</interfaceopen>\n");
 }
 
-// Nobody looks at images any more, nor answers.
+// Called when the assistant has exited. Releases the images that it was showing, and answers an
+// open question as the scanner has proposed.
 void CDrvAssistant::Ended()
 {
     Orders orders;
@@ -248,14 +252,15 @@ std::string CDrvAssistant::GetNews()
     return DrvUiDeviceNews(DbAt(DB_ID_DEVICEONLINE).Number() == DB_ID_DEVICEONLINE_ENUM_TRUE);
 }
 
-// While somebody has to answer, a program that froze should be noticed soon.
+// Returns the time between two regular messages in milliseconds. While a question is open, messages
+// are sent more often, to detect quickly if the assistant has frozen.
 unsigned CDrvAssistant::GetNewsPause()
 {
     const OsGuard guard(m_lock);
     return m_show == Show::QUESTION ? 1'000 : 7'000;
 }
 
-// ---- What it says
+// ---- Commands of the assistant
 
 void CDrvAssistant::Do(const DrvLinkTask& a_task)
 {
@@ -281,7 +286,7 @@ void CDrvAssistant::Do(const DrvLinkTask& a_task)
     }
 }
 
-// The labels that it asks for, or all.
+// Returns the labels that a_wish lists, with their texts. Returns all labels if the list is empty.
 static std::string LabelsFor(CDatabase& a_database, const OsXmlNode& a_wish)
 {
     if (!a_wish) {
@@ -307,7 +312,7 @@ static std::string LabelsFor(CDatabase& a_database, const OsXmlNode& a_wish)
 void CDrvAssistant::Greet(const OsXmlNode& a_command)
 {
     std::string title = m_database.LabelGet("mainform", "???");
-    constexpr std::string_view placeholder = "%s"; // for the model
+    constexpr std::string_view placeholder = "%s"; // stands for the model
     if (const size_t at = title.find(placeholder); at != title.npos) {
         title.replace(at, placeholder.size(),
                       OsStrOr(m_database.Config().GetString("modelnamedialog")));
@@ -341,7 +346,8 @@ void CDrvAssistant::ReleaseImage(const OsXmlNode& a_command)
     Give(orders);
 }
 
-// It may come as soon as all images were shown. Without a question it is none.
+// The user may answer before the question arrives, as soon as all images have been shown. Without a
+// doubtful sheet, the answer is ignored.
 void CDrvAssistant::TakeAnswer(const OsXmlNode& a_command)
 {
     Orders orders;

@@ -1,5 +1,5 @@
-// CDrvAssistant: what becomes of a sheet of which the scanner isn't sure. A program shows it to the
-// person there, who decides.
+// CDrvAssistant: lets the user decide what to do with a doubtful sheet, for example if two sheets
+// may have been fed at once. A separate program, the assistant, shows the images of the sheet.
 
 #pragma once
 
@@ -12,27 +12,34 @@
 class CDatabase;
 class CDev;
 
-// Such a sheet brings images that are only for showing, its end, and a question. Where there is no
-// program, or it goes, the driver gives the answer that the scanner proposes. The caller's tasks
-// hear meanwhile that there is no image yet.
+// Lets the user decide what to do with a doubtful sheet. For such a sheet, the scanner sends images
+// that are only for the assistant, then the end of the sheet, and then a question. Until the
+// question is answered, the front end is told that no image is available yet. If there is no
+// assistant, or it exits, the driver sends the answer that the scanner has proposed.
 class CDrvAssistant : private DrvLinkOwner {
 public:
     CDrvAssistant(CDatabase& a_database, CDev& a_device);
     ~CDrvAssistant() override;
 
-    // Sees each record of a scan before the caller does; true takes it away. It never waits.
+    // Checks an image or a message from the scanner before the front end gets it. Returns true if
+    // the image or message is for the assistant and not for the front end. Never waits. For the
+    // parameters, see DevDriver::offerRecord.
     bool Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText);
 
-    // For the driver's tasks. Only between the two does a question start the program.
+    // Call these functions when a scan begins and ends. The assistant is only started in between.
     void ScanBegin();
     void ScanEnd();
-    void Bounce(); // the answer is on its way
+    // Call this when the answer to a question is sent to the scanner. Ends the assistant if the
+    // configuration requires a new one for each question (DB_CFGTAG_FORCE_DRIVER_ASSISTANT_BOUNCE).
+    void Bounce();
 
 private:
-    enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED }; // how far it has come
-    // For the scan, which is told without a lock of ours.
+    // How much of the doubtful sheet the assistant has received.
+    enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
+    // Images to release, and an answer to send to the scanner. This is done after m_lock has been
+    // released.
     struct Orders {
-        std::vector<std::string> images; // nobody needs them any more
+        std::vector<std::string> images; // no longer needed by the assistant
         std::string answer;
     };
 
@@ -62,15 +69,15 @@ private:
     CDev& m_device;
 
     OsMutex m_startLock;
-    bool m_mayStart OS_GUARDED_BY(m_startLock) = false; // once for each scan
+    bool m_mayStart OS_GUARDED_BY(m_startLock) = false; // the assistant may be started
 
     OsMutex m_lock;
     Show m_show OS_GUARDED_BY(m_lock) = Show::NOTHING;
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
-    std::vector<std::string> m_waiting OS_GUARDED_BY(m_lock); // to be said once it is ready
-    std::vector<std::string> m_images OS_GUARDED_BY(m_lock);  // that it looks at
-    std::string m_proposal OS_GUARDED_BY(m_lock);             // of the open question
+    std::vector<std::string> m_waiting OS_GUARDED_BY(m_lock); // sent when the assistant is ready
+    std::vector<std::string> m_images OS_GUARDED_BY(m_lock);  // shown by the assistant
+    std::string m_proposal OS_GUARDED_BY(m_lock); // the scanner's answer to the open question
 
-    CDrvLink m_link; // its threads use all above
+    CDrvLink m_link; // declared last: its threads use the other members
 };

@@ -1,4 +1,4 @@
-// What the driver wants of the window's program, and what is worth its start.
+// CDrvGui: starts the program of the settings window when it is needed, and controls the window.
 
 #include "drv/window/drv_cdrvgui.h"
 
@@ -18,7 +18,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
-// ---- Their program
+// ---- The program
 
 static bool IsWanted(int a_kind)
 {
@@ -68,7 +68,9 @@ std::shared_ptr<CDrvGuiImpl> CDrvGui::Find()
     return m_gui;
 }
 
-// The model's "ui" names it, which the front end says with its session.
+// Starts the settings window's program if this is allowed, and returns the object that controls it.
+// Returns null if there is no program. The front end can specify the program in <sessionbegin>
+// (<ui>).
 std::shared_ptr<CDrvGuiImpl> CDrvGui::Launch(bool a_isForMessage)
 {
     {
@@ -119,7 +121,8 @@ void CDrvGui::Bounce()
     }
 }
 
-// For as long as the session lasts.
+// Starts the settings window's program if it isn't running. The program then runs until the end of
+// the session, even if it was originally started for a single message.
 std::shared_ptr<CDrvGuiImpl> CDrvGui::Need()
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();
@@ -133,9 +136,8 @@ std::shared_ptr<CDrvGuiImpl> CDrvGui::Need()
 
 void CDrvGui::Start() { std::ignore = Need(); }
 
-// ---- The settings
+// ---- The settings window
 
-// It may be on its way, or find no display and leave.
 std::optional<bool> CDrvGui::AwaitProgram()
 {
     constexpr int pause = 2; // milliseconds
@@ -143,7 +145,7 @@ std::optional<bool> CDrvGui::AwaitProgram()
     std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui != nullptr && !gui->IsRunning()) {
         gui = nullptr;
-        End(true); // who wants to see the window gets a new one
+        End(true); // allows Need to start the program again
     }
     gui = Need();
     if (gui == nullptr) {
@@ -160,7 +162,8 @@ void CDrvGui::OpenWindow(EDEVMSG a_mode, bool a_isModal)
 {
     if (const auto gui = Need()) {
         if (a_mode >= DEV_MSG_UISETUP) {
-            // People see the settings of one camera, or of the one before.
+            // The window shows the settings of the current camera, so select one that is turned on.
+            // If that isn't possible, the previous camera remains the current one.
             std::ignore = m_database.SetCurrentWindowBin();
         }
         gui->isModal = a_isModal;
@@ -220,7 +223,8 @@ void CDrvGui::Clear(EDEVDLG a_dialog)
     if (const auto gui = Find()) {
         gui->Messages().Clear(a_dialog);
     }
-    bool isDone = false; // with what it was started for
+    // True if the program was only started to show this message.
+    bool isDone = false;
     {
         const OsGuard guard(m_lock);
         isDone = m_isForMessage;
@@ -243,7 +247,7 @@ void CDrvGui::AwaitAnswer()
     }
 }
 
-// ---- A scan
+// ---- Scans
 
 static bool IsScanShown(const CDrvGuiImpl& a_gui)
 {
@@ -270,7 +274,7 @@ void CDrvGui::BeginScan()
     gui->isScanning = false;
     gui->wishes.isCancel = false;
     gui->hasTold = false;
-    gui->Preview().isShown = false; // its scan is over
+    gui->Preview().isShown = false; // the preview's scan has ended
     if (IsScanShown(*gui)) {
         m_device.Scan().ResetStatistics();
         gui->isScanning = true;
@@ -327,7 +331,7 @@ bool CDrvGui::Interrupt()
     if (gui == nullptr) {
         return true;
     }
-    const OsDeadline deadline(1'800'000); // no firmware takes half an hour
+    const OsDeadline deadline(1'800'000); // half an hour; firmware downloads take less
     gui->Messages().Cancel();
     while (gui->isDoing) {
         if (deadline.Slice() == 0) {

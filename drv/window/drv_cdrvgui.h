@@ -1,5 +1,5 @@
-// CDrvGui: the way to the settings window and to all that people are told and asked. Its program is
-// started by what needs it, if there is one.
+// CDrvGui: the driver's access to the settings window. The window is a separate program, which also
+// shows messages and questions to the user. The program is started when it is first needed.
 
 #pragma once
 
@@ -15,50 +15,82 @@ class CDriver;
 class CDrvGuiImpl;
 struct DrvUiMessage;
 
-// Any thread may call it; whoever stops or bounces it holds the driver's task lock.
+// Controls the settings window, which also shows messages and questions to the user. Thread-safe,
+// except that callers of Stop and Bounce must hold the driver's task lock.
 class CDrvGui {
 public:
     CDrvGui(CDatabase& a_database, CDev& a_device, CDriver& a_driver);
     ~CDrvGui();
 
-    // Its program: from Allow to Stop, which is a session, whoever needs it starts it.
+    // Allows the other functions to start the settings window's program when they need it. Call
+    // this when a session begins.
     void Allow();
-    void Start(); // so that people see what goes on
+    // Starts the settings window's program, if there is one, so that the user can see what happens.
+    void Start();
+    // Ends the settings window's program. It isn't started again before the next call of Allow.
     void Stop() { End(false); }
-    void Bounce(); // where the configuration wants it, the program is started afresh next time
+    // Ends the settings window's program if the configuration requires a new one for each use
+    // (DB_CFGTAG_FORCE_GUI_BOUNCE). It is started again when it is needed.
+    void Bounce();
 
-    // The settings. Nothing: there is no program; false: it has left, since it found no display.
+    // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
+    // is ready. Returns an empty value if there is no program. Returns false if the program has
+    // exited, for example because it found no display.
     std::optional<bool> AwaitProgram();
+    // Opens the settings window. a_mode is one of the values DEV_MSG_UI...
     void OpenWindow(EDEVMSG a_mode, bool a_isModal);
     void CloseWindow();
+    // Sends changed settings to the settings window if it is visible.
     void UpdateValues();
     bool IsVisible();
-    bool IsShowWanted(); // the front end wants people to see what happens
+    // Returns true after OpenWindow, even if the settings window isn't visible yet, and false after
+    // CloseWindow.
+    bool IsShowWanted();
 
-    // What people are told. With buttons it is a question, for which nobody waits. False: nobody
-    // sees it.
+    // Shows a message to the user and returns immediately. A message with buttons is a question:
+    // use IsAsking to find out when the user has answered. Returns false if the question or message
+    // can't be shown.
     bool Tell(const DrvUiMessage& a_message);
+    // Closes the message in a_dialog.
     void Clear(EDEVDLG a_dialog);
+    // Returns true while the user hasn't answered a question yet.
     bool IsAsking();
-    void AwaitAnswer(); // where a question is open
+    // Waits until the user has answered the open question, if there is one.
+    void AwaitAnswer();
 
-    // A scan.
+    // Call this before a scan is started. Shows the progress of the scan, if the user wants to see
+    // it.
     void BeginScan();
-    void EndScan(); // before it has begun
+    // Call this if the scan can't be started. Closes the message that BeginScan has opened.
+    void EndScan();
+    // Call this when a scan has ended. Resets IsCanceled and HasTold for the next scan.
     void ForgetScan();
+    // Returns true if the user has canceled the scan.
     bool IsCanceled();
-    bool HasTold();    // a fault that many images may have; from now on it has
-    bool LearnColor(); // one that shall drop out
+    // Returns false for the first call during a scan, then true. Use this for errors that many
+    // images of a scan may have, to report them only once.
+    bool HasTold();
+    // Scans sheets from which the scanner learns a dropout color. Returns true if it has learned
+    // one.
+    bool LearnColor();
+    // Returns true while the scanner learns a dropout color for the settings window.
     bool IsLearningColor();
 
-    // Ends the preview, what people are asked and what is learned, for a task that can't wait for
-    // them; what can't be ended, such as new firmware on its way, is awaited. The caller has no
-    // lock. False: after half an hour the scanner hangs, and people have to get out.
+    // Cancels operations of the settings window that would delay a task of the front end, such as a
+    // preview, a question or a calibration, and waits for their end. Operations that can't be
+    // canceled, such as a firmware download, are waited for as well. Returns false after half an
+    // hour, because the scanner is then probably not responding. Callers must not hold the task
+    // lock.
     bool Interrupt();
-    bool HasProgram(); // else there is nothing to interrupt
-    bool IsDoing();    // a command of the window: then it has let go of the caller's task lock
-    // Between two looks at the scanner. A command of the window lets others work with the driver
-    // meanwhile; false: its program has gone.
+    // Returns true if the settings window's program has been started. Otherwise, there is nothing
+    // to interrupt.
+    bool HasProgram();
+    // Returns true while a command of the settings window is being executed. The command may have
+    // released the task lock while it waits for the user or the scanner.
+    bool IsDoing();
+    // Waits between two queries of the scanner. If a command of the settings window calls this,
+    // other tasks can use the driver in the meantime. The function then returns false if the
+    // program has exited.
     bool Rest(int a_milliseconds);
 
 private:
@@ -72,8 +104,9 @@ private:
     CDriver& m_driver;
 
     OsMutex m_lock;
-    // Null: not started yet, or there is no program. Other threads may hold it a moment longer.
+    // Null if the settings window's program hasn't been started. Other threads may keep a reference
+    // for a short time.
     std::shared_ptr<CDrvGuiImpl> m_gui OS_GUARDED_BY(m_lock);
-    bool m_isPending OS_GUARDED_BY(m_lock) = false;    // the first who needs it starts it
-    bool m_isForMessage OS_GUARDED_BY(m_lock) = false; // and for nothing else
+    bool m_isPending OS_GUARDED_BY(m_lock) = false;    // the program is started when it is needed
+    bool m_isForMessage OS_GUARDED_BY(m_lock) = false; // it was only started to show a message
 };

@@ -74,7 +74,7 @@ void CDrvGuiImpl::Equip(DrvLinkProgram* a_program)
 void CDrvGuiImpl::Stop()
 {
     isVisible = false;
-    isShowWanted = false; // nobody has to hear that it goes
+    isShowWanted = false; // so that Ended sends no event to the front end
     m_isStopping = true;
     m_link.Stop("\t<uiexit>\n\t</uiexit>\n");
     m_isStopping = false;
@@ -84,7 +84,7 @@ void CDrvGuiImpl::Stop()
 void CDrvGuiImpl::Leave()
 {
     for (const OsPtr<CDrvUiCommands>& group : m_groups) {
-        OsCatch([&] { group->Leave(); }, 0); // whatever one lacks, the others follow
+        OsCatch([&] { group->Leave(); }, 0); // on exceptions, continue with the next group
     }
 }
 
@@ -93,11 +93,12 @@ bool CDrvGuiImpl::IsScannerKnown()
     return !m_database.GetModelName(DB_ID_FIRMWARE_ENUM_ADF).empty();
 }
 
-// The front end would wait for the person's decision for ever.
+// Called when the program has ended. Reports to the front end that the user has canceled the
+// settings window, because the front end would otherwise wait forever for the user's decision.
 void CDrvGuiImpl::Ended()
 {
     m_messages.End();
-    if (m_preview.isRunning) { // a scan of the front end goes on
+    if (m_preview.isRunning) { // a scan of the front end isn't canceled
         m_preview.Cancel();
     }
     isVisible = false;
@@ -106,7 +107,7 @@ void CDrvGuiImpl::Ended()
     }
 }
 
-// ---- Its commands
+// ---- Commands of the settings window
 
 CDrvGuiImpl::Place CDrvGuiImpl::Find(std::string_view a_name) const
 {
@@ -134,7 +135,8 @@ bool CDrvGuiImpl::DoAtOnce(const DrvLinkTask& a_task)
     return true;
 }
 
-// Between the front end's tasks.
+// Executes the commands of a task. Each command holds the task lock, so that it doesn't run at the
+// same time as a task of the front end.
 void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
 {
     for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
@@ -158,7 +160,9 @@ void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
     }
 }
 
-// Whoever stops the link may hold the lock, and waits for the thread that wants it: so it is lent.
+// Waits for the driver's task lock. Gives up if another thread stops the program, because that
+// thread may hold the lock while it waits for the calling thread. The calling thread then finishes
+// its command without the lock. This is safe, because the other thread does nothing but wait.
 void CDrvGuiImpl::TakeTurn() OS_UNCHECKED_LOCKING
 {
     constexpr int pause = 1;
@@ -183,7 +187,7 @@ CDrvGuiImpl::Pause::Pause(CDrvGuiImpl& a_gui)
 
 CDrvGuiImpl::Pause::~Pause()
 {
-    const OsNoCancel whole; // the command goes on
+    const OsNoCancel whole; // a destructor must not be canceled
     if (m_isOurs) {
         m_gui.TakeTurn();
     }
@@ -202,13 +206,15 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
         return true;
     };
     if (!OsCatch(run, false) || shortage.HasBeen()) {
-        Reply(a_task.id, DrvUiStatus(DRV_STS_FAIL)); // whatever it has answered before
+        Reply(a_task.id, DrvUiStatus(DRV_STS_FAIL)); // even if the command has already replied
     }
 }
 
-// ---- What it hears while nothing else is said
+// ---- Regular messages to the program
 
-// A program that froze takes no more news: with a question open that should be noticed soon.
+// Returns the time between two regular messages in milliseconds. A program that has frozen no
+// longer accepts messages. To detect this quickly, messages are sent more often while the user has
+// to answer a question or watches an operation.
 unsigned CDrvGuiImpl::GetNewsPause()
 {
     constexpr unsigned whileWatched = 1'000;
@@ -265,7 +271,8 @@ std::string CDrvGuiImpl::GetScanNews()
                                     DrvUiEntry("sheettransferred", done.sheet, done.sheet));
 }
 
-// What the sensors of the scanner say, between two tasks.
+// Returns the state of the scanner's sensors for the diagnostics in the settings window. Returns ""
+// if no diagnostics are running, or if another task is using the driver.
 std::string CDrvGuiImpl::GetDiagnosticNews()
 {
     const std::unique_lock turn(m_driver.TaskLock(), std::try_to_lock);
@@ -274,10 +281,11 @@ std::string CDrvGuiImpl::GetDiagnosticNews()
     }
     DeviceLog inputs;
     isAskingDiagnostics = true;
-    std::ignore = m_device.Diagnostics().GetInputs(&inputs); // else there is no text
+    std::ignore = m_device.Diagnostics().GetInputs(&inputs); // on errors, the text is empty
     isAskingDiagnostics = false;
     if (DbAt(DB_ID_DEVICEONLINE).Number() == DB_ID_DEVICEONLINE_ENUM_FALSE) {
-        std::ignore = m_device.Diagnostics().End(); // it has gone
+        // This fails, because the scanner is offline, but it ends the diagnostics in the driver.
+        std::ignore = m_device.Diagnostics().End();
     }
     return "\t<reportvalues>\n\t\t" + OsXmlMake("id", "diagresulttext") + "\n\t\t" +
            OsXmlMake("value", "input") + "\n\t\t" + OsXmlMake("text", inputs.text, true) +

@@ -1,5 +1,5 @@
-// CDrvGuiImpl: the settings window and the messages to people, from the start of their program to
-// its end.
+// CDrvGuiImpl: the connection to the program of the settings window, from the start of the program
+// to its end.
 
 #pragma once
 
@@ -19,22 +19,28 @@ public:
     CDrvGuiImpl(CDatabase& a_database, CDev& a_device, CDriver& a_driver);
     ~CDrvGuiImpl() override;
 
-    // Returns at once.
+    // Starts the settings window's program in the background. a_program is its path. Returns false
+    // if no thread can be created.
     bool Start(const std::string& a_program) { return m_link.Start({a_program, {}, {}}); }
-    void Stop(); // ends all waits, and joins its threads
+    // Ends the settings window's program, and waits until the threads of this object have ended.
+    void Stop();
 
-    // From any thread; nobody waits.
+    // Reply and Tell send XML elements to the settings window's program. They return immediately
+    // and are thread-safe. Reply answers the program's task with the ID a_to.
     void Reply(int64_t a_to, std::string a_elements) { m_link.Reply(a_to, std::move(a_elements)); }
     void Tell(std::string a_elements) { m_link.Tell(std::move(a_elements)); }
     bool IsRunning() const { return m_link.IsRunning(); }
-    void Leave(); // the settings: whatever people did there is over. With the task lock
+    // Ends operations that the user has started in the settings window, such as a calibration.
+    // Callers must hold the driver's task lock.
+    void Leave();
 
     CDrvUiMessages& Messages() { return m_messages; }
-    CDrvUiReports& Reports() { return m_reports; } // for whoever holds the task lock
+    CDrvUiReports& Reports() { return m_reports; } // callers must hold the task lock
     CDrvUiPreview& Preview() { return m_preview; }
 
-    // While it lives other tasks run: for a command of the window that waits for a person, or for
-    // pages. On other threads than that of these commands it does nothing.
+    // Releases the driver's task lock until this object is destroyed, so that other tasks can use
+    // the driver. Commands of the settings window need this while they wait for the user or the
+    // scanner. Has no effect on threads that don't execute such a command.
     class Pause {
     public:
         explicit Pause(CDrvGuiImpl& a_gui);
@@ -47,7 +53,7 @@ public:
         const bool m_isOurs;
     };
 
-    // What people have asked for, until the scan ends. Any thread sets and reads it.
+    // What the user has requested in the settings window. Thread-safe.
     struct Wishes {
         std::atomic<bool> isScan = false;
         std::atomic<bool> isOk = false;
@@ -56,14 +62,14 @@ public:
         std::atomic<bool> isEcdoCustomLearn = false;
     };
     Wishes wishes;
-    std::atomic<bool> isReady = false;      // the program shows what it is told
-    std::atomic<bool> isVisible = false;    // the settings can be seen
-    std::atomic<bool> isScanning = false;   // people see that a scan goes on
-    std::atomic<bool> isShowWanted = false; // the front end wants people to see what happens
+    std::atomic<bool> isReady = false;      // the window's program can show messages
+    std::atomic<bool> isVisible = false;    // the settings window is visible
+    std::atomic<bool> isScanning = false;   // the progress of a scan is shown
+    std::atomic<bool> isShowWanted = false; // the front end has opened the settings window
     std::atomic<bool> isModal = false;
-    std::atomic<bool> isDoing = false;             // a command of the window
-    std::atomic<bool> isAskingDiagnostics = false; // how the scanner's sensors are
-    std::atomic<bool> hasTold = false;             // a fault that many images of a scan may have
+    std::atomic<bool> isDoing = false;             // a command of the window is being executed
+    std::atomic<bool> isAskingDiagnostics = false; // the scanner's sensors are being queried
+    std::atomic<bool> hasTold = false;             // see CDrvGui::HasTold
 
 private:
     struct Place {
@@ -74,7 +80,7 @@ private:
     bool IsScannerKnown() override;
     void Equip(DrvLinkProgram* a_program) override;
     bool DoAtOnce(const DrvLinkTask& a_task) override;
-    void Do(const DrvLinkTask& a_task) override; // with the driver's task lock
+    void Do(const DrvLinkTask& a_task) override; // holds the task lock during each command
     void Ended() override;
     std::string GetNews() override;
     unsigned GetNewsPause() override;
@@ -96,7 +102,7 @@ private:
     std::vector<OsPtr<CDrvUiCommands>> m_groups;
     std::vector<Place> m_commands;
     std::atomic<bool> m_isStopping = false;
-    bool m_hasTurn = false; // the thread of Do has the driver's task lock; its own
-    int m_detecting = 0;    // seconds left to find the scan's source; the writer's own
-    CDrvLink m_link;        // its threads use all above
+    bool m_hasTurn = false; // the thread that calls Do holds the task lock; only used there
+    int m_detecting = 0;    // countdown while the paper source is detected; only used by the writer
+    CDrvLink m_link;        // declared last: its threads use the other members
 };

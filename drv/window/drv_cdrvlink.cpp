@@ -16,11 +16,11 @@
 
 using Clock = std::chrono::steady_clock;
 
-// ---- From the start to the end, as others see it
+// ---- Start and end of the link
 
 bool CDrvLink::Start(DrvLinkProgram a_program)
 {
-    Stop({}); // it may have ended by itself
+    Stop({}); // the threads of the last program may still exist
     m_program = std::move(a_program);
     m_number = 0;
     m_isToLeave = false;
@@ -43,17 +43,19 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
 
 void CDrvLink::Stop(std::string_view a_farewell)
 {
-    constexpr int longest = 70'000; // for a command that is being done
+    constexpr int longest = 70'000; // milliseconds; a command may still be running
     if (m_state == State::TALKING && !a_farewell.empty()) {
-        OsCatch([&] { Tell(std::string(a_farewell)); }, 0); // else it sees its channels close
+        // If this fails, the program still notices that its channels are closed.
+        OsCatch([&] { Tell(std::string(a_farewell)); }, 0);
         m_isToLeave = true;
     }
     End();
     m_dispatcher.End(longest);
-    Disconnect(); // again, if that thread had to be cancelled
+    Disconnect(); // in case the dispatcher was canceled before it could do this
 }
 
-// Whoever notices it first.
+// Ends the link. Each thread that detects the end of the link calls this function, but only the
+// first call has an effect.
 void CDrvLink::End()
 {
     State before = State::OVER;
@@ -63,7 +65,7 @@ void CDrvLink::End()
         m_changed.NotifyAll();
     }
     if (before == State::STARTING) {
-        m_toProgram.CancelSelect(); // nobody waits for the program any more
+        m_toProgram.CancelSelect(); // stop waiting for the program
         m_toDriver.CancelSelect();
     }
     if (before != State::OVER) {
@@ -80,7 +82,7 @@ void CDrvLink::Add(Message a_message)
     }
 }
 
-// ---- The thread that starts the program, and does what it says
+// ---- The dispatcher: starts the program and executes its tasks
 
 static std::optional<DrvLinkTask> TaskIn(const OsXmlDocument& a_document)
 {
@@ -112,7 +114,9 @@ void CDrvLink::Run()
     End();
     Disconnect();
     if (m_child != nullptr) {
-        m_child->Signal(SIGCONT); // this thread's end also ends a program that somebody stopped
+        // The program is terminated when this thread ends. If the program is suspended, it must
+        // first be resumed.
+        m_child->Signal(SIGCONT);
     }
 }
 
@@ -154,8 +158,10 @@ bool CDrvLink::Connect()
            m_writer.Start(m_names.writer, OsThreadMethod<&CDrvLink::Write>, this) == OS_STS_SUCCESS;
 }
 
-// Both links are told the same address where one is set. Only a program that somebody else starts
-// depends on it.
+// Opens a channel for the program. Uses the configured port, if there is one. Both the settings
+// window and the assistant use this port, so it may not be available. If the driver starts the
+// program itself, any other port can then be used. A program that was started separately only knows
+// the configured port.
 bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port,
                     const char* a_name)
 {
@@ -178,7 +184,8 @@ static std::string AddressOf(const char* a_name, COsSocket* a_channel)
 {
     char address[64] = "";
     char port[2048] = "";
-    std::ignore = a_channel->GetAddress(address, sizeof address, port, sizeof port); // it is open
+    // The channel is open, so this can't fail.
+    std::ignore = a_channel->GetAddress(address, sizeof address, port, sizeof port);
     return std::string("\t<") + a_name + ">\n\t\t" + OsXmlMake("address", address, true) +
            "\n\t\t" + OsXmlMake("port", port, true) + "\n\t</" + a_name + ">\n";
 }
@@ -208,7 +215,7 @@ bool CDrvLink::StartProgram()
     command.arguments = m_program.arguments;
     command.arguments.insert(command.arguments.begin(), m_program.path);
     command.environment = COsCfg::ChildEnvironment(environment);
-    command.endsWithThread = true; // this one lives as long as the link
+    command.endsWithThread = true; // terminates the program when the link ends
     m_child = OsChild::Start(std::move(command));
     if (m_child == nullptr) {
         OS_LOG_ERROR("Failed to launch the %s...<%s>", m_names.program, m_program.path.c_str());
@@ -236,7 +243,7 @@ bool CDrvLink::AwaitScanner()
     return true;
 }
 
-// A program that has ended without a word is noticed within a second.
+// Waits until the program connects. If the program exits, this is detected within a second.
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
     constexpr unsigned patience = 60'000;
@@ -247,7 +254,7 @@ bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
     if (status != OS_STS_SUCCESS && IsRunning()) {
         OS_LOG_ERROR("Accept failed on %s...%d", a_name, status);
     }
-    // Anybody on this computer can connect to a port of it.
+    // Every user of this computer can connect to a TCP port, so check which user has connected.
     if (status == OS_STS_SUCCESS && COsSocket::GetPreferredSocketType() == OS_SOCKETTYPE_TCP &&
         a_channel->GetPeerUser() != static_cast<long>(geteuid())) {
         OS_LOG_ERROR("it is no process of ours that came to %s...", a_name);
@@ -256,7 +263,7 @@ bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
     return status == OS_STS_SUCCESS;
 }
 
-// False: the link is over.
+// Waits for the next task. Returns false if the link has ended.
 bool CDrvLink::AwaitTask(std::string* a_task)
 {
     const OsGuard guard(m_lock);
@@ -272,7 +279,7 @@ bool CDrvLink::AwaitTask(std::string* a_task)
     return true;
 }
 
-// For a program that was told so.
+// If Stop has sent a farewell to the program, waits up to 3 seconds until the program has exited.
 void CDrvLink::AwaitLeave()
 {
     constexpr int pause = 10;
@@ -284,16 +291,17 @@ void CDrvLink::AwaitLeave()
 
 void CDrvLink::Disconnect()
 {
-    constexpr int longest = 10'000; // each ends with its channel
+    constexpr int longest = 10'000; // milliseconds; closing the channels ends the threads
     m_toProgram.Close(false);
     m_toDriver.Close(false);
     m_writer.End(longest);
     m_reader.End(longest);
 }
 
-// ---- The thread that reads
+// ---- The reader: receives tasks
 
-// How long a task is, as it says at its begin; 0: that hasn't come yet. Nothing: it isn't one.
+// Returns the length of a task in bytes, which is specified in its first tag. Returns 0 if that tag
+// hasn't been received completely, and an empty value if the text isn't a task.
 static std::optional<size_t> TaskLength(std::string_view a_text)
 {
     constexpr std::string_view mark = "bytes='";
@@ -320,7 +328,7 @@ void CDrvLink::Read()
 void CDrvLink::TakeTasks()
 {
     std::vector<char> piece(0x10000);
-    std::string text; // of which the rest has yet to come
+    std::string text; // received text that hasn't been processed yet
     while (Receive(&piece, &text)) {
         std::string_view rest = text;
         std::optional<size_t> length = TaskLength(rest);
@@ -358,10 +366,11 @@ bool CDrvLink::Receive(std::vector<char>* a_piece, std::string* a_text)
     return true;
 }
 
-// False ends the link: the program isn't one that anybody could talk to.
+// Executes or queues a task. Returns false if the link must end, because the program sends invalid
+// XML or too much data.
 bool CDrvLink::Take(std::string_view a_task)
 {
-    constexpr size_t most = 64 << 20; // that wait
+    constexpr size_t most = 64 << 20; // bytes in the queue
     const int length = static_cast<int>(a_task.size());
     OS_LOG_DEBUG("<%s>%.*s</%s>", m_names.toDriver, length, a_task.data(), m_names.toDriver);
     OsXmlDocument document;
@@ -372,7 +381,7 @@ bool CDrvLink::Take(std::string_view a_task)
     }
     const std::optional<DrvLinkTask> task = TaskIn(document);
     if (!task) {
-        OS_LOG_ERROR("GetProperty failed..."); // nobody could answer it
+        OS_LOG_ERROR("GetProperty failed..."); // without an ID, there is no way to reply
         return true;
     }
     if (m_owner.DoAtOnce(*task)) {
@@ -385,7 +394,7 @@ bool CDrvLink::Take(std::string_view a_task)
     return m_tasksSize <= most;
 }
 
-// ---- The thread that writes
+// ---- The writer: sends messages
 
 void CDrvLink::Write()
 {
@@ -397,7 +406,8 @@ void CDrvLink::Write()
     End();
 }
 
-// False: the link is over, and all is said.
+// Waits for the next message to send. If there is none for some time, creates a regular message
+// (DrvLinkOwner::GetNews). Returns false if the link has ended and all messages have been sent.
 bool CDrvLink::AwaitMessage(Message* a_message)
 {
     while (true) {
@@ -424,10 +434,11 @@ bool CDrvLink::AwaitMessage(Message* a_message)
     }
 }
 
-// Programs know two envelopes: a reply begins with its length, all else with its number.
+// The program expects different start tags: `bytes` must be the first attribute in replies, and
+// `id` in other messages.
 bool CDrvLink::Send(const Message& a_message)
 {
-    constexpr unsigned patience = 10'000; // for a program that is busy. Then it has frozen
+    constexpr unsigned patience = 10'000; // milliseconds until the program counts as frozen
     char head[128];
     const auto write = [&](size_t a_length) {
         const auto number = static_cast<unsigned long long>(m_number);

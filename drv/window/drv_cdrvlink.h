@@ -1,5 +1,5 @@
-// CDrvLink: the talk with a program that shows people what the driver has to say, and tells what
-// they want. The settings window and the assistant at the scanner each have one.
+// CDrvLink: the connection to a separate program that shows information to the user and sends the
+// user's requests to the driver. The settings window and the assistant have one each.
 
 #pragma once
 
@@ -20,59 +20,70 @@
 
 class OsChild;
 
-// As the log and the operating system have them; they differ between the two programs.
+// The names that a CDrvLink uses in the log, and for its channels and threads.
 struct DrvLinkNames {
-    const char* program;    // "GUI"
-    const char* toProgram;  // "DRV2GUI": the channel, and what goes through it
-    const char* toDriver;   // "GUI2DRV"
-    const char* toPrefix;   // "drv2g>>>", before lines about that channel
-    const char* fromPrefix; // "g2drv>>>"
-    // Of the threads.
+    const char* program;    // "GUI": name of the program in the log
+    const char* toProgram;  // "DRV2GUI": channel to the program, and its tag in the log
+    const char* toDriver;   // "GUI2DRV": channel to the driver
+    const char* toPrefix;   // "drv2g>>>": prefix of log lines about toProgram
+    const char* fromPrefix; // "g2drv>>>": the same for toDriver
+    // Names of the threads.
     const char* dispatcher;
     const char* writer;
     const char* reader;
 };
 
+// The program that a CDrvLink starts.
 struct DrvLinkProgram {
-    std::string path; // one that begins with "*" is started by somebody else
+    std::string path; // if it begins with "*", the driver doesn't start the program itself
     std::vector<std::string> arguments;
-    std::vector<std::string> environment; // "NAME=value", beside our own
+    std::vector<std::string> environment; // "NAME=value", in addition to this process's variables
 };
 
-// What a program has said. Several commands may stand in it.
+// A task that the program has sent to the driver. It may contain several commands.
 struct DrvLinkTask {
-    int64_t id = 0; // a reply names it
+    int64_t id = 0; // the reply contains it, too
     OsXmlNode task;
 };
 
-// Whose link it is. Nothing is called before Start, nor after Stop has returned.
+// The functions that a CDrvLink calls in the object that owns it. They are only called between
+// Start and the end of Stop.
 class DrvLinkOwner {
 public:
     virtual ~DrvLinkOwner() = default;
 
-    // The program isn't started before, or not for a minute: it asks for the scanner's name.
+    // Returns true if the scanner's model is known. The link waits for this for up to a minute
+    // before it starts the program, which asks for the model.
     virtual bool IsScannerKnown() { return true; }
-    virtual void Equip(DrvLinkProgram*) {} // with what depends on the scanner
-    virtual void Connected() {}            // on the thread of Do, before the first task
+    // Adds arguments and environment variables that depend on the scanner.
+    virtual void Equip(DrvLinkProgram*) {}
+    // Called when the program has connected, before the first call of Do and on the same thread.
+    virtual void Connected() {}
 
-    // On the thread that reads, as soon as it has come: for what must get through while another
-    // command runs. It never waits, and takes no lock that others hold for long. False: in turn.
+    // Called as soon as a task arrives, even if Do is still executing another task. Returns true if
+    // the task has been executed, and false to have it executed by Do. Called on the thread that
+    // receives tasks, so the function must not wait, nor acquire locks that are held for a long
+    // time.
     virtual bool DoAtOnce(const DrvLinkTask&) { return false; }
-    // One after the other, in the order in which they came.
+    // Executes a task. Called for one task after the other, in the order of their arrival.
     virtual void Do(const DrvLinkTask& a_task) = 0;
 
-    // On any thread, once for each Start: nobody answers any more. Be it that Stop was called, that
-    // the program went, or that there never was one.
+    // Called once after each Start, on any thread, when no more answers can come from the program:
+    // Stop was called, the program has exited, or it couldn't be started.
     virtual void Ended() {}
 
-    // What is said when nothing else was for a while; empty: nothing. Such news also find out that
-    // a program has frozen: it takes no more of them.
+    // Returns XML elements to send if there was no other message for some time, or "" to send
+    // nothing. These messages also reveal if the program has frozen, because it then no longer
+    // accepts them.
     virtual std::string GetNews() { return {}; }
-    virtual unsigned GetNewsPause() { return 7'000; } // in milliseconds
+    virtual unsigned GetNewsPause() { return 7'000; } // milliseconds without another message
 };
 
-// Any thread may call it, but only the owner's starts and stops it; its own threads never do. Three
-// of them work for each link: one starts the program and does what it says, one reads, one writes.
+// Starts a program that communicates with the user, and exchanges messages with it. Thread-safe,
+// except that Start and Stop must not be called on the link's own threads.
+//
+// Each link has three threads. The dispatcher starts the program and executes its tasks, the reader
+// receives the tasks, and the writer sends messages.
 class CDrvLink {
 public:
     CDrvLink(DrvLinkOwner& a_owner, const DrvLinkNames& a_names)
@@ -83,16 +94,17 @@ public:
     CDrvLink(const CDrvLink&) = delete;
     CDrvLink& operator=(const CDrvLink&) = delete;
 
-    // Returns at once; the program is started meanwhile. False: there is no thread for that.
+    // Starts the program in the background. Returns false if no thread can be created.
     bool Start(DrvLinkProgram a_program);
-    // Says so with that, waits a moment for the program to leave, and joins the threads. A program
-    // that stays is ended.
+    // Sends a_farewell, waits a short time until the program has exited, and ends the threads. A
+    // program that is still running is terminated.
     void Stop(std::string_view a_farewell);
-    // From its start until it has ended. Who waits for something to come of it has to look.
+    // Returns true from Start until the program has exited. Check this if you wait for the program.
     bool IsRunning() const { return m_state != State::OVER; }
 
-    // Elements for the program, in an envelope that says their length and number. They wait in a
-    // queue, so nobody waits here. What comes after the end is dropped.
+    // Tell and Reply queue a message to the program and return immediately. a_elements is the
+    // content of the message. Reply answers the program's task with the ID a_to. Messages are
+    // discarded after the program has exited.
     void Tell(std::string a_elements) { Add({std::nullopt, std::move(a_elements)}); }
     void Reply(int64_t a_to, std::string a_elements) { Add({a_to, std::move(a_elements)}); }
 
@@ -128,14 +140,14 @@ private:
     DrvLinkOwner& m_owner;
     const DrvLinkNames& m_names;
     DrvLinkProgram m_program;
-    std::shared_ptr<OsChild> m_child; // none where somebody else starts it
+    std::shared_ptr<OsChild> m_child; // null if the driver doesn't start the program
     std::atomic<bool> m_isToLeave = false;
     std::atomic<bool> m_hasLeft = false;
-    uint64_t m_number = 0; // of the last message; the writer's own
+    uint64_t m_number = 0; // number of the last message; only used by the writer
 
     OsMutex m_lock;
     OsCondition m_changed;
-    std::atomic<State> m_state = State::OVER; // changes under the lock
+    std::atomic<State> m_state = State::OVER; // changed under m_lock
     std::deque<Message> m_messages OS_GUARDED_BY(m_lock);
     std::deque<std::string> m_tasks OS_GUARDED_BY(m_lock);
     size_t m_tasksSize OS_GUARDED_BY(m_lock) = 0;
@@ -144,5 +156,5 @@ private:
     COsSocket m_toDriver;
     COsThread m_writer;
     COsThread m_reader;
-    COsThread m_dispatcher; // last, so that it ends first
+    COsThread m_dispatcher; // declared last, so that it ends first
 };

@@ -6,7 +6,8 @@
 #include "db/values/db_setting.h"
 #include "os/base/os_coslog.h"
 
-// Formats stand behind what they are about, and the template behind what it is made of.
+// The settings for the text of digital stamps, in the order in which they must be restored. The
+// format of a date, time or index follows the value itself, and the template follows all of these.
 static constexpr EDBID s_ids[] = {
     DB_ID_STAMPTEXTDATE,        DB_ID_STAMPTEXTDATEDELIMITER, DB_ID_STAMPTEXTDATEFORMAT,
     DB_ID_STAMPTEXTTIME,        DB_ID_STAMPTEXTTIMEFORMAT,    DB_ID_STAMPTEXTINDEXDIGITS,
@@ -51,7 +52,7 @@ void CStamp::RestoreText()
         if (!setting || value == m_values.end() || Read(setting) == value->second) {
             continue;
         }
-        // Also where texts have been switched off since.
+        // Use Force, because stamp texts may have been turned off in the meantime.
         if (!IsText(setting)) {
             setting.Force(atoi(value->second.c_str()));
         } else if (const EDBSTS status = setting.Force(value->second); status != DB_STS_SUCCESS) {

@@ -1,4 +1,5 @@
-// CStamp: the texts of stamps as they were before somebody began to edit them.
+// CStamp: remembers the texts of digital stamps, so that they can be restored after the user has
+// edited them.
 
 #pragma once
 
@@ -7,14 +8,18 @@
 
 #include "db/model/db_types.h"
 
-// The driver's task lock is held.
+// Remembers the texts of digital stamps, so that they can be restored. Callers must hold the
+// driver's task lock.
 class CStamp {
 public:
+    // Stores the current texts of the stamps.
     void RememberText();
-    // What has changed since then gets its old value. Nothing does while nothing was remembered.
+    // Restores texts that have changed since RememberText was called. Without that call, the
+    // function does nothing.
     void RestoreText();
+    // Returns true if a text has changed since RememberText was called.
     bool CheckIfValuesChanged() const;
 
 private:
-    std::map<EDBID, std::string> m_values; // numbers as digits; only what the model has
+    std::map<EDBID, std::string> m_values; // numbers as digits; only settings that the model has
 };

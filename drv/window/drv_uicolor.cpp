@@ -1,6 +1,6 @@
-// What the scanner learns of colors while people watch: what counts as a page with color, and
-// colors that drop out. Those are kept by the device library or the imaging component: it gets each
-// command as it came.
+// Commands of the settings window with which the scanner learns dropout colors, and how much color
+// a color page contains. The device library or the imaging component executes the commands for
+// dropout colors.
 
 #include <utility>
 
@@ -18,11 +18,11 @@ public:
     void Leave() override
     {
         if (m_isLearning) {
-            std::ignore = RelayEnd("ecdocustomend", ""); // the scanner may have gone
+            std::ignore = RelayEnd("ecdocustomend", ""); // fails if the scanner is offline
         }
     }
 
-    // ---- Colors that drop out
+    // ---- Dropout colors
 
     void Begin(const DrvUiCall& a_call)
     {
@@ -30,7 +30,8 @@ public:
         const DrvRelayed reply = RelayToAll(false, a_call.command.Name(), a_call.command.Content());
         if (!reply.IsSuccess()) {
             if (!m_isLearning) {
-                std::ignore = RelayEnd("ecdocustomend", ""); // some may have begun
+                // The feeder may have started the operation, even if the flatbed has failed.
+                std::ignore = RelayEnd("ecdocustomend", "");
             }
             return AnswerAs(a_call, reply);
         }
@@ -50,7 +51,7 @@ public:
     void Forward(const DrvUiCall& a_call)
     {
         if (m_preview.isShown) {
-            m_preview.End(); // the window's own end of it may stand behind this command
+            m_preview.End(); // the window may not have ended the preview yet
         }
         AnswerAs(a_call,
                  Relay(m_database.GetFirmware(), a_call.command.Name(), a_call.command.Content()));
@@ -73,14 +74,14 @@ public:
         Answer(a_call, isLearnt);
     }
 
-    // ---- Pages with color
+    // ---- Color pages
 
     void LearnContent(const DrvUiCall& a_call)
     {
         m_gui.wishes.isColorLearn = true;
         const bool isLearnt = m_driver.AutoColorLearn() == DEV_STS_SUCCESS;
         m_gui.wishes.isColorLearn = false;
-        const std::string text = m_device.Messages().GetLastError(); // also what was learned
+        const std::string text = m_device.Messages().GetLastError(); // also returns the result
         m_gui.Messages().Clear(DEV_DLG_SCANNING);
         Answer(a_call, isLearnt,
                isLearnt ? m_reports.ValueChanges() + m_reports.ProfileItem() : std::string());
@@ -96,14 +97,16 @@ private:
         return DrvRelay(m_device, !m_database.Config().Exists("ecdocustom"), a_part, a_command,
                         a_content);
     }
-    // The flatbed works with the colors, too.
+    // Sends a command to the device library or imaging component of the feeder, and to that of the
+    // flatbed, because both use the colors.
     DrvRelayed RelayToAll(bool a_isEnd, std::string_view a_command, std::string_view a_content)
     {
         return DrvRelayToAll(m_device, a_isEnd, [&](EDBID_FIRMWARE a_part) {
             return Relay(a_part, a_command, a_content);
         });
     }
-    // Our settings come back after a failure, too.
+    // Ends the learning of colors. Even if the scanner reports an error, the driver's settings are
+    // restored.
     DrvRelayed RelayEnd(std::string_view a_command, std::string_view a_content)
     {
         DrvRelayed reply = RelayToAll(true, a_command, a_content);

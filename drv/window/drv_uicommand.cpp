@@ -31,7 +31,7 @@ bool CDrvUiCommands::IsRefused(const DrvUiCall& a_call, bool a_needsScanner)
     if (isRefused) {
         Answer(a_call, false);
     } else if (a_needsScanner) {
-        m_preview.End(); // the window's own end of it may come later
+        m_preview.End(); // the window may not have ended the preview yet
     }
     return isRefused;
 }

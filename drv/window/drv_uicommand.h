@@ -1,5 +1,5 @@
-// What the driver does for the settings window: each command is one row. A group of them is one
-// file, drv_ui*.cpp, with its rows at the end, behind their handlers.
+// DrvUiCommand: describes a command that the settings window sends to the driver. The commands are
+// listed in tables at the end of the files drv_ui*.cpp.
 
 #pragma once
 
@@ -20,28 +20,31 @@ class CDrvGuiImpl;
 class CDrvUiPreview;
 class CStamp;
 
+// The status in replies to the settings window.
 enum EDRVSTS : int {
     DRV_STS_SUCCESS = 0,
-    DRV_STS_FAIL = 1, // as all that has no word of its own
+    DRV_STS_FAIL = 1, // any error without a keyword of its own
     DRV_STS_BADVALUE = 7,
     DRV_STS_BADCMD = 22,
 };
-// As elements of a reply: its status.
+// Returns the <reportstatus> element for a reply.
 std::string DrvUiStatus(EDRVSTS a_status);
 
-// How the scanner is, for a program that hears nothing else: entries may say more of it.
+// Returns a message for the settings window that says whether the scanner is online. a_entries
+// contains further information, in elements that DrvUiEntry has created.
 std::string DrvUiDeviceNews(bool a_isOnline, const std::string& a_entries = {});
+// Returns an entry with the name a_id, a value for the program, and a text for the user.
 std::string DrvUiEntry(const char* a_id, const std::string& a_value, const std::string& a_text);
 
-// A command as it came.
+// A command from the settings window.
 struct DrvUiCall {
-    int64_t id; // of its task: replies name it. 0 answers nothing
+    int64_t id; // ID of the task, which the reply contains
     OsXmlNode command;
-    OsXmlNode task; // with all that stands beside the command
+    OsXmlNode task; // the complete task, which may contain other commands
 };
 
-// What commands work with. All of it is used under the driver's task lock, but where it says that
-// any thread may.
+// The objects that commands use. Callers must hold the driver's task lock, except for functions
+// whose comments say that they are thread-safe.
 struct DrvUiParts {
     CDriver& driver;
     CDatabase& database;
@@ -49,9 +52,10 @@ struct DrvUiParts {
     CDrvGuiImpl& gui;
     CDrvUiReports& reports;
     CDrvUiPreview& preview;
-    CStamp& stamps; // their texts, as they were remembered
+    CStamp& stamps; // the texts of stamps before the user edited them
 };
 
+// The base class for commands of the settings window. Each group of commands is a derived class.
 class CDrvUiCommands {
 public:
     explicit CDrvUiCommands(const DrvUiParts& a_parts)
@@ -64,23 +68,23 @@ public:
     CDrvUiCommands(const CDrvUiCommands&) = delete;
     CDrvUiCommands& operator=(const CDrvUiCommands&) = delete;
 
-    // The window closes, or its program has gone, be it in the middle of something.
+    // Ends operations that commands of this group have started. Called when the settings window is
+    // closed, or when its program has exited.
     virtual void Leave() {}
-    // Whether the window has closed, or a scan has the scanner: then it is answered. A preview that
-    // is shown gives the scanner up.
+    // Returns true if the settings window has been closed, or if a_needsScanner is true and a scan
+    // is running. The function has then already replied to the command. If a preview is shown and
+    // the command needs the scanner, the scan of the preview is ended.
     bool IsRefused(const DrvUiCall& a_call, bool a_needsScanner);
 
 protected:
-    // A reply: its status, and what else it reports.
+    // Replies to a command. a_reports contains further XML elements for the reply.
     void Answer(const DrvUiCall& a_call, EDRVSTS a_status, const std::string& a_reports = {});
     void Answer(const DrvUiCall& a_call, bool a_isDone, const std::string& a_reports = {})
     {
         Answer(a_call, a_isDone ? DRV_STS_SUCCESS : DRV_STS_FAIL, a_reports);
     }
-    void AnswerAll(const DrvUiCall& a_call) // with all settings that the window shows
-    {
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.All());
-    }
+    // Replies with all settings that the window shows.
+    void AnswerAll(const DrvUiCall& a_call) { Answer(a_call, DRV_STS_SUCCESS, m_reports.All()); }
 
     CDriver& m_driver;
     CDatabase& m_database;
@@ -91,17 +95,19 @@ protected:
     CStamp& m_stamps;
 };
 
-// A member of the group's class.
+// A function that handles a command. a_group is the object of the command's group.
 using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiCall& a_call);
 template <class T>
 T DrvUiClassOf(void (T::*)(const DrvUiCall&));
+// Converts a member function of a command group into a DrvUiHandler.
 template <auto t_member>
 void DrvUiDo(CDrvUiCommands& a_group, const DrvUiCall& a_call)
 {
     (static_cast<decltype(DrvUiClassOf(t_member))&>(a_group).*t_member)(a_call);
 }
 
-// For what would go on without the window: people may have asked for it just before it closed.
+// Like DrvUiDo, but refuses the command if the settings window has just been closed. Use this for
+// commands that start an operation.
 template <auto t_member, bool t_needsScanner = false>
 void DrvUiBegin(CDrvUiCommands& a_group, const DrvUiCall& a_call)
 {
@@ -109,22 +115,28 @@ void DrvUiBegin(CDrvUiCommands& a_group, const DrvUiCall& a_call)
         DrvUiDo<t_member>(a_group, a_call);
     }
 }
-// The same for what a scan would fail at, be it still waiting for paper.
+// Like DrvUiBegin, but also refuses the command while a scan is running. Use this for commands that
+// would make the scan fail.
 template <auto t_member>
 void DrvUiTakeScanner(CDrvUiCommands& a_group, const DrvUiCall& a_call)
 {
     DrvUiBegin<t_member, true>(a_group, a_call);
 }
 
+// A command that the settings window can send: a row in a table of commands.
 struct DrvUiCommand {
     std::string_view name;
     DrvUiHandler run;
-    // As soon as it has come, while other commands run: it takes no task lock, and never waits.
+    // True if the command is executed as soon as it arrives, even while another command is running.
+    // Its handler must not wait, nor acquire the driver's task lock.
     bool isAtOnce = false;
-    // For one that waits for its turn: what it can say before, in the same way.
+    // Called as soon as the command arrives, while `run` still waits for other commands. For
+    // example, this handler can cancel the other command. It must not wait, nor acquire the
+    // driver's task lock.
     DrvUiHandler early = nullptr;
 };
 
+// A group of commands: the table, and the function that creates the object with the handlers.
 struct DrvUiGroup {
     std::span<const DrvUiCommand> commands;
     OsPtr<CDrvUiCommands> (*make)(const DrvUiParts& a_parts);
@@ -136,7 +148,7 @@ constexpr DrvUiGroup DrvUiMakeGroup()
             [](const DrvUiParts& a_parts) -> OsPtr<CDrvUiCommands> { return OS_NEED(T, a_parts); }};
 }
 
-// A new group also stands in CDrvGuiImpl's list.
+// When you add a group, also add it to Groups() in drv_cdrvguiimpl.cpp.
 extern const DrvUiGroup g_drvUiReadyCommands;       // drv_uiready.cpp
 extern const DrvUiGroup g_drvUiScanCommands;        // drv_uiscan.cpp
 extern const DrvUiGroup g_drvUiGetCommands;         // drv_uiget.cpp

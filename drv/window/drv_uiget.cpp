@@ -1,4 +1,4 @@
-// Which settings the window shows, and what it asks about them.
+// Commands of the settings window that register and query settings.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/window/drv_uicommand.h"

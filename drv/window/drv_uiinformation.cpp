@@ -1,5 +1,5 @@
-// What the settings window wants to know of the driver and the scanner, and what it passes on to
-// others: to the imaging component, and to the rules of sorting.
+// Commands of the settings window that query information about the driver and the scanner. Also
+// commands for the imaging component, for sorting, and for debugging.
 
 #include <cstdlib>
 #include <utility>
@@ -23,7 +23,7 @@ static constexpr int s_copyrightYear = 2020;
 
 static const char* Truth(bool a_is) { return a_is ? "true" : "false"; }
 
-// Labels have one place for a text or a number.
+// Replaces the placeholder a_place in a label with a_text.
 static std::string Filled(std::string a_label, std::string_view a_place, const std::string& a_text)
 {
     const size_t place = a_label.find(a_place);
@@ -87,7 +87,7 @@ public:
     void GetAllVersions(const DrvUiCall& a_call)
     {
         DeviceLog about = {.part = DB_ID_FIRMWARE_ENUM_ADF, .kind = DB_ID_LOG_ENUM_ABOUT};
-        std::ignore = m_device.GetVersionInfo(&about, false); // it has said what it lacks
+        std::ignore = m_device.GetVersionInfo(&about, false); // errors are logged
         CDbVersion& version = *m_database.GetDbVersion();
         const std::string address = Filled(
             COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_URL_SUPPORT_MODEL), "%s", Model());
@@ -114,7 +114,7 @@ public:
         Answer(a_call, DRV_STS_SUCCESS);
     }
 
-    // ---- For others
+    // ---- Commands for the imaging component and for sorting
 
     void PassToMirel(const DrvUiCall& a_call)
     {
@@ -122,9 +122,9 @@ public:
         if (reply.elements.empty()) {
             return Answer(a_call, DRV_STS_FAIL);
         }
-        m_gui.Reply(a_call.id, reply.elements); // with the status that it gives
+        m_gui.Reply(a_call.id, reply.elements); // the reply already contains a status
     }
-    // All commands of the task are about the rules.
+    // Passes on the complete task, because all of its commands are about sorting.
     void EditSorting(const DrvUiCall& a_call)
     {
         const DbSorterReply reply =
@@ -136,7 +136,7 @@ public:
                m_reports.ProfileItem() + DrvSortingReport(reply.kind, reply.rules));
     }
 
-    // ---- What is written down, and the scanner in software. Both count from the next opening on.
+    // ---- Debugging and simulation. Changes take effect when the driver is opened the next time.
 
     void SetDebug(const DrvUiCall& a_call)
     {
@@ -189,7 +189,7 @@ private:
         return OsStrOr(m_database.Config().GetString("model", DB_CONFIGTARGET_ADF));
     }
 
-    // ---- What the scanner has
+    // ---- Features of the scanner
 
     std::string Printer()
     {
@@ -236,7 +236,7 @@ private:
             return COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
         }
         if (a_name.starts_with(ms_range)) {
-            return {}; // its values have texts
+            return {}; // a range has no text itself, only its values have
         }
         const std::string label = m_database.LabelGet(a_name.c_str(), "???");
         return a_name == "mainform" || a_name == "tooltip_help"
@@ -259,9 +259,10 @@ private:
         return labels;
     }
 
-    // ---- Settings of the driver's own
+    // ---- Settings for debugging and simulation
 
-    // False for an element that is none of them.
+    // Stores the text of an element in the string that a_texts lists under its name. Returns false
+    // if the name isn't listed.
     static bool Take(const OsXmlNode& a_part,
                      std::initializer_list<std::pair<std::string_view, std::string*>> a_texts)
     {

@@ -1,4 +1,5 @@
-// Boxes and questions, from the driver's threads to people and back.
+// CDrvUiMessages: sends messages and questions to the settings window's program, and receives the
+// user's answers.
 
 #include "drv/window/drv_uimessages.h"
 
@@ -25,10 +26,11 @@ void CDrvUiMessages::End()
     Finish(DB_INFOBUTTON_CANCEL);
 }
 
-// ---- Boxes
+// ---- Messages
 
-// Some front ends show nothing, or only that the lamps warm up. Whoever looks at the settings, or
-// has just pressed a button there, wants to see everything.
+// Returns the kinds of messages that the user wants to see now (DRVUIWANTED). Front ends can turn
+// off all messages, or all except those about warming lamps. But if the user has opened the
+// settings window or just pressed a button there, all messages are shown.
 unsigned CDrvUiMessages::GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const
 {
     const bool isVisible = m_gui.isVisible;
@@ -56,7 +58,8 @@ unsigned CDrvUiMessages::GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const
     return wanted;
 }
 
-// Most boxes stay while their text changes; plain messages have a new one each.
+// Returns true if the dialog stays open when its text changes. Plain messages are different: each
+// one opens a new dialog.
 static bool IsLasting(EDEVDLG a_dialog) { return a_dialog != DEV_DLG_MESSAGE; }
 
 int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_question)
@@ -72,7 +75,7 @@ int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_que
     const bool isWanted = (row->wanted & wanted) != 0;
     if (row->kind == DrvUiMessageRow::CLEAR) {
         const OsGuard guard(m_lock);
-        // A box that is shown also goes where people have turned messages off since.
+        // Also close an open dialog if messages have been turned off in the meantime.
         if (isWanted || (row->message == DEV_MSG_CLEAR && m_shown.contains(dialog))) {
             Close(dialog);
         }
@@ -82,7 +85,7 @@ int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_que
         return 0;
     }
 
-    // Their texts come from the database, so nobody waits for them with our lock.
+    // Create the texts before m_lock is acquired, because this may wait for the database.
     std::string text = DrvUiWriteMessage(m_database, *row, a_message);
     std::string box;
     if (IsLasting(dialog) && (row->opens & wanted) != 0 && !IsShown(dialog)) {
@@ -106,7 +109,7 @@ void CDrvUiMessages::Post(EDEVDLG a_dialog, std::string a_box, std::string a_tex
     }
     if (IsLasting(a_dialog)) {
         if (IsAsking() && m_question->dialog == a_dialog) {
-            Finish(DB_INFOBUTTON_CANCEL); // nobody can read it any more
+            Finish(DB_INFOBUTTON_CANCEL); // the new text replaces the question
         }
         if (m_shown.insert(a_dialog).second && !a_box.empty()) {
             Tell(a_dialog, std::move(a_box));
@@ -148,7 +151,7 @@ void CDrvUiMessages::Close(EDEVDLG a_dialog)
     }
 }
 
-// ---- The window
+// ---- The settings window
 
 void CDrvUiMessages::OpenWindow(EDEVMSG a_mode)
 {
@@ -170,7 +173,7 @@ void CDrvUiMessages::CloseWindow()
 bool CDrvUiMessages::Open(const DrvUiMessage& a_message)
 {
     const auto question = std::make_shared<Question>(Question{a_message.dialog});
-    std::ignore = Send(a_message, question); // it logs
+    std::ignore = Send(a_message, question); // logs errors
     const OsGuard guard(m_lock);
     return question->isOpen;
 }
@@ -178,7 +181,7 @@ bool CDrvUiMessages::Open(const DrvUiMessage& a_message)
 EDBINFOBUTTON CDrvUiMessages::Ask(const DrvUiMessage& a_message)
 {
     const auto question = std::make_shared<Question>(Question{a_message.dialog});
-    std::ignore = Send(a_message, question); // it logs
+    std::ignore = Send(a_message, question); // logs errors
     return Await(question);
 }
 
@@ -202,7 +205,8 @@ void CDrvUiMessages::Await()
 
 EDBINFOBUTTON CDrvUiMessages::Await(const QuestionPtr& a_question)
 {
-    const CDrvGuiImpl::Pause others(m_gui); // can work with the driver meanwhile
+    // Release the task lock, so that other tasks can use the driver while the user decides.
+    const CDrvGuiImpl::Pause others(m_gui);
     const OsGuard guard(m_lock);
     while (a_question->isOpen) {
         m_answered.Wait(m_lock);

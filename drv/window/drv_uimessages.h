@@ -1,4 +1,5 @@
-// CDrvUiMessages: boxes that tell people what happens, and questions to them.
+// CDrvUiMessages: shows messages and questions to the user, through the program of the settings
+// window.
 
 #pragma once
 
@@ -15,60 +16,75 @@
 class CDatabase;
 class CDrvGuiImpl;
 
+// The user's answer to a question.
 enum EDBINFOBUTTON : int {
-    DB_INFOBUTTON_NONE = 0, // not yet, or another question is open
-    DB_INFOBUTTON_OK = 1,   // or yes
+    DB_INFOBUTTON_NONE = 0, // not asked, because another question is open
+    DB_INFOBUTTON_OK = 1,   // "OK" or "Yes"
     DB_INFOBUTTON_CANCEL = 2,
     DB_INFOBUTTON_NO = 4,
 };
 
+// A message or question to the user.
 struct DrvUiMessage {
-    EDEVDLG dialog = DEV_DLG_UNDEFINED; // its box: a new message there takes the place of the last
+    EDEVDLG dialog = DEV_DLG_UNDEFINED; // a new message replaces the previous one in this dialog
     EDEVMSG message = DEV_MSG_UNDEFINED;
-    std::string text = {}; // a text, or the name of a label, as the message has it
+    std::string text = {}; // the text or the name of a label, depending on `message`
     int value = 0;
     EDEVBUTTONS buttons = DEV_BUTTONS_NONE;
 };
 
-// From any thread. Whether people see a message at all is for the settings of the indicators. What
-// is said before the program is ready waits for it, but nobody waits with it.
+// Shows messages and questions to the user. The indicator settings determine which messages are
+// shown. Thread-safe. Messages are queued until the settings window's program is ready. The
+// functions don't wait for this.
 class CDrvUiMessages {
 public:
     CDrvUiMessages(CDatabase& a_database, CDrvGuiImpl& a_gui) : m_database(a_database), m_gui(a_gui)
     {
     }
-    void Begin(); // the program is ready
-    void End();   // it has gone, or never came: nobody answers any more
+    // Call this when the settings window's program is ready. Sends the queued messages.
+    void Begin();
+    // Call this when the settings window's program has exited or couldn't be started. Cancels the
+    // open question.
+    void End();
 
-    // 0 when it is done, also where nobody is to see it.
+    // Shows a message. Returns 0 on success, also if the user doesn't want to see such messages.
     int Show(const DrvUiMessage& a_message);
     int Clear(EDEVDLG a_dialog) { return Show({.dialog = a_dialog, .message = DEV_MSG_CLEAR}); }
+    // Returns true if a_dialog is open.
     bool IsShown(EDEVDLG a_dialog);
 
-    // Waits for the answer. One question is open at a time. Whoever may not wait (<getoutput>)
-    // opens it, and looks for the answer with the next tasks.
+    // Asks the user a question and waits for the answer. Returns DB_INFOBUTTON_NONE if another
+    // question is open, and DB_INFOBUTTON_CANCEL if the question can't be shown. Commands that must
+    // not wait, such as <getoutput>, use Open and IsOpen instead.
     EDBINFOBUTTON Ask(const DrvUiMessage& a_message);
-    bool Open(const DrvUiMessage& a_message); // false: nobody sees it, so nobody will answer
+    // Asks a question without waiting for the answer. Returns false if the question can't be shown.
+    bool Open(const DrvUiMessage& a_message);
+    // Returns true while the user hasn't answered the question yet.
     bool IsOpen();
-    void Await();                                          // the answer, where a question is open
-    void Answer(EDEVDLG a_dialog, EDBINFOBUTTON a_button); // without a question it closes its box
-    void Cancel(); // the open question, for all who wait: what it was about is over
+    // Waits for the answer if a question is open.
+    void Await();
+    // Call this when the user has pressed a button in a_dialog. Stores the answer to the open
+    // question. DEV_DLG_UNDEFINED stands for the dialog of this question.
+    void Answer(EDEVDLG a_dialog, EDBINFOBUTTON a_button);
+    // Cancels the open question. Call this when the operation ends to which the question belongs.
+    void Cancel();
 
-    // The settings themselves, in one of their modes.
+    // Opens the settings window. a_mode is one of the values DEV_MSG_UI...
     void OpenWindow(EDEVMSG a_mode);
     void CloseWindow();
 
-    // By their words: a box, and a mode of the window. Undefined for any other word.
+    // Return the dialog, or the mode of the settings window, for a keyword. If the keyword is
+    // unknown, the result is DEV_DLG_UNDEFINED or DEV_MSG_UNDEFINED.
     static EDEVDLG DialogOf(std::string_view a_word);
     static EDEVMSG ModeOf(std::string_view a_word);
 
 private:
     struct Question {
         EDEVDLG dialog;
-        bool isOpen = false; // somebody sees it, and hasn't answered yet
+        bool isOpen = false; // the user sees the question and hasn't answered yet
         EDBINFOBUTTON answer = DB_INFOBUTTON_CANCEL;
     };
-    using QuestionPtr = std::shared_ptr<Question>; // whoever waits for the answer keeps it
+    using QuestionPtr = std::shared_ptr<Question>; // shared with threads that wait for the answer
 
     unsigned GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const;
     int Send(const DrvUiMessage& a_message, const QuestionPtr& a_question);
@@ -87,11 +103,12 @@ private:
     CDatabase& m_database;
     CDrvGuiImpl& m_gui;
 
-    OsMutex m_lock; // below it only the link's queue
+    OsMutex m_lock; // only the lock of CDrvLink may be acquired while it is held
     OsCondition m_answered;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
     bool m_isOver OS_GUARDED_BY(m_lock) = false;
-    std::set<EDEVDLG> m_shown OS_GUARDED_BY(m_lock); // boxes that stay while their text changes
-    QuestionPtr m_question OS_GUARDED_BY(m_lock);    // the last one
-    std::vector<std::pair<EDEVDLG, std::string>> m_waiting OS_GUARDED_BY(m_lock); // until Begin
+    std::set<EDEVDLG> m_shown OS_GUARDED_BY(m_lock); // open dialogs, except plain messages
+    QuestionPtr m_question OS_GUARDED_BY(m_lock);    // the latest question
+    // Messages that Begin will send, with their dialogs.
+    std::vector<std::pair<EDEVDLG, std::string>> m_waiting OS_GUARDED_BY(m_lock);
 };

@@ -1,4 +1,5 @@
-// The messages to people, as the window's program gets them.
+// The messages to the user, and the XML elements in which the settings window's program receives
+// them.
 
 #include "drv/window/drv_uimessagestext.h"
 
@@ -8,7 +9,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_xmlelement.h"
 
-// ---- The words
+// ---- Keywords
 
 static constexpr struct {
     EDEVDLG dialog;
@@ -78,7 +79,7 @@ static const char* WordOf(EDEVBUTTONS a_buttons)
     }
 }
 
-// ---- The messages
+// ---- Messages
 
 using Row = DrvUiMessageRow;
 enum : unsigned {
@@ -118,7 +119,7 @@ static constexpr Row s_rows[] = {
     {DEV_MSG_SUCCESS,        Row::UPDATE, "success",       ALWAYS, ALWAYS, "messagecalibrationsuccess", "ok", DEV_DLG_CALIBRATE},
     {DEV_MSG_SUCCESS,        Row::UPDATE, "success",       ALWAYS, ALWAYS, "messagefwdownloadsuccess", "ok", DEV_DLG_FIRMWAREDOWNLOAD},
     {DEV_MSG_SUCCESS,        Row::UPDATE, "success",       ALWAYS, ALWAYS, nullptr, "ok"},
-    // The product's labels are written so.
+    // The names of these labels are misspelled in the label files.
     {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, "messsagecalibrationfailed", "ok", DEV_DLG_CALIBRATE},
     {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, "messsagefwdownloadfailed", "ok", DEV_DLG_FIRMWAREDOWNLOAD},
     {DEV_MSG_FAIL,           Row::UPDATE, "error",         ALWAYS, ALWAYS, nullptr, "ok", DEV_DLG_MESSAGE},
@@ -140,7 +141,7 @@ const DrvUiMessageRow* DrvUiFindMessage(const DrvUiMessage& a_message)
     return row == std::end(s_rows) || WordOf(a_message.dialog).empty() ? nullptr : row;
 }
 
-// ---- Their texts
+// ---- Texts
 
 static std::string Label(CDatabase& a_database, const char* a_name)
 {
@@ -154,7 +155,7 @@ static void Fill(std::string* a_text, std::string_view a_place, const char* a_va
     }
 }
 
-// How much larger or smaller images are than their sheets.
+// Returns the result of the magnification test: how much larger or smaller images are than sheets.
 static std::string Magnification(CDatabase& a_database)
 {
     const char* const front =
@@ -171,7 +172,7 @@ static std::string Magnification(CDatabase& a_database)
 static std::string TextOf(CDatabase& a_database, const Row& a_row, const DrvUiMessage& a_message)
 {
     switch (a_row.message) {
-    case DEV_MSG_CALIBRATING: // what the person has to do meanwhile may have a label of its own
+    case DEV_MSG_CALIBRATING: // a_message.text can name a label with instructions
         return Label(a_database, a_message.text.empty() ? a_row.label : a_message.text.c_str());
     case DEV_MSG_SCANSOURCE: {
         const bool isAny = a_database.Config().Exists("inquiryflatbed") &&

@@ -1,4 +1,4 @@
-// What each message says, and who wants to see it.
+// DrvUiMessageRow: the texts of the messages to the user, and the conditions for showing them.
 
 #pragma once
 
@@ -6,42 +6,46 @@
 
 #include "drv/window/drv_uimessages.h"
 
-// What people want to see now. A message is for any of some.
+// Kinds of messages. A message is shown if the user currently wants to see at least one of its
+// kinds (CDrvUiMessages::GetWanted).
 enum DRVUIWANTED : unsigned {
     DRV_UIWANTED_NEVER = 0,
     DRV_UIWANTED_ALWAYS = 1U << 0,
-    DRV_UIWANTED_INFO = 1U << 1, // whoever wants that wants all
+    DRV_UIWANTED_INFO = 1U << 1, // users who want this kind want to see all messages
     DRV_UIWANTED_WARNING = 1U << 2,
     DRV_UIWANTED_ERROR = 1U << 3,
     DRV_UIWANTED_WARMUP = 1U << 4,
     DRV_UIWANTED_ALL =
         DRV_UIWANTED_INFO | DRV_UIWANTED_WARNING | DRV_UIWANTED_ERROR | DRV_UIWANTED_WARMUP,
-    DRV_UIWANTED_SCAN = 1U << 5,      // the same as INFO, but for a scan from which no paper comes
-    DRV_UIWANTED_INDICATOR = 1U << 6, // warnings or warming lamps, and not all
-    DRV_UIWANTED_WINDOW = 1U << 7,    // the settings can be seen
+    DRV_UIWANTED_SCAN = 1U << 5,      // like INFO, but not for previews that don't scan a new sheet
+    DRV_UIWANTED_INDICATOR = 1U << 6, // the user wants only warnings or messages about lamps
+    DRV_UIWANTED_WINDOW = 1U << 7,    // the settings window is visible
 };
 
+// A row in the table of messages.
 struct DrvUiMessageRow {
     enum Kind {
-        UPDATE, // of the text in a box
-        SHOW,   // a box
-        NAMED,  // the same, with the scanner's name as its title
+        UPDATE, // changes the text of a dialog
+        SHOW,   // opens a dialog
+        NAMED,  // like SHOW, with the scanner's name as the title
         CLEAR,
     };
 
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    unsigned opens = DRV_UIWANTED_ALWAYS;  // when its box is opened for it
-    unsigned wanted = DRV_UIWANTED_ALWAYS; // when it is told
-    const char* label = nullptr;           // null: the caller's text
-    const char* buttons = nullptr;         // null: the caller's
-    EDEVDLG dialog = DEV_DLG_UNDEFINED;    // for this box alone; such rows stand before the others
-    bool isTimed = false;                  // its value is the time that is left
+    unsigned opens = DRV_UIWANTED_ALWAYS;  // kinds for which the dialog is opened first
+    unsigned wanted = DRV_UIWANTED_ALWAYS; // kinds of this message (DRVUIWANTED)
+    const char* label = nullptr;           // null: the text of the DrvUiMessage
+    const char* buttons = nullptr;         // null: the buttons of the DrvUiMessage
+    EDEVDLG dialog = DEV_DLG_UNDEFINED;    // only for this dialog; such rows must come first
+    bool isTimed = false;                  // the message shows the remaining time
 };
 
-const DrvUiMessageRow* DrvUiFindMessage(const DrvUiMessage& a_message); // null: there is none
-// As elements of a task.
+// Returns the row for a message, or null if there is none.
+const DrvUiMessageRow* DrvUiFindMessage(const DrvUiMessage& a_message);
+// These functions return XML elements for the settings window's program: a message, an element that
+// closes a dialog, and an element that opens or closes the settings window.
 std::string DrvUiWriteMessage(CDatabase& a_database, const DrvUiMessageRow& a_row,
                               const DrvUiMessage& a_message);
 std::string DrvUiWriteClear(EDEVDLG a_dialog);

@@ -1,4 +1,5 @@
-// The preview's scan, its image's way to the window, and the question whether to scan again.
+// CDrvUiPreview: scans the preview and sends the image to the settings window. If changed settings
+// require a new preview, the user may be asked first.
 
 #include "drv/window/drv_uipreview.h"
 
@@ -16,7 +17,8 @@
 
 namespace {
 
-// For as long as the scan takes, however it ends. The front end has no part in it.
+// Marks a preview as running until the object is destroyed. In the meantime, the front end gets no
+// events about images, because it hasn't started the scan.
 class Running {
 public:
     Running(std::atomic<bool>* a_flag, CDevEvents& a_events) : m_flag(*a_flag), m_events(a_events)
@@ -28,7 +30,7 @@ public:
     {
         CDatabase::ClearDbState(DB_STATE_PREVIEWRESCAN);
         m_events.SkipOthers(false);
-        m_flag = false; // others may wait for that
+        m_flag = false; // set this last, because other threads wait for it
     }
     Running(const Running&) = delete;
     Running& operator=(const Running&) = delete;
@@ -40,7 +42,9 @@ private:
 
 } // namespace
 
-static bool IsOfPaper() // and not of what was scanned before
+// Returns true if the preview shows a new sheet. Otherwise, it is created again from the last
+// scanned sheet.
+static bool IsOfPaper()
 {
     return DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
 }
@@ -64,8 +68,8 @@ void CDrvUiPreview::Scan(int64_t a_replyTo, bool a_keepsMode)
         m_database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED) {
         flatbed.emplace(DB_STATE_FLATBEDSCAN);
     }
-    std::ignore = m_database.SetWindow(0); // each model has it
-    const bool isOfPaper = IsOfPaper();    // until its scan ends
+    std::ignore = m_database.SetWindow(0); // all models have window 0
+    const bool isOfPaper = IsOfPaper();    // read now, because ScanEnd resets it
 
     EDEVSTS status = ScanOne(a_replyTo, false);
     if ((status == DEV_STS_ENDOFJOB || status == DEV_STS_NOMEDIA) &&
@@ -81,8 +85,9 @@ void CDrvUiPreview::Scan(int64_t a_replyTo, bool a_keepsMode)
         }
         Fail(a_replyTo, status);
     }
-    if (status != DEV_STS_DISCONNECTED) {                       // else people still read that
-        std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // if it is there
+    // If the scanner has been disconnected, the message about it stays open.
+    if (status != DEV_STS_DISCONNECTED) {
+        std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // no effect if it isn't open
     }
 }
 
@@ -95,7 +100,9 @@ EDEVSTS CDrvUiPreview::ScanOne(int64_t a_replyTo, bool a_isFlatbed)
                                         : DEV_STS_FAIL;
 }
 
-// The scan stays open for the image that is shown; whatever else it would bring goes with it.
+// Waits for the image that the settings window needs, and sends it. Images of other cameras are
+// released. The scan isn't ended here, because this would delete the image before the settings
+// window has loaded it.
 EDEVSTS CDrvUiPreview::Fetch(int64_t a_replyTo)
 {
     constexpr int pause = 10; // milliseconds
@@ -107,13 +114,15 @@ EDEVSTS CDrvUiPreview::Fetch(int64_t a_replyTo)
             return DEV_STS_CANCEL;
         }
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
-            const CDrvGuiImpl::Pause others(m_gui); // can work with the driver meanwhile
+            // Release the task lock, so that other tasks can use the driver in the meantime.
+            const CDrvGuiImpl::Pause others(m_gui);
             COsTime::Sleep(pause);
         } else if (status == DEV_STS_SUCCESS && IsWanted(image.text)) {
             isShown = true;
             m_gui.Reply(a_replyTo, DrvUiStatus(DRV_STS_SUCCESS) + "\t<reportimage>\n" + image.text +
                                        "\t</reportimage>\n");
-            std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE); // it may have ended
+            // This fails if the scan has already ended.
+            std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE);
             return status;
         } else if (status == DEV_STS_SUCCESS) {
             m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
@@ -123,7 +132,8 @@ EDEVSTS CDrvUiPreview::Fetch(int64_t a_replyTo)
     }
 }
 
-// The window shows one camera; a stamp is looked for on the side that has it.
+// Returns true if the settings window needs this image. It shows the image of the current camera,
+// or the rear side if the digital stamp is there.
 bool CDrvUiPreview::IsWanted(const std::string& a_image) const
 {
     if (!IsOfPaper() || CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
@@ -139,7 +149,9 @@ bool CDrvUiPreview::IsWanted(const std::string& a_image) const
     return bin == DbBinOf(m_database.GetWindowBin());
 }
 
-// Whoever has canceled it, or pulled the cable, knows why there is no image.
+// Replies to the command that has requested the preview. The reply only reports an error if the
+// user doesn't know the reason yet. The user knows it after canceling the preview, or if the
+// scanner has been disconnected.
 void CDrvUiPreview::Fail(int64_t a_replyTo, EDEVSTS a_status)
 {
     const bool isKnown = a_status == DEV_STS_CANCEL || a_status == DEV_STS_DISCONNECTED;
@@ -153,7 +165,7 @@ void CDrvUiPreview::Fail(int64_t a_replyTo, EDEVSTS a_status)
 void CDrvUiPreview::End()
 {
     if (isShown.exchange(false)) {
-        std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // if it is there
+        std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // no effect if it isn't open
         m_driver.ScanEnd();
     }
 }
@@ -167,7 +179,7 @@ void CDrvUiPreview::Clear()
     m_gui.Tell("\t<reportimage>\n\t\t<imagesize>0</imagesize>\n\t</reportimage>\n");
 }
 
-// ---- After a change of settings
+// ---- Updates after changed settings
 
 void CDrvUiPreview::Renew()
 {

@@ -1,4 +1,4 @@
-// CDrvUiPreview: a scan of which the settings window shows one image.
+// CDrvUiPreview: scans an image for the preview in the settings window.
 
 #pragma once
 
@@ -13,8 +13,9 @@ class CDev;
 class CDriver;
 class CDrvGuiImpl;
 
-// Under the driver's task lock, which others may have while the scanner is waited for; but where it
-// says that any thread may.
+// Scans the preview that the settings window shows. Callers must hold the driver's task lock,
+// except for functions that are marked as thread-safe. The lock is released while the object waits
+// for the scanner or the user.
 class CDrvUiPreview {
 public:
     CDrvUiPreview(CDatabase& a_database, CDev& a_device, CDriver& a_driver, CDrvGuiImpl& a_gui)
@@ -22,27 +23,37 @@ public:
     {
     }
 
-    // What changes of settings ask for. They add up while the window has its updates suspended.
+    // What has to be done with the preview after settings have changed. While the settings window
+    // has suspended its updates, this is collected for several changes.
     struct Wanted {
-        bool isScan = false;     // the image no longer shows what would be scanned
-        bool isQuestion = false; // the person is asked first
+        bool isScan = false;     // the preview is out of date and must be scanned again
+        bool isQuestion = false; // ask the user before scanning
     };
     Wanted wanted;
-    // Asks where that is wanted, and scans where the answer, or the change, wants it.
+    // Does what `wanted` requires: asks the user if necessary, and scans a new preview unless the
+    // user declines.
     void Renew();
 
-    // Scans, and replies with the image. Its file is the window's until End; 0 answers nothing.
+    // Scans a preview and sends the image to the window, as the reply to the task a_replyTo. If
+    // a_replyTo is 0, the image isn't a reply. The image file exists until End is called. If the
+    // scan fails, the preview mode is turned off, unless a_keepsMode is true and no new sheet is
+    // scanned.
     void Scan(int64_t a_replyTo, bool a_keepsMode = false);
-    void End();              // the window has the image, or wants none
-    void Cancel();           // from any thread: ends the scan, whatever it waits for
-    void Clear();            // from any thread: takes the picture away from the window
-    static void LeaveMode(); // changes ask for no new image any more
+    // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
+    // it.
+    void End();
+    // Cancels a preview that is being scanned. Thread-safe.
+    void Cancel();
+    // Removes the image from the window. Thread-safe.
+    void Clear();
+    // Turns off the preview mode, in which changed settings update the preview.
+    static void LeaveMode();
 
-    // While a scan of the front end goes on, the scanner is not for previews.
+    // Returns true if no preview can be scanned now, because another scan is running.
     bool IsScannerBusy() const;
 
     std::atomic<bool> isRunning = false;
-    std::atomic<bool> isShown = false; // the window has an image, and its scan is open until End
+    std::atomic<bool> isShown = false; // the window has an image, whose scan is open until End
 
 private:
     bool IsWanted(const std::string& a_image) const;

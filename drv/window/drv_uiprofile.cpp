@@ -1,4 +1,4 @@
-// Settings under a name, and what leaves the driver as one file.
+// Commands of the settings window for profiles, and for exporting profiles and logs.
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofilelist.h"
@@ -27,7 +27,7 @@ public:
         if (!IsAbout("profile", request, a_call)) {
             return;
         }
-        // It tells either the old and the new name, or the new one and a picture.
+        // The command contains either the old name and the new one, or the new name and a picture.
         const std::string name = a_call.command["filename"].Text();
         const bool isOldFirst = !name.empty() && request.text == CurrentProfile();
         AnswerProfiles(a_call, isOldFirst ? m_database.Profiles().Rename(name.c_str(), "")
@@ -38,7 +38,8 @@ public:
     {
         const Request request(a_call);
         if (IsAbout("profile", request, a_call)) {
-            // The current one goes. Any other name is that of its successor.
+            // Deletes the current profile. If the command contains the name of another profile,
+            // that becomes the current one.
             const bool hasNext = request.text != CurrentProfile();
             AnswerSettings(a_call,
                            m_database.Profiles().Delete(hasNext ? request.text.c_str() : ""));
@@ -54,7 +55,7 @@ public:
         const EDBSTS status = m_database.Profiles().Import(request.file.c_str(), false, nullptr);
         if (status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, request.file.c_str());
-            Answer(a_call, DRV_STS_FAIL); // some of it may have come all the same
+            Answer(a_call, DRV_STS_FAIL); // continue, because a part may have been imported
         }
         AnswerSettings(a_call, DB_STS_SUCCESS);
     }
@@ -98,12 +99,12 @@ private:
                        command["sharedsettings"].Content() == "true";
         }
         std::string id;
-        std::string text; // a name
-        std::string file; // or another name
-        bool isChosen;
+        std::string text; // the name of a profile, or the description of a log package
+        std::string file; // the path of the profile's picture, or of the file to read or write
+        bool isChosen;    // <saveimages> or <sharedsettings> is true
     };
 
-    // Else it has answered.
+    // Returns true if the <id> in the command is a_id. Otherwise replies with an error.
     bool IsAbout(std::string_view a_id, const Request& a_request, const DrvUiCall& a_call)
     {
         if (a_request.id == a_id) {
@@ -119,13 +120,13 @@ private:
 
     void AnswerProfiles(const DrvUiCall& a_call, EDBSTS a_status)
     {
-        if (a_status != DB_STS_SUCCESS) { // a bad value is a name that another profile has
+        if (a_status != DB_STS_SUCCESS) { // DB_STS_BADVALUE: another profile has this name
             return Answer(a_call, a_status == DB_STS_BADVALUE ? DRV_STS_BADVALUE : DRV_STS_FAIL);
         }
         m_reports.SetProfilesChanged();
         Answer(a_call, DRV_STS_SUCCESS, m_reports.Profiles());
     }
-    // Other profiles mean other settings.
+    // Replies with all settings, because they have changed together with the profile.
     void AnswerSettings(const DrvUiCall& a_call, EDBSTS a_status)
     {
         if (a_status != DB_STS_SUCCESS) {

@@ -9,7 +9,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-// The first of these that says something.
+// Returns the program that an environment variable or the configuration specifies, otherwise
+// a_usual.
 static std::string ChooseProgram(const DrvUiProgram& a_program, const std::string& a_usual)
 {
     const std::string variable = std::string("TAV_FORCE") + a_program.name;

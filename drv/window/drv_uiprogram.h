@@ -1,4 +1,4 @@
-// Which program shows people what the driver has to say.
+// DrvFindUiProgram: finds the program for the settings window or the assistant.
 
 #pragma once
 
@@ -6,13 +6,15 @@
 
 #include "db/model/db_cfgtags.h"
 
+// The program that DrvFindUiProgram searches for.
 struct DrvUiProgram {
-    const char* prefix; // "gui>>>", before its lines in the log
-    const char* title;  // "GUI"
-    const char* name;   // "PELLOGUI": of the variable that forces another one, TAV_FORCEPELLOGUI
-    EDBCFGTAG key;      // of the configuration, for the same
+    const char* prefix; // "gui>>>": prefix of its log lines
+    const char* title;  // "GUI": for log lines
+    const char* name;   // "PELLOGUI": TAV_FORCEPELLOGUI is the variable that overrides the path
+    EDBCFGTAG key;      // the configuration value that overrides the path
 };
 
-// Its path: what the environment or the configuration forces, else a_usual. Empty: there is none,
-// or none is wanted. One that begins with "*" is started by somebody else.
+// Returns the path of the program. This is a_usual, unless the environment or the configuration
+// specifies another one. Returns "" if the program doesn't exist or isn't wanted. If the path
+// begins with "*", the driver must not start the program itself, but only wait for it.
 std::string DrvFindUiProgram(const DrvUiProgram& a_program, const std::string& a_usual);

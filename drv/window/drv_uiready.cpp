@@ -1,4 +1,5 @@
-// What the window's program says of itself, and what people answer.
+// Commands that report the state of the settings window and the user's answers to questions, and
+// <resetscanner>.
 
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevevents.h"
@@ -19,7 +20,7 @@ public:
     void Visible(const DrvUiCall& a_call)
     {
         Answer(a_call, true);
-        m_gui.isVisible = m_gui.isShowWanted.load(); // it may be closed again by now
+        m_gui.isVisible = m_gui.isShowWanted.load(); // false if the window has been closed
         if (!m_device.Events().IsOnline()) {
             std::ignore = m_gui.Messages().Show(
                 {.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_DEVICEOFFLINE});
@@ -37,7 +38,8 @@ public:
         }
         m_gui.Messages().Answer(dialog, GetButton(a_call));
     }
-    // The program doesn't say which: it has one only.
+    // The command <messagecleared> doesn't name a dialog, because the program only has one for
+    // plain messages.
     void MessageCleared(const DrvUiCall& a_call)
     {
         Answer(a_call, true);

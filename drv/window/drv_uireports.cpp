@@ -1,4 +1,4 @@
-// Settings as the window is told of them. What stands beside them: drv_uireportsbeside.cpp
+// CDrvUiReports: reports about settings. For the other reports, see drv_uireportsbeside.cpp.
 
 #include "drv/window/drv_uireports.h"
 
@@ -12,9 +12,9 @@
 static constexpr const char* s_values = "reportvalues";
 static constexpr const char* s_accesses = "reportaccesses";
 
-// ---- Elements
+// ---- XML elements
 
-// What a_write has written, which grows with it.
+// Returns the XML elements that the function a_write adds to a task. Returns "" on errors.
 template <class Function>
 static std::string Written(Function a_write)
 {
@@ -26,7 +26,7 @@ static std::string Written(Function a_write)
         return {};
     }
     const OsXmlReply task(text.GetTaskBuffer());
-    return std::string(task.body.substr(1)); // behind the line of the envelope
+    return std::string(task.body.substr(1)); // without the line break after the start tag
 }
 
 template <class Function>
@@ -39,7 +39,8 @@ static void AddElement(COsXmlTask& a_text, const char* a_name, Function a_fill)
 
 static const char* WordOf(const DbSetting& a_setting) { return a_setting->GetLookup()->lexicon; }
 
-// The window sees the settings of one camera at a time, by their numbers.
+// Calls a_function for each setting in a_ids that exists for the current camera or for the whole
+// scanner.
 template <class Ids, class Function>
 static void Visit(const Ids& a_ids, Function a_function)
 {
@@ -56,7 +57,7 @@ static void Visit(const Ids& a_ids, Function a_function)
 namespace {
 struct Texts {
     std::string word;
-    std::string text; // for people
+    std::string text; // the text for users
 };
 } // namespace
 
@@ -90,7 +91,7 @@ static void AddValue(COsXmlTask& a_text, const DbSetting& a_setting, const Texts
     a_text.AddArgumentSafe("text", a_value.text.c_str());
 }
 
-// Of a selection all that is selected.
+// Adds the selected values of a setting with which users can select several values.
 static void AddSelection(COsXmlTask& a_text, const DbSetting& a_setting)
 {
     a_text.StartCommand("enum", 2);
@@ -103,7 +104,8 @@ static void AddSelection(COsXmlTask& a_text, const DbSetting& a_setting)
     a_text.FinalizeCommand("enum");
 }
 
-// False when there is no word for its value: then it isn't told.
+// Adds a setting with its value. Returns false and adds nothing if there is no keyword for the
+// value.
 static bool AddNamedValue(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting)
 {
     if (a_setting.IsSelection()) {
@@ -203,7 +205,7 @@ std::string CDrvUiReports::AllCameras(EDBID a_id)
     });
 }
 
-// ---- What can be chosen, and what may be done
+// ---- Possible values, and access
 
 static void AddConstraint(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting,
                           DbLimits a_limits)
@@ -228,7 +230,7 @@ std::string CDrvUiReports::Constraints(const Ids& a_ids)
     return Written([&](COsXmlTask& a_text) {
         Visit(a_ids, [&](const DbSetting& a_setting) {
             DbLimits limits = a_setting.Limits();
-            if (a_setting->GetId() == DB_ID_FRAMEHEIGHT) { // no image is longer than its sheet
+            if (a_setting->GetId() == DB_ID_FRAMEHEIGHT) { // the sheet limits the height
                 limits.max = DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number();
             }
             AddConstraint(m_database, a_text, a_setting, limits);
@@ -265,7 +267,7 @@ std::string CDrvUiReports::AccessChanges()
     });
 }
 
-// ---- Which settings
+// ---- Selection of settings
 
 void CDrvUiReports::Register(const std::vector<std::string>& a_words)
 {
@@ -287,7 +289,8 @@ bool CDrvUiReports::IsShown(const DbSetting& a_setting)
            (bin == DB_BIN_MACHINE || bin == DbBinOf(m_database.GetWindowBin()));
 }
 
-// Each in an element of its own. What has changed in several windows is told for the current one.
+// Reports changed settings, each in a separate element. If a setting has changed in several
+// windows, only its value in the current window is reported.
 template <class Function>
 std::string CDrvUiReports::Changed(EDBNOTIFY a_kind, Function a_add)
 {
@@ -328,7 +331,7 @@ std::string CDrvUiReports::Undefined()
     return Undefined(unknown);
 }
 
-// ---- All of it
+// ---- Complete reports
 
 std::string CDrvUiReports::AllOf(const std::vector<std::string>& a_words)
 {

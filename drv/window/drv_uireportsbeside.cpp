@@ -1,4 +1,4 @@
-// What the settings window is told beside the settings: image windows, logs, profiles and rules.
+// CDrvUiReports: reports about windows, logs, profiles, and rules for sorting.
 
 #include <filesystem>
 #include <utility>
@@ -14,7 +14,8 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// All stand under the name of the current one, by which the window tells their camera.
+// Reports the regions of all windows of the current camera. Each one has the tag of the current
+// window, because the program uses this tag to determine the camera.
 std::string CDrvUiReports::Windows(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {
@@ -44,7 +45,7 @@ std::string CDrvUiReports::Windows(const Ids& a_ids)
             }
         }
     }
-    m_database.NotifySet(DB_NOTIFY_VALUE, tag.Datum()); // so that it is told, too
+    m_database.NotifySet(DB_NOTIFY_VALUE, tag.Datum()); // the next report contains the tag
     return DrvUiElement("reportwindows", windows);
 }
 

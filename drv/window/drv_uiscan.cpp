@@ -1,4 +1,4 @@
-// What people ask for with the buttons of the settings window: a preview, a scan, and its end.
+// Commands of the settings window for previews, for scans, and for its buttons "OK" and "Cancel".
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofileitem.h"
@@ -14,7 +14,7 @@ public:
 
     void Leave() override { m_preview.End(); }
 
-    // ---- A preview
+    // ---- Previews
 
     void Preview(const DrvUiCall& a_call)
     {
@@ -23,7 +23,7 @@ public:
         if (isOfPaper && !keepsMode) {
             DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
         }
-        if (const OsXmlNode color = a_call.command["ecdo"]) { // for which people look
+        if (const OsXmlNode color = a_call.command["ecdo"]) { // the color that the user tests
             m_database.GetEcdoCustomSettings()->name = color.Text();
         }
         m_preview.Scan(a_call.id, keepsMode);
@@ -39,7 +39,7 @@ public:
         EndPreview(a_call);
     }
 
-    // ---- A scan. The front end hears of its images, and fetches them.
+    // ---- Scans. The front end gets events about the images, and fetches them.
 
     void Scan(const DrvUiCall& a_call)
     {
@@ -54,7 +54,8 @@ public:
         }
     }
 
-    // Whatever goes on ends by itself, once it has seen that. A preview may have ended already.
+    // Requests the end of a scan or preview, and returns immediately. Also removes the image of the
+    // preview from the window.
     void Cancel(const DrvUiCall& a_call)
     {
         CDrvUiPreview::LeaveMode();
@@ -66,15 +67,19 @@ public:
         m_preview.Clear();
         Answer(a_call, true);
         CDrvUiMessages& messages = m_gui.Messages();
-        if (messages.IsShown(DEV_DLG_SCANNING)) { // perhaps only since the scanner is away
+        // If no scan is running, the dialog contains another message, such as that the scanner is
+        // offline. The dialog is then closed.
+        if (messages.IsShown(DEV_DLG_SCANNING)) {
             std::ignore =
                 messages.Show({.dialog = DEV_DLG_SCANNING,
                                .message = m_gui.isScanning ? DEV_MSG_CANCELING : DEV_MSG_CLEAR});
         }
-        std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE); // perhaps it has ended
+        // This fails if the scan has already ended.
+        std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE);
     }
 
-    // ---- The end. The front end hears of it, and closes the window.
+    // ---- The buttons "OK" and "Cancel". The front end gets an event, and then closes the settings
+    // window.
 
     void TakeSettings(const DrvUiCall& a_call)
     {
@@ -88,7 +93,8 @@ public:
             return;
         }
         CDrvUiPreview::LeaveMode();
-        if (!m_preview.IsScannerBusy() && // a scan that begins has them already
+        // Send the settings to the scanner, unless a running scan has already sent them.
+        if (!m_preview.IsScannerBusy() &&
             m_device.SetAttributes(true, false) == DEV_STS_DISCONNECTED) {
             m_device.ResourceEnd();
             if (m_device.ResourceBegin(true) != DEV_STS_SUCCESS) {

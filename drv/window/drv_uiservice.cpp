@@ -1,5 +1,4 @@
-// What people do to the scanner itself: it measures itself, moves its parts one by one, gets new
-// firmware, and forgets its logs.
+// Commands of the settings window for calibration, diagnostics, firmware and logs.
 
 #include <algorithm>
 #include <utility>
@@ -18,11 +17,11 @@ class DrvUiServiceCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    // The scanner does again what it is there for.
+    // Ends all operations, so that the scanner can be used for scans again.
     void Leave() override
     {
         if (std::exchange(m_isCalibrating, false)) {
-            std::ignore = m_device.Calibration().End(); // it may have gone
+            std::ignore = m_device.Calibration().End(); // fails if the scanner is offline
         }
         for (; m_diagnostics > 0; --m_diagnostics) {
             std::ignore = m_device.Diagnostics().End();
@@ -34,7 +33,8 @@ public:
 
     // ---- Calibration
 
-    // Most begin at once; the contrast of the panel is set by hand.
+    // Starts a calibration. Only the calibration of the contrast of the scanner's display doesn't
+    // run immediately, because the user adjusts the contrast.
     void BeginCalibration(const DrvUiCall& a_call)
     {
         DevCalibration& calibration = m_device.Calibration();
@@ -50,10 +50,12 @@ public:
                 status = calibration.Run();
             }
         }
-        Answer(a_call, status == DEV_STS_BUSY ? DEV_STS_SUCCESS : status); // it goes on
+        // DEV_STS_BUSY means that the calibration is running.
+        Answer(a_call, status == DEV_STS_BUSY ? DEV_STS_SUCCESS : status);
     }
     void RunCalibration(const DrvUiCall& a_call) { Answer(a_call, m_device.Calibration().Run()); }
-    // Its beginning may still be waiting for a sheet, which is why this one comes early.
+    // Called as soon as <calibrateend> arrives, because <calibratebegin> may still be waiting for a
+    // sheet.
     void CancelCalibration(const DrvUiCall&) { m_device.Calibration().Cancel(); }
     void EndCalibration(const DrvUiCall& a_call)
     {
@@ -136,7 +138,8 @@ public:
     }
 
 private:
-    // What takes the scanner long. Others work with the driver meanwhile, and nobody cancels it.
+    // Executes a task that may take the scanner a long time. Other tasks can use the driver in the
+    // meantime. The task can't be canceled.
     template <class Task>
     EDEVSTS Await(const Task& a_task)
     {
@@ -149,9 +152,9 @@ private:
         CDrvUiCommands::Answer(a_call, a_status == DEV_STS_SUCCESS, a_reports);
     }
 
-    // What has begun, and not ended yet.
+    // Operations that have begun and haven't ended yet.
     bool m_isCalibrating = false;
-    int m_diagnostics = 0; // they nest
+    int m_diagnostics = 0; // the number, because diagnostics can be nested
     bool m_isDownloading = false;
 };
 

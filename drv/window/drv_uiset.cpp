@@ -1,4 +1,4 @@
-// New values from the settings window.
+// Commands of the settings window that change settings.
 
 #include <optional>
 #include <set>
@@ -14,7 +14,8 @@
 static constexpr EDBID s_frame[] = {DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET, DB_ID_FRAMEWIDTH,
                                     DB_ID_FRAMEHEIGHT, DB_ID_IMAGESKEWANGLE};
 
-// So much follows them that the window hears everything anew.
+// If one of these settings has changed, all settings are sent to the window, because many others
+// change as a result.
 static constexpr EDBID s_farReaching[] = {
     DB_ID_AUTOCOLORCONTENT, DB_ID_FIRMWARE,       DB_ID_IMAGEFORMAT, DB_ID_IMAGEMERGE,
     DB_ID_INPUTDOCUMENT,    DB_ID_SLEEVEDOCUMENT, DB_ID_WINDOWBIN,
@@ -26,7 +27,8 @@ public:
 
     void Leave() override { m_isSuspended = false; }
 
-    // First the new values, then the preview: people may take long to answer its question.
+    // Changes a setting and replies to the command. The preview is only updated afterwards, because
+    // the user may have to answer a question first.
     void SetValue(const DrvUiCall& a_call)
     {
         const OsXmlNode id = a_call.command.First();
@@ -38,7 +40,7 @@ public:
         RenewPreview();
     }
 
-    // All of them, or none.
+    // Sets several settings to new values. If one of them can't be set, none of them changes.
     void SetValueList(const DrvUiCall& a_call)
     {
         m_database.RememberAll(DbMemory::TASK);
@@ -59,7 +61,8 @@ public:
         Answer(a_call, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
-    // Changes that belong together: the window hears of them at their end.
+    // Suspend is called before several changes that belong together, and Resume after them. The
+    // window gets the new settings only at the end.
     void Suspend(const DrvUiCall& a_call)
     {
         m_isSuspended = true;
@@ -75,12 +78,13 @@ public:
     }
 
 private:
-    // What the next value of a list is for.
+    // The setting and window for the next value in a list.
     struct Target {
         const DbLookup2* record = nullptr;
         const DbLookupEnum* window = nullptr;
     };
-    // What the window hears beside the changes.
+    // Settings to send to the window in addition to those that have changed: all settings (isAll),
+    // or the values of some settings for all cameras (ofAllCameras).
     struct Followers {
         bool isAll = false;
         std::set<EDBID> ofAllCameras = {};
@@ -91,13 +95,15 @@ private:
         return DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     }
 
-    // Whoever answers the question may also turn the preview off: the window hears of it.
+    // Updates the preview if the changed settings require it.
     void RenewPreview()
     {
         if (m_isSuspended || !(m_preview.wanted.isScan || m_preview.wanted.isQuestion)) {
             return;
         }
         m_database.NotifyResetAll();
+        // If the user is asked and declines, the preview is turned off. This changes a setting,
+        // which is then sent to the window.
         m_preview.Renew();
         const std::string changes = m_reports.ValueChanges();
         if (!changes.empty()) {
@@ -105,7 +111,7 @@ private:
         }
     }
 
-    // ---- One setting
+    // ---- Single settings
 
     void SetOne(const DrvUiCall& a_call, const std::string& a_word, const OsXmlNode& a_text)
     {
@@ -162,14 +168,16 @@ private:
         Answer(a_call, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
-    // Who sets a frame wants it to count: cropping that finds one by itself gives way.
+    // Sets a value of the image's region. If the cropping mode determines the region automatically,
+    // the mode is changed, because the region would otherwise have no effect.
     bool SetFrame(const DbSetting& a_setting, const DrvUiValue& a_value)
     {
         const DbSetting cropping = DbAt(DB_ID_CROPPINGMODE);
         const int mode = cropping.Number();
         const bool isInTheWay = cropping && !CDatabase::IsCroppingBoxAllow(mode);
         if (isInTheWay) {
-            cropping.Try(DB_ID_CROPPINGMODE_ENUM_TRANSPORT); // else the frame says it
+            // If this fails, the region can't be changed below, either.
+            cropping.Try(DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
         }
         const bool isDone = IsValidFrameWith(a_setting, a_value.Number()) &&
                             a_value.Store(m_database, m_device, a_setting);
@@ -200,7 +208,7 @@ private:
         }
     }
 
-    // ---- A list. Each false ends it.
+    // ---- Lists of settings. The functions return false if the list is invalid.
 
     bool SetAll(const OsXmlNode& a_list, Followers* a_followers)
     {
@@ -242,7 +250,7 @@ private:
         const DbSetting setting = DbAt(a_target.record->id, DbBinOf(window), DbWindowOf(window));
         if (!setting) {
             OS_LOG_DEBUG("hdbdatum is NULL <%d>", a_target.record->id);
-            return true; // this camera has none
+            return true; // this camera doesn't have the setting
         }
         a_followers->isAll = a_followers->isAll || DrvUiIsOneOf(s_farReaching, setting);
         if (DrvUiIsOneOf(CDrvUiReports::ms_ofAllCameras, setting)) {

@@ -7,19 +7,22 @@
 
 namespace {
 
+// A changed setting, and everything that determines whether the preview must be updated.
 struct Change {
     CDatabase& database;
     const CStamp& stamps;
     int before;
     int value;
-    bool isHigh;     // the preview looks as the scan will
-    bool isFollowed; // it is scanned anew with each change; else the person is asked
+    bool isHigh;     // previews have the same quality as scans
+    bool isFollowed; // previews are updated automatically; otherwise the user is asked
 };
 using When = bool (*)(const Change&);
 
 struct Rule {
     EDBID id;
-    When isOld = [](const Change&) { return true; }; // the image is no longer right
+    // Returns true if the change makes the preview out of date.
+    When isOld = [](const Change&) { return true; };
+    // Returns true if the user is asked before a new preview is scanned.
     When isAsked = [](const Change& a_change) { return !a_change.isFollowed; };
 };
 
@@ -42,7 +45,8 @@ constexpr When s_isForced = [](const Change& a_change) {
 constexpr When s_showsDetails = [](const Change& a_change) {
     return !a_change.isFollowed || a_change.isHigh;
 };
-// Somebody has to turn the sheet over on the flatbed.
+// Even if previews are updated automatically, the user is asked before the other side of a sheet on
+// the flatbed is scanned, because the user has to turn over the sheet.
 constexpr When s_isOtherSide = [](const Change& a_change) {
     return !a_change.isFollowed || (!a_change.isHigh && DbIsRearBin(DbBinOf(a_change.value)) &&
                                     a_change.database.GetScanSource() == DB_SCANSOURCE_FLATBED);
@@ -132,6 +136,7 @@ void DrvUiWantPreview(CDatabase& a_database, const CStamp& a_stamps, const DbSet
         a_wanted->isQuestion = a_wanted->isQuestion || rule->isAsked(change);
     }
     if (!change.isFollowed && !a_wanted->isQuestion) {
-        a_wanted->isScan = false; // it stays as it is
+        // Without automatic updates, a new preview is only scanned after the user has been asked.
+        a_wanted->isScan = false;
     }
 }

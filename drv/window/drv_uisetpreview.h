@@ -1,4 +1,4 @@
-// What a new value of a setting asks of the preview.
+// DrvUiWantPreview: determines whether a changed setting requires a new preview.
 
 #pragma once
 
@@ -8,6 +8,8 @@
 class CDatabase;
 class CStamp;
 
-// Before it is set, and while people see a preview. Adds to what earlier changes have asked for.
+// Determines whether a new preview must be scanned if a_setting is set to a_value, and whether the
+// user is asked first. Call this before the change, and only if a preview is shown. The result is
+// added to *a_wanted, which may already contain the results for other changes.
 void DrvUiWantPreview(CDatabase& a_database, const CStamp& a_stamps, const DbSetting& a_setting,
                       int a_value, CDrvUiPreview::Wanted* a_wanted);

@@ -8,7 +8,8 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strnumber.h"
 
-// The scanner does something whenever one of them is set, be it to what it was.
+// Settings for which the scanner does something each time they are set, even if the value is the
+// same as before.
 static constexpr EDBID s_acting[] = {
     DB_ID_LOG,           DB_ID_SERIALNUMBER, DB_ID_METERFIRSTSCAN, DB_ID_METERLAMPFRONT,
     DB_ID_METERLAMPREAR, DB_ID_METERPOWER,   DB_ID_METERREAREXIT,  DB_ID_METERTRANSPORT,

@@ -1,4 +1,4 @@
-// DrvUiValue: what the settings window wants a setting to be.
+// DrvUiValue: a new value for a setting, which the settings window has sent.
 
 #pragma once
 
@@ -14,14 +14,17 @@ class CDev;
 
 class DrvUiValue {
 public:
-    // None for a text that can't be its value. In place of a number an empty one is 0.
+    // Converts a_text to a value of a_setting. Returns an empty value if a_text isn't valid.
     static std::optional<DrvUiValue> Read(const DbSetting& a_setting, const std::string& a_text);
-    // With all that is selected from now on: <enum>, with a <value> for each.
+    // Reads an <enum> element, which lists all values that can be chosen from now on. Returns false
+    // if the setting doesn't support them.
     bool ReadSelection(const DbSetting& a_setting, const OsXmlNode& a_selection);
 
-    int Number() const { return m_number; } // 0 of a text
+    int Number() const { return m_number; } // 0 for strings
+    // Returns false if Store would have no effect, because the setting already has this value.
     bool IsNew(const DbSetting& a_setting) const;
-    // Also in all that shares it with the setting.
+    // Stores the value in a_setting, and in all settings that must have the same value, such as
+    // that of the other side. Returns false if the setting or the scanner doesn't accept the value.
     bool Store(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const;
 
 private:
@@ -29,7 +32,8 @@ private:
 
     int m_number = 0;
     std::string m_text;
-    std::vector<int> m_selection; // empty: as before
+    std::vector<int> m_selection; // values that can be chosen; empty: no change
 };
 
+// Returns true if a_ids contains the ID of a_setting.
 bool DrvUiIsOneOf(std::span<const EDBID> a_ids, const DbSetting& a_setting);

@@ -1,4 +1,5 @@
-// What is stamped onto pages: texts that people edit and may take back, and graphics.
+// Commands of the settings window for digital stamps. They add and delete pictures, and can restore
+// the text of the stamps after the user has edited it.
 
 #include "db/core/db_cdatabase.h"
 #include "db/print/db_cdbstamps.h"

@@ -1,4 +1,4 @@
-// Elements of replies to the settings window.
+// Functions that create XML elements for the settings window.
 
 #pragma once
 
@@ -7,13 +7,16 @@
 
 #include "os/document/os_xmlelement.h"
 
-// One with a value, to stand in another. Texts of people are wrapped, others where they need it.
+// Returns an element on a separate line, for use inside another element. If a_isWrapped is true,
+// the value is always put into a CDATA section, otherwise only if it contains markup. Use true for
+// texts from users.
 inline std::string DrvUiLine(std::string_view a_name, std::string_view a_value,
                              bool a_isWrapped = false)
 {
     return "\t\t" + OsXmlMake(a_name, a_value, a_isWrapped) + "\n";
 }
 
+// Returns the element a_name, which contains a_lines. Create each line with DrvUiLine.
 inline std::string DrvUiElement(const std::string& a_name, const std::string& a_lines)
 {
     return "\t<" + a_name + ">\n" + a_lines + "\t</" + a_name + ">\n";

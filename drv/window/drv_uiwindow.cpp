@@ -1,4 +1,5 @@
-// Image windows that people add to the settings, and delete.
+// Commands of the settings window that add and delete image windows. Each image window is a further
+// image that a camera makes of a sheet.
 
 #include <algorithm>
 
@@ -23,7 +24,7 @@ public:
         CropFixed();
         if (m_database.SetWindow(window) != DB_STS_SUCCESS ||
             DbAt(DB_ID_CAMERAENABLE).Set(DB_ID_CAMERAENABLE_ENUM_TRUE) != DB_STS_SUCCESS) {
-            std::ignore = m_database.SetWindow(before); // it was there a moment ago
+            std::ignore = m_database.SetWindow(before); // the previous window still exists
             return Answer(a_call, DRV_STS_FAIL);
         }
         Place();
@@ -51,12 +52,12 @@ private:
     static void Set(EDBID a_id, int a_value)
     {
         if (const DbSetting setting = DbAt(a_id)) {
-            setting.Try(a_value); // what can't be set has no choice
+            setting.Try(a_value); // not all models support all values
         }
     }
     static void CropFixed() { Set(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT); }
 
-    // It begins as large as the paper.
+    // Sets the region of a new window to the size of the paper.
     void Place()
     {
         constexpr int inch = 1200;
@@ -64,7 +65,7 @@ private:
             Set(id, 0);
         }
         for (const EDBID id : {DB_ID_FRAMEWIDTH, DB_ID_FRAMEHEIGHT}) {
-            Set(id, inch); // so that there is room for the offsets
+            Set(id, inch); // small enough to set the offsets next
         }
         const bool isCentered =
             m_database.IsCroppingBoxAlignmentCenter(DbAt(DB_ID_CROPPINGMODE).Number());

@@ -1,5 +1,7 @@
-// Numbers as files and other processes read them: little-endian, at any address. The caller names
-// the width, OsWriteNumber<uint32_t>(...), so that it never follows the machine.
+// Reads and writes unsigned integers in little-endian byte order, as files and other processes
+// expect them. The address needn't be aligned. Name the type explicitly, as in
+// OsWriteNumber<uint32_t>(buffer, value). The number of bytes then doesn't depend on the type of
+// the value.
 
 #pragma once
 
@@ -9,6 +11,7 @@
 #include <string>
 #include <type_traits>
 
+// Reads a little-endian number of sizeof(T) bytes.
 template <std::unsigned_integral T>
 T OsReadNumber(const void* a_bytes)
 {
@@ -20,6 +23,7 @@ T OsReadNumber(const void* a_bytes)
     return value;
 }
 
+// Writes a little-endian number of sizeof(T) bytes.
 template <std::unsigned_integral T>
 void OsWriteNumber(void* a_bytes, std::type_identity_t<T> a_value)
 {
@@ -29,6 +33,7 @@ void OsWriteNumber(void* a_bytes, std::type_identity_t<T> a_value)
     }
 }
 
+// Appends a little-endian number of sizeof(T) bytes to a_bytes.
 template <std::unsigned_integral T>
 void OsAppendNumber(std::string* a_bytes, std::type_identity_t<T> a_value)
 {

@@ -1,10 +1,10 @@
-// Switches the cancelling of the calling thread.
+// Allows and prevents the cancellation of the calling thread.
 
 #include "os/base/os_cancel.h"
 
 #include <pthread.h>
 
-static thread_local int t_forbidden = 0; // the number of OsNoCancel that live
+static thread_local int t_forbidden = 0; // number of OsNoCancel objects in this thread
 
 OsMayCancel::OsMayCancel()
 {
@@ -30,7 +30,9 @@ void OsCancelPoint()
     pthread_testcancel();
 }
 
-#ifdef __SANITIZE_THREAD__ // whoever is cancelled in its own poll seems to keep all locks for ever
+// ThreadSanitizer replaces poll() by its own function. A thread that is cancelled in that function
+// never releases its locks, so call the original function.
+#ifdef __SANITIZE_THREAD__
 extern "C" int __poll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);
 #define poll __poll
 #endif

@@ -1,13 +1,14 @@
-// Where a thread may be cancelled: only where it waits. Everywhere else cancelling is off, so that
-// a file, a lock or a list is never left half done, and no cancel meets a destructor, which would
-// end the whole process.
+// Controls when a thread of the library can be cancelled with pthread_cancel: only while it waits.
+// At all other times cancellation is disabled. Otherwise a cancelled thread could leave a file, a
+// lock or a list half changed, and a cancellation inside a destructor would terminate the process.
 
 #pragma once
 
 #include <poll.h>
 
-// Whatever waits is a place where a thread of ours may end: it waits while an OsMayCancel lives.
-// So is foreign code that may hang, such as a device library.
+// Allows the calling thread to be cancelled while this object exists. Create one around each wait,
+// and around calls of external code that may hang, such as a device library. Has no effect while an
+// OsNoCancel exists in the thread.
 class OsMayCancel {
 public:
     OsMayCancel();
@@ -19,14 +20,17 @@ private:
     int m_before = 0;
 };
 
-// For waits that the system doesn't cancel.
+// Ends the calling thread if it has been cancelled. Call this function after waits that the system
+// doesn't interrupt for a cancellation, such as futex calls.
 void OsCancelPoint();
 
-// The system's poll, as a place where the thread may end.
+// Calls poll(). The calling thread can be cancelled while it waits.
 int OsPoll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);
 
-// Not even waits end the thread while this lives. Two places need it: the end of an object, which
-// may wait for others, and the doors through which the threads of a host come in.
+// Prevents the cancellation of the calling thread while this object exists, even during waits. This
+// is needed in two places: while an object is being deleted, because its destructor may wait for
+// other threads; and in the functions that the host process calls, because the host process may
+// cancel its threads at any time.
 class OsNoCancel {
 public:
     OsNoCancel();

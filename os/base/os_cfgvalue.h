@@ -1,4 +1,5 @@
-// The configuration's values, for what lies below the configuration and only reads.
+// Read access to configuration values for code in os/base, which can't include the headers of
+// os/config.
 
 #pragma once
 
@@ -12,13 +13,16 @@ enum EOSCFGSECTION : unsigned {
     OS_CFGSECTION_TAVALL = 5,
 };
 
+// The keys of all configuration values. os_coscfgtags.inc lists them with their names in INI files.
 enum EOSCFGTAG : unsigned {
 #define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value) OS_CFGTAG_##a_tag = a_number,
 #include "os/base/os_coscfgtags.inc"
 #undef OS_CFGTAG
 };
 
-// The configuration defines them. Without one: an empty text, and the fallback.
+// Return the value of a key in the main section. If the value isn't set or the configuration isn't
+// loaded, OsCfgText returns an empty string, and OsCfgLong returns a_fallback. Defined in
+// os/config.
 std::string OsCfgText(EOSCFGTAG a_tag);
 long OsCfgLong(EOSCFGTAG a_tag, long a_fallback);
-long OsCfgEnvLong(const char* a_name, long a_fallback); // of the environment
+long OsCfgEnvLong(const char* a_name, long a_fallback); // reads an environment variable

@@ -1,4 +1,5 @@
-// The pools behind COsLnk, and the chain that runs through their nodes.
+// COsLnkImpl, the implementation of COsLnk: a doubly linked list whose nodes are allocated in
+// pools.
 
 #include "os/base/os_coslnk.h"
 
@@ -39,10 +40,10 @@ public:
     bool IsEmpty();
 
 private:
-    // Stands before each record; the record has the alignment of any type.
+    // The header in front of each record. It is aligned so that a record of any type can follow.
     struct alignas(std::max_align_t) Node {
-        Node* next;     // null in a free node, so a walk that stands on a removed record ends
-        Node* previous; // in a free node: the next free one of its pool
+        Node* next;     // null in a free node, so that GetNext returns null for a removed record
+        Node* previous; // in a free node: the next free node of the pool
         bool inUse;
     };
     struct Pool {
@@ -68,13 +69,13 @@ private:
     const size_t m_nodeSize;
     const COsLnk::Compare m_compare;
 
-    OsSpinWord m_lock; // guards all that follows; a caller may hold it from one call to another
+    OsSpinWord m_lock; // protects all members below; callers may keep it locked between calls
     std::vector<Pool> m_pools;
-    size_t m_free = 0; // nodes, in all pools
+    size_t m_free = 0; // number of free nodes in all pools
     Node* m_first = nullptr;
     Node* m_last = nullptr;
 
-    // Who took the lock: for a debugger, when somebody left it held.
+    // The code that has locked m_lock. Only for use in a debugger, to find a missing Unlock.
     struct Holder {
         const char* function;
         const char* file;
@@ -104,7 +105,7 @@ COsLnkImpl::~COsLnkImpl()
 bool COsLnkImpl::Add(const void* a_data, const void* a_after, bool a_newHead)
 {
     const auto add = [&] { return AddAndLock(a_data, a_after, true, a_newHead) != nullptr; };
-    const bool added = OsCatch(add, false); // else the list would stay locked
+    const bool added = OsCatch(add, false); // an exception must not leave the list locked
     Unlock();
     return added;
 }
@@ -118,7 +119,8 @@ void* COsLnkImpl::AddAndLock(const void* a_data, const void* a_after, bool a_loc
     } else if (a_lock) {
         m_lock.lock();
     }
-    // Looked up first: a record that has gone may leave its place to the new one.
+    // Look up a_after before a node is allocated. If the record a_after has been removed, its node
+    // may be used for the new record. A later lookup would then find the new record itself.
     Node* const after = NodeOf(a_after);
     Node* const node = TakeFree();
     if (node == nullptr) {
@@ -193,8 +195,8 @@ void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
     }
 }
 
-// Tolerates a free lock: callers unlock after every GetFirstAndLock, also after one that
-// refused its arguments.
+// Does nothing if the list isn't locked. Callers call Unlock after each GetFirstAndLock, even if
+// GetFirstAndLock has rejected its arguments and hasn't locked the list.
 void COsLnkImpl::Unlock()
 {
     if (m_lock.IsHeld()) {
@@ -241,7 +243,7 @@ COsLnkImpl::Node* COsLnkImpl::TakeFree()
     if (m_free == 0 && !Grow()) {
         return nullptr;
     }
-    // From the back: a list that only grows finds its room at once.
+    // Search from the last pool, because a list that only grows has its free nodes there.
     const auto pool = std::find_if(m_pools.rbegin(), m_pools.rend(),
                                    [](const Pool& a_pool) { return a_pool.free != nullptr; });
     Node* const node = pool->free;
@@ -252,7 +254,7 @@ COsLnkImpl::Node* COsLnkImpl::TakeFree()
     return node;
 }
 
-// Also gives a pool back to the system when it is empty and the others still have some room.
+// Returns a node to its pool. Also frees an empty pool if the other pools still have free nodes.
 void COsLnkImpl::GiveBack(Node* a_node)
 {
     Pool* const pool = PoolOf(a_node);
@@ -270,7 +272,7 @@ void COsLnkImpl::GiveBack(Node* a_node)
     }
 }
 
-// Behind a_previous, or at the front when it is null.
+// Inserts a node after a_previous, or at the front if a_previous is null.
 void COsLnkImpl::Link(Node* a_node, Node* a_previous)
 {
     Node*& place = a_previous == nullptr ? m_first : a_previous->next;
@@ -298,7 +300,7 @@ COsLnkImpl::Pool* COsLnkImpl::PoolOf(const void* a_address)
     return nullptr;
 }
 
-// Null unless the address is that of a record in the list.
+// Returns the node of a record, or null if a_element isn't the address of a record in the list.
 COsLnkImpl::Node* COsLnkImpl::NodeOf(const void* a_element)
 {
     Pool* const pool = PoolOf(a_element);

@@ -1,33 +1,55 @@
-// COsLnk: a list of fixed-size records in pools of nodes, behind one spin lock.
+// COsLnk, a doubly linked list of records with a fixed size, which several threads can use.
 
 #pragma once
 
 #include "os/base/os_export.h"
 #include "os/base/os_object.h"
 
+// The default comparison of COsLnk. Returns 0 if the a_size bytes of both records are equal,
+// otherwise -1 or 1. Returns -999 if a pointer is null.
 OS_EXPORT int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_size);
 
 class COsLnkImpl;
 
-// Walk:    GetFirstAndLock(..., true, ...), GetNext until null, then Unlock, also when empty.
-// Look up: FindAndLock; Unlock only when it found something.
-// Add:     Add, or AddAndLock(..., true, false) and Unlock, also when it gave null. To add after
-//          a record or at the front, hold the lock before; Add releases it.
-// Records are copied in; the pointers handed out point into the list. The lock is not recursive.
+// A list of records of a_elementSize bytes, protected by one lock. The list contains copies of the
+// records. The returned pointers point into the list: use them only while the list is locked. The
+// lock isn't recursive.
+//
+// To iterate, use OsLnkWalk. Or call GetFirstAndLock, then GetNext until it returns null, then
+// Unlock. Call Unlock even if the list is empty.
+//
+// To find a record, call FindAndLock. Call Unlock only if it has returned a record.
+//
+// To append a record, call Add. To get a pointer to the new record, call AddAndLock with a_lock =
+// true instead, then Unlock, even if AddAndLock has returned null.
+//
+// To insert a record after another record, lock the list with FindAndLock or GetFirstAndLock. Then
+// call Add with the address of the other record as a_after, or with a_newHead = true to insert the
+// new record at the front. Add releases the lock.
 class OS_EXPORT COsLnk {
 public:
     using Compare = int (*)(const void* a_element, const void* a_key, unsigned a_size);
 
+    // a_poolSize is the number of records for which memory is allocated at a time. a_compare
+    // returns 0 if a record matches the key that was passed to FindAndLock or Remove. If a_compare
+    // is null, OsLnkCompareCallback compares the complete records.
     COsLnk(unsigned a_elementSize, unsigned a_poolSize, Compare a_compare = nullptr);
     ~COsLnk();
 
     bool Add(const void* a_data, const void* a_after = nullptr, bool a_newHead = false);
     void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
+    // Returns the first record, or null if the list is empty. a_function, a_file and a_line name
+    // the caller for debugging and must be set. Pass a_lock = false if the list is already locked.
+    // With a_warn = true, an error is logged if the list isn't locked in this case.
     void* GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                           bool a_lock = true, bool a_warn = true);
     void* GetNext(const void* a_element);
+    // Returns the first record that matches *a_key, or null. The list is locked only if a record is
+    // returned.
     void* FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key);
-    // A pointer into the list removes that record, any other key the first equal one.
+    // Removes a record. If a_key is the address of a record in the list, removes that record;
+    // otherwise removes the first record that matches *a_key. With a_all = true, removes all
+    // records of the list and ignores a_key. Pass a_lock = false if the list is already locked.
     void Remove(const void* a_key, bool a_all, bool a_lock);
     void Unlock();
     bool IsEmpty();
@@ -36,7 +58,7 @@ private:
     OsPtr<COsLnkImpl> m_impl;
 };
 
-// The records of a list, which stays locked as long as this lives:
+// Iterates over the records of a COsLnk. The list is locked while this object exists:
 //     for (OsUsbFind& device : OsLnkWalk<OsUsbFind>(m_devices))
 template <class T>
 class OsLnkWalk {

@@ -1,5 +1,5 @@
-// COsLog as its callers see it. It can't log that its implementation is missing: then it is
-// silent, and answers 0.
+// The functions of COsLog, which call COsLogImpl. If COsLogImpl couldn't be created, they do
+// nothing and return default values. They can't log that error, since there is no log.
 
 #include "os/base/os_coslog.h"
 
@@ -31,7 +31,7 @@ COsLog::~COsLog()
     }
     g_logLevel = 0;
     if (m_impl != nullptr) {
-        m_impl->StopCollector(); // its thread logs as long as it runs
+        m_impl->StopCollector(); // the collector's thread uses the log until it ends
     }
 }
 
@@ -65,7 +65,7 @@ void COsLog::MessageList(const char* a_file, int a_line, unsigned a_flag, const 
     try {
         m_impl->Message(error, a_file, a_line, a_flag, a_format, a_args);
     } catch (const std::exception&) {
-        // No memory for this line: what it tells goes on without it.
+        // There isn't enough memory, so the line is lost. This isn't an error for the caller.
     }
     errno = error;
 }

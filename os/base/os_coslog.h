@@ -1,4 +1,4 @@
-// COsLog, the writer of the log file, and OS_LOG, through which all code writes its lines.
+// COsLog, which writes the log file, and the OS_LOG macros, with which all code logs.
 
 #pragma once
 
@@ -11,29 +11,32 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// The name under which this source logs: the build has a table of them, os/log_names.cmake. Tests,
-// and programs that use the library, log under the names of their own files.
+// The name of this source file in log lines. The build defines OS_SOURCE for the sources of the
+// library; the names are listed in os/log_names.cmake. Tests, and programs that use the library,
+// log with the names of their own files.
 #ifndef OS_SOURCE
 #define OS_SOURCE __BASE_FILE__
 #endif
 
-// The kind of a line. Its bits decide what is kept, flushed and echoed.
+// The type of a log line. It decides whether the line is written, and whether it is flushed to the
+// disk. "Only while debugging" means that the debug level isn't 0.
 enum EOSLOGFLAG : unsigned {
-    OS_LOGFLAG_ERROR = 1,       // always kept, flushed to the disk
-    OS_LOGFLAG_TRACE = 2,       // entry of an operation; only while debugging
-    OS_LOGFLAG_DEBUG = 4,       // only while debugging
-    OS_LOGFLAG_DATA = 8,        // data and comparison reports; only while debugging
-    OS_LOGFLAG_FLUSH = 16,      // plain, but flushed to the disk
-    OS_LOGFLAG_FIND = 32,       // only with the debug-find switch
-    OS_LOGFLAG_SEVERE = 64,     // an error that should never happen; echoed to standard error
-    OS_LOGFLAG_EXCHANGE = 128,  // tasks exchanged, threads by name; only while debugging
-    OS_LOGFLAG_MEMORY = 256,    // trace of ordinary memory
-    OS_LOGFLAG_PAGES = 0x1100,  // trace of page mappings
-    OS_LOGFLAG_FOREIGN = 0x8000 // memory that the manager does not own
+    OS_LOGFLAG_ERROR = 1,       // always written, and flushed to the disk
+    OS_LOGFLAG_TRACE = 2,       // start of an operation; only while debugging
+    OS_LOGFLAG_DEBUG = 4,       // other details; only while debugging
+    OS_LOGFLAG_DATA = 8,        // exchanged data; only while debugging
+    OS_LOGFLAG_FLUSH = 16,      // ordinary line that is flushed to the disk
+    OS_LOGFLAG_FIND = 32,       // failed lookups of settings; only if GetDebugFind()
+    OS_LOGFLAG_SEVERE = 64,     // error that should never happen
+    OS_LOGFLAG_EXCHANGE = 128,  // tasks, replies and thread names; only while debugging
+    OS_LOGFLAG_MEMORY = 256,    // heap memory that is allocated or freed
+    OS_LOGFLAG_PAGES = 0x1100,  // memory pages that are mapped or unmapped
+    OS_LOGFLAG_FOREIGN = 0x8000 // flag for memory that another module owns
 };
 
-// The debug level of the log, 0 also where there is none. It is read before each line, so it costs
-// one load; only other programs have to call for it.
+// Returns the debug level of the log, or 0 if there is no log. The level is checked before each log
+// line. Inside the library the function is therefore inline and only reads a variable. Other
+// programs call the exported function.
 #ifdef SCANCORE_INSIDE
 extern std::atomic<unsigned> g_logLevel;
 OS_EXPORT __attribute__((used)) inline unsigned OsLogLevel()
@@ -46,25 +49,39 @@ OS_EXPORT unsigned OsLogLevel();
 
 class COsLogImpl;
 
+// Writes lines to the log file. Code logs through the OS_LOG macros below, which use the global
+// object g_poslog. All functions can be called from any thread.
 class OS_EXPORT COsLog {
 public:
+    // Logging is turned off if a_logFile is empty. a_uniqueName isn't used.
     COsLog(const char* a_uniqueName, const char* a_logFile, unsigned a_debugLevel,
            const char* a_filter);
     ~COsLog();
     COsLog(const COsLog&) = delete;
     COsLog& operator=(const COsLog&) = delete;
 
-    // Writes one line. Never fails its caller, and leaves errno as it was.
+    // Write one line. a_file and a_line are the source file and line, and a_flag is an EOSLOGFLAG.
+    // Errors are ignored: these functions throw no exceptions and don't change errno.
     void Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
         __attribute__((format(printf, 5, 6)));
     void MessageList(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
                      va_list a_args);
 
-    // Null leaves file or filter as they are; a null state leaves the current one.
+    // Changes the log file, the debug level and the filter, and turns logging on. If a_logFile or
+    // a_filter is null, the current one is kept. If a_logFile is empty, logging is turned off.
+    //
+    // a_filter contains parts of the names of source files, separated by spaces. Only lines of
+    // source files whose names contain one of these parts are written. A part with a "~" before it
+    // excludes source files instead. Lines of type OS_LOGFLAG_ERROR are always written.
+    //
+    // a_dsState is the variable that contains the state of the TWAIN data source (see GetDsState).
+    // It must exist as long as the log. If a_dsState is null, the current variable is kept.
     void Setup(const char* a_logFile, unsigned a_debugLevel, const char* a_filter,
                unsigned char* a_dsState);
     void Flush();
 
+    // The debug level, and the options that its bits turn on (see OS_LOGLEVEL_... in
+    // os_coslogimpl.h). Most options are turned on only by Setup, not by SetDebugLevel.
     unsigned GetDebugLevel() const { return OsLogLevel(); }
     void SetDebugLevel(unsigned a_debugLevel);
     bool GetDebugFind() const;
@@ -75,20 +92,27 @@ public:
     bool GetIsPreserve() const;
     bool IsFlushing() const;
 
-    // The state of the data source (1 to 7), which every line shows.
+    // The state of the TWAIN data source, from 1 to 7, which each log line contains. If no state
+    // has been set, GetDsState returns 9, and GetIsTWAIN returns false.
     int GetDsState() const;
     void SetDsState(int a_state);
     bool GetIsTWAIN() const;
 
-    int SetHopeless(int a_off); // switches all logging off; gives the previous value
+    int SetHopeless(int a_off); // 1 turns logging off, 0 on; returns the old value
+    // If a_mode contains the bit 0x2, the source file, source line and format string of each line
+    // of type OS_LOGFLAG_SEVERE are also written to standard error. This happens only while
+    // debugging.
     void EnableAssert(int a_mode);
     static void Assert();
+    // Copy the path of the log file to a_buffer and return an EOSSTS. If the path doesn't fit,
+    // GetFilename empties the buffer, and GetLogFile doesn't change it.
     int GetFilename(char* a_buffer, size_t a_size) const;
     int GetLogFile(char* a_buffer, size_t a_size) const;
     int GetStackUsage() const { return 0; }
     void LogMemoryUsage() {}
 
-    // How many bytes of data a trace line may show.
+    // Returns the maximum number of bytes that a log line shows of the data exchanged with a
+    // scanner.
     static long DisplayLength();
 
 private:
@@ -97,24 +121,30 @@ private:
 
 OS_GLOBAL(COsLog, g_poslog);
 
-// Whether a line of this kind can be wanted at all: callers ask before they format.
+// Returns whether lines of this type can be logged at the current debug level. The OS_LOG macros
+// call this function before they evaluate their arguments, so that unneeded lines cost little time.
 inline bool OsLogWants(unsigned a_flag)
 {
     const bool debugOnly = a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG ||
                            a_flag == OS_LOGFLAG_DATA || a_flag == OS_LOGFLAG_EXCHANGE;
     return !debugOnly || OsLogLevel() != 0;
 }
-// A line for the log, where there is one.
+// Writes a line to the log, if there is a log. Doesn't change errno.
 OS_EXPORT void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, const char* a_format,
                             ...) __attribute__((format(printf, 4, 5)));
 
-// Bounded text for the log itself: these never log, but tell standard error what went wrong.
-// Text that doesn't fit is left out by the first, and cut by the others, which then give -1.
+// Format text like snprintf; LogSStrCatf appends the text to a_destination. Return the length of
+// the complete string. If the text doesn't fit, it is cut and -1 is returned. These functions are
+// for the code of the log itself: they write errors to standard error, not to the log.
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
     __attribute__((format(printf, 3, 4)));
 
+// Write a line to the log. The arguments after the flag are those of printf:
+//     OS_LOG(OS_LOGFLAG_DEBUG, "file not found...<%s>", path);
+// The arguments are evaluated only if the line can be logged. OS_LOG_AT logs a line on behalf of
+// another source file.
 #define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
     do {                                                                                           \
         if (OsLogWants(a_flag)) [[unlikely]] {                                                     \

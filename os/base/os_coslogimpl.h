@@ -1,4 +1,5 @@
-// The inside of COsLog: which lines are kept, what a line is made of, and where it goes.
+// COsLogImpl, the implementation of COsLog. It decides which lines are written, formats them and
+// writes them to the file.
 
 #pragma once
 
@@ -16,46 +17,49 @@
 #include "os/base/os_mutex.h"
 #include "os/base/os_object.h"
 
-// Bits of the debug level that change the writer.
+// Bits of the debug level that change what is logged.
 enum : unsigned {
-    OS_LOGLEVEL_PRESERVE = 0x2, // a new start leaves the old lines in the file
-    OS_LOGLEVEL_FLUSH = 0x4,    // every line goes to the disk at once
-    OS_LOGLEVEL_DATAONLY = 0x10,
-    OS_LOGLEVEL_NOCOUNTERS = 0x20, // so that two logs can be compared
-    OS_LOGLEVEL_MEMORYONLY = 0x40,
-    OS_LOGLEVEL_DUMP = 0x100,
-    OS_LOGLEVEL_FIND = 0x400,
-    OS_LOGLEVEL_ERRORSONLY = 0x800,
+    OS_LOGLEVEL_PRESERVE = 0x2,     // COsLog::Setup doesn't empty an existing file
+    OS_LOGLEVEL_FLUSH = 0x4,        // each line is flushed to the disk
+    OS_LOGLEVEL_DATAONLY = 0x10,    // only errors and OS_LOGFLAG_DATA
+    OS_LOGLEVEL_NOCOUNTERS = 0x20,  // numbers, times and errno are 0, to compare logs
+    OS_LOGLEVEL_MEMORYONLY = 0x40,  // only errors and memory operations
+    OS_LOGLEVEL_DUMP = 0x100,       // labels are written to TavLabel.txt
+    OS_LOGLEVEL_FIND = 0x400,       // OS_LOGFLAG_FIND is logged
+    OS_LOGLEVEL_ERRORSONLY = 0x800, // only errors and OS_LOGFLAG_EXCHANGE
     OS_LOGLEVEL_MDNS = 0x2000,
-    OS_LOGLEVEL_NETXFER = 0x4000,
+    OS_LOGLEVEL_NETXFER = 0x4000, // data on network connections is logged
 };
 
-// Where lines go and which sources are wanted. A line keeps the one that it began with;
-// a change makes a new one.
+// The path of the log file and the filter for the names of source files. An object is never changed
+// while threads use it. Instead, COsLogImpl::Change creates a new object, and a thread that is
+// writing a line continues with the old object.
 struct OsLogSettings {
     std::string path;
     std::string filter;
-    std::vector<std::string> included; // when there are any, a source must hold one of them
-    std::vector<std::string> excluded;
+    std::vector<std::string> included; // if set, source file names must contain one of these
+    std::vector<std::string> excluded; // source file names must not contain any of these
 
     void SetFilter(std::string_view a_filter);
+    // Returns whether lines of this source file are written. a_source is the name of the file in
+    // lower case, without its folder and extension.
     bool Wants(std::string_view a_source) const;
 };
 
-// The room in which a line is put together.
+// Buffers for formatting a log line.
 struct OsLogRoom {
     char source[512];
     char text[4096];
 };
 
-// What the header of a line shows.
+// The log line that a thread is writing: the values in its header, and its buffers.
 struct OsLogSlot {
-    bool busy = false; // its thread is inside the log: what it logs from there is dropped
+    bool busy = false; // a line is being written; lines that the log itself logs are dropped
     uint64_t thread = 0;
     OsTimeRecord time = {};
-    int error = 0;
+    int error = 0; // errno of the caller
     int line = 0;
-    char letter = '.';
+    char letter = '.'; // marks the type of the line
     OsLogRoom* room = nullptr;
 };
 
@@ -71,7 +75,7 @@ public:
     void StopCollector() { m_collector.reset(); }
     std::string GetPath() const { return m_settings.load()->path; }
 
-    // Switches that are on until the log ends, but for the network trace.
+    // Options from the debug level. They remain set until the log is deleted, except m_isNetXfer.
     std::atomic<bool> m_isDump{false};
     std::atomic<bool> m_isMdns{false};
     std::atomic<bool> m_isNetXfer{false};
@@ -79,20 +83,26 @@ public:
     std::atomic<bool> m_isFind{false};
     std::atomic<bool> m_isErrorsOnly{false};
     std::atomic<bool> m_isFlushing{false};
-    std::atomic<int> m_isOff{0};
-    std::atomic<int> m_assertMode{0};
+    std::atomic<int> m_isOff{0};      // if not 0, nothing is written
+    std::atomic<int> m_assertMode{0}; // see COsLog::EnableAssert
     std::atomic<unsigned char*> m_dsState{&m_ownDsState};
 
+    // The state of the data source if the library isn't used through TWAIN.
     static constexpr unsigned char ms_notTwain = 9;
 
 private:
+    // The maximum number of running threads that can log. A thread keeps its slot until it ends.
     static constexpr size_t ms_slots = 64;
 
+    // Sets the debug level, and the options that its bits turn on.
     void TakeLevel(unsigned a_level);
     void StartCollector(const std::string& a_path);
+    // Replaces the settings by a copy to which a_change has been applied.
     void Change(const std::function<void(OsLogSettings&)>& a_change);
 
     bool IsWanted(unsigned a_flag) const;
+    // Makes each thread search for its slot again. Called when a log is created, because threads
+    // may still refer to the slots of a deleted log that had the same address.
     static void BeginAge();
     OsLogSlot* FindSlot();
     OsLogSlot* ClaimSlot();
@@ -108,21 +118,21 @@ private:
     void WriteInformation(int a_fd, const OsLogSlot& a_slot);
 
     COsLog& m_log;
-    std::atomic<unsigned> m_givenLevel{0}; // with the bits that the working level lacks
+    std::atomic<unsigned> m_givenLevel{0}; // as set, including bits that g_logLevel lacks
     unsigned char m_ownDsState = ms_notTwain;
     std::atomic<std::shared_ptr<const OsLogSettings>> m_settings;
-    OsSpinLock m_changeLock; // one change of the settings at a time
+    OsSpinLock m_changeLock; // held while m_settings is replaced
 
-    std::shared_ptr<void> m_collector; // the channels' business: they define StartCollector
+    std::shared_ptr<void> m_collector; // collects lines of other processes (os/channel)
 
-    std::atomic<bool> m_wantsInformation{true};
-    std::atomic<bool> m_wantsDebugFolder{true};
-    std::atomic<bool> m_hasFolder{false};
-    std::atomic<long> m_sequence{-1};
+    std::atomic<bool> m_wantsInformation{true}; // the next line first empties the file
+    std::atomic<bool> m_wantsDebugFolder{true}; // the next line checks TAV_DEBUGDIR
+    std::atomic<bool> m_hasFolder{false};       // the folder of the log file exists
+    std::atomic<long> m_sequence{-1};           // number of the last line
 
-    OsSpinLock m_slotLock; // the owners below, when one changes
-    std::atomic<uint64_t> m_owners[ms_slots] = {};
+    OsSpinLock m_slotLock;                         // held while m_owners is changed
+    std::atomic<uint64_t> m_owners[ms_slots] = {}; // thread ids, one for each slot; 0: free
     OsLogSlot m_slots[ms_slots];
-    OsLogRoom m_rooms[ms_slots]; // not cleared: most are never used, and take no memory then
-    OsSpinLock m_textLock;       // the start of a file, and the room for long lines
+    OsLogRoom m_rooms[ms_slots]; // not initialized: unused buffers take no memory
+    OsSpinLock m_textLock;       // held while a file is started, or a long line written
 };

@@ -1,7 +1,7 @@
-// One line of the log: whether it is wanted, how it looks, and the file that it goes to.
+// Decides whether a log line is written, formats it and writes it to the log file.
 //
-// The file is opened for every line, so that it can be moved or deleted at any time. What goes
-// there with one write stays one piece, whoever else appends.
+// The file is opened for each line, so that it can be moved or deleted at any time. Each line is
+// appended with a single write(), so that the lines of several processes don't mix.
 
 #include <cstdio>
 #include <cstdlib>
@@ -18,10 +18,10 @@ namespace {
 
 constexpr const char* s_fallbackPath = "/tmp/tav.log";
 constexpr mode_t s_everybody = 0777;
-constexpr int s_echoToStandardError = 2; // a bit of the assert mode
+constexpr int s_echoToStandardError = 2; // bit of m_assertMode
 constexpr std::string_view s_lineEnd = "\r\n";
 
-// Lines that don't fit into their slot. Guarded by the text lock.
+// Buffer for lines that are too long for OsLogRoom. Protected by m_textLock.
 constexpr size_t s_longTextSize = 1024 * 1024;
 char s_longText[s_longTextSize];
 
@@ -45,7 +45,8 @@ char FlagLetter(unsigned a_flag)
     }
 }
 
-// The name that people filter by: the file without its folder and ending, in small letters.
+// Copies the name of a source file to a_out, in lower case and without its folder and extension,
+// and returns it. The log filter refers to source files by these names.
 std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
 {
     std::string_view name = OsStrOr(a_file);
@@ -59,11 +60,13 @@ std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
     return {a_out, name.size()};
 }
 
-// The process's own creation mask must not narrow what other users' programs append to; it
-// belongs to the host, so the mode is set on the file instead.
+// Opens a log file for appending; creates it if it doesn't exist. Programs of all users must be
+// able to write to the file. The umask of the host process could prevent that and must not be
+// changed here, so fchmod sets the permissions.
 OsFd OpenToAppend(const std::string& a_path)
 {
-    // Where everybody may write, a link can lead to somebody else's file.
+    // s_fallbackPath is in /tmp, where any user can create a link to another file: don't follow
+    // links there.
     constexpr int options = O_WRONLY | O_APPEND | O_NOCTTY;
     const auto openFile = [&a_path](int a_options) {
         return a_path == s_fallbackPath
@@ -80,7 +83,7 @@ OsFd OpenToAppend(const std::string& a_path)
     return file;
 }
 
-// Creates the folders above a file from the root down.
+// Creates all missing folders in the path of a file.
 void MakeFolders(const std::string& a_file, mode_t a_mode)
 {
     for (size_t end = a_file.find('/', 1); end != std::string::npos;
@@ -89,8 +92,10 @@ void MakeFolders(const std::string& a_file, mode_t a_mode)
     }
 }
 
-// The slot that this thread used last, so that a line doesn't ask the system who we are. A fork
-// makes another thread of us, and a new log may lie where an old one was: both begin a new age.
+// The slot that the calling thread used last, so that FindSlot needn't search for it for each line.
+// The slot is valid only if age is equal to s_age. s_age changes after a fork, because the thread
+// has a new id in the child process. It also changes when a log is created, because the new log may
+// have the address of a deleted one.
 std::atomic<unsigned> s_age{1};
 thread_local struct {
     unsigned age;
@@ -127,7 +132,7 @@ void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a
         std::fflush(stderr);
     }
     if (!isWritten) {
-        Flush(); // what was written went to the disk with its line
+        Flush(); // if the line was written, WriteLine has flushed it
     }
 }
 
@@ -165,8 +170,8 @@ OsLogSlot* COsLogImpl::FindSlot()
     return slot;
 }
 
-// Each thread has a slot of its own, which another one takes over when it has ended. Null when
-// all slots belong to running threads.
+// Returns the slot of the calling thread. A thread without a slot gets a free one, or that of a
+// thread that has ended. Returns null if all slots belong to running threads.
 OsLogSlot* COsLogImpl::ClaimSlot()
 {
     const uint64_t self = OsThreadId();
@@ -262,7 +267,8 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
 
     const size_t longRoom = s_longTextSize - header - s_lineEnd.size();
     if (length < 0 || static_cast<size_t>(length) >= longRoom) {
-        write(a_slot.room->text, header - 1); // what can't be shown leaves its header
+        // The text is too long, or the format is invalid. Write only the header of the line.
+        write(a_slot.room->text, header - 1);
         return;
     }
     const OsGuard guard(m_textLock);
@@ -271,7 +277,9 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
     write(s_longText, header + length);
 }
 
-// Nothing is written before somebody has made the folder of the log. Asked until it is there.
+// Returns whether the folder of the log file exists. The log doesn't create a missing folder: it
+// writes no lines until other code has created the folder. After that, the function returns true
+// without checking again.
 bool COsLogImpl::FolderExists(const std::string& a_path)
 {
     if (!m_hasFolder) {
@@ -283,7 +291,8 @@ bool COsLogImpl::FolderExists(const std::string& a_path)
     return m_hasFolder;
 }
 
-// For debugging, each start can have a file of its own in one folder.
+// If the environment variable TAV_DEBUGDIR names a folder, continues the log in a new file there.
+// The name of the file is the current time. This gives each start its own file for debugging.
 void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
 {
     const char* folder = std::getenv("TAV_DEBUGDIR");
@@ -295,12 +304,13 @@ void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
     Change([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
-// The file can't be opened: its folder may have been deleted. If it can't be made again either,
-// the lines go where everybody may write; if that fails too, the log ends.
+// Called if the log file can't be opened. Its folder may have been deleted, so creates the folder
+// again. If the file still can't be opened, continues the log in s_fallbackPath. If that fails,
+// too, turns logging off.
 OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
 {
     if (errno == EMFILE || errno == ENFILE) {
-        return {}; // the process is short of descriptors; the next line may find one
+        return {}; // there is no free file descriptor, so only this line is lost
     }
     const mode_t mode = OsSharedFileMode();
     if (!OsIsBehindForeignLink(a_path)) {

@@ -1,4 +1,4 @@
-// Where the log goes and what it keeps: read from the texts of the start and the configuration.
+// Sets the path of the log file, the debug level and the filter of the log.
 
 #include <algorithm>
 #include <cstdlib>
@@ -23,7 +23,7 @@ std::vector<std::string_view> Split(std::string_view a_text, std::string_view a_
     return words;
 }
 
-// Words of a filter that stand for several sources.
+// Words in a filter that are replaced by the names of several source files.
 constexpr struct {
     std::string_view word;
     std::string_view sources;
@@ -46,8 +46,9 @@ std::string ExpandGroups(std::string_view a_filter)
     return filter;
 }
 
-// A path may begin with the value of an environment variable: @HOME@/tav.log. Elsewhere an "@" is
-// an ordinary character: the folders of domain users hold one.
+// If a path starts with an environment variable, as in "@HOME@/tav.log", replaces the variable by
+// its value, or by "." if it isn't set. Otherwise copies the path unchanged and returns false, even
+// if the path contains an "@", because the names of home folders may contain this character.
 bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
 {
     const size_t end = a_path.rfind('@');
@@ -71,7 +72,9 @@ std::string LibraryName()
     return std::string(path.substr(path.rfind('/') + 1));
 }
 
-// The log file of a start: behind a variable stands a name without the library's part.
+// Returns the path of the log file for the constructor. If a_logFile starts with an environment
+// variable, the name of the library is added to the file name: "@HOME@/tav.log" becomes
+// "/home/user/tav_driver.so.log".
 std::string FirstPath(const char* a_logFile)
 {
     std::string path;
@@ -130,7 +133,7 @@ void COsLogImpl::TakeLevel(unsigned a_level)
     static constexpr struct {
         unsigned bit;
         std::atomic<bool> COsLogImpl::*flag;
-        bool isKept; // in the working level
+        bool isKept; // if true, the bit also remains set in g_logLevel
     } switches[] = {
         {OS_LOGLEVEL_DUMP, &COsLogImpl::m_isDump, false},
         {OS_LOGLEVEL_MDNS, &COsLogImpl::m_isMdns, false},
@@ -169,7 +172,8 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
         m_isOff = 1;
         return;
     }
-    // Only here, not at the start: a start always begins with an empty file.
+    // OS_LOGLEVEL_PRESERVE keeps the old content of the log file. Only Setup supports this bit.
+    // Until Setup is called, a new log starts with an empty file.
     if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
         m_isPreserve = true;
     }
@@ -179,7 +183,8 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
             a_settings.SetFilter(ExpandGroups(a_filter));
         }
     });
-    // Not before the path has changed: another thread's line would empty the old file.
+    // Set m_wantsInformation only after the path has changed. As soon as it is set, the next line
+    // that any thread logs empties the log file, which must not be the old one.
     m_wantsInformation = a_logFile != nullptr && (m_wantsInformation || newPath != oldPath);
     m_isOff = 0;
     TakeLevel(a_debugLevel);

@@ -1,5 +1,5 @@
-// Bounded text for the log itself: what goes wrong here is told on standard error, since the log
-// can't be asked to write while it writes.
+// Formats text for the code of the log itself. Errors are written to standard error, because the
+// log can't be used while it writes a line.
 
 #include <cstdarg>
 #include <cstdio>

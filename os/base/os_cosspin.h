@@ -1,4 +1,4 @@
-// Spin locks inside the process.
+// OsSpinWord, a spin lock for the threads of one process.
 
 #pragma once
 
@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <sched.h>
 
-// For short sections that neither wait nor allocate; not recursive.
+// Use this lock only for short sections that neither wait nor allocate memory. It isn't recursive.
 class OsSpinWord {
 public:
     void lock()

@@ -1,4 +1,4 @@
-// Calendar time and the texts made of it.
+// The functions of COsTime for calendar time. os_costimer.cpp contains the timers.
 
 #include "os/base/os_costime.h"
 
@@ -61,11 +61,12 @@ tm ToTm(const OsTimeRecord& a_record, int a_yearsSince1900)
     result.tm_hour = a_record.hour;
     result.tm_min = a_record.minute;
     result.tm_sec = a_record.second;
-    result.tm_isdst = -1; // let the time zone say
+    result.tm_isdst = -1; // mktime() determines whether daylight saving time applies
     return result;
 }
 
-// Years of old records count from 1900.
+// Converts local time to seconds since 1970. Old records contain the year as the number of years
+// since 1900.
 int64_t LocalSeconds(const OsTimeRecord& a_record)
 {
     tm local = ToTm(a_record, a_record.year > 1900 ? a_record.year - 1900 : a_record.year);
@@ -168,7 +169,8 @@ void COsTime::CalculateTimeSpec(timespec* a_out, int a_milliseconds, const times
 {
     *a_out = a_base == nullptr ? Now() : *a_base;
     if (a_milliseconds == -1) {
-        a_out->tv_sec += s_secondsPerYear; // as good as for ever
+        // The value -1 means "no time limit". Waiting for a year comes close enough.
+        a_out->tv_sec += s_secondsPerYear;
         a_out->tv_nsec = 0;
         return;
     }
@@ -215,7 +217,7 @@ EOSSTS COsTime::GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_rec
     }
     *a_record = {};
     static constexpr struct {
-        char separator; // before the digits
+        char separator; // the character before the digits; 0: none
         uint8_t at;
         uint8_t digits;
         uint16_t OsTimeRecord::*field;
@@ -242,7 +244,7 @@ EOSSTS COsTime::GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_rec
     return OS_STS_SUCCESS;
 }
 
-// The answer of a time server ends in the offset of our clock, such as "+12.345s".
+// a_text ends with the offset from the local clock, such as "+12.345s".
 EOSSTS COsTime::ParseNetworkTime(char* a_text, OsTimeRecord* a_record)
 {
     if (a_text == nullptr || a_text[0] == 0 || IsMissing(a_record)) {
@@ -275,7 +277,7 @@ EOSSTS COsTime::GetNetworkTime(OsTimeRecord* a_record, const char* /*a_server*/)
         return OS_STS_BADARGUMENT;
     }
     *a_record = {};
-    return OS_STS_FAILED; // there is none on this platform
+    return OS_STS_FAILED; // time servers aren't supported on this platform
 }
 
 void COsTime::Sleep(int a_milliseconds, const char* /*a_file*/, int /*a_line*/)
@@ -303,7 +305,7 @@ OsTimeRecord OsLocalTime() { return ToLocal(Now()); }
 OsTimeText OsTimeDigits(const OsTimeRecord& a_time)
 {
     OsTimeText text{};
-    std::ignore = COsTime::GetStringTime(&a_time, text.text, sizeof(text.text)); // it has room
+    std::ignore = COsTime::GetStringTime(&a_time, text.text, sizeof(text.text)); // always succeeds
     return text;
 }
 

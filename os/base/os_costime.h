@@ -1,4 +1,4 @@
-// COsTime: calendar time, the digit strings made of it, sleeping, and periodic timers.
+// COsTime: calendar time and its conversion to and from strings, sleeping, and periodic timers.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
-// A moment of the calendar. It also stands like this, 16 bytes, in files and records.
+// A date and time. Files and records contain the 16 bytes of this structure as they are.
 struct OsTimeRecord {
     uint16_t year;
     uint16_t month;     // 1 to 12
@@ -24,6 +24,8 @@ struct OsTimeRecord {
 
 class COsTimeImpl;
 
+// Calendar time, and a timer. If a pointer is null, functions of type EOSSTS return
+// OS_STS_BADARGUMENT or OS_STS_FAILED.
 class OS_EXPORT COsTime {
 public:
     using Callback = EOSSTS (*)(void* a_arg);
@@ -31,30 +33,45 @@ public:
     COsTime();
     ~COsTime();
 
-    // A timer calls back once a period, on a thread of its own, until the callback gives
-    // something other than OS_STS_SUCCESS or TimerStop is called.
+    // Calls a_callback periodically on a separate thread, until the callback returns a status other
+    // than OS_STS_SUCCESS or TimerStop is called. a_milliseconds is the time between two calls.
+    // Each object has only one timer.
     EOSSTS TimerStart(int a_milliseconds, Callback a_callback, void* a_arg);
     EOSSTS TimerStop();
-    int TimerStatus();
+    int TimerStatus(); // 2 while the timer is running, else 1
     Callback TimerGetCallBack();
     void* TimerGetArg();
 
+    // GetSystemTime returns the current time in UTC. GetLocalTime converts a_seconds (since 1970,
+    // UTC) to local time; 0 means the current time.
     static EOSSTS GetSystemTime(OsTimeRecord* a_record, uint64_t* a_reserved = nullptr);
     static EOSSTS GetLocalTime(OsTimeRecord* a_record, int64_t a_seconds = 0,
                                uint64_t* a_reserved = nullptr);
     static int64_t GetTimeStamp(); // seconds since 1970, UTC
+    // Convert between seconds since 1970 and a date in UTC.
     static EOSSTS ConvertTimetToSystem(const int64_t* a_seconds, OsTimeRecord* a_record);
     static EOSSTS ConvertSystemToTimet(const OsTimeRecord* a_record, int64_t* a_seconds);
+    // Adds a_milliseconds to *a_base, or to the current time if a_base is null. -1 adds a year,
+    // which stands for "no time limit".
     static void CalculateTimeSpec(timespec* a_out, int a_milliseconds,
                                   const timespec* a_base = nullptr);
+    // Returns *a_first minus *a_second in milliseconds. If the two are on different days, their
+    // milliseconds are ignored. Returns -1 if a pointer is null.
     static int64_t GetDifference(const OsTimeRecord* a_first, const OsTimeRecord* a_second);
 
-    // 17 digits, YYYYMMDDhhmmssmmm; the size must be 19 or more.
+    // Writes the time as 17 digits: YYYYMMDDhhmmssmmm. a_size must be at least 19.
     static EOSSTS GetStringTime(const OsTimeRecord* a_record, char* a_buffer, int a_size);
+    // Like GetStringTime, but appends a_number with at least three digits. a_size must be at least
+    // 22.
     static EOSSTS GetStringTimeEx(const OsTimeRecord* a_record, uint64_t a_number, char* a_buffer,
                                   int a_size);
+    // Reads a time in the form "YYYY/MM/DD hh:mm:ss" or "YYYY/MM/DD hh:mm:ss.mmm".
     static EOSSTS GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_record);
+    // Calculates the current time in UTC from the response of a time server. The response ends with
+    // the offset from the local clock, such as "+12.345s". Fractions of a second are ignored.
+    // Changes a_text.
     static EOSSTS ParseNetworkTime(char* a_text, OsTimeRecord* a_record);
+    // Not available on this platform: always fails.
     static EOSSTS GetNetworkTime(OsTimeRecord* a_record, const char* a_server);
 
     static void Sleep(int a_milliseconds, const char* a_file = nullptr, int a_line = 0);
@@ -63,17 +80,18 @@ private:
     OsPtr<COsTimeImpl> m_impl;
 };
 
-// The time of now.
+// Return the current time.
 OS_EXPORT OsTimeRecord OsSystemTime(); // UTC
 OS_EXPORT OsTimeRecord OsLocalTime();
 
-// The 17 digits of GetStringTime.
+// The 17 digits of COsTime::GetStringTime, terminated with a NUL.
 struct OsTimeText {
     char text[32];
 };
 OS_EXPORT OsTimeText OsTimeDigits(const OsTimeRecord& a_time);
 
-// For measuring intervals: nanoseconds of the real-time clock.
+// Measure intervals. Ticks are nanoseconds of the real-time clock. The resolution is the number of
+// ticks per second. OsTimeGetPerformanceDiff returns the seconds since a_startTick.
 OS_EXPORT int64_t OsTimeGetPerformanceResolution();
 OS_EXPORT int64_t OsTimeGetPerformanceTick();
 OS_EXPORT double OsTimeGetPerformanceDiff(int64_t a_startTick);

@@ -1,4 +1,4 @@
-// How much is left of the time that a wait may take.
+// Calculates the remaining time of a wait.
 
 #include "os/base/os_deadline.h"
 

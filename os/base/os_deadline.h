@@ -1,23 +1,26 @@
-// The time that a wait may take.
+// OsDeadline, the time limit of a wait.
 
 #pragma once
 
 #include <chrono>
 #include <optional>
 
-// It runs from the first look at it: who has no need to wait doesn't ask for the time.
+// A time limit of a_milliseconds. The time starts to run with the first call of Slice, so that an
+// operation that doesn't have to wait never reads the clock.
 class OsDeadline {
 public:
-    static constexpr unsigned ms_forever = 0xFFFFFFFF; // also -1, as callers write it
+    static constexpr unsigned ms_forever = 0xFFFFFFFF; // no time limit; callers may also pass -1
 
     explicit OsDeadline(unsigned a_milliseconds) : m_milliseconds(a_milliseconds) {}
-    // For operations on which a time-out of 0 sets no limit.
+    // Like the constructor, but 0 means no time limit.
     static OsDeadline OrForever(unsigned a_milliseconds)
     {
         return OsDeadline(a_milliseconds == 0 ? ms_forever : a_milliseconds);
     }
 
-    // Milliseconds until the end, but a second at most: whoever waits looks up now and then.
+    // Returns how many milliseconds the caller may wait before it calls Slice again. This is the
+    // remaining time, but at most a second, so that the caller regularly checks whether it has to
+    // stop. Returns 0 when the time is over.
     int Slice() const;
 
 private:

@@ -1,6 +1,7 @@
-// What other programs see of the library: its exported functions, and the facades of its services.
+// OS_EXPORT, which marks the functions and classes that other programs can use.
 
 #pragma once
 
-// Everything else is hidden, so that two models in one host never work in each other's objects.
+// All other symbols are hidden. A host process may load the libraries of two scanner models. If
+// their symbols were visible, one library could use the functions and variables of the other.
 #define OS_EXPORT __attribute__((visibility("default")))

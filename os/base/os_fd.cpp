@@ -1,4 +1,4 @@
-// The permissions of files that the programs of all users share.
+// Permissions of files and folders that the programs of all users share.
 
 #include "os/base/os_fd.h"
 #include "os/base/os_cfgvalue.h"
@@ -10,7 +10,7 @@
 
 mode_t OsSharedFileMode()
 {
-    // Unset or 0 would make a file that nobody can open.
+    // A mode of 0 would create files that no program can open, so the default is used instead.
     constexpr long everybody = 0777;
     const long mode = OsCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
@@ -38,13 +38,17 @@ void OsShareFile(std::string_view a_path, int a_fd)
     }
     const mode_t before = state.st_mode & 07777;
     const bool isRead = (fcntl(a_fd, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    // If the file is only being read, keep a mode which shows that other users may have changed the
+    // file.
     if (isRead && OsWithoutOthers(a_path, state) != state.st_mode) {
-        return; // others may have written it, and that has to be seen
+        return;
     }
     state.st_mode = OsSharedFileMode();
     const mode_t mode = OsWithoutOthers(a_path, state);
     if (before != mode) {
-        fchmod(a_fd, mode); // fails for the file of another user, who has done it
+        // This fails if the file belongs to another user. That user's program has already set the
+        // mode.
+        fchmod(a_fd, mode);
     }
 }
 
@@ -54,8 +58,9 @@ static bool MakeFolder(const std::string& a_made, const std::string& a_path, mod
     if (mkdir(a_made.c_str(), 0700) != 0 || stat(a_made.c_str(), &state) != 0) {
         return false;
     }
-    chmod(a_made.c_str(), (state.st_mode & 07000) | a_mode); // its group may be for all in it
-    // Where the system can't refuse to replace, it replaces nothing but an empty folder.
+    chmod(a_made.c_str(), (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
+    // Some file systems don't support RENAME_NOREPLACE. rename can be used there, because it can
+    // replace only an empty folder.
     if (renameat2(AT_FDCWD, a_made.c_str(), AT_FDCWD, a_path.c_str(), RENAME_NOREPLACE) == 0 ||
         ((errno == EINVAL || errno == ENOSYS) && rename(a_made.c_str(), a_path.c_str()) == 0)) {
         return true;
@@ -69,7 +74,7 @@ static bool MakeFolder(const std::string& a_made, const std::string& a_path, mod
 bool OsMakeFolder(const std::string& a_path, mode_t a_mode)
 {
     static std::atomic<unsigned> s_count{0};
-    constexpr int tries = 3; // who tidies up may take what is called so for abandoned
+    constexpr int tries = 3; // another process may delete the temporary folder, so try again
     const std::string front =
         a_path.substr(0, a_path.rfind('/') + 1) + '.' + std::to_string(getpid()) + '.';
     struct stat state = {};

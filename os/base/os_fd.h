@@ -1,4 +1,5 @@
-// A file descriptor that closes itself, and what everybody who has one needs.
+// OsFd, which owns a file descriptor, and functions for writing files and for the permissions of
+// shared files.
 
 #pragma once
 
@@ -12,6 +13,7 @@
 
 struct stat;
 
+// Owns a file descriptor and closes it. The object is false if it has none.
 class OsFd {
 public:
     OsFd() = default;
@@ -39,7 +41,8 @@ private:
     int m_fd = -1;
 };
 
-// False, with errno, when not everything could be written.
+// Writes all a_count bytes; continues after interruptions and partial writes. On failure returns
+// false and sets errno. Part of the data may have been written then.
 inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
 {
     const char* data = static_cast<const char*>(a_data);
@@ -56,16 +59,25 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
     return true;
 }
 
-// The programs of all users share what lies below the product's root: the mode of files and
-// folders there, and giving it to an open file, which stays as it is when it lies elsewhere.
+// Returns whether a_path is below the configured root path, such as /var/morva. The programs of all
+// users can read and write the files there.
 bool OsIsShared(std::string_view a_path);
+// Returns the permissions of the files and folders that the programs of all users share.
 mode_t OsSharedFileMode();
+// Gives the open file a_fd the permissions that OsSharedFileMode returns. However, a .buttons file
+// of root never gets write permissions for other users (see OsWithoutOthers). a_path is the path of
+// the file. Does nothing if OsIsShared returns false for this path.
 void OsShareFile(std::string_view a_path, int a_fd);
-// A folder that others may look into at once, and also when its maker was killed: it has its mode
-// before its name, whatever mask the process has. False, with errno, when it is there already.
+// Creates a folder with the permissions a_mode, regardless of the umask of the process. The folder
+// is created under a temporary name and renamed when it has its permissions. Other processes can
+// therefore always use it, even if this process is killed. On failure returns false and sets errno,
+// also if the folder already exists.
 bool OsMakeFolder(const std::string& a_path, mode_t a_mode = 0777);
-// What a .buttons file says, root's services start as the owner of the file. So it belongs to
-// whoever saved it last, and root's own is written by root alone: the mode, as far as others may
-// have it.
+// Returns whether the file has the extension ".buttons". Such a file names the programs that the
+// scanner's buttons start. Services that run as root start these programs with the rights of the
+// file's owner. Therefore the file must belong to the user who saved it last.
 bool OsBelongsToWriter(std::string_view a_path);
+// Returns a_file.st_mode. If the file is a .buttons file of root, the result lacks the write
+// permissions for the group and for other users, who could otherwise start any program as root.
+// Doesn't change the file.
 mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file);

@@ -1,4 +1,5 @@
-// The objects that the services keep for everybody: g_poslog, g_posmem, g_poscfg...
+// OsGlobal, a pointer to a global object of the OS services, such as g_poslog, g_posmem or
+// g_poscfg.
 
 #pragma once
 
@@ -10,10 +11,11 @@
 #include "os/base/os_deadline.h"
 #include "os/base/os_export.h"
 
-// Threads of the host go on while the services stop. So a use keeps the object until it ends, and
-// whoever takes the object away waits for the uses that have begun:
+// A pointer to a global object that another thread may delete. Host threads can continue to call
+// the library while the OS services stop. A Use object prevents the deletion while it exists; it is
+// false if there is no global object:
 //     if (const OsGlobal<COsMem>::Use memory(g_posmem); memory) { memory->Dump(); }
-// Where the services are known to run, g_posmem->Dump() does the same.
+// If the OS services are certainly running, call g_posmem->Dump() instead.
 template <class T>
 class OsGlobal {
 public:
@@ -32,8 +34,8 @@ public:
         explicit operator bool() const { return m_object != nullptr; }
 
     private:
-        // With a single thread nobody can take the object meanwhile, and a locked bus would cost
-        // more than many a use.
+        // Changes the number of uses. If the process has only one thread, no other thread can
+        // delete the object. A non-atomic addition is sufficient then, and faster.
         void Count(int a_change)
         {
             if (__libc_single_threaded != 0) {
@@ -56,15 +58,19 @@ public:
         std::ignore = Exchange(a_object);
         return *this;
     }
-    // The object, for whoever deletes it. Null when there is none, or when a use doesn't end: on a
-    // dead disk, or of a thread that a fork left behind. Then the object stays with it.
+    // Removes the object and returns it to the caller, who deletes it. Waits until no Use exists
+    // any more. Returns null if there is no object.
+    //
+    // Also returns null if a Use still exists after 5 seconds, for example because a disk doesn't
+    // respond, or because the process is a fork and lacks the thread with the Use. The object is
+    // then never deleted.
     T* Take() { return Exchange(nullptr); }
 
 private:
     T* Exchange(T* a_object)
     {
         constexpr int patience = 5000;
-        T* const old = m_object.exchange(a_object); // out of sight first
+        T* const old = m_object.exchange(a_object); // new uses no longer get the old object
         const OsDeadline deadline(patience);
         while (old != nullptr && old != a_object && m_uses != 0) {
             if (deadline.Slice() == 0) {
@@ -79,8 +85,10 @@ private:
     std::atomic<int> m_uses{0};
 };
 
-// The object of that class. Other programs ask for it, since a host with two models has two of
-// each; there g_poslog and its fellows do that.
+// Returns the library's global object of class T, such as g_poslog for COsLog. Code outside the
+// library can't access these variables. They are hidden, so that the libraries of two scanner
+// models in the same process each use their own objects. In code outside the library, g_poslog is a
+// constant of type OsGlobalElsewhere, which calls this function.
 template <class T>
 OS_EXPORT OsGlobal<T>& OsGlobalOf();
 
@@ -91,6 +99,8 @@ struct OsGlobalElsewhere {
     operator T*() const { return OsGlobalOf<T>(); }
 };
 
+// OS_GLOBAL declares a global object in a header, and OS_GLOBAL_DEFINE defines it in the library.
+// SCANCORE_INSIDE is defined while the library itself is compiled.
 #ifdef SCANCORE_INSIDE
 #define OS_GLOBAL(a_class, a_name) extern OsGlobal<a_class> a_name
 #else

@@ -1,4 +1,5 @@
-// What has to outlive its owner.
+// OsLeaveBehind and OsLasting, for objects that must not be deleted because other threads may still
+// use them.
 
 #pragma once
 
@@ -6,8 +7,9 @@
 #include <memory>
 #include <new>
 
-// For an object that somebody may still reach who can't be ended, such as a thread in a library
-// that hangs. It stays for the life of the process; whoever looks for leaks finds it here.
+// Gives up an object without deleting it. Use this function if a thread that can't be ended may
+// still access the object, for example a thread that hangs in a device library. The object then
+// exists until the process ends. A list refers to it, so that leak checkers don't report it.
 template <class T, class Delete>
 void OsLeaveBehind(std::unique_ptr<T, Delete> a_object)
 {
@@ -17,13 +19,13 @@ void OsLeaveBehind(std::unique_ptr<T, Delete> a_object)
     };
     static std::atomic<const Left*> s_last = nullptr;
     const void* const object = a_object.release();
-    if (Left* const left = new (std::nothrow) Left{object, nullptr}) { // else it looks like a leak
+    if (Left* const left = new (std::nothrow) Left{object, nullptr}) { // else reported as a leak
         left->before = s_last.exchange(left);
     }
 }
 
-// For a static object that threads of the host may still use while the process ends: it isn't
-// destroyed.
+// A static object that isn't destroyed when the process ends, because host threads may still use it
+// at that time.
 template <class T>
 union OsLasting {
     OsLasting() : m_object() {}

@@ -1,5 +1,5 @@
-// Locks whose use the compiler checks: what a lock guards says so, and clang refuses every road
-// that touches it without the lock.
+// Locks that clang checks at compile time. Declare which lock protects a variable, and which lock a
+// function needs. clang then reports each access without the lock:
 //
 //     OsMutex m_lock;
 //     int m_count OS_GUARDED_BY(m_lock) = 0;
@@ -22,15 +22,20 @@
 #define OS_LOCK_CHECK(...)
 #endif
 
+// For variables: names the lock that protects the variable, or the data to which it points.
 #define OS_GUARDED_BY(a_lock) OS_LOCK_CHECK(guarded_by(a_lock))
 #define OS_POINTEE_GUARDED_BY(a_lock) OS_LOCK_CHECK(pt_guarded_by(a_lock))
+// For functions: names the locks that the caller must hold or must not hold, or that the function
+// acquires or releases.
 #define OS_REQUIRES(...) OS_LOCK_CHECK(requires_capability(__VA_ARGS__))
 #define OS_EXCLUDES(...) OS_LOCK_CHECK(locks_excluded(__VA_ARGS__))
 #define OS_ACQUIRES(...) OS_LOCK_CHECK(acquire_capability(__VA_ARGS__))
 #define OS_RELEASES(...) OS_LOCK_CHECK(release_capability(__VA_ARGS__))
-// For what the checker can't follow: a lock that travels between functions. Say why.
+// Turns clang's check off for a function, for example if one function acquires a lock and another
+// one releases it. Give the reason in a comment.
 #define OS_UNCHECKED_LOCKING OS_LOCK_CHECK(no_thread_safety_analysis)
 
+// A lock of the class Lock, with the declarations for clang's thread safety analysis.
 template <class Lock>
 class OS_LOCK_CHECK(capability("mutex")) OsCheckedLock {
 public:
@@ -44,10 +49,11 @@ private:
 };
 using OsMutex = OsCheckedLock<std::mutex>;
 using OsRecursiveMutex = OsCheckedLock<std::recursive_mutex>;
-// For short sections that neither wait nor allocate; see os_cosspin.h.
+// A lock for short sections that neither wait nor allocate memory.
 using OsSpinLock = OsCheckedLock<OsSpinWord>;
 
-// Holds a lock as long as it lives; Unlock and Relock open a gap in it, to call out.
+// Holds a lock while this object exists. Unlock releases the lock before the end of the scope, for
+// example to call other code; Relock acquires it again.
 template <class Lock>
 class OS_LOCK_CHECK(scoped_lockable) OsGuard {
 public:
@@ -77,8 +83,10 @@ private:
     bool m_isHeld = true;
 };
 
-// Waits for a change of what a lock guards. Others may wake it too, so callers loop:
+// A condition variable for use with OsMutex. A wait may also end without a notification, so check
+// the condition in a loop:
 //     while (m_running != 0) { m_idle.Wait(m_lock); }
+// The calling thread can be cancelled while it waits.
 class OsCondition {
 public:
     void Wait(OsMutex& a_lock) OS_REQUIRES(a_lock)
@@ -87,7 +95,7 @@ public:
         const OsMayCancel here;
         m_condition.wait(lent.lock);
     }
-    // False when the time is over.
+    // Returns false if the wait ended because a_end was reached.
     bool WaitUntil(OsMutex& a_lock, std::chrono::steady_clock::time_point a_end) OS_REQUIRES(a_lock)
     {
         Lent lent(a_lock);
@@ -97,8 +105,9 @@ public:
     void NotifyAll() { m_condition.notify_all(); }
 
 private:
-    // The lock as the condition wants it. It is the caller's again afterwards, also when the thread
-    // ends here.
+    // Lends the caller's lock to the condition variable, which needs a std::unique_lock. The
+    // destructor returns the lock to the caller, still locked, even if the thread is cancelled
+    // while it waits.
     struct Lent {
         explicit Lent(OsMutex& a_lock) : lock(a_lock.m_lock, std::adopt_lock) {}
         ~Lent() { lock.release(); }

@@ -1,4 +1,5 @@
-// Objects whose life shows in the log, and the facades that own them.
+// Creating objects with log lines (OS_NEW), handling exceptions that must not leave a function
+// (OsCatch), and calling the implementation of a class (Forward).
 
 #pragma once
 
@@ -14,7 +15,7 @@
 #include "os/base/os_cancel.h"
 #include "os/base/os_coslog.h"
 
-// The name of a class, as the compiler knows it.
+// Returns the name of the class T, such as "COsLogImpl".
 template <class T>
 constexpr std::string_view OsClassName()
 {
@@ -24,7 +25,8 @@ constexpr std::string_view OsClassName()
     return text.substr(begin, text.find_first_of(";]", begin) - begin);
 }
 
-// Writes the line that ends an object's life, under the name of the source that made it.
+// Deletes an object and logs the deletion, with the source file and line that created the object.
+// The thread can't be cancelled during the deletion.
 class OsObjectDelete {
 public:
     OsObjectDelete() = default;
@@ -47,18 +49,21 @@ private:
 template <class T>
 using OsPtr = std::unique_ptr<T, OsObjectDelete>;
 
-// Whether memory has been short in this thread since the object was made, also where somebody went
-// on without. For work that counts as a whole or not at all.
+// Detects whether the calling thread has run out of memory since this object was created, even if
+// the failure was handled and the code continued. Use it for operations that must be either
+// complete or not done at all.
 class OsShortage {
 public:
     bool HasBeen() const { return m_before != ms_count; }
-    // For what would go wrong in silence: a missing setting has a default, an unread one has none.
+    // Throws std::bad_alloc if the thread has run out of memory. Call it after reading optional
+    // values: a value that couldn't be read for lack of memory must not be replaced by its default.
     void ThrowIfAny() const
     {
         if (HasBeen()) {
             throw std::bad_alloc();
         }
     }
+    // Records that the calling thread has run out of memory.
     static void Note() { ++ms_count; }
 
 private:
@@ -66,8 +71,10 @@ private:
     const unsigned m_before = ms_count;
 };
 
-// Writes what was thrown to the log: OS_STS_NOROOM where it tells of missing memory. The end of a
-// thread is no error and goes on. Apart from the frames that catch, which so cost nothing.
+// Logs the exception that is being handled; call this function only in a catch block. Returns
+// OS_STS_NOROOM for std::bad_alloc and OS_STS_FAILED for other exceptions. If the thread is being
+// cancelled, the exception that ends the thread is rethrown. The code is in a separate function to
+// keep the callers small and fast.
 [[gnu::cold, gnu::noinline]] inline EOSSTS OsLogCaught(const char* a_file, int a_line)
 {
     try {
@@ -87,7 +94,8 @@ private:
     return OS_STS_FAILED;
 }
 
-// The answer of a function that has caught something: a_answer, but for missing memory.
+// Logs the exception that is being handled and returns a_answer. If the exception is std::bad_alloc
+// and the result type is EOSSTS, returns OS_STS_NOROOM instead.
 template <class Result, class Answer>
 Result OsCaughtAs(Answer a_answer)
 {
@@ -99,8 +107,10 @@ Result OsCaughtAs(Answer a_answer)
     }
 }
 
-// For callers that must never see an exception, such as other programs: whatever a_work throws
-// becomes a line in the log and an answer, OS_STS_NOROOM where a status tells of missing memory.
+// Calls a_work and returns its result. If a_work throws an exception, logs the exception and
+// returns a_answer. If the exception is std::bad_alloc and the result type is EOSSTS, returns
+// OS_STS_NOROOM instead. Use this function if the caller must not get exceptions, for example
+// because it is another program.
 template <class Work, class Answer>
 auto OsCatch(Work a_work, Answer a_answer)
 {
@@ -112,7 +122,7 @@ auto OsCatch(Work a_work, Answer a_answer)
     }
 }
 
-// The same for a whole function, such as a static one of a facade. It stands behind its body:
+// Like OsCatch, but for the complete body of a function. Write OS_CATCH after the body:
 //     EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
 //     try {
 //         ...
@@ -127,7 +137,9 @@ inline void OsCaught() { OsCaughtAs<void>(0); }
 #define OS_CATCH(...)                                                                              \
     catch (...) { return OsCaught(__VA_ARGS__); }
 
-// Makes an object and writes its line; null, with a line, when there is no memory.
+// Creates an object of class T and logs its address and size. Returns null and logs an error if
+// there isn't enough memory or the constructor throws an exception. Use the macro:
+// OS_NEW(COsThread), followed by the arguments of the constructor, if any.
 template <class T, class... Args>
 OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, Args&&... a_args)
 {
@@ -151,8 +163,8 @@ OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
 }
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 
-// The same for a part that its owner can't be without: it throws instead, and whoever makes the
-// owner gets none.
+// Returns a_part, or throws std::bad_alloc if it is null. OS_NEED creates an object like OS_NEW,
+// but throws if that fails. Use it in constructors for members that the object can't work without.
 template <class T>
 OsPtr<T> OsNeed(OsPtr<T> a_part)
 {
@@ -160,8 +172,10 @@ OsPtr<T> OsNeed(OsPtr<T> a_part)
 }
 #define OS_NEED(...) OsNeed(OS_NEW(__VA_ARGS__))
 
-// One line for each operation of a facade: calls the implementation, or writes
-// Impl::ms_missing and gives a_missing when there is none. In place, since many are short and hot.
+// Calls a member function of *a_impl, the implementation of a public class such as COsLog. If
+// a_impl is null, logs Impl::ms_missing and returns a_missing. If the function throws an exception,
+// logs the exception and returns a_missing, or OS_STS_NOROOM as OsCatch does. Always inlined,
+// because many of the functions are short and called often.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
 [[gnu::always_inline]] inline auto ForwardOr(Missing a_missing,
                                              const std::unique_ptr<Impl, Deleter>& a_impl,
@@ -180,8 +194,8 @@ template <class Missing, class Impl, class Deleter, class Operation, class... Ar
     }
 }
 
-// The same where the answer without an implementation is the plain one:
-// OS_STS_FAILED for a status, else zero, false or null.
+// Calls a member function of *a_impl like ForwardOr. If that fails, returns OS_STS_FAILED if the
+// result type is EOSSTS, and otherwise 0, false or null.
 template <class Impl, class Deleter, class Operation, class... Args>
 auto Forward(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation, Args&&... a_args)
 {

@@ -1,3 +1,5 @@
+// Opens files and checks the owners of the symbolic links in their paths.
+
 #include "os/base/os_openfile.h"
 
 #include <algorithm>
@@ -17,15 +19,15 @@ std::string FolderOf(const std::string& a_path)
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
 }
 
-// What is at a path, if it is a link. It is asked while it is open: its name may already mean
-// another one.
+// The symbolic link at a path; the object is false if there is no link. The link is opened before
+// its owner and target are read, because another user could replace it in the meantime.
 class Link {
 public:
     explicit Link(const std::string& a_path)
     {
         struct stat link = {};
         if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
-            return; // as mostly
+            return; // there is no link, which is the usual case
         }
         struct stat folder = {};
         m_folder = FolderOf(a_path);
@@ -34,7 +36,8 @@ public:
             stat(m_folder.c_str(), &folder) != 0) {
             m_link.Reset();
         }
-        // Whom the folder belongs to can replace all in it anyway.
+        // A link of the folder's owner is trusted, because the owner can replace all files in the
+        // folder anyway.
         m_isForeign = (folder.st_mode & S_IWOTH) != 0 && link.st_uid != 0 &&
                       link.st_uid != geteuid() && link.st_uid != folder.st_uid;
     }
@@ -54,14 +57,15 @@ private:
     bool m_isForeign = false;
 };
 
-// What links lead to there may have no name, such as a pipe: the system itself has to follow them.
+// Returns whether a path is below /proc. Links there can lead to objects without a path, such as
+// pipes. Only the system can follow them.
 bool IsSystems(const std::string& a_path) { return a_path.starts_with("/proc/"); }
 
-// Goes along a path, behind the links that count. False at one that doesn't, which is a_path up to
-// a_end then.
+// Replaces all trusted links in a path by their targets. Returns false at an untrusted link. The
+// first *a_end characters of *a_path are then the path of this link.
 bool Follow(std::string* a_path, size_t* a_end)
 {
-    int links = 40; // more the system doesn't follow, either
+    int links = 40; // maximum number of links, like in the Linux kernel
     for (*a_end = 0; *a_end < a_path->size() && links > 0 && !IsSystems(*a_path);) {
         *a_end = std::min(a_path->find('/', *a_end + 1), a_path->size());
         const Link link(a_path->substr(0, *a_end));
@@ -95,8 +99,9 @@ bool OsIsBehindForeignLink(std::string a_path)
     return isForeign;
 }
 
-// Others may open a new file at once, and also when its maker was killed: it has its permissions
-// before its name. Not all file systems can do that.
+// Creates an empty shared file. The file has no name until its permissions are set. Programs of
+// other users can therefore always open the file, even if this process is killed. Does nothing on
+// file systems that don't support O_TMPFILE.
 static void MakeShared(const std::string& a_path)
 {
     const OsFd folder = OsOpenFile(FolderOf(a_path), O_PATH | O_DIRECTORY);
@@ -108,7 +113,7 @@ static void MakeShared(const std::string& a_path)
     }
 }
 
-// A new file takes its place.
+// Deletes a link, so that a new file can be created in its place.
 static bool RemoveLink(const std::string& a_path)
 {
     const OsFd folder = OsOpenFile(FolderOf(a_path), O_PATH | O_DIRECTORY);
@@ -124,7 +129,8 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         MakeShared(a_path);
     }
     open_how how = {};
-    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE; // as open does
+    // Unlike open(), openat2() doesn't add O_LARGEFILE by itself.
+    const int size = (a_flags & O_PATH) != 0 ? 0 : O_LARGEFILE;
     how.flags = static_cast<unsigned>(a_flags | O_CLOEXEC | size);
     how.mode = isMade ? a_mode : 0;
     how.resolve = RESOLVE_NO_SYMLINKS;
@@ -133,7 +139,7 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
             static_cast<int>(syscall(SYS_openat2, AT_FDCWD, a_place.c_str(), &how, sizeof how)));
     };
     OsFd file = openPlain(a_path);
-    const bool isUnknown = !file && (errno == ENOSYS || errno == EPERM); // by the system, or a jail
+    const bool isUnknown = !file && (errno == ENOSYS || errno == EPERM); // openat2() unavailable
     if (file || (errno != ELOOP && !isUnknown)) {
         return file;
     }
@@ -143,7 +149,8 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
         TellOf(place.substr(0, end));
         return file;
     }
-    // Behind the links that count there are no more: whoever puts one there now leads nowhere.
+    // `place` now contains no links. If another user creates one after this check, it isn't
+    // followed.
     if (!isUnknown && !IsSystems(place)) {
         return openPlain(place);
     }

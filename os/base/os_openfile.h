@@ -1,6 +1,5 @@
-// Links in folders that everybody may write. Anybody can put one there that leads a program with
-// more rights to a file of its own: it counts only when root made it, the user of this process, or
-// whom the folder belongs to.
+// Opens files without following untrusted symbolic links. In a folder that all users can write, any
+// user can create a link that leads a program with more rights to another file.
 
 #pragma once
 
@@ -8,8 +7,14 @@
 
 #include "os/base/os_fd.h"
 
-// As open does, with O_CLOEXEC. What lies behind a link that doesn't count can't be opened; a new
-// file takes the place of such a link.
+// Opens a file like open(), with O_CLOEXEC, but doesn't follow untrusted symbolic links. A link is
+// untrusted if it is in a folder that all users can write, unless it belongs to root, to the user
+// of this process or to the owner of the folder.
+//
+// On failure returns an empty OsFd and sets errno. If a_path leads through an untrusted link, errno
+// is EACCES. If a_flags contains O_CREAT and a_path itself is an untrusted link, the new file
+// replaces the link.
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
-// Whether a link that doesn't count is on the way to a_path, or a_path itself: the log tells.
+// Returns whether a_path, or a folder in it, is an untrusted symbolic link (see OsOpenFile). If so,
+// also logs the link and sets errno to EACCES.
 bool OsIsBehindForeignLink(std::string a_path);

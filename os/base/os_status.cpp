@@ -1,4 +1,4 @@
-// The one place that turns a system error into a status.
+// Converts the error numbers of the system, as in errno, to the status values of the library.
 
 #include "os/base/os_status.h"
 

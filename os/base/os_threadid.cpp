@@ -1,11 +1,13 @@
+// Determines the system's ids of threads.
+
 #include "os/base/os_threadid.h"
 
 #include <pthread.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// Asked for with every line of the log and every value of a reply: the system tells it once. The
-// only thread of a forked process has another one.
+// Stores the id for each thread, because it is needed for each log line and for each value in a
+// reply. After a fork, the thread in the child process has a new id.
 uint64_t OsThreadId()
 {
     static thread_local uint64_t t_id = 0;

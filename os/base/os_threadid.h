@@ -1,9 +1,9 @@
-// The system's numbers of this process's threads.
+// The system's ids of the threads in this process.
 
 #pragma once
 
 #include <cstdint>
 
-uint64_t OsThreadId();                          // of the caller
-inline thread_local bool g_isOwnThread = false; // a COsThread runs the caller
+uint64_t OsThreadId();                          // of the calling thread
+inline thread_local bool g_isOwnThread = false; // a COsThread has started the calling thread
 bool OsIsThreadRunning(uint64_t a_id);

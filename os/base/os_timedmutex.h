@@ -1,4 +1,4 @@
-// A lock for those who don't wait for ever:
+// OsTimedMutex, a lock that a thread can try to acquire for a limited time:
 //     const OsTimedGuard guard(m_lock, patience);
 //     if (!guard.IsHeld()) {
 //         return "busy";
@@ -40,7 +40,9 @@ private:
     bool m_isHeld OS_GUARDED_BY(m_lock) = false;
 };
 
-// The compiler takes the lock for held: whoever didn't get it has to leave.
+// Tries for up to a_patience to acquire a lock. If IsHeld returns false, leave the scope without
+// accessing the protected data. clang doesn't detect such an access, because it assumes that the
+// lock was acquired.
 class OS_LOCK_CHECK(scoped_lockable) OsTimedGuard {
 public:
     OsTimedGuard(OsTimedMutex& a_lock, std::chrono::milliseconds a_patience) OS_ACQUIRES(a_lock)

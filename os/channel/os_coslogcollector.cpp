@@ -1,5 +1,5 @@
-// The log collector: one thread that takes what other processes send, and appends it to the log
-// files that they name.
+// The log collector: a thread that receives data from other processes, and appends it to the log
+// files that they specify.
 
 #include "os/channel/os_coslogcollector.h"
 
@@ -32,7 +32,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr size_t s_readSize = 65535;
-constexpr size_t s_clients = 64; // further ones wait
+constexpr size_t s_clients = 64; // the maximum number of connected clients; others have to wait
 constexpr std::chrono::seconds s_patience(1);
 constexpr std::string_view s_headerEnd = "</log>";
 
@@ -60,9 +60,9 @@ public:
 private:
     struct Client {
         OsFd socket;
-        OsFd file; // once the header has named it
+        OsFd file; // opened when the header has been received
         std::string header;
-        Clock::time_point heard = Clock::now(); // when it said something last
+        Clock::time_point heard = Clock::now(); // when the last data was received
     };
 
     std::string Folder() const;
@@ -77,13 +77,15 @@ private:
     std::string m_address;
     std::string m_port;
     std::string m_logFile;
-    std::vector<std::string> m_roots; // known at the start: the configuration may go first
-    OsFd m_lock;                      // held while the service runs
+    // The folders in which clients may write log files. They are determined at the start, because
+    // the configuration may be deleted before the thread ends.
+    std::vector<std::string> m_roots;
+    OsFd m_lock; // the lock file; locked while this object receives data
     std::optional<OsForkGuard> m_ownLock;
     OsPtr<COsSocketTcp> m_listener;
     std::optional<OsForkGuard> m_ownPort;
     OsPtr<COsThread> m_thread;
-    std::vector<Client> m_clients; // the thread's own
+    std::vector<Client> m_clients; // only used by the thread
 };
 
 COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
@@ -123,7 +125,8 @@ EOSSTS COsLogCollectorImpl::Start()
     return status;
 }
 
-// The file is emptied only once it is ours: until then it is another collector's.
+// Opens and locks the lock file. Empties it only after locking it, because another collector may be
+// using it.
 EOSSTS COsLogCollectorImpl::Lock()
 {
     const std::string path = LockFile();
@@ -195,7 +198,8 @@ bool COsLogCollectorImpl::LockTest()
                   OS_FILESHARE_NONE) == OS_STS_FILEINUSE) {
         return true;
     }
-    // One that keeps its log, and so its lock, in another folder.
+    // Try to connect, because another collector may have its log folder, and therefore its lock
+    // file, elsewhere.
     COsSocket probe;
     return probe.Connect(m_address.c_str(), m_port.c_str(), "LockTest", 0, false, 1000, false) ==
            OS_STS_SUCCESS;
@@ -243,7 +247,8 @@ void COsLogCollectorImpl::Run()
             waiting.push_back({client.socket.Get(), POLLIN, 0});
         }
         OsPoll(waiting.data(), waiting.size(), 1000);
-        // From the last to the first, so that the places of the others stay.
+        // From the last to the first, so that erasing a client doesn't change the indexes of the
+        // remaining ones.
         for (size_t i = m_clients.size(); i > 0; --i) {
             if (waiting[i].revents != 0 && !Serve(m_clients[i - 1])) {
                 m_clients.erase(m_clients.begin() + static_cast<ptrdiff_t>(i) - 1);
@@ -255,7 +260,9 @@ void COsLogCollectorImpl::Run()
     }
 }
 
-// Who keeps silent goes when others wait: a connection costs nothing, and could keep them out.
+// Returns true if another client can be accepted. If the limit is reached and a new client is
+// waiting, disconnects the client that has sent no data for the longest time, provided that this is
+// at least a second. Otherwise, such clients could block the log collector for all others.
 bool COsLogCollectorImpl::MakeRoom()
 {
     if (m_clients.size() < s_clients) {
@@ -276,12 +283,14 @@ void COsLogCollectorImpl::Welcome()
     if (socket) {
         m_clients.push_back({std::move(socket), {}, {}});
     } else if (!OsMayTryAgain()) {
-        // No descriptors are left, and the client still waits.
+        // There are probably no free file descriptors. The client is still waiting, so this thread
+        // pauses before it tries again.
         m_thread->Rest(100);
     }
 }
 
-// Takes what a client has sent. False when it was the last, or can't be taken.
+// Receives data from a client and writes it to the log file. Returns false if the client has sent
+// its last data, or if the data can't be written.
 bool COsLogCollectorImpl::Serve(Client& a_client)
 {
     char buffer[s_readSize];

@@ -1,4 +1,5 @@
-// COsLogCollector: one process gathers the log data of the others over a local TCP service.
+// COsLogCollector: collects the log data of several processes. One process receives the data
+// through a local TCP connection and writes the log files.
 
 #pragma once
 
@@ -12,16 +13,20 @@ class COsLogCollectorImpl;
 
 class OS_EXPORT COsLogCollector {
 public:
-    // The path of the log file, or null for the configured log folder. Or another address for the
-    // service: <ip>..</ip><port>..</port>
+    // By default the collector uses the configured log folder, and the port 41114 of this computer.
+    // To use another folder, pass the path of a log file in that folder. To use another address,
+    // pass <ip>..</ip><port>..</port>. a_text may be null.
     explicit COsLogCollector(const char* a_text);
     ~COsLogCollector();
 
-    EOSSTS Start(); // OS_STS_BUSY: another process collects
+    EOSSTS Start(); // returns OS_STS_BUSY if another process collects
     void Stop();
-    bool LockTest();
+    bool LockTest(); // returns true if another process collects
+    // Sends data to the process that collects, which appends it to the file a_logFile.
     EOSSTS Send(const char* a_logFile, const void* a_data, size_t a_size);
-    const char* Show(bool a_print); // the status word
+    // Returns "success" if this object collects, "notowner" if another process does, or
+    // "notavailable" if none does. If a_print is true, also prints this to the console.
+    const char* Show(bool a_print);
 
 private:
     OsPtr<COsLogCollectorImpl> m_impl;

@@ -1,4 +1,4 @@
-// Opens the log files that the collector appends to.
+// Opens the log files to which the log collector appends data.
 
 #include "os/channel/os_coslogcollectorfile.h"
 
@@ -11,7 +11,7 @@
 
 namespace {
 
-// Goes one folder down, creating it when it is missing.
+// Opens a subfolder, and creates it if it is missing.
 OsFd Enter(const OsFd& a_folder, const char* a_name)
 {
     constexpr mode_t everybody = 0777;
@@ -21,7 +21,8 @@ OsFd Enter(const OsFd& a_folder, const char* a_name)
     return OsFd(openat(a_folder.Get(), a_name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-// A plain file with no second name elsewhere.
+// Opens a file to append data. Refuses files with a second hard link, because such a link could
+// lead to a file in another folder.
 OsFd OpenToAppend(const OsFd& a_folder, const char* a_name)
 {
     OsFd file(openat(a_folder.Get(), a_name,
@@ -32,7 +33,9 @@ OsFd OpenToAppend(const OsFd& a_folder, const char* a_name)
         file.Reset();
     }
     if (file && status.st_size == 0) {
-        fchmod(file.Get(), 0666); // whoever sends may write to it directly next time
+        // Give all users write access regardless of the umask, because their processes can also
+        // write to the file without the log collector.
+        fchmod(file.Get(), 0666);
     }
     return file;
 }
@@ -58,7 +61,8 @@ OsFd OpenBelow(const std::string& a_root, const std::string& a_path)
 
 std::vector<std::string> OsLogRoots(const std::string& a_logFolder)
 {
-    // Programs keep their logs side by side, in folders "log.<time>".
+    // If the log folder is named "log.<time>", other programs have such folders in the same parent
+    // folder, and may write there, too.
     const size_t last = a_logFolder.rfind('/');
     const bool isOneOfMany =
         last != std::string::npos && a_logFolder.find("log.", last) == last + 1;
@@ -68,7 +72,8 @@ std::vector<std::string> OsLogRoots(const std::string& a_logFolder)
 
 OsFd OsOpenCollectedLog(const std::vector<std::string>& a_roots, const std::string& a_path)
 {
-    // The system reads a path up to its first NUL, and would not see what we have checked.
+    // Refuse a path that contains a NUL. The system would read it only up to the NUL, and open a
+    // different file than the one that was checked.
     constexpr size_t longest = 1023;
     const bool isPath = a_path.size() <= longest && a_path.find('\0') == std::string::npos;
     const auto root = std::ranges::find_if(

@@ -1,4 +1,4 @@
-// The log files that other processes may name to the collector.
+// Opens the log files that other processes specify to the log collector.
 
 #pragma once
 
@@ -7,11 +7,14 @@
 
 #include "os/base/os_fd.h"
 
-// The folders below which they lie: that of the product's data, where each program has a folder of
-// its own, and the one that holds a log which was sent elsewhere.
+// Returns the folders below which the log collector may write log files. The first is the root
+// folder of the product, where each program has its own subfolder. The second is a_logFolder, which
+// can be elsewhere. If the name of a_logFolder has the form "log.<time>", its parent folder is
+// returned instead, because other programs have their log folders there.
 std::vector<std::string> OsLogRoots(const std::string& a_logFolder);
 
-// Opens one for appending, and creates what is missing of its folders. Only ".log" files below one
-// of the roots are taken, and no link is followed: the collector may run with more rights than
-// whoever sends. Invalid for any other path.
+// Opens a log file for appending, and creates the file and its folders if they are missing. a_path
+// must end with ".log" and be below one of a_roots, otherwise an invalid descriptor is returned.
+// Links aren't followed, because the log collector may have more rights than the process that has
+// sent the path.
 OsFd OsOpenCollectedLog(const std::vector<std::string>& a_roots, const std::string& a_path);

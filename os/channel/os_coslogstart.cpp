@@ -1,9 +1,10 @@
-// The log's part in collecting the lines of other processes.
+// Lets the log start a log collector.
 
 #include "os/base/os_coslogimpl.h"
 #include "os/channel/os_coslogcollector.h"
 
-// Only one process of all collects; the others are told so, and go on without.
+// Only one process at a time collects log data. If another process already does, this process
+// continues without a log collector.
 void COsLogImpl::StartCollector(const std::string& a_path)
 {
     if (m_collector != nullptr) {

@@ -1,4 +1,5 @@
-// The ring: two counters that only their own side moves, and the bytes between them.
+// A ring buffer in shared memory. It consists of the data, the position of the reader and the
+// position of the writer. Each side changes only its own position.
 
 #include "os/channel/os_cosringbuffer.h"
 
@@ -15,18 +16,19 @@
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_costhread.h"
 
-// The start of the shared block, the same for 32- and 64-bit processes. The data has a power of
-// two for its size.
+// The beginning of the shared memory. Its layout is the same in 32-bit and 64-bit processes. The
+// size of the data is a power of two.
 struct OsRingHeader {
-    // Each in a cache line of its own: only that side writes there while bytes flow, and the other
-    // one looks for sleepers more often than for bytes.
+    // Each member has a separate cache line, so that the processes don't slow each other down: a
+    // side writes its own position often, and the other side reads sleeps more often than position.
     struct Side {
-        alignas(64) std::atomic<uint32_t> position; // all the bytes that it ever moved; wraps
-        alignas(64) std::atomic<uint32_t> sleeps;
+        // The number of bytes that this side has transferred so far. Wraps around.
+        alignas(64) std::atomic<uint32_t> position;
+        alignas(64) std::atomic<uint32_t> sleeps; // 1 while this side may be waiting
     };
 
-    std::atomic<uint32_t> size;         // of the data; set last by the creator
-    std::atomic<OsProcessMark> creator; // 0 before it has come
+    std::atomic<uint32_t> size;         // size of the data in bytes; the creator sets this last
+    std::atomic<OsProcessMark> creator; // 0 until the process has opened the ring buffer
     std::atomic<OsProcessMark> connector;
     Side sides[2];
     alignas(64) unsigned char data[];
@@ -43,7 +45,7 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     if (!memory || a_size == 0 || a_size > largest) {
         return OS_STS_BADARGUMENT;
     }
-    // Whoever still uses an old file of that name keeps it.
+    // Remove an old file with this name. A process that still uses it can continue to do so.
     unlink(a_path);
     const size_t size = std::bit_ceil(a_size);
     const size_t total = sizeof(OsRingHeader) + size;
@@ -53,8 +55,8 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     if (m_header == nullptr) {
         return OS_STS_FAILED;
     }
-    // Takes the room on the disk now: without it a later write would end the process. Older
-    // kernels don't know the call.
+    // Reserves the disk space now. If the disk were full later, writing to the memory would end the
+    // process. Older kernels don't support this option.
     if (madvise(m_header, total, MADV_POPULATE_WRITE) != 0 && errno == EFAULT) {
         OS_LOG_ERROR("the disk is full...<%s>", a_path);
         Close();
@@ -104,7 +106,8 @@ void COsRingBuffer::Close()
     m_isCreator = false;
 }
 
-// The bytes that a side can move: those between the two positions, or the rest of the ring.
+// Returns how many bytes a_side can transfer. For the reader, these are the bytes between the two
+// positions; for the writer, the free space. a_other is the position of the other side.
 uint32_t COsRingBuffer::Available(OsRingSide a_side, uint32_t a_other) const
 {
     const uint32_t own = m_header->sides[a_side].position;
@@ -116,7 +119,8 @@ uint32_t COsRingBuffer::OtherPosition(OsRingSide a_side) const
     return m_header->sides[a_side == OS_RING_READER ? OS_RING_WRITER : OS_RING_READER].position;
 }
 
-// Calls a_copy(place in the data, offset in the buffer, count) for each run of bytes.
+// Transfers up to a_size bytes. Calls a_copy(address in the ring buffer, offset in the caller's
+// buffer, number of bytes) for each contiguous part.
 template <class Copy>
 EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy)
 {
@@ -125,12 +129,14 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Co
         return OS_STS_BADARGUMENT;
     }
     uint32_t available = Available(a_side, m_other);
-    if (available < a_size || available > m_size) { // a ring may have been in use before
+    // The position of the other side is only read if necessary, because that is slow. At first
+    // m_other may be wrong, since other processes may have used the ring buffer before.
+    if (available < a_size || available > m_size) {
         m_other = OtherPosition(a_side);
         available = Available(a_side, m_other);
     }
     if (available > m_size) {
-        return OS_STS_FAILED; // something else has written to the block
+        return OS_STS_FAILED; // the shared memory was overwritten
     }
     std::atomic<uint32_t>& position = m_header->sides[a_side].position;
     const uint32_t count = static_cast<uint32_t>(std::min<size_t>(a_size, available));
@@ -159,8 +165,9 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
     return Move(OS_RING_WRITER, a_size, a_written, copy);
 }
 
-// The order counts on both sides: a sleeper tells it and then looks once more; whoever has moved
-// bytes looks for sleepers afterwards. So one of the two always sees the other.
+// The order of the steps ensures that no side waits forever. A side that wants to wait first sets
+// sleeps, then checks the positions again. A side that has transferred bytes changes its position
+// first, then reads sleeps. So at least one of them detects what the other has done.
 bool COsRingBuffer::MaySleep(OsRingSide a_side)
 {
     m_header->sides[a_side].sleeps = 1;

@@ -1,5 +1,5 @@
-// COsRingBuffer: bytes from one process to another through a shared block: one writer, one
-// reader, no waiting.
+// COsRingBuffer: transfers bytes from one process to another through shared memory. It has one
+// writer and one reader, and its functions never wait.
 
 #pragma once
 
@@ -19,23 +19,29 @@ public:
     COsRingBuffer(const COsRingBuffer&) = delete;
     COsRingBuffer& operator=(const COsRingBuffer&) = delete;
 
-    // One side creates with a size, the other connects by the name.
+    // Create creates a file for the shared memory, with space for at least a_size bytes of data.
+    // The other process calls Connect with the same path. Either process may be the reader.
     EOSSTS Create(const char* a_path, size_t a_size);
     EOSSTS Connect(const char* a_path);
     void Close();
 
-    // OS_STS_NOTAVAILABLE: no data, no room. Both may move a part of the bytes.
+    // Read and Write transfer up to a_size bytes. They return OS_STS_NOTAVAILABLE if there is
+    // nothing to read, or no space to write.
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_size, size_t* a_written);
 
-    // For sides that wait for each other on something else: the one that finds nothing to do asks
-    // whether it may sleep, the one that moved bytes whether it must wake the other.
+    // Returns true if a_side can transfer bytes now.
     bool IsReady(OsRingSide a_side) const { return Available(a_side, OtherPosition(a_side)) != 0; }
+    // Call this before the process on a_side waits for the other one, for example for an event. If
+    // it returns false, bytes can be transferred now, and the process must not wait.
     bool MaySleep(OsRingSide a_side);
+    // Call this after transferring bytes, with the side of the other process. If it returns true,
+    // that process is waiting and must be woken.
     bool MustWake(OsRingSide a_side);
 
-    // The process at the other end. One that has come and gone counts as both: what it wrote is
-    // still there.
+    // HasPeerCome returns true if the other process has connected, even if it has ended since then,
+    // because the data that it has written can still be read. HasPeerGone returns true if the other
+    // process has closed the ring buffer or ended.
     bool HasPeerCome() const { return GetPeer() != 0; }
     bool HasPeerGone() const;
 
@@ -48,6 +54,6 @@ private:
 
     OsRingHeader* m_header = nullptr;
     bool m_isCreator = false;
-    uint32_t m_size = 0;  // of the data, as it was when the block was checked
-    uint32_t m_other = 0; // where the other side was, when we last had to look
+    uint32_t m_size = 0;  // bytes of data; a copy that the peer can't change
+    uint32_t m_other = 0; // the last known position of the other side
 };

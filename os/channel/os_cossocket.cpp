@@ -1,4 +1,5 @@
-// COsSocket: picks the kind of stream, and passes each operation to the end that is open.
+// COsSocket: creates the end of the connection for the requested type, and forwards each operation
+// to it.
 
 #include "os/channel/os_cossocket.h"
 
@@ -38,7 +39,7 @@ std::shared_ptr<COsSocketEnd> MakeEnd(EOSSOCKETTYPE a_type)
     }
 }
 
-// A client tells the kind by the address.
+// Returns the type of connection for the address that a client has specified.
 EOSSOCKETTYPE TypeOf(const char* a_address)
 {
     const std::string_view address = OsStrOr(a_address);
@@ -55,14 +56,15 @@ public:
 
     ~COsSocketImpl() { Close(false); }
 
-    // The open end, or null. Whoever works on it keeps it alive: another thread may close.
+    // Returns the open end, or null. The caller's pointer keeps the end alive if another thread
+    // closes the socket.
     std::shared_ptr<COsSocketEnd> End()
     {
         const OsGuard guard(m_lock);
         return m_end;
     }
 
-    // The end is in place before it opens, so that another thread can end a long connect.
+    // Stores the end before opening it, so that another thread can cancel the connection attempt.
     template <class Operation>
     EOSSTS Open(EOSSOCKETTYPE a_type, Operation a_open)
     {
@@ -102,7 +104,8 @@ private:
 
 namespace {
 
-// One operation on the open end; without one it is a socket that nobody opened.
+// Calls an operation of the open end. If the socket isn't open, logs an error and returns
+// OS_STS_BADARGUMENT.
 template <class Operation, class... Args>
 EOSSTS OnEnd(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a_operation,
              Args&&... a_args)
@@ -114,7 +117,7 @@ EOSSTS OnEnd(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a
     });
 }
 
-// The same for operations that have nothing to do on a closed socket.
+// Like OnEnd, but for operations that do nothing if the socket isn't open.
 template <class Operation, class... Args>
 void TellEnd(const OsPtr<COsSocketImpl>& a_impl, Operation a_operation, Args... a_args)
 {
@@ -130,7 +133,7 @@ EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_siz
 {
     *a_read = 0;
     if (a_size == 0) {
-        return OS_STS_BADARGUMENT; // 0 bytes would look like a peer that has closed
+        return OS_STS_BADARGUMENT; // otherwise the result would look like a closed connection
     }
     size_t read = 0;
     const EOSSTS status =
@@ -139,7 +142,7 @@ EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_siz
     return status;
 }
 
-// For a caller who may not want the text.
+// Copies a text to the caller's buffer, unless that is null.
 EOSSTS Give(const std::string& a_text, char* a_buffer, unsigned a_size)
 {
     return a_buffer == nullptr ? OS_STS_SUCCESS : OsStrGive(a_buffer, a_size, a_text);
@@ -176,7 +179,7 @@ EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char*
         const EOSSTS status = a_end.Connect(
             a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)), a_logError);
         if (a_pid != 0) {
-            a_end.WatchProcess(a_pid); // rather than the one that the port names
+            a_end.WatchProcess(a_pid); // instead of the process whose id is in the port
         }
         return status;
     };
@@ -209,7 +212,7 @@ EOSSTS COsSocket::Accept(unsigned a_milliseconds, COsThread* a_child, COsSync*)
     if (pid != 0) {
         MonitorChildProcess(pid);
     } else if (a_child != nullptr && a_child->SpawnHasEnded()) {
-        return OS_STS_PEERDIED; // nobody will come
+        return OS_STS_PEERDIED; // the client has ended, so it can't connect any more
     }
     return OnEnd(m_impl, "accept", &COsSocketEnd::Accept, a_milliseconds);
 }

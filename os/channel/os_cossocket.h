@@ -1,5 +1,5 @@
-// COsSocket: one stream to another process: TCP, a message queue, or shared memory. Also the
-// HTTP client and the echo probe.
+// COsSocket: a connection to another process through TCP, a message queue or shared memory. It can
+// also send HTTP requests and ping a host.
 
 #pragma once
 
@@ -21,16 +21,19 @@ enum EOSSOCKETTYPE : int {
 };
 
 enum EOSSOCKETTLS : int {
-    OS_SOCKETTLS_UNDEFINED = 0, // in clear
+    OS_SOCKETTLS_UNDEFINED = 0, // not encrypted
     OS_SOCKETTLS_OFF = 1,
-    OS_SOCKETTLS_ON = 2,  // secured, with a certificate that the system trusts, or not at all
-    OS_SOCKETTLS_TRY = 3, // the same where the peer can, else in clear
+    // Encrypted. Connecting fails if the system doesn't trust the peer's certificate.
+    OS_SOCKETTLS_ON = 2,
+    OS_SOCKETTLS_TRY = 3, // encrypted if possible, otherwise not encrypted
 };
 
 class COsThread;
 class COsSync;
 class COsSocketImpl;
 
+// One end of a connection. Functions that need an open socket return OS_STS_BADARGUMENT if it isn't
+// open.
 class OS_EXPORT COsSocket {
 public:
     static constexpr unsigned ms_forever = 0xFFFFFFFF;
@@ -38,60 +41,93 @@ public:
     COsSocket();
     ~COsSocket();
 
-    // The server: Create, then GetAddress for the client, Listen, Accept.
+    // Creates a server. Then call Listen and Accept. Pass "0" as a_port to use any free port.
+    // GetAddress returns the address and the port that the client has to pass to Connect.
+    //
+    // a_address is only used for TCP. It is a host name or IP address of this computer, and null
+    // stands for 127.0.0.1. a_name is only used for message queues and shared memory, and becomes
+    // part of their file names. It may be null.
     EOSSTS Create(const char* a_address, const char* a_port, EOSSOCKETTYPE a_type,
                   const char* a_name);
     EOSSTS GetAddress(char* a_address, unsigned a_addressSize, char* a_port, unsigned a_portSize);
     EOSSTS Listen(int a_backlog);
-    // Also ends when the child process of a_child does. 0 sets no limit.
+    // Waits until the client has connected. If a_child isn't null, it must be the object that has
+    // started the client's process. The function then returns OS_STS_PEERDIED if this process ends.
+    // For TCP, 0 milliseconds means no time limit.
     EOSSTS Accept(unsigned a_milliseconds, COsThread* a_child, COsSync* a_reserved);
 
-    // The client. The address tells the kind: "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host.
+    // Connects to a server. a_address is "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP
+    // address for TCP. a_name is only written to the log. If a_pid isn't 0, it is the process id of
+    // the server, and all waiting operations fail when this process ends. a_milliseconds only
+    // applies to TCP, where 0 means no time limit.
     EOSSTS Connect(const char* a_address, const char* a_port, const char* a_name = nullptr,
                    uint64_t a_pid = 0, bool a_reserved1 = false, int a_milliseconds = 0,
                    bool a_logError = true, bool a_reserved2 = false,
                    EOSSOCKETTLS a_tls = OS_SOCKETTLS_UNDEFINED);
 
-    // One read gives what there is. A time-out of 0 sets no limit on a client's TCP socket; an
-    // accepted one and shared memory answer at once. Message queues wait 10 seconds at least.
+    // Waits until data is available, and returns as much as fits into the buffer. For message
+    // queues, the time limit is at least 10 seconds. For a TCP client, 0 milliseconds means no time
+    // limit. In all other cases, 0 means not to wait.
+    //
+    // a_tag is only written to the log. If a_quiet is true, failures are only logged as debug
+    // messages. a_thread and a_event are ignored.
     EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_milliseconds,
                 unsigned a_tag = 0, COsThread* a_thread = nullptr, COsSync* a_event = nullptr,
                 bool a_quiet = false);
+    // Like Read, but fills the rest of the buffer with zeros. If the data fills the buffer, there
+    // is no NUL at the end. After a timeout, message queues and shared memory return
+    // OS_STS_NOTOPEN.
     EOSSTS ReadString(char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_milliseconds,
                       unsigned a_reserved = 0);
-    // Everything, or a failure. A time-out of 0 sets no limit.
+    // Writes all bytes, or fails. For TCP, 0 milliseconds means no time limit. For the other types,
+    // the time limit is at least 10 seconds.
     EOSSTS Write(const unsigned char* a_buffer, unsigned a_size, unsigned* a_written,
                  unsigned a_milliseconds = 0, unsigned a_reserved = 0, bool a_logError = true);
     EOSSTS WriteString(const char* a_text, unsigned* a_written, bool a_logError = true);
 
+    // Waits until a TCP socket can be read or written, or has received urgent data. Only conditions
+    // whose pointer isn't null are checked. Each of these pointers receives 1 if its condition is
+    // met, otherwise 0. a_thread and a_event are ignored.
     EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
                   unsigned a_reserved = 0, COsThread* a_thread = nullptr,
                   COsSync* a_event = nullptr, bool a_logError = true);
-    // Ends the waits of other threads on this object; when none waits for input, the next such
-    // wait.
+    // Makes other threads stop waiting for input from this socket. If no thread is waiting, the
+    // next wait ends immediately.
     void CancelSelect();
+    // Closes the connection and ends the operations of other threads. If a_graceful is true, a TCP
+    // connection first waits a few seconds for the peer to close its end, so that the peer receives
+    // all data.
     void Close(bool a_graceful);
 
-    void MonitorChildProcess(uint64_t a_pid); // 0: no watch
+    // When the process a_pid ends, all waiting operations of this socket fail. Pass 0 to turn this
+    // off.
+    void MonitorChildProcess(uint64_t a_pid);
     EOSSTS SetBufferSizes(unsigned a_send, unsigned a_receive);
     EOSSTS GetBufferSizes(unsigned* a_send, unsigned* a_receive);
+    // The retries and the sleep time are only stored for the caller. This class doesn't use them.
     int GetRetry();
     void SetRetry(int a_retry);
     int GetSleepTime();
     void SetSleepTime(int a_milliseconds);
-    int IsSecure();     // 303: TLS 1.2; 304: TLS 1.3; 0: in clear
-    long GetPeerUser(); // whose process on this computer is at the other end; -1: nobody's
+    int IsSecure(); // 303: TLS 1.2; 304: TLS 1.3; 0: not encrypted
+    // For a TCP connection within this computer, returns the ID of the user who runs the peer's
+    // process. Otherwise returns -1.
+    long GetPeerUser();
     EOSSTS FirewallAddApplication(const char*, const char*) { return OS_STS_SUCCESS; }
 
-    // The reply is a tracked block that the caller frees; a NUL stands behind its bytes.
-    // Any thread may have a request running on the same object.
+    // Sends an HTTP request and waits for the reply. *a_reply receives a buffer with the reply and
+    // a NUL after it, which the caller frees with OsMemFree. Several threads may send requests
+    // through the same object at the same time.
     EOSSTS HttpRequest(const char* a_url, const char* a_method, const void* a_body,
                        unsigned a_bodySize, void** a_reply, unsigned* a_replySize,
                        unsigned a_milliseconds, EOSSTS (*a_reserved)(void*), void* a_reserved2,
                        int* a_httpStatus);
     void HttpCancel(bool a_reserved); // ends the requests that are running
+    // Sends up to a_count ICMP echo requests, and returns OS_STS_SUCCESS after the first response.
+    // Waits up to a_milliseconds for each response. The process needs the right to use raw sockets.
     static EOSSTS Ping(const char* a_host, int a_count, int a_milliseconds);
     static EOSSTS GetDnsName(const char* a_ip, char* a_host, unsigned a_size);
+    // Returns the configured type for connections to the settings window and the assistant.
     static EOSSOCKETTYPE GetPreferredSocketType();
 
 private:

@@ -1,4 +1,4 @@
-// The file names of local channels.
+// The file names for connections through message queues and shared memory.
 
 #include "os/channel/os_cossocketchannel.h"
 
@@ -17,7 +17,7 @@
 
 static constexpr std::string_view s_pidMark = "_pid";
 
-// A moment that no other channel of this process has in its names.
+// Returns the current time as text. Each call in this process returns a different text.
 static std::string UniqueTimeText()
 {
     static OsMutex s_lock;
@@ -32,7 +32,7 @@ static std::string UniqueTimeText()
     return now;
 }
 
-// The number of the process that made a name; 0 when there is none in it.
+// Returns the id of the process that has created the file name, or 0 if the name contains none.
 static uint64_t ServerOf(const std::string& a_name)
 {
     const size_t mark = a_name.rfind(s_pidMark);
@@ -85,7 +85,7 @@ EOSSTS COsSocketChannel::Read(void* a_buffer, size_t a_size, size_t* a_read,
         return OS_STS_FAILED;
     }
     const EOSSTS status = Receive(a_buffer, a_size, a_read, a_options.milliseconds);
-    // Who reads texts goes on after this one, and ends after any other failure.
+    // Callers that read strings continue after OS_STS_NOTOPEN, but stop after any other error.
     return status == OS_STS_TIMEOUT && a_options.isText ? OS_STS_NOTOPEN : status;
 }
 
@@ -109,8 +109,8 @@ void COsSocketChannel::MakeNames(const char* a_name)
     m_writeFile = m_writes ? "w" + rest : "";
 }
 
-// The names tell a server's side: it reads from the first file of a pair, or from one that
-// begins with "r"; the client does the opposite.
+// The names describe the server's view: the server reads from the first file of a pair, or from a
+// single file whose name begins with "r". The client does the opposite.
 bool COsSocketChannel::TakeNames(const std::string& a_port, bool a_isServer)
 {
     const size_t separator = a_port.find(';');

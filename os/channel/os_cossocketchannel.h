@@ -1,5 +1,6 @@
-// What the two kinds of local channel have in common: the server names a file for each direction,
-// and the client learns the names as its port.
+// COsSocketChannel: the base class for connections through message queues and shared memory. The
+// server creates a file for each direction. The names of these files are the port that the client
+// connects to.
 
 #pragma once
 
@@ -20,30 +21,36 @@ public:
                  bool a_logError) final;
 
 protected:
-    // For a peer that is busy.
+    // Shorter time limits for writing are extended to this value, because the peer may be busy.
+    // Message queues also use it for reading.
     static constexpr unsigned ms_leastMilliseconds = 10'000;
 
     struct Kind {
         const char* address;
-        const char* folder; // in the log folder
+        const char* folder; // a subfolder of the log folder
         const char* extension;
-        int readOnly; // its EOSSOCKETTYPE; those for writing and for both follow
+        // The EOSSOCKETTYPE for read-only connections. The next two values are those for write-only
+        // and read-write connections.
+        int readOnly;
     };
 
-    // The type is what a server asks for; a client's follows from the names.
+    // a_type says whether a server reads, writes, or does both. For a client, a_type is ignored,
+    // because the names of the files contain this information.
     COsSocketChannel(const Kind& a_kind, EOSSOCKETTYPE a_type)
         : m_kind(a_kind), m_reads(a_type != a_kind.readOnly + 1),
           m_writes(a_type != a_kind.readOnly)
     {
     }
 
-    // Opens the files that have a name.
+    // Opens the files m_readFile and m_writeFile, except for a file whose name is empty. If
+    // a_create is true, creates them.
     virtual EOSSTS OpenFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read,
                            unsigned a_milliseconds) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) = 0;
-    // The other side is mostly at work right now: to look again a few times costs less than a
-    // sleep and a wake-up. Made for Repeat.
+    // Returns a function to pass to Repeat as a_sleep. It calls the given a_sleep only once in 50
+    // calls, and otherwise lets Repeat try again immediately. The peer usually responds within a
+    // moment, so this is faster than sleeping and being woken.
     template <class Sleep>
     static auto LookThenSleep(Sleep a_sleep)
     {
@@ -56,11 +63,13 @@ protected:
             return OS_STS_SUCCESS;
         };
     }
+    // Returns the folder that contains the files for this type of connection.
     std::string Folder() const;
-    // Where programs find each other, whatever folder each of them logs to.
+    // Returns a folder that all programs share, regardless of where their log folders are.
     static std::string CommonFolder();
-    // Removes the names that servers left behind when they were killed before their client came:
-    // a_remove(entry) for each that carries the number of a dead process.
+    // Calls a_remove with the OsFolderEntry of each file in a_folder that a server has left behind
+    // because it was killed before its client connected. The file's name contains the id of the
+    // server's process.
     template <class Remove>
     static void RemoveNamesOfTheDead(const std::string& a_folder, Remove a_remove)
     {
@@ -71,9 +80,12 @@ protected:
             return true;
         });
     }
+    // Returns the EOSSOCKETTYPE of this connection, for the log.
     int Type() const;
 
-    std::string m_readFile; // its name without the folder; empty when this end does not read
+    // The names of the files, without the folder. m_readFile is empty if this end doesn't read, and
+    // m_writeFile if it doesn't write.
+    std::string m_readFile;
     std::string m_writeFile;
 
 private:

@@ -1,4 +1,4 @@
-// How the ends of a stream wait, and how their waits are ended.
+// How the ends of a connection wait, and how other threads cancel these waits.
 
 #include "os/channel/os_cossocketend.h"
 
@@ -33,7 +33,7 @@ OsWait::OsWait(OsWaitGate& a_gate) : m_gate(a_gate)
 {
     const OsGuard guard(m_gate.m_lock);
     if (m_gate.m_isNextEnded.exchange(false)) {
-        return; // over before it began
+        return; // this wait is cancelled from the start
     }
     ++m_gate.m_running;
     m_number = ++m_gate.m_entered;

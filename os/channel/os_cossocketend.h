@@ -1,5 +1,6 @@
-// One end of a stream between two processes, whatever carries it: what COsSocket works through,
-// and what the ends have in common when they wait.
+// COsSocketEnd: one end of a connection, the base class for all types of connections. This header
+// also contains the classes with which threads wait for an end, and with which other threads cancel
+// these waits.
 
 #pragma once
 
@@ -16,7 +17,8 @@
 #include "os/channel/os_cossocket.h"
 #include "os/process/os_cosprocess.h"
 
-// Ends the waits of other threads: those that run, and when none runs, the next one.
+// Lets a thread cancel the waits of other threads. EndWaits cancels all waits that are running, or
+// the next one if there are none. EndAllFromNowOn also cancels all future waits.
 class OsWaitGate {
 public:
     OsWaitGate();
@@ -25,29 +27,32 @@ public:
     void EndAllFromNowOn();
     bool IsNextEnded() const { return m_isNextEnded; }
 
-    // Until a descriptor is ready, the time is over or a wait was ended.
-    // OS_STS_TIMEOUT when nothing happened.
+    // Waits until a_descriptor is ready or a wait is cancelled. Returns OS_STS_TIMEOUT if neither
+    // has happened in time.
     EOSSTS Poll(int a_descriptor, short a_events, int a_milliseconds) const;
 
 private:
     friend class OsWait;
 
     OsSpinLock m_lock;
-    uint64_t m_entered OS_GUARDED_BY(m_lock) = 0;
+    uint64_t m_entered OS_GUARDED_BY(m_lock) = 0; // the number of the last wait that has begun
     unsigned m_running OS_GUARDED_BY(m_lock) = 0;
-    unsigned m_leaving OS_GUARDED_BY(m_lock) = 0; // running ones that were ended
-    std::atomic<uint64_t> m_endedUpTo{0};         // these two change under the lock, too
+    unsigned m_leaving OS_GUARDED_BY(m_lock) = 0; // the number of running waits that were cancelled
+    // Waits with a number up to m_endedUpTo are cancelled. m_lock must be held to change this
+    // member and m_isNextEnded.
+    std::atomic<uint64_t> m_endedUpTo{0};
     std::atomic<bool> m_isNextEnded{false};
-    const OsFd m_wake; // readable while ended ones still run
+    const OsFd m_wake; // readable while cancelled waits are still running
 };
 
-// One wait, as long as it lives.
+// Registers a wait with an OsWaitGate as long as this object exists.
 class OsWait {
 public:
     explicit OsWait(OsWaitGate& a_gate);
     ~OsWait();
     OsWait(const OsWait&) = delete;
     OsWait& operator=(const OsWait&) = delete;
+    // Returns true if the wait was cancelled.
     bool IsEnded() const { return m_number <= m_gate.m_endedUpTo; }
 
 private:
@@ -55,16 +60,20 @@ private:
     uint64_t m_number = 0;
 };
 
-// After a failed system call: nothing is wrong, it was too early or a signal came.
+// Returns true if the last system call has failed only because it would have to wait, or because of
+// a signal.
 inline bool OsMayTryAgain() { return errno == EAGAIN || errno == EINTR; }
 
 struct OsReadOptions {
     unsigned milliseconds = 0;
-    unsigned tag = 0;    // shows in the log
-    bool quiet = false;  // failures are expected
-    bool isText = false; // on a channel, silence is told apart from a time-out
+    unsigned tag = 0;   // for the log
+    bool quiet = false; // don't log failures as errors
+    // True for ReadString. Message queues and shared memory then return OS_STS_NOTOPEN after a
+    // timeout.
+    bool isText = false;
 };
 
+// The base class for one end of a connection. The operations are described in COsSocket.
 class COsSocketEnd {
 public:
     COsSocketEnd() = default;
@@ -78,10 +87,13 @@ public:
     virtual EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
                            bool a_logError) = 0;
     virtual EOSSTS GetAddress(std::string* a_address, std::string* a_port) = 0;
-    // Before Connect. Other streams than TCP don't leave the machine.
+    // Call this before Connect. Only TCP supports TLS, because the other types of connections don't
+    // leave the computer.
     virtual void WantTls(EOSSOCKETTLS) {}
     virtual int TlsVersion() { return 0; }
-    virtual long PeerUser() { return -1; } // of another process here; -1: nobody that we know
+    // For a TCP connection within this computer, returns the ID of the user who runs the peer's
+    // process. Otherwise returns -1.
+    virtual long PeerUser() { return -1; }
 
     virtual EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                         const OsReadOptions& a_options) = 0;
@@ -92,16 +104,19 @@ public:
     virtual EOSSTS SetBufferSizes(unsigned, unsigned) { return OS_STS_SUCCESS; }
     virtual EOSSTS GetBufferSizes(unsigned*, unsigned*) { return OS_STS_SUCCESS; }
 
-    // Other threads may still be inside an operation: it ends, and with the last one the end's
-    // descriptors go.
+    // Ends the operations of other threads. The file descriptors stay open until the object is
+    // destroyed, because these operations may still use them.
     virtual void Close(bool a_graceful) = 0;
-    virtual void CancelWaits() { m_input.EndWaits(); } // for input: a text goes out whole
-    void WatchProcess(uint64_t a_pid);                 // 0: nobody
+    // Cancels the waits for input, but not those for output, so that texts are always sent
+    // completely.
+    virtual void CancelWaits() { m_input.EndWaits(); }
+    void WatchProcess(uint64_t a_pid); // makes waits end when this process ends; 0: none
 
 protected:
-    // Attempts until something other than OS_STS_NOTAVAILABLE comes out, and sleeps in between:
-    // a_sleep(milliseconds) gives OS_STS_TIMEOUT when nothing happened. Also ends with
-    // OS_STS_TIMEOUT, OS_STS_CANCELLED, or OS_STS_PEERDIED when the watched process has gone.
+    // Calls a_attempt until it returns something other than OS_STS_NOTAVAILABLE, and returns that
+    // status. Between the attempts, calls a_sleep(milliseconds), which returns OS_STS_TIMEOUT if
+    // nothing has happened. Returns OS_STS_TIMEOUT after the deadline, OS_STS_CANCELLED if the wait
+    // was cancelled, and OS_STS_PEERDIED if the peer's process has ended.
     template <class Attempt, class Sleep>
     EOSSTS Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, Attempt a_attempt,
                   Sleep a_sleep);
@@ -109,7 +124,7 @@ protected:
 
     void EndAllWaits();
 
-    OsWaitGate m_input; // also for whoever waits for the connection itself
+    OsWaitGate m_input; // also for waiting until the connection is established
     OsWaitGate m_output;
 
 private:
@@ -120,7 +135,7 @@ template <class Attempt, class Sleep>
 EOSSTS COsSocketEnd::Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, Attempt a_attempt,
                             Sleep a_sleep)
 {
-    // Mostly nobody has to wait.
+    // Usually the first attempt succeeds, and no wait is necessary.
     if (!a_gate.IsNextEnded()) {
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
@@ -130,7 +145,7 @@ EOSSTS COsSocketEnd::Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, At
     const OsWait wait(a_gate);
     bool hasGone = false;
     while (!wait.IsEnded()) {
-        // What a process left behind before it ended still counts.
+        // If the peer's process has ended, this last attempt reads the data that it has left.
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
             return status;

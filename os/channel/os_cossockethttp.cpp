@@ -1,4 +1,5 @@
-// The HTTP client. libcurl is optional on the machines of our users, so nothing links it.
+// The HTTP client. It loads libcurl when needed instead of linking it, because libcurl may not be
+// installed on the users' computers.
 
 #include "os/channel/os_cossockethttp.h"
 
@@ -21,7 +22,7 @@ namespace {
 constexpr size_t s_largestReply = 2 * 1024 * 1024;
 constexpr unsigned s_leastMilliseconds = 5000;
 
-// The numbers of libcurl's interface that requests need.
+// The constants of libcurl's interface that are used here.
 enum CurlOption : int {
     CURL_TIMEOUT = 13,
     CURL_NOPROGRESS = 43,
@@ -69,7 +70,8 @@ bool FindFunctions(void* a_library, Curl* a_curl)
            find(a_curl->slist_free_all, "curl_slist_free_all");
 }
 
-// The configured library, or else the first that loads; a plain name is looked for by the system.
+// Loads the configured library, or else the first one in the list that can be loaded. If a name
+// contains no path, the system searches for the library.
 void* LoadLibrary(std::string* a_name)
 {
     static constexpr const char* names[] = {
@@ -97,11 +99,11 @@ void* LoadLibrary(std::string* a_name)
     return library;
 }
 
-// Null when it cannot be loaded: the next request tries again. Once loaded it stays: other
-// threads may be using it, and so may its own exit handlers.
+// Returns null if libcurl can't be loaded. The next request tries again. libcurl is never unloaded,
+// because other threads and its own exit handlers may still use it.
 const Curl* LoadCurl()
 {
-    static OsMutex s_lock; // also lets one load it, and the others wait
+    static OsMutex s_lock; // also makes other threads wait until libcurl is loaded
     static Curl s_curl;
     static bool s_isLoaded OS_GUARDED_BY(s_lock) = false;
     const OsGuard guard(s_lock);
@@ -127,7 +129,7 @@ const Curl* LoadCurl()
     return &s_curl;
 }
 
-// Called by libcurl, which knows no exceptions.
+// libcurl calls this function, so it must not throw.
 size_t TakeReply(const char* a_data, size_t a_size, size_t a_count, void* a_reply)
 try {
     std::string& reply = *static_cast<std::string*>(a_reply);
@@ -172,7 +174,7 @@ EOSSTS HandOver(const std::string& a_reply, const OsHttpRequest& a_request)
     return OS_STS_SUCCESS;
 }
 
-// Called by libcurl about once a second; anything but 0 ends the transfer.
+// libcurl calls this about once per second. If the result isn't 0, it cancels the transfer.
 int AskWhetherOver(void* a_isOver, int64_t, int64_t, int64_t, int64_t)
 {
     return (*static_cast<std::function<bool()>*>(a_isOver))();
@@ -251,7 +253,7 @@ EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool
         set(CURL_POSTFIELDSIZE, static_cast<long>(a_request.bodySize));
         set(CURL_POSTFIELDS, a_request.body);
     } else if (std::string_view(method.name) == "POST") {
-        set(CURL_POSTFIELDS, ""); // a POST tells its length, even when it is 0
+        set(CURL_POSTFIELDS, ""); // sends the length 0, which a POST requires
     }
     set(CURL_CUSTOMREQUEST, method.name);
     set(CURL_HTTPHEADER, headers.get());

@@ -1,4 +1,4 @@
-// HTTP requests through libcurl, which is looked for when the first one is made.
+// COsSocketHttp: sends HTTP requests with libcurl, which is loaded for the first request.
 
 #pragma once
 
@@ -10,22 +10,25 @@
 
 struct OsHttpRequest {
     const char* url = nullptr;
-    const char* method = nullptr; // "DELETE" or "POST"; all else is sent as "GET"
+    const char* method = nullptr; // "DELETE" or "POST"; anything else is sent as "GET"
     const void* body = nullptr;
     unsigned bodySize = 0;
-    unsigned milliseconds = 0;
-    void** reply = nullptr; // a tracked block that the caller frees, with a NUL behind its bytes
+    unsigned milliseconds = 0; // at least 5 seconds are used
+    // Receives a buffer that the caller frees with OsMemFree. A NUL follows the reply.
+    void** reply = nullptr;
     unsigned* replySize = nullptr;
-    int* httpStatus = nullptr; // set whatever the outcome
+    int* httpStatus = nullptr; // also set if the reply is an error
 };
 
-// Any number of threads may have a request running. Its end waits for them.
+// Several threads may send requests at the same time. The destructor cancels the running requests
+// and waits until they have ended.
 class COsSocketHttp {
 public:
     COsSocketHttp() = default;
     ~COsSocketHttp();
 
-    // OS_STS_DISCONNECTED when Cancel ended it, OS_STS_CANCELLED when the client goes.
+    // Returns OS_STS_DISCONNECTED if Cancel has ended the request, and OS_STS_CANCELLED if the
+    // destructor has.
     EOSSTS Request(const OsHttpRequest& a_request);
     void Cancel() { ++m_cancels; }
 

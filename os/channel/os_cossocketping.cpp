@@ -1,4 +1,4 @@
-// The echo probe, and names for addresses.
+// Pings hosts, and finds the host name for an address.
 
 #include "os/channel/os_cossocket.h"
 
@@ -22,7 +22,7 @@
 
 namespace {
 
-// An echo request and its answer, as they travel.
+// An ICMP echo request or response, as it is transmitted.
 struct EchoPacket {
     uint8_t type;
     uint8_t code;
@@ -50,10 +50,12 @@ EchoPacket MakeRequest()
     return packet;
 }
 
-// Also sees what others send and receive: only the answer to this packet counts.
+// The socket also receives the ICMP packets for other processes, so the response has to match this
+// request.
 bool IsAnswer(const char* a_datagram, size_t a_length, const EchoPacket& a_request)
 {
-    const size_t header = a_length == 0 ? 0 : (a_datagram[0] & 0x0F) * 4U; // of the IP datagram
+    // The length of the IP header.
+    const size_t header = a_length == 0 ? 0 : (a_datagram[0] & 0x0F) * 4U;
     EchoPacket answer{};
     if (a_length < header + sizeof answer) {
         return false;

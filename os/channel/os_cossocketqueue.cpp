@@ -1,4 +1,4 @@
-// Message queues: a stream cut into messages of a fixed size at most.
+// Connects two processes through message queues. The data is divided into messages of limited size.
 
 #include "os/channel/os_cossocketqueue.h"
 
@@ -21,8 +21,9 @@ namespace {
 
 constexpr unsigned s_priority = 1;
 
-// Each queue of a server that waits for its client also has a note, an empty file of its name: the
-// system may not show the queues themselves, and they outlive their server.
+// Returns the name of the queue that belongs to a note. A note is an empty file with the same name
+// as the queue. It exists while a server waits for its client. If the server is killed, its queues
+// remain, and the notes are used to find them: the system may not list the queues themselves.
 const char* QueueOf(const std::string& a_note) { return a_note.c_str() + a_note.rfind('/'); }
 
 void RemoveQueue(const std::string& a_note)
@@ -60,7 +61,7 @@ bool HasName(int a_queue)
     return a_queue >= 0 && fstat(a_queue, &status) == 0 && status.st_nlink > 0;
 }
 
-// A client has a lock on its end of a queue as long as it lives.
+// Returns true if a client uses the queue. A client keeps its end locked until it closes the queue.
 bool IsLocked(int a_queue)
 {
     if (a_queue < 0) {
@@ -103,9 +104,11 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
     const bool isOpen =
         (m_readFile.empty() || m_readQueue >= 0) && (m_writeFile.empty() || m_writeQueue >= 0);
     if (isOpen && !a_create) {
-        flock(m_readQueue, LOCK_SH); // one of them may be missing
+        // These locks show the server that a client is connected. If only one queue is used, the
+        // other call fails.
+        flock(m_readQueue, LOCK_SH);
         flock(m_writeQueue, LOCK_SH);
-        RemoveNames(); // the channel is complete, and goes with its two ends
+        RemoveNames(); // both ends are open, so the names aren't needed any more
     }
     return isOpen ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
@@ -127,7 +130,9 @@ bool COsSocketQueue::PeerHasGone() const
     return COsSocketEnd::PeerHasGone() || (m_hasClient && !HasClient());
 }
 
-// A client takes the names away, and has perhaps gone again. That of another user can't do it.
+// A client removes the queues' names when it connects. So if the names are missing, a client has
+// connected, even if it has disconnected again since then. A client of another user can't remove
+// the names, but is detected by its lock.
 EOSSTS COsSocketQueue::Accept(unsigned a_milliseconds)
 {
     constexpr int pause = 10;
@@ -184,7 +189,7 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
     return status;
 }
 
-// All the messages that are there and fit.
+// Receives all waiting messages that fit into the buffer.
 EOSSTS COsSocketQueue::ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_read)
 {
     size_t got = 0;
@@ -209,8 +214,8 @@ EOSSTS COsSocketQueue::ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_r
     return got > 0 ? OS_STS_SUCCESS : OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
 }
 
-// A queue takes messages for nobody as well. To look costs more than a message, so it is done
-// from time to time.
+// A queue accepts messages even if no process reads them, so the peer must be checked. That takes
+// longer than sending a message, so it is done only every 100 milliseconds.
 bool COsSocketQueue::PeerHasGoneLately()
 {
     const auto now = std::chrono::steady_clock::now();

@@ -1,4 +1,4 @@
-// The end of a message-queue channel: one POSIX queue for each direction.
+// COsSocketQueue: a connection through POSIX message queues, one for each direction.
 
 #pragma once
 
@@ -31,15 +31,20 @@ private:
     bool HasClient() const;
     void RemoveNames();
 
-    // On Linux a queue's descriptor is a file descriptor: it can be polled, and its name counts
-    // as a link. Only the destructor closes them.
+    // The message queues. On Linux they are also file descriptors: they can be polled, and fstat
+    // reports 0 links after the name of the queue was removed. They stay open until this object is
+    // destroyed.
     int m_readQueue = -1;
     int m_writeQueue = -1;
-    std::string m_readNote; // kept, since no memory may be left when the names have to go
+    // The paths of the queues' notes. A note is an empty file that exists while the server waits
+    // for its client. If the server is killed, other servers use the note to find and delete the
+    // queue. The paths are stored, because there may be no memory left when the notes must be
+    // deleted.
+    std::string m_readNote;
     std::string m_writeNote;
-    bool m_ownsNames = false;             // the server, until its client has come
-    std::atomic<bool> m_hasClient{false}; // one that we see
-    size_t m_messageSize = 1024;          // what a server's clients expect; the server decides
-    std::chrono::steady_clock::time_point m_lookedForPeer;
-    std::vector<char> m_rest; // of a message that the reader had no room for
+    bool m_ownsNames = false;             // true for a server until its client has connected
+    std::atomic<bool> m_hasClient{false}; // true if a client has locked a queue
+    size_t m_messageSize = 1024;          // in bytes; a client uses its server's value
+    std::chrono::steady_clock::time_point m_lookedForPeer; // last check of PeerHasGoneLately
+    std::vector<char> m_rest; // the part of a message that didn't fit into the reader's buffer
 };

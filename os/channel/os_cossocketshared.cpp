@@ -1,5 +1,5 @@
-// Shared memory: a ring of bytes for each direction, and events for whoever finds it empty or
-// full.
+// Connects two processes through shared memory. Each direction has a ring buffer, and named events
+// for waiting until it contains data or has space.
 
 #include "os/channel/os_cossocketshared.h"
 
@@ -11,7 +11,7 @@
 namespace {
 
 constexpr size_t s_ringSize = 0x20000;
-constexpr const char* s_okTo = "EventOkTo"; // in the names of the events
+constexpr const char* s_okTo = "EventOkTo"; // part of the names of the named events
 
 EOSSTS SleepOn(COsSync& a_event, int a_milliseconds)
 {
@@ -53,14 +53,16 @@ EOSSTS COsSocketShared::OpenFiles(bool a_create)
     }
     m_hasPeer = !a_create;
     if (m_hasPeer) {
-        SetEvents(m_in.okToWrite, m_out.okToRead); // the server waits for these
+        // Wake the server, which waits for these events in Accept.
+        SetEvents(m_in.okToWrite, m_out.okToRead);
         RemoveNames(m_in, m_readFile);
         RemoveNames(m_out, m_writeFile);
     }
     return OS_STS_SUCCESS;
 }
 
-// The channel is complete, and goes with its two ends.
+// Called when both processes have opened the files and events. No other process needs their names,
+// and the memory is released when both processes have closed it.
 void COsSocketShared::RemoveNames(Direction& a_direction, const std::string& a_file)
 {
     if (!a_file.empty()) {
@@ -116,7 +118,8 @@ EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
     const auto read = [&] {
         const EOSSTS status = m_in.ring.Read(a_buffer, a_size, a_read);
         if (status == OS_STS_SUCCESS && m_in.ring.MustWake(OS_RING_WRITER)) {
-            std::ignore = m_in.okToWrite.EventSet(); // who can't be woken looks again by itself
+            // If this fails, the writer continues after its current sleep.
+            std::ignore = m_in.okToWrite.EventSet();
         }
         return status;
     };
@@ -176,7 +179,8 @@ void COsSocketShared::CancelWaits()
     WakeWaits();
 }
 
-// Sets the events on which this side sleeps. It looks, and finds why it was woken.
+// Sets the events for which this end waits. The threads that are woken detect that their wait was
+// cancelled.
 void COsSocketShared::WakeWaits()
 {
     if (m_isOpen) {

@@ -1,5 +1,5 @@
-// The end of a shared-memory channel: for each direction a ring of bytes, and two named events
-// on which the sides wait for each other.
+// COsSocketShared: a connection through shared memory. Each direction has a ring buffer, and two
+// named events with which the processes wait for each other.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// TCP: connections that are complete or fail, and waits that end on request.
+// TCP connections. All operations can be cancelled by other threads.
 
 #include "os/channel/os_cossockettcp.h"
 
@@ -73,7 +73,7 @@ EOSSTS COsSocketTcp::Create(const char* a_address, const char* a_port, const cha
         OS_LOG_ERROR("sock>>> create: socket failed...");
         return OS_STS_FAILED;
     }
-    // A restarted server gets its port back while old connections still fade.
+    // Lets a restarted server use its port again, even if old connections are still closing.
     if (setsockopt(m_listener, SOL_SOCKET, SO_KEEPALIVE, &s_on, sizeof s_on) != 0 ||
         setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &s_on, sizeof s_on) != 0) {
         OS_LOG_ERROR("sock>>> create: setsockopt failed...");
@@ -120,7 +120,7 @@ EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
         if (peer >= 0) {
             return OS_STS_SUCCESS;
         }
-        // The client may have given up before its turn came.
+        // The client may have disconnected before it was accepted.
         if (OsMayTryAgain() || errno == ECONNABORTED) {
             return OS_STS_NOTAVAILABLE;
         }
@@ -132,7 +132,7 @@ EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
     if (status == OS_STS_SUCCESS) {
         m_isAccepted = true;
         m_peer = peer;
-        close(m_listener.exchange(-1)); // one connection for each object
+        close(m_listener.exchange(-1)); // each object accepts only one connection
     } else if (status == OS_STS_TIMEOUT) {
         OS_LOG_ERROR("Select timeout on %u %d...", a_milliseconds, m_port);
     } else if (status != OS_STS_CANCELLED) {
@@ -154,7 +154,8 @@ EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned
         }
     }
     OS_LOG(a_logError ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "sock>>> connect: connect failed...");
-    return OS_STS_FAILED; // also when the time ran out: callers try again after this one
+    // This is also returned after a timeout, because callers only try again after this status.
+    return OS_STS_FAILED;
 }
 
 EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
@@ -165,11 +166,12 @@ EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
         OS_LOG_ERROR("sock>>> connect: socket failed...");
         return OS_STS_FAILED;
     }
-    // Commands are small and answered one by one: each has to leave at once.
+    // Commands are small, and the next one is sent only after the reply to the last one. So each
+    // command must be sent immediately.
     const int noDelay = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_NO_DELAY, 1) != 0;
     setsockopt(peer.Get(), IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
 
-    // Repeated calls tell how the attempt of the first one went.
+    // Repeated calls return the result of the attempt that the first call has started.
     const auto connect = [&] {
         const auto* address = reinterpret_cast<const sockaddr*>(&a_address);
         if (::connect(peer.Get(), address, sizeof a_address) == 0 || errno == EISCONN) {
@@ -192,7 +194,8 @@ EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
     return status;
 }
 
-// A peer that doesn't know TLS may say nothing at all.
+// Performs the TLS handshake. It has its own time limit, because a peer without TLS may not respond
+// at all.
 EOSSTS COsSocketTcp::Secure(int a_peer, EOSSOCKETTLS a_tls, const OsDeadline& a_deadline)
 {
     const OsDeadline patience(a_tls == OS_SOCKETTLS_TRY ? s_tryMilliseconds
@@ -329,7 +332,8 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milli
     if (a_logError) {
         OS_LOG_ERROR("sock>>> write: send failed...");
     }
-    // A frame that was cut leaves the connection useless, whatever cut it.
+    // Only a part of the data may have been sent. The peer can't interpret what follows, so the
+    // connection can't be used any more.
     return status == OS_STS_TIMEOUT ? status : OS_STS_DISCONNECTED;
 }
 
@@ -343,7 +347,9 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     const struct {
         int* output;
         short event;
-        short answers; // a broken connection answers reads and writes, with an error
+        // The events that meet the condition. Reading and writing are also possible if the
+        // connection is broken, because they return the error.
+        short answers;
     } rows[] = {
         {a_read, POLLIN, POLLIN | POLLHUP | POLLERR},
         {a_write, POLLOUT, POLLOUT | POLLERR},
@@ -421,8 +427,9 @@ void COsSocketTcp::Close(bool a_graceful)
     }
 }
 
-// What still arrives is taken and dropped: closing with unread bytes would reset the connection,
-// and the peer could lose what was sent to it last.
+// Discards the data that still arrives until the peer closes the connection. Closing a socket with
+// unread data would reset the connection, and the peer could lose the last data that was sent to
+// it.
 void COsSocketTcp::WaitForPeerToClose(int a_socket) const
 {
     const OsDeadline deadline(

@@ -1,4 +1,4 @@
-// The end of a TCP connection.
+// COsSocketTcp: one end of a TCP connection.
 
 #pragma once
 
@@ -33,10 +33,12 @@ public:
     EOSSTS GetBufferSizes(unsigned* a_send, unsigned* a_receive) override;
     void Close(bool a_graceful) override;
 
-    // The IPv4 addresses of a host; without a name this machine, for itself alone.
+    // Returns the IPv4 addresses of a host. If a_host is null or empty, returns the address
+    // 127.0.0.1.
     static std::vector<sockaddr_in> Resolve(const char* a_host, int a_port);
-    int Listener() const { return m_listener; }
-    // What every operation answers that needs an open socket.
+    int Listener() const { return m_listener; } // the server's file descriptor, or -1
+    // Returns the status for an operation that was called although the socket isn't open. Logs an
+    // error if a_log is true.
     static EOSSTS MustOpenFirst(const char* a_operation, bool a_log = true);
 
 private:
@@ -47,12 +49,13 @@ private:
     EOSSTS Send(int a_peer, const char* a_data, size_t a_size, size_t* a_sent);
     void WaitForPeerToClose(int a_socket) const;
 
-    // Only the destructor closes them, so that no operation meets somebody else's descriptor.
+    // Close leaves these file descriptors open. Otherwise the system could reuse their numbers
+    // while operations of other threads still use them.
     std::atomic<int> m_listener{-1};
     std::atomic<int> m_peer{-1};
     bool m_isAccepted = false;
     EOSSOCKETTLS m_wantedTls = OS_SOCKETTLS_UNDEFINED;
-    std::unique_ptr<OsTls> m_tls; // in place before m_peer is
+    std::unique_ptr<OsTls> m_tls; // set before m_peer
     std::string m_address;
     int m_port = 0;
 };

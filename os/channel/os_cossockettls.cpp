@@ -14,9 +14,9 @@
 namespace {
 
 constexpr const char* s_library = "libssl.so.3";
-constexpr long s_largestRecord = 16'000; // scanners have no room for more
+constexpr long s_largestRecord = 16'000; // in bytes; scanners can't receive more
 
-// The functions of OpenSSL that we need, found by their names.
+// The functions of OpenSSL that are used. They are found by their names.
 // clang-format off
 #define OS_SSL_FUNCTIONS(a_use) \
     a_use(BIO_clear_flags) \
@@ -72,19 +72,21 @@ struct Functions {
     }
 };
 
-// What all connections share. It stays: the library has exit handlers of its own.
+// The data that all connections share. It is never released, because libssl has exit handlers that
+// may still use it.
 struct OpenSsl : Functions {
     BIO_METHOD* transport = nullptr;
     SSL_CTX* context = nullptr;
 };
-OpenSsl s_ssl; // complete before the first connection is made
+OpenSsl s_ssl; // initialized before the first connection
 
 int SocketOf(BIO* a_bio)
 {
     return static_cast<int>(reinterpret_cast<intptr_t>(s_ssl.BIO_get_data(a_bio)));
 }
 
-// After a call on the socket: tells OpenSSL whether it was only too early.
+// Call this function after each operation on the socket. If the socket wasn't ready, the function
+// tells OpenSSL to try again later.
 int Told(BIO* a_bio, ssize_t a_count, int a_flag)
 {
     s_ssl.BIO_clear_flags(a_bio, BIO_FLAGS_RWS | BIO_FLAGS_SHOULD_RETRY);
@@ -94,7 +96,8 @@ int Told(BIO* a_bio, ssize_t a_count, int a_flag)
     return static_cast<int>(a_count);
 }
 
-// OpenSSL's own way to a socket raises SIGPIPE in the host when the peer has gone.
+// With OpenSSL's own functions for sockets, the host process would receive SIGPIPE if the peer has
+// disconnected.
 int Send(BIO* a_bio, const char* a_data, int a_size)
 {
     const auto size = static_cast<size_t>(a_size);
@@ -125,7 +128,7 @@ bool MakeShared()
     return s_ssl.SSL_CTX_set_default_verify_paths(s_ssl.context) == 1;
 }
 
-// False when it can't be loaded: the next connection tries again.
+// Loads libssl. Returns false if that fails; the next connection tries again.
 bool Load()
 {
     static OsMutex s_lock;
@@ -189,12 +192,12 @@ std::unique_ptr<OsTls> OsTls::Create(int a_socket, const std::string& a_host)
 
 OsTls::~OsTls() { s_ssl.SSL_free(Ssl(m_ssl)); }
 
-// a_operation gives 1 for success, as OpenSSL's functions do.
+// Calls a_operation, which returns 1 for success like OpenSSL's functions.
 template <class Operation>
 EOSSTS OsTls::Run(Operation a_operation, short* a_events)
 {
     const OsGuard guard(m_lock);
-    s_ssl.ERR_clear_error(); // of the thread, whoever left it
+    s_ssl.ERR_clear_error(); // other code may have left errors on this thread
     const int result = a_operation();
     if (result == 1) {
         return OS_STS_SUCCESS;
@@ -248,5 +251,6 @@ bool OsTls::HasInput()
 
 void OsTls::SayGoodbye()
 {
-    std::ignore = Run([&] { return s_ssl.SSL_shutdown(Ssl(m_ssl)); }); // it may have gone first
+    // This fails if the peer has disconnected before.
+    std::ignore = Run([&] { return s_ssl.SSL_shutdown(Ssl(m_ssl)); });
 }

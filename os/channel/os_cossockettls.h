@@ -1,4 +1,5 @@
-// TLS for a TCP connection. libssl is looked for when the first one is secured: nothing links it.
+// OsTls: TLS for a TCP connection. Uses libssl, which isn't linked, but loaded for the first
+// connection.
 
 #pragma once
 
@@ -8,26 +9,29 @@
 #include "os/base/os_mutex.h"
 #include "os/base/os_status.h"
 
-// Any thread may read while another writes. Nothing here waits: OS_STS_NOTAVAILABLE says that the
-// socket isn't ready.
+// Encrypts the data of a connected TCP socket. One thread may read while another one writes. The
+// functions never wait: they return OS_STS_NOTAVAILABLE if the socket isn't ready.
 class OsTls {
 public:
-    // a_host is the name or the address that the certificate has to be for. Null, with a line in
-    // the log, when TLS can't be used.
+    // a_host is the host name or IP address that the peer's certificate must be valid for. If TLS
+    // can't be used, logs the reason and returns null. The caller keeps a_socket open as long as
+    // this object exists.
     static std::unique_ptr<OsTls> Create(int a_socket, const std::string& a_host);
     ~OsTls();
     OsTls(const OsTls&) = delete;
     OsTls& operator=(const OsTls&) = delete;
 
-    // Again when the socket is ready for a_events.
+    // Performs the TLS handshake. If this returns OS_STS_NOTAVAILABLE, wait until the socket is
+    // ready for *a_events (POLLIN or POLLOUT), then call it again.
     EOSSTS Handshake(short* a_events);
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_data, size_t a_size, size_t* a_written);
-    bool HasInput(); // already decoded: the socket may be silent
-    void SayGoodbye();
+    // Returns true if decrypted data can be read, even if the socket receives nothing.
+    bool HasInput();
+    void SayGoodbye(); // tells the peer that the connection will be closed
 
-    int Version() const { return m_version; }              // 303 is TLS 1.2
-    const std::string& WhyNot() const { return m_whyNot; } // the handshake failed
+    int Version() const { return m_version; }              // 303: TLS 1.2; 304: TLS 1.3
+    const std::string& WhyNot() const { return m_whyNot; } // why the handshake failed
 
 private:
     explicit OsTls(void* a_ssl) : m_ssl(a_ssl) {}

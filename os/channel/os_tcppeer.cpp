@@ -20,7 +20,8 @@ struct Ends {
     sockaddr_in theirs;
 };
 
-// The system finds one socket at once, however many there are. False when it doesn't know how.
+// Asks the system for the owner of a single socket. This is fast, regardless of the number of
+// sockets. Returns false if the system doesn't support it.
 bool AskSystem(const Ends& a_ends, std::optional<uid_t>* a_user)
 {
     struct {
@@ -62,7 +63,8 @@ bool AskSystem(const Ends& a_ends, std::optional<uid_t>* a_user)
     return answer.head.nlmsg_type == NLMSG_ERROR && answer.fault.error == -ENOENT;
 }
 
-// Its lists show the ports in hexadecimal digits, and who owns the socket.
+// Searches the system's lists of all sockets. They contain the ports as hexadecimal digits, and the
+// user who owns the socket.
 std::optional<uid_t> SearchLists(const Ends& a_ends)
 {
     const auto end = [](const sockaddr_in& a_end) {

@@ -1,8 +1,10 @@
-// Whose process is at the other end of a TCP connection inside this computer.
+// Finds the user whose process is the peer of a TCP connection within this computer.
 
 #pragma once
 
 #include <optional>
 #include <sys/types.h>
 
-std::optional<uid_t> OsTcpPeerUser(int a_socket); // none when that end has gone
+// Returns the user whose process is at the other end of a TCP connection. Returns nothing if the
+// connection is closed, or if the other end is on another computer.
+std::optional<uid_t> OsTcpPeerUser(int a_socket);

@@ -1,4 +1,5 @@
-// What others must not read in the settings: who shows or sends them leaves its value out.
+// Recognizes configuration values that must remain secret, such as passwords. Code that shows or
+// sends configuration values replaces the secret ones by g_osCfgSecret.
 
 #pragma once
 
@@ -6,8 +7,9 @@
 
 #include "os/base/text/os_strlower.h"
 
-inline constexpr std::string_view g_osCfgSecret = "********"; // stands for the value
+inline constexpr std::string_view g_osCfgSecret = "********"; // shown instead of a value
 
+// Returns whether the value of this key is secret.
 inline bool OsCfgIsSecret(std::string_view a_key)
 {
     const std::string key = OsStrLower(a_key);

@@ -1,4 +1,4 @@
-// The store of the configuration: values by section and number, or by their names.
+// Stores the configuration values and finds them by their numbers or names.
 
 #include "os/config/os_coscfg.h"
 
@@ -39,7 +39,7 @@ constexpr Default s_defaults[] = {
 #undef OS_CFGTAG
 };
 
-// The number of a name, 0 when the list doesn't hold it.
+// Returns the number that belongs to a name, or 0 if the list doesn't contain the name.
 unsigned FindName(const OsCfgName* a_names, const char* a_name)
 {
     for (; a_names->name != nullptr; ++a_names) {
@@ -57,10 +57,13 @@ long OsCfgToLong(const char* a_text, long a_fallback)
     if (*a_text == '\0') {
         return a_fallback;
     }
-    // By way of 64 bits, so that a mask such as 0xFFFFFFFF has the same 32 bits in every build.
+    // Read a 64-bit number, so that a mask such as 0xFFFFFFFF also gets the right bits if long has
+    // only 32 bits.
     char* end = nullptr;
     const long long number = std::strtoll(a_text, &end, 0);
-    const bool isDecimal = *end >= '0' && *end <= '9'; // versions are written as 08 and 09
+    // Versions can contain 08 and 09, which aren't valid octal numbers. Read them as decimal
+    // numbers.
+    const bool isDecimal = *end >= '0' && *end <= '9';
     return static_cast<long>(isDecimal ? std::strtoll(a_text, nullptr, 10) : number);
 }
 
@@ -78,7 +81,7 @@ COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const ch
     }
 }
 
-// The place of a value, or null for an address that doesn't exist.
+// Returns the table element for a value, or null if the section or key doesn't exist.
 const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 {
     if (a_section >= ms_callerBase && a_tag >= ms_callerBase) {
@@ -133,13 +136,14 @@ void COsCfgImpl::ForEachValue(const Visit& a_visit)
     }
 }
 
-// What a line of a file says: the key may be one of ours, the caller's, or both.
+// Stores a value from an INI file. The library's table, the caller's table, or both can contain the
+// key.
 void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
                          const char* a_value)
 {
     const unsigned tag = m_isLoaded ? 0 : FindName(s_tags, a_key.c_str());
     if (tag != 0) {
-        // Nobody knows the keys of an unknown section.
+        // An unknown section isn't an error: its keys are ignored.
         std::ignore = Set(FindName(s_sections, a_section.c_str()), tag, a_value);
     }
     if (m_caller.values == nullptr) {
@@ -156,8 +160,9 @@ void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
 
 COsCfgImpl::~COsCfgImpl()
 {
-    RestoreCallerValues(); // they point into our texts
-    // A thread may just be reading a text that it was given: all stay until the next ones go.
+    RestoreCallerValues(); // the caller's values may point to strings in m_texts
+    // Another thread may still be reading a string that Get has returned. Therefore keep the
+    // strings until the next configuration is deleted.
     static std::forward_list<std::string> s_last;
     s_last = std::move(m_texts);
 }
@@ -204,7 +209,7 @@ COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_ca
 {
     m_impl = OS_NEW(COsCfgImpl, a_uniqueName, a_entity, a_callerTable, a_version, a_forceSetAccess,
                     a_application);
-    g_poscfg = this; // what the load calls reads its values here
+    g_poscfg = this; // set this before Load, whose functions use g_poscfg
     Load();
     errno = 0;
 }
@@ -246,7 +251,7 @@ const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 
 std::string OsCfgText(EOSCFGTAG a_tag)
 {
-    const OsGlobal<COsCfg>::Use config(g_poscfg); // until the text is copied
+    const OsGlobal<COsCfg>::Use config(g_poscfg); // the string is valid while this object exists
     return COsCfg::GetText(a_tag);
 }
 long OsCfgLong(EOSCFGTAG a_tag, long a_fallback) { return COsCfg::GetLong(a_tag, a_fallback); }
@@ -257,7 +262,7 @@ long OsCfgEnvLong(const char* a_name, long a_fallback)
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
-    const OsGlobal<COsCfg>::Use config(g_poscfg); // until the text is read
+    const OsGlobal<COsCfg>::Use config(g_poscfg); // the string is valid while this object exists
     return OsCfgToLong(GetText(a_section, a_tag), a_fallback);
 }
 

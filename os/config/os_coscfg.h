@@ -1,5 +1,5 @@
-// COsCfg: every configuration value of the process by section and number, the environment,
-// the folders, and the INI files.
+// COsCfg, the configuration of the process: configuration values, environment variables, folders,
+// INI files, and data about the machine.
 
 #pragma once
 
@@ -14,28 +14,29 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
-// What kind of program started the services; the folders depend on it.
+// The type of the program that has started the OS services. The folders for the program's data and
+// logs depend on it.
 enum EOSCFGENTITY : int {
     OS_CFGENTITY_UNDEFINED = 0,
     OS_CFGENTITY_APPLICATION = 1,
     OS_CFGENTITY_DRIVER = 2,
-    OS_CFGENTITY_UTILITY = 3,
+    OS_CFGENTITY_UTILITY = 3, // uses the folders of its parent process
     OS_CFGENTITY_APPUTILITY = 4,
     OS_CFGENTITY_DLL = 5,
 };
 
-// Facts about the machine. Numbers 4, 7 and 9 are known to other programs.
+// Data about the machine. Other programs use the numbers 4, 7 and 9, so don't change them.
 enum EOSCFGINFO : int {
     OS_CFGINFO_OS_NAME = 1,
-    OS_CFGINFO_OS_KERNEL = 2, // text: release of the kernel
+    OS_CFGINFO_OS_KERNEL = 2, // release of the kernel, as text
     OS_CFGINFO_OS_BUILD = 3,
-    OS_CFGINFO_OS_KERNELNUMBER = 4, // 6.1.0 is 6010000
+    OS_CFGINFO_OS_KERNELNUMBER = 4, // release of the kernel; 6.1.0 is 6010000
     OS_CFGINFO_OS_VERSION = 5,
     OS_CFGINFO_OS_PLATFORMNAME = 6,
-    OS_CFGINFO_OS_PLATFORM = 7, // 3 is Linux
+    OS_CFGINFO_OS_PLATFORM = 7, // 3: Linux
     OS_CFGINFO_OS_BITS = 8,
     OS_CFGINFO_OS_USERNAME = 9,
-    OS_CFGINFO_OS_CALLERKIND = 10, // only Windows has kinds: 0
+    OS_CFGINFO_OS_CALLERKIND = 10, // used only on Windows; here 0
     OS_CFGINFO_NET_HOSTNAME = 11,
     OS_CFGINFO_CPU_TOTAL = 12,
     OS_CFGINFO_CPU_ARCHITECTURE = 13,
@@ -49,19 +50,19 @@ enum EOSCFGINFO : int {
     OS_CFGINFO_MEM_PHYSICALTOTAL = 21,
     OS_CFGINFO_MEM_VIRTUALFREE = 22,
     OS_CFGINFO_MEM_VIRTUALTOTAL = 23,
-    OS_CFGINFO_MEM_LOAD = 24, // percent
+    OS_CFGINFO_MEM_LOAD = 24, // used memory in percent
     OS_CFGINFO_LAST = 25,
 };
 
-// What OsCfgServicesArgumentsClear removes.
+// What OsCfgServicesArgumentsClear deletes.
 enum : int {
-    OS_CFGCLEAR_TEXT = 1,
-    OS_CFGCLEAR_VARIABLES = 2, // ours
-    OS_CFGCLEAR_INHERITED = 4, // with them those that somebody above has set
-    OS_CFGCLEAR_ALL = 8,       // every variable, whoever has set it
+    OS_CFGCLEAR_TEXT = 1,      // the arguments in the memory of this process
+    OS_CFGCLEAR_VARIABLES = 2, // environment variables that this library has set
+    OS_CFGCLEAR_INHERITED = 4, // with OS_CFGCLEAR_VARIABLES: also those of a parent process
+    OS_CFGCLEAR_ALL = 8,       // all environment variables with arguments
 };
 
-// The version of the program that starts the services, as text.
+// The version and date of the program that starts the OS services, as text.
 struct OsCfgVersion {
     char major[16];
     char minor[16];
@@ -72,38 +73,52 @@ struct OsCfgVersion {
     char year[16];
 };
 
-// A row of a caller's own table of sections or tags: numbers from 1001 up, the last row is
-// {nullptr, 1000}.
+// The name and number of a section or of a key in INI files. The code also calls a key a tag. A
+// program can define its own sections and keys in two arrays of these rows (see OsServicesStart).
+// Their numbers start at 1001, and the last row is {nullptr, 1000}.
 struct OsCfgName {
     const char* name;
     unsigned id;
 };
 
+// An environment variable in the list that GetEnvList returns.
 struct OsCfgEnvRow {
-    const char* name; // null ends the list
+    const char* name; // null in the last row
     const char* value;
 };
 
 class COsCfgImpl;
 
-// The values are here, for everybody to read. How they and the folders are found is written in
-// os/start, which nobody but a host's entry needs.
+// The configuration of the process. OsServicesStart creates the only object, g_poscfg. The code in
+// os/start determines the folders and loads the values; all other code only reads them.
 class OS_EXPORT COsCfg {
 public:
+    // Makes the new object the global object g_poscfg and loads the configuration. a_uniqueName is
+    // the name of the program's folder and log file. a_application is the path of the program; if
+    // it is empty, the path of this process is used. a_callerTable is the same text as for
+    // OsServicesStart. If a_forceSetAccess is true, all users get access to the data folder
+    // (OS_CFGTAG_ROOT_PATH).
     COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
            const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
     ~COsCfg();
 
-    // Values. Get gives an empty text for what is unset. Set keeps the pointer, not a copy.
+    // Return or set a configuration value. Its section and its key (tag) are specified by their
+    // numbers or by their names. Get returns an empty string if the value isn't set. Set stores the
+    // pointer, so the string must remain valid.
     const char* Get(unsigned a_section, unsigned a_tag) const;
     const char* Get(const char* a_section, const char* a_tag) const;
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
+    // Determines the folders and loads all values again.
     void Load();
-    void AddCallerTable(const char* a_callerTable); // for one that comes after the start
+    // Adds a program's own sections and keys after the configuration was loaded. a_callerTable is
+    // the same text as for OsServicesStart.
+    void AddCallerTable(const char* a_callerTable);
+    // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
 
-    // Readings that also work while there is no configuration: never null, and the fallback
-    // for what is unset. Numbers may have a base prefix. A text holds until the services stop.
+    // Read a value of g_poscfg. If there is no configuration or the value isn't set, GetText
+    // returns an empty string, and GetLong returns a_fallback. The string is valid until the OS
+    // services stop. GetLong accepts decimal, octal and hexadecimal numbers, such as 0x1F.
     static const char* GetText(unsigned a_section, unsigned a_tag);
     static long GetLong(unsigned a_section, unsigned a_tag, long a_fallback);
     static const char* GetText(EOSCFGTAG a_tag) { return GetText(OS_CFGSECTION_DSIDENTITY, a_tag); }
@@ -111,68 +126,106 @@ public:
     {
         return GetLong(OS_CFGSECTION_DSIDENTITY, a_tag, a_fallback);
     }
+    // Returns a pointer that callers can pass to strtol if they don't need the end of the number.
     static char** GetThrowAwayPointer();
 
-    // The machine.
+    // Return data about the machine. For data about a single processor, a_index is its number;
+    // otherwise it is 0. Unknown data is "(nodata)", 0 or false.
     const char* InfoGetString(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
     long InfoGetLong(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
     long long InfoGetLongLong(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
     bool InfoGetBool(EOSCFGINFO a_item, int a_index = 0, bool a_reserved = false) const;
 
-    // Brand and version.
+    // Returns the version of the library.
     const char* GetVersion() const;
-    static bool BrandGetCopyright(char* a_buffer, size_t a_size); // false: there is none
+    // Copies the copyright text of the scanner's brand. Returns false if there is none or it
+    // doesn't fit.
+    static bool BrandGetCopyright(char* a_buffer, size_t a_size);
+    // Returns whether connections to network scanners are encrypted with TLS. 0: never. 1:
+    // depending on the scanner. 2: always. The value comes from the const.ini that applies to all
+    // models of the brand; the default is 1.
     static int TlsSecurityLevel();
-    // The reply of a plug-in that offers functions; there is none, so it lists none.
+    // The reply to a query for the functions of a plug-in. There is no such plug-in, so the list is
+    // empty.
     static const char* PramuxGetReportFunctions() { return "<task>\n</task>"; }
-    void Dump(const char* a_name); // into the folder TAV_OSCFGDIR
+    // Writes all values to a text file in the folder TAV_OSCFGDIR. Does nothing if this environment
+    // variable isn't set.
+    void Dump(const char* a_name);
 
-    // The environment.
+    // Read environment variables. If the variable is empty or not set, GetEnv copies a_default. It
+    // returns OS_STS_NOROOM if the value doesn't fit. a_unicode has no effect.
     static EOSSTS GetEnv(const char* a_name, const char* a_default, size_t a_bytes, char* a_value,
                          bool a_unicode = false);
     static long GetEnvLong(const char* a_name, long a_default);
     static bool GetEnvBool(const char* a_name, bool a_default);
-    static int ExistEnv(const char* a_name); // 0: it is set
+    static int ExistEnv(const char* a_name); // 0 if the variable is set, otherwise 1
+    // Set an environment variable, or delete it if a_value is null.
     static EOSSTS SetEnv(const char* a_name, const char* a_value);
     static EOSSTS SetEnvUtf8ToUnicode(const char* a_name, const char* a_value);
+    // Returns all variables. The list is valid until the same thread calls the function again.
     static const OsCfgEnvRow* GetEnvList();
 
-    // The arguments that a starting program publishes for what it starts.
+    // This process passes its folders, its debug level and other values to the programs and
+    // libraries that it starts. It does so in an <arguments> text (see OsServicesSetArguments).
+    //
+    // OsCfgServicesArgumentsSetAndLock publishes the text in environment variables for a library
+    // that this process is about to load. Call the function with a_lock = true before loading the
+    // library, and with a_lock = false after that. In the meantime, other threads wait when they
+    // call this function.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
+    // Copies the <arguments> text that a parent process has passed to this process. If a_buffer is
+    // null, stores the text for the programs and libraries that this process starts. With a_any =
+    // true, first deletes the text of the parent process from the environment, so that the result
+    // is an empty text.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
+    // Deletes the <arguments> text. a_flags is a combination of OS_CFGCLEAR_... values.
     static void OsCfgServicesArgumentsClear(int a_flags);
-    // The environment for a child process: ours, with those arguments and with a_extra
-    // ("NAME=value") in it. Changes nothing in this process.
+    // Returns the environment for a child process as strings "NAME=value": the variables of this
+    // process, the <arguments> text and the variables in a_extra. Doesn't change the environment of
+    // this process.
     static std::vector<std::string> ChildEnvironment(const std::vector<std::string>& a_extra = {});
 
-    // Folders.
+    // Copies the path of the file that contains the library. If it doesn't fit, empties the buffer.
     static void GetCurrentBinaryPath(char* a_buffer, size_t a_size);
-    // Not 0 when each user's data lies in his home. Raw: bit 0 wanted, bit 1 this is a service,
-    // which has no user.
+    // Returns 1 if the data of each user is in the user's home folder, otherwise 0. With a_raw =
+    // true, returns two bits instead. Bit 0: home folders are configured. Bit 1: this process is a
+    // service and therefore has no user. *a_useLocal receives the configuration value UseLocal,
+    // which the library itself doesn't use.
     static int UseUsersFolder(bool a_raw = false, int* a_useLocal = nullptr);
-    // RootPath as that user's driver sees it, or with a_model RootModelDirectory; null means this
-    // process. False when the folder doesn't exist.
+    // Copies the folder in which a_user's driver stores its data, or with a_model = true the folder
+    // of the model in it. If a_user is null, uses the user of this process. Returns false if the
+    // folder doesn't exist; the buffer then still contains its path.
     static bool GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model);
+    // Changes the permissions of a file or folder. a_access is an EOSFILEACCESS.
     static EOSSTS SetAccess(const char* a_path, int a_access);
+    // Not supported: always fails.
     static EOSSTS SetFolders(bool, bool);
+    // Copies the path of the TWAIN data source manager. Returns false if the file doesn't exist.
     static bool GetTwainDsm(char* a_path, size_t a_bytes, bool a_reserved);
 
-    // INI files, through a cache of eight.
+    // Read and change values in INI files. The last eight files are cached. ProfileFlush writes the
+    // changes of a file to the disk.
     static EOSSTS ProfileGet(const char* a_file, const char* a_section, const char* a_key,
                              char* a_out, size_t a_size, bool a_lock = true);
     static EOSSTS ProfileSet(const char* a_file, const char* a_section, const char* a_key,
                              const char* a_value);
     static EOSSTS ProfileDelete(const char* a_file, const char* a_section, const char* a_key);
     static EOSSTS ProfileFlush(const char* a_file);
+    // Like the functions above, but for the const.ini from which the configuration of this program
+    // was loaded (OS_CFGTAG_CONST_INI). If this file doesn't exist, ConstIniGet reads the file
+    // OS_CFGTAG_CONST_INI_SHARED, and ConstIniSet first copies that file.
     EOSSTS ConstIniGet(const char* a_section, const char* a_key, char* a_out, size_t a_size);
     EOSSTS ConstIniSet(const char* a_section, const char* a_key, const char* a_value);
     EOSSTS ConstIniFlush();
+    // Reads a value from the registry.ini of the model. a_kind is 1 for values of the machine and 2
+    // for values of the user.
     EOSSTS GetRegistry(int a_kind, const char* a_key, char* a_out, size_t a_size, int a_reserved);
 
-    // The program and the library.
-    static bool IsLibrary();
-    static void* GetHmodule();
-    static bool IsService(bool a_any);
+    // Properties of the process and of this library. Functions that always return the same value
+    // are needed on other platforms only.
+    static bool IsLibrary();           // false if this code is part of a program
+    static void* GetHmodule();         // handle of the library for dlsym, or null
+    static bool IsService(bool a_any); // the process has no terminal; a_any has no effect
     static int IsWia() { return 0; }
     static int IsWiaDisabled() { return 1; }
     static int IsVuscannerservice() { return 0; }
@@ -192,9 +245,10 @@ private:
 
 OS_GLOBAL(COsCfg, g_poscfg);
 
-// The path of a file that the scanner service and its clients share, in one of the service's
-// folders, "lists" or "filters"; makes the folder.
+// Returns the path of a file that the scanner service shares with its clients. a_folder is a folder
+// of the service, such as "lists" or "filters". Creates the folder if it doesn't exist.
 std::string OsServiceFile(const char* a_folder, const std::string& a_name);
 
-// True in the maker's scanner service, or where a test says so.
+// Returns true if this process is the scanner service, or if the environment variable
+// TAV_RAVTSTASVUSCANNERSERVICE says so in a test.
 bool OsIsScannerService();

@@ -1,4 +1,4 @@
-// The environment of the process.
+// The functions of COsCfg for environment variables.
 
 #include <cstdio>
 #include <cstdlib>
@@ -103,7 +103,8 @@ try {
     }
     const char* current = getenv(a_name);
     if (current != nullptr && std::strcmp(current, a_value) == 0) {
-        return OS_STS_SUCCESS; // the host may be reading its environment: leave it alone
+        // Don't write the same value again, because other threads may be reading the environment.
+        return OS_STS_SUCCESS;
     }
     if (!OsSetVariable(a_name, a_value)) {
         OS_LOG_ERROR("SetEnv error...<%s> <%s>", a_name, a_value);
@@ -118,10 +119,11 @@ EOSSTS COsCfg::SetEnvUtf8ToUnicode(const char* a_name, const char* a_value)
     return SetEnv(a_name, a_value);
 }
 
-// The list stays as it is until the same thread asks again.
+// The returned rows and their strings belong to the calling thread. They remain valid until this
+// thread calls the function again.
 const OsCfgEnvRow* COsCfg::GetEnvList()
 try {
-    static thread_local std::vector<std::string> texts; // "NAME\0value"
+    static thread_local std::vector<std::string> texts; // each has the form "NAME\0value"
     static thread_local std::vector<OsCfgEnvRow> rows;
     const std::vector<const char*> environment = OsEnvironment();
     if (environment.empty()) {
@@ -163,7 +165,7 @@ OsTemporaryVariable::OsTemporaryVariable(const char* a_name, const std::string& 
     if (const char* const before = getenv(m_name)) {
         m_before = before;
     }
-    std::ignore = COsCfg::SetEnv(m_name, a_value.c_str()); // it logs what goes wrong
+    std::ignore = COsCfg::SetEnv(m_name, a_value.c_str()); // SetEnv logs errors
 }
 
 OsTemporaryVariable::~OsTemporaryVariable()

@@ -1,4 +1,4 @@
-// What stands behind COsCfg: the store of values and the steps that fill it.
+// COsCfgImpl, the implementation of COsCfg. It stores the configuration values and loads them.
 
 #pragma once
 
@@ -14,8 +14,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_coscfginfo.h"
 
-// The number that a value or an environment variable holds, in any base; the fallback for an
-// empty text.
+// Converts a configuration value or an environment variable to a number. Accepts decimal, octal and
+// hexadecimal numbers. Returns a_fallback if a_text is empty.
 long OsCfgToLong(const char* a_text, long a_fallback);
 
 class COsCfgImpl {
@@ -29,7 +29,7 @@ public:
     const char* Get(unsigned a_section, unsigned a_tag);
     const char* GetByName(const char* a_section, const char* a_tag);
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
-    // The same for keys of ours, and a text that the configuration keeps as long as it lives.
+    // Like Set, but for the library's own keys. The configuration keeps a copy of the string.
     void SetOwn(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
     void Load();
     void AddCallerTable(const char* a_arguments);
@@ -41,10 +41,12 @@ public:
 private:
     static constexpr unsigned ms_sections = 6;
     static constexpr unsigned ms_tags = 406;
+    // The sections and keys (tags) of a caller's own table have numbers above this one.
     static constexpr unsigned ms_callerBase = 1000;
 
-    // A caller's own keys. Its values lie in one array, a row of tags for each section; the
-    // rows that end the two lists count.
+    // The sections and keys (tags) that the program has defined itself. The array "values" has a
+    // row for each section and a column for each key. Both counts include the last element of the
+    // lists, which has no name.
     struct CallerTable {
         const OsCfgName* sections = nullptr;
         const OsCfgName* tags = nullptr;
@@ -52,6 +54,8 @@ private:
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
+    // The original value of an element in the caller's table, which a value from const.ini has
+    // replaced. RestoreCallerValues restores it.
     struct CallerValue {
         const char** place;
         const char* value;
@@ -60,7 +64,8 @@ private:
     void ReadCallerTable(const char* a_arguments);
     void RestoreCallerValues();
     const char** Find(unsigned a_section, unsigned a_tag);
-    // Threads of the host may read a value while a start sets it.
+    // Values are read and written atomically, because other threads may read them while the
+    // configuration is being loaded.
     static const char* Read(const char*& a_place)
     {
         return std::atomic_ref(a_place).load(std::memory_order_acquire);
@@ -69,11 +74,13 @@ private:
     {
         std::atomic_ref(a_place).store(a_value, std::memory_order_release);
     }
+    // Sets a value in the main section. Stores the pointer, not a copy.
     void Put(EOSCFGTAG a_tag, const char* a_value)
     {
         Write(m_values[OS_CFGSECTION_DSIDENTITY][a_tag], a_value);
     }
     void Clear();
+    // Stores a string until the configuration is deleted, and returns its address.
     const char* Keep(std::string a_text);
     long GetLong(EOSCFGTAG a_tag) { return OsCfgToLong(Get(OS_CFGSECTION_DSIDENTITY, a_tag), 0); }
     bool IsUtility() const
@@ -81,7 +88,8 @@ private:
         return m_entity == OS_CFGENTITY_UTILITY || m_entity == OS_CFGENTITY_APPUTILITY;
     }
 
-    // The steps of the load, in their order.
+    // The functions that Load calls, in this order. LoadFile calls LoadKey for each key in the
+    // file. ForEachValue is used only by Dump.
     EOSSTS SetDirectories();
     void SetDefaults();
     void SetStartValues();
@@ -98,7 +106,7 @@ private:
     void SetSystem();
     void SetApplication();
 
-    // The steps of the folders.
+    // The functions that SetDirectories calls.
     EOSSTS FindModel(std::string* a_model) const;
     void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
     {
@@ -108,8 +116,9 @@ private:
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateFolders();
     void SetDesktop(const std::string& a_otherwise, bool a_isMoved);
-    // A program of the system knows the user's desktop. To start it takes as long as all other
-    // steps together, and hardly anybody asks: until somebody does, this is the value.
+    // The value of the desktop folder until it is read for the first time. Only then does
+    // AskDesktop start the program of the system that determines the folder. This takes as long as
+    // all other steps of Load together, and the folder is rarely needed.
     static constexpr char ms_desktop[] = "(ask for it)";
     const char* AskDesktop();
 
@@ -120,12 +129,12 @@ private:
     std::string m_application;
     COsCfgInfo m_info;
     CallerTable m_caller;
-    bool m_isLoaded = false;             // from here on files only fill a caller's table
-    std::vector<CallerValue> m_replaced; // what a caller's keys held before a file set them
+    bool m_isLoaded = false;             // if true, files only set values in m_caller
+    std::vector<CallerValue> m_replaced; // original values in m_caller
     const char* m_values[ms_sections][ms_tags] = {};
     std::map<EOSCFGTAG, const char*> m_folders;
     std::string m_versionText;
-    std::forward_list<std::string> m_texts; // all that Keep was given: readers may hold old values
+    std::forward_list<std::string> m_texts; // strings from Keep; threads may use old values
     OsMutex m_desktopLock;
-    std::string* m_desktop OS_GUARDED_BY(m_desktopLock) = nullptr; // one of them, empty at first
+    std::string* m_desktop OS_GUARDED_BY(m_desktopLock) = nullptr; // in m_texts, empty at first
 };

@@ -1,4 +1,4 @@
-// Gathers the facts about the machine from the kernel and from the files that describe it.
+// Collects data about the machine from the system.
 
 #include "os/config/os_coscfginfo.h"
 
@@ -14,7 +14,8 @@
 
 namespace {
 
-// Windows gave these numbers, and the logs of all platforms show them.
+// These numbers are defined by Windows. They are used here, too, so that the logs of all platforms
+// contain the same numbers.
 constexpr int s_architectureX86 = 0;
 constexpr int s_architectureX64 = 9;
 constexpr int s_typeX86 = 586;
@@ -31,7 +32,7 @@ std::string Trim(const std::string& a_text)
                : a_text.substr(first, a_text.find_last_not_of(around) - first + 1);
 }
 
-// Calls back for each "name: value" or NAME="value" of a file.
+// Calls a_callback for each line of a file that has the form "name: value" or NAME="value".
 template <class Callback>
 void ForEachValue(const char* a_path, char a_separator, Callback a_callback)
 {
@@ -44,7 +45,7 @@ void ForEachValue(const char* a_path, char a_separator, Callback a_callback)
     }
 }
 
-// 6.1.0 is 6010000.
+// Converts the release of the kernel to a number: "6.1.0" becomes 6010000.
 int KernelNumber(const char* a_release)
 {
     int major = 0;

@@ -1,4 +1,4 @@
-// COsCfgInfo: what the configuration knows about the machine and its system.
+// COsCfgInfo, data about the machine and its operating system.
 
 #pragma once
 
@@ -10,14 +10,16 @@
 
 #include "os/config/os_coscfg.h"
 
-// Reads the system once, when it is made, and the processors when somebody asks: that takes longer.
-// Only the memory is looked at again at each question.
-// Facts about processors have one entry for each of them, all others have the index 0.
+// Data about the machine. The constructor reads the data about the system. Data about the
+// processors is read when it is first needed, because that takes longer. Data about the memory is
+// read again for each call; it is available only as numbers.
+//
+// For data about a single processor, a_index is its number. For all other data, a_index is 0.
 class COsCfgInfo {
 public:
     COsCfgInfo();
 
-    // Never null. "(nodata)" and 0 answer for an item or index that does not exist.
+    // If there is no such data, GetString returns "(nodata)" and GetNumber returns 0.
     const char* GetString(EOSCFGINFO a_item, int a_index = 0) const;
     int64_t GetNumber(EOSCFGINFO a_item, int a_index = 0) const;
 
@@ -27,7 +29,7 @@ private:
         int64_t number;
     };
 
-    // The number of a text is the one that it starts with.
+    // Adds an item. If a_text starts with a number, GetNumber returns that number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
     void AddSystem();

@@ -1,8 +1,12 @@
-// Changes the environment while others read it.
+// Changes the environment of the process while other threads read it.
 //
-// When a name is new, setenv frees the table that they are reading; when one goes, unsetenv moves
-// all that follow it, and a reader misses one. So here new names go into tables that stay for ever,
-// where setenv finds them, and a name that goes leaves an empty place for the next.
+// setenv and unsetenv alone aren't safe in this case. For a new variable, setenv may free the table
+// that another thread is reading. unsetenv moves the variables after the deleted one, so that
+// another thread may miss a variable.
+//
+// Therefore this code adds new variables to tables that are never freed, and calls setenv only for
+// existing variables. A deleted variable leaves an empty entry, which is used for the next new
+// variable.
 
 #include "os/config/os_environment.h"
 
@@ -24,8 +28,8 @@
 
 namespace {
 
-// Several copies of this library share nothing but the system: they wait for each other at a file
-// that is the process's own.
+// A lock for all copies of this library in the process, such as the libraries of two scanner
+// models. The copies have no common variables, so they lock a file that belongs to the process.
 class OtherLibraries {
 public:
     OtherLibraries() : m_file(open("/proc/self/environ", O_RDONLY | O_CLOEXEC))
@@ -33,7 +37,9 @@ public:
         while (flock(m_file.Get(), LOCK_EX) != 0 && errno == EINTR) {
         }
     }
-    ~OtherLibraries() { flock(m_file.Get(), LOCK_UN); } // a forked process may have the file, too
+    // Closing the file isn't enough. If the process has forked, the child has the file open, too,
+    // and the lock would remain.
+    ~OtherLibraries() { flock(m_file.Get(), LOCK_UN); }
     OtherLibraries(const OtherLibraries&) = delete;
     OtherLibraries& operator=(const OtherLibraries&) = delete;
 
@@ -41,13 +47,18 @@ private:
     const OsFd m_file;
 };
 
-OsMutex s_lock; // held before the others' file
+// Protects Ours(). A thread that needs both locks acquires this one before it creates an
+// OtherLibraries object.
+OsMutex s_lock;
 
-// What the environment points to outlives this library.
+// The strings and tables to which the environment points. They are never freed, because the process
+// still uses the environment after this library has been unloaded.
 struct Kept {
     std::set<std::string> names;
     std::list<std::vector<char*>> tables;
-    char empty[8] = {}; // readers look at two bytes at once
+    // The entry that replaces a deleted variable. It has more than one byte, because getenv may
+    // read two bytes at once.
+    char empty[8] = {};
 };
 Kept& Ours() OS_REQUIRES(s_lock)
 {
@@ -58,7 +69,7 @@ Kept& Ours() OS_REQUIRES(s_lock)
 char* Read(char*& a_place) { return std::atomic_ref(a_place).load(); }
 void Write(char*& a_place, char* a_entry) { std::atomic_ref(a_place).store(a_entry); }
 
-// The places of the environment that are taken, or were.
+// Returns all entries of the environment, including those of deleted variables.
 std::span<char*> Places()
 {
     char** const table = std::atomic_ref(environ).load();
@@ -69,6 +80,7 @@ std::span<char*> Places()
     return {table, count};
 }
 
+// Adds a variable with an empty value to the environment.
 void AddName(const char* a_name) OS_REQUIRES(s_lock)
 {
     Kept& kept = Ours();

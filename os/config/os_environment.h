@@ -1,5 +1,6 @@
-// The environment of the process. It is the host's, whose threads read it at any moment, as each
-// localtime does; and the libraries of several models change it.
+// Reads and changes the environment of the process while other threads use it. Host threads may
+// read the environment at any time, for example in localtime(). The libraries of several scanner
+// models may change it.
 
 #pragma once
 
@@ -8,16 +9,19 @@
 #include <string_view>
 #include <vector>
 
-// Its entries, NAME=value. Their texts stay.
+// Returns all variables as "NAME=value". The strings remain valid, even if a variable changes.
 std::vector<const char*> OsEnvironment();
 
+// Returns whether a_entry, in the form "NAME=value", is the variable a_name.
 bool OsIsVariable(std::string_view a_entry, std::string_view a_name);
 
-// Change it under the feet of those who read it. False, with errno, when the system refuses.
+// Set or delete a variable while other threads may be reading the environment. OsSetVariable
+// returns false and sets errno on failure.
 bool OsSetVariable(const char* a_name, const char* a_value);
 void OsRemoveVariable(const char* a_name);
 
-// A variable as we need it, for as long as this lives. Then it is again as the host had it.
+// Sets an environment variable while this object exists. The destructor restores the old value. The
+// string a_name must exist as long as the object.
 class OsTemporaryVariable {
 public:
     OsTemporaryVariable(const char* a_name, const std::string& a_value);

@@ -1,4 +1,5 @@
-// Records of scanners, and what one takes over from another.
+// The records of a COsDeviceList, and copying data between records. XML and list files are in
+// os_devicelistread.cpp, os_devicelistwrite.cpp and os_devicelistfile.cpp.
 
 #include "os/device/os_cosdevicelist.h"
 
@@ -10,7 +11,8 @@
 
 namespace {
 
-// Texts and raw addresses are set when they begin with something. Inquiries always count.
+// Copies a_source to a_target, unless a_source is empty. An array is empty if its first element is
+// 0. SCSI inquiries are always copied.
 template <class T>
 void Merge(T& a_target, const T& a_source)
 {
@@ -68,7 +70,8 @@ OsUsbFind* COsDeviceList::LinkCreateAndLock(const OsUsbFind* a_device)
     return static_cast<OsUsbFind*>(m_devices.AddAndLock(a_device, nullptr, true, false));
 }
 
-// Clients take the first scanner of their list.
+// Adds a device before all devices with a worse connection, because clients use the first scanner
+// of their list.
 bool COsDeviceList::AddByWire(const OsUsbFind& a_device)
 {
     OsUsbFind* after = nullptr;
@@ -78,7 +81,7 @@ bool COsDeviceList::AddByWire(const OsUsbFind& a_device)
         after = listed;
         listed = LinkGetNext(listed);
     }
-    return LinkCreate(&a_device, after, after == nullptr); // unlocks
+    return LinkCreate(&a_device, after, after == nullptr); // also unlocks the list
 }
 
 void COsDeviceList::LinkRemove(const OsUsbFind* a_device, bool a_lock)
@@ -198,7 +201,7 @@ void COsDeviceList::DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listen
         auto devices = Walk();
         for (auto next = devices.begin(); next != devices.end();) {
             OsUsbFind& device = *next;
-            ++next; // before its record goes
+            ++next; // advance now, because the record may be removed below
             if (!device.found) {
                 removed.push_back(device);
                 m_devices.Remove(&device, false, false);

@@ -1,4 +1,4 @@
-// COsDeviceList: scanners that were found or may be found, behind one lock.
+// COsDeviceList: a list of device records, protected by a lock.
 
 #pragma once
 
@@ -11,28 +11,35 @@
 #include "os/device/os_usbfind.h"
 #include "os/device/os_usbsame.h"
 
-// Is told of a scanner that came or went, as its action says, while no lock is held.
+// A function that is called after a device was connected or disconnected. a_device.pnp says which
+// of the two has happened. No lock is held during the call.
 using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 
-// What of a list becomes a document, and how.
+// Options for COsDeviceList::CreateDeviceList, which writes a device list as XML.
 struct OsDeviceListForm {
-    bool isPnpList = false;         // for pnp.list, else for the lists of the scanner service
-    std::string folder = {};        // only the devices of this model
-    bool skipsStaticIp = false;     // not of a model that is also there without an address
-    bool refreshesStaticIp = false; // chooses their names anew
-    bool isRawIpv4 = false;         // no names in place of addresses
-    bool hasProcess = false;        // tells who wrote it
+    bool isPnpList = false;     // use the format of pnp.list, not that of the scanner service
+    std::string folder = {};    // only write the devices of this model; empty: of all models
+    bool skipsStaticIp = false; // omit static addresses of a model that was also found otherwise
+    bool refreshesStaticIp = false; // decide again whether to list the host name or the address
+    bool isRawIpv4 = false;         // write IPv4 addresses instead of host names
+    bool hasProcess = false;        // add the id of this process
 };
 
+// A thread-safe list of device records. Each record describes one device on one connection. The
+// functions lock the list themselves, unless their comment says otherwise. The lock isn't
+// recursive, so don't call them while you hold it.
 class OS_EXPORT COsDeviceList {
 public:
     COsDeviceList();
     ~COsDeviceList();
 
-    // The first record that is the same: a copy of it, or changed in place under the lock.
+    // Returns a copy of the first record that matches a_device. a_how defines what has to match.
     std::optional<OsUsbFind> Find(const OsUsbFind& a_device, OsSame a_how = OsSame::ENTRY);
+    // Calls a_change with the first record that matches a_device, while the list is locked. Returns
+    // false if no record matches.
     bool Change(const OsUsbFind& a_device, const std::function<void(OsUsbFind&)>& a_change);
-    // The records of the list, which stays locked as long as the walk lives:
+    // Returns an object for iterating over the records. The list stays locked as long as this
+    // object exists, so don't call functions that lock the list in the loop:
     //     for (OsUsbFind& device : list.Walk())
     OsLnkWalk<OsUsbFind> Walk(const char* a_function = __builtin_FUNCTION(),
                               int a_line = __builtin_LINE())
@@ -40,70 +47,110 @@ public:
         return OsLnkWalk<OsUsbFind>(m_devices, a_function, a_line);
     }
 
+    // Adds a copy of a_device to the end of the list. Returns false if there isn't enough memory.
+    // To insert the record after a_after, or at the front of the list (a_newHead), lock the list
+    // before the call. The call unlocks the list.
     bool LinkCreate(const OsUsbFind* a_device, OsUsbFind* a_after = nullptr,
                     bool a_newHead = false);
-    bool AddByWire(const OsUsbFind& a_device); // the best connection comes first
+    // Like LinkCreate, but inserts the record in such a way that better connections come first.
+    bool AddByWire(const OsUsbFind& a_device);
+    // Removes the record that describes the same device on the same connection as a_device. Pass
+    // false for a_lock if you have locked the list already.
     void LinkRemove(const OsUsbFind* a_device, bool a_lock);
     void LinkRemoveAll();
     bool LinkIsEmpty();
 
-    // Copies into a record what another one knows.
+    // Copies the fields of a_source that aren't empty to a_target. Returns false if a pointer is
+    // null.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
-    // The same with each field as a value of its own, in the order of the record. Who calls it
-    // includes os/device/os_usbfindfields.h, which is slow to compile.
+    // Like Update above, but the values of the fields are separate arguments, in the order of
+    // g_osUsbFindFields. Include os/device/os_usbfindfields.h to call this. That header defines the
+    // function, and is separate because it is slow to compile.
     template <class... Values>
     requires(sizeof...(Values) > 1) static bool Update(OsUsbFind* a_target,
                                                        const Values&... a_values);
 
-    // Copies of all records, or of those with the filter's wire; null when there are none.
+    // Returns copies of all records, or null if there are none. If a_filter specifies a connection,
+    // only the records with that connection are copied.
     OsPtr<COsDeviceList> GetSnapshot(const OsUsbFind* a_filter = nullptr);
 
-    // A sweep: clear the marks, set them on what is seen, remove the rest. Static addresses keep
-    // the mark that they have.
+    // To remove the devices that have disappeared, call DeviceFoundClearAll, then set
+    // OsUsbFind::found for each device that is still connected, then call
+    // DeviceFoundRemoveIfNotFound. This function removes the records of all other devices. Then it
+    // calls a_listener for each removed record, while the list isn't locked. DeviceFoundClearAll
+    // doesn't change records with a static address.
     void DeviceFoundClearAll();
     void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
-    // Network scanners stay silent now and then: the first reports of a removal are forgiven.
+    // Network scanners sometimes don't respond for a short time although they are still connected.
+    // Therefore a configured number of reports that a scanner has disappeared is ignored. Call
+    // SetSurpriseRemoval with a_isRemoved = true for each such report, and with false when the
+    // scanner has responded. GetSurpriseRemoval returns true if the scanner counts as disconnected.
+    // *a_isForgiven receives true if a report was ignored.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
-    // Documents. What a model's device library says of its devices, or every model's, or a text in
-    // place of them. Devices that aren't served through the scanner service are passed over.
+    // Replaces all records with the devices in the device configuration of this library's model
+    // (see OsUsbDeviceConfig). If a_all is true, uses the configurations of all installed models.
+    // If a_text isn't null, uses this XML text as the configuration. Ignores models that don't use
+    // the scanner service.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
+    // Returns the list as an XML document, or a single record as a <device> element. Omits records
+    // whose member complete is false or whose member group is empty. Hold no lock during the call,
+    // because looking up host names in the network can take long.
     static std::string CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form = {});
     static std::string CreateDeviceList(const OsUsbFind& a_device,
                                         const OsDeviceListForm& a_form = {});
 
-    // Writes a list file of the scanner service when it has changed, but only in the process in
-    // which that runs. Without a list it deletes the file, or all that match a pattern; those at
-    // static addresses then count as offline in a_online.
+    // Writes a_list to the file a_name in the folder of the scanner service, if the content has
+    // changed. If a_name ends with ".pnp.list", also writes the list to the scanner's data folder,
+    // to a file for the current user. Writes nothing if ms_isUpdateFileArmed is false.
+    //
+    // If a_list is null, deletes the file, or all files that match the pattern a_name. If these
+    // files are lists for clients (.pnp.list), also marks the devices at static addresses in
+    // a_online as offline, and calls ClearUserPnpListFiles. a_function and a_line are written to
+    // the log.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
                              int a_line = __builtin_LINE());
-    static std::atomic<bool> ms_isUpdateFileArmed; // set while the service runs
+    // True while this process runs the scanner service. If this is false, UpdateFile writes no
+    // files.
+    static std::atomic<bool> ms_isUpdateFileArmed;
+    // Empties the files that UpdateFile has written to the scanners' data folders for the current
+    // user.
     static void ClearUserPnpListFiles();
 
-    // Does a model's device library use the scanner service? What else is asked for may be null.
+    // Returns true if the device library a_library uses the scanner service. If a_library is null,
+    // checks this library. The other arguments may be null, too. *a_text receives the
+    // <devdevicelist> element of the library's device configuration. *a_isNetworkCapable receives
+    // true if the library also supports network scanners. *a_isNotExcluded receives the same value
+    // as the function returns, but false for the model tav_ostrel. This library only passes this
+    // value on to other programs.
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);
 
-    // For other programs. What ends in AndLock leaves the list locked, whatever it gives: call
-    // LinkUnlock. A record may be changed in place until then. The lock is not recursive.
+    // The functions from here on are for other programs. Inside this library, use Walk instead. A
+    // function whose name ends in AndLock leaves the list locked, even if it returns null: call
+    // LinkUnlock afterwards. Until then you may change the returned record. Pass false for a_lock
+    // if you have locked the list already.
     OsUsbFind* LinkGetFirstAndLock(const char* a_function, const char* a_file, long a_line,
                                    bool a_lock);
     OsUsbFind* LinkGetNext(OsUsbFind* a_device);
     void LinkUnlock();
     OsUsbFind* LinkCreateAndLock(const OsUsbFind* a_device);
-    // As Find does; by the scanner's identity; or by vendor and product alone.
+    // Returns the first record that matches a_device. By default, compares like OsSame::ENTRY. With
+    // a_identityOnly, compares like OsSame::SCANNER, or like OsSame::MODEL if a_idOnly is also
+    // true.
     OsUsbFind* FindAndLock(const char* a_function, const char* a_file, long a_line,
                            const OsUsbFind* a_device, bool a_identityOnly = false,
                            bool a_idOnly = false);
-    // By network interface and host name.
+    // Returns the first record that has the same network interface as a_device, and the same host
+    // name or mDNS name.
     OsUsbFind* FindDnsAndLock(const char* a_function, const char* a_file, long a_line, int,
                               const OsUsbFind* a_device, EOSUSBMONITORACTION);
-    // Gets a copy of the record, while no lock is held.
+    // A function that receives a copy of each removed record. No lock is held during the call.
     using Callback = void (*)(OsUsbFind* a_device, void* a_argument);
     void DeviceFoundRemoveIfNotFound(Callback a_callback, void* a_argument);
 
@@ -111,8 +158,10 @@ private:
     COsLnk m_devices;
 };
 
-// The entry of a device for pnp.list, as COsUsb::PnpAdd takes it: of a record, or with null of a
-// device on the cable from these texts, some of which may be null. False: it has no room.
+// Writes a <device> element to a_buffer, which can be passed to COsUsb::PnpAdd. The element
+// describes the record a_device. If a_device is null, it describes a USB device with the values of
+// the other arguments, each of which may be null. Returns false if the element doesn't fit into the
+// buffer.
 OS_EXPORT bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
                                  const char* a_model, const char* a_friendlyName,
                                  const char* a_deviceType, const char* a_deviceFileName,

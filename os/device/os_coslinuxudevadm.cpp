@@ -14,11 +14,11 @@
 #include "os/file/os_cosfile.h"
 #include "os/process/os_cosspawn.h"
 
-// An event is a line that says what happened, then properties, then an empty line:
+// An event consists of a line with the action, lines with properties, and an empty line:
 //     UDEV  [5823.921042] add      /devices/pci0000:00/.../1-2 (usb)
 //     ID_VENDOR_ID=1209
-// What other drivers make of a device, such as a disk, tells its properties, too; only the
-// subsystem that we ask for counts.
+// udev also reports the devices that other drivers create for a USB device, such as a disk. They
+// have the same properties, so only events of the subsystem "usb" or "net" are used.
 bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
 {
     const auto has = [a_line](std::string_view a_text) {
@@ -54,7 +54,8 @@ bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
     return false;
 }
 
-// When a device has gone, udev may know no more than its place.
+// When a device is removed, udev may report only the port to which it was connected. The other data
+// is then taken from the record that was stored when the device was connected.
 void OsUdevEvents::Recall()
 {
     if (m_device.vid != 0 && m_device.pnp == OS_USBMONITORACTION_ADDED) {
@@ -105,7 +106,8 @@ bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list,
     m_isUsb = a_wire == OS_USBWIRE_USB;
     m_list = a_list;
     m_listener = std::move(a_listener);
-    // The thread ends by itself when the program stays silent; callbacks take the time they need.
+    // The callbacks may take long, so StartAndWait has no time limit. If udevadm doesn't respond,
+    // the thread ends, and StartAndWait fails.
     const EOSSTS status = m_reader.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
                                                 OsThreadMethod<&COsLinuxUdevadm::Run>, this,
                                                 std::numeric_limits<int>::max());
@@ -120,7 +122,7 @@ void COsLinuxUdevadm::MonitorStop()
 {
     constexpr int childPatience = 5000; // milliseconds
     constexpr int readerPatience = 70'000;
-    m_reader.Halt(); // or it would start the program again
+    m_reader.Halt(); // first, because the thread would otherwise start udevadm again
     m_child.SpawnReadCancel();
     m_reader.End(readerPatience);
     m_child.SpawnStop(childPatience);
@@ -132,7 +134,7 @@ void COsLinuxUdevadm::UpdateNics()
     m_child.SpawnReadCancel();
 }
 
-// Of a line that is too long, its beginning.
+// Returns false if no line was read. If a line is too long, returns its beginning.
 bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
 {
     unsigned char line[512];
@@ -152,7 +154,8 @@ void COsLinuxUdevadm::Run()
     }
 }
 
-// Until the program ends. False when it never listened.
+// Runs udevadm and reports its events until it ends. Returns false if udevadm has never started to
+// monitor devices.
 bool COsLinuxUdevadm::Listen()
 {
     constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
@@ -170,7 +173,8 @@ bool COsLinuxUdevadm::Listen()
             return false;
         }
     } while (!line.starts_with("UDEV - "));
-    // Now it listens: whatever is plugged in is listed here or told of below.
+    // From here on udevadm reports every change. So no device is missed: it is either in the list
+    // of connected devices or reported as an event.
     OsUsbPlaces present;
     if (m_isUsb) {
         present = OsUsbPresent(m_known);
@@ -182,7 +186,7 @@ bool COsLinuxUdevadm::Listen()
     }
     m_reader.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        Compare(OsNicsPresent()); // searches for wireless networks, for which nobody waits
+        Compare(OsNicsPresent()); // after ReportReady, since searching for networks takes long
     }
     OsUdevEvents events(m_isUsb, std::move(present));
     OsUsbFind device;
@@ -199,14 +203,17 @@ bool COsLinuxUdevadm::Listen()
     }
 }
 
-// What came or went while nobody listened.
+// Reports the devices that were connected or disconnected while udevadm wasn't running. a_present
+// contains the devices that are connected now.
 void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_present)
 {
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {
         list->DeviceFoundClearAll();
         std::erase_if(a_present, [list](const OsUsbFind& a_device) {
-            for (OsUsbFind& listed : list->Walk()) { // one for each: some have no number
+            // Each record matches only one device, because several devices may have no serial
+            // number.
+            for (OsUsbFind& listed : list->Walk()) {
                 if (!listed.found && OsIsSame(listed, a_device, OsSame::ENTRY) &&
                     std::strcmp(listed.serialnumber, a_device.serialnumber) == 0) {
                     listed.found = true;
@@ -220,8 +227,9 @@ void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_present)
     Tell(std::move(a_present));
 }
 
-// False when the list had it already: a device that comes while we start is seen twice. Those
-// without a number can't be told apart, so each counts.
+// Adds a device to a_list or removes it. Returns false if the device needn't be reported, because
+// it is in the list already: a device that is connected while the monitor starts is detected twice.
+// Devices without a serial number can't be distinguished, so each of them is added.
 static bool Change(COsDeviceList* a_list, const OsUsbFind& a_device)
 {
     const bool isThere = a_list->Find(a_device).has_value();
@@ -240,7 +248,7 @@ void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
         std::erase_if(a_devices,
                       [list](const OsUsbFind& a_device) { return !Change(list, a_device); });
         if (m_isUsb) {
-            std::ignore = COsDeviceList::UpdateFile("usb.list", list); // logged
+            std::ignore = COsDeviceList::UpdateFile("usb.list", list); // logs its errors
         } else {
             WriteNics();
         }
@@ -256,7 +264,8 @@ void COsLinuxUdevadm::WriteNics()
 {
     COsXmlTask document(nullptr, 65536);
     document.StartNonTask("niclist", 0);
-    std::vector<OsUsbFind> nics; // to search for networks takes its time
+    // Copy the records, because m_nics must not stay locked while wireless networks are searched.
+    std::vector<OsUsbFind> nics;
     for (const OsUsbFind& nic : m_nics.Walk()) {
         nics.push_back(nic);
     }
@@ -266,7 +275,7 @@ void COsLinuxUdevadm::WriteNics()
         document.AddArgumentSafe("nicfriendlyname", nic.nicfriendlyname);
         document.AddArgumentSafe("nicdescription", nic.nicdescription);
         document.AddArgumentCheck("nicguid", nic.nicguid);
-        document.AddArgument("iftype", isEther ? 6 : 71); // as the network's standards number them
+        document.AddArgument("iftype", isEther ? 6 : 71); // 6 is Ethernet, 71 is Wi-Fi
         document.AddArgument(isEther ? "ether" : "wifi", "true");
         if (!isEther) {
             LinuxIwlistSsidScan(nic.nicfriendlyname, &document);

@@ -1,5 +1,5 @@
-// COsLinuxUdevadm: hears from the system's udevadm of scanners, or of network interfaces, that come
-// and go, and writes them into the list files of the scanner service.
+// COsLinuxUdevadm: monitors USB devices or network interfaces through the program udevadm, and
+// writes them to list files of the scanner service.
 
 #pragma once
 
@@ -11,15 +11,18 @@
 #include "os/device/os_usbpresent.h"
 #include "os/process/os_costhread.h"
 
-// Turns the lines of "udevadm monitor --udev --property" into records.
+// Parses the output of "udevadm monitor --udev --property".
 class OsUdevEvents {
 public:
-    // a_present: the USB devices that are there already.
+    // If a_isUsb is true, only events of USB devices are parsed, otherwise only those of network
+    // interfaces. a_present contains the USB devices that are connected already. When one of them
+    // is removed, udev may report only its port, so the other data is taken from a_present.
     explicit OsUdevEvents(bool a_isUsb, OsUsbPlaces a_present = {})
         : m_isUsb(a_isUsb), m_present(std::move(a_present))
     {
     }
-    // True when the line completes an event, which the record tells.
+    // Parses one line. Returns true if the line completes an event. In that case a_device describes
+    // the device, and its field pnp says whether it was connected or disconnected.
     bool ParseLine(std::string_view a_line, OsUsbFind* a_device);
 
 private:
@@ -36,17 +39,23 @@ private:
 
 class COsLinuxUdevadm {
 public:
-    // Null: all devices count, else those in the list.
+    // If a_known isn't null, only USB devices that match one of its records are reported.
     explicit COsLinuxUdevadm(COsDeviceList* a_known = nullptr) : m_known(a_known) {}
     ~COsLinuxUdevadm() { MonitorStop(); }
 
-    // For USB keeps a_list and "usb.list" current, and has told what is plugged in when it returns;
-    // for any other connection "nic.list".
-    // a_listener hears of one thing at a time, and must not stop the monitor.
+    // Starts to monitor USB devices if a_wire is OS_USBWIRE_USB, otherwise network interfaces.
+    // Returns false if udevadm can't be used.
+    //
+    // For USB, the devices that are connected already are reported before the function returns. If
+    // a_list isn't null, this list and the file "usb.list" are kept up to date. For network
+    // interfaces, the file "nic.list" is kept up to date, and a_list isn't used.
+    //
+    // a_listener is called for one device at a time, on the monitor's thread. It must not call
+    // MonitorStop.
     bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list = nullptr,
                       OsDeviceListener a_listener = nullptr);
     void MonitorStop();
-    // Looks for wireless networks again, without waiting for the result in "nic.list".
+    // Searches for wireless networks again and updates the file "nic.list". Returns immediately.
     void UpdateNics();
 
 private:
@@ -61,10 +70,10 @@ private:
     bool m_isUsb = false;
     COsDeviceList* m_list = nullptr;
     OsDeviceListener m_listener;
-    COsThread m_child; // the program that tells us
+    COsThread m_child; // the running udevadm
     std::atomic<bool> m_mustUpdate = false;
 
-    COsThread m_reader; // works alone with what follows, and makes all calls
+    COsThread m_reader; // the monitor's thread; only it uses the members below
     COsDeviceList m_nics;
-    std::string m_nicList; // the file, as written last
+    std::string m_nicList; // the content of "nic.list" as last written
 };

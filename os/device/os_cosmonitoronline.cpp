@@ -25,12 +25,15 @@ bool COsMonitorOnline::SetOnline()
         m_marker.reset();
         return false;
     }
-    const std::string process = std::to_string(getpid()); // for those who watch the file
-    std::ignore = m_marker->Write(process.data(), process.size(), nullptr); // a full disk
+    const std::string process = std::to_string(getpid());
+    // Clients monitor the file, so this change notifies them. If the disk is full, the file remains
+    // empty. This doesn't matter, because the lock shows that the service is running.
+    std::ignore = m_marker->Write(process.data(), process.size(), nullptr);
     return true;
 }
 
-// Deleted while it is ours: a service that starts now makes its own.
+// Deletes the file while it is still locked, so that a service that starts now creates its own
+// file.
 void COsMonitorOnline::SetOffline()
 {
     const OsGuard guard(m_lock);
@@ -46,7 +49,8 @@ bool COsMonitorOnline::IsOnline()
     return m_marker != nullptr;
 }
 
-// By the name of its program, or by that under which the system starts it.
+// Returns true if a process has the name of the service's program, or the name under which the
+// system starts the service.
 static bool IsServiceAlive()
 {
     if (IsRavTstAsVuScannerService()) {
@@ -59,7 +63,8 @@ static bool IsServiceAlive()
     return COsThread::FindProcessByName(names.c_str(), 0, nullptr, 0, user) == OS_STS_SUCCESS;
 }
 
-// Only reads: two clients that ask at once don't take each other for the service.
+// Opens the file only for reading, so that TestLock acquires a shared lock. With exclusive locks,
+// two clients that test the file at the same time could mistake each other for the service.
 EOSSTS COsMonitorOnline::TestMarker()
 {
     COsFile marker;
@@ -71,8 +76,8 @@ EOSSTS COsMonitorOnline::TestMarker()
 template <class Condition>
 static bool WaitUntil(const Condition& a_condition)
 {
-    constexpr int patience = 5000; // milliseconds, as the next
-    constexpr int pause = 100;
+    constexpr int patience = 5000; // milliseconds
+    constexpr int pause = 100;     // milliseconds
     for (int waited = 0; !a_condition(); waited += pause) {
         if (waited >= patience) {
             return false;
@@ -85,14 +90,15 @@ static bool WaitUntil(const Condition& a_condition)
 bool COsMonitorOnline::IsServiceOnline()
 {
     if (OsIsScannerService()) {
-        return true; // we are a part of it
+        return true; // this process is the service
     }
     const std::string path = MarkerPath();
     const auto isOffline = [&path](const char* a_why) {
         OS_LOG_ERROR("vuscannerservice is offline...(%s) <%s>", a_why, path.c_str());
         return false;
     };
-    // On some computers nobody sees the processes of others, but their locks.
+    // Some computers hide the processes of other users. In that case only the lock shows that the
+    // service is running.
     if (!IsServiceAlive() && TestMarker() != OS_STS_BUSY) {
         return isOffline((COsCfg::UseUsersFolder() & 1) != 0 ? "no desktop" : "no service");
     }

@@ -1,25 +1,29 @@
-// COsMonitorOnline: the mark by which the scanner service shows that it runs. It is a file that the
-// service keeps locked, and the system drops the lock of a process that dies.
+// COsMonitorOnline: the lock file that shows that the scanner service is running. The service keeps
+// the file locked. If the service crashes, the system releases the lock.
 
 #pragma once
 
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
-// Of the service itself.
+// Shows that the scanner service is running. Only the service itself creates an object of this
+// class. Other processes use the static functions.
 class COsMonitorOnline {
 public:
     ~COsMonitorOnline() { SetOffline(); }
 
-    bool SetOnline(); // false while another service has the mark
+    bool SetOnline(); // returns false if another service has locked the file
     void SetOffline();
     bool IsOnline();
 
-    // For everybody else. A service that is just starting is given some seconds.
+    // Returns true if the scanner service is running. If the service is just starting, waits up to
+    // 10 seconds until it has locked its lock file.
     static bool IsServiceOnline();
-    static EOSSTS TestMarker(); // as it is now: OS_STS_BUSY while a service holds it
+    // Checks the service's lock file without waiting. Returns OS_STS_BUSY if the service is
+    // running, and OS_STS_SUCCESS if the file exists but isn't locked.
+    static EOSSTS TestMarker();
 
 private:
     OsMutex m_lock;
-    OsPtr<COsFile> m_marker OS_GUARDED_BY(m_lock); // while it is online
+    OsPtr<COsFile> m_marker OS_GUARDED_BY(m_lock); // the lock file; null while offline
 };

@@ -1,4 +1,4 @@
-// COsUsbEnum: all devices on the USB cable, for installers and other programs.
+// COsUsbEnum: lists all connected USB devices, for installers and other programs.
 
 #pragma once
 
@@ -8,14 +8,17 @@
 
 class COsUsbEnumImpl;
 
-// Empty until UpdateList. A record tells the vendor and the product, and lives until the next one.
+// A list of all connected USB devices. Call UpdateList first: before that, the list is empty. The
+// records contain the ids of the vendor and the product. They are valid until the next call of
+// UpdateList.
 class OS_EXPORT COsUsbEnum {
 public:
     COsUsbEnum();
     ~COsUsbEnum();
 
     void UpdateList();
-    // Null at the end. Who asks is for those who look for a lock: there is none here.
+    // GetFirst and GetNext return a record, or null at the end of the list. The arguments of
+    // GetFirst are ignored.
     OsUsbFind* GetFirst(const char* a_function, const char* a_file, long a_line);
     OsUsbFind* GetNext();
 

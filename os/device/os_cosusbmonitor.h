@@ -1,4 +1,4 @@
-// COsUsbMonitor: the scanners on the USB cable, as the device monitor follows them.
+// COsUsbMonitor: monitors which scanners are connected through USB.
 
 #pragma once
 
@@ -6,16 +6,20 @@
 
 class COsUsbMonitor {
 public:
+    // a_known contains the supported models. Other devices are ignored.
     explicit COsUsbMonitor(COsDeviceList* a_known) : m_known(a_known), m_udevadm(a_known) {}
 
+    // Starts to monitor USB. a_listener is called on a separate thread for each scanner that is
+    // connected or disconnected. The scanners that are connected already are reported before this
+    // function returns.
     EOSSTS MonitorStart(OsDeviceListener a_listener);
     void MonitorStop() { m_udevadm.MonitorStop(); }
-    // Null when there is nothing.
+    // Returns copies of the records of all connected scanners, or null if there are none.
     OsPtr<COsDeviceList> CacheGetSnapshot() { return m_cache.GetSnapshot(); }
 
 private:
-    COsDeviceList* const m_known; // the models that count
+    COsDeviceList* const m_known; // the supported models
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
-    COsLinuxUdevadm m_udevadm; // ends before the cache that it fills
+    COsLinuxUdevadm m_udevadm; // declared last, so that it ends before m_cache is destroyed
 };

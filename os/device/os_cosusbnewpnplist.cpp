@@ -9,7 +9,8 @@
 #include "os/device/os_cosmonitoronline.h"
 #include "os/device/os_devicelistfile.h"
 
-// The system drops the lock of a service that dies. One that starts takes a moment until it has it.
+// Returns true if the scanner service is running. A service that is just starting needs a moment
+// until it has locked its file, so an unlocked file is checked several times.
 static bool IsServiceOnline()
 {
     constexpr int tries = 4;
@@ -55,7 +56,9 @@ void COsUsbNewPnpList::MonitorStop()
     m_files.reset();
     {
         const OsGuard guard(m_lock);
-        m_list.clear(); // it is news at the next start; buttons that were pressed are not
+        // After the next MonitorStart, the list is reported again. m_events isn't cleared, so that
+        // old events aren't reported again.
+        m_list.clear();
     }
     const OsGuard guard(m_pollLock);
     m_known.clear();
@@ -87,7 +90,8 @@ bool COsUsbNewPnpList::HasList()
     return !m_list.empty();
 }
 
-// Told once, by whoever notices it first.
+// Reports that the service has ended. Two threads can detect this, but only the first of their
+// calls reports it.
 void COsUsbNewPnpList::ServiceIsGone()
 {
     {
@@ -107,7 +111,8 @@ void COsUsbNewPnpList::Look()
     }
     constexpr int patience = 10'000; // milliseconds
     std::string list;
-    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list); // or there is none
+    // If there is no file, the list stays empty.
+    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list);
     list = OsWithoutBlanks(std::move(list));
     OsGuard guard(m_lock);
     const std::string before = std::exchange(m_list, list);
@@ -134,14 +139,14 @@ void COsUsbNewPnpList::LookAtEvents()
     }
 }
 
-// Only the first scanner of the list counts.
+// Returns the changes since the last call. Only the first scanner of the list is considered.
 std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
 {
     constexpr int patience = 5000; // milliseconds
     std::string text;
     if (HasList()) {
-        std::ignore =
-            OsReadListFile(OsClientFile(".pnp.list"), patience, &text); // then it is empty
+        // If the file can't be read, the text stays empty.
+        std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &text);
     }
     std::vector<OsUsbFind> devices;
     if (!text.empty() && OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {

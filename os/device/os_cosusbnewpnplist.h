@@ -1,5 +1,5 @@
-// COsUsbNewPnpList: what the scanner service tells the programs of this model: which scanners there
-// are, and which buttons were pressed.
+// COsUsbNewPnpList: reads what the scanner service writes for the clients of this model: the list
+// of connected scanners, and events such as pressed buttons.
 
 #pragma once
 
@@ -14,19 +14,23 @@
 
 class COsUsbNewPnpList {
 public:
-    // An empty text: the list has changed, or the service has gone, and Poll tells. Else an event.
-    // Calls may come from two threads. No lock is held.
+    // A function that is called when the scanner service has reported an event, such as a pressed
+    // button. a_event is the text of the event. If a_event is empty, the list of scanners has
+    // changed or the service has ended: call Poll to get the changes. Two threads may call the
+    // function at the same time. No lock is held during the call.
     using Listener = std::function<void(const std::string& a_event)>;
 
     ~COsUsbNewPnpList() { MonitorStop(); }
-    EOSSTS MonitorStart(Listener a_listener); // calls at once if there is a list
+    EOSSTS MonitorStart(Listener a_listener); // if a list exists, calls a_listener immediately
     void MonitorStop();
 
-    // The scanner that went, then the one that came, since the last call.
+    // Returns what has changed since the last call. Only the first scanner in the service's list is
+    // monitored. So the result contains at most two records: the scanner that was disconnected,
+    // then the scanner that was connected. OsUsbFind::pnp says which is which.
     std::vector<OsUsbFind> Poll();
 
 private:
-    static EOSSTS FilesChanged(void* a_file); // also at the start
+    static EOSSTS FilesChanged(void* a_file); // called after each change, and by MonitorStart
     void Look();
     void LookAtEvents();
     bool HasList();
@@ -35,13 +39,14 @@ private:
 
     Listener m_listener;
     OsPtr<COsFile> m_files;
-    COsThread m_thread; // a service that is killed changes no file
+    COsThread m_thread; // detects that the service was killed, which changes no file
 
     OsMutex m_lock;
-    std::string m_list OS_GUARDED_BY(m_lock); // as last told, without blanks; empty: no service
+    // The list that was last reported, without white space. Empty if the service isn't running.
+    std::string m_list OS_GUARDED_BY(m_lock);
     std::string m_events OS_GUARDED_BY(m_lock);
 
     OsMutex m_pollLock;
     std::vector<OsUsbFind>
-        m_known OS_GUARDED_BY(m_pollLock); // the scanner at the last poll, if any
+        m_known OS_GUARDED_BY(m_pollLock); // the scanner that the last Poll has found, if any
 };

@@ -35,7 +35,8 @@ EOSSTS COsUsbPnpListImpl::Read(const char* a_caller)
 EOSSTS COsUsbPnpListImpl::Add(const char* a_entry)
 {
     std::string entry = a_entry;
-    entry.resize(entry.find_last_not_of(" \t\r\n") + 1); // peers look for "</device>" at the end
+    // Other processes expect the entry to end with "</device>", so remove white space after it.
+    entry.resize(entry.find_last_not_of(" \t\r\n") + 1);
     const OsSlotFile::Lock lock(m_file);
     EOSSTS status = lock.Status();
     if (status == OS_STS_SUCCESS) {
@@ -66,7 +67,8 @@ EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_isAll)
     return status;
 }
 
-// An entry that nobody can read keeps no other one from being seen.
+// Returns the listed devices. Skips entries that can't be read, so that the others are still
+// returned.
 EOSSTS COsUsbPnpListImpl::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
 {
     const EOSSTS status = Read(__func__);
@@ -88,7 +90,7 @@ EOSSTS COsUsbPnpListImpl::Find(const OsUsbFind& a_device)
     }
     const bool isListed = std::ranges::any_of(devices, [&](OsUsbFind& a_listed) {
         if (std::strcmp(a_listed.ssidadhoc, "true") != 0) {
-            *a_listed.ssidadhoc = '\0'; // entries say so of each network that has an access point
+            *a_listed.ssidadhoc = '\0'; // in pnp.list, "false" stands for an empty value
         }
         return OsIsSame(a_device, a_listed, OsSame::ENTRY);
     });
@@ -150,7 +152,7 @@ EOSSTS COsUsbPnpListImpl::UpdateEvents(unsigned a_slot, const char* a_events)
     }
     const std::string& entry = m_slots[a_slot];
     if (!OsIsPnpEntry(entry)) {
-        return OS_STS_SUCCESS; // its owner has gone
+        return OS_STS_SUCCESS; // the process that has written the entry has ended
     }
     const std::string text = OsPnpDevicePart(entry) + a_events + "</device>";
     return m_file.Change(a_slot, entry, text);
@@ -171,7 +173,7 @@ EOSSTS COsUsbPnpListImpl::MonitorStart(std::function<void()> a_listener)
         return OS_STS_FAILED;
     }
     m_watch = std::move(watch);
-    Changed(); // for what is there already
+    Changed(); // reports the entries that exist already
     return OS_STS_SUCCESS;
 }
 

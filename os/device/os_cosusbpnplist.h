@@ -1,5 +1,5 @@
-// COsUsbPnpList: what processes tell each other of their scanners. Each that drives or serves one
-// has an entry in the file pnp.list as long as it lives.
+// COsUsbPnpList: the file pnp.list, in which processes list their scanners for other processes. A
+// process that uses or serves a scanner has an entry in this file as long as it runs.
 
 #pragma once
 
@@ -13,34 +13,43 @@
 
 class COsUsbPnpListImpl;
 
-// Open, then anything else, from one thread at a time. An entry is a <device>, as
-// COsDeviceList::CreateDeviceList writes it for a pnp list.
+// Gives access to the file pnp.list, in which processes list the scanners that they use. Call Open
+// before any other function. Only one thread at a time may use an object. An entry of the file is a
+// <device> element, as COsDeviceList::CreateDeviceList writes it with the option isPnpList.
 class OS_EXPORT COsUsbPnpList {
 public:
     COsUsbPnpList();
     ~COsUsbPnpList();
 
-    EOSSTS Open(const char* a_entry = nullptr); // null: only to read
-    EOSSTS Add(const char* a_entry);            // in place of the one before
-    void Remove();
+    EOSSTS Open(const char* a_entry = nullptr); // null: only read the file
+    EOSSTS Add(const char* a_entry);            // replaces this object's previous entry
+    void Remove();                              // removes this object's entry
 
-    // What has changed since the last call, as a <pnpchange>, or an empty text; the first time all
-    // that is there. Without a_isAll only what concerns flatbeds, and an unchanged file isn't read.
+    // Returns the changes since the last call as a <pnpchange> element, or an empty string if there
+    // are none. If a_isAll is true, the first call returns all listed devices. If a_isAll is false,
+    // only flatbeds are returned as connected or disconnected, and the file isn't read if it hasn't
+    // changed.
     EOSSTS Poll(std::string* a_change, bool a_isAll = true);
-    // All that are there, or only what other processes tell of.
+    // Appends the listed devices to a_devices. If a_isOfOthers is true, omits the entries of this
+    // process.
     EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers);
-    // OS_STS_FILENOTFOUND: it isn't listed.
+    // Returns OS_STS_SUCCESS if the file contains an entry for the device, and OS_STS_FILENOTFOUND
+    // if it doesn't. Returns OS_STS_BUSY if the file can't be read.
     EOSSTS Find(const OsUsbFind& a_device);
-    // An accessory that scanners share: OS_STS_BUSY while one of them has it, OS_STS_FILENOTFOUND
-    // when there is none of that name.
+    // Checks an accessory that several scanners can share. Returns OS_STS_SUCCESS if it is free,
+    // OS_STS_BUSY if a scanner uses it, and OS_STS_FILENOTFOUND if no accessory with this name is
+    // listed. Also returns OS_STS_BUSY if the file can't be read.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
-    std::vector<std::string> PnpGetSerialNumbers(); // as last read
-    // The first entry with this one's vendor, product or serial number; 0: there is none.
+    std::vector<std::string> PnpGetSerialNumbers(); // from the last read of the file
+    // Returns the number of the first slot in the file (see OsSlotFile) whose entry matches
+    // a_entry, or 0 if there is none. Two entries match if their vendor, their product or their
+    // serial number is the same.
     unsigned GetSlot(const char* a_entry);
-    // Buttons that were pressed: "<events>...</events>", or an empty text.
+    // Replaces the events in the entry of a slot (see GetSlot). a_events is an <events> element
+    // with the buttons that were pressed, or an empty string.
     EOSSTS UpdateEvents(unsigned a_slot, const char* a_events);
 
-    // Calls once at once, then after each change.
+    // Calls a_listener once before returning, then on another thread after each change of the file.
     EOSSTS MonitorStart(std::function<void()> a_listener);
     void MonitorStop();
 

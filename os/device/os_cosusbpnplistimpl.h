@@ -1,4 +1,4 @@
-// The inside of COsUsbPnpList: the file, and what was last read of it.
+// The implementation of COsUsbPnpList: the file, and its entries as last read.
 
 #pragma once
 
@@ -23,14 +23,14 @@ public:
     void MonitorStop();
 
 private:
-    EOSSTS Read(const char* a_caller); // locks the file meanwhile
+    EOSSTS Read(const char* a_caller); // locks the file while reading
     void Changed() { m_listener(); }
 
     OsSlotFile m_file;
     std::function<void()> m_listener;
     OsPtr<COsFile> m_watch;
-    uint64_t m_modified = 0; // at the last poll
-    std::vector<std::string> m_slots;
-    std::vector<std::string> m_polled; // at the last poll
-    std::vector<bool> m_isReported;    // by slot
+    uint64_t m_modified = 0;           // modification time of the file at the last Poll
+    std::vector<std::string> m_slots;  // as last read
+    std::vector<std::string> m_polled; // the slots at the last Poll
+    std::vector<bool> m_isReported;    // by slot: whether Poll has returned the device
 };

@@ -8,10 +8,10 @@
 
 EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceList, Devices* a_devices)
 {
-    return OsLoadDevices(a_deviceList, a_devices); // null: of all models
+    return OsLoadDevices(a_deviceList, a_devices); // if a_deviceList is null, loads all models
 }
 
-// The service may just be starting.
+// Searches for several seconds, because the service may still be starting.
 EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_registered, Devices* a_found)
 {
     constexpr int tries = 10;
@@ -50,7 +50,7 @@ bool COsUsbProbeNewPnpList::Online(OsUsbFind* a_device, COsFile*)
     if (OsLoadListFile(m_path, 1000, &listed) != OS_STS_SUCCESS) {
         return false;
     }
-    // Another scanner of the same model doesn't stand in for the one that was chosen.
+    // Ignore other scanners of the same model.
     const OsUsbFind chosen = Chosen();
     std::erase_if(listed, [&chosen](const OsUsbFind& a_listed) {
         return !OsIsSame(chosen, a_listed, OsSame::SCANNER);

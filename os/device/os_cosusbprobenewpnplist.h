@@ -7,6 +7,7 @@
 
 class COsUsbProbeNewPnpList final : public OsUsbProbeVariant {
 public:
+    // a_path is the path of the list that the scanner service writes.
     explicit COsUsbProbeNewPnpList(std::string a_path) : m_path(std::move(a_path)) {}
     bool Online(OsUsbFind* a_device, COsFile* a_watch) override;
 

@@ -17,7 +17,8 @@ EOSSTS COsUsbProbePnpList::Load(const char* a_deviceList, Devices* a_devices)
     return OsLoadDevices(a_deviceList, a_devices);
 }
 
-// What this process tells of itself doesn't mean that the scanner is there.
+// Only returns the devices that other processes have listed. An entry of this process doesn't prove
+// that the scanner is connected.
 EOSSTS COsUsbProbePnpList::GetListed(Devices* a_devices)
 {
     const OsGuard guard(m_listLock);
@@ -28,7 +29,7 @@ EOSSTS COsUsbProbePnpList::GetListed(Devices* a_devices)
     return status;
 }
 
-// What an entry must tell, so that the transport can find its scanner.
+// Returns true if the record contains everything that the transport needs to find the scanner.
 static bool IsWhole(const OsUsbFind& a_device)
 {
     const unsigned wire = a_device.eosusbwire;
@@ -73,7 +74,7 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
             OsSetField(device.ipv4, OsHostAddress(device.ipdns));
             OsSetField(device.address, device.ipv4);
         }
-        // What the driver knows of the model, above all its group.
+        // Add the data that the driver has about the model, above all its group.
         for (const OsUsbFind& known : a_registered) {
             if (OsIsSame(known, device, OsSame::CONNECTION)) {
                 COsDeviceList::Update(&device, &known);
@@ -85,7 +86,8 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
     return status;
 }
 
-// Processes don't tell the right number of every scanner on the cable.
+// Returns true if a listed device can be the chosen scanner. Some processes list a wrong serial
+// number for USB scanners, so it isn't compared for them.
 static bool MayBeChosen(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
 {
     const bool isOnCable =
@@ -104,9 +106,11 @@ bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_watch)
     }
     Devices listed;
     if (std::strstr(path, ".pnp.list") == nullptr) {
-        constexpr int settled = 1000; // milliseconds: a scanner that changes comes and goes
+        // Milliseconds to wait before the list is read, because a scanner that changes its
+        // connection may disappear from the list for a moment.
+        constexpr int settled = 1000;
         COsTime::Sleep(settled, OS_SOURCE, __LINE__);
-        std::ignore = GetListed(&listed); // then nothing is listed
+        std::ignore = GetListed(&listed); // on failure, listed stays empty
     } else {
         std::ignore = OsLoadListFile(path, 10'000, &listed);
     }

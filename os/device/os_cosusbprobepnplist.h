@@ -1,4 +1,4 @@
-// COsUsbProbePnpList: finds scanners in pnp.list, where their processes tell of them.
+// COsUsbProbePnpList: finds scanners in pnp.list, in which other processes list them.
 
 #pragma once
 
@@ -15,7 +15,7 @@ private:
     EOSSTS Search(const Devices& a_registered, Devices* a_found) override;
     EOSSTS GetListed(Devices* a_devices);
 
-    OsMutex m_listLock; // searches come from several threads
+    OsMutex m_listLock; // several threads may search
     COsUsbPnpList m_list OS_GUARDED_BY(m_listLock);
     bool m_isOpen OS_GUARDED_BY(m_listLock) = false;
 };

@@ -32,7 +32,8 @@ int OsUsbIsBusy(const char* a_folder)
     return isThere ? isBusy : -1;
 }
 
-// Who is just ending may delete the file that we have opened: then we make a new one.
+// Another process that releases the lock may delete the file after it was opened here. In that
+// case, the next attempt creates a new file.
 EOSSTS OsLockMark(COsFile& a_mark, const std::string& a_path, int a_milliseconds)
 {
     for (int i = 0; i < 3; ++i) {

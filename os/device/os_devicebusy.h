@@ -1,4 +1,4 @@
-// Whether somebody works with a scanner.
+// Lock files, which show that a process uses a scanner or is running.
 
 #pragma once
 
@@ -8,11 +8,15 @@
 
 class COsFile;
 
-// 1: a process holds the lock file of a scanner in the folder, which is a model's "device" folder
-// or, without a name, our own; 0: none does; -1: there is no such folder.
+// Returns 1 if a process uses a scanner that has its lock file in a_folder, 0 if none does, and -1
+// if the folder can't be read. a_folder is the "device" folder of a model. If it is null or empty,
+// the folder of this library's model is used.
 int OsUsbIsBusy(const char* a_folder);
-bool OsUsbIsLocked(const std::string& a_path); // one of these files; it disturbs nobody
+// Returns true if a process has locked the lock file a_path. Doesn't lock the file to find out, so
+// it doesn't disturb other processes.
+bool OsUsbIsLocked(const std::string& a_path);
 
-// The mark of a process at work: a file that it keeps locked, and deletes in the end. Makes the
-// file and waits for the lock; OS_STS_BUSY when another process keeps it.
+// Creates the lock file a_path if necessary, and locks it. Waits up to a_milliseconds, then returns
+// OS_STS_BUSY if another process still has the lock. The file stays locked until a_mark is closed.
+// Delete the file before you close it.
 EOSSTS OsLockMark(COsFile& a_mark, const std::string& a_path, int a_milliseconds);

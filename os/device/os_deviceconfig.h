@@ -1,19 +1,27 @@
-// What a model says of its devices in the resource DEVICECONFIG, and what follows from it and from
-// the settings for the way in which its scanners are looked for.
+// The device configuration of a model, which is the resource DEVICECONFIG of its device library,
+// and settings that define how drivers search for their scanners.
 
 #pragma once
 
 #include <string>
 
-// Of a device library, or with null of this library. Empty when there is none.
+// Returns the device configuration of a device library: an XML text that describes the scanners of
+// the model. If a_library is null, returns that of this library. Returns an empty string if there
+// is none.
 std::string OsUsbDeviceConfig(const char* a_library = nullptr);
-// The device library in a model's folder.
+// Returns the path of the device library in the model's folder a_model.
 std::string OsDeviceLibrary(const std::string& a_model);
 
-// How scanners are looked for: 0 without the scanner service, 1 with it though it may be down, 3 as
-// it is installed. Of a model's folder, or from a file that ends in ".ini".
+// Returns the setting that defines how the drivers of a model search for their scanners:
+// - 0: without the scanner service
+// - 1: always in the lists of the scanner service
+// - 3, the default: in these lists if the service is installed and the model supports it
+// a_folder is the name of the model's folder, or the path of an ".ini" file that contains the
+// setting.
 int GetForceProbe(const char* a_folder);
-// The scanner service writes a list for each model's clients, in place of the one that all share.
+// Returns true if the scanner service writes a separate list for the clients of a model. Otherwise
+// all models share the file pnp.list. a_deviceConfig is the model's device configuration. If it is
+// null, returns true.
 bool UseNewPnpList(const char* a_deviceConfig);
-// A test tool stands in for the scanner service.
+// Returns true if a test tool replaces the scanner service.
 bool IsRavTstAsVuScannerService();

@@ -13,7 +13,7 @@ namespace {
 constexpr unsigned USB = OS_USBWIRE_USB;
 constexpr unsigned WIFI = OS_USBWIRE_WIFI;
 constexpr unsigned STATICIP = OS_USBWIRE_STATICIP;
-constexpr unsigned FOUND = OS_USBWIRE_ETHER | WIFI; // by a search in the network
+constexpr unsigned FOUND = OS_USBWIRE_ETHER | WIFI; // found by a search in the network
 constexpr unsigned NETWORK = FOUND | STATICIP;
 constexpr unsigned ALL = USB | NETWORK;
 
@@ -56,7 +56,7 @@ void ReadAdapter(OsUsbFind& a_device, const std::string& a_text)
     a_device.adapterindex = static_cast<uint32_t>(std::strtoul(a_text.c_str(), nullptr, 10));
 }
 
-// What a field may be, and the words for it. Whatever else it is has the first word.
+// A keyword in XML and its value. Values that aren't in the table are written as its first keyword.
 template <class T>
 struct Word {
     const char* word;
@@ -129,7 +129,7 @@ void ReadSsidHex(OsUsbFind& a_device, const std::string& a_text)
     OsSetField(a_device.ssid.hex, a_text);
 }
 
-// Found scanners are listed with a name for them, if only their address.
+// If a scanner that was found in the network has no host name, its address is written instead.
 std::string WriteName(const OsUsbFind& a_device)
 {
     return *a_device.ipdns == '\0' ? a_device.ipv4 : a_device.ipdns;
@@ -139,7 +139,7 @@ void ReadAddress(OsUsbFind& a_device, const std::string& a_text)
     OsSetField(a_device.ipv4, a_text);
     OsSetField(a_device.address, a_text);
 }
-// The name of a configured scanner counts more than the address that it had when the list was
+// Looks up the configured host name again, because the address may have changed since the list was
 // written.
 void ReadStaticAddress(OsUsbFind& a_device, const std::string& a_text)
 {

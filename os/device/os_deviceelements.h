@@ -1,5 +1,5 @@
-// The elements of a <device> and the fields that they carry: one table for those who write lists
-// and for those who read them.
+// The table of the XML elements in a <device>, and of the fields that contain their values. It is
+// used for both writing and reading device lists.
 
 #pragma once
 
@@ -11,16 +11,17 @@
 #include "os/base/os_status.h"
 #include "os/device/os_usbfind.h"
 
+// An XML element in a <device>, and how it is converted to and from a field of a device record.
 struct OsDeviceElement {
     const char* name;
-    unsigned wires; // in the blocks of these connections; 0: before them
-    bool isWrapped; // written in a CDATA section, whatever it holds
-    std::string (*write)(const OsUsbFind& a_device); // null: written in a way of its own
-    void (*read)(OsUsbFind& a_device, const std::string& a_text); // null: nobody reads it
+    unsigned wires; // mask of the connections whose blocks contain it; 0: outside of blocks
+    bool isWrapped; // always written as a CDATA section
+    std::string (*write)(const OsUsbFind& a_device);              // null: written by other code
+    void (*read)(OsUsbFind& a_device, const std::string& a_text); // null: not read
 };
 std::span<const OsDeviceElement> OsDeviceElements();
 
-// The blocks of the connections: "usb", "ether", "wifi", "staticip".
+// An element in a <device> that contains the data for one type of connection, such as <usb>.
 struct OsDeviceBlock {
     const char* name;
     EOSUSBWIRE wire;
@@ -32,13 +33,16 @@ inline constexpr OsDeviceBlock g_osDeviceBlocks[] = {
     {"staticip", OS_USBWIRE_STATICIP},
 };
 
-// The records of a document whose root is a <devicelist>, whatever is missing in them.
+// Appends the records of an XML document to a_devices. The document's root must be a <devicelist>.
+// Records may be incomplete.
 EOSSTS OsReadDevices(const std::string& a_document, std::vector<OsUsbFind>* a_devices);
 
-// Who a <device> is, or what stands in one: its connection, its model and its serial number.
+// Returns a record with only the connection, the model and the serial number of a device. a_device
+// is a <device> element or its content.
 OsUsbFind OsIdentifyDevice(const std::string& a_device);
 
-// Fills a field as far as it goes, and with zeros: records are compared by their bytes.
+// Sets a field to a_text, which is truncated if it doesn't fit. The rest of the field is filled
+// with zeros, because records are compared byte by byte.
 template <size_t t_size>
 void OsSetField(char (&a_field)[t_size], std::string_view a_text)
 {

@@ -1,5 +1,8 @@
-// Does somebody install or remove drivers, or connect scanners?
+// Detects programs that install or remove drivers.
 
 #pragma once
 
+// Returns true if a program is running that installs drivers and connects scanners (a_mask 1), or
+// one that removes drivers (a_mask 2). a_mask 3 checks for both. *a_pid receives the program's
+// process id, or 0. a_pid may be null.
 bool OsIsInstallerRunning(int a_mask, unsigned long long* a_pid = nullptr);

@@ -1,4 +1,5 @@
-// The list files of the scanner service, from which all other processes learn of scanners.
+// Reads and writes the list files through which the scanner service informs other processes about
+// scanners.
 
 #include "os/device/os_devicelistfile.h"
 
@@ -22,11 +23,12 @@ static constexpr std::string_view s_pnpList = ".pnp.list";
 
 namespace {
 
-// A list file as this process wrote it last. Whoever writes holds the lock from reading the list to
-// the end, so that no older state comes last.
+// What this process has last written to a list file. To update the file, a thread holds the lock
+// from reading the device list until the file is written. Otherwise another thread could replace
+// newer data with older data.
 struct ListFile {
     OsMutex lock;
-    std::string content OS_GUARDED_BY(lock); // without blanks
+    std::string content OS_GUARDED_BY(lock); // without white space
 };
 
 ListFile& GetListFile(const std::string& a_name)
@@ -97,7 +99,8 @@ static std::string UserFile()
     return COsCfg::GetText(OS_CFGTAG_USERNAME) + std::string(s_pnpList);
 }
 
-// Stand beside the models' folders: what all share, and our tools.
+// These folders don't belong to models, although they are in the same folder as those of the
+// models.
 static constexpr std::string_view s_noModels[] = {
     "common", "vuscannerservice", "morvasetup", "morvasetupwizard", "morvaservice",
 };
@@ -127,7 +130,8 @@ try {
 }
 OS_CATCH()
 
-// Clients that know their scanner by its number find the list beside its data.
+// Writes the list to the scanner's data folder, too, for clients that know the serial number of
+// their scanner.
 static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
 {
     const std::string serialNumber = OsXmlElement(a_text, "serialnumber");
@@ -188,7 +192,9 @@ try {
     const std::string text = CreateDeviceList(*a_list, a_form);
     const std::string content = OsWithoutBlanks(text);
     const std::string path = OsServiceFile("lists", name);
-    std::error_code error; // it may have been deleted, or emptied for a new start
+    // The file needn't be written if its content would be the same, unless the file was deleted, or
+    // emptied when the service started.
+    std::error_code error;
     if (content == file.content && std::filesystem::file_size(path, error) > 0 && !error) {
         return OS_STS_SUCCESS;
     }
@@ -202,7 +208,7 @@ try {
                                   CreateDeviceList(*a_list, form));
     }
     if (status == OS_STS_SUCCESS) {
-        file.content = content; // what failed is tried again
+        file.content = content; // only on success, so that the next call tries again
     }
     return status;
 }

@@ -1,4 +1,5 @@
-// Reads the documents in which processes, and the models' device libraries, tell of scanners.
+// Reads device records from XML: the lists of other processes, and the device configurations of the
+// models.
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
@@ -44,7 +45,8 @@ static std::string Handler(const char* a_name, const char* a_handler, unsigned a
            a_inside + "</" + a_name + ">";
 }
 
-// The elements that stand in a block, or before all of them.
+// Returns the handlers for the elements in the block of a connection. If a_wire is 0, returns the
+// handlers for the elements before all blocks.
 static std::string ElementHandlers(unsigned a_wire)
 {
     std::string handlers;
@@ -87,7 +89,8 @@ EOSSTS OsReadDevices(const std::string& a_document, std::vector<OsUsbFind>* a_de
     return OsXmlWalk(&reader, handlers, a_document);
 }
 
-// Adds the devices of a document, when they are served through the scanner service.
+// Adds the devices in a_text to a_list. Ignores models that don't use the scanner service. a_source
+// is only used in the log.
 static EOSSTS LoadText(COsDeviceList* a_list, const std::string& a_text, const char* a_source)
 {
     if (a_text.find("<vuscannerservice>true</vuscannerservice>") == a_text.npos) {
@@ -135,7 +138,7 @@ try {
     if (!a_all) {
         return LoadModel(this, system + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
     }
-    // A damaged library of one model doesn't keep the others from being found.
+    // If the device library of one model is damaged, the other models are still loaded.
     OsForEachEntry(system, [this](const OsFolderEntry& a_model) {
         if (!a_model.name.starts_with('.') && OsIsThere(OsDeviceLibrary(a_model.path))) {
             std::ignore = LoadModel(this, a_model.path);

@@ -1,4 +1,4 @@
-// Writes records of scanners as the documents in which processes tell each other of them.
+// Writes device records as XML, through which processes inform each other about scanners.
 
 #include <unistd.h>
 #include <vector>
@@ -62,8 +62,9 @@ static void AddAccessory(std::string& a_text, const OsUsbFind& a_device)
     }
 }
 
-// The name and address under which a scanner at a configured place is listed, and in a word how
-// they were found; null when it can't be reached by what is known.
+// Sets the host name and the address under which a scanner with a static address is listed. Returns
+// a comment for the list that says how they were chosen. Returns null if the record doesn't contain
+// a usable name or address.
 static const char* ChooseAddress(OsUsbFind& a_device, const OsDeviceListForm& a_form)
 {
     const std::string name = a_device.ipdns;
@@ -95,7 +96,8 @@ static const char* ChooseAddress(OsUsbFind& a_device, const OsDeviceListForm& a_
     return "use raw ip";
 }
 
-// Null for connections that lists know nothing of.
+// Returns the name of the element for a connection, or null if device lists don't support the
+// connection.
 static const char* BlockName(EOSUSBWIRE a_wire)
 {
     for (const OsDeviceBlock& block : g_osDeviceBlocks) {
@@ -115,7 +117,8 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
             return;
         }
     }
-    // Clients take what isn't told for a network with an access point.
+    // Only pnp.list says whether a wireless network is an ad-hoc network. Clients assume that a
+    // network without this information has an access point.
     OsSetField(a_device.ssidadhoc, !a_form.isPnpList             ? ""
                                    : *a_device.ssidadhoc == '\0' ? "false"
                                                                  : std::string(a_device.ssidadhoc));
@@ -155,11 +158,14 @@ std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
     return text;
 }
 
-// Names are looked up in the network, which takes its time: the list isn't locked meanwhile.
+// Looking up host names in the network can take long. Therefore the records are copied first, so
+// that a_list isn't locked during this time.
 std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form)
 {
     std::vector<OsUsbFind> devices;
-    std::string found; // the model that needs no configured address
+    // If static addresses are skipped: the first model that also has a scanner on another type of
+    // connection. Only the static addresses of this model are omitted.
+    std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);
         if (a_form.skipsStaticIp && found.empty() && device.eosusbwire != OS_USBWIRE_STATICIP) {

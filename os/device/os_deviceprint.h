@@ -1,8 +1,9 @@
-// A record of a scanner for people who look into a log.
+// Writes a device record to the log.
 
 #pragma once
 
 #include "os/device/os_usbfind.h"
 
-// Only while debugging. One of the maker's tools shows it on the console, too.
+// Writes all fields of a_device to the log if debug messages are enabled. If this process is the
+// test tool "ravtxt", also prints them to the console.
 void PrintEvent(const char* a_title, const OsUsbFind& a_device);

@@ -22,7 +22,8 @@ bool OsIsIpv4(const std::string& a_text)
     return inet_pton(AF_INET, a_text.c_str(), &address) == 1 && ToText(address) == a_text;
 }
 
-// "scanner1._scanner._tcp.local", as scanners announce it, is the host scanner1.local.
+// Returns the host name of a scanner that announces itself with the name a_mdnsName. For example,
+// the result for "scanner1._scanner._tcp.local" is "scanner1.local".
 static std::string HostOf(std::string a_mdnsName)
 {
     constexpr std::string_view service = "._scanner._tcp";
@@ -32,7 +33,8 @@ static std::string HostOf(std::string a_mdnsName)
     return OsStrLower(a_mdnsName);
 }
 
-// Where this process looks for scanners in the network, their names need no server.
+// Searches for the host among the scanners that have announced themselves in the network. This
+// needs no name server, but only works in a process that monitors such scanners.
 static std::string AnnouncedAddress(const std::string& a_host)
 {
     constexpr int patience = 10'000; // milliseconds
@@ -40,7 +42,8 @@ static std::string AnnouncedAddress(const std::string& a_host)
         return {};
     }
     std::string list;
-    std::ignore = OsReadListFile(OsServiceFile("lists", "net.list"), patience, &list); // or empty
+    // If the file can't be read, the list stays empty.
+    std::ignore = OsReadListFile(OsServiceFile("lists", "net.list"), patience, &list);
     const std::string host = OsStrLower(a_host);
     const std::string local = host.find('.') == host.npos ? host + ".local" : host;
     for (OsXmlElements devices(list, "device"); devices.Next();) {

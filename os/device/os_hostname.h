@@ -1,11 +1,12 @@
-// Finds scanners by the names that people and the network give them.
+// Finds the addresses of network scanners by their host names.
 
 #pragma once
 
 #include <string>
 
-// The IPv4 address of a host as text, the same when it is one already; empty when nobody knows it.
-// May take as long as the network does: hold no lock.
+// Returns the IPv4 address of a host as text, or an empty string if the host isn't found. If a_host
+// is an IPv4 address already, returns it unchanged. Hold no lock during the call: it may wait for
+// the network.
 std::string OsHostAddress(const std::string& a_host);
-// An IPv4 address as the system itself writes it, so without needless zeros.
+// Returns true if a_text is an IPv4 address without unnecessary zeros, such as "192.0.2.1".
 bool OsIsIpv4(const std::string& a_text);

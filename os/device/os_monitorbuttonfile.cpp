@@ -46,7 +46,8 @@ std::string OsButtonFind(const std::string& a_model, const std::string& a_event)
     return button;
 }
 
-// How a button ends that has lost all but its number.
+// The end of the XML element of a button from which OsButtonPrune has removed everything except the
+// number.
 static constexpr std::string_view s_pruned = "\n\t\t\t<text></text>\n\t\t";
 
 bool OsIsPruned(const std::string& a_buttons) { return a_buttons.find(s_pruned) != a_buttons.npos; }
@@ -64,7 +65,7 @@ bool OsButtonPrune(std::string* a_buttons)
         const bool hasOwner = !owner.empty() && (OsStrLower(owner) == "any" || OsIsThere(owner));
         isAnyUsable = isAnyUsable || (hasProgram && hasOwner);
         if ((hasProgram || program.empty()) && (hasOwner || owner.empty())) {
-            continue; // nothing is wrong with it
+            continue; // the button needs no change
         }
         const size_t at = buttons.Written().data() - a_buttons->data();
         pruned.append(*a_buttons, copied, at - copied);

@@ -14,8 +14,9 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_cosprocess.h"
 
-// True for the first who comes with this event. A model's last ones stand in a file beside the
-// lists: who hears of one late may find a newer one there.
+// Returns true if no process has handled this event before. The last events of each model are
+// stored in a file. Storing only one event wouldn't be enough: if a process is notified late, the
+// file may already contain a newer event.
 static bool IsFirst(const std::string& a_model, std::string a_event)
 {
     constexpr int patience = 5000; // milliseconds
@@ -30,7 +31,7 @@ static bool IsFirst(const std::string& a_model, std::string a_event)
         file.Lock(0, 1, patience, "OsButtonStart", false, false) != OS_STS_SUCCESS ||
         file.Size(&size) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", path.c_str());
-        return true; // better twice than never
+        return true; // starting the program twice is better than not at all
     }
     std::string events(size, '\0');
     if (file.Read(events.data(), size, nullptr) != OS_STS_SUCCESS ||
@@ -41,7 +42,8 @@ static bool IsFirst(const std::string& a_model, std::string a_event)
     while (static_cast<size_t>(std::count(events.begin(), events.end(), '\n')) > most) {
         events.erase(0, events.find('\n') + 1);
     }
-    // Who is killed here leaves an event that starts nothing, or again: nobody keeps this.
+    // If this process is killed here, a button may be ignored once, or start its program twice.
+    // That is acceptable, so the file isn't replaced in one step.
     std::ignore = file.SetFilePointer(OS_FILEPOINTER_START, 0);
     std::ignore = file.Write(events.data(), events.size(), nullptr);
     std::ignore = file.SetEndOfFile();
@@ -86,13 +88,16 @@ bool OsButtonSpawn(const std::string& a_button, uid_t a_owner)
         return false;
     }
     const std::optional<OsUser> user = changesUser ? OsUser::Find(a_owner) : std::nullopt;
-    // A driver that it opens isn't the service's: it has its model's profiles, and its component.
+    // The program must not use the configuration values that the scanner service has set for
+    // itself. If the program opens a driver, that driver needs the profiles and the imaging
+    // component of its own model.
     OsChild::Command command = {.program = program,
                                 .arguments = arguments,
                                 .environment =
                                     COsCfg::ChildEnvironment({"TAV_OSSERVICESARGUMENTSDISABLED=1"}),
                                 .user = user};
-    if ((changesUser && !user) || OsChild::Start(std::move(command)) == nullptr) { // it runs on
+    // The program continues to run when the object that Start returns is destroyed.
+    if ((changesUser && !user) || OsChild::Start(std::move(command)) == nullptr) {
         OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());
         return false;
     }

@@ -1,15 +1,18 @@
-// Starts what the users of this computer want a button on a scanner's panel to start.
+// Starts the programs that users have assigned to the buttons on a scanner's panel.
 
 #pragma once
 
 #include <string>
 #include <sys/types.h>
 
-// Of that number, as a model's .buttons file says. Several processes may hear of one press: a_event
-// is a line that all of them know alike, and whoever comes first with it starts the program. False
-// when it should run now and doesn't.
+// Starts the program of the button a_number. a_file is the path of the file that defines the
+// model's buttons (see OsButtonFile). If several processes are notified of the same pressed button,
+// they all pass the same text in a_event, and only the first call starts the program. Returns false
+// if this call should have started the program, but couldn't.
 bool OsButtonStart(const std::string& a_file, int a_number, const std::string& a_event);
 
-// The <program> of what stands in a <button>, with its <argument>s. Root's programs start it as the
-// user who owns the file, others as they can. False when it runs already for that user.
+// Starts the <program> of a button with its <argument>s. a_button is the content of the <button>
+// element. If this process runs as root, the program runs as the user a_owner, who owns the file
+// that defines the button. Otherwise it runs as the user of this process. Returns false if the
+// program can't be started, or if it is running already for this user.
 bool OsButtonSpawn(const std::string& a_button, uid_t a_owner);

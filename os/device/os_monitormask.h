@@ -1,4 +1,4 @@
-// What the device monitor of this process looks for.
+// Which scanners this process monitors.
 
 #pragma once
 
@@ -6,14 +6,16 @@
 
 enum EOSMONITORMASK : unsigned {
     OS_MONITORMASK_NONE = 0,
-    OS_MONITORMASK_USB = 1,      // scanners on the cable
+    OS_MONITORMASK_USB = 1,      // scanners that are connected through USB
     OS_MONITORMASK_DNS = 2,      // scanners that announce themselves in the network
-    OS_MONITORMASK_STATICIP = 4, // scanners at an address that somebody has configured
-    OS_MONITORMASK_FORCED = 8,   // by whoever configures it: all platforms take it as it is
+    OS_MONITORMASK_STATICIP = 4, // scanners at configured addresses
+    OS_MONITORMASK_FORCED = 8,   // must be set in a configured mask, otherwise the mask is ignored
 };
 
-// 0 in every process but the scanner service.
+// The scanners that this process monitors, as a combination of EOSMONITORMASK. Only the scanner
+// service sets this; it is 0 in all other processes.
 inline std::atomic<unsigned> g_osMonitorMask = OS_MONITORMASK_NONE;
 
-// As it is configured, and only what the installed models can do.
+// Returns the configured mask without OS_MONITORMASK_FORCED. Returns OS_MONITORMASK_USB if no mask
+// is configured, or if no installed model supports the network.
 unsigned OsChooseMonitorMask();

@@ -21,7 +21,7 @@ std::string OsPnpDevicePart(const std::string& a_entry)
 
 namespace {
 
-// The entry of a slot, and what tells its device from others.
+// The entry in a slot of pnp.list, and the values that identify its device.
 struct Entry {
     explicit Entry(const std::string& a_text = "")
         : text(OsIsPnpEntry(a_text) ? a_text : ""), model(OsXmlElement(text, "model"))
@@ -49,10 +49,10 @@ struct Entry {
         return model == a_other.model && name == OsXmlElement(a_other.text, kind);
     }
 
-    std::string text; // empty: there is none
+    std::string text; // empty if the slot has no entry
     std::string model;
     std::string name;
-    std::string_view kind; // the element of the name
+    std::string_view kind; // the element that contains the name
 };
 
 class Comparison {
@@ -73,13 +73,14 @@ public:
 
 private:
     bool IsUnchanged(size_t a_slot) const { return m_before[a_slot].text == m_now[a_slot].text; }
-    // Buttons were pressed, or forgotten.
+    // Returns true if only the events of the entry have changed.
     bool HasOtherEvents(size_t a_slot) const
     {
         return !IsUnchanged(a_slot) && m_before[a_slot].IsThere() && m_now[a_slot].IsThere() &&
                OsPnpDevicePart(m_before[a_slot].text) == OsPnpDevicePart(m_now[a_slot].text);
     }
-    // Another process has the device, too, and keeps it.
+    // Returns true if another slot contains an unchanged entry for the same device. The process
+    // that has written this entry still uses the device, so the device is neither removed nor new.
     bool IsKept(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {
@@ -98,7 +99,7 @@ private:
         }
     }
 
-    std::vector<Entry> m_before; // by slot
+    std::vector<Entry> m_before; // by slot, like m_now
     std::vector<Entry> m_now;
     std::vector<bool>& m_isReported;
     const size_t m_count;

@@ -1,18 +1,21 @@
-// What differs between two readings of pnp.list.
+// Compares two states of pnp.list.
 
 #pragma once
 
 #include <string>
 #include <vector>
 
-// A <device> that is there whole.
+// Returns true if a_text is a complete <device> element.
 bool OsIsPnpEntry(const std::string& a_text);
-// The entry without its events and its end.
+// Returns a <device> element without its events and without its end tag.
 std::string OsPnpDevicePart(const std::string& a_entry);
 
-// A <pnpchange> with the devices that came, went, or had their buttons pressed; empty when there
-// are none. a_reported remembers, by slot, what was told. Without a_isAll only flatbeds are told
-// of, as a <resource>.
+// Compares two states of pnp.list, each of which contains the entries by slot. Returns a
+// <pnpchange> element with the devices that were connected or disconnected, or whose buttons were
+// pressed. Returns an empty string if there are none.
+//
+// a_reported stores which slots were reported: pass the same vector to each call. If a_isAll is
+// false, only flatbeds are reported as connected or disconnected, in a <resource> element.
 std::string OsPnpChange(const std::vector<std::string>& a_before,
                         const std::vector<std::string>& a_now, std::vector<bool>* a_reported,
                         bool a_isAll);

@@ -10,14 +10,17 @@
 
 static constexpr unsigned s_slotSize = 4096;
 static constexpr unsigned s_lockSize = 8;
-// Files are measured by it: a new one has one slot and this many bytes.
+// The size of a new file, which has one slot. To get the number of slots, the file's size is
+// divided by this value.
 static constexpr unsigned s_counted = s_slotSize + 1;
-// So many slots at most, or the measure wouldn't be true.
+// s_counted doesn't include the lock area of each slot. With more slots than this, the division
+// would therefore return a wrong number.
 static constexpr unsigned s_mostSlots = 512;
 
 namespace {
 
-// By file and number, those of all objects.
+// The slots that the objects of this process own. Each is identified by the file's path and the
+// slot's number.
 struct SlotsOfProcess {
     OsMutex lock;
     std::set<std::pair<std::string, unsigned>> slots OS_GUARDED_BY(lock);
@@ -43,14 +46,14 @@ EOSSTS OsSlotFile::Lock::Take(OsSlotFile& a_file)
 OsSlotFile::Lock::~Lock()
 {
     if (m_status == OS_STS_SUCCESS) {
-        std::ignore = m_file.Unlock(0, 1); // it was ours
+        std::ignore = m_file.Unlock(0, 1); // can't fail, because the file is locked
     }
 }
 
 OsSlotFile::~OsSlotFile()
 {
     Release();
-    Own(0, 0); // whatever became of it
+    Own(0, 0); // if Release has failed, this object still owns its slots
 }
 
 EOSSTS OsSlotFile::Open(const std::string& a_path)
@@ -94,7 +97,7 @@ EOSSTS OsSlotFile::ReadHeader(uint64_t a_size)
         OS_LOG_ERROR("usbpnp>>> Read failed...");
         return OS_STS_FAILED;
     }
-    // Whoever made the file may have been killed before he wrote the header.
+    // The process that created the file may have been killed before it wrote the header.
     if (*header == '\0' && a_size <= s_counted) {
         return WriteHeader();
     }
@@ -149,7 +152,7 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    size = std::max<uint64_t>(size, s_counted); // of a new file
+    size = std::max<uint64_t>(size, s_counted); // a new file may still be empty
     const uint64_t count = size / (m_slotSize + 1);
     if (count > s_mostSlots) {
         OS_LOG_ERROR("usbpnp>>> Size failed...%llu", static_cast<unsigned long long>(size));
@@ -168,7 +171,8 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
         text = bytes.substr(std::min(Position(i) + m_lockSize, size), m_slotSize);
         const size_t end = text.find('\0');
         text = end == text.npos ? text + next : text.substr(0, end);
-        // To write where there is nothing would wake up everybody who watches the file.
+        // If the slot's lock is free, the slot's owner has ended. Empty slots aren't cleared,
+        // because each write notifies the processes that monitor the file.
         if (!text.empty() && i > 0 && TakeSlots(i, 1)) {
             text.clear();
             status = FreeSlots(i, 1);
@@ -184,7 +188,8 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
 bool OsSlotFile::TakeSlots(unsigned a_first, unsigned a_count)
 {
     for (unsigned i = 0; i < a_count; ++i) {
-        // Our own lock would be given to us again.
+        // The system would grant a lock that this object already holds, so the object's own slots
+        // are excluded first.
         const auto owner = static_cast<uint32_t>(Position(a_first + i));
         const EOSSTS status = IsOwn(a_first + i)
                                   ? OS_STS_BUSY
@@ -204,7 +209,7 @@ bool OsSlotFile::TakeSlots(unsigned a_first, unsigned a_count)
 void OsSlotFile::Unlock(unsigned a_first, unsigned a_count)
 {
     for (unsigned i = 0; i < a_count; ++i) {
-        std::ignore = m_file.Unlock(static_cast<uint32_t>(Position(a_first + i)), 1); // it was ours
+        std::ignore = m_file.Unlock(static_cast<uint32_t>(Position(a_first + i)), 1); // can't fail
     }
 }
 
@@ -257,7 +262,8 @@ void OsSlotFile::Release()
     }
     const Lock lock(*this);
     if (lock.Status() == OS_STS_SUCCESS) {
-        std::ignore = FreeSlots(m_first, m_count); // or the next reader wipes them
+        // If this fails, the next process that reads the file clears the slots.
+        std::ignore = FreeSlots(m_first, m_count);
         Own(0, 0);
     }
 }

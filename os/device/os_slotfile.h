@@ -1,4 +1,5 @@
-// A file of slots that processes share: what somebody writes there stays as long as he lives.
+// OsSlotFile: a file in which each process can store a text for other processes. The text is
+// removed when its process has ended.
 
 #pragma once
 
@@ -7,19 +8,25 @@
 
 #include "os/file/os_cosfile.h"
 
-// The file is a row of records: a lock area of 8 bytes, in which nothing is ever written, then a
-// slot of 4096 bytes. Its first record tells these sizes. The lock on the first byte of a record
-// says that the slot's owner lives; that on the first byte of the file is held by whoever reads or
-// writes. A text ends at its first NUL, and may go on in the following slots.
+// A file in which each process can store a text for other processes. The text is removed when the
+// process has ended.
+//
+// The file consists of records. Each record has a lock area of 8 bytes, which never contains data,
+// and a slot of 4096 bytes. The first record contains a header with these sizes. A text ends at its
+// first NUL, and may continue in the following slots.
+//
+// A process that owns a slot keeps the first byte of its record locked, which shows that the
+// process is running. A process that reads or writes the file locks the first byte of the file.
 class OsSlotFile {
 public:
     ~OsSlotFile();
 
     EOSSTS Open(const std::string& a_path);
     const std::string& Path() const { return m_path; }
-    uint64_t Modified(); // a time that changes with the file; 0 when it can't be read
+    uint64_t Modified(); // returns the time of the last change, or 0 on failure
 
-    // Holds the file for what follows.
+    // Locks the file as long as this object exists. The caller must hold this lock during Read,
+    // Place and Change. If Status returns an error, the file isn't locked.
     class Lock {
     public:
         explicit Lock(OsSlotFile& a_file) : m_file(a_file.m_file), m_status(Take(a_file)) {}
@@ -33,16 +40,19 @@ public:
         COsFile& m_file;
         const EOSSTS m_status;
     };
-    // The text that begins in each slot; the first is the header. What dead owners left is wiped.
+    // *a_slots receives the text that begins in each slot. The first slot contains the header.
+    // Clears the slots of processes that have ended.
     EOSSTS Read(std::vector<std::string>* a_slots);
-    // Takes slots for a text, which is then ours in place of what was. a_total: so many were read.
+    // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
+    // to this object before. a_total is the number of slots that Read has returned.
     EOSSTS Place(const std::string& a_text, unsigned a_total);
-    // Changes a text, whoever owns it. It can't take more slots than before.
+    // Replaces the text a_before, which begins at a_slot. Another process may own the slot. Returns
+    // OS_STS_NOROOM if the new text needs more slots.
     EOSSTS Change(unsigned a_slot, const std::string& a_before, const std::string& a_text);
 
-    void Release(); // takes the lock itself
+    void Release(); // frees the slots of this object; locks the file itself
 
-    // True as well when another object of this process owns the slot.
+    // Returns true if an object of this process owns the slot, not necessarily this object.
     bool IsOfThisProcess(unsigned a_slot) const;
 
 private:
@@ -59,15 +69,15 @@ private:
     EOSSTS ReadHeader(uint64_t a_size);
     EOSSTS WriteAt(uint64_t a_position, const std::string& a_text);
     EOSSTS Write(unsigned a_slot, unsigned a_count, const std::string& a_text);
-    bool TakeSlots(unsigned a_first, unsigned a_count); // all of them, or none
+    bool TakeSlots(unsigned a_first, unsigned a_count); // locks all of these slots, or none
     void Unlock(unsigned a_first, unsigned a_count);
     EOSSTS FreeSlots(unsigned a_first, unsigned a_count);
     void Own(unsigned a_first, unsigned a_count);
 
     std::string m_path;
     COsFile m_file;
-    unsigned m_slotSize = 0; // 0: the header wasn't read yet
+    unsigned m_slotSize = 0; // 0 until the header was read
     unsigned m_lockSize = 0;
-    unsigned m_first = 0; // of our own slots
-    unsigned m_count = 0;
+    unsigned m_first = 0; // the first slot that this object owns
+    unsigned m_count = 0; // the number of slots that it owns
 };

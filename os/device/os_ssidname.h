@@ -1,5 +1,5 @@
-// Names of wireless networks: up to 32 octets of any kind, kept as they are, as text, and as
-// hexadecimal text.
+// Names of wireless networks (SSIDs). A name consists of up to 32 arbitrary bytes. Records contain
+// the bytes, the name as text, and the bytes as hexadecimal digits.
 
 #pragma once
 
@@ -8,7 +8,10 @@
 
 #include "os/device/os_usbfind.h"
 
-// What is no such name is refused, and leaves the record as it was. An empty name empties it.
+// These functions store the name of a wireless network in a_ssid: from its bytes, or from
+// hexadecimal digits. An empty name clears a_ssid. If the name is invalid, they return false and
+// don't change a_ssid.
 bool OsSsidFromOctets(OsUsbSsidName* a_ssid, std::string_view a_octets);
 bool OsSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex);
+// Returns the bytes of a network's name as hexadecimal digits.
 std::string OsSsidHex(std::string_view a_octets);

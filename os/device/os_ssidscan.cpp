@@ -9,7 +9,8 @@
 
 static constexpr unsigned s_pipes = 0x601;
 
-// What isn't ASCII is printed as \xC3.
+// Decodes the name of a network. The tools iwgetid and iwlist print bytes that aren't ASCII as
+// hexadecimal numbers, such as \xC3.
 static std::string Unescape(std::string_view a_name)
 {
     constexpr size_t escaped = 4;
@@ -25,7 +26,8 @@ static std::string Unescape(std::string_view a_name)
     return plain;
 }
 
-// The tools print a network's name so: ESSID:"office". Nothing when this line has none.
+// Finds the network's name in a line of the tools' output, such as ESSID:"office". Returns nothing
+// if the line contains no name.
 static std::optional<std::string> EssidOf(std::string_view a_line)
 {
     constexpr std::string_view start = "ESSID:\"";
@@ -47,7 +49,8 @@ static bool ReadLine(COsThread& a_tool, int a_milliseconds, std::string* a_line)
     return status == OS_STS_SUCCESS || status == OS_STS_NOROOM;
 }
 
-// The network that the interface is connected to; empty for none.
+// Finds the network that the interface is connected to. *a_name is empty if there is none. Returns
+// false if the tool can't be started.
 static bool FindConnected(const char* a_interface, const std::string& a_tools, std::string* a_name)
 {
     constexpr int patience = 1000; // milliseconds

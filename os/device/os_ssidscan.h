@@ -1,4 +1,4 @@
-// The wireless networks that an interface sees.
+// Searches for wireless networks.
 
 #pragma once
 
@@ -6,7 +6,9 @@
 
 class COsXmlTask;
 
-// Adds an <ssid> for each to the element that is open, which lies a_depth deep. Takes as long as
-// the system's tools do: hold no lock. a_tools is their folder.
+// Searches for the wireless networks in range of a_interface, and adds an <ssid> element to a_task
+// for each of them. a_depth is the depth of the element that is open in a_task. a_tools is the
+// folder of the programs iwlist and iwgetid. Hold no lock during the call: it waits until these
+// programs have finished.
 void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_depth = 1,
                          const std::string& a_tools = "/sbin");

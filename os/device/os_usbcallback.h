@@ -1,4 +1,5 @@
-// What programs are told of the scanners that they drive or watch.
+// Types for programs that use or monitor scanners through COsUsb: the purpose of the program, and
+// the data for callbacks.
 
 #pragma once
 
@@ -7,34 +8,36 @@
 class COsUsb;
 enum EOSUSBPIPE : int;
 
+// The purpose for which a program creates a COsUsb.
 enum EOSUSBMONITORMODE : int {
-    OS_USBMONITORMODE_NONE = 0,   // drives a scanner
-    OS_USBMONITORMODE_FILTER = 1, // edits which scanners the users have chosen
-    OS_USBMONITORMODE_SERVICE = 2,
-    OS_USBMONITORMODE_CALLBACK = 3,   // a client of the service that gets its messages
-    OS_USBMONITORMODE_NEWPNPLIST = 4, // drives a scanner that the service has found
+    OS_USBMONITORMODE_NONE = 0,       // to use a scanner
+    OS_USBMONITORMODE_FILTER = 1,     // to let users choose their scanners
+    OS_USBMONITORMODE_SERVICE = 2,    // to run the scanner service
+    OS_USBMONITORMODE_CALLBACK = 3,   // to receive the messages of the scanner service
+    OS_USBMONITORMODE_NEWPNPLIST = 4, // to use a scanner that the scanner service has found
 };
 
+// The events for which a callback can be registered.
 enum EOSUSBCALLBACK : int {
     OS_USBCALLBACK_UNDEFINED = 0,
-    OS_USBCALLBACK_INTERRUPT = 1,         // of a pipe: a packet of the interrupt pipe
-    OS_USBCALLBACK_CONNECTIONCHANGED = 2, // of the device
-    OS_USBCALLBACK_SIMULATION = 5,        // of a pipe: a SimulationCallback in its place
+    OS_USBCALLBACK_INTERRUPT = 1,         // the interrupt pipe has received a packet
+    OS_USBCALLBACK_CONNECTIONCHANGED = 2, // the scanner was connected or disconnected
+    OS_USBCALLBACK_SIMULATION = 5,        // replaces the transport for a simulated scanner
     OS_USBCALLBACK_LAST = 9,
 };
 
-// What a callback is told. Other programs know its size.
+// The argument of a callback. Its size must not change, because other programs use it.
 struct OsUsbCallback {
     uint32_t size;
-    EOSUSBPIPE eosusbpipe; // the interrupt pipe, or none for a change of the connection
+    EOSUSBPIPE eosusbpipe; // the interrupt pipe, or none if the connection has changed
     EOSUSBCALLBACK eosusbcallback;
     void* context;
     uint32_t timeout;
-    uint32_t status; // 0: a packet came; 1: no more will come
+    uint32_t status; // 0: a packet was received; 1: no more packets will be received
     uint8_t* data;
     uint32_t datasize;
     uint32_t received;
-    int32_t connection; // EOSUSBCONNECTION; 3: connected again while it was connected
+    int32_t connection; // an EOSUSBCONNECTION; 3: connected again without a disconnection
     COsUsb* owner;
     uint8_t reserved[sizeof(void*) == 8 ? 280 : 300];
 };

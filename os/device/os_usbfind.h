@@ -1,4 +1,4 @@
-// OsUsbFind: one scanner as it is seen on one connection.
+// OsUsbFind: a device record, which describes one device on one connection.
 
 #pragma once
 
@@ -7,16 +7,16 @@
 
 #include "os/channel/os_cossocket.h"
 
-// A bit for each kind of connection, so that masks can combine them.
+// The types of connections. Each is a separate bit, so that masks can combine them.
 enum EOSUSBWIRE : int {
     OS_USBWIRE_UNDEFINED = 0,
     OS_USBWIRE_USB = 1,
     OS_USBWIRE_ETHER = 2,
     OS_USBWIRE_WIFI = 4,
     OS_USBWIRE_1394 = 8,
-    OS_USBWIRE_STATICIP = 16, // a network scanner at a configured name or address
+    OS_USBWIRE_STATICIP = 16, // a network scanner at a configured host name or address
 };
-const char* OsUsbWireName(EOSUSBWIRE a_wire); // for the log
+const char* OsUsbWireName(EOSUSBWIRE a_wire); // returns the name for the log
 
 enum EOSUSBMONITORACTION : int {
     OS_USBMONITORACTION_NONE = 0,
@@ -46,14 +46,15 @@ enum EOSUSBVERSION : int {
 
 enum EOSUSBFINDFLAGS : unsigned {
     OS_USBFINDFLAGS_NONE = 0,
-    OS_USBFINDFLAGS_VALID = 1, // the transport has validated the record
+    OS_USBFINDFLAGS_VALID = 1, // not used by this library
 };
 
 struct OsScsiInquiry {
     uint8_t data[256];
 };
 
-// The name of a Wi-Fi network is up to 32 octets of any kind; the text is what can be shown.
+// The name of a Wi-Fi network, which consists of up to 32 arbitrary bytes. They are stored as text
+// (name), as bytes (octets) and as hexadecimal digits (hex).
 struct OsUsbSsidName {
     char name[33];
     uint8_t octets[32];
@@ -63,40 +64,41 @@ struct OsUsbSsidName {
 
 struct OsUsbInfo;
 
-// Other programs use this record as well, so its layout is fixed. It is copied whole, and records
-// are compared by their bytes: start from a zeroed one (OsUsbFind device = {}).
+// Describes one device on one connection. Other programs use this record, too, so its layout must
+// not change. Records are copied as a whole and compared byte by byte: always start with a zeroed
+// record (OsUsbFind device = {}).
 struct OsUsbFind {
     EOSUSBWIRE eosusbwire;
-    char group[16]; // "models", or "flatbed" for a flatbed accessory
+    char group[16]; // "models" for a scanner, "flatbed" for a flatbed accessory
     char model[32];
-    char serialnumber[256]; // for matching; also filled from the two below
+    char serialnumber[256]; // for comparisons; a copy of netserialnumber or usbserialnumber
     uint32_t sizetMaxChunkSize;
-    OsUsbInfo* usbinfo; // of the transport that set it; not owned
+    OsUsbInfo* usbinfo; // owned by the transport that has set it
     EOSUSBVERSION speed;
     int32_t vid;
     int32_t pid;
     OsScsiInquiry inquiry;
     EOSUSBCONNECTION eosusbconnection;
-    char address[256]; // where the transport connects to; empty for USB
+    char address[256]; // the host name or address to connect to; empty for USB
     char devicefilename[32];
     char devicetype[32]; // "adf", "flatbedaccessory" or "flatbedintegrated"
     char flatbedintegrated[32];
     EOSUSBFINDFLAGS findflags;
     bool simdefault;
-    EOSUSBMONITORACTION pnp; // what happened to the device last
-    bool cached;             // the device monitor keeps a cache for it
+    EOSUSBMONITORACTION pnp; // whether the device was connected or disconnected last
+    bool cached;             // not used by this library
     char devicefriendlyname[64];
-    char folder[32]; // names the model's folder and list files
+    char folder[32]; // the name of the model's folder, and of its list files
     char mfg[256];
     char mdl[256];
-    bool complete; // only complete records are written to lists
-    bool found;    // by the last sweep
+    bool complete; // false: the record isn't written to lists
+    bool found;    // cleared before a search, and set if the device was found
     char directory[512];
-    char resourcemodelname[32]; // of the attached flatbed accessory, as the next two
+    char resourcemodelname[32]; // this and the next two fields: the attached flatbed accessory
     char resourcedevicetype[32];
     char resourcedevicefilename[32];
 
-    // The network, and how the scanner is reached there.
+    // The fields from here to mdnsneeded describe the network connection.
     uint32_t adapterindex;
     char suffix[256];
     char nicdescription[128];
@@ -105,10 +107,10 @@ struct OsUsbFind {
     OsUsbSsidName ssid;
     char ssidadhoc[16];
     uint32_t mtu;
-    char ipdns[256]; // configured name or address
+    char ipdns[256]; // the configured host name or address
     char ipv4[32];
     char ipv6[64];
-    uint8_t ipv4raw[4]; // network order
+    uint8_t ipv4raw[4]; // in network byte order, like ipv6raw
     uint8_t ipv6raw[16];
     char lockportin[16];
     char lockportout[16];
@@ -120,18 +122,18 @@ struct OsUsbFind {
     uint16_t priority;
     uint16_t weight;
     char netserialnumber[256];
-    char txt[1024]; // texts, each with its NUL; an empty one ends them
-    bool online;    // the device at a static address answered the last poll
+    char txt[1024]; // strings that end with a NUL; an empty string ends the list
+    bool online;    // for a static address: the device has answered the last check
     EOSSOCKETTLS tls;
     EOSMDNSNEEDED mdnsneeded;
 
     int32_t revision;
     char usbserialnumber[256];
-    char minimumserialnumber[256]; // decimal, as the next
+    char minimumserialnumber[256]; // decimal, like maximumserialnumber; empty: no limit
     char maximumserialnumber[256];
-    bool surpriseremoval;      // reported, not yet believed
-    int32_t surprisecountdown; // so many reports are still ignored
-    uint32_t lastseen;         // seconds since 1970, as the next
+    bool surpriseremoval;      // a removal was reported, but may still be ignored
+    int32_t surprisecountdown; // the number of such reports that are still ignored
+    uint32_t lastseen;         // in seconds since 1970, like lastchange
     uint32_t lastchange;
 };
 static_assert(std::is_trivial_v<OsUsbFind>);

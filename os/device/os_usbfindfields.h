@@ -1,4 +1,4 @@
-// The fields of OsUsbFind that records take over from each other, in the order of the record.
+// The fields that COsDeviceList::Update copies, in the order of OsUsbFind.
 
 #pragma once
 
@@ -74,8 +74,8 @@ inline constexpr std::tuple g_osUsbFindFields = {
     &OsUsbFind::lastseen,
 };
 
-// A value of the field's own type, or for a text whatever can be read as one; null is empty. What
-// has no room is cut.
+// Sets a field of OsUsbFind. If the field is a char array, a_value can be any type of string. A
+// null pointer counts as an empty string, and strings that don't fit are truncated.
 template <class Field, class Value>
 void OsSetUsbField(Field& a_field, const Value& a_value)
 {

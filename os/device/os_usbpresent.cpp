@@ -12,7 +12,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/os_fileio.h"
 
-// The beginning is enough.
+// Reads up to 4096 bytes, which is enough for a file in /sys. Returns an empty string on failure.
 static std::string ReadFact(const std::string& a_path)
 {
     char buffer[4096];
@@ -25,7 +25,7 @@ static std::string ReadFact(const std::string& a_path)
 std::string OsUdevSerialNumber(std::string_view a_number)
 {
     constexpr std::string_view blanks = " \t\r\n\v\f";
-    constexpr std::string_view kept = "#+-.:=@_"; // beside letters and digits
+    constexpr std::string_view kept = "#+-.:=@_"; // in addition to letters and digits
     std::string number;
     bool isAfterBlank = false;
     for (const char character : a_number) {
@@ -41,7 +41,7 @@ std::string OsUdevSerialNumber(std::string_view a_number)
     return number;
 }
 
-// By the largest packet of the first two interfaces.
+// Derives the USB version from the largest packet size of the first two interfaces.
 static EOSUSBVERSION Speed(std::string_view a_descriptors)
 {
     constexpr uint8_t interface = 4;
@@ -83,7 +83,7 @@ OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)
         constexpr size_t deviceSize = 18;
         const std::string descriptors = ReadFact(a_entry.path + "/descriptors");
         if (descriptors.size() < deviceSize) {
-            return true; // an interface
+            return true; // this folder describes an interface and not a device
         }
         const auto* const bytes = reinterpret_cast<const uint8_t*>(descriptors.data());
         OsUsbFind device = {};
@@ -104,7 +104,8 @@ OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)
     return devices;
 }
 
-// As if each had just come: udev keeps what it told of it then, each line with "E:" before it.
+// Parses the stored data of each interface as if it had just been connected. udev stores the
+// properties of its last event in a file, with "E:" before each line.
 std::vector<OsUsbFind> OsNicsPresent()
 {
     std::vector<OsUsbFind> nics;

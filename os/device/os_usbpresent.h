@@ -1,5 +1,5 @@
-// What is there now, as the system knows it: scanners that are plugged in, which nobody opens, and
-// network interfaces.
+// Lists the USB devices and the network interfaces that are connected now. Only reads information
+// of the system, and opens no device.
 
 #pragma once
 
@@ -11,13 +11,18 @@
 
 class COsDeviceList;
 
-// A serial number in the words of udev, whose events only know it so: "AB_12" for " AB 12 ".
+// Converts a serial number to the form that udev uses in its events. For example, " AB 12 " becomes
+// "AB_12".
 std::string OsUdevSerialNumber(std::string_view a_number);
 
-// By their places, as the system names them: "1-2".
+// The records of USB devices by their port. The system names a port "1-2", for example.
 using OsUsbPlaces = std::map<std::string, OsUsbFind>;
-// With a list only what it holds, and with what it tells of the models.
+// Returns the connected USB devices. If a_known isn't null, returns only devices that match one of
+// its records, and adds the data of that record.
 OsUsbPlaces OsUsbPresent(COsDeviceList* a_known);
+// Returns the Ethernet and Wi-Fi interfaces of this computer. Only includes interfaces whose names
+// begin with "eth" or "wlan".
 std::vector<OsUsbFind> OsNicsPresent();
-// Adds what the list tells of the device's model. False when it isn't there.
+// Searches a_known for a record that matches a_device, and copies its data to a_device. Returns
+// false if there is no such record.
 bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device);

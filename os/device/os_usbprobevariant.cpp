@@ -31,7 +31,8 @@ EOSSTS OsUsbProbeVariant::RegisterDevicesForProbe(const char* a_deviceList, cons
     return status;
 }
 
-// A copy of the model's record, or of the usual one, as a scanner that was found.
+// Returns the record of a simulated scanner. It is a copy of the model's record, or of the default
+// record for simulations if the model isn't found.
 static OsUsbFind Simulate(const std::vector<OsUsbFind>& a_registered, const std::string& a_model)
 {
     auto device = std::ranges::find_if(
@@ -62,7 +63,7 @@ static OsUsbFind Simulate(const std::vector<OsUsbFind>& a_registered, const std:
     return simulated;
 }
 
-// Scanners come before the flatbeds beside them.
+// Sorts the devices so that scanners come before flatbeds.
 static void Order(std::vector<OsUsbFind>* a_devices)
 {
     for (size_t end = a_devices->size(); end > 1; --end) {
@@ -83,7 +84,7 @@ EOSSTS OsUsbProbeVariant::Probe()
     Devices found;
     EOSSTS status = OS_STS_SUCCESS;
     if (!m_isSimulation) {
-        guard.Unlock(); // this may take a while
+        guard.Unlock(); // the search may take long
         status = Search(registered, &found);
         guard.Relock();
     } else if (!registered.empty()) {

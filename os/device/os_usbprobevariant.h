@@ -1,5 +1,6 @@
-// OsUsbProbeVariant: a driver's search for its scanner. It has the devices that the driver accepts,
-// those that were found, and the one that was chosen; each kind looks in another place.
+// OsUsbProbeVariant: searches for the scanner of a driver. It stores the devices that the driver
+// accepts, the devices that were found, and the scanner that was chosen. Each derived class
+// searches in a different place.
 
 #pragma once
 
@@ -13,39 +14,48 @@
 class COpenUsb;
 class COsFile;
 
-// Records are handed out as copies, since a file monitor may start a search at any moment.
+// Searches for the scanner of a driver, and stores the devices that it has found. The functions
+// return copies of the records, because a file monitor may start a search on another thread at any
+// time.
 class OsUsbProbeVariant {
 public:
     virtual ~OsUsbProbeVariant() = default;
 
-    // The <devicelist> of what the driver accepts, and the settings with which the device will be
-    // opened: they may ask for a simulated scanner.
+    // Sets the devices that the driver accepts, as a <devicelist>. a_settings contains the settings
+    // with which the device will be opened, which can request a simulated scanner.
     EOSSTS RegisterDevicesForProbe(const char* a_deviceList, const char* a_settings);
     virtual void SetOpenUsb(COpenUsb*) {}
-    // OS_STS_NOTHING: there is no scanner, though there may be a flatbed.
+    // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if there is no scanner,
+    // even if a flatbed was found.
     EOSSTS Probe();
     bool IsSimulation();
-    // Fills the record, unless it is null, with what is known now. a_watch noticed a change.
+    // Returns true if the chosen scanner is connected. *a_device receives its current record;
+    // a_device may be null. a_watch is the file monitor that has detected a change, or null.
     virtual bool Online(OsUsbFind* a_device, COsFile* a_watch) = 0;
 
-    // All that was found; the first scanner comes as it was when it was chosen. False at the end.
+    // GetFirst and GetNext return the devices that the last search has found, one by one, and false
+    // at the end. The record of the chosen scanner is returned as it was when the scanner was
+    // chosen.
     bool GetFirst(OsUsbFind* a_device);
     bool GetNext(OsUsbFind* a_device);
-    // The same without a choice.
+    // Like GetFirst and GetNext, but return the current record for all devices.
     bool GetFirstOnline(OsUsbFind* a_device) { return GetOnline(true, a_device); }
     bool GetNextOnline(OsUsbFind* a_device) { return GetOnline(false, a_device); }
-    // The devices that the driver accepts.
+    // GetFirstFilter and GetNextFilter return the devices that the driver accepts, one by one, and
+    // false at the end.
     bool GetFirstFilter(OsUsbFind* a_device) { return GetFilter(true, a_device); }
     bool GetNextFilter(OsUsbFind* a_device) { return GetFilter(false, a_device); }
 
 protected:
     using Devices = std::vector<OsUsbFind>;
 
+    // Reads the records of a <devicelist>.
     virtual EOSSTS Load(const char* a_deviceList, Devices* a_devices) = 0;
-    // Runs without a lock.
+    // Searches for connected devices. a_registered contains the devices that the driver accepts.
+    // Called while no lock is held.
     virtual EOSSTS Search(const Devices& a_registered, Devices* a_found) = 0;
 
-    OsUsbFind Chosen();
+    OsUsbFind Chosen(); // returns a copy of the chosen scanner's record
     void SetFound(Devices a_found);
 
 private:
@@ -56,10 +66,10 @@ private:
     Devices m_registered OS_GUARDED_BY(m_lock);
     Devices m_found OS_GUARDED_BY(m_lock);
     OsUsbFind m_chosen OS_GUARDED_BY(m_lock) = {};
-    size_t m_next OS_GUARDED_BY(m_lock) = 0; // of GetNext, as the next two
-    size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0;
-    size_t m_nextFilter OS_GUARDED_BY(m_lock) = 0;
-    bool m_isChosenNext OS_GUARDED_BY(m_lock) = false; // it wasn't handed out yet
+    size_t m_next OS_GUARDED_BY(m_lock) = 0;       // index of the record that GetNext returns next
+    size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0; // the same for GetNextOnline
+    size_t m_nextFilter OS_GUARDED_BY(m_lock) = 0; // the same for GetNextFilter
+    bool m_isChosenNext OS_GUARDED_BY(m_lock) = false; // GetNext has yet to return m_chosen
     bool m_isSimulation OS_GUARDED_BY(m_lock) = false;
-    std::string m_simulated OS_GUARDED_BY(m_lock); // the model, or "*"
+    std::string m_simulated OS_GUARDED_BY(m_lock); // the model, or "*" for any
 };

@@ -15,7 +15,8 @@ static bool MayBeEqual(const char* a_first, const char* a_second,
     return !IsSet(a_first) || !IsSet(a_second) || a_compare(a_first, a_second) == 0;
 }
 
-// Nothing but zeros is no number of its own.
+// Returns false if the serial number is empty or consists only of zeros, because several scanners
+// can have such a number.
 static bool HasNumber(const char* a_number) { return a_number[strspn(a_number, "0")] != '\0'; }
 
 static bool MayBeScanner(const char* a_first, const char* a_second)
@@ -32,7 +33,8 @@ static bool IsInRange(const char* a_number, const OsUsbFind& a_model)
                                 (!IsSet(maximum) || Number(a_number) <= Number(maximum)));
 }
 
-// A network that a scanner makes itself is a part of what it is.
+// Returns true if both records may describe the same wireless network. This is only checked if the
+// scanner creates the network itself.
 static bool IsSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {
     return !IsSet(a_device.ssidadhoc) || (strcmp(a_device.ssidadhoc, "true") == 0 &&
@@ -40,8 +42,8 @@ static bool IsSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device)
                                           strcmp(a_known.ssid.hex, a_device.ssid.hex) == 0);
 }
 
-// What the system tells of a scanner on the cable has no device file, what a model declares may
-// have one.
+// The name of the device file is only compared if both records contain one. Records that come from
+// the system contain none, but those of a model may contain one.
 static bool IsEntry(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {
     return (a_device.eosusbwire == OS_USBWIRE_UNDEFINED ||

@@ -1,19 +1,22 @@
-// One answer for all who compare scanners: is it the same one, and which connection is better?
+// Compares device records, and connections.
 
 #pragma once
 
 #include "os/device/os_usbfind.h"
 
-// What has to be equal. What one of the records doesn't tell speaks against nobody.
+// Defines what has to match when two records are compared. A record without a serial number matches
+// every serial number.
 enum class OsSame {
-    MODEL,      // vendor and product
-    SCANNER,    // the same machine, wherever it is connected
-    CONNECTION, // the same machine on the same kind of connection
-    ENTRY,      // all that the known record asks for, which may be a model's or somebody's choice
+    MODEL,      // the vendor and the product
+    SCANNER,    // the same scanner on any connection
+    CONNECTION, // the same scanner on the same type of connection
+    ENTRY,      // everything that a_known specifies, which may be a model or a user's choice
 };
+// Returns true if a_device matches a_known. a_how defines what has to match.
 bool OsIsSame(const OsUsbFind& a_known, const OsUsbFind& a_device, OsSame a_how);
 
-// The cable before the network, and that before an address that somebody has given.
+// Returns true if a_one is a better connection than a_other. USB is best, then Ethernet, then
+// Wi-Fi, then a static address. OS_USBWIRE_UNDEFINED is the worst.
 inline bool OsIsBetter(EOSUSBWIRE a_one, EOSUSBWIRE a_other)
 {
     return a_one != OS_USBWIRE_UNDEFINED && (a_one < a_other || a_other == OS_USBWIRE_UNDEFINED);

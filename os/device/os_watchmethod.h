@@ -1,12 +1,12 @@
-// OsWatchMethod: a method in place of the function that COsFile::MonitorStart calls with its file.
+// OsWatchMethod: makes COsFile::MonitorStart call a method instead of a function.
 
 #pragma once
 
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
-// The method of the argument that was given there. The first call, which only says that the watch
-// stands, isn't passed on.
+// Pass OsWatchMethod<&Class::Method> as the callback of COsFile::MonitorStart, and the object as
+// its argument. The method is called after each change, but not by MonitorStart itself.
 template <auto t_method>
 EOSSTS OsWatchMethod(void* a_file)
 {

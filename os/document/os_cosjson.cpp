@@ -1,4 +1,4 @@
-// COsJson, and how it finds values by their path.
+// The functions of COsJson that load a document and find its values.
 
 #include "os/document/os_cosjson.h"
 
@@ -24,7 +24,8 @@ bool COsJsonImpl::Load(const char* a_text, uint64_t* a_errorPosition, bool a_mak
     return true;
 }
 
-// The element that "[3]" means; null when there is none.
+// Returns an element of an array. a_index is the index in brackets, such as "[3]". Returns null if
+// the element doesn't exist.
 static const OsJsonProperty* FindElement(const OsJsonProperty* a_array, std::string_view a_index)
 {
     if (a_index.size() < 3 || !a_index.ends_with(']')) {
@@ -52,8 +53,10 @@ const COsJsonImpl::Property* COsJsonImpl::Find(std::string_view a_path) const
     return FindIn(root->type == OS_JSON_OBJECT ? root->child : root, a_path);
 }
 
-// Each part of the path names one value of a chain of siblings; elements of arrays have empty
-// names, so that a part like "[2]" goes on from an array inside an array.
+// Finds a value by its path, such as "name[2].key". Each part of the path selects a value from a
+// list of siblings. a_chain is the first list, and the children of the selected value are the next
+// list. The elements of arrays have empty names, so "[2]" selects an element of an array inside an
+// array.
 const COsJsonImpl::Property* COsJsonImpl::FindIn(const Property* a_chain,
                                                  std::string_view a_path) const
 {
@@ -85,7 +88,7 @@ static bool CopyValue(std::string_view a_value, char* a_out, size_t a_size, size
 {
     *a_length = a_value.size();
     if (a_out == nullptr || a_size == 0) {
-        return true; // only the length is wanted
+        return true; // the caller only needs the length
     }
     if (a_value.size() >= a_size) {
         OS_LOG_ERROR("json>>> GetValue: buffer is too small...");
@@ -224,7 +227,7 @@ try {
         return {};
     }
     std::string text(length + 1, '\0');
-    std::ignore = a_json.Get(a_path, text.data(), text.size()); // it has room
+    std::ignore = a_json.Get(a_path, text.data(), text.size()); // the text fits
     text.resize(length);
     return OsJsonUnescaped(text);
 }

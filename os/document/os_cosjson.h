@@ -1,4 +1,4 @@
-// COsJson: reads JSON, answers values by path, and keeps a copy that can be written again.
+// COsJson: reads a JSON document, finds values by their path, and writes the document again.
 
 #pragma once
 
@@ -26,28 +26,50 @@ public:
     COsJson();
     ~COsJson();
 
+    // Loads a copy of a_text, or removes the document if a_text is null. Returns false if the text
+    // isn't valid JSON. *a_errorPosition is then the position of the error, in characters;
+    // a_errorPosition may be null. Set a_makeEditList to true if you need EditMakeString.
     bool Load(const char* a_text, uint64_t* a_errorPosition, bool a_makeEditList = false);
 
-    // Paths: "results.images[2].width"; "" is the whole document. Escape sequences stay as they
-    // are. Without a buffer only the length is answered; one that is too small gives false and,
-    // as the length, the size that it takes.
+    // Copies the value at a_path to a_out. A path looks like "results.images[2].width"; an empty
+    // path stands for the complete document. Strings are copied without their quotes, but with
+    // their escape sequences. Returns false if the value doesn't exist.
+    //
+    // *a_length receives the length of the value, without the NUL at its end. If a_out is null, the
+    // function only returns the type and the length. If a_out is too small, the function returns
+    // false, and *a_length is the required size, including the NUL. a_type and a_length may be
+    // null.
     bool Get(const char* a_path, char* a_out, size_t a_size, EPROPERTYTYPE* a_type = nullptr,
              bool a_logMissing = false, size_t* a_length = nullptr);
-    // "list[].name": the first element at or after a_start that has the name; -1: none.
+    // Searches an array for the first object that has a certain member. a_path consists of the
+    // array and the member, such as "list[].name". The search starts at index a_start, and checks
+    // a_count objects, or all if a_count is 0. Returns the index of the object, or -1 if there is
+    // none.
     int FindKey(const char* a_path, unsigned a_start, unsigned a_count);
+    // Finds an object like FindKey, and copies the value of its member like Get. Returns the index
+    // of the object, or -1 on failure.
     int FindGet(const char* a_path, unsigned a_start, unsigned a_count, char* a_out, size_t a_size,
                 EPROPERTYTYPE* a_type = nullptr, bool a_logMissing = false,
                 size_t* a_length = nullptr);
 
-    bool GetXml(char** a_xml); // a tracked block
+    // Converts the document to XML. Each value becomes an element that is named after its type and
+    // name, such as <s:title> for a string. The caller must release *a_xml with OsMemFree.
+    bool GetXml(char** a_xml);
+    // Writes the document to the log, and also to the standard output if a_print is true.
     bool Dump(bool a_print);
-    bool EditMakeString(wchar_t** a_text); // a tracked block
+    // Writes the document as JSON text, with one line for each value. If *a_text is null, the
+    // function allocates the text, and the caller must release it with OsMemFree. Otherwise *a_text
+    // must be a buffer for 65,536 characters.
+    bool EditMakeString(wchar_t** a_text);
+    // Makes EditMakeString fail until the next Load.
     bool EditClear();
+    // Not implemented: returns true, but doesn't change the document.
     bool EditAdd(const char* a_path, const char* a_name, const char* a_value, EPROPERTYTYPE a_type);
 
 private:
     OsPtr<COsJsonImpl> m_impl;
 };
 
-// A value of any length, without its escapes; empty when there is none.
+// Returns the value at a_path, regardless of its length, and converts its escape sequences. Returns
+// an empty string if the value doesn't exist.
 OS_EXPORT std::string OsJsonText(COsJson& a_json, const char* a_path);

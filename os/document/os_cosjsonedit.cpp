@@ -1,11 +1,11 @@
-// The edit list: the values of the document as JSON text, one a line.
+// The functions of COsJson for editing a document and for writing it as JSON text.
 
 #include <algorithm>
 
 #include "os/base/text/os_coslocale.h"
 #include "os/document/os_cosjsonimpl.h"
 
-// Elements of a buffer that a caller brings.
+// The size of a buffer that the caller provides, in characters.
 static constexpr size_t s_editSize = 65536;
 
 static void AppendJson(const OsJsonProperty* a_chain, int a_level, std::string* a_text)
@@ -36,7 +36,7 @@ bool COsJsonImpl::EditMakeString(wchar_t** a_text)
     }
     std::string text;
     AppendJson(m_tree.Root(), 0, &text);
-    // Room for the longest character stays free behind the text: the conversion asks for it.
+    // CopyUnicodeFromUtf8 requires free space for the longest possible character after the text.
     const size_t needed = text.size() + 8;
     OsBuffer<wchar_t> own;
     if (*a_text == nullptr && !own.Alloc(std::max(needed, s_editSize), OS_SOURCE, __LINE__)) {
@@ -62,5 +62,6 @@ bool COsJsonImpl::EditClear()
     return true;
 }
 
-// Nobody adds to documents yet; the answer is what callers rely on.
+// Does nothing, because documents can't be changed yet. Returns true nevertheless, because callers
+// rely on it.
 bool COsJsonImpl::EditAdd(const char*, const char*, const char*, EPROPERTYTYPE) { return true; }

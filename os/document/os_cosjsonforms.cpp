@@ -1,11 +1,11 @@
-// The other forms of a JSON document: simple XML, and lines for a reader of the log.
+// The functions of COsJson that convert a document to XML, and write it to the log.
 
 #include <cstdio>
 
 #include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosjsonimpl.h"
 
-// One letter for each type, as elements are named by them.
+// The letters for the types of values in the names of XML elements, in the order of EPROPERTYTYPE.
 static constexpr std::string_view s_letters = "zaosbnu";
 
 static std::string ElementName(const OsJsonProperty& a_property)
@@ -44,7 +44,7 @@ bool COsJsonImpl::GetXml(char** a_xml)
     return *a_xml != nullptr;
 }
 
-// A value on one line.
+// Returns a value as one line: newlines become '$', and other control characters are removed.
 static std::string OneLine(std::string_view a_value)
 {
     static constexpr size_t longest = 65536;

@@ -1,4 +1,4 @@
-// What stands behind COsJson: the tree, and whether it may be written again.
+// COsJsonImpl: the implementation of COsJson.
 
 #pragma once
 
@@ -31,6 +31,7 @@ private:
     const Property* FindIn(const Property* a_chain, std::string_view a_path) const;
 
     OsJsonTree m_tree;
-    // The edit list has the values of the tree: nothing changes them yet.
+    // True if EditMakeString is allowed. There is no separate list yet: EditMakeString writes the
+    // values of m_tree, because no function can change the document.
     bool m_hasEditList = false;
 };

@@ -1,4 +1,4 @@
-// The operations of COsXml, each handed to its implementation.
+// The functions of COsXml. Each of them calls the function of COsXmlImpl that does the work.
 
 #include "os/document/os_cosxml.h"
 

@@ -1,5 +1,5 @@
-// COsXml: reads the XML that the system itself writes: a document as a flat list of elements
-// with a cursor, and the dispatcher that walks it against a template of handlers.
+// COsXml: a parser for XML documents, with a cursor that reads the elements. COsXml can also call a
+// handler function for each element of a document.
 
 #pragma once
 
@@ -14,21 +14,25 @@ class COsXml;
 class COsXmlImpl;
 class OsXmlNode;
 
-// What a handler receives. Handlers are found by symbol names that hold this type's name: it
-// must stay a global struct.
+// The argument of a handler function. Handler functions are found by their mangled symbol names,
+// which contain the name of this type. So don't rename the type or move it into a namespace.
 struct OsXmlCallback {
-    void* object;        // the registered object
-    COsXml* xml;         // the document; its cursor stands on the element
-    int depth;           // 0 is the element at which the dispatch started
-    const char* name;    // valid during the call, as is the content
-    const char* content; // everything between the tags, or the inside of a CDATA section
-    uintptr_t user;      // from the template
-    void* argument;      // from the caller of the dispatch
+    void* object;     // the object that was passed to DispatchAddObject
+    COsXml* xml;      // the document; its cursor is at the current element
+    int depth;        // 0 for the element at which Dispatch has started
+    const char* name; // name of the current element; valid only during the call
+    // Everything between the tags of the current element, without CDATA markers. Valid only during
+    // the call.
+    const char* content;
+    uintptr_t user; // attribute "user" of the template: a number, or the address of a function
+    void* argument; // the argument that was passed to Dispatch
 };
 
-// A member function that a template can name. It is written once, here or behind a ';':
+// Declares a member function that a handler template can name, and the static function that calls
+// it. Write the body of the member function after the macro, or a semicolon if the body is
+// elsewhere:
 //     OS_XML_HANDLER(CDrvDispatchImpl, EnterTask) { return Begin(a_callback->content); }
-// The class stands at global scope and has no '_' in its name.
+// The class must be at global scope, and its name must not contain '_'.
 #define OS_XML_HANDLER(a_class, a_function)                                                        \
     __attribute__((used))                                                                          \
     OS_EXPORT static EOSSTS a_class##_##a_function(OsXmlCallback* a_callback)                      \
@@ -37,29 +41,49 @@ struct OsXmlCallback {
     }                                                                                              \
     EOSSTS a_function([[maybe_unused]] OsXmlCallback* a_callback)
 
+// The state of a COsXml. Only DocumentSetStateSkip sets OS_XMLSTATE_SKIP.
 enum EOSXMLSTATE : int { OS_XMLSTATE_FREE = 1, OS_XMLSTATE_LOADED = 2, OS_XMLSTATE_SKIP = 3 };
 
+// An attribute. Names and values that are too long are cut off.
 struct OsXmlProperty {
     char name[64];
     char value[256];
 };
 
+// An XML document. The parser supports only the part of XML that this library and its components
+// use: attribute values are in single quotes, and there are no entities and no comments. Only one
+// thread at a time may use an object.
 class OS_EXPORT COsXml {
 public:
     COsXml();
     ~COsXml();
 
+    // Parses a copy of a_text, and moves the cursor to the root element. If this fails, no document
+    // is loaded.
     EOSSTS DocumentLoad(const char* a_text);
     EOSSTS DocumentLoad(const char* a_text, size_t a_length);
+    // Removes the document, but keeps the memory for the next one.
     void DocumentFree();
-    // A hand-over between threads: a document that reads as loaded is complete.
+    // Returns OS_XMLSTATE_LOADED if a document is loaded. Any thread may call this function, for
+    // example to wait until another thread has loaded a document.
     EOSXMLSTATE DocumentGetState() const;
+    // Sets the state of an object that contains no document to OS_XMLSTATE_SKIP. Programs that use
+    // several objects can mark some of them this way. The object itself works as before.
+    // DocumentFree and a successful DocumentLoad remove the mark.
     void DocumentSetStateSkip();
+    // Returns the number of elements and attributes in the document.
     int GetAtomsInuse() const;
+    // Sets the minimum number of elements and attributes by which the memory grows. Values below
+    // 256 are ignored. Returns the previous number.
     int SetAtomIncrement(int a_count);
+    // Like SetAtomIncrement, but for the templates that DispatchLoad loads.
     int SetDispatchAtomIncrement(int a_count);
 
-    // The cursor. A move that fails leaves it where it was.
+    // The Node functions move the cursor, or read the element at the cursor. NodePush saves the
+    // position of the cursor, and NodePop restores it. If a move isn't possible, the function
+    // returns OS_STS_NOTHING and doesn't change the cursor. If a buffer is too small, the function
+    // returns OS_STS_NOROOM.
+
     EOSSTS NodeRewind();
     EOSSTS NodeChild();
     EOSSTS NodeSibling();
@@ -67,45 +91,109 @@ public:
     EOSSTS NodePop();
     int NodeGetDepth() const;
     EOSSTS NodeGetName(char* a_buffer, int a_size) const;
+    // Copies everything between the tags of the element at the cursor to a_buffer. If the content
+    // is a CDATA section, a_keepCdata decides whether the copy includes the CDATA markers. Returns
+    // OS_STS_NOROOM if the buffer is too small.
     EOSSTS NodeGetContent(char* a_buffer, int a_size, bool a_keepCdata) const;
+    // Returns the position and the length of the element's content in the text that was passed to
+    // DocumentLoad.
     EOSSTS NodeGetContentLocation(int* a_offset, int* a_length) const;
+    // Copies the value of an attribute of the element at the cursor to a_buffer. Returns
+    // OS_STS_FAILED if the element doesn't have this attribute, and OS_STS_NOROOM if the buffer is
+    // too small.
     EOSSTS NodeGetProperty(const char* a_name, char* a_buffer, int a_size) const;
-    OsXmlProperty* NodeGetProperty() const; // a tracked array, ended by an empty name
+    // Returns all attributes of the element at the cursor. The last entry of the array has an empty
+    // name. The caller must release the array with OsMemFree.
+    OsXmlProperty* NodeGetProperty() const;
+    // The DocumentGetProperty functions read the attributes of the XML declaration. The name of the
+    // first attribute includes the word before it: "xml version".
     EOSSTS DocumentGetProperty(const char* a_name, char* a_buffer, int a_size) const;
     OsXmlProperty* DocumentGetProperty() const;
+    // Returns the number in an attribute of the <task> element, where numbers are padded with zeros
+    // to 20 digits. a_atom is the position of the attribute, starting with 1. Returns -1 if the
+    // attribute at this position isn't called a_name, or if its value doesn't have 20 digits.
+    // Returns INT_MAX if the number doesn't fit into an int.
     int GetTaskPropertyLong(const char* a_name, int a_atom) const;
-    OsXmlNode NodeGet() const; // holds as long as the document
+    // Returns the element at the cursor. It is valid until the document is removed or replaced.
+    OsXmlNode NodeGet() const;
 
-    // Dispatch: add the objects, load the template, then dispatch one document after another.
-    // Only when the last handler has returned can another document or template be loaded.
+    // The following functions call handler functions for the elements of a document. First add the
+    // objects that have the handler functions, then load a template, then dispatch any number of
+    // documents. As long as a handler function is running, no other document or template can be
+    // loaded.
+
+    // Adds an object that has handler functions. a_objectName is the name by which templates refer
+    // to the object, such as "this". a_className is the name of its class.
     EOSSTS DispatchAddObject(const char* a_objectName, const char* a_className, void* a_object);
+    // Loads a template, which names the handler functions for each element. A template is an XML
+    // text with the same elements as the documents, such as:
+    //     <task enter='this.EnterTask' exit='this.ExitTask' unknown='this.ReportUnknown'>
+    //         <scan enter='this.EnterScan'/>
+    //     </task>
+    // "this" is the name of an object that DispatchAddObject has added. "enter" and "exit" are
+    // called at the start and the end of the element. "unknown" is called for a child that the
+    // template doesn't contain, and "unordered" for a child that is in a different order than in
+    // the template. The children inherit "unknown" and "unordered".
+    //
+    // a_module is the handle of the library that contains the handler functions. The default is
+    // this library.
     EOSSTS DispatchLoad(const char* a_template);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);
     EOSSTS DispatchLoad(const char* a_template, void* a_module);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length, void* a_module);
+    // Calls the handler functions for the element at the cursor and for everything in it. Stops
+    // when a handler function returns an error, and returns this error. a_argument is passed to the
+    // handler functions.
     EOSSTS Dispatch(void* a_argument);
+    // Loads a document and dispatches it. Returns OS_STS_BADTASK if the document can't be loaded.
     EOSSTS DocumentLoadAndDispatch(const char* a_text, void* a_argument);
     EOSSTS DocumentLoadAndDispatch(const char* a_text, size_t a_length, void* a_argument);
+    // Removes the template, and the objects that DispatchAddObject has added.
     EOSSTS DispatchFree();
 
-    // Searches in raw text, without parsing. The first occurrence wins.
+    // The following functions search a text without parsing it, and use the first match.
+
+    // Copies the text between the strings a_start and a_end to a_out. A string a_end inside a CDATA
+    // section is skipped. If a_size is 0, the size of a_out isn't checked. a_out may be the same
+    // buffer as a_xml. CDATA markers are removed if a_stripCdata is true, or if a_out and a_xml are
+    // the same buffer.
+    //
+    // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
+    // found, a_out is empty, and the function returns 0 for char, but 1 for wchar_t. If a_out and
+    // a_xml are the same buffer, the function also returns 0 for an empty text.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,
                           wchar_t* a_out, size_t a_size, bool a_stripCdata);
+    // Replaces the text between the strings a_start and a_end by a_content. a_size is the size of
+    // the buffer a_xml. Returns 1 on success, otherwise 0.
     static int ReplaceContent(char* a_xml, size_t a_size, const char* a_start, const char* a_end,
                               const char* a_content);
+    // Returns true if the first a_limit bytes of a_xml contain a_word. A negative a_limit means the
+    // complete text.
     static bool CheckForCommand(const char* a_xml, const char* a_word, int a_limit);
     static bool CheckForCommandAndArgument(const char* a_xml, const char* a_command,
                                            const char* a_argument, int a_limit);
+    // The GetTaskProperty functions read an attribute of the <task> element at the start of a_xml.
+    // They return false if the attribute is missing.
     static bool GetTaskPropertyId(const char* a_xml, uint64_t* a_value);
     static bool GetTaskPropertyReply(const char* a_xml, uint64_t* a_value);
     static bool GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value);
+    // Finds an element of a list by one of its values. This example finds the <device> in
+    // <devicelist> whose <model> is "tav100":
+    //     FindBlock(&block, &length, xml, "devicelist", "device", "model", "tav100", nullptr)
+    // *a_block points to the start tag of the element inside a_xml, and *a_length is the length of
+    // the element with its tags. Returns OS_STS_NOTHING if the list has no such element, and
+    // OS_STS_FAILED if there is no list. a_secondKeyTag is ignored.
     static EOSSTS FindBlock(const char** a_block, size_t* a_length, const char* a_xml,
                             const char* a_listTag, const char* a_itemTag, const char* a_keyTag,
                             const char* a_key, const char* a_secondKeyTag);
 
-    // The packed form in which the scan history keeps documents. Results are tracked blocks.
+    // Pack converts an XML text to the compact format of the scan history, and Unpack converts it
+    // back. Attributes are lost. a_dictionary contains frequent names and values. Each of them ends
+    // with a NUL, and the last one is an empty string. a_dictionary may be null, but must be the
+    // same for both functions. a_indent is the number of tabs before the root element. The caller
+    // must release *a_out with OsMemFree.
     static bool Pack(unsigned char** a_out, unsigned* a_outLength, const char* a_xml,
                      const char* a_dictionary);
     static bool Unpack(char** a_out, const unsigned char* a_packed, unsigned a_length,

@@ -1,4 +1,4 @@
-// The part of COsXml that reads a loaded document with a cursor.
+// The functions of COsXml that load a document, and read it with the cursor.
 
 #include "os/document/os_cosxmlimpl.h"
 
@@ -29,7 +29,7 @@ EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
     return status;
 }
 
-// The memory stays for the next document.
+// Removes the document, but keeps its memory for the next document.
 void COsXmlImpl::Free()
 {
     m_loaded = false;
@@ -163,7 +163,7 @@ EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) cons
     }
     std::string text(atom.dataLength, '\0');
     m_document.CopyData(atom, text.data());
-    // What would end its own section stands in two.
+    // A "]]>" in the text would end the CDATA section, so split it into two sections.
     for (size_t at = 0; (at = text.find(g_osCdataClose, at)) != text.npos; at += 3) {
         text.insert(at + 2, std::string(g_osCdataClose).append(g_osCdataOpen));
     }
@@ -202,7 +202,8 @@ static bool CheckPropertyArguments(const char* a_name, const char* a_buffer, int
     return false;
 }
 
-// A value that doesn't fit leaves an empty text, one that doesn't exist leaves the buffer.
+// Copies the value of an attribute. If the value doesn't fit, a_buffer receives an empty string. If
+// a_property is null, the attribute doesn't exist, and a_buffer isn't changed.
 static EOSSTS CopyValue(const OsXmlDocument& a_document, const OsXmlAtom* a_property,
                         char* a_buffer, int a_size)
 {
@@ -244,7 +245,7 @@ EOSSTS COsXmlImpl::GetDocumentProperty(const char* a_name, char* a_buffer, int a
     return CopyValue(m_document, found, a_buffer, a_size);
 }
 
-// The list ends with an empty record.
+// Returns an array of attributes that ends with an empty entry.
 static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXmlAtom* a_first,
                                      uint32_t a_count)
 {

@@ -1,4 +1,4 @@
-// The part of COsXml that walks a document against a template and calls the handlers.
+// The functions of COsXml that call the handlers of a template for a document.
 
 #include "os/document/os_cosxmlimpl.h"
 
@@ -57,7 +57,8 @@ EOSSTS COsXmlImpl::FreeTemplate()
     return OS_STS_SUCCESS;
 }
 
-// The first handler that doesn't succeed ends the walk.
+// Calls the handlers for an element and for all elements inside it. Stops when a handler doesn't
+// return OS_STS_SUCCESS.
 inline EOSSTS COsXmlImpl::WalkElement(const OsXmlAtom& a_element, const OsXmlTemplateNode& a_node,
                                       int a_depth)
 {
@@ -77,7 +78,9 @@ inline EOSSTS COsXmlImpl::WalkElement(const OsXmlAtom& a_element, const OsXmlTem
     return status == OS_STS_SUCCESS ? Call(a_node.exit, a_element, callback) : status;
 }
 
-// Children in the order of the template are found where they are looked for first.
+// Calls the handlers for a_first and its siblings. The search for each of them in the template
+// begins after the element that was found for the previous one. If the siblings are in the order of
+// the template, each search succeeds at the first attempt.
 EOSSTS COsXmlImpl::WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNode& a_parent,
                                 int a_depth)
 {
@@ -131,7 +134,7 @@ inline EOSSTS COsXmlImpl::Call(const OsXmlHandler& a_handler, const OsXmlAtom& a
     m_top = m_bottom;
     m_cursor[m_top] = &a_element;
     const EOSSTS status = a_handler.function(&a_callback);
-    // A handler may free the document; that ends the walk.
+    // The handler may have removed the document. In this case, no other handlers can be called.
     return status == OS_STS_SUCCESS && !m_loaded ? OS_STS_FAILED : status;
 }
 
@@ -144,7 +147,8 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
     if (const EOSSTS status = Push(); status != OS_STS_SUCCESS) {
         return status;
     }
-    // A handler may dispatch too, or throw.
+    // Restores the cursor and the argument at the end, even if a handler throws an exception. This
+    // also allows handlers to call Dispatch themselves.
     struct Walk {
         COsXmlImpl& xml;
         const int outerBottom = std::exchange(xml.m_bottom, xml.m_top);
@@ -163,7 +167,8 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
                                                   : Report(root.unknown, root, element, 0);
 }
 
-// Only tells: a task that was changed on its way is still a task.
+// Logs a message if the length in the <task> tag is wrong. The task is processed nevertheless,
+// because its text may have been changed after the length was written.
 void COsXmlImpl::CheckTaskLength(size_t a_length) const
 {
     const OsXmlAtoms& atoms = m_document.Atoms();

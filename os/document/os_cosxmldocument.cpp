@@ -1,4 +1,4 @@
-// Reads an XML text in one pass into a flat list of atoms.
+// Parses an XML text in one pass, and creates the list of its atoms: its elements and attributes.
 
 #include "os/document/os_cosxmldocument.h"
 
@@ -8,8 +8,8 @@
 
 namespace {
 
-// Behind the text stands one of each character that is searched for: no search has to look for
-// the end.
+// These characters are appended to the text. Each search for one of them therefore ends there at
+// the latest, and doesn't need to check for the end of the text.
 constexpr std::string_view s_tail("\0<>='", 5);
 
 inline __m128i LoadBlock(const char* a_at)
@@ -17,7 +17,7 @@ inline __m128i LoadBlock(const char* a_at)
     return _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_at));
 }
 
-// The first of some characters.
+// Returns the position of the first character that is one of t_any.
 template <char... t_any>
 inline const char* Find(const char* a_at)
 {
@@ -32,13 +32,13 @@ inline const char* Find(const char* a_at)
     }
 }
 
-// Finds one '<' after the other. Where they stand is found out for many bytes at once and without
-// regard to what was read before, so the processor can run ahead of the parser.
+// Finds each '<' of the text in turn. The search processes many bytes at once and doesn't depend on
+// the results of the parser, so the processor can execute it in advance.
 class TagFinder {
 public:
     explicit TagFinder(const char* a_text) : m_at(a_text), m_tags(Tags(a_text)) {}
 
-    // The first one from a place on.
+    // Returns the position of the first '<' at or after a_from.
     const char* Next(const char* a_from)
     {
         const char* tag = nullptr;
@@ -57,7 +57,7 @@ private:
     using Mask = uint64_t;
     static constexpr size_t ms_width = 8 * sizeof(Mask);
 
-    // A bit for each byte.
+    // Returns a mask with one bit for each byte: 1 if the byte is '<'.
     static Mask Tags(const char* a_at)
     {
         Mask tags = 0;
@@ -74,7 +74,7 @@ private:
 
 constexpr std::string_view s_blanks = "\t \r\n";
 
-// What can be wrong with an attribute.
+// The log messages for errors in an attribute.
 struct PropertyFaults {
     const char* equals;
     const char* openingQuote;
@@ -91,8 +91,8 @@ constexpr PropertyFaults s_declarationFaults = {
     "didn't find ending single quote in property.",
 };
 
-// Each step takes the place at which it starts, and gives the place behind what it read, or null
-// once it has logged what is wrong.
+// Each parse function receives the position at which it starts, and returns the position after the
+// text that it has read. On an error, it writes a log message and returns null.
 class Parser {
 public:
     Parser(const char* a_text, const char* a_end, OsXmlAtoms& a_atoms, OsXmlAtoms& a_declaration,
@@ -121,11 +121,11 @@ private:
     uint32_t Offset(const char* a_at) const { return static_cast<uint32_t>(a_at - m_text); }
     OsXmlAtom& Open() { return m_atoms[m_open[m_depth]]; }
     uint32_t Span() const { return m_atoms.Count() - m_open[m_depth]; }
-    // Until the end tag or a CDATA section tells.
+    // The value of OsXmlAtom::dataLength until the end of the element has been found.
     static constexpr uint32_t ms_unknownLength = UINT32_MAX;
 
     const char* const m_text;
-    const char* const m_end; // where a NUL stands
+    const char* const m_end; // position of the NUL after the text
     OsXmlAtoms& m_atoms;
     OsXmlAtoms& m_declaration;
     std::vector<OsXmlParted>& m_parted;
@@ -199,7 +199,7 @@ inline const char* Parser::StartTag(const char* a_at)
         Open().data = Offset(at + 1);
         return at + 1;
     }
-    at = std::min(at + 2, m_end); // "/>"
+    at = std::min(at + 2, m_end); // skip "/>"
     OsXmlAtom& empty = Open();
     empty.data = Offset(at);
     empty.dataLength = 0;
@@ -208,7 +208,8 @@ inline const char* Parser::StartTag(const char* a_at)
     return at;
 }
 
-// From the blank before the first attribute to the '>' or '/' that ends the tag.
+// Parses the attributes of a start tag. Starts at the space before the first attribute, and ends at
+// the '>' or '/' after the last one.
 const char* Parser::Properties(const char* a_at)
 {
     while (*a_at == ' ') {
@@ -226,7 +227,7 @@ const char* Parser::Properties(const char* a_at)
     return a_at;
 }
 
-// name='value'
+// Parses an attribute, name='value'.
 const char* Parser::Property(const char* a_name, OsXmlAtoms& a_list, const PropertyFaults& a_faults)
 {
     const char* equals = Find<'='>(a_name);
@@ -275,7 +276,7 @@ inline const char* Parser::EndTag(const char* a_at)
     return name + open.nameLength + 1;
 }
 
-// Tells what is wrong with an end tag that doesn't match.
+// Logs why an end tag doesn't match the start tag. Returns null.
 const char* Parser::EndTagFault(const char* a_name) const
 {
     const char* close = Find<'>'>(a_name);
@@ -292,7 +293,8 @@ const char* Parser::EndTagFault(const char* a_name) const
     return nullptr;
 }
 
-// <?xml version='1.0'?>: the first name keeps the word before it.
+// Parses an XML declaration, such as <?xml version='1.0'?>. The name of the first attribute
+// includes the word before it: "xml version".
 const char* Parser::Declaration(const char* a_at)
 {
     ++a_at;
@@ -308,7 +310,7 @@ const char* Parser::Declaration(const char* a_at)
     return a_at[1] == '>' ? a_at + 2 : Abort(a_at + 1, "expected '>'.");
 }
 
-// The inside of the section becomes the content of the element that holds it.
+// Parses a CDATA section. Its text becomes the content of the element that contains it.
 const char* Parser::Cdata(const char* a_at)
 {
     const char* data = a_at + g_osCdataOpen.size();
@@ -326,8 +328,9 @@ const char* Parser::Cdata(const char* a_at)
     return close + g_osCdataClose.size();
 }
 
-// Blanks around a section lay the document out. Any other text belongs to the content, and so does
-// a section before the last one.
+// Checks the content of an element that has CDATA sections. White space around a single section is
+// ignored, because it only formats the document. If there is other text, or more than one section,
+// adds the element to m_parted, so that JoinParts joins the parts of its content later.
 void Parser::CheckParts(const char* a_end)
 {
     uint32_t index = m_open[m_depth];
@@ -335,7 +338,9 @@ void Parser::CheckParts(const char* a_end)
     const char* begin = m_text + open.name + open.nameLength + 1;
     while (++index < m_atoms.Count()) {
         const OsXmlAtom& atom = m_atoms[index];
-        if (atom.type != OS_XML_TYPE_PROPERTY) { // it has children, and stays as it is written
+        // If the element has a child element, its content remains as it is written, including the
+        // CDATA sections.
+        if (atom.type != OS_XML_TYPE_PROPERTY) {
             open.data = Offset(begin);
             open.dataLength = static_cast<uint32_t>(a_end - begin);
             return;
@@ -389,7 +394,7 @@ void OsXmlDocument::Clear()
 
 EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
 {
-    constexpr size_t shortest = 7; // <a></a>
+    constexpr size_t shortest = 7; // length of <a></a>
     Clear();
     if (a_text == nullptr) {
         OS_LOG_SEVERE("a_szDocument is null...");
@@ -400,7 +405,7 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         OS_LOG_SEVERE("a_lDocumentLength is too small...");
         return OS_STS_FAILED;
     }
-    // Places are told as int.
+    // Positions must fit into an int, see COsXml::NodeGetContentLocation.
     if (length > INT32_MAX - 2 * ms_block) {
         OS_LOG_SEVERE("a_lDocumentLength is too large...");
         return OS_STS_FAILED;
@@ -414,7 +419,8 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         return OS_STS_FAILED;
     }
 
-    // There are hardly more atoms than that. What isn't used of the room takes no memory.
+    // Allocate one atom for every 8 bytes of text, which is nearly always enough. Unused atoms cost
+    // nothing, because the system provides memory only when it is first written to.
     constexpr size_t bytesOfAtom = 8;
     const size_t needed = length + ms_spare;
     const size_t room = needed + needed / 4;
@@ -432,7 +438,8 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
     return m_parted.empty() ? OS_STS_SUCCESS : JoinParts(length + s_tail.size());
 }
 
-// The text stays as it is: who reads an outer element gets what was written.
+// Joins the contents that consist of several parts, and appends the results to the text. The text
+// itself doesn't change, because the content of the outer elements must remain as it was written.
 EOSSTS OsXmlDocument::JoinParts(size_t a_length)
 {
     std::string joined;
@@ -490,7 +497,9 @@ void OsXmlDocument::CopyData(const OsXmlAtom& a_element, char* a_buffer) const
     const char* data = m_text.Get() + a_element.data;
     const char* end = a_buffer + a_element.dataLength;
     memcpy(a_buffer, data, a_element.dataLength);
-    // A text has no NUL of its own. One stands where a content ended, with "</" or "]]>".
+    // Restore the characters that an OsXmlTerminated has replaced by a NUL: the '<' of an end tag,
+    // or the first ']' after a CDATA section. The character after the NUL shows which of them it
+    // was. The text contains no other NULs.
     while (void* nul = memchr(a_buffer, 0, static_cast<size_t>(end - a_buffer))) {
         const ptrdiff_t offset = static_cast<char*>(nul) - a_buffer;
         data += offset + 1;

@@ -1,4 +1,5 @@
-// The document inside a COsXml: a copy of its text, and a flat list of what stands in it.
+// OsXmlDocument: a parsed XML document. Consists of a copy of the text, and a list of its elements
+// and attributes.
 
 #pragma once
 
@@ -21,19 +22,19 @@ enum EOSXMLTYPE : uint16_t {
     OS_XML_TYPE_PROPERTY = 2,
 };
 
-// An element or an attribute; its name and data are places in the text. The attributes of an
-// element follow it, its children follow them, and behind the last atom of a document stands one
-// that is none of these.
+// An atom: an element or an attribute. `name` and `data` are offsets in the text of the document.
+// In the list of atoms, an element is followed by its attributes, and then by its children. The
+// last atom is followed by an empty one, so that loops don't need to check the size of the list.
 struct OsXmlAtom {
     uint32_t name;
     uint32_t nameLength;
-    uint32_t data; // the content of an element, the value of an attribute
+    uint32_t data; // content of an element, or value of an attribute
     uint32_t dataLength;
-    uint32_t span;  // the atoms of the element, its attributes and its children
-    uint16_t depth; // 0 for the root and its attributes
+    uint32_t span;  // number of atoms in the element, including the element itself
+    uint16_t depth; // 0 for the root element and its attributes
     EOSXMLTYPE type;
 
-    // Null when there is none.
+    // Returns the first child of an element, or null if it has no children.
     const OsXmlAtom* FirstChild() const
     {
         const OsXmlAtom* child = this + 1;
@@ -42,6 +43,7 @@ struct OsXmlAtom {
         }
         return child < this + span ? child : nullptr;
     }
+    // Returns the next element with the same parent, or null if there is none.
     const OsXmlAtom* Sibling() const
     {
         const OsXmlAtom* next = this + span;
@@ -49,7 +51,8 @@ struct OsXmlAtom {
     }
 };
 
-// Atoms in one block that grows, and is kept from document to document.
+// A list of atoms in one block of memory. The block grows if necessary, and is used again for the
+// next document.
 class OsXmlAtoms {
 public:
     uint32_t Count() const { return m_count; }
@@ -59,10 +62,12 @@ public:
     OsXmlAtom& operator[](uint32_t a_index) { return m_block[a_index]; }
 
     void RemoveLast() { --m_count; }
-    // Null when there is no memory.
+    // Appends an atom, which the caller must initialise. Returns null if memory is short.
     OsXmlAtom* Add() { return m_count < m_block.Count() || Grow() ? &m_block[m_count++] : nullptr; }
-    int SetIncrement(int a_count); // gives the previous one; small values change nothing
-    bool Reserve(size_t a_count);  // false when there is no memory
+    // Sets the minimum number of atoms by which the block grows. Values below 256 are ignored.
+    // Returns the previous number.
+    int SetIncrement(int a_count);
+    bool Reserve(size_t a_count); // returns false if memory is short
 
 private:
     bool Grow()
@@ -75,26 +80,30 @@ private:
     uint32_t m_increment = 256;
 };
 
-// The content of an element that is written in several parts, with CDATA sections among them.
+// The original position of an element's content that consists of several parts, such as text and
+// CDATA sections. OsXmlDocument joins the parts in a copy after the text, and the atom of the
+// element refers to this copy.
 struct OsXmlParted {
-    uint32_t element; // its number among the atoms
-    uint32_t begin;   // of the parts, in the text
+    uint32_t element; // index of the element in the list of atoms
+    uint32_t begin;   // offset of the content in the text
     uint32_t length;
 };
 
 class OsXmlDocument {
 public:
     static constexpr int ms_maxDepth = 64;
-    // Texts are searched and compared in blocks, so some bytes behind their end are read too.
+    // The size in bytes of the blocks in which texts are searched and compared. The last block may
+    // reach beyond the end of the text, so ms_spare more bytes are allocated.
     static constexpr size_t ms_block = sizeof(__m128i);
     static constexpr size_t ms_spare = 128;
 
-    // A text that fails leaves no document.
+    // Parses a copy of a_text. If this fails, the document is empty.
     EOSSTS Load(const char* a_text, size_t a_length);
     void Clear();
     int SetIncrement(int a_count) { return m_atoms.SetIncrement(a_count); }
 
     const OsXmlAtoms& Atoms() const { return m_atoms; }
+    // Returns the attributes of the XML declaration.
     const OsXmlAtoms& Declaration() const { return m_declaration; }
 
     std::string_view Name(const OsXmlAtom& a_atom) const
@@ -105,23 +114,27 @@ public:
     {
         return {m_text.Get() + a_atom.data, a_atom.dataLength};
     }
+    // Returns true if the content of the element is a CDATA section.
     bool IsCdata(const OsXmlAtom& a_element) const;
-    // Where the content stands in the text that was loaded: its begin and its length.
+    // Returns the offset and the length of an element's content in the text that was passed to
+    // Load.
     std::pair<size_t, size_t> Place(const OsXmlAtom& a_element) const;
 
-    // Null in a document without elements.
+    // Returns null if the document has no elements.
     const OsXmlAtom* Root() const { return m_atoms.Count() == 0 ? nullptr : m_atoms.First(); }
-    // Null when the element has no such attribute.
+    // Returns an attribute of an element, or null if the element doesn't have this attribute.
     const OsXmlAtom* FindProperty(const OsXmlAtom& a_element, std::string_view a_name) const;
 
-    // Ends a name with a NUL for good, where nobody needs the contents around it.
+    // Returns a name as a C string. The NUL at its end replaces a character of the text for ever,
+    // so call this only if the content of the surrounding elements isn't needed any more.
     const char* TerminateName(const OsXmlAtom& a_atom)
     {
         m_text[a_atom.name + a_atom.nameLength] = 0;
         return m_text.Get() + a_atom.name;
     }
 
-    // Copies an element's content, also while parts of the text are terminated.
+    // Copies an element's content to a_buffer, without a NUL at its end. The copy contains the
+    // original characters, even if an OsXmlTerminated has replaced them in the text.
     void CopyData(const OsXmlAtom& a_element, char* a_buffer) const;
 
 private:
@@ -129,14 +142,16 @@ private:
 
     EOSSTS JoinParts(size_t a_length);
 
-    OsBuffer<char> m_text; // and behind it the contents that had to be joined
+    OsBuffer<char> m_text; // the text, followed by the contents that JoinParts has joined
     std::vector<OsXmlParted> m_parted;
+    // The number of blanks at the start of the loaded text, which m_text doesn't contain.
     uint32_t m_skipped = 0;
     OsXmlAtoms m_atoms;
     OsXmlAtoms m_declaration;
 };
 
-// The content of an element, which ends with a NUL in place for as long as this lives.
+// The content of an element as a C string. As long as this object exists, a NUL replaces the
+// character after the content in the text of the document.
 class OsXmlTerminated {
 public:
     OsXmlTerminated(OsXmlDocument& a_document, const OsXmlAtom& a_element)
@@ -155,10 +170,12 @@ private:
     char m_nothing = 0;
     char* const m_text;
     char* const m_end;
-    const char m_byte; // what stood there
+    const char m_byte; // the character that the NUL has replaced
 };
 
-// Compares two names of a length, each in a document: most fit into one block.
+// Returns true if two names of the same length are equal. The function may read 16 bytes of each,
+// even if the names are shorter. So both names must be in the text of an OsXmlDocument, which has
+// spare bytes at its end.
 inline bool OsXmlSameName(const char* a_left, const char* a_right, uint32_t a_length)
 {
     if (a_length > OsXmlDocument::ms_block) {

@@ -1,5 +1,5 @@
-// What is behind a COsXml: its document, the cursor in it, and the template that it is walked
-// against.
+// COsXmlImpl: the implementation of COsXml. Contains the document, its cursor, and the handler
+// template.
 
 #pragma once
 
@@ -49,32 +49,38 @@ public:
     EOSSTS FreeTemplate();
 
 private:
-    // Each logs its refusal.
+    // IsLoaded logs an error if no document is loaded. IsHandlerRunning logs an error if a handler
+    // is running; a_operation is the function that isn't allowed then.
     bool IsLoaded() const;
     bool IsHandlerRunning(const char* a_operation) const;
-    // The element under the cursor: OS_STS_NOTHING in a document without elements.
+    // *a_element receives the element at the cursor. Returns OS_STS_NOTHING if the document has no
+    // elements.
     EOSSTS GetCurrent(const OsXmlAtom** a_element) const;
     EOSSTS Move(const OsXmlAtom* (OsXmlAtom::*a_step)() const);
 
     void CheckTaskLength(size_t a_length) const;
-    // One copy of it in the walk over the children: most elements have none themselves.
+    // Calls the handlers of an element and its children. Always inlined into WalkChildren, so that
+    // elements without children, which are the most frequent, need no further function call.
     [[gnu::always_inline]] EOSSTS WalkElement(const OsXmlAtom& a_element,
                                               const OsXmlTemplateNode& a_node, int a_depth);
     EOSSTS WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNode& a_parent, int a_depth);
-    // Tells a parent of a child that is unknown or comes out of order.
+    // Calls a_handler for a child of a_parent that is unknown, or in a different order than in the
+    // template.
     EOSSTS Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
                   const OsXmlAtom& a_child, int a_depth);
     EOSSTS Call(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
                 OsXmlCallback& a_callback);
 
     COsXml* const m_owner;
-    // The hand-over between a thread that loads and one that dispatches: written last.
+    // Written after the document has been loaded, so that another thread can use the document as
+    // soon as it reads OS_XMLSTATE_LOADED.
     std::atomic<EOSXMLSTATE> m_state = OS_XMLSTATE_FREE;
     bool m_loaded = false;
     OsXmlDocument m_document;
 
-    // The top entry is the current element. A handler finds a stack of its own, which begins at
-    // its element, so whatever it does to the cursor ends with it.
+    // The stack of cursor positions. m_cursor[m_top] is the current element; the entries before it
+    // were saved by Push. While a handler is running, its part of the stack begins at m_bottom, so
+    // that the handler can't change the positions of its caller.
     const OsXmlAtom* m_cursor[64] = {};
     int m_top = 0;
     int m_bottom = 0;
@@ -82,5 +88,5 @@ private:
     std::vector<OsXmlObject> m_objects;
     std::unique_ptr<OsXmlTemplate> m_template;
     int m_templateIncrement = 256;
-    void* m_argument = nullptr; // of the dispatch that runs
+    void* m_argument = nullptr; // the argument of the Dispatch call that is running
 };

@@ -1,5 +1,5 @@
-// The part of COsXml that packs a document into tokens, and unpacks it. The scan history keeps
-// documents in this form: names and contents only, attributes have no place in it.
+// The functions of COsXml that pack an XML text into tokens, and unpack it. The scan history stores
+// documents in this form. The tokens contain the names and contents of elements, but no attributes.
 
 #include "os/document/os_cosxml.h"
 
@@ -15,22 +15,27 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmldocument.h"
 
-// The type of a token is the low half of its first byte. The token after each inline one refers
-// to the dictionary instead: a 12-bit offset follows its type, the low bits first.
+// The types of tokens. The lower 4 bits of the first byte of a token contain its type.
+//
+// PARENT, LEAF and TEXT are followed by a string that ends with a NUL. If the type is increased by
+// 1, the string is in the dictionary instead, and the token contains its offset there, a number of
+// 12 bits. The lowest 4 bits of the offset are the upper bits of the first byte. The other 8 bits
+// are the second byte.
 enum EOSXMLTOKEN : unsigned char {
-    OS_XML_TOKEN_PARENT = 0, // a name; children follow, then an end
-    OS_XML_TOKEN_LEAF = 2,   // a name; one content follows, and no end
+    OS_XML_TOKEN_PARENT = 0, // name of an element; its children follow, then END
+    OS_XML_TOKEN_LEAF = 2,   // name of an element without children; its content follows
     OS_XML_TOKEN_END = 4,
     OS_XML_TOKEN_TEXT = 5,
-    OS_XML_TOKEN_POSITIVE = 7,  // up to 10: a number of 1 to 4 bytes, the low ones first
-    OS_XML_TOKEN_NEGATIVE = 11, // up to 14: the same, less its upper bytes of ones
+    OS_XML_TOKEN_POSITIVE = 7,  // 7 to 10: a number of 1 to 4 bytes follows, lowest byte first
+    OS_XML_TOKEN_NEGATIVE = 11, // 11 to 14: a negative number follows; missing upper bytes are 0xFF
     OS_XML_TOKEN_LAST = 15,
 };
 
 static constexpr size_t s_mostOffset = 4095;
 static constexpr int s_mostLevels = 10;
 
-// Words ended by a NUL, the last one empty.
+// Returns the length of a dictionary without the empty string at its end. A dictionary consists of
+// strings that each end with a NUL.
 static size_t DictionaryLength(const char* a_dictionary)
 {
     size_t length = 0;
@@ -75,7 +80,7 @@ bool Packer::Pack(const char* a_xml)
     if (!AddElement(*m_document.Root())) {
         return false;
     }
-    // Whoever packs a text has room for no more than that.
+    // Callers expect that the packed text isn't longer than the XML text.
     if (m_tokens.size() > length) {
         OS_LOG_ERROR("overflow...");
         return false;
@@ -125,7 +130,8 @@ bool Packer::AddText(EOSXMLTOKEN a_inline, std::string_view a_text)
     return true;
 }
 
-// False for a text that would come back as another one, such as 007.
+// Adds a_text as a number. Returns false if a_text isn't a number, or if unpacking would return
+// another text, such as 7 instead of 007.
 bool Packer::AddNumber(std::string_view a_text)
 {
     int32_t value = 0;
@@ -176,7 +182,7 @@ private:
         return false;
     }
 
-    std::string_view m_tokens; // what is left of them
+    std::string_view m_tokens; // the tokens that haven't been read yet
     const std::string_view m_dictionary;
     const int m_indent;
     std::vector<std::string_view> m_open;
@@ -193,7 +199,7 @@ bool Unpacker::Unpack()
     if (!m_open.empty()) {
         return Fail("tokens end inside an element");
     }
-    m_text.pop_back(); // the last line feed
+    m_text.pop_back(); // remove the last line feed
     return true;
 }
 
@@ -238,7 +244,7 @@ bool Unpacker::TakeContent()
     if (!TakeText(OS_XML_TOKEN_TEXT, &text)) {
         return false;
     }
-    // A text that would end its section early came without one.
+    // Text that contains "]]>" can't be in a CDATA section, so write it without one.
     const bool isPlain =
         type != OS_XML_TOKEN_TEXT || text.empty() || text.find(g_osCdataClose) != text.npos;
     m_text.append(isPlain ? "" : g_osCdataOpen).append(text).append(isPlain ? "" : g_osCdataClose);
@@ -249,7 +255,7 @@ bool Unpacker::TakeText(EOSXMLTOKEN a_inline, std::string_view* a_text)
 {
     size_t length = 2;
     if (Type() == a_inline) {
-        length = m_tokens.find('\0', 1) + 1; // 0: there is none
+        length = m_tokens.find('\0', 1) + 1; // 0 if there is no NUL
         *a_text = length == 0 ? "" : m_tokens.substr(1, length - 2);
     } else if (m_tokens.size() >= length) {
         const auto low = static_cast<unsigned char>(m_tokens[0]);
@@ -300,7 +306,8 @@ bool Unpacker::TakeEnd()
 
 } // namespace
 
-// A tracked block with the bytes, and zeros up to a_size.
+// Allocates a_size bytes with OsMemAlloc, and copies a_bytes to their beginning. The rest is filled
+// with zeros.
 static char* MakeBlock(const std::string& a_bytes, size_t a_size)
 {
     auto* block = static_cast<char*>(OsMemAlloc(a_size));
@@ -335,7 +342,9 @@ OS_CATCH(false)
 bool COsXml::Unpack(char** a_out, const unsigned char* a_packed, unsigned a_length,
                     const char* a_dictionary, int a_indent)
 try {
-    constexpr size_t smallest = 65536; // callers edit the text in place
+    // The minimum size of the block in bytes. Callers edit the text in the block and may make it
+    // longer.
+    constexpr size_t smallest = 65536;
     if (a_out != nullptr) {
         *a_out = nullptr;
     }

@@ -1,4 +1,4 @@
-// COsXmlTask hands each operation to the text that it concerns.
+// The functions of COsXmlTask. Each of them calls a function of OsXmlTaskText.
 
 #include "os/document/os_cosxmltask.h"
 
@@ -15,7 +15,7 @@
 #include "os/document/os_cosxmltasktext.h"
 #include "os/process/os_costhread.h"
 
-// Finds the text to write to: the writer's own, or one for each thread when it has a name.
+// Contains the text of a COsXmlTask, or one text for each thread if the COsXmlTask has a name.
 class COsXmlTaskImpl {
 public:
     static constexpr const char* ms_missing = "m_posxmltaskimpl is null...";
@@ -59,7 +59,7 @@ private:
     const bool m_isGrowing;
     std::unique_ptr<OsXmlTaskText> m_own;
     OsMutex m_lock;
-    std::vector<ThreadText> m_texts OS_GUARDED_BY(m_lock); // each text belongs to its thread
+    std::vector<ThreadText> m_texts OS_GUARDED_BY(m_lock); // each text is used only by its thread
 };
 
 template <class Missing, class Operation, class... Args>
@@ -160,7 +160,8 @@ void COsXmlTask::AddArgument(const char* a_name, unsigned long long a_value, boo
     AddNumber(m_impl, a_name, a_value, a_noIndent);
 }
 
-// Six decimals, as "%f" has them, but with a point in every locale of the host program.
+// Writes six decimals like printf("%f"), but always with a decimal point, regardless of the locale
+// of the host process.
 void COsXmlTask::AddArgumentDouble(const char* a_name, double a_value, bool a_noIndent)
 {
     char digits[std::numeric_limits<double>::max_exponent10 + 16];

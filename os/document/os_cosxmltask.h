@@ -1,4 +1,4 @@
-// COsXmlTask: writes the XML documents that the library sends, above all the task envelope.
+// COsXmlTask: writes XML documents, above all tasks and replies.
 
 #pragma once
 
@@ -10,23 +10,39 @@
 
 class COsXmlTaskImpl;
 
-// StartTask, then commands and arguments, then FinalizeTask. Any failure sets an error flag
-// that stays: test IsError before sending.
+// To write a task, call StartTask, then the functions for its commands and arguments, then
+// FinalizeTask. If one of the calls fails, IsError returns true from then on, so check it before
+// you send the task.
 class OS_EXPORT COsXmlTask {
 public:
-    // With a name each thread that writes through the object has a text of its own.
+    // Creates a writer with a buffer of a_size bytes, but at least 64 KB. If a_bufferName isn't
+    // null or empty, every thread that uses the object has its own buffer. The name itself only
+    // appears in the log of the memory manager, so several objects may have the same name.
     COsXmlTask(const char* a_bufferName, size_t a_size);
-    COsXmlTask(const char* a_bufferName, size_t a_size, bool a_isGrowing); // with what is written
+    // Like the constructor above, but if a_isGrowing is true, the buffer grows when it is full.
+    // Otherwise, text that doesn't fit is an error.
+    COsXmlTask(const char* a_bufferName, size_t a_size, bool a_isGrowing);
     ~COsXmlTask();
 
+    // Starts a new task and discards the previous text. a_id is the id of the task, and a_replyId
+    // the id of the task that it replies to; 0 means none. If a_status isn't null or empty, the
+    // task begins with this status.
     void StartTask(int64_t a_id, int64_t a_replyId, const char* a_status);
+    // Writes the end tag, and the length of the task into its start tag.
     void FinalizeTask();
+    // StartNonTask and FinalizeNonTask start and end a document without a <task> element. a_name is
+    // the root element, and a_depth the number of tabs before it.
     void StartNonTask(const char* a_name, int a_depth);
     void FinalizeNonTask(const char* a_name);
 
+    // Starts an element that contains other elements. a_depth is 1 directly in the <task> element,
+    // and increases by 1 with each enclosing element.
     void StartCommand(const char* a_name, int a_depth);
     void FinalizeCommand(const char* a_name);
 
+    // Adds an element that contains a value. The value is written unchanged, so use AddArgumentSafe
+    // or AddArgumentCheck for values that may contain markup. If a_noIndent is true, no tabs are
+    // written before the element.
     void AddArgument(const char* a_name, const char* a_value, bool a_noIndent = false);
     void AddArgument(const char* a_name, int a_value, bool a_noIndent = false);
     void AddArgument(const char* a_name, unsigned a_value, bool a_noIndent = false);
@@ -36,23 +52,37 @@ public:
     void AddArgument(const char* a_name, unsigned long long a_value, bool a_noIndent = false);
     void AddArgumentDouble(const char* a_name, double a_value, bool a_noIndent = false);
     void AddArgumentHexPtr(const char* a_name, const void* a_pointer);
-    void AddArgumentSafe(const char* a_name, const char* a_value);  // inside CDATA
-    void AddArgumentCheck(const char* a_name, const char* a_value); // there only if needed
+    void AddArgumentSafe(const char* a_name, const char* a_value); // value is in a CDATA section
+    // Puts the value in a CDATA section only if it contains <, > or &.
+    void AddArgumentCheck(const char* a_name, const char* a_value);
+    // Adds a <reportstatus> element with this status.
     void AddStatus(const char* a_word);
+    // Adds a_text, which must already be XML. a_length is the length of the text, or 0 if the text
+    // ends with a NUL. If a_tabs is greater than 0, a_tabs - 1 tabs are added before each line. If
+    // a_tabs is 0, the lines are copied unchanged, but a newline at the start of the text is
+    // removed.
     void AddPassThrough(const char* a_text, size_t a_length, int a_tabs);
 
+    // Returns the text, which is valid until the object is changed or deleted.
     char* GetTaskBuffer();
     size_t Size() const;
+    // Returns true if a call has failed since the text was started. If a_clear is true, the error
+    // is forgotten afterwards.
     bool IsError(bool a_clear);
     void Clear();
 
-    // For a finished task, or one that came from elsewhere.
+    // The following functions change a complete task. SetTaskBuffer copies a task from another
+    // source into this object; it returns 0 on success, and 1 on failure.
     int SetTaskBuffer(const char* a_text);
     void SetId(int64_t a_id);
     void SetReplyId(int64_t a_replyId);
+    // Updates the length in the start tag, after a caller has changed the text in the buffer.
     void SetBytes();
+    // Returns the id of a_task, or 0 if it has none.
     static int64_t GetTaskId(const char* a_task);
 
+    // The ReportStatus functions return a complete reply that contains only a status. The reply is
+    // a constant.
     static const char* ReportStatusSuccess();
     static const char* ReportStatusFail();
     static const char* ReportStatusBusy();
@@ -60,9 +90,14 @@ public:
     static const char* ReportStatusNotavailable();
     static const char* ReportStatusNotowner();
 
-    // The reply of a component as the library's own reply to a request.
+    // Turns the reply of a component into a reply of this library to a_request: the reply gets the
+    // next id of a_counter, and refers to the id of a_request. Returns the text of a_writer. If
+    // a_reply is null or empty, or doesn't fit into a_writer, returns a reply with the status
+    // "fail". If a_reply has no </task> tag, returns a_reply itself.
     static const char* FixReplyTaskAttributes(const char* a_request, const char* a_reply,
                                               COsXmlTask* a_writer, int* a_counter);
+    // Like FixReplyTaskAttributes, but changes a_reply in place. a_reply must begin with a <task>
+    // tag that a COsXmlTask has written.
     static void FixDestroyReplyTaskAttributes(const char* a_request, char* a_reply, int* a_counter);
 
 private:

@@ -1,5 +1,5 @@
-// Task texts that need no writer of their own: ready replies, the number of a task, and replies
-// of components that are passed on.
+// The static functions of COsXmlTask. They return the id of a task, complete replies, and replies
+// of components that the library passes on.
 
 #include <array>
 #include <atomic>
@@ -40,7 +40,7 @@ int64_t COsXmlTask::GetTaskId(const char* a_task)
     return static_cast<int64_t>(id);
 }
 
-// A whole task that says one word.
+// Creates a complete reply with this status at compile time.
 template <size_t t_size>
 static consteval auto StatusReply(const char (&a_word)[t_size])
 {
@@ -78,7 +78,7 @@ static uint64_t IdOf(const char* a_request)
     return id;
 }
 
-// The counter belongs to all threads that reply.
+// Increments the counter atomically, because several threads may use the same counter.
 static int NextId(int* a_counter) { return ++std::atomic_ref(*a_counter); }
 
 const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char* a_reply,
@@ -103,7 +103,7 @@ const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char
     return a_writer->IsError(false) ? ReportStatusFail() : a_writer->GetTaskBuffer();
 }
 
-// True when the text begins with an envelope as the writer makes it.
+// Returns true if a_text begins with a <task> tag as StartTask writes it.
 static bool HasEnvelope(std::string_view a_text)
 {
     const auto fits = [](char a_model, char a_each) {

@@ -1,4 +1,5 @@
-// Writes tags and values at the end of the text; only the numbers of the envelope change later.
+// Appends tags and values to the text of a task. Only the numbers in the <task> tag are changed
+// later.
 
 #include "os/document/os_cosxmltasktext.h"
 
@@ -30,7 +31,7 @@ OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing
     : m_isGrowing(a_isGrowing)
 {
     if (!m_text.Alloc(a_size, OS_SOURCE, __LINE__, a_name, false)) {
-        throw std::bad_alloc(); // a text without room would fail for good
+        throw std::bad_alloc(); // without a buffer, every call would fail
     }
     Clear();
 }
@@ -70,7 +71,8 @@ void OsXmlTaskText::FinalizeTask()
     SetNumber(m_bytesAt, m_length);
 }
 
-// A root that is indented counts as an open command: what follows stands inside it.
+// Starts a document that isn't a task. If a_depth is greater than 0, the root element can directly
+// contain arguments, like a command.
 void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
 {
     Clear();
@@ -82,7 +84,7 @@ void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
     AppendTag(m_depth, "<", a_name);
 }
 
-// The text's own NUL counts: such documents are stored with it.
+// The length of the text includes the NUL at its end, because such documents are stored with it.
 void OsXmlTaskText::FinalizeNonTask(const char* a_name)
 {
     if (a_name == nullptr) {
@@ -153,7 +155,7 @@ void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)
     }
 }
 
-// A value without an address is a missing one.
+// Adds an argument. If a_value has no data pointer, the value is missing, which is an error.
 void OsXmlTaskText::AddValue(const char* a_name, std::string_view a_value, bool a_noIndent)
 {
     AddElement(a_name, {}, a_value, {}, a_noIndent);
@@ -215,7 +217,8 @@ void OsXmlTaskText::AddPassThrough(const char* a_text, size_t a_length, int a_ta
         }
         Append(text);
     }
-    // What was cut out of another document may end with the indentation of its end tag.
+    // Remove a tab at the end. If a_text was cut out of another document, the tab is the
+    // indentation of the end tag that followed.
     if (m_length > 0 && m_text[m_length - 1] == '\t') {
         m_text[--m_length] = '\0';
     }
@@ -277,7 +280,7 @@ void OsXmlTaskText::SetReplyId(int64_t a_replyId)
     SetNumber(m_replyAt, a_replyId);
 }
 
-// Counts again: callers may have replaced something inside the text.
+// Calculates the length of the text again, because callers may have changed the text in the buffer.
 void OsXmlTaskText::SetBytes()
 {
     m_length = strnlen(m_text.Get(), m_text.Count() - 1);
@@ -287,12 +290,13 @@ void OsXmlTaskText::SetBytes()
 void OsXmlTaskText::SetNumber(size_t a_position, uint64_t a_value)
 {
     if (a_position == 0) {
-        return Fail(s_outOfOrder); // no task, or one without room for the number
+        return Fail(s_outOfOrder); // the <task> tag doesn't contain this number
     }
     Envelope::WriteNumber(&m_text[a_position], a_value);
 }
 
-// Where the digits of an attribute of the envelope begin; 0 unless there are exactly 20.
+// Returns the offset of an attribute's value in the <task> tag. Returns 0 if the attribute is
+// missing, or if its value doesn't have exactly 20 characters.
 size_t OsXmlTaskText::FindNumber(std::string_view a_attribute) const
 {
     const std::string_view text(m_text.Get(), m_length);
@@ -320,7 +324,8 @@ bool OsXmlTaskText::HasRoom(size_t a_count)
     return true;
 }
 
-// Room for so many bytes at the end of the text, or null.
+// Extends the text by a_count bytes, which the caller must write, and returns a pointer to them.
+// Returns null if they don't fit.
 char* OsXmlTaskText::Take(size_t a_count)
 {
     if (!HasRoom(a_count)) {
@@ -342,7 +347,7 @@ bool OsXmlTaskText::Append(std::string_view a_text)
     return place != nullptr;
 }
 
-// A tag on a line of its own.
+// Appends a line that consists of a single tag.
 void OsXmlTaskText::AppendTag(int a_tabs, std::string_view a_open, const char* a_name)
 {
     const std::string_view name = a_name;

@@ -1,5 +1,4 @@
-// The text behind COsXmlTask: one buffer that is written from front to end. It grows only if it is
-// told so.
+// OsXmlTaskText: the text that a COsXmlTask writes.
 
 #pragma once
 
@@ -9,16 +8,16 @@
 
 #include "os/base/memory/os_cosmem.h"
 
-// The first line of every task. Its three numbers have 20 digits, so that they can be written
-// over in place.
+// The first line of every task. Each of its three numbers has 20 digits, so that it can be changed
+// later without moving the rest of the text.
 struct OsXmlTaskEnvelope {
     static constexpr std::string_view ms_text = "<task bytes='####################"
                                                 "' id='00000000000000000000"
                                                 "' reply='00000000000000000000'>\n";
     static constexpr size_t ms_digits = 20;
-    static constexpr size_t ms_bytesAt = 13;
-    static constexpr size_t ms_idAt = 39;
-    static constexpr size_t ms_replyAt = 68;
+    static constexpr size_t ms_bytesAt = 13; // offset of the length in ms_text
+    static constexpr size_t ms_idAt = 39;    // offset of the id in ms_text
+    static constexpr size_t ms_replyAt = 68; // offset of the id of the task that is replied to
 
     static constexpr void WriteNumber(char* a_digits, uint64_t a_value)
     {
@@ -28,8 +27,9 @@ struct OsXmlTaskEnvelope {
     }
 };
 
-// An addition is written whole or, when it doesn't fit or is out of order, not at all; the error
-// flag then stays until Clear.
+// The text that a COsXmlTask writes. The functions work like the functions of COsXmlTask that have
+// the same names. If text doesn't fit into the buffer, or isn't allowed at this position, the
+// function writes nothing, and IsError returns true from then on.
 class OsXmlTaskText {
 public:
     OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing);
@@ -73,9 +73,9 @@ private:
     void Fail(const char* a_format, Args... a_args);
 
     const bool m_isGrowing;
-    OsBuffer<char> m_text; // always terminated
+    OsBuffer<char> m_text; // ends with a NUL
     size_t m_length = 0;
-    size_t m_bytesAt = 0; // where the numbers of the envelope stand; 0: there is none
+    size_t m_bytesAt = 0; // offset of the number in m_text; 0: the text has no such number
     size_t m_idAt = 0;
     size_t m_replyAt = 0;
     int m_depth = 0;

@@ -1,4 +1,4 @@
-// Reads a handler template and binds the functions that it names.
+// Parses a handler template, and finds the functions that it names.
 
 #include "os/document/os_cosxmltemplate.h"
 
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Finds what the attributes of a template name.
+// Finds the objects and functions that the attributes of a template name.
 class Binder {
 public:
     Binder(const std::vector<OsXmlObject>& a_objects, void* a_module)
@@ -18,19 +18,21 @@ public:
     {
     }
 
-    // Everything that the attributes of an element name.
+    // Processes all attributes of an element.
     EOSSTS Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                 OsXmlTemplateNode* a_node);
 
 private:
-    // "object.function"
+    // a_value has the form "object.function".
     EOSSTS Bind(std::string_view a_value, OsXmlHandler* a_handler);
-    // A function, or a plain number.
+    // a_value is a number, or the name of a function. *a_user receives the number, or the address
+    // of the function.
     EOSSTS Bind(std::string_view a_value, uintptr_t* a_user);
     const OsXmlObject* FindObject(std::string_view a_name) const;
     void* FindFunction(const std::string& a_name);
 
-    // "0x" and digits stand for an address. The text ends at a '.', a quote or a NUL.
+    // Instead of a name, the template can contain an address such as 0x7f001234. The number ends at
+    // a '.', a quote or a NUL.
     static bool IsNumber(std::string_view a_text)
     {
         return a_text.starts_with("0x") || a_text.starts_with("0X");
@@ -137,7 +139,7 @@ EOSSTS Binder::Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
 
 } // namespace
 
-// Makes a node the last child of its parent.
+// Adds a_node after a_previous, the last child of a_parent.
 static void Append(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previous,
                    OsXmlTemplateNode* a_node)
 {
@@ -146,7 +148,7 @@ static void Append(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previous,
     if (a_parent == nullptr) {
         return;
     }
-    // What an element doesn't say itself holds from above.
+    // An element uses the "unknown" and "unordered" handlers of its parent unless it has its own.
     a_node->unknown = a_parent->unknown;
     a_node->unordered = a_parent->unordered;
     if (a_parent->firstChild == nullptr) {
@@ -168,9 +170,9 @@ EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrem
     }
 
     Binder binder(a_objects, a_module);
-    m_nodes.reserve(atoms.Count()); // they point at one another
+    m_nodes.reserve(atoms.Count()); // the nodes point to each other, so they must not move
     m_index.resize(std::bit_ceil(size_t{2} * atoms.Count()));
-    OsXmlTemplateNode* latest[OsXmlDocument::ms_maxDepth] = {}; // at each depth
+    OsXmlTemplateNode* latest[OsXmlDocument::ms_maxDepth] = {}; // the last node added at each depth
     for (uint32_t index = 0; index < atoms[0].span; ++index) {
         const OsXmlAtom& atom = atoms[index];
         if (atom.type != OS_XML_TYPE_TAG) {
@@ -189,7 +191,8 @@ EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrem
     return OS_STS_SUCCESS;
 }
 
-// Where the first child of that name is in the index, or would be.
+// Returns the position in m_index of the first child of a_parent that has this name. If there is
+// none, returns the position where it would be inserted.
 size_t OsXmlTemplate::Slot(const OsXmlTemplateNode* a_parent, std::string_view a_name) const
 {
     const size_t mask = m_index.size() - 1;

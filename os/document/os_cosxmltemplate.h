@@ -1,4 +1,5 @@
-// A handler template: which functions a COsXml calls for which elements.
+// OsXmlTemplate: a handler template, which defines the functions that a COsXml calls for each
+// element of a document.
 
 #pragma once
 
@@ -12,33 +13,35 @@
 
 struct OsXmlCallback;
 
-// An object that the handlers of a template can name.
+// An object whose functions a template can name. See COsXml::DispatchAddObject.
 struct OsXmlObject {
     std::string name;
     std::string className;
     void* object;
 };
 
+// A handler function, and the object to which it belongs.
 struct OsXmlHandler {
     void* object = nullptr;
-    EOSSTS (*function)(OsXmlCallback* a_callback) = nullptr; // null: nothing to call
+    EOSSTS (*function)(OsXmlCallback* a_callback) = nullptr; // null: there is no handler
 };
 
-// One element of a template.
+// An element of a template.
 struct OsXmlTemplateNode {
-    const char* name = nullptr; // terminated
+    const char* name = nullptr; // ends with a NUL
     uint32_t nameLength = 0;
     const OsXmlTemplateNode* parent = nullptr;
     OsXmlTemplateNode* firstChild = nullptr;
-    OsXmlTemplateNode* next = nullptr;     // after the last sibling comes the first
-    OsXmlTemplateNode* sameName = nullptr; // the next sibling of this name, or null
+    OsXmlTemplateNode* next = nullptr;     // the next sibling; for the last one, the first
+    OsXmlTemplateNode* sameName = nullptr; // the next sibling with the same name, or null
     OsXmlHandler enter;
     OsXmlHandler exit;
-    OsXmlHandler unknown;   // for a child that the template doesn't name
-    OsXmlHandler unordered; // for a child that comes in another order
-    uintptr_t user = 0;     // handed to the handlers
+    OsXmlHandler unknown;   // called for a child that the template doesn't contain
+    OsXmlHandler unordered; // called for a child that is in a different order
+    uintptr_t user = 0;     // passed to the handlers
 
-    // The name lies in a document.
+    // Returns true if the element has this name. a_name must be in the text of an OsXmlDocument,
+    // see OsXmlSameName.
     bool HasName(std::string_view a_name) const
     {
         return nameLength == a_name.size() && OsXmlSameName(name, a_name.data(), nameLength);
@@ -47,13 +50,16 @@ struct OsXmlTemplateNode {
 
 class OsXmlTemplate {
 public:
-    // Binds every handler to its function in a module.
+    // Parses a template, and finds the functions that it names. a_module is the handle of the
+    // library that contains the functions.
     EOSSTS Load(const char* a_text, size_t a_length, int a_atomIncrement,
                 const std::vector<OsXmlObject>& a_objects, void* a_module);
 
     const OsXmlTemplateNode& Root() const { return m_nodes.front(); }
-    // The element of that name among a_candidate and its siblings, searched from there on; null
-    // when there is none. The name lies in a document.
+    // Returns the element with this name among a_candidate and its siblings, or null if there is
+    // none. If several elements have this name, returns the one that comes first in a search that
+    // starts at a_candidate, and continues with the first sibling after the last one. a_name must
+    // be in the text of an OsXmlDocument, see OsXmlSameName.
     const OsXmlTemplateNode* Find(const OsXmlTemplateNode* a_candidate,
                                   std::string_view a_name) const
     {
@@ -68,5 +74,7 @@ private:
 
     OsXmlDocument m_document;
     std::vector<OsXmlTemplateNode> m_nodes; // in the order of the text
+    // A hash table that finds a child by its parent and its name. If several children have the same
+    // name, the table contains the first one, and `sameName` leads to the others.
     std::vector<OsXmlTemplateNode*> m_index;
 };

@@ -1,4 +1,5 @@
-// The part of COsXml that searches raw text: the fast road to one value of a task or reply.
+// The functions of COsXml that search a text without parsing it. This is a fast way to read a
+// single value of a task or reply.
 
 #include "os/document/os_cosxml.h"
 
@@ -19,8 +20,8 @@ static void LogOverflow(const wchar_t* a_start, const wchar_t* a_xml)
     OS_LOG_SEVERE("data overflow: %S %S", a_start, a_xml);
 }
 
-// What stands between the first start marker and the first end marker after it; a null view
-// when one of them is missing.
+// Returns the text between the first a_start and the next a_end that isn't in a CDATA section. If
+// a_start or a_end is missing, the result has no data pointer.
 template <class Char>
 static std::basic_string_view<Char> FindContent(std::basic_string_view<Char> a_xml,
                                                 std::basic_string_view<Char> a_start,
@@ -32,11 +33,13 @@ static std::basic_string_view<Char> FindContent(std::basic_string_view<Char> a_x
     }
     a_xml.remove_prefix(begin + a_start.size());
     size_t end = OsXmlFindEnd(a_xml, a_end);
-    end = end == a_xml.npos ? a_xml.find(a_end) : end; // a section may be cut
+    // If a CDATA section has no end, OsXmlFindEnd finds nothing. Then accept any a_end.
+    end = end == a_xml.npos ? a_xml.find(a_end) : end;
     return end == a_xml.npos ? std::basic_string_view<Char>() : a_xml.substr(0, end);
 }
 
-// a_missing: the answer when a marker is missing.
+// Copies the text between a_start and a_end to a_out. Returns a_missing if a_start or a_end isn't
+// found, and 0 after any other error.
 template <class Char>
 static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end, Char* a_out,
                        size_t a_size, bool a_stripCdata, int a_missing)
@@ -126,7 +129,7 @@ bool COsXml::CheckForCommandAndArgument(const char* a_xml, const char* a_command
            CheckForCommand(a_xml, a_command, a_limit);
 }
 
-// Reads the number behind a word such as "id='" in the start tag of a task envelope.
+// Reads the number after a_word, such as "id='", in the start tag of a task.
 static bool ReadTaskProperty(const char* a_xml, std::string_view a_word, uint64_t* a_value,
                              const char* a_valueName)
 {
@@ -160,7 +163,7 @@ bool COsXml::GetTaskPropertyReply(const char* a_xml, uint64_t* a_value)
 
 bool COsXml::GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value)
 {
-    // Without its closing quote the number may go on in the next packet.
+    // If the closing quote is missing, the rest of the number may be in the next packet.
     const char* word = a_xml == nullptr ? nullptr : strstr(a_xml, "bytes='");
     if (word != nullptr && strchr(word + 7, '\'') == nullptr) {
         return false;

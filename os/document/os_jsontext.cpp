@@ -1,3 +1,5 @@
+// Converts strings to JSON and back.
+
 #include "os/document/os_jsontext.h"
 
 #include <algorithm>
@@ -29,7 +31,8 @@ std::string OsJsonMember(std::string_view a_name, std::string_view a_value)
     return OsJsonQuoted(a_name) + ":" + OsJsonQuoted(a_value);
 }
 
-// "uXXXX", which may be half of a character. False when it is something else.
+// Reads an escape sequence such as "u00e4", without its backslash. The value may be only one half
+// of a character (a surrogate). Returns false if a_text begins with something else.
 static bool ReadUnit(std::string_view a_text, uint32_t* a_unit)
 {
     if (a_text.size() < 5 || a_text[0] != 'u') {
@@ -39,7 +42,8 @@ static bool ReadUnit(std::string_view a_text, uint32_t* a_unit)
     return std::from_chars(a_text.data() + 1, end, *a_unit, 16).ptr == end;
 }
 
-// Gives the length of the escape, whose backslash has been read; 0 when JSON has no such one.
+// Appends the character that an escape sequence stands for. a_escape begins after the backslash.
+// Returns the length of the escape sequence, or 0 if JSON doesn't define it.
 static size_t Unescape(std::string_view a_escape, std::string* a_text)
 {
     static constexpr std::string_view s_letters = "\"\\/bfnrt";
@@ -61,7 +65,7 @@ static size_t Unescape(std::string_view a_escape, std::string* a_text)
         length += 6;
     }
     if (value == 0 || OsIsSurrogate(value)) {
-        return 0; // no text holds one
+        return 0; // texts can't contain a NUL or half of a character
     }
     char bytes[OS_UTF8_MAXBYTES];
     a_text->append(bytes, OsUtf8Encode(value, bytes));

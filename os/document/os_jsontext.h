@@ -1,13 +1,14 @@
-// Texts as JSON carries them.
+// Functions that convert strings to JSON and back.
 
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// With its quotes. What can't stand between them is escaped.
+// Returns a_text as a JSON string, with quotes and escape sequences.
 std::string OsJsonQuoted(std::string_view a_text);
-// "name":"value"
+// Returns a member of a JSON object: "name":"value".
 std::string OsJsonMember(std::string_view a_name, std::string_view a_value);
-// What was meant by the text between the quotes. Escapes that JSON doesn't know stay.
+// Replaces the escape sequences in a_text by the characters that they stand for. a_text is a JSON
+// string without its quotes. Escape sequences that JSON doesn't define are not changed.
 std::string OsJsonUnescaped(std::string_view a_text);

@@ -1,4 +1,5 @@
-// Reads JSON in one pass: each step leaves m_at behind what it took, or on what is wrong.
+// Parses JSON in one pass. Each parse function moves m_at to the end of the text that it has read,
+// or to the position of an error.
 
 #include "os/document/os_jsontree.h"
 
@@ -7,17 +8,19 @@
 #include <cstring>
 #include <string>
 
-// Far beyond every real document, and far from the end of a small thread's stack.
+// The maximum depth of nested values. It is greater than in any real document, but small enough for
+// the stack of a thread.
 static constexpr int s_deepest = 512;
 
 struct OsJsonTree::Group {
     EPROPERTYTYPE type;
     char end;
-    const char* function; // in messages, as is the next
-    const char* endName;
+    const char* function; // name of the parse function, for log messages
+    const char* endName;  // name of the closing bracket, for log messages
 };
 
-// The classification of the C locale, for bytes of UTF-8 too.
+// The following functions don't depend on the current locale, and return false for the bytes of
+// non-ASCII characters.
 static bool IsSpace(char a_each) { return a_each == ' ' || (a_each >= '\t' && a_each <= '\r'); }
 static bool IsControl(char a_each) { return (a_each >= 0 && a_each < ' ') || a_each == 0x7F; }
 static bool IsDigit(char a_each) { return a_each >= '0' && a_each <= '9'; }
@@ -35,7 +38,8 @@ static bool Fail(const char* a_format, Args... a_args)
     return false;
 }
 
-// What failed has been said: with many levels, one line for each would fill the log.
+// Logs a message only for debugging. The error itself has already been logged. If the values are
+// deeply nested, logging an error for each level would fill the log.
 static bool FailInside(const char* a_function, const char* a_step)
 {
     OS_LOG_DEBUG("json>>> %s: %s failed...", a_function, a_step);
@@ -60,7 +64,7 @@ bool OsJsonTree::Load(const char* a_text, uint64_t* a_errorPosition)
 {
     Unload();
     m_length = std::strlen(a_text);
-    // Every value but the first follows one of these.
+    // The maximum number of values: every value except the first follows one of these characters.
     const size_t most = 1 + std::count_if(a_text, a_text + m_length, [](char a_each) {
                             return a_each == ',' || a_each == '[' || a_each == '{';
                         });
@@ -171,7 +175,7 @@ bool OsJsonTree::ParseGroup(OsJsonProperty* a_property, const Group& a_group)
     return true;
 }
 
-// Ends on what follows the value.
+// Parses an element of an array, or a name and its value in an object. Then skips white space.
 bool OsJsonTree::ParseMember(OsJsonProperty* a_property, const Group& a_group)
 {
     if (a_group.type == OS_JSON_OBJECT) {
@@ -230,7 +234,7 @@ bool OsJsonTree::ParseString(std::string_view* a_span)
     return true;
 }
 
-// What follows a backslash.
+// Parses an escape sequence. m_at is at the character after the backslash.
 bool OsJsonTree::ParseEscape()
 {
     if (*m_at == '\0' || std::strchr("\"/\\bfnrtu", *m_at) == nullptr) {
@@ -308,7 +312,7 @@ bool OsJsonTree::SkipWhitespace()
     return *m_at != '\0';
 }
 
-// Counted in characters, not in bytes.
+// Returns the position of m_at, counted in characters and not in bytes.
 int OsJsonTree::Position() const
 {
     return static_cast<int>(std::count_if(static_cast<const char*>(m_text.Get()), m_at,

@@ -1,5 +1,6 @@
-// A JSON text and the tree of its values. The reader is lenient: keys may be bare, and quotes may
-// be single ones or stand behind a backslash, as in a text that was quoted once more.
+// OsJsonTree: a parsed JSON text, and the tree of its values. The parser also accepts names without
+// quotes, single quotes, and quotes after a backslash, which occur if a JSON text was itself
+// quoted.
 
 #pragma once
 
@@ -9,16 +10,17 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/document/os_cosjson.h"
 
-// One value; what it shows points into the text.
+// A value in the tree. `name` and `value` point into the text of the tree.
 struct OsJsonProperty {
-    const OsJsonProperty* next;  // the value after it in the same object or array
-    const OsJsonProperty* child; // the first value in it
+    const OsJsonProperty* next;  // the next value in the same object or array, or null
+    const OsJsonProperty* child; // the first value in this object or array, or null
     EPROPERTYTYPE type;
-    std::string_view name;  // as it stands, with its quotes; an array's elements have none
-    std::string_view value; // as it stands: with quotes, or from bracket to bracket
+    std::string_view name;  // with its quotes; empty for the elements of an array
+    std::string_view value; // with its quotes or brackets
 
+    // Returns the name without quotes.
     std::string_view Name() const { return Unquote(name); }
-    // Escape sequences stay as they are.
+    // Returns the value without quotes, but with its escape sequences.
     std::string_view Value() const { return type == OS_JSON_STRING ? Unquote(value) : value; }
 
 private:
@@ -27,15 +29,16 @@ private:
 
 class OsJsonTree {
 public:
-    // False when the text is no JSON; the tree is empty then.
+    // Parses a copy of a_text. If the text isn't valid JSON, the function returns false, the tree
+    // is empty, and *a_errorPosition is the position of the error in characters.
     bool Load(const char* a_text, uint64_t* a_errorPosition);
     void Unload();
 
-    const OsJsonProperty* Root() const { return m_root; } // null while empty
+    const OsJsonProperty* Root() const { return m_root; } // null if the tree is empty
     std::string_view Text() const { return {m_text.Get(), m_length}; }
 
 private:
-    struct Group; // what an object and an array differ in
+    struct Group; // the differences between objects and arrays
 
     bool Deserialize();
     bool ParseValue(OsJsonProperty* a_property);
@@ -46,17 +49,18 @@ private:
     bool ParseEscape();
     bool ParseWord(OsJsonProperty* a_property, EPROPERTYTYPE a_type, std::string_view a_word);
     bool ParseNumber(OsJsonProperty* a_property);
-    bool SkipDigits();     // false when there is none
-    bool SkipWhitespace(); // false at the end of the text
-    int Position() const;  // where it stopped
+    bool SkipDigits();     // returns false if there are none
+    bool SkipWhitespace(); // returns false at the end of the text
+    int Position() const;  // position of m_at, in characters
+    // Returns an unused element of m_properties.
     OsJsonProperty* Take();
 
     OsBuffer<char> m_text;
     size_t m_length = 0;
-    OsBuffer<OsJsonProperty> m_properties; // all of them, in one block
+    OsBuffer<OsJsonProperty> m_properties; // all values, in one block of memory
     size_t m_used = 0;
     const OsJsonProperty* m_root = nullptr;
 
-    const char* m_at = nullptr; // while it parses
+    const char* m_at = nullptr; // the current position of the parser
     int m_depth = 0;
 };

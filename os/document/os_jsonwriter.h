@@ -1,4 +1,4 @@
-// OsJsonWriter: writes JSON, packed or with a line for each element.
+// OsJsonWriter: writes a JSON text, either without white space or with one line for each value.
 
 #pragma once
 
@@ -8,6 +8,8 @@
 
 #include "os/document/os_jsontext.h"
 
+// Writes a JSON text. The a_fill argument of Object and Array is a function that writes their
+// content. This example writes {"pages":[1]}:
 //     json.Object({}, [&] {
 //         json.Array("pages", [&] { json.Token({}, "1"); });
 //     });
@@ -15,7 +17,7 @@ class OsJsonWriter {
 public:
     explicit OsJsonWriter(bool a_isPacked) : m_isPacked(a_isPacked) {}
 
-    // The elements of an array, and the outermost object, have no name.
+    // a_name is empty for the outermost object, and for the elements of an array.
     template <class Function>
     void Object(std::string_view a_name, Function a_fill)
     {
@@ -34,7 +36,8 @@ public:
     {
         Token(a_name, std::to_string(a_number));
     }
-    void Token(std::string_view a_name, std::string_view a_token) // true, null, a ready text
+    // Writes a_token unchanged, such as true, null, or a JSON text.
+    void Token(std::string_view a_name, std::string_view a_token)
     {
         m_text += m_hasElement ? "," : "";
         NewLine();
@@ -45,6 +48,7 @@ public:
         m_hasElement = true;
     }
 
+    // Returns the complete text. The object can't be used afterwards.
     std::string Take() { return std::move(m_text) + (m_isPacked ? "" : "\n"); }
 
 private:
@@ -70,5 +74,5 @@ private:
     const bool m_isPacked;
     std::string m_text;
     size_t m_depth = 0;
-    bool m_hasElement = false; // the group that is being written has one
+    bool m_hasElement = false; // true if the current object or array isn't empty
 };

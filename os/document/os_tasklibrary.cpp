@@ -1,3 +1,5 @@
+// Loads libraries that process tasks, and sends tasks to them.
+
 #include "os/document/os_tasklibrary.h"
 
 #include <algorithm>
@@ -22,7 +24,9 @@ void OsTaskLibrary::Unload()
     m_file.SharedLibraryFree();
 }
 
-// Whether it has answered this command with another status by now, or not at all.
+// Returns true if the library has returned this status for this command for the first time. In this
+// case, it may have executed code that had never run before and that has registered an exit
+// handler, see OsNoteNewObjects.
 bool OsTaskLibrary::IsNew(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {

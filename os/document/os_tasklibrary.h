@@ -1,5 +1,5 @@
-// OsTaskLibrary: a library of others, such as a scanner model's. It takes tasks and gives replies,
-// both XML, and it may crash or hang.
+// OsTaskLibrary: loads a shared library that processes tasks, such as a device library. Tasks and
+// replies are XML texts.
 
 #pragma once
 
@@ -11,21 +11,28 @@
 
 #include "os/file/os_cosfile.h"
 
-// One task at a time: its owner has a lock for that.
+// A shared library that processes tasks. The library may crash or hang. The owner of an
+// OsTaskLibrary needs a lock, so that only one thread at a time uses the object. Only IsInside may
+// be called without this lock.
 class OsTaskLibrary {
 public:
     EOSSTS Load(const std::string& a_path) { return m_file.SharedLibraryLoad(a_path.c_str()); }
-    // Finds the function that takes the tasks. False when there is none: the library is unloaded.
+    // Finds the function a_entry, which processes the tasks. If the library has no such function,
+    // it is unloaded, and the result is false.
     bool Bind(const char* a_entry);
     bool IsBound() const { return m_entry != nullptr; }
-    // Where it lies in this process: the loader may take two files for one library.
+    // Returns the address of the function that processes the tasks. Two objects with the same
+    // address use the same library in memory, even if they have loaded different files, because the
+    // loader can treat two files as one library.
     std::string Place() const { return std::to_string(reinterpret_cast<uintptr_t>(m_entry)); }
     void Unload();
 
-    // The reply is a copy, and empty where the library gives none. False when it has crashed.
+    // Sends a task to the library. *a_reply receives a copy of the reply, or an empty string if the
+    // library returns null. Returns false if the library has thrown an exception.
     bool Ask(const char* a_task, std::string* a_reply);
-    // A thread is in the library. That stays so for one that had to be cancelled there: nobody may
-    // call the library any more, and its code has to stay (OsLeaveBehind).
+    // Returns true while a thread executes a task in the library. If this thread is cancelled
+    // there, the function returns true for ever. The library must then not be called again, and
+    // must stay loaded (see OsLeaveBehind).
     bool IsInside() const { return m_isInside; }
 
 private:
@@ -34,5 +41,5 @@ private:
     COsFile m_file;
     const char* (*m_entry)(const char*) = nullptr;
     std::atomic<bool> m_isInside = false;
-    std::set<std::string> m_known; // kinds of tasks and replies since it was loaded
+    std::set<std::string> m_known; // the commands and statuses that IsNew has received
 };

@@ -1,4 +1,4 @@
-// Elements, replies and callbacks, found by their tags.
+// Finds elements by searching for their tags, and writes elements.
 
 #include "os/document/os_xmlelement.h"
 
@@ -37,7 +37,9 @@ std::string OsXmlElement(std::string_view a_xml, std::string_view a_name)
     return elements.Next() ? std::string(elements.Content()) : std::string();
 }
 
-// Two sections would not do: most readers keep only one of them.
+// Puts a text into a single CDATA section. A "]]>" in the text would end the section, so it is
+// changed to "]] >". Two CDATA sections could contain the original text, but most readers use only
+// one section of an element.
 std::string OsXmlWrapped(std::string_view a_text)
 {
     std::string parted(a_text);

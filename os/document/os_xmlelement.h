@@ -1,31 +1,34 @@
-// One thing out of an XML text, without parsing it: for the replies, callbacks and lists of other
-// components.
+// Functions that read and write single elements of an XML text without parsing the complete text.
+// They are used for replies, callbacks and lists of other components.
 
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// The content of the first element of that name, without a CDATA wrapper; empty when there is none.
+// Returns the content of the first element with this name, without CDATA markers. Returns an empty
+// string if there is no such element. Start tags with attributes aren't found.
 std::string OsXmlElement(std::string_view a_xml, std::string_view a_name);
 
-// A text in a CDATA section. It can't end its own: "]]>" gets a blank.
+// Returns a_text in a CDATA section. A space is added to each "]]>" in the text, which would
+// otherwise end the section.
 std::string OsXmlWrapped(std::string_view a_text);
 
-// An element. What comes from outside may hold anything: a value that would end it is wrapped.
+// Returns an element with this name and value. The value is put in a CDATA section if a_isWrapped
+// is true, or if it contains <, > or &.
 std::string OsXmlMake(std::string_view a_name, std::string_view a_value, bool a_isWrapped = false);
 
-// Hands out the elements of a name in turn:
+// Returns all elements with the same name, one after the other:
 //     for (OsXmlElements devices(list, "device"); devices.Next();) { use(devices.Content()); }
 class OsXmlElements {
 public:
     OsXmlElements(std::string_view a_xml, std::string_view a_name);
-    OsXmlElements(const OsXmlElements&) = delete; // a content may lie in it
+    OsXmlElements(const OsXmlElements&) = delete; // m_content may point into the object
     OsXmlElements& operator=(const OsXmlElements&) = delete;
     bool Next();
-    std::string_view Content() const { return m_content; } // without a CDATA wrapper
-    std::string_view Written() const { return m_written; } // the same where it stands in the text
-    bool IsCut() const { return m_isCut; }                 // the last one has no end
+    std::string_view Content() const { return m_content; } // without CDATA markers
+    std::string_view Written() const { return m_written; } // the content as written in the text
+    bool IsCut() const { return m_isCut; }                 // the last element has no end tag
 
 private:
     std::string_view m_rest;
@@ -37,8 +40,8 @@ private:
     bool m_isCut = false;
 };
 
-// What a component answered to a task. One that only reports has done it. The body, between the
-// tags of the envelope, lies in the text.
+// The reply of a component to a task. If the reply contains a report but no status, the status is
+// "success". `body` is the content of the <task> element, and points into a_reply.
 struct OsXmlReply {
     explicit OsXmlReply(std::string_view a_reply);
     bool IsSuccess() const { return status == "success"; }
@@ -47,6 +50,7 @@ struct OsXmlReply {
     std::string_view body;
 };
 
-// The object whose address a device library hands back in its callback of that name. Null, with a
-// line in the log, for any other text.
+// Returns the object for which a device library has called a callback. a_text is the XML text that
+// the callback has received, and contains the address of the object. Returns null and logs an error
+// if a_text is for another callback than a_callbackName.
 void* OsXmlCallbackObject(const char* a_text, std::string_view a_callbackName);

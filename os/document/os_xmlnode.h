@@ -1,4 +1,4 @@
-// An element of a loaded document, read by name.
+// OsXmlNode: an element of a loaded XML document, with functions that find its children.
 
 #pragma once
 
@@ -7,7 +7,9 @@
 
 #include "os/document/os_cosxmldocument.h"
 
-// Holds as long as its document. One that isn't there has no name, no content and no elements:
+// An element of an XML document. The object is valid as long as the document isn't changed or
+// deleted. If an element doesn't exist, the functions return an empty OsXmlNode. It has no name, no
+// content and no children, so calls can be chained without checks:
 //     call["datafile"]["filename"].Text()
 //     for (OsXmlNode one = call.First(); one; one = one.Next()) { ... }
 class OsXmlNode {
@@ -26,16 +28,18 @@ public:
     {
         return *this ? m_document->Name(*m_element) : std::string_view();
     }
-    // What stands between its tags, without a CDATA wrapper.
+    // Returns everything between the tags of the element, without CDATA markers.
     std::string_view Content() const
     {
         return *this ? m_document->Data(*m_element) : std::string_view();
     }
     std::string Text() const { return std::string(Content()); }
 
+    // Returns the first child.
     OsXmlNode First() const { return *this ? At(m_element->FirstChild()) : *this; }
+    // Returns the next sibling.
     OsXmlNode Next() const { return *this ? At(m_element->Sibling()) : *this; }
-    OsXmlNode operator[](std::string_view a_name) const // of several the first
+    OsXmlNode operator[](std::string_view a_name) const // the first child with this name
     {
         OsXmlNode child = First();
         while (child && child.Name() != a_name) {
@@ -43,7 +47,7 @@ public:
         }
         return child;
     }
-    OsXmlNode Last(std::string_view a_name) const // of several the last
+    OsXmlNode Last(std::string_view a_name) const // the last child with this name
     {
         OsXmlNode last;
         for (OsXmlNode child = First(); child; child = child.Next()) {

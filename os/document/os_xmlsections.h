@@ -1,4 +1,5 @@
-// CDATA sections in raw text. They may hold anything, also an end tag.
+// Functions for CDATA sections in XML texts. A CDATA section may contain any characters, even an
+// end tag.
 
 #pragma once
 
@@ -6,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+// The markers at the start and the end of a CDATA section.
 template <class Char>
 struct OsXmlSection {
     static constexpr Char open[] = {'<', '!', '[', 'C', 'D', 'A', 'T', 'A', '[', 0};
@@ -14,7 +16,8 @@ struct OsXmlSection {
 inline constexpr std::string_view g_osCdataOpen = OsXmlSection<char>::open;
 inline constexpr std::string_view g_osCdataClose = OsXmlSection<char>::close;
 
-// Where the first end tag stands that isn't in a section; npos also when a section is cut.
+// Returns the position of the first end tag a_tag that isn't in a CDATA section. Returns npos if
+// there is none, or if a CDATA section before it has no end.
 template <class Char>
 size_t OsXmlFindEnd(std::basic_string_view<Char> a_text, std::basic_string_view<Char> a_tag)
 {
@@ -30,8 +33,9 @@ size_t OsXmlFindEnd(std::basic_string_view<Char> a_text, std::basic_string_view<
     return end;
 }
 
-// The text of an element with sections in it, without their marks. Where there is no other text,
-// the blanks around them only lay out the document. What holds elements stays as it is written.
+// Returns the content of an element without the markers of its CDATA sections. White space outside
+// of the sections is removed if there is no other text, because it only formats the document.
+// Content that contains elements is returned unchanged.
 template <class Char>
 std::basic_string<Char> OsXmlJoin(std::basic_string_view<Char> a_parts)
 {
@@ -58,8 +62,8 @@ std::basic_string<Char> OsXmlJoin(std::basic_string_view<Char> a_parts)
     }
 }
 
-// The same for any content. Most has no section, or is one; only what has to be put together takes
-// the room.
+// Returns the content of an element like OsXmlJoin, but avoids copies: *a_room is only used if the
+// content consists of several parts. The result points into a_content or *a_room.
 template <class Char>
 std::basic_string_view<Char> OsXmlText(std::basic_string_view<Char> a_content,
                                        std::basic_string<Char>* a_room)

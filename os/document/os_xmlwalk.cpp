@@ -1,8 +1,9 @@
-// Elements of any length, and a document's walk through its handlers.
+// Reads elements of any length, and calls handlers for the elements of a document.
 
 #include "os/document/os_xmlwalk.h"
 
-// Offers a larger buffer until the text fits; none when there is no text.
+// Calls a_get with larger and larger buffers until the text fits. Returns std::nullopt if there is
+// no text.
 template <class Get>
 static std::optional<std::string> ReadText(Get a_get)
 {

@@ -1,4 +1,4 @@
-// The facade of the file object: one line for each operation.
+// The functions of COsFile that only forward the call to COsFileImpl.
 
 #include "os/file/os_cosfile.h"
 
@@ -52,7 +52,7 @@ int COsFile::SetPrintfBufferSize(int a_size)
     return ForwardOr(-1, m_impl, &COsFileImpl::SetPrintBufferSize, a_size);
 }
 
-// The forms for small files say so when the number doesn't fit.
+// Converts a size or offset to 32 bits. Logs an error and fails if the value is too large.
 static EOSSTS Narrow(EOSSTS a_status, uint64_t a_value, uint32_t* a_out)
 {
     if (a_status != OS_STS_SUCCESS) {
@@ -79,7 +79,7 @@ EOSSTS COsFile::Size(uint32_t* a_bytes)
 
 EOSSTS COsFile::Size64(uint64_t* a_bytes) { return Forward(m_impl, &COsFileImpl::Size, a_bytes); }
 
-// Measured from the position or from the end, an offset can lead back.
+// a_offset can be a negative number that was cast to uint32_t, unless it is relative to the start.
 EOSSTS COsFile::SetFilePointer(EOSFILEPOINTER a_origin, uint32_t a_offset)
 {
     const bool isForward = a_origin == OS_FILEPOINTER_START;

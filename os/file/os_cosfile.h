@@ -1,5 +1,5 @@
-// COsFile: one open file, one loaded library; and everything about paths, folders and
-// whole files.
+// The class COsFile, which represents an open file or a loaded shared library. Its static functions
+// work with paths, folders and complete files.
 
 #pragma once
 
@@ -14,27 +14,35 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
-inline constexpr size_t g_osPathSize = 512; // of every path buffer, the NUL included
+// The size of a path buffer in bytes, including the terminating NUL.
+inline constexpr size_t g_osPathSize = 512;
 
+// How COsFile::Open opens a file. A file that is opened only for reading is never created or
+// truncated.
 enum EOSFILEOPEN : int {
-    OS_FILEOPEN_CREATE = 1, // create it, or empty an existing one
-    OS_FILEOPEN_EXISTING = 2,
-    OS_FILEOPEN_ALWAYS = 3,    // open it as it is, or create it
-    OS_FILEOPEN_TEMPORARY = 4, // as CREATE, and delete it at Close
-    OS_FILEOPEN_FOLDER = 5,
+    OS_FILEOPEN_CREATE = 1,    // creates the file, or truncates an existing one
+    OS_FILEOPEN_EXISTING = 2,  // fails if the file doesn't exist
+    OS_FILEOPEN_ALWAYS = 3,    // creates the file, or opens an existing one without truncating it
+    OS_FILEOPEN_TEMPORARY = 4, // like CREATE, but Close deletes the file
+    OS_FILEOPEN_FOLDER = 5,    // not supported by Open
 };
+// The access to a file: what COsFile::Open requests, or what the permissions of the file allow.
 enum EOSFILEACCESS : int {
     OS_FILEACCESS_READ = 1,
     OS_FILEACCESS_WRITE = 2,
     OS_FILEACCESS_READWRITE = 3,
-    OS_FILEACCESS_EXECUTE = 4,
+    OS_FILEACCESS_EXECUTE = 4, // not supported by Open
 };
+// Whether COsFile::Open locks the file. OS_FILESHARE_NONE locks the complete file until it is
+// closed. Until then, every other Open with OS_FILESHARE_NONE fails with OS_STS_FILEINUSE. The
+// other values neither lock the file nor check whether it is locked.
 enum EOSFILESHARE : int {
-    OS_FILESHARE_NONE = 1, // excludes every other open with NONE
+    OS_FILESHARE_NONE = 1,
     OS_FILESHARE_READ = 2,
     OS_FILESHARE_WRITE = 3,
     OS_FILESHARE_READWRITE = 4,
 };
+// The position to which the offset of COsFile::SetFilePointer is added.
 enum EOSFILEPOINTER : int {
     OS_FILEPOINTER_START = 1,
     OS_FILEPOINTER_CURRENT = 2,
@@ -47,14 +55,18 @@ enum EOSFILETYPE : uint32_t {
     OS_FILETYPE_OTHER = 3, // a block device, FIFO or socket
 };
 enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
+// How COsFile::SharedLibraryGetProc converts a function name into the symbol that it searches for.
 enum EOSFILEMANGLE : int {
-    OS_FILEMANGLE_NONE = 1,
-    OS_FILEMANGLE_XML = 2,       // Class_Function: a handler that takes an OsXmlCallback
-    OS_FILEMANGLE_SIMULATOR = 3, // the same, taking a SimCallback
+    OS_FILEMANGLE_NONE = 1,      // the symbol is the name itself
+    OS_FILEMANGLE_XML = 2,       // "A_B" stands for the function A::A_B(OsXmlCallback*)
+    OS_FILEMANGLE_SIMULATOR = 3, // "A_B" stands for the function A::A_B(SimCallback*)
 };
+// A flag for COsFile::SharedLibraryLoad. During the loading of the alternate library (see
+// a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of this library.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
-// One entry of a folder. Type, size, access and times are those of a link's target.
+// A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,
+// size, access and times are those of the target.
 struct OsFileInfo {
     char name[g_osPathSize] = {};
     char lowerName[g_osPathSize] = {};
@@ -64,207 +76,339 @@ struct OsFileInfo {
     EOSFILEACCESS access = OS_FILEACCESS_READ;
     OsTimeRecord accessed = {};
     OsTimeRecord modified = {};
-    void* folder = nullptr; // a listing in progress
-    char pattern[g_osPathSize] = {};
+    void* folder = nullptr;          // internal: the open folder from which FindNext reads
+    char pattern[g_osPathSize] = {}; // internal: the pattern that FindNext searches for
 };
 
+// A key for COsFile::PressKey, which isn't supported.
 enum EOSFILEKEY : int {};
 
-enum EOSFILECOMPRESSION : uint32_t; // os_cosfilepackage.h, as the next four
+// These types are defined in os_cosfilepackage.h.
+enum EOSFILECOMPRESSION : uint32_t;
 enum EOSFILEPACKAGE : uint32_t;
 struct OsFilePackageProgress;
 struct OsFilePackageDetails;
 struct OsFileCopyDirectoryInfo;
+
 struct OsFileAndProcess; // os_cosfileinuse.h
 struct OsFileSnapshot;   // os_filewatch.h
 class COsThread;
 class COsFileImpl;
 
+// An object of this class can open a file, load a shared library, watch files for changes, and read
+// lines from the console. The destructor closes the file, unloads the library and stops watching.
+// Functions that return an EOSSTS return OS_STS_SUCCESS if they succeed.
 class OS_EXPORT COsFile {
 public:
     COsFile();
     ~COsFile();
 
+    // Opens a file. If this object already has an open file, that file is closed first.
     EOSSTS Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
                 EOSFILESHARE a_share);
+    // Closes the file and releases its locks. Fails if written data could not be stored.
     EOSSTS Close();
     bool IsOpen() const;
+    // Returns the path that was passed to Open. Fails if no file is open.
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
-    std::string GetName() const; // empty when no file is open
+    std::string GetName() const; // empty if no file is open
+    // Reads up to a_count bytes. If the file ends before that, the function succeeds and writes a
+    // NUL after the data. *a_read receives the number of bytes that were read; a_read may be null.
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
+    // Writes a_count bytes. *a_written receives a_count, or 0 after an error; a_written may be
+    // null.
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
+    // Write a formatted string and return its length. Return -1 after an error, and also if the
+    // string is empty or doesn't fit into the buffer, which has 64 KiB by default.
     int Printf(const char* a_format, ...) __attribute__((format(printf, 2, 3)));
     int VPrintf(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
-    int SetPrintfBufferSize(int a_size);
+    int SetPrintfBufferSize(int a_size); // in bytes; returns the previous size
+    // Returns the size of the file in bytes. Fails if the size doesn't fit into 32 bits.
     EOSSTS Size(uint32_t* a_bytes);
     EOSSTS Size64(uint64_t* a_bytes);
+    // Sets the position for the next Read or Write. To use a negative offset from the current
+    // position or the end, cast the offset to uint32_t.
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, uint32_t a_offset);
     EOSSTS SetFilePointer64(EOSFILEPOINTER a_origin, uint64_t a_offset);
-    EOSSTS GetFilePointer(uint32_t* a_offset);
+    EOSSTS GetFilePointer(uint32_t* a_offset); // fails if the offset doesn't fit into 32 bits
     EOSSTS GetFilePointer64(uint64_t* a_offset);
-    EOSSTS SetEndOfFile();
-    EOSSTS Flush(); // to the disk
+    EOSSTS SetEndOfFile(); // truncates or extends the file to the current position
+    EOSSTS Flush();        // waits until written data is on the disk
+    // Returns the times of the last access and the last modification, in units of 100 nanoseconds
+    // since 1970. Either pointer may be null.
     EOSSTS GetFileTimes(uint64_t* a_accessed, uint64_t* a_modified);
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified);
+    // Sets the times of the last access and the last modification. If a pointer is null, that time
+    // isn't changed.
     EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
-    int Print(const char*, size_t, int) { return 0; }
+    int Print(const char*, size_t, int) { return 0; } // not supported
 
-    // Byte ranges, excluded from every other open of the file, in this process or another.
-    // Whoever shares a file locks its first byte.
+    // Locks a range of bytes. Until the range is unlocked, no other COsFile can lock it, in this
+    // process or another. If the file is open only for reading, the lock is shared: several readers
+    // can hold it at the same time. A lock doesn't prevent other programs from reading or writing
+    // the file. By convention, programs that share a file lock its first byte.
+    //
+    // Waits up to a_milliseconds for the lock, then returns OS_STS_BUSY. If a_logBusy is true,
+    // a_label is logged in this case. If a_release is true, the function unlocks the range
+    // immediately after it has locked it.
     EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
                 bool a_logBusy, bool a_release);
+    // Unlocks a range that was locked with the same offset and length.
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
+    // Returns OS_STS_SUCCESS if the range can be locked, and OS_STS_BUSY if another COsFile has
+    // locked it. If this object itself has locked the range, this function unlocks it.
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
-    // The locks end with this process: one that is forked from it finds the open file empty.
+    // Prevents child processes that are created by fork() from sharing the locks of this file:
+    // their copy of the file descriptor refers to /dev/null. Call this function directly after
+    // Open, because it releases all locks and sets the file position to 0.
     void KeepFromForks();
 
-    // Whole files. A lock time-out of -1 takes no lock. Allocated texts are tracked blocks,
-    // terminated, which the caller frees.
+    // Reads a complete file and appends a NUL. If a_size is 0, *a_text receives a new buffer, which
+    // the caller must free with OsMemFree. Otherwise *a_text must point to a buffer of a_size
+    // bytes, and content that doesn't fit is cut off. *a_length receives the number of bytes
+    // without the NUL; a_length may be null.
+    //
+    // If a_lock is 0 or more, the first byte of the file is locked during the call, and a_lock is
+    // the maximum time in milliseconds to wait for the lock. If a_quiet is true, most errors are
+    // logged only as debug messages.
     static EOSSTS ReadFile(const char* a_name, char** a_text, bool a_quiet = false,
                            uint32_t a_size = 0, uint32_t* a_length = nullptr, int a_lock = -1);
+    // Writes a_length bytes to a file, which is created or overwritten. If a_length is 0, writes
+    // the string a_text without its NUL. If a_flush is true, waits until the data is on the disk.
+    // a_quiet and a_lock have the same meaning as in ReadFile.
     static EOSSTS WriteFile(const char* a_name, const char* a_text, bool a_quiet = false,
                             bool a_flush = false, int a_lock = -1, uint32_t a_length = 0);
-    // For files that people keep: the old content stays until the new one is on the disk.
+    // Creates or replaces a file. An existing file keeps its old content until the new content is
+    // completely on the disk, so that a crash or a full disk can't damage the file. Use this
+    // function for files that users don't want to lose.
     static EOSSTS ReplaceFile(const char* a_name, const void* a_data, size_t a_length);
+    // Creates a folder and its missing parent folders. Returns OS_STS_ALREADYEXISTS if the folder
+    // exists.
     static EOSSTS Create(const char* a_folder, void* a_reserved = nullptr);
+    // Returns true if the file or folder exists. The last part of a_name may be a pattern with '*'
+    // and '?'. In this case, returns true if at least one file or folder matches it.
     static bool Exists(const char* a_name);
+    // Deletes a file or folder. Fails if a_name isn't of the type a_type. A folder that isn't empty
+    // is deleted only if a_recurse is OS_BOOL_TRUE. If a_pattern is true, the last part of a_name
+    // is a pattern. In this case, the function deletes what it can and always returns
+    // OS_STS_SUCCESS.
     static EOSSTS Delete(const char* a_name, EOSFILETYPE a_type, EOSBOOL a_recurse = OS_BOOL_FALSE,
                          bool a_pattern = false);
+    // Copies the content of a file to another file, which is created or overwritten.
     static EOSSTS Copy(const char* a_source, const char* a_destination);
+    // Does the same as Copy.
     static EOSSTS ProtectedModeCopy(const char* a_source, const char* a_destination);
+    // Renames a file or folder. An existing file a_new is replaced. Fails if the two paths are on
+    // different file systems.
     static EOSSTS Move(const char* a_old, const char* a_new);
+    // Waits until the length of a file in bytes fulfills a condition. a_comparison is "<", "<=",
+    // "=", "!=", ">=" or ">" and compares the length with a_value. To wait until a file is empty or
+    // deleted, pass "empty-or-notfound" and the value 0. *a_text receives the content of the file,
+    // which the caller must free with OsMemFree.
+    //
+    // The function reads the file every a_interval milliseconds. It returns OS_STS_FILENOTFOUND if
+    // the condition isn't fulfilled within a_milliseconds, and OS_STS_CANCELLED if a_thread has
+    // been told to stop. a_text, a_length and a_thread may be null.
     static EOSSTS WaitForFile(const char* a_name, int a_milliseconds, int a_interval, char** a_text,
                               uint32_t* a_length, const char* a_comparison, uint32_t a_value,
                               COsThread* a_thread);
+    // Replaces the permissions of a file or folder. With OS_FILEACCESS_READ, all users can read it,
+    // but not write to it. With OS_FILEACCESS_READWRITE, the owner and the group have full access,
+    // and other users have none. If a_recurse is true, everything in a folder is changed, too.
+    // a_depth is ignored.
     static EOSSTS SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse,
                                 int a_depth);
+    // Changes the permissions of the owner and the group to read-only, write-only or read-write.
+    // OS_FILEACCESS_EXECUTE only adds the permission to execute the file. A folder with
+    // OS_FILEACCESS_READWRITE can be read and written by all users.
     static EOSSTS SetAccess(const char* a_path, EOSFILEACCESS a_access);
 
-    // Paths, in buffers of g_osPathSize bytes, with '/' between their parts. A path that
-    // doesn't fit leaves an empty buffer.
+    // Functions for paths. Pass buffers of g_osPathSize bytes: if a path doesn't fit into its
+    // buffer, the buffer receives an empty string. The functions treat '\' as a separator, too, and
+    // replace it with '/'.
+
+    // Replaces each sequence of separators with a single a_separator. Returns a pointer to the
+    // terminating NUL.
     static char* PathNormalize(char* a_path, char a_separator);
+    // Copies and normalizes a path. Returns a pointer to the terminating NUL.
     static char* PathSet(char* a_destination, size_t a_size, const char* a_source);
+    // Appends a separator and a_component, without its drive letter if it starts with one.
     static void PathAppend(char* a_path, size_t a_size, const char* a_component);
+    // Only normalizes the path, because programs have no file name extension on Linux.
     static void PathAppendExe(char* a_path, size_t a_size);
-    static void PathAppendDll(char* a_path, size_t a_size);
+    static void PathAppendDll(char* a_path, size_t a_size); // appends ".so" if it is missing
     static void PathRemoveTrailingSlash(char* a_path);
+    // Splits a path at its last separator. *a_folderLength receives the length of the folder
+    // without that separator, and *a_last a pointer to the last part, which points into a_path.
     static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
+    // Returns the absolute path of an existing file or folder.
     static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
-    static int PathRedirection(bool) { return 0; }
+    static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
     static EOSSTS SetCurrentDir(const char* a_folder);
+    // Returns the library's own folder for temporary files, and creates it if necessary.
     static EOSSTS GetTempDir(char* a_buffer, size_t a_size);
+    // Returns the environment variable TMPDIR, or "/tmp" if it isn't set.
     static EOSSTS GetTempDirFromOs(char* a_buffer, size_t a_size);
+    // Returns the path of a file in a_folder that doesn't exist yet, but doesn't create the file.
+    // Its name consists of a_prefix and six random characters.
     static EOSSTS GetTempName(const char* a_folder, char* a_out, const char* a_prefix,
                               size_t a_size);
+    // Returns a path in the log folder. The file name consists of the time of day, such as
+    // "142530", and a_name.
     static EOSSTS GetLogTempName(const char* a_name, char* a_out, size_t a_size);
+    // Copies a_text and replaces all characters except ASCII letters, digits, '-' and '_' with '_'.
     static void GetSafeFileName(char* a_out, size_t a_size, const char* a_text);
 
-    // FindFirst with a name or a pattern, FindNext until it gives OS_STS_FILENOTFOUND,
-    // FindClose. Inside the library OsForEachEntry is shorter.
+    // These functions list files and folders. Call FindFirst with a path whose last part may be a
+    // pattern. Then call FindNext until it returns OS_STS_FILENOTFOUND, and finally FindClose. In
+    // this library, OsForEachEntry is easier to use.
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
     static EOSSTS FindNext(OsFileInfo* a_info);
     static EOSSTS FindClose(OsFileInfo* a_info);
 
-    // Folders with all that they hold. The first status other than success is the result, but what
-    // can be copied is copied.
+    // Copies the content of a folder to another folder, including subfolders if a_recurse is true.
+    // a_callback decides for each file and folder whether it is copied (see
+    // OsFileCopyDirectoryInfo). If a_callback is null, everything is copied. If a file can't be
+    // copied, the function continues with the next file and finally returns the first error.
     static EOSSTS CopyDirectory(const char* a_source, const char* a_destination, bool a_recurse,
                                 EOSSTS (*a_callback)(OsFileCopyDirectoryInfo*), void* a_argument);
 
-    // Packages: trees in one compressed file. The source is a folder, a file or a pattern; it lies
-    // in the folder a_root of the package when that is not null. a_callback is never called. What
-    // can't be read is missing in the package, and gives the status.
+    // Writes files into a package, which is a single compressed file. a_source is a folder, a file,
+    // or a path whose last part is a pattern. If a_withImages is false, image files are left out.
+    // a_root is the folder in the package to which the files are added, or null. Folders that can't
+    // be read are skipped, and the function returns the first such error. a_callback is ignored.
     static EOSSTS Package(const char* a_package, const char* a_source, bool a_withImages,
                           EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
                           EOSSTS (*a_callback)(OsFilePackageProgress*), const char* a_root);
-    // Writes nothing outside a_folder. The first folder of the package replaces one that is there
-    // when all is unpacked, or with a_keep adds to it. Else what was unpacked before a failure
-    // stays.
+    // Unpacks a package into a_folder. Fails if the package contains a path that leads out of
+    // a_folder. a_callback reports the progress, and may be null. If a_dump is true, a list of the
+    // package's content is written to the log folder.
+    //
+    // If the first folder of the package already exists in a_folder, the new folder replaces it as
+    // soon as everything is unpacked. After a failure, the existing folder isn't changed, but files
+    // that were unpacked elsewhere aren't deleted. If a_keep is true, the existing folder is kept
+    // and the files are added to it.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keep,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_dump);
 
-    // Packages of many parts: PackageBegin, PackageAdd for each, PackageCreate, and PackageEnd
-    // also after a failure. a_folder is where the part lies in the package, null for its top. What
-    // shall be deleted goes when it is safe in the package.
+    // These functions create a package from several sources. Call PackageBegin, then PackageAdd for
+    // each source, then PackageCreate. Always call PackageEnd at the end, even after a failure.
+    // PackageCreate calls a_callback to report its progress; a_callback may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
+    // Adds a folder, a file, or all files that match a pattern. a_folder is the folder in the
+    // package to which they are added, or null. If a_delete is true, PackageCreate deletes the
+    // source files as soon as the package is complete.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                              const char* a_folder, bool a_recurse, bool a_delete);
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                                 bool a_overwrite);
     static void PackageEnd(OsFilePackageDetails* a_details);
 
-    // One shared library for each object. Pass full paths: a bare name means this folder.
+    // Loads a shared library. If this object has already loaded a library, that library is unloaded
+    // first. A relative a_name is relative to the current folder; system folders aren't searched.
+    // ".so" is appended if a_name has no extension. With OS_FILEOPEN_EXISTING, the function
+    // succeeds only if the process has already loaded the library. a_alternate is null, or '+'
+    // followed by a suffix: if the library can't be loaded, the function tries again with this
+    // suffix appended to a_name.
     EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,
                              const char* a_alternate = nullptr, unsigned a_flags = 0);
+    // Returns the address of a function, or null if it isn't found. By default, the function is
+    // searched for in the library that this object has loaded. To search in another library, pass
+    // its handle from dlopen() as a_module.
     void* SharedLibraryGetProc(const char* a_procedure, void* a_module = ms_ownLibrary,
                                EOSFILEMANGLE a_mangle = OS_FILEMANGLE_NONE);
-    bool SharedLibraryInUse() const;
+    bool SharedLibraryInUse() const; // returns true if this object has loaded a library
     void SharedLibraryFree();
-    static bool SharedLibraryExists(const char* a_name);
+    static bool SharedLibraryExists(const char* a_name); // a_name must not contain ".so"
     static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
 
-    // Watches the files of a folder whose names match one of the patterns, "*.list;online", or
-    // one file. The callback receives this COsFile and asks MonitorGetInfo for the rest. It is
-    // called once during the start, then by a thread of the watch after every change, and a last
-    // time, with a status, when what is watched has gone. MonitorStop waits for a callback that
-    // runs: never call it while holding a lock that the callback takes. The callback itself may
-    // stop the watch, start another one, or delete the COsFile.
+    // Starts to watch a single file, or the files in a folder whose names match a_patterns, such as
+    // "*.list;online". a_name becomes part of the thread's name in the log. The callback receives a
+    // pointer to this COsFile, and can call MonitorGetInfo for details. The callback is called:
+    // - once by MonitorStart itself,
+    // - after every change, on a separate thread,
+    // - a last time if the watched file or folder no longer exists. MonitorGetInfo then returns an
+    //   error status.
+    // The callback may call MonitorStop and MonitorStart, and may delete this COsFile.
     EOSSTS MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
                         EOSSTS (*a_callback)(void*), void* a_argument);
     EOSSTS MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
                         void* a_argument);
+    // Stops watching, and waits until a running callback has returned. Don't call this function
+    // while you hold a lock that the callback acquires.
     void MonitorStop();
+    // Returns details of the current or last watch. *a_isInitial is true while MonitorStart itself
+    // calls the callback. *a_status is an error if the watched file or folder no longer exists. The
+    // other values are the arguments of MonitorStart. Each pointer may be null.
     EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
                           EOSSTS (**a_callback)(void*), void** a_argument);
+    // Returns true if files in the watched folder have changed since the last comparison. Also
+    // returns a list of the files in *a_copy. Initialize *a_copy with null before the first call.
+    // Later calls free the previous list.
     bool SnapshotCompare(OsFileSnapshot** a_copy);
+    // Frees the list that SnapshotCompare has returned. Files that were already reported as deleted
+    // don't appear in the next list.
     void SnapshotClean(OsFileSnapshot** a_copy);
 
-    // The console, of which each process has one. A line that was read keeps its end.
-    void EditLineInit(); // libedit, with a history; without it, or this call, plain input
+    // Enables line editing and a history of lines for EditLineRead, if libedit is installed. The
+    // process has only one console, so only one COsFile at a time may read from it.
+    void EditLineInit();
+    // Shows a prompt and reads a line from the console, including its newline. If the line doesn't
+    // fit into the buffer, the next call returns the rest. a_color is null or the escape sequence
+    // for the color of the prompt.
     void EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size);
-    void EditLinePush(const char* a_text); // the next read gives this line
-    static void EditLineDisplay(const char* a_text);
-    void EditLineCleanup();
-    static char* EditLinePrompt(void* a_editor);
+    void EditLinePush(const char* a_text);           // the next EditLineRead returns this text
+    static void EditLineDisplay(const char* a_text); // prints a text on the console
+    void EditLineCleanup();                          // ends line editing
+    static char* EditLinePrompt(void* a_editor);     // libedit calls this to get the prompt
+    // Not supported: always fails.
     static EOSSTS PressKey(EOSFILEKEY a_key, bool a_flag1, bool a_flag2, bool a_flag3);
 
-    // Plays a sound file, and waits for its end; 0 means a minute at most.
+    // Plays a sound file and waits until it has ended. If it takes longer than a_milliseconds, it
+    // is stopped. 0 stands for one minute.
     static EOSSTS Sound(const char* a_path, int a_milliseconds);
-    // What processes hold of files and folders: a table that the caller frees. The list of files
-    // ends with a null. Without success there is no table.
+    // Finds the processes that have certain files open. a_files contains absolute paths of files
+    // and folders, and ends with a null pointer. Every open file whose path begins with one of
+    // a_files is included. *a_rows receives a table, which the caller must free with OsMemFree. The
+    // table ends with a row whose process ID is 0. If a_onePerProcess is true, the table contains
+    // only one row for each process.
     static EOSSTS FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows,
                              bool a_onePerProcess);
 
-    static void CleanStatic() {}
-    static void Shutdown() {}
+    static void CleanStatic() {} // does nothing
+    static void Shutdown() {}    // does nothing
 
 private:
     OsPtr<COsFileImpl> m_impl;
 };
 
-#ifdef SCANCORE_INSIDE // other programs have FindFirst, and ask MonitorGetInfo
+#ifdef SCANCORE_INSIDE // for this library only; other programs use FindFirst and MonitorGetInfo
 
-// For a callback of MonitorStart, which receives the COsFile: the argument that was given there.
-// Null in the first call, which only says that the watch stands.
+// Returns the a_argument that was passed to COsFile::MonitorStart. Call this function in the
+// callback, with the pointer that the callback has received. Returns null if MonitorStart itself
+// has called the callback, because no file has changed then.
 void* OsMonitorOwner(void* a_file);
 
-// True when there is a file or folder of exactly this name, which COsFile::Exists would take for a
-// pattern when it holds '*' or '?'.
+// Returns true if a file or folder with exactly this path exists. Unlike COsFile::Exists, this
+// function doesn't treat '*' and '?' as a pattern.
 bool OsIsThere(const std::string& a_path);
-// A name that can only mean one entry of a folder: no path, and no pattern. What comes from devices
-// and from the network is asked before it becomes part of a path.
+// Returns true if a_name can be the name of a file: it isn't empty, "." or "..", and contains no
+// separators, wildcards or control characters. Check names from devices and from the network with
+// this function before you use them in a path, because they could lead to another folder.
 bool OsIsPlainName(const std::string& a_name);
 
-// Calls a_visit for every entry of a folder but "." and "..", links to nothing included, in the
-// order of the system, until it gives false. The folder is read to its end first, so a_visit may
-// change it. False when the folder cannot be listed.
+// A file, folder or symbolic link that OsForEachEntry has found.
 struct OsFolderEntry {
     std::string name;
     std::string path;
-    EOSFILETYPE type; // of the entry itself: a link is a file, wherever it leads
+    EOSFILETYPE type; // OS_FILETYPE_FILE for a symbolic link, even if its target is a folder
     bool isLink;
 };
+// Calls a_visit for every file, folder and link in a folder, in no particular order, until a_visit
+// returns false. Subfolders aren't searched. The folder is read completely before the first call,
+// so a_visit may create and delete files in it. Returns false if the folder can't be read.
 bool OsForEachEntry(const std::string& a_folder,
                     const std::function<bool(const OsFolderEntry&)>& a_visit);
 

@@ -1,4 +1,5 @@
-// COsFile::CopyDirectory: a folder with all that it holds, or with what the caller chooses.
+// Implements COsFile::CopyDirectory, which copies the content of a folder, or the part of it that
+// the caller's callback selects.
 
 #include <filesystem>
 
@@ -31,8 +32,9 @@ private:
     const fs::path m_destination;
     const OsFileCopyDirectoryCallback m_callback;
     void* const m_argument;
-    unsigned m_wholeLevel = ms_none; // of the folder that is copied without asking
-    EOSSTS m_status = OS_STS_SUCCESS;
+    // The level of the folder that is being copied completely, without calling m_callback.
+    unsigned m_wholeLevel = ms_none;
+    EOSSTS m_status = OS_STS_SUCCESS; // the first error
 };
 
 EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const std::string& a_path) const
@@ -92,7 +94,7 @@ EOSSTS TreeCopier::EnterFolder(const OsWalkEntry& a_entry)
 {
     std::error_code missing;
     if (fs::equivalent(a_entry.file.path, m_destination, missing)) {
-        return OS_STS_NOTHING; // a copy in its own source would never end
+        return OS_STS_NOTHING; // copying the destination folder into itself would never end
     }
     const EOSSTS answer = Ask(nullptr, a_entry.file.path);
     if (answer == OS_STS_NOTHING) {
@@ -127,7 +129,7 @@ EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
         }
         return OS_STS_SUCCESS;
     };
-    std::ignore = walk.Run(); // a source that isn't there has nothing to copy
+    std::ignore = walk.Run(); // fails only if the source doesn't exist; nothing is copied then
     Keep(walk.GetMissing());
     return m_status;
 }

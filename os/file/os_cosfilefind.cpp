@@ -1,4 +1,4 @@
-// Listing folders: the record that FindFirst and FindNext fill, and the plain walk.
+// Functions that find files and list folders, such as COsFile::FindFirst and OsForEachEntry.
 
 #include "os/file/os_cosfileimpl.h"
 
@@ -43,7 +43,7 @@ EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file)
     a_file->access = (state.st_mode & 0222) != 0 ? OS_FILEACCESS_READWRITE : OS_FILEACCESS_READ;
     const int64_t accessed = state.st_atime;
     const int64_t modified = state.st_mtime;
-    std::ignore = COsTime::ConvertTimetToSystem(&accessed, &a_file->accessed); // or they stay 0
+    std::ignore = COsTime::ConvertTimetToSystem(&accessed, &a_file->accessed); // 0 if this fails
     std::ignore = COsTime::ConvertTimetToSystem(&modified, &a_file->modified);
     return OS_STS_SUCCESS;
 }
@@ -84,8 +84,8 @@ static void CloseListing(OsFileInfo* a_info)
     }
 }
 
-// Goes on to the next entry that matches. One that vanished meanwhile, a link to nothing, or one
-// whose path has no room is passed over.
+// Finds the next file or folder that matches the pattern. Skips deleted files, broken links, and
+// files whose path is too long for OsFileInfo.
 static EOSSTS NextMatch(OsFileInfo* a_info, const std::string& a_folder)
 {
     while (const dirent* entry = readdir(static_cast<DIR*>(a_info->folder))) {
@@ -127,7 +127,7 @@ try {
         OS_LOG_ERROR("a_szFilename is null...");
         return OS_STS_BADARGUMENT;
     }
-    const std::string name = a_name; // may lie in the record
+    const std::string name = a_name; // a copy, because a_name may point into *a_info
     if (FindClose(a_info) != OS_STS_SUCCESS) {
         return OS_STS_BADARGUMENT;
     }
@@ -184,7 +184,7 @@ try {
     }
     OsFileInfo info;
     const bool found = FindFirst(a_name, &info) == OS_STS_SUCCESS;
-    std::ignore = FindClose(&info); // fails only without a record
+    std::ignore = FindClose(&info); // fails only for a null pointer
     return found;
 }
 OS_CATCH(false)
@@ -208,7 +208,7 @@ EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_e
         state.st_mode = DTTOIF(entry->d_type);
         if (entry->d_type == DT_UNKNOWN && lstat(path.c_str(), &state) != 0) {
             errno = 0;
-            continue; // it vanished meanwhile
+            continue; // the file was deleted after readdir()
         }
         a_entries->push_back(
             {name, path, OsFileTypeFromMode(state.st_mode), S_ISLNK(state.st_mode)});

@@ -1,4 +1,5 @@
-// What stands behind a COsFile: its open file with the ranges locked in it, and its library.
+// COsFileImpl, the implementation of COsFile, and functions that several .cpp files of this folder
+// use.
 
 #pragma once
 
@@ -16,6 +17,7 @@
 class COsFileMonitor;
 class OsLineEditor;
 
+// The implementation of COsFile. Functions without a comment are described in COsFile.
 class COsFileImpl {
 public:
     static constexpr const char* ms_missing = "m_posfileimpl is null...";
@@ -26,7 +28,7 @@ public:
                 EOSFILESHARE a_share);
     EOSSTS Close();
     bool IsOpen() const { return static_cast<bool>(m_file); }
-    bool IsStillNamed() const; // nobody deleted or replaced it since it was opened
+    bool IsStillNamed() const; // returns false if the file was deleted or replaced after Open
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
     std::string Name() const { return IsOpen() ? m_name : std::string(); }
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
@@ -34,6 +36,9 @@ public:
     int Print(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
     int SetPrintBufferSize(int a_size);
     EOSSTS Size(uint64_t* a_bytes) const;
+    // Returns the user ID of the file's owner. Fails with OS_STS_ACCESSDENIED if this process runs
+    // as root and the file is a .buttons file of root to which other users can write. Such a file
+    // names programs, which a service that runs as root would start as root.
     EOSSTS Owner(uid_t* a_user) const;
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset);
     EOSSTS GetFilePointer(uint64_t* a_offset) const;
@@ -43,8 +48,10 @@ public:
     EOSSTS GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) const;
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const;
     EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
+    // Sets the times of the last access and the last modification of an open file or folder. If a
+    // pointer is null, that time isn't changed.
     static EOSSTS SetTimes(int a_fd, const OsTimeRecord* a_accessed,
-                           const OsTimeRecord* a_modified); // also of a folder
+                           const OsTimeRecord* a_modified);
 
     EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
                 bool a_logBusy, bool a_release);
@@ -58,7 +65,8 @@ public:
     bool HasLibrary() const { return m_library != nullptr; }
     void FreeLibrary();
 
-    // Without patterns one file is watched. The callbacks receive a_file.
+    // Watches the file a_path if a_patterns is null, otherwise the folder a_path. a_file is passed
+    // to the callback.
     EOSSTS MonitorStart(COsFile* a_file, const char* a_name, const char* a_path,
                         const char* a_patterns, EOSSTS (*a_callback)(void*), void* a_argument);
     void MonitorStop();
@@ -83,26 +91,31 @@ private:
 
     EOSSTS LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags);
 
-    std::string m_name; // as the caller gave it
+    std::string m_name; // the path that was passed to Open
     OsFd m_file;
-    pid_t m_process = 0; // that opened it; one that is forked later has it open too
+    // The process that called Open. Only this process may release the locks: a forked child process
+    // that closes its copy of the file must not unlock the file of its parent.
+    pid_t m_process = 0;
     std::optional<OsForkGuard> m_forkGuard;
     bool m_deleteAtClose = false;
     int m_printSize = 65536;
     OsBuffer<char> m_print;
 
-    OsMutex m_rangesLock; // also keeps them equal to what the system holds
+    // Protects m_ranges, and is also held during the system calls that lock and unlock ranges, so
+    // that m_ranges always contains exactly the ranges that are locked.
+    OsMutex m_rangesLock;
     std::vector<Range> m_ranges OS_GUARDED_BY(m_rangesLock);
 
     void* m_library = nullptr;
 
-    // Made when they are needed, which is seldom.
+    // m_monitor and m_lineEditor are created when they are first used, because few objects need
+    // them.
     std::shared_ptr<COsFileMonitor> m_monitor;
     std::shared_ptr<OsLineEditor> m_lineEditor;
 };
 
-// What is known of a file or folder, however long its path is. As in OsFileInfo, all but the name
-// and the path are those of a link's target.
+// The properties of a file or folder. Unlike OsFileInfo, this structure supports paths of any
+// length. For a symbolic link, all members except name and path describe the target.
 struct OsFoundFile {
     std::string name;
     std::string path; // absolute
@@ -112,31 +125,44 @@ struct OsFoundFile {
     OsTimeRecord accessed = {};
     OsTimeRecord modified = {};
 };
+// Reads all properties of a file or folder, except its name, into *a_file. a_path must be absolute.
 EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file);
-// The same for any name, which need not be absolute.
+// Like OsLookAt, but also sets the name, and a_name may be a relative path.
 EOSSTS OsFindFile(const std::string& a_name, OsFoundFile* a_file);
-// OS_STS_NOROOM, with a line in the log, when the path is too long for the record.
+// Copies a_file to *a_info. If the path is too long for an OsFileInfo, logs an error and returns
+// OS_STS_NOROOM.
 EOSSTS OsGiveInfo(const OsFoundFile& a_file, OsFileInfo* a_info);
-// Appends the entries of a folder but "." and "..": all that could be read, whatever the result.
+// Appends all files, folders and links in a folder to *a_entries. Subfolders aren't searched. After
+// a read error, *a_entries contains the entries that were read before the error.
 EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries);
 
-// The type that a file's mode stands for. A link itself counts as a file.
+// Converts st_mode of a struct stat into a file type. Returns OS_FILETYPE_FILE for a symbolic link.
 EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
-// The folder of a path, with its slash, or "." when it names none; and the name in that folder.
+// Splits a path into its folder, which ends with a slash, and its last part. If the path contains
+// no slash, the folder is ".".
 std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
-// Callers may name many files by one pattern; folders in front of it are taken as they are.
+// Returns true if the last part of a_name contains '*' or '?'.
 bool OsIsPattern(const std::string& a_name);
-EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path); // of what exists
-bool OsLeadsTo(const std::string& a_name, int a_fd); // while nobody deleted or replaced the file
+// Returns the absolute path of an existing file or folder. For "..", returns an empty string if the
+// parent folder is "/", because callers append a slash and a name.
+EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path);
+// Returns true if the path a_name refers to the open file a_fd. Returns false if the file was
+// deleted, renamed or replaced after it was opened.
+bool OsLeadsTo(const std::string& a_name, int a_fd);
 
-// False when not all could be copied. They must be different files; what a_to held is lost.
+// Replaces the content of the open file a_to with the content of the open file a_from. Returns
+// false after an error, or if both are the same file.
 bool OsCopyContent(int a_from, int a_to);
 
-// Opens the file and locks its first byte, by which all who share a file exclude each other. Waits
-// up to a_lock milliseconds; with -1 nothing is locked.
+// Opens a file and locks its first byte, which is the convention for files that several programs
+// share. Waits up to a_lock milliseconds for the lock, then returns OS_STS_BUSY. If a_lock is -1,
+// the file isn't locked. a_flag is the log level for a failure to open the file.
 EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
                     EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock);
 
-// Callers' names may have other separators, and mean patterns. These take a path as it is.
-EOSSTS OsCreateFolder(const std::string& a_path); // with its parents, open to everybody
+// Creates a folder and its missing parent folders. All users can access the new folders. Accepts
+// only '/' as a separator, unlike COsFile::Create. If the folder already exists, the result can be
+// OS_STS_SUCCESS or OS_STS_ALREADYEXISTS, so callers must accept both.
+EOSSTS OsCreateFolder(const std::string& a_path);
+// Like COsFile::SetFileAccess, but doesn't check its arguments.
 EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse);

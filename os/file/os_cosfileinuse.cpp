@@ -11,7 +11,8 @@
 
 static constexpr std::string_view s_blanks = " \t";
 
-// The file as the line shows it, to the end of the line: with what lies below a folder.
+// Searches a line of lsof's output for a path that begins with one of a_files. Returns the path,
+// which extends to the end of the line, or an empty string.
 static std::string_view FindFile(std::string_view a_line, const std::vector<std::string>& a_files)
 {
     for (const std::string& file : a_files) {
@@ -24,7 +25,8 @@ static std::string_view FindFile(std::string_view a_line, const std::vector<std:
     return {};
 }
 
-// "tail 4242 0 3r REG 8,1 10 77 /var/log/a.log". False when it is about none of the files.
+// Parses a line of lsof's output, such as "tail 4242 0 3r REG 8,1 10 77 /var/log/a.log". Returns
+// false if the line contains none of a_files.
 static bool ReadLine(std::string_view a_line, const std::vector<std::string>& a_files,
                      OsFileAndProcess* a_row)
 {
@@ -55,14 +57,14 @@ bool OsHasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_proce
         [a_processId](const OsFileAndProcess& a_user) { return a_user.processId == a_processId; });
 }
 
-// The list of a busy machine has megabytes: it is read line by line, to its end.
+// The output of lsof is processed line by line, because it can have several megabytes.
 bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProcess, size_t a_limit,
                      std::vector<OsFileAndProcess>* a_users)
 {
-    constexpr int notFound = 127; // how env says that there is no such program
-    constexpr int limit = 60'000;
+    constexpr int notFound = 127; // the exit code of env if lsof isn't installed
+    constexpr int limit = 60'000; // milliseconds
     constexpr const char* program = "/usr/bin/env";
-    constexpr const char* locale = "LC_ALL=C.UTF-8"; // in others lsof spells out the letters
+    constexpr const char* locale = "LC_ALL=C.UTF-8"; // otherwise lsof escapes non-ASCII letters
     COsThread lsof;
     if (lsof.Spawn(OS_SPAWNFLAGS_PIPES, program, "env", locale, "lsof", "-l", "-P", "-n",
                    nullptr) != OS_STS_SUCCESS) {
@@ -85,7 +87,7 @@ bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProce
         }
     }
     if (status == OS_STS_PEERDIED) {
-        std::ignore = lsof.SpawnWait(limit); // it has closed its output: its exit code counts
+        std::ignore = lsof.SpawnWait(limit); // lsof has closed its output: wait for its exit code
     }
     lsof.SpawnStop(0);
     std::sort(a_users->begin(), a_users->end(), CompareOsFileAndProcess);

@@ -1,4 +1,4 @@
-// Which programs hold files, as lsof sees it.
+// Finds the processes that have certain files open. Uses the program lsof.
 
 #pragma once
 
@@ -8,17 +8,22 @@
 
 #include "os/file/os_cosfile.h"
 
-// One file that a process holds. An empty program, and the process id 0, end a table of them.
+// A file that a process has open. A table of these records ends with a record in which all members
+// are 0.
 struct OsFileAndProcess {
     char program[g_osPathSize];
     char file[g_osPathSize];
-    char displayName[g_osPathSize]; // other systems have one
+    char displayName[g_osPathSize]; // always empty on Linux
     uint64_t processId;
-    uint32_t isService;
+    uint32_t isService; // always 0 on Linux
 };
 
-// Appends what processes hold of the files and folders, sorted by program. Once for each process
-// when only those count. False when lsof cannot tell.
+// Finds the processes that have certain files open. a_files contains absolute paths of files and
+// folders, and every open file whose path begins with one of them is included. Appends a record for
+// each open file to *a_users and sorts the records by program. Stops when *a_users contains a_limit
+// records. If a_onePerProcess is true, each process gets only one record. Returns false if lsof
+// isn't installed or fails.
 bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProcess, size_t a_limit,
                      std::vector<OsFileAndProcess>* a_users);
+// Returns true if a_users contains a record of the process a_processId.
 bool OsHasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_processId);

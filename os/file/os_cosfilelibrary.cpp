@@ -1,4 +1,4 @@
-// The shared library of a COsFile, and the functions found in it by name.
+// The part of COsFileImpl that loads a shared library and finds functions in it.
 
 #include "os/file/os_cosfileimpl.h"
 
@@ -10,8 +10,9 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_environment.h"
 
-// The linker's name of the static member Class::Class_Function, inside a scope if there is one,
-// that takes one pointer to the named class. Empty when the name has another form.
+// Returns the linker symbol for a name such as "Class_Function" or "Scope::Class_Function". The
+// symbol is that of the member function Class::Class_Function, whose only parameter is a pointer to
+// the class a_parameter. Returns an empty string if the function name contains no underscore.
 static std::string MangleHandler(const std::string& a_name, const std::string& a_parameter)
 {
     const auto part = [](const std::string& a_text) {
@@ -29,7 +30,8 @@ static std::string MangleHandler(const std::string& a_name, const std::string& a
            part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameter);
 }
 
-// The simulator makes and ends itself through two functions that belong to no class.
+// Like MangleHandler, but for the simulator. The functions that create and destroy the simulator
+// aren't members of a class.
 static std::string MangleSimulator(const std::string& a_name)
 {
     const size_t colons = a_name.find("::");
@@ -83,7 +85,8 @@ void* COsFileImpl::GetProcedure(const char* a_procedure, void* a_module,
 
 namespace {
 
-// While it lives, a library that is being loaded finds our arguments in its environment.
+// Sets the environment variable from which a library that is being loaded reads the arguments for
+// its OS services. While this object exists, no other thread can change the variable.
 class PublishedArguments {
 public:
     PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(true); }
@@ -94,7 +97,8 @@ public:
 
 } // namespace
 
-// A library without an extension gets the usual one; only its own name counts, not a folder's.
+// Returns the path for dlopen(). Appends ".so" if the file name has no extension. Prepends "./" to
+// a relative path, because dlopen() would otherwise search the system folders for a plain name.
 static std::string LibraryPath(const std::string& a_name)
 {
     const std::string last = a_name.substr(a_name.rfind('/') + 1); // npos + 1 is 0
@@ -114,7 +118,8 @@ static void* OpenLibrary(const std::string& a_path, EOSFILEOPEN a_mode)
     return dlopen(a_path.c_str(), RTLD_LAZY | RTLD_LOCAL);
 }
 
-// The other name under which a library may lie: the suffix, without its '+', ends it.
+// Loads the library under its alternate name. If a_flags contains OS_SHAREFLAG_ALTSEARCH,
+// LD_LIBRARY_PATH contains the folder of the library while it is being loaded.
 EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags)
 {
     const size_t slash = a_name.rfind('/');
@@ -159,7 +164,9 @@ EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const ch
     if (a_mode == OS_FILEOPEN_CREATE) {
         const char* const reason = dlerror();
         OS_LOG_DEBUG("dlopen failed...<%s>", path.c_str());
-        if (OsIsThere(path)) { // others may lie elsewhere, or be for another computer
+        // A missing file isn't logged as an error, because callers may try several folders, and
+        // some libraries don't exist for every computer.
+        if (OsIsThere(path)) {
             OS_LOG_ERROR("<%s>", OsStrOr(reason));
         } else {
             OS_LOG_DEBUG("<%s>", OsStrOr(reason));

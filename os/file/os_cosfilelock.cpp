@@ -1,5 +1,6 @@
-// Byte ranges of a COsFile that are locked against every other open of the file. The locks
-// belong to the open file, not to the process: closing another descriptor keeps them.
+// The part of COsFileImpl that locks ranges of bytes. The locks belong to the open file
+// (F_OFD_SETLK) and not to the process, because a process loses its own locks as soon as it closes
+// any other descriptor of the same file.
 
 #include "os/base/os_deadline.h"
 #include "os/base/text/os_strgive.h"
@@ -11,7 +12,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
-// How many ranges one object may hold.
+// The maximum number of ranges that one object can lock.
 static constexpr size_t s_mostRanges = 64;
 
 static bool SetLock(int a_fd, short a_type, uint32_t a_offset, uint32_t a_length)
@@ -36,8 +37,7 @@ EOSSTS COsFileImpl::CheckRange(uint32_t a_length) const
     return OS_STS_SUCCESS;
 }
 
-// One attempt. The range is recorded under the same lock under which the system gives it, so
-// that two threads of one object never disagree about what is held.
+// Tries once to lock a range. Does nothing if this object has already locked it.
 EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
 {
     const OsGuard guard(m_rangesLock);
@@ -49,7 +49,7 @@ EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
         return OS_STS_FAILED;
     }
     const int fd = m_file.Get();
-    // A file that is open for reading only can exclude writers, not readers.
+    // A file that is open only for reading can't get an exclusive lock, so it gets a shared lock.
     const bool isHeld = SetLock(fd, F_WRLCK, a_range.offset, a_range.length) ||
                         (errno == EBADF && SetLock(fd, F_RDLCK, a_range.offset, a_range.length));
     if (!isHeld) {
@@ -99,8 +99,8 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
     return OS_STS_SUCCESS;
 }
 
-// Opened once more: a process that was forked since the first time has that one, and would share
-// the locks to come. Those that are held already would go.
+// Opens the file again, because a child process that was forked after Open has a copy of the old
+// descriptor and would share all its locks. This releases the locks that are already held.
 void COsFileImpl::KeepFromForks()
 {
     const std::string path = "/proc/self/fd/" + std::to_string(m_file.Get());
@@ -112,8 +112,10 @@ void COsFileImpl::KeepFromForks()
     m_forkGuard.emplace(m_file.Get());
 }
 
-// To close the file isn't enough: a process that was forked meanwhile has it open too, and would
-// keep the locks until it ends or runs a program. Its own copy leaves them to us.
+// Releases all locks before the file is closed. Closing the file isn't enough: a child process that
+// was forked while the file was open still has a copy of the descriptor, which would keep the
+// locks. If this process is itself such a child, it doesn't unlock anything, because the locks
+// belong to its parent.
 void COsFileImpl::ReleaseLocks()
 {
     const OsGuard guard(m_rangesLock);
@@ -124,7 +126,8 @@ void COsFileImpl::ReleaseLocks()
     }
 }
 
-// A range that this object holds itself is free afterwards.
+// Locks the range for a moment to find out whether another process has locked it. If this object
+// has already locked the range, this function unlocks it.
 EOSSTS COsFileImpl::TestLock(uint32_t a_offset, uint32_t a_length)
 {
     const EOSSTS status = Lock(a_offset, a_length, 0, nullptr, true, false);

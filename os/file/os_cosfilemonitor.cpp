@@ -24,7 +24,8 @@ bool COsFileMonitor::IsOwnThread() const
            m_thread.GetId() == COsThread::GetThreadId();
 }
 
-// A second start on the same path is no mistake: callers make sure that they are watching.
+// Returns the status for Start if a watch is already running. Watching the same path again
+// succeeds, because callers do this to ensure that the watch is running.
 static EOSSTS AnswerWhileWatching(const std::string& a_path, const std::string& a_watched)
 {
     if (a_path == a_watched) {
@@ -47,17 +48,17 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
         OS_LOG_ERROR("%s not found...<%s>", isFolder ? "Folder" : "File", path.c_str());
         return OS_STS_FILENOTFOUND;
     }
-    Stop(); // the thread of an earlier watch may still be in the owner's callback
+    Stop(); // the thread of an earlier watch may still be running the callback
     const auto watch =
         isFolder ? OsFileWatch::OfFolder(path, a_patterns) : OsFileWatch::OfFile(path);
     if (watch == nullptr || !Begin(watch, a_info)) {
         return OS_STS_FAILED;
     }
     if (GetWatch() != watch) {
-        return OS_STS_SUCCESS; // the owner has stopped it in his first call, or deleted the COsFile
+        return OS_STS_SUCCESS; // the callback has stopped the watch or deleted the COsFile
     }
     if (IsOwnThread()) {
-        return OS_STS_SUCCESS; // the callback asked: when it returns, its thread goes on with this
+        return OS_STS_SUCCESS; // called by the callback: its thread continues with the new watch
     }
     const std::string threadName =
         isFolder ? "monitorfolder-" + a_name : "monitorfile-" + path.substr(path.rfind('/') + 1);
@@ -69,20 +70,21 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
     return status;
 }
 
-// Makes the watch the current one, and calls the owner for the first time.
+// Stores a_watch as the current watch, and calls the callback for the first time. If another thread
+// is in Stop, does nothing and returns false.
 bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info)
 {
     {
         const OsGuard guard(m_lock);
         if (m_stopping > 0) {
-            return false; // somebody waits for the callback that wants to start again
+            return false; // the other thread waits until the current callback ends
         }
         m_watch = a_watch;
         m_info = a_info;
         m_info.isInitial = true;
     }
     if (a_info.callback != nullptr) {
-        std::ignore = a_info.callback(m_file); // the watch goes on, whatever the owner says
+        std::ignore = a_info.callback(m_file); // the return value of callbacks isn't used
     }
     const OsGuard guard(m_lock);
     m_info.isInitial = false;
@@ -103,9 +105,9 @@ void COsFileMonitor::Stop()
         watch->Stop();
     }
     if (isOwnThread) {
-        return; // it ends when the callback returns
+        return; // the thread ends when the callback returns
     }
-    constexpr int limit = 70'000;
+    constexpr int limit = 70'000; // milliseconds
     m_thread.End(limit);
     const OsGuard guard(m_lock);
     --m_stopping;
@@ -113,7 +115,7 @@ void COsFileMonitor::Stop()
 
 void COsFileMonitor::Run()
 {
-    // The callback may delete the COsFile, and with it the last other owner of all this.
+    // Keeps this object alive if the callback deletes the COsFile that owns it.
     const std::shared_ptr<COsFileMonitor> keep = shared_from_this();
     while (const std::shared_ptr<OsFileWatch> watch = GetWatch()) {
         const OsFileWatch::Event event = watch->WaitForChange();
@@ -130,11 +132,11 @@ void COsFileMonitor::Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWat
     {
         const OsGuard guard(m_lock);
         if (m_watch != a_watch) {
-            return; // stopped meanwhile
+            return; // the watch was stopped or replaced
         }
         if (a_event == OsFileWatch::Event::FAILED) {
             m_info.status = OS_STS_FILENOTFOUND;
-            m_watch = nullptr; // the callback may start again
+            m_watch = nullptr; // so that the callback can start a new watch
         }
         callback = m_info.callback;
     }
@@ -154,7 +156,7 @@ EOSSTS COsFileImpl::MonitorStart(COsFile* a_file, const char* a_name, const char
     if (m_monitor == nullptr) {
         m_monitor = std::make_shared<COsFileMonitor>(a_file);
     }
-    const auto keep = m_monitor; // the first call may delete us
+    const auto keep = m_monitor; // the callback may delete this object
     return keep->Start(OsStrOr(a_name), a_patterns, {a_path, a_callback, a_argument});
 }
 

@@ -1,4 +1,4 @@
-// The watch that a COsFile keeps for its owner: a thread that calls him when files have changed.
+// The class COsFileMonitor, which implements COsFile::MonitorStart.
 
 #pragma once
 
@@ -8,23 +8,29 @@
 #include "os/file/os_filewatch.h"
 #include "os/process/os_costhread.h"
 
+// Watches files on a separate thread and calls a callback after each change. This object is shared
+// with its thread, because the callback may delete the COsFile that owns it.
 class COsFileMonitor : public std::enable_shared_from_this<COsFileMonitor> {
 public:
+    // The arguments of Start and the state of the watch.
     struct Info {
         std::string path;
         EOSSTS (*callback)(void*) = nullptr;
         void* argument = nullptr;
-        bool isInitial = false; // the callback runs inside the start
-        EOSSTS status = OS_STS_SUCCESS;
+        bool isInitial = false;         // true while Start itself calls the callback
+        EOSSTS status = OS_STS_SUCCESS; // an error if the watched file or folder no longer exists
     };
 
+    // a_file is passed to the callback.
     explicit COsFileMonitor(COsFile* a_file) : m_file(a_file) {}
 
-    // Without patterns the path is that of one file.
+    // Starts to watch the folder a_info.path, or the file a_info.path if a_patterns is null. a_name
+    // becomes part of the thread's name. If a watch is already running, returns OS_STS_SUCCESS if
+    // it is for the same path, otherwise OS_STS_FAILED.
     EOSSTS Start(const std::string& a_name, const char* a_patterns, const Info& a_info);
-    void Stop();
+    void Stop(); // waits until a running callback returns, unless the callback calls Stop
     Info GetInfo();
-    std::shared_ptr<OsFileWatch> GetWatch(); // null: nothing is watched
+    std::shared_ptr<OsFileWatch> GetWatch(); // null if no watch is running
 
 private:
     void Run();
@@ -35,8 +41,8 @@ private:
     COsFile* const m_file;
     OsMutex m_lock; // not held while a callback runs
     std::shared_ptr<OsFileWatch> m_watch OS_GUARDED_BY(m_lock);
-    Info m_info OS_GUARDED_BY(m_lock);        // of the last watch, also after its end
-    int m_stopping OS_GUARDED_BY(m_lock) = 0; // how many wait for the end of the thread
+    Info m_info OS_GUARDED_BY(m_lock);        // remains valid after the end of the watch
+    int m_stopping OS_GUARDED_BY(m_lock) = 0; // number of threads that wait in Stop
 
     COsThread m_thread;
 };

@@ -1,5 +1,5 @@
-// The open file of a COsFile. It works on the descriptor: what was written is in the file at
-// once, and a read sees what others wrote before it.
+// The part of COsFileImpl that opens, reads and writes files. Data is written directly to the file
+// descriptor, without a buffer, so that other processes can read it immediately.
 
 #include "os/file/os_cosfileimpl.h"
 
@@ -17,11 +17,12 @@
 namespace {
 
 struct OpenMode {
-    const char* name; // as the log shows it
+    const char* name; // for the log
     int flags;
 };
 
-// A row for each access, a column for each way to open. Who only wants to read creates nothing.
+// The flags for each EOSFILEACCESS (row) and EOSFILEOPEN (column). If a name begins with "w", Open
+// truncates the file. A file that is opened only for reading is never created.
 constexpr OpenMode s_modes[3][4] = {
     // CREATE                   EXISTING           ALWAYS                    TEMPORARY
     {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},
@@ -32,7 +33,7 @@ constexpr OpenMode s_modes[3][4] = {
     {{"w+", O_RDWR | O_CREAT}, {"r+", O_RDWR}, {"r+", O_RDWR | O_CREAT}, {"w+", O_RDWR | O_CREAT}},
 };
 
-// Opens the file and, for a share of NONE, takes it for us alone.
+// Opens the file, and also locks it if a_share is OS_FILESHARE_NONE.
 EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsFd* a_file)
 {
     constexpr int tries = 100;
@@ -50,7 +51,8 @@ EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsF
         if (OsLeadsTo(a_name, a_file->Get())) {
             return OS_STS_SUCCESS;
         }
-        // Its last owner deleted it between our open and our lock.
+        // Another process deleted or replaced the file between opening and locking. Open the new
+        // file.
     }
     OS_LOG_DEBUG("file inuse...<%s>", a_name);
     return OS_STS_FILEINUSE;
@@ -88,18 +90,19 @@ bool OsLeadsTo(const std::string& a_name, int a_fd)
 COsFileImpl::~COsFileImpl()
 {
     MonitorStop();
-    std::ignore = Close(); // it logs what failed
+    std::ignore = Close(); // logs any error itself
     FreeLibrary();
 }
 
-// Nothing is cut before the file is ours: a refused open leaves its holder's content alone.
+// Truncates the file only after it is locked, so that an Open that fails doesn't destroy the
+// content.
 EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
                          EOSFILESHARE a_share)
 {
     if (CheckArguments(a_name, a_open, a_access, a_share) != OS_STS_SUCCESS) {
         return OS_STS_BADARGUMENT;
     }
-    std::ignore = Close(); // what failed concerns the other file
+    std::ignore = Close(); // an error would only concern the previous file
     if (a_open == OS_FILEOPEN_FOLDER || a_access == OS_FILEACCESS_EXECUTE) {
         OS_LOG_DEBUG("fopen failed... <%s>", a_name);
         return OS_STS_FAILED;
@@ -123,7 +126,8 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     return OS_STS_SUCCESS;
 }
 
-// A temporary file is deleted while we still hold it: afterwards somebody else could be its owner.
+// Deletes a temporary file before it is unlocked, because another process could use the file as
+// soon as it is unlocked.
 EOSSTS COsFileImpl::Close()
 {
     if (m_deleteAtClose && IsStillNamed()) {
@@ -164,7 +168,8 @@ EOSSTS COsFileImpl::GetName(char* a_buffer, size_t a_size) const
     return OsStrGive(a_buffer, a_size, m_name);
 }
 
-// A short read leaves a terminated text, so that a small file can be read into a larger buffer.
+// If fewer than a_count bytes are read, appends a NUL. This allows callers to read a small file
+// into a larger buffer and use the buffer as a string.
 EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
 {
     if (NeedsOpenFile()) {
@@ -305,7 +310,7 @@ EOSSTS COsFileImpl::Flush()
     if (NeedsOpenFile()) {
         return OS_STS_BADARGUMENT;
     }
-    // What is no file on a disk has nothing to flush.
+    // EINVAL means that m_file isn't a file on a disk, so there is nothing to flush.
     if (fdatasync(m_file.Get()) != 0 && errno != EINVAL) {
         OS_LOG_ERROR("flush failed...%d <%s>", errno, m_name.c_str());
         return OsStatusFromErrno(errno);
@@ -322,7 +327,7 @@ EOSSTS COsFileImpl::GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) con
     if (fstat(m_file.Get(), &state) != 0) {
         return OS_STS_FAILED;
     }
-    const auto ticks = [](const timespec& a_time) { // of 100 nanoseconds
+    const auto ticks = [](const timespec& a_time) { // units of 100 nanoseconds
         return static_cast<uint64_t>(a_time.tv_sec) * 10'000'000 +
                static_cast<uint64_t>(a_time.tv_nsec) / 100;
     };

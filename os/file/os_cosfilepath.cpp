@@ -1,4 +1,4 @@
-// The path operations of COsFile: one form of a path, joined and split in bounded buffers.
+// The path functions of COsFile.
 
 #include "os/file/os_cosfileimpl.h"
 
@@ -68,7 +68,7 @@ try {
 }
 OS_CATCH()
 
-// Programs have no suffix here.
+// Appends nothing, because programs have no file name extension on Linux. Only normalizes the path.
 void COsFile::PathAppendExe(char* a_path, size_t)
 {
     if (a_path == nullptr) {
@@ -117,8 +117,8 @@ std::pair<std::string, std::string> OsSplitPath(const std::string& a_path)
             a_path.substr(slash + 1)}; // npos + 1 is 0
 }
 
-// The real path of a name that exists. Only folders are resolved: a link to a file keeps the
-// name by which it was asked for.
+// Returns the absolute path of an existing file or folder. Resolves symbolic links to folders. If
+// a_name itself is a link to a file, keeps the name of the link.
 static EOSSTS Resolve(const std::string& a_name, std::string* a_path)
 {
     struct stat state;
@@ -143,7 +143,8 @@ EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path)
 {
     const bool isParent = a_name == "..";
     const EOSSTS status = Resolve(isParent ? "." : a_name, a_path);
-    // Without its slash the root is the empty text, to which the next component is appended.
+    // If the parent is the root folder, the result is an empty string, because callers append "/"
+    // and a name.
     if (status == OS_STS_SUCCESS && isParent) {
         a_path->resize(a_path->rfind('/'));
     }
@@ -164,7 +165,7 @@ try {
         OS_LOG_DEBUG("a_szName is empty...");
         return OS_STS_SUCCESS;
     }
-    const std::string name = a_name; // may be the output itself
+    const std::string name = a_name; // a copy, because a_name may be a_out
     a_out[0] = '\0';
     std::string path;
     const EOSSTS status = OsAbsolutePath(name, &path);

@@ -1,4 +1,5 @@
-// Replacing the content of a file that people keep.
+// Functions that replace complete files. Other programs read either the old or the new content, but
+// never a part of the new content.
 
 #include <atomic>
 #include <cerrno>
@@ -9,6 +10,7 @@
 #include "os/file/os_cosfileimpl.h"
 #include "os/file/os_cosfilesuccessor.h"
 
+// Writes a_content, and fills the file with zeros up to a_size bytes.
 static EOSSTS Write(const OsSuccessor& a_file, std::string_view a_content, size_t a_size)
 {
     if (OsWriteAll(a_file.GetFd(), a_content.data(), a_content.size()) &&
@@ -32,7 +34,9 @@ EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool
     return status == OS_STS_SUCCESS ? file.TakePlace(a_mayReplace) : status;
 }
 
-// Replies take each other's place again and again.
+// This function is mainly used for replies, which replace the same file again and again. To save
+// time, the search for abandoned temporary files is skipped if the previous call replaced the same
+// file.
 EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content, size_t a_size)
 {
     static std::atomic<size_t> s_last{0};

@@ -1,4 +1,4 @@
-// Playing a sound, with the player that the machine has.
+// Implements COsFile::Sound, which plays a sound with a program that is installed on the computer.
 
 #include "os/file/os_cosfileimpl.h"
 
@@ -9,7 +9,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 
-// The machines that have an audio device play a raw sound that lies beside the other one.
+// Plays the file that has the same name and the extension ".au", by writing it to /dev/audio.
+// Returns false if there is no such file.
 static bool PlayRaw(const std::string& a_path)
 {
     const size_t dot = a_path.rfind('.');
@@ -33,7 +34,9 @@ static bool PlayRaw(const std::string& a_path)
     return true;
 }
 
-// The command's first character separates the program and its arguments, "%s" is the sound.
+// Returns the command that plays a sound, such as "$/usr/bin/aplay$--quiet$%s". Its first character
+// separates the program and the arguments. "%s" stands for the path of the sound. Returns an empty
+// string if no suitable program is installed.
 static const char* GetPlayer()
 {
     const char* player = COsCfg::GetText(OS_CFGTAG_FORCE_PLAY_SOUND);
@@ -51,7 +54,8 @@ static const char* GetPlayer()
     return player;
 }
 
-// Split first: whatever the path holds, it stays one argument.
+// Splits the command into the program and its arguments. Inserts the path of the sound only
+// afterwards, so that it remains a single argument even if it contains the separator.
 static std::vector<std::string> SplitCommand(std::string_view a_player, const std::string& a_path)
 {
     constexpr std::string_view mark = "%s";
@@ -71,9 +75,9 @@ static std::vector<std::string> SplitCommand(std::string_view a_player, const st
 
 EOSSTS COsFile::Sound(const char* a_path, int a_milliseconds)
 try {
-    constexpr int defaultLimit = 60'000;
-    constexpr int stopLimit = 5'000;
-    constexpr size_t mostParts = 6; // the program and five arguments
+    constexpr int defaultLimit = 60'000; // milliseconds
+    constexpr int stopLimit = 5'000;     // milliseconds
+    constexpr size_t mostParts = 6;      // the program and five arguments
     if (a_path == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
@@ -88,7 +92,7 @@ try {
     OS_LOG_DEBUG("Sound: <%s> <%s>", player, a_path);
     std::vector<std::string> parts = SplitCommand(player, a_path);
     if (parts.empty()) {
-        return OS_STS_SUCCESS; // a machine without sound
+        return OS_STS_SUCCESS; // no player is installed
     }
     if (parts.size() > mostParts) {
         OS_LOG_SEVERE("command overflow...");

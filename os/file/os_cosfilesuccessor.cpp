@@ -16,8 +16,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The place itself, also when the program changes its folder. A link to a file stays, and what it
-// leads to is replaced. Links on the way stay in the name, which says whose files these are.
+// Returns the absolute path of the file or folder to replace, because the program may change its
+// current folder before TakePlace. If a_target is a trusted symbolic link to a file, returns the
+// path of that file, so that the link isn't replaced. Otherwise doesn't resolve any links, because
+// the permissions of a new file depend on its path (OsShareFile).
 std::string FindPlace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
@@ -38,43 +40,47 @@ void Remove(const std::string& a_path)
     }
 }
 
-// So that the new name outlives the system.
+// Writes the folder that contains a_file to the disk. Otherwise a crash of the system could undo
+// the renaming of the file.
 void FlushFolder(const std::string& a_file)
 {
     const OsFd folder(open(OsSplitPath(a_file).first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     fsync(folder.Get());
 }
 
-// ".NAME.", then a process, a number and ".new": a name that nobody else gives, and never too long.
-// An old folder has ".old" instead while its successor takes its place.
+// New versions have the temporary name ".NAME.PROCESSID.NUMBER.new", which no other process uses.
+// While a folder is being replaced, its old version can have the name ".NAME.PROCESSID.NUMBER.old".
 constexpr std::string_view s_new = ".new";
 constexpr std::string_view s_old = ".old";
 
+// Returns the start of the temporary name, ".NAME.". A long NAME is cut off, because file systems
+// limit the length of file names.
 std::string FrontOf(const std::string& a_name)
 {
     constexpr size_t most = 200;
     return '.' + a_name.substr(0, most) + '.';
 }
 
+// Returns true if a_name is a temporary name that begins with a_front.
 bool IsSuccessor(const std::string& a_name, const std::string& a_front)
 {
     if (!a_name.starts_with(a_front)) {
         return false;
     }
-    int length = 0; // stays 0 unless both are there
+    int length = 0; // remains 0 if one of the two numbers is missing
     std::sscanf(a_name.c_str() + a_front.size(), "%*u.%*u%n", &length);
     const std::string_view end = std::string_view(a_name).substr(a_front.size() + length);
     return length > 0 && (end == s_new || end == s_old);
 }
 
-// What is locked belongs to somebody who still works on it: nothing then.
+// Opens and locks a file or folder. Returns an empty OsFd if a running process has locked it.
 OsFd Lock(const std::string& a_path)
 {
     OsFd file(open(a_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     return file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0 ? std::move(file) : OsFd();
 }
 
-// What killed programs left.
+// Deletes the temporary files and folders that killed programs have left.
 void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
 {
     OsForEachEntry(a_folder, [&a_front](const OsFolderEntry& a_entry) {
@@ -108,7 +114,7 @@ std::string OsNameNewFile(const std::string& a_folder, const std::string& a_pref
         return true;
     });
     char path[g_osPathSize] = {};
-    std::ignore = // it logs
+    std::ignore = // logs any error itself
         COsFile::GetTempName(a_folder.c_str(), path, a_prefix.c_str(), sizeof path);
     return path;
 }
@@ -129,7 +135,8 @@ void OsTakeBackFolder(const std::string& a_folder)
 OsSuccessor::~OsSuccessor()
 {
     if (!m_path.empty() && unlink(m_path.c_str()) != 0) {
-        OsCatch([this] { Remove(m_path); }, 0); // a folder, which takes some memory
+        // m_path is a folder. Deleting it can throw an exception.
+        OsCatch([this] { Remove(m_path); }, 0);
     }
 }
 
@@ -163,7 +170,8 @@ EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type, bool 
     return OS_STS_SUCCESS;
 }
 
-// Until it has its owner and permissions, the successor of a file is open to us alone.
+// Creates the empty file or folder. If it is a file that replaces an existing one, only the current
+// user can access it until TakePlace copies the permissions of the existing file.
 OsFd OsSuccessor::Make(const std::string& a_path) const
 {
     if (m_type == OS_FILETYPE_FOLDER) {
@@ -190,7 +198,8 @@ EOSSTS OsSuccessor::Create(bool a_isAgain)
         if (!m_fd && errno != EEXIST) {
             return OsStatusFromErrno(errno);
         }
-        // Somebody who cleans up may take it for abandoned before we have locked it.
+        // Another process may have deleted the file as abandoned before it was locked. In this
+        // case, try again with another name.
         if (m_fd && (flock(m_fd.Get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) &&
             OsLeadsTo(path, m_fd.Get())) {
             m_path = path;
@@ -199,20 +208,22 @@ EOSSTS OsSuccessor::Create(bool a_isAgain)
     }
 }
 
-// Some file systems write a file that replaces another one to the disk at once. One that isn't to
-// be flushed changes places with the old one instead, as folders do.
+// Gives the new version its final name. When a file is renamed to replace another file, some file
+// systems first write its data to the disk, which takes time. If this isn't necessary, the two
+// files exchange their names, and the old file is deleted. Folders are replaced in the same way,
+// because rename() can't replace a folder that contains files.
 bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {
         return renameat2(AT_FDCWD, m_path.c_str(), AT_FDCWD, m_target.c_str(), a_flags) == 0;
     };
-    // Not all file systems know more than the plain form.
+    // Not all file systems support flags for renameat2().
     const auto isUnknown = [] { return errno == EINVAL || errno == ENOSYS || errno == EXDEV; };
     if (m_type == OS_FILETYPE_FILE && a_isFlushed) {
         return a_mayReplace ? rename(0) : rename(RENAME_NOREPLACE) || (isUnknown() && rename(0));
     }
     if (rename(RENAME_EXCHANGE)) {
-        Remove(m_path); // the old one
+        Remove(m_path); // the old version, which now has the temporary name
         return true;
     }
     if (m_type == OS_FILETYPE_FILE) {
@@ -224,19 +235,20 @@ bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
     return ReplaceFolder();
 }
 
-// For file systems that can't exchange two names. Who is killed in between leaves the old folder
-// for OsTakeBackFolder.
+// Replaces a folder if the file system can't exchange two names. If the process is killed before
+// the new folder has its final name, OsTakeBackFolder restores the old folder.
 bool OsSuccessor::ReplaceFolder() const
 {
     const std::string aside = m_path.substr(0, m_path.size() - s_new.size()).append(s_old);
     const OsFd old = Lock(m_target);
     const bool isAside = rename(m_target.c_str(), aside.c_str()) == 0;
     if (!isAside && errno == EXDEV) {
-        Remove(m_target); // a container's, which can't be renamed at all
+        Remove(m_target); // the folder belongs to a container image and can't be renamed
     } else if (!isAside && errno != ENOENT) {
         return false;
     }
-    // Who misses the folder in this moment makes another one, which is replaced, too.
+    // Another process may create the target folder again at this moment. In this case, that folder
+    // is replaced, too.
     const auto takePlace = [this](const std::string& a_path) {
         int tries = 10;
         while (rename(a_path.c_str(), m_target.c_str()) != 0) {
@@ -259,7 +271,7 @@ bool OsSuccessor::ReplaceFolder() const
     return true;
 }
 
-// Only the administrator can give a file away; the permissions hold in any case.
+// Only root can change the owner, so an error of fchown() is ignored.
 bool OsSuccessor::KeepAccess() const
 {
     if (!IsReplacing()) {

@@ -1,5 +1,6 @@
-// A new file or folder, made beside the one whose place it takes when it is complete: at every
-// moment there is the whole old one or the whole new one, also after a crash or on a full disk.
+// Functions that replace a file or folder safely. The new content is written under a temporary name
+// in the same folder, and is renamed when it is complete. So a crash or a full disk never leaves a
+// partly written file.
 
 #pragma once
 
@@ -10,21 +11,32 @@
 #include "os/base/os_fd.h"
 #include "os/file/os_cosfile.h"
 
+// The new version of a file or folder, which has a temporary name until it is complete. Call Begin,
+// write the new content to GetFd() or GetPath(), then call TakePlace. If TakePlace fails or isn't
+// called, the old version isn't changed.
 class OsSuccessor {
 public:
-    ~OsSuccessor(); // what hasn't taken its place goes
+    ~OsSuccessor(); // deletes the new version, unless TakePlace has succeeded
 
-    // Makes an empty one. Also removes what killed programs left of earlier ones for a_target,
-    // unless somebody has just done so.
+    // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
+    // that killed programs have left when they replaced a_target. If a_isTidy is true, this search
+    // is skipped to save time. Pass true only if the previous call was for the same a_target.
     EOSSTS Begin(const std::string& a_target, EOSFILETYPE a_type, bool a_isTidy = false);
+    // Returns the temporary path of the new version.
     const std::string& GetPath() const { return m_path; }
-    const std::string& GetTarget() const { return m_target; } // absolute; of a file behind links
+    // Returns the absolute path of the file or folder to replace. If a_target is a symbolic link to
+    // a file, returns the path of that file.
+    const std::string& GetTarget() const { return m_target; }
+    // Returns an open file descriptor of the new version, which this object will close.
     int GetFd() const { return m_fd.Get(); }
-    // Gives it the owner and the permissions of the old one, which each file gets in any case.
+    // Copies the owner and the permissions of the old version to the new version. Call this
+    // function only for folders, because TakePlace does the same for files.
     bool KeepAccess() const;
 
-    // A file is flushed. Unless it may replace one, a file that others made meanwhile stays:
-    // OS_STS_ALREADYEXISTS. What isn't flushed always replaces.
+    // Replaces the old version with the new version. If a_mayReplace is false and the target is a
+    // file that exists, it isn't replaced, and the function returns OS_STS_ALREADYEXISTS. If
+    // a_isFlushed is false, the function ignores a_mayReplace and doesn't wait until the data is on
+    // the disk.
     EOSSTS TakePlace(bool a_mayReplace = true, bool a_isFlushed = true);
 
 private:
@@ -35,29 +47,35 @@ private:
     bool ReplaceFolder() const;
 
     std::string m_target;
-    std::string m_path; // empty: there is none
+    std::string m_path; // temporary path of the new version; empty if there is none
     EOSFILETYPE m_type = OS_FILETYPE_UNDEFINED;
-    struct stat m_old = {}; // all 0: there is nothing to replace
-    OsFd m_fd;              // locked, which says that somebody works on it
+    struct stat m_old = {}; // properties of the old version; all 0 if there is none
+    OsFd m_fd; // the new version; locked, so that other processes don't delete it as abandoned
 };
 
-// Whether a file is called as what somebody is just writing, or as what a killed program left of
-// it. That goes, unless somebody still works on it.
+// Returns true if a_name is a temporary name of OsSuccessor. Files with such a name are incomplete:
+// a program is still writing them, or was killed before they were complete.
 bool OsIsSuccessor(std::string_view a_name);
+// Deletes a file or folder with a temporary name of OsSuccessor, unless a running program is still
+// writing it.
 void OsDropSuccessor(const std::string& a_path);
-// A name that no file in the folder has, for one that somebody keeps: a_prefix and six characters.
-// What killed programs left of such files goes. Empty, with a line in the log, when there is none.
+// Returns the path of a file in a_folder that doesn't exist yet. Its name consists of a_prefix and
+// six random characters. Also deletes incomplete files whose name begins with this prefix and that
+// killed programs have left. If no name is found, logs an error and returns an empty string.
 std::string OsNameNewFile(const std::string& a_folder, const std::string& a_prefix);
-// A folder that was to be replaced when the program was killed is there again.
+// Restores the old version of a_folder if a program was killed while it replaced this folder. Does
+// nothing if a_folder exists.
 void OsTakeBackFolder(const std::string& a_folder);
 
-// A copy of a file that somebody keeps: the old one stays until the new one is complete.
+// Copies a file. If the destination exists, its content isn't changed until the copy is complete.
 EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination);
 
-// A whole file, as a successor with that content. Unless it may replace one, an existing file
-// stays: OS_STS_ALREADYEXISTS.
+// Creates or replaces a file by means of OsSuccessor, and waits until the content is on the disk.
+// If a_mayReplace is false and the file exists, it isn't changed, and the function returns
+// OS_STS_ALREADYEXISTS.
 EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content,
                      bool a_mayReplace = true);
-// The same for what nobody reads after a crash of the system, such as a reply: it doesn't wait for
-// the disk. Zeros follow, up to a_size; they take no room.
+// Like OsReplaceFile, but doesn't wait until the content is on the disk. Use this function for
+// files that aren't needed after a crash of the system, such as replies. If a_content is shorter
+// than a_size, the rest of the file is filled with zeros, which take no space on the disk.
 EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content, size_t a_size = 0);

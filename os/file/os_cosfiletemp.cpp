@@ -1,5 +1,5 @@
-// Names that COsFile makes up: of temporary files, of files in the log folder, and of files
-// called after any text.
+// The functions of COsFile that return file names: for temporary files, for files in the log
+// folder, and derived from any text.
 
 #include "os/file/os_cosfile.h"
 
@@ -23,7 +23,7 @@ try {
     std::string folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
     PathNormalize(folder.data(), '/');
     if (folder[0] != '\0' && !OsIsThere(folder)) {
-        std::ignore = Create(folder.c_str()); // who uses it finds out
+        std::ignore = Create(folder.c_str()); // callers notice if the folder is missing
     }
     return OsStrGive(a_buffer, a_size, folder.c_str());
 }
@@ -68,7 +68,7 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// The time of day keeps the files of one folder apart.
+// The name starts with the time of day, so that calls at different times return different paths.
 EOSSTS COsFile::GetLogTempName(const char* a_name, char* a_out, size_t a_size)
 try {
     const OsTimeRecord now = OsLocalTime();

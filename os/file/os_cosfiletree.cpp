@@ -1,4 +1,4 @@
-// Folders with everything below them: made, deleted, opened and closed to others.
+// Functions that create and delete folders, and set the permissions of files and folders.
 
 #include "os/file/os_cosfileimpl.h"
 
@@ -14,7 +14,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_tidy.h"
 
-// The type by which callers know a name: that of a link's target; a link to nothing is a file.
+// Returns the type of a file or folder. For a symbolic link, returns the type of its target, or
+// OS_FILETYPE_FILE if the target doesn't exist.
 static EOSFILETYPE TypeOf(const std::string& a_path)
 {
     struct stat state;
@@ -22,7 +23,8 @@ static EOSFILETYPE TypeOf(const std::string& a_path)
     return exists ? OsFileTypeFromMode(state.st_mode) : OS_FILETYPE_UNDEFINED;
 }
 
-// A file to which the attempts to make what is there already are reported.
+// If the environment variable TAV_TRACE_COSFILE_CREATE contains the path of a file, appends a line
+// to this file. The line reports that COsFile::Create was called for an existing folder.
 static void TraceExisting(const char* a_folder)
 {
     static const std::string s_trace = [] {
@@ -37,14 +39,15 @@ static void TraceExisting(const char* a_folder)
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return;
     }
-    const std::string noCaller(32, ' '); // two columns that other systems fill
+    const std::string noCaller(32, ' '); // two columns that are empty on Linux
     const std::string line = "exists: " + noCaller + a_folder + "\r\n";
     if (file.SetFilePointer(OS_FILEPOINTER_END, 0) == OS_STS_SUCCESS) {
-        std::ignore = file.Write(line.data(), line.size(), nullptr); // only a trace
+        std::ignore = file.Write(line.data(), line.size(), nullptr); // errors don't matter
     }
 }
 
-// Open to everybody, whatever the mask of the process: users and services share the folders.
+// Creates a single folder. All users can access it, regardless of the umask of the process, because
+// users and services share these folders. Succeeds if the folder already exists.
 static EOSSTS MakeFolder(const std::string& a_path)
 {
     const int error = OsMakeFolder(a_path) ? 0 : errno;
@@ -89,7 +92,7 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// Links below a_path, and a_path itself when it is one, go without what they lead to.
+// Deletes a single file or folder. For a symbolic link, deletes the link but not its target.
 static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_recurse)
 {
     OS_LOG_DEBUG("Delete: <%s> %d %d", a_path.c_str(), a_type, a_recurse);
@@ -121,10 +124,11 @@ try {
     if (a_pattern) {
         const auto [folder, pattern] = OsSplitPath(name);
         std::vector<OsFolderEntry> entries;
-        std::ignore = OsListFolder(folder, &entries); // who names a pattern may mean nothing
+        std::ignore = OsListFolder(folder, &entries); // a missing folder contains no match
         for (const OsFolderEntry& entry : entries) {
             if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) == 0) {
-                std::ignore = DeleteOne(entry.path, a_type, recurse); // the others go on
+                // After an error, continue with the next file.
+                std::ignore = DeleteOne(entry.path, a_type, recurse);
             }
         }
         return OS_STS_SUCCESS;
@@ -160,12 +164,13 @@ EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a
     if (a_recurse && isFolder) {
         OsForEachEntry(a_path, [a_access](const OsFolderEntry& a_entry) {
             if (!a_entry.isLink) {
-                std::ignore = OsSetFileAccess(a_entry.path, a_access, true); // the others go on
+                // After an error, continue with the next file.
+                std::ignore = OsSetFileAccess(a_entry.path, a_access, true);
             }
             return true;
         });
     }
-    // A folder that can be read must also be entered, or nothing in it can.
+    // A folder also needs the execute permission, otherwise the files in it can't be opened.
     const mode_t readOnly = isFolder ? 0555 : 0444;
     const mode_t mode = a_access == OS_FILEACCESS_READ ? readOnly : 0770;
     return chmod(a_path.c_str(), mode) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;

@@ -1,4 +1,4 @@
-// Waiting until a file has a wanted length, or is gone.
+// Implements COsFile::WaitForFile, which waits until a file has a certain length or doesn't exist.
 
 #include "os/file/os_cosfile.h"
 
@@ -36,7 +36,8 @@ const Comparison* FindComparison(const char* a_word)
     return nullptr;
 }
 
-// False when the thread was told to stop, which also ends the pause at once.
+// Waits for a_milliseconds, or until a_thread is told to stop. Returns false if it was told to
+// stop. a_thread may be null.
 bool Pause(COsThread* a_thread, int a_milliseconds)
 {
     if (a_thread == nullptr) {

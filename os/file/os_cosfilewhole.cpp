@@ -1,4 +1,4 @@
-// Whole files in one call: read, written, copied, moved.
+// Functions that read, write, copy and move complete files.
 
 #include "os/base/os_openfile.h"
 #include "os/base/text/os_strgive.h"
@@ -19,7 +19,7 @@ EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
     for (int i = 0; i < tries; ++i) {
         EOSSTS status = a_file->Open(a_name, a_open, a_access, OS_FILESHARE_READWRITE);
         if (status == OS_STS_FILENOTFOUND && a_open == OS_FILEOPEN_EXISTING) {
-            return status; // its last user has deleted it
+            return status; // another process has deleted the file
         }
         if (status != OS_STS_SUCCESS) {
             OS_LOG(a_flag, "Open failed...<%s>", a_name);
@@ -40,12 +40,14 @@ EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
         if (a_file->IsStillNamed()) {
             return OS_STS_SUCCESS;
         }
-        // While we waited, the file was deleted or replaced: what we hold is nobody's any more.
+        // The file was deleted or replaced while this thread waited for the lock. Open the new
+        // file.
     }
     return OS_STS_BUSY;
 }
 
-// Reads into the caller's buffer of a_size bytes, which is zero-filled, or with 0 into a new one.
+// Reads a file into the caller's buffer of a_size bytes, which must be filled with zeros. If a_size
+// is 0, allocates a new buffer.
 static EOSSTS ReadContent(COsFileImpl* a_file, const char* a_name, char** a_text, uint32_t a_size,
                           uint32_t* a_length, EOSLOGFLAG a_flag)
 {

@@ -1,4 +1,4 @@
-// Whole transfers over a file descriptor.
+// Functions that read, truncate and close file descriptors.
 
 #include "os/file/os_fileio.h"
 
@@ -29,6 +29,7 @@ bool OsEmptyFile(int a_fd)
 
 bool OsCloseFile(OsFd& a_file)
 {
-    // After EINTR the descriptor is gone too: a second close could hit somebody else's.
+    // Even if close() fails with EINTR, the descriptor is closed. A second close() could close a
+    // file that another thread has opened in the meantime.
     return !a_file || close(a_file.Release()) == 0 || errno == EINTR;
 }

@@ -1,4 +1,5 @@
-// What the system's calls leave to everybody who works on a file descriptor.
+// Functions that read, truncate and close file descriptors. They handle short reads and interrupted
+// system calls.
 
 #pragma once
 
@@ -6,9 +7,12 @@
 
 #include "os/base/os_fd.h"
 
-// Reads until the count is reached or the file ends. False, with errno, at an error.
+// Reads a_count bytes, or fewer if the file ends before that. *a_read receives the number of bytes.
+// Returns false and sets errno after an error.
 bool OsReadAll(int a_fd, void* a_buffer, size_t a_count, size_t* a_read);
-// Cuts a file to nothing. Devices have nothing to cut.
+// Truncates a file to 0 bytes. Does nothing for a device. Returns false and sets errno after an
+// error.
 bool OsEmptyFile(int a_fd);
-// False, with errno, when the system could not bring all that was written to the file.
+// Closes the file. Returns false and sets errno if written data could not be stored. Returns true
+// if no file is open.
 bool OsCloseFile(OsFd& a_file);

@@ -1,4 +1,5 @@
-// OsFileState: tells one state of a file or folder from another without reading it.
+// The class OsFileState, which shows whether a file or folder has changed, without reading its
+// content.
 
 #pragma once
 
@@ -7,11 +8,13 @@
 #include <string>
 #include <sys/stat.h>
 
-// A folder's state changes with the names in it.
+// The properties that a file or folder had when this object was created. To find out whether it has
+// changed since then, compare this object with a new one for the same path. A folder changes when
+// files in it are created, deleted or renamed, but not when their content changes.
 struct OsFileState {
     uint64_t device = 0;
-    uint64_t file = 0;
-    int64_t size = -1; // there is none, or nobody may look at it
+    uint64_t file = 0; // inode number
+    int64_t size = -1; // -1 if the file doesn't exist or can't be accessed
     std::chrono::nanoseconds modified{};
 
     OsFileState() = default;
@@ -27,10 +30,11 @@ struct OsFileState {
         }
     }
     bool operator==(const OsFileState&) const = default;
-    explicit operator bool() const { return size >= 0; }
+    explicit operator bool() const { return size >= 0; } // false if the file doesn't exist
 
-    // Whether the next change gets another time. That of files is told by a slow clock: within one
-    // of its ticks, what has just been read may have changed again.
+    // Returns true if any later change of the file will result in a different OsFileState. Returns
+    // false for 20 milliseconds after a change, because the system's clock for file times is so
+    // coarse that another change can get the same time.
     bool IsSettled() const
     {
         constexpr std::chrono::milliseconds tick(20);

@@ -16,7 +16,8 @@
 #include "os/base/text/os_strlower.h"
 #include "os/file/os_cosfileimpl.h"
 
-// The program may change its current folder while it watches. Empty when the path is too long.
+// Returns the absolute path, because the program may change its current folder while it watches
+// files. Returns an empty string if the path doesn't exist or is too long.
 static std::string Absolute(const std::string& a_path)
 {
     char path[g_osPathSize] = "";
@@ -52,7 +53,7 @@ std::shared_ptr<OsFileWatch> OsFileWatch::OfFile(const std::string& a_file)
     return watch->Begin() ? watch : nullptr;
 }
 
-// The system listens before we look: what changes in between is compared once more.
+// Registers for events before it reads the files, so that no change in between is missed.
 bool OsFileWatch::Begin()
 {
     m_notify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
@@ -65,8 +66,9 @@ bool OsFileWatch::Begin()
     return true;
 }
 
-// False when the folder, or the one file, is not there. Where another folder has taken the place
-// of ours, we go on with that one.
+// Registers the watched folder or file for events. Returns false if it doesn't exist. Must be
+// called after every event: if the folder or file was replaced, the new one must be registered,
+// too.
 bool OsFileWatch::Arm()
 {
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
@@ -76,8 +78,9 @@ bool OsFileWatch::Arm()
     if (m_file.empty()) {
         return hasFolder;
     }
-    // The folder tells nothing of writes that reach the file by another name; and of none when it
-    // may be entered but not listed. Then the file's lost name says that another one is there.
+    // The file itself must be registered, too, because the folder doesn't report changes that are
+    // made through a hard link in another folder. If the folder isn't readable, only the file is
+    // registered. In this case, IN_ATTRIB reports that the file was deleted or replaced.
     const std::string file = m_folder + m_file;
     struct stat state;
     inotify_add_watch(m_notify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);
@@ -86,8 +89,9 @@ bool OsFileWatch::Arm()
 
 void OsFileWatch::Stop() { eventfd_write(m_stop.Get(), 1); }
 
-// Who writes a file empties it first, as a rule: we look when he has closed it, so that one change
-// is one. For those who keep it open we wait a moment, and no longer.
+// Programs usually truncate a file, write to it, and close it. To report this as a single change,
+// the files are compared only after the file is closed. If a program doesn't close the file, the
+// files are compared after 50 milliseconds.
 OsFileWatch::Event OsFileWatch::WaitForChange()
 {
     using Clock = std::chrono::steady_clock;
@@ -121,7 +125,7 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     }
 }
 
-// The last event that may concern our files decides.
+// Reads the pending events. The result depends on the last event for a watched file.
 OsFileWatch::Activity OsFileWatch::ReadEvents()
 {
     Activity activity = Activity::NONE;
@@ -129,7 +133,8 @@ OsFileWatch::Activity OsFileWatch::ReadEvents()
     const ssize_t count = read(m_notify.Get(), buffer, sizeof(buffer));
     for (ssize_t at = 0; at < count;) {
         const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
-        // Without a name it is the folder or the file itself, or the system lost count.
+        // An event without a name concerns the watched folder or file itself, or reports that
+        // events were lost.
         if (event->len == 0 || Concerns(event->name)) {
             const bool goesOn = (event->mask & (IN_CREATE | IN_MODIFY)) != 0;
             activity = goesOn ? Activity::GOES_ON : Activity::DONE;
@@ -139,6 +144,7 @@ OsFileWatch::Activity OsFileWatch::ReadEvents()
     return activity;
 }
 
+// Returns true if the file a_name in the folder is watched.
 bool OsFileWatch::Concerns(std::string_view a_name) const
 {
     if (!m_file.empty()) {
@@ -151,10 +157,11 @@ bool OsFileWatch::Concerns(std::string_view a_name) const
            });
 }
 
-// Nothing when there is no such file, or nobody lets us read it.
+// Returns a checksum of the file's content, or std::nullopt if the file can't be read.
 static std::optional<uint64_t> HashContent(const std::string& a_path)
 {
-    // Who opens a pipe waits for its other end, unless he says that he won't.
+    // Without O_NONBLOCK, opening a named pipe would wait until another process opens it for
+    // writing.
     const OsFd file(open(a_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat state;
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
@@ -183,11 +190,11 @@ bool OsFileWatch::CompareFile(const std::string& a_path)
 {
     std::optional<uint64_t> checksum = HashContent(a_path);
     if (!m_file.empty()) {
-        // The time alone is not enough: two writes can share a tick of the system's clock.
+        // The time alone isn't sufficient, because two changes can get the same time.
         checksum = OsStrHash(ModifiedAt(a_path), checksum.value_or(0));
     }
     if (!checksum) {
-        return false; // as if it were not there, until it can be read
+        return false; // treat the file as missing until it can be read
     }
     const auto [found, isNew] = m_files.try_emplace(a_path);
     File& file = found->second;
@@ -211,7 +218,7 @@ bool OsFileWatch::CompareFiles()
     }
     bool hasChanged = false;
     std::vector<OsFolderEntry> entries;
-    std::ignore = OsListFolder(m_folder, &entries); // Arm says when the folder has gone
+    std::ignore = OsListFolder(m_folder, &entries); // Arm reports a missing folder
     for (const OsFolderEntry& entry : entries) {
         hasChanged = (Concerns(entry.name) && CompareFile(m_folder + entry.name)) || hasChanged;
     }

@@ -1,5 +1,5 @@
-// Files under watch: the system tells when something happened to them, their content whether
-// it is a change.
+// The class OsFileWatch, which waits until files change. When the system reports that a program has
+// written to a file (inotify), a checksum of the file shows whether its content has really changed.
 
 #pragma once
 
@@ -13,13 +13,14 @@
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
-// One file of a folder under watch, in a list that SnapshotClean frees.
+// How a file has changed since the previous comparison.
 enum EOSFILESNAPSHOT : uint32_t {
     OS_FILESNAPSHOT_ADDED = 1,
     OS_FILESNAPSHOT_REMOVED = 2,
     OS_FILESNAPSHOT_CHANGED = 3,
     OS_FILESNAPSHOT_UNCHANGED = 4,
 };
+// A file in a watched folder. COsFile::SnapshotCompare returns a linked list of these structures.
 struct OsFileSnapshot {
     OsFileSnapshot* next;
     char path[g_osPathSize];
@@ -27,35 +28,48 @@ struct OsFileSnapshot {
     uint64_t checksum;
 };
 
+// Watches the files in a folder, or a single file. One thread calls WaitForChange. Other threads
+// may call the other functions at the same time.
 class OsFileWatch {
 public:
+    // The result of WaitForChange.
     enum class Event { CHANGED, STOPPED, FAILED };
 
-    // The files of a folder whose names match one of the patterns, separated by ";", in any
-    // letter case; without a pattern all of them. Null when the system refuses.
+    // Watches the files in a folder whose names match one of the patterns. The patterns are
+    // separated by ";" and aren't case-sensitive. If a_patterns is empty, all files are watched.
+    // Returns null if the folder can't be watched.
     static std::shared_ptr<OsFileWatch> OfFolder(const std::string& a_folder,
                                                  std::string_view a_patterns);
-    // One file, also after another one has taken its place. New times count as a change.
+    // Watches a single file. If another file replaces it, that file is watched. A new modification
+    // time is reported as a change, even if the content is the same. Returns null if the file can't
+    // be watched.
     static std::shared_ptr<OsFileWatch> OfFile(const std::string& a_file);
 
-    // Gives every change since the watch was made once. FAILED: what is watched has gone.
+    // Waits until a watched file changes, then returns CHANGED. Returns immediately if a file has
+    // changed since the previous call, or since this object was created. Returns FAILED if the
+    // watched file or folder no longer exists.
     Event WaitForChange();
-    void Stop(); // ends the wait, now or later
+    // Makes WaitForChange return STOPPED, both in a current call and in all later calls.
+    void Stop();
 
-    // The comparison by itself. The copy takes the place of the list that the caller holds.
+    // Returns true if the files have changed since the previous comparison. If a_copy isn't null,
+    // *a_copy must be null or a list of an earlier call. This list is freed, and *a_copy receives a
+    // new one.
     bool Compare(OsFileSnapshot** a_copy = nullptr);
-    void Clean(); // forgets the files that are known as removed
-    bool IsFolder() const { return m_file.empty(); }
-    static void Free(OsFileSnapshot** a_copy);
+    // Files that were already reported as deleted don't appear in the next list.
+    void Clean();
+    bool IsFolder() const { return m_file.empty(); } // returns false if a single file is watched
+    static void Free(OsFileSnapshot** a_copy);       // frees a complete list
 
 private:
     struct File {
         uint64_t checksum = 0;
         EOSFILESNAPSHOT state = OS_FILESNAPSHOT_ADDED;
-        bool isSeen = false;
+        bool isSeen = false; // the current comparison has found the file
     };
 
-    // What others did to our files since we looked.
+    // What inotify reports about the watched files: no change, a change that may continue, or a
+    // completed change.
     enum class Activity { NONE, GOES_ON, DONE };
 
     bool Begin();
@@ -67,10 +81,10 @@ private:
     bool CopyFiles(OsFileSnapshot** a_copy) const OS_REQUIRES(m_filesLock);
 
     std::string m_folder;
-    std::string m_file;                  // its name, when it is only one
+    std::string m_file;                  // the name of a single watched file; empty for a folder
     std::vector<std::string> m_patterns; // in lower case
-    OsFd m_notify;
-    OsFd m_stop;
+    OsFd m_notify;                       // from inotify_init1()
+    OsFd m_stop;                         // an eventfd, which Stop uses to wake WaitForChange
 
     OsMutex m_filesLock;
     std::map<std::string, File> m_files OS_GUARDED_BY(m_filesLock);

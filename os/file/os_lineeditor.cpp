@@ -12,14 +12,15 @@
 
 namespace {
 
-// The numbers of libedit's interface that we need.
+// Constants from the headers of libedit, which may not be installed when this library is built.
 enum : int { EL_EDITOR = 2, EL_HIST = 10, EL_PROMPT_ESC = 21 };
 enum : int { H_SETSIZE = 1, H_ENTER = 10, H_SETUNIQUE = 20 };
 constexpr int s_historySize = 800;
 constexpr const char* s_resetColor = "\033[0m";
 
-// The editor asks for its prompt without saying whose it is. It draws what stands between two
-// marks, but does not count it.
+// The current prompt. It is global, because the callback through which libedit gets the prompt has
+// no access to the OsLineEditor. When libedit calculates the width of the line, it ignores text
+// between two s_mark characters, such as the escape sequence for a color.
 constexpr char s_mark = '\1';
 std::string s_prompt;
 
@@ -63,7 +64,7 @@ bool OsLineEditor::FindFunctions()
 bool OsLineEditor::Begin()
 {
     if (m_library == nullptr) {
-        // Some builds of libedit leave it to the program to bring the terminal library.
+        // Some builds of libedit use a terminal library, but don't load it themselves.
         m_terminal =
             Load({"/usr/i386-linux-gnu/libtermcap.so", "libtermcap.so"}, RTLD_LAZY | RTLD_GLOBAL);
         m_library =
@@ -132,8 +133,8 @@ void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffe
     }
 }
 
-// The line keeps its end; an empty one doesn't count. What doesn't fit comes with the next read, as
-// it does from plain input.
+// Reads a line with libedit. The result includes the newline, but for an empty line it is an empty
+// string. If the line doesn't fit into the buffer, the next call returns the rest, like ReadPlain.
 void OsLineEditor::ReadEdited(char* a_buffer, size_t a_size)
 {
     if (m_rest.empty()) {
@@ -151,7 +152,7 @@ void OsLineEditor::ReadEdited(char* a_buffer, size_t a_size)
 void OsLineEditor::ReadPlain(char* a_buffer, size_t a_size)
 {
     if (std::fgets(a_buffer, static_cast<int>(a_size - 1), stdin) != nullptr && m_isPushed) {
-        Show(a_buffer); // as if somebody had typed it
+        Show(a_buffer); // show the line as if the user had typed it
     }
     m_isPushed = false;
 }

@@ -1,4 +1,5 @@
-// The line editor of console tools: libedit where it is installed, else plain standard input.
+// The class OsLineEditor, which reads lines from the console. It uses libedit if this library is
+// installed, otherwise it reads directly from the standard input.
 
 #pragma once
 
@@ -7,18 +8,22 @@
 #include <memory>
 #include <string>
 
-// There is one console, so only one of these may read at a time.
+// Reads lines from the console. The process has only one console, so only one OsLineEditor at a
+// time may read from it.
 class OsLineEditor {
 public:
     ~OsLineEditor() { Cleanup(); }
 
-    void Init();
-    void Cleanup();
+    void Init();    // loads libedit, which provides line editing and a history
+    void Cleanup(); // unloads libedit
+    // Shows a prompt and reads a line, including its newline. If the line doesn't fit into the
+    // buffer, the next call returns the rest. a_color is null or the escape sequence for the color
+    // of the prompt. At the end of the input, the buffer receives an empty string.
     void Read(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size);
-    void Push(const char* a_text); // the next line that is read
+    void Push(const char* a_text); // the next Read returns this text
 
 private:
-    // What we use of libedit.
+    // Pointers to the functions of libedit.
     struct Functions {
         void* (*init)(const char*, FILE*, FILE*, FILE*);
         void (*end)(void*);
@@ -29,6 +34,7 @@ private:
         void (*historyEnd)(void*);
         int (*history)(void*, void*, int, ...);
     };
+    // The structure in which libedit returns the results of its history functions.
     struct HistoryEvent {
         int number;
         const char* text;
@@ -47,6 +53,6 @@ private:
     void* m_editor = nullptr;
     void* m_history = nullptr;
     HistoryEvent m_event = {};
-    bool m_isPushed = false;
-    std::string m_rest; // of a long line
+    bool m_isPushed = false; // the next line of the standard input was added by Push
+    std::string m_rest;      // the end of a line that was too long for the caller's buffer
 };

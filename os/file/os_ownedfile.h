@@ -1,4 +1,5 @@
-// Files in folders that everybody may write: the next one of a name may be somebody else's.
+// Reads the content and the owner of a file in a single step. In a folder that all users can write
+// to, another user could replace the file between two separate steps.
 
 #pragma once
 
@@ -7,5 +8,8 @@
 
 #include "os/base/os_status.h"
 
-// A whole file as COsFile::ReadFile reads it, and the user whose it is.
+// Reads a complete file into *a_text, and the user ID of its owner into *a_owner. a_lock is the
+// maximum time in milliseconds to wait for the lock on the first byte; with -1 the file isn't
+// locked. For security, a process that runs as root can't read a .buttons file of root that other
+// users can write to, because such a file names programs to start.
 EOSSTS OsReadOwnedFile(const std::string& a_path, int a_lock, std::string* a_text, uid_t* a_owner);

@@ -1,11 +1,11 @@
-// Folders that shall be there, and files that shall be gone, whoever sees to it. Nobody asks
-// whether it was done: who needs the folder finds out, and what stays does no harm.
+// Functions that create folders and delete files without returning errors, for callers that
+// continue in any case.
 
 #pragma once
 
 #include <string>
 
-void OsNeedFolder(const std::string& a_folder);
+void OsNeedFolder(const std::string& a_folder); // also creates missing parent folders
 void OsDropFile(const std::string& a_file);
-void OsDropFiles(const std::string& a_pattern);
-void OsDropFolder(const std::string& a_folder); // with all that is in it
+void OsDropFiles(const std::string& a_pattern); // deletes all files that match the pattern
+void OsDropFolder(const std::string& a_folder); // also deletes everything in the folder

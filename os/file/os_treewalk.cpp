@@ -1,22 +1,24 @@
-// Walks through folder trees that others change at the same time.
+// The implementation of OsWalk. Other programs may change the files and folders during a walk.
 
 #include "os/file/os_treewalk.h"
 
 #include "os/base/text/os_cosstring.h"
 
+// A folder that is being visited.
 struct OsWalk::Folder {
     std::string realPath;
-    std::string path; // of its entries, up to their names
+    std::string path; // OsWalkEntry::path of everything in this folder begins with this path
     unsigned level = 0;
-    const Folder* above = nullptr;
+    const Folder* above = nullptr; // the parent folder
 
+    // Returns true if a_realPath is one of the parent folders.
     bool IsBelow(const std::string& a_realPath) const
     {
         return above != nullptr && (above->realPath == a_realPath || above->IsBelow(a_realPath));
     }
 };
 
-// Only what has really vanished may be passed over in silence.
+// Stores the first error for GetMissing. Ignores files that were deleted during the walk.
 void OsWalk::Miss(EOSSTS a_reason, const std::string& a_path)
 {
     if (a_reason != OS_STS_SUCCESS && a_reason != OS_STS_FILENOTFOUND) {
@@ -43,7 +45,7 @@ EOSSTS OsWalk::List(const Folder& a_folder, const std::string& a_pattern)
     };
     std::vector<OsFolderEntry> entries;
     Miss(OsListFolder(a_folder.realPath, &entries), a_folder.realPath);
-    bool hasMatch = matches("."); // each folder holds itself, also an empty one
+    bool hasMatch = matches("."); // so that "*" also succeeds in an empty folder
     for (const OsFolderEntry& entry : entries) {
         if (!matches(entry.name)) {
             continue;

@@ -1,4 +1,4 @@
-// The walk through a folder tree that packages and copies share.
+// The class OsWalk, which visits all files and folders in a folder tree.
 
 #pragma once
 
@@ -7,29 +7,36 @@
 
 #include "os/file/os_cosfileimpl.h"
 
+// Why OsWalk::visit is called: for a file, before the content of a folder, or after this content.
 enum class OsWalkStep { FILE, ENTER, LEAVE };
 
+// The argument of OsWalk::visit, which describes a file or folder.
 struct OsWalkEntry {
     OsWalkStep step;
-    const OsFoundFile& file; // at LEAVE as it was at ENTER
-    const std::string& path; // from where the walk began
-    unsigned level;          // 0 where it began
+    const OsFoundFile& file; // the same data for ENTER and LEAVE
+    const std::string& path; // relative to the folder in which the walk starts
+    unsigned level; // depth: 0 for files and folders in the folder in which the walk starts
 };
 
+// Visits the files and folders in a folder tree. Set the public members, then call Run.
 class OsWalk {
 public:
-    std::string pattern; // of what it begins with: a file, or several by "*" and "?"
-    bool recurse = true;
-    unsigned levels = UINT32_MAX; // a folder below the last one ends the walk: OS_STS_FAILED
+    std::string pattern; // the path to visit; its last part may contain '*' and '?'
+    bool recurse = true; // if false, folders are skipped
+    // The maximum depth of the tree. If the tree is deeper, Run fails with OS_STS_FAILED.
+    unsigned levels = UINT32_MAX;
 
-    // What it does with an entry. OS_STS_NOTHING passes over it, a folder with all that it holds;
-    // everything else but OS_STS_SUCCESS ends the walk, which gives it as its result.
+    // Called once for each file, and twice for each folder: before and after its content. If the
+    // first call for a folder returns OS_STS_NOTHING, its content and the second call are skipped.
+    // Any other status except OS_STS_SUCCESS ends the walk and is returned by Run.
     std::function<EOSSTS(const OsWalkEntry& a_entry)> visit;
 
-    // In the order of the system, each folder with all below it, also through links, but never
-    // round in a circle. What vanishes meanwhile is passed over.
+    // Visits the files and folders in no particular order. Follows symbolic links, unless a link
+    // leads back to a folder that contains it. Skips files that are deleted during the walk.
+    // Returns OS_STS_FILENOTFOUND if the folder doesn't exist, or if nothing matches the wildcards.
     EOSSTS Run();
-    // What nobody lets us read doesn't end the walk, but it is missing: the first reason.
+    // Returns the error for the first file or folder that could not be read, or OS_STS_SUCCESS.
+    // Such files and folders are skipped and don't end the walk.
     EOSSTS GetMissing() const { return m_missing; }
 
 private:

@@ -1,4 +1,4 @@
-// The facade of the image object: one line for each operation.
+// The functions of COsImage. Each of them calls the function of COsImageImpl that does the work.
 
 #include "os/image/os_cosimage.h"
 

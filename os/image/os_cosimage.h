@@ -1,4 +1,4 @@
-// COsImage: makes an image file of a scanned image, and reads image files back.
+// COsImage: writes scanned images to image files, and reads image files.
 
 #pragma once
 
@@ -10,11 +10,12 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
+// The format of the pixels.
 enum EOSIMAGEFORMAT : int {
     OS_IMAGEFORMAT_UNKNOWN = 0,
-    OS_IMAGEFORMAT_BW = 1,    // a set bit is white
-    OS_IMAGEFORMAT_GRAY8 = 2, // one byte
-    OS_IMAGEFORMAT_RGB24 = 3, // three bytes
+    OS_IMAGEFORMAT_BW = 1,    // one bit for each pixel; 1 is white
+    OS_IMAGEFORMAT_GRAY8 = 2, // one byte for each pixel
+    OS_IMAGEFORMAT_RGB24 = 3, // three bytes for each pixel
 };
 enum EOSIMAGECOMPRESSION : int {
     OS_IMAGECOMPRESSION_UNKNOWN = 0,
@@ -22,30 +23,36 @@ enum EOSIMAGECOMPRESSION : int {
     OS_IMAGECOMPRESSION_GROUP4 = 2,
     OS_IMAGECOMPRESSION_JPEG = 3,
 };
+// The format of an image file.
 enum EOSIMAGEFILEFORMAT : int {
     OS_IMAGEFILEFORMAT_UNKNOWN = 0,
-    OS_IMAGEFILEFORMAT_EXTENSION = 1, // as the file's name says, else as the image's bytes do
+    // The extension of the file name determines the format. If the extension is unknown, Create
+    // chooses the format of the image data, or else TIFF, and appends the extension of the chosen
+    // format to the file name.
+    OS_IMAGEFILEFORMAT_EXTENSION = 1,
     OS_IMAGEFILEFORMAT_TIFF = 2,
     OS_IMAGEFILEFORMAT_TIFFMULTIPAGE = 3,
     OS_IMAGEFILEFORMAT_JFIF = 4,
     OS_IMAGEFILEFORMAT_BMP = 5,
-    OS_IMAGEFILEFORMAT_BMPTOPDOWN = 6, // its first row is the image's first
-    OS_IMAGEFILEFORMAT_DIB = 7,        // BMP without the file's header
-    OS_IMAGEFILEFORMAT_RAWBMP = 8,     // BMPTOPDOWN without it
-    OS_IMAGEFILEFORMAT_RAWBMP2 = 9,    // the same
+    OS_IMAGEFILEFORMAT_BMPTOPDOWN = 6, // BMP, but with the top row first
+    OS_IMAGEFILEFORMAT_DIB = 7,        // BMP without the file header
+    OS_IMAGEFILEFORMAT_RAWBMP = 8,     // BMPTOPDOWN without the file header
+    OS_IMAGEFILEFORMAT_RAWBMP2 = 9,    // same as RAWBMP, but not supported by Save
     OS_IMAGEFILEFORMAT_PDFRASTER = 10,
-    OS_IMAGEFILEFORMAT_BYTES = 11, // for Open: whatever the file holds
+    OS_IMAGEFILEFORMAT_BYTES = 11, // only for Open: a file with any content
 };
-// How a page joins a multipage file.
+// How COsImage::Create adds a page to a multipage file.
 enum EOSIMAGEMULTIPAGE : int {
     OS_IMAGEMULTIPAGE_NONE = 1,
-    OS_IMAGEMULTIPAGE_FIRST = 2, // a new file
-    OS_IMAGEMULTIPAGE_NEXT = 3,
-    OS_IMAGEMULTIPAGE_LAST = 4, // a new file, too, when the object has written no page before
+    OS_IMAGEMULTIPAGE_FIRST = 2, // creates a new file
+    OS_IMAGEMULTIPAGE_NEXT = 3,  // adds the page to an existing file
+    OS_IMAGEMULTIPAGE_LAST = 4,  // creates a new file if there are no previous pages
 };
 
-// Decodes a compressed image into rows of pixels, blue first, in a file of its own, and says how
-// many bytes that has.
+// A function that decompresses an image. a_input is the file with the compressed image, which has
+// a_bytes bytes. The function writes the pixels to the file a_output, without a header and with the
+// colors in the order blue, green, red. *a_outputBytes receives the number of bytes written.
+// a_context is the argument of RegisterDecompressionFunction.
 using OsImageDecompress = EOSSTS (*)(void* a_context, const char* a_input, uint32_t a_bytes,
                                      EOSIMAGECOMPRESSION a_compression, EOSIMAGEFORMAT a_format,
                                      uint32_t a_width, uint32_t a_height, const char* a_output,
@@ -53,17 +60,28 @@ using OsImageDecompress = EOSSTS (*)(void* a_context, const char* a_input, uint3
 
 class COsImageImpl;
 
+// An image file that is being written or read.
 class OS_EXPORT COsImage {
 public:
     COsImage();
     ~COsImage();
 
-    // Writes what a <reportimage> describes. After a failure there is no file; of a multipage file
-    // the earlier pages are left.
+    // Creates an image file. a_reportImage is a <reportimage> element, which describes the image
+    // and names the file that contains the image data. The image data begin at a_dataOffset in this
+    // file. If the function fails, it leaves no new file, and a multipage file keeps its previous
+    // pages.
     //
-    // A temporary file lives until Close. A mapped one can be read and saved as after Open. Writing
-    // "through a file" goes with neither. The image's bytes begin a_dataOffset bytes into their
-    // file. The rest is for PDF/raster: a page that can't be encrypted or signed as asked fails.
+    // If a_isTemporary is true, Close deletes the new file. If a_keepMapped is true, the new file
+    // can be read with GetHeaderData and GetImageData, and copied with Save. a_embedIccProfile
+    // applies only to TIFF files with a single page.
+    //
+    // Set a_throughFile to true to write a JFIF file without checking the header of the image data.
+    // The argument has no other effect, but a_isTemporary and a_keepMapped must then be false.
+    //
+    // The last four arguments apply only to PDF/raster files. If a page can't be signed or
+    // encrypted as requested, the function fails. If a_signAsConfigured is true and
+    // a_certificateFile is null, the page is signed with the certificate in the configuration, if
+    // there is one.
     EOSSTS Create(const char* a_fileName, const char* a_reportImage, bool a_isTemporary = false,
                   bool a_keepMapped = false,
                   EOSIMAGEFILEFORMAT a_format = OS_IMAGEFILEFORMAT_EXTENSION,
@@ -72,23 +90,40 @@ public:
                   uint32_t a_dataOffset = 0, const char* a_certificateFile = nullptr,
                   const char* a_certificatePassword = nullptr,
                   const char* a_encryptionProfile = nullptr, bool a_signAsConfigured = false);
-    // Ends work on the file. No PDF output stays open behind Create, so the third flag, which once
-    // closed only that, changes nothing.
+    // Ends the work with the current file, and deletes it if it is temporary. If a_deleteInput is
+    // true, also deletes the file with the image data. If a_deleteOutput is true, also deletes the
+    // image file. The third argument is ignored.
     EOSSTS Close(bool a_deleteInput = false, bool a_deleteOutput = false, bool = false);
 
-    void SetMetadata(std::string a_text); // of the next PDF/raster files
+    // Sets the metadata for all PDF/raster files that are created from now on. a_text may have any
+    // format: the files contain it as Base64 inside their XMP metadata.
+    void SetMetadata(std::string a_text);
+    // Sets the function that decompresses images. It is needed to write compressed images to bitmap
+    // files. a_context is passed to the function.
     EOSSTS RegisterDecompressionFunction(void* a_context, OsImageDecompress a_function);
 
-    // Describes a file as a <reportimage>, from which Create can make another one, and tells its
-    // format. With the format BYTES nothing is described.
+    // Opens an image file, and writes its description as a <reportimage> element to a_reportImage.
+    // Create accepts this description to write the image to another file. *a_format receives the
+    // format of the opened file. If *a_format is OS_IMAGEFILEFORMAT_BYTES before the call, the file
+    // may have any content, and a_reportImage doesn't change.
     EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
                 EOSIMAGEFILEFORMAT* a_format = nullptr);
-    // The bytes of the file at hand: in front of its image, and from there on. What doesn't fit
-    // gives "no room", with the bytes that there are.
+    // GetHeaderData returns the part of the file before the image data. GetImageData returns the
+    // image data, starting at a_offset. *a_transferred receives the number of returned bytes.
+    // GetHeaderData returns OS_STS_NOROOM if the buffer is too small.
+    //
+    // If a_buffer is null, and a_size, a_offset and a_bytes are 0, the functions return no data,
+    // and *a_transferred receives the number of available bytes.
+    //
+    // Both functions and Save require a file that Open has opened, or that Create has written with
+    // a_keepMapped.
     EOSSTS GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred);
     EOSSTS GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
                         uint32_t* a_transferred);
-    EOSSTS Save(const char* a_fileName); // a copy; a bitmap gets the header of a file
+    // Copies the file to a_fileName. Adds the file header if the file is a bitmap without one.
+    // Returns OS_STS_FAILED for files with the format OS_IMAGEFILEFORMAT_TIFFMULTIPAGE,
+    // OS_IMAGEFILEFORMAT_RAWBMP2 or OS_IMAGEFILEFORMAT_BYTES.
+    EOSSTS Save(const char* a_fileName);
 
 private:
     OsPtr<COsImageImpl> m_impl;

@@ -1,5 +1,5 @@
-// Bitmap files, with and without the file's own header. Only pixels make bitmaps: compressed images
-// need a function from outside that decodes them.
+// Writes and reads bitmap files, with or without the file header. Bitmaps contain uncompressed
+// pixels, so a compressed image is first decompressed by a registered function.
 
 #include <algorithm>
 #include <tuple>
@@ -18,10 +18,12 @@ constexpr double s_inchesPerMetre = 39.3701;
 
 struct Kind {
     uint16_t bitsPerPixel;
-    uint32_t colours; // in the palette
-    long widthBit;    // of the setting that writes the width with the padding
+    uint32_t colours; // number of colors in the palette
+    // The bit of OS_CFGTAG_FORCE_BITMAP_WIDTH for this format. If the bit is set, the width in the
+    // header includes the padding of the rows.
+    long widthBit;
 };
-// By the numbers of EOSIMAGEFORMAT.
+// The properties of each image format, in the order of EOSIMAGEFORMAT.
 constexpr Kind s_kinds[] = {{}, {1, 2, 1}, {8, 256, 2}, {24, 0, 4}};
 
 std::string MakeHeader(const OsReportImage& a_image, uint32_t a_paddedRow)
@@ -31,18 +33,18 @@ std::string MakeHeader(const OsReportImage& a_image, uint32_t a_paddedRow)
     const uint32_t dotsPerMetre =
         static_cast<uint32_t>(a_image.resolution * s_inchesPerMetre + 0.5);
     std::string header;
-    OsAppendNumber<uint32_t>(&header, 40); // bytes without the palette
+    OsAppendNumber<uint32_t>(&header, 40); // size of this header in bytes, without the palette
     OsAppendNumber<uint32_t>(&header, isWide ? a_paddedRow * 8 / kind.bitsPerPixel : a_image.width);
     OsAppendNumber<uint32_t>(&header, a_image.height);
-    OsAppendNumber<uint16_t>(&header, 1); // plane
+    OsAppendNumber<uint16_t>(&header, 1); // number of planes
     OsAppendNumber<uint16_t>(&header, kind.bitsPerPixel);
-    OsAppendNumber<uint32_t>(&header, 0); // not compressed
+    OsAppendNumber<uint32_t>(&header, 0); // compression; 0: none
     OsAppendNumber<uint32_t>(&header, a_paddedRow * a_image.height);
     OsAppendNumber<uint32_t>(&header, dotsPerMetre);
     OsAppendNumber<uint32_t>(&header, dotsPerMetre);
     OsAppendNumber<uint32_t>(&header, kind.colours);
-    OsAppendNumber<uint32_t>(&header, 0);         // all colours count
-    for (uint32_t i = 0; i < kind.colours; ++i) { // from black to white
+    OsAppendNumber<uint32_t>(&header, 0);         // number of important colors; 0: all
+    for (uint32_t i = 0; i < kind.colours; ++i) { // palette from black to white
         const uint32_t shade = i * 255 / (kind.colours - 1);
         OsAppendNumber<uint32_t>(&header, shade * 0x01010101);
     }
@@ -83,7 +85,8 @@ EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_data
     return status;
 }
 
-// Without a registered function one of the plug-in's is taken.
+// Decompresses the image into the file a_output. If no function has been registered for this, uses
+// the function that COsCfg::PramuxGetReportFunctions reports.
 EOSSTS COsImageImpl::Decompress(const char* a_output)
 {
     if (m_decompress == nullptr) {
@@ -108,7 +111,7 @@ EOSSTS COsImageImpl::Decompress(const char* a_output)
 
 EOSSTS COsImageImpl::WriteBitmap(std::string_view a_rows, bool a_swapsColours)
 {
-    constexpr size_t pieceBytes = 1024 * 1024; // that go to the file in one go
+    constexpr size_t pieceBytes = 1024 * 1024; // minimum size of the pieces that are written
     const uint64_t row = m_image.RowBytes();
     const uint64_t paddedRow = (row + 3) / 4 * 4;
     const uint64_t area = paddedRow * m_image.height;

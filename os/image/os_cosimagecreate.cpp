@@ -1,4 +1,4 @@
-// The way of every image into its file, whatever the format; and the end of the work on it.
+// The functions of COsImage that create and close an image file, for all file formats.
 
 #include "os/image/os_cosimageimpl.h"
 
@@ -9,7 +9,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/os_tidy.h"
 
-// One row each.
+// Returns the supported file formats, one row for each.
 std::span<const COsImageImpl::Format> COsImageImpl::Formats()
 {
     // clang-format off
@@ -42,10 +42,13 @@ void COsImageImpl::DeleteTemporary()
     }
 }
 
-// A name without a known extension gets the one that fits the image's bytes.
+// Returns the file format that belongs to the extension of the file name. If the extension is
+// unknown, the first bytes of the image data determine the format. If these are unknown, too, the
+// format is TIFF. In both cases, appends the extension of the format to the file name.
 EOSIMAGEFILEFORMAT COsImageImpl::ChooseFormat(std::string_view a_data)
 {
-    const std::string name = m_fileName.substr(m_fileName.rfind('/') + 1); // npos + 1 is 0
+    // If the path has no '/', rfind returns npos, and npos + 1 is 0.
+    const std::string name = m_fileName.substr(m_fileName.rfind('/') + 1);
     const std::string own = OsStrLower(name.substr(std::min(name.rfind('.'), name.size())));
     for (const Format& format : Formats()) {
         if (!own.empty() &&
@@ -74,7 +77,7 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
     m_view.reset();
     m_fileName = a_fileName;
     m_format = OS_IMAGEFILEFORMAT_UNKNOWN;
-    if (m_fileName != m_temporary) { // else another page of it
+    if (m_fileName != m_temporary) { // otherwise, a page is added to the temporary file
         DeleteTemporary();
     }
     if (m_image.Parse(a_reportImage) != OS_STS_SUCCESS) {
@@ -117,8 +120,10 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_d
         return OS_STS_FAILED;
     }
     std::string packed;
-    const bool hasRows = m_image.compression == OS_IMAGECOMPRESSION_NONE &&
-                         m_format != OS_IMAGEFILEFORMAT_JFIF; // which is copied as it is
+    // Uncompressed rows may be padded. Remove the padding, except for JFIF files, which contain the
+    // image data unchanged.
+    const bool hasRows =
+        m_image.compression == OS_IMAGECOMPRESSION_NONE && m_format != OS_IMAGEFILEFORMAT_JFIF;
     if (hasRows && !m_image.Pack(&a_data, &packed)) {
         return OS_STS_FAILED;
     }
@@ -139,7 +144,7 @@ EOSSTS COsImageImpl::Close(bool a_deleteInput, bool a_deleteOutput)
     m_fileName.clear();
     m_pagesFile.clear();
     m_pageOffset = 0;
-    m_openedFile.clear(); // the next image may come under the same name
+    m_openedFile.clear(); // the next image may have the same file name
     m_openedOffset = 0;
     return OS_STS_SUCCESS;
 }

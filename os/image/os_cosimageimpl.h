@@ -1,4 +1,5 @@
-// The inside of COsImage: the image at hand, the file that shows it, and a writer for each format.
+// COsImageImpl: the implementation of COsImage. Contains the current image and its file, and
+// functions that write and read each file format.
 
 #pragma once
 
@@ -15,7 +16,7 @@
 class OsImageOutput;
 class OsTiffDirectory;
 
-// What Create is asked for, beside the image.
+// The arguments of COsImage::Create, except for the image and the file format.
 struct OsImageRequest {
     bool isTemporary = false;
     bool keepsMapped = false;
@@ -54,21 +55,26 @@ public:
     void SetMetadata(std::string a_text) { m_metadata = std::move(a_text); }
 
 private:
-    // All that is known of a kind of file.
+    // A file format, and the functions that write and read it.
     struct Format {
         EOSIMAGEFILEFORMAT format;
         EOSSTS (COsImageImpl::*write)(const OsImageRequest& a_request, std::string_view a_data);
-        std::string_view extensions[2] = {}; // a name that has none gets the first one
-        // Of those that can be read, too.
+        // File name extensions. The first one is added to file names without a known extension.
+        std::string_view extensions[2] = {};
+        // The first bytes of a file in this format. This and the next two members are set only if
+        // the format can also be read.
         std::string_view start = {};
         EOSSTS (COsImageImpl::*parse)(std::string_view a_file) = nullptr;
-        const char* parser = nullptr; // as the log calls it
+        const char* parser = nullptr; // name of the function `parse` for log messages
+        // True if OsImageRequest::goesThroughFile isn't allowed together with isTemporary or
+        // keepsMapped. The other formats ignore goesThroughFile.
         bool knowsThroughFile = false;
     };
     static std::span<const Format> Formats();
 
     EOSIMAGEFILEFORMAT ChooseFormat(std::string_view a_data);
-    // The writers get the image's bytes, and leave in m_image what the file holds of them.
+    // The following functions write a file. a_data is the image data. Afterwards, m_image describes
+    // the image data in the new file.
     EOSSTS Write(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_data);
     EOSSTS CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_data);
@@ -76,7 +82,7 @@ private:
                           std::string_view a_data);
     bool PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
                             std::string_view a_data);
-    // a_place: where the directory begins; the output stands there.
+    // Writes a page at a_place, the current position of a_output.
     bool PutTiffPage(OsImageOutput* a_output, uint64_t a_place, const OsTiffDirectory& a_directory,
                      std::string_view a_data);
     EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_data);
@@ -86,29 +92,33 @@ private:
     EOSSTS WriteBitmap(std::string_view a_rows, bool a_swapsColours);
     static std::string BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes);
 
-    // The readers fill m_image and m_headerBytes.
+    // The following functions read the header of a file, and set m_image and m_headerBytes.
     bool ReadHeader(std::string_view a_file);
     EOSSTS ParseTiffHeader(std::string_view a_file);
     EOSSTS ParseJfifHeader(std::string_view a_file);
     EOSSTS ParseBmpHeader(std::string_view a_file);
     EOSSTS ParsePdfrasterHeader(std::string_view a_file);
     EOSSTS ParseTwainDirect(std::string_view a_text);
+    // Checks the arguments of GetHeaderData, GetImageData and Save. Returns false and logs an error
+    // if no file is open, or if an argument is null.
     bool CanGive(const void* a_buffer, const uint32_t* a_transferred) const;
 
     void DeleteTemporary();
 
     OsReportImage m_image;
-    std::string m_fileName; // written or opened
+    std::string m_fileName; // the file that was written or opened last
     EOSIMAGEFILEFORMAT m_format = OS_IMAGEFILEFORMAT_UNKNOWN;
     std::unique_ptr<OsMappedFile> m_view;
-    // Where the page stands in the file: its header, and behind that its image.
+    // The offset of the current page in the file. The page begins with a header of m_headerBytes,
+    // and the image data follow.
     uint64_t m_pageOffset = 0;
     uint64_t m_headerBytes = 0;
-    // Where Create finds the image in a file that was opened before.
+    // The file that Open has read, and the offset of its image data. Create uses this offset if its
+    // image data are in the same file.
     std::string m_openedFile;
     uint64_t m_openedOffset = 0;
-    std::string m_temporary; // goes with Close
-    std::string m_pagesFile; // the multipage file at which the object works
+    std::string m_temporary; // the temporary file, which Close deletes; empty: none
+    std::string m_pagesFile; // the multipage file to which the last page was added
     std::string m_metadata;
     OsImageDecompress m_decompress = nullptr;
     void* m_decompressContext = nullptr;

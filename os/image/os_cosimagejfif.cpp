@@ -1,4 +1,4 @@
-// JFIF files, which are JPEG streams as they come.
+// Writes and reads JFIF files. Such a file contains the JPEG stream of the image and nothing else.
 
 #include "os/image/os_cosimageimpl.h"
 #include "os/image/os_imageoutput.h"
@@ -8,7 +8,8 @@ EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_vie
 {
     m_pageOffset = 0;
     m_headerBytes = 0;
-    // Who wants to read the file can't do it without its header.
+    // Check the header of the image data, unless the caller has set goesThroughFile to write the
+    // file without this check.
     if (!a_request.goesThroughFile && ParseJfifHeader(a_data) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("ParseJfifHeader failed...");
         return OS_STS_FAILED;

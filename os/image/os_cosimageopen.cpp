@@ -1,4 +1,4 @@
-// Reads image files back: what they hold, and their bytes.
+// The functions of COsImage that open an image file, and return its description and its content.
 
 #include <algorithm>
 
@@ -61,7 +61,7 @@ bool COsImageImpl::ReadHeader(std::string_view a_file)
     }
     m_format = found->format;
     const bool isParsed = (this->*found->parse)(a_file) == OS_STS_SUCCESS;
-    m_image.resolution = std::max(m_image.resolution, 1U); // many files don't tell it
+    m_image.resolution = std::max(m_image.resolution, 1U); // 0: the file contains no resolution
     const uint64_t pixels =
         m_image.compression == OS_IMAGECOMPRESSION_NONE ? m_image.RowBytes() * m_image.height : 1;
     if (!isParsed || m_headerBytes + m_image.bytes > a_file.size() || m_image.bytes < pixels) {
@@ -111,10 +111,12 @@ EOSSTS COsImageImpl::ParseTiffHeader(std::string_view a_file)
     return OS_STS_SUCCESS;
 }
 
-// The image is the first object of the file, and what describes it stands behind it in plain text.
+// In a PDF/raster file, the image is the first object. Its description follows as plain text.
 EOSSTS COsImageImpl::ParsePdfrasterHeader(std::string_view a_file)
 {
-    constexpr size_t window = 4096; // in which the one begins, and in old files the other ends
+    // The image begins in the first 4096 bytes of the file. If its length is missing or wrong, as
+    // in old files, the image ends in the last 4096 bytes.
+    constexpr size_t window = 4096;
     constexpr std::string_view streamStart = "\r\nstream\r\n";
     constexpr std::string_view streamEnd = "\r\nendstream\r\n";
     constexpr std::string_view lengthName = "/Length ";
@@ -177,7 +179,8 @@ EOSSTS COsImageImpl::ParseTwainDirect(std::string_view a_text)
     return OS_STS_SUCCESS;
 }
 
-// Asked for nothing but the count, both of these only tell it.
+// If a_buffer is null, and all sizes and offsets are 0, GetHeaderData and GetImageData only return
+// the number of available bytes in *a_transferred.
 EOSSTS COsImageImpl::GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred)
 {
     if (a_buffer == nullptr && a_size == 0 && a_transferred != nullptr && m_view != nullptr) {

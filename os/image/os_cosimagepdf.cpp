@@ -1,4 +1,4 @@
-// PDF/raster files. A page is encrypted and signed as asked, or there is no page.
+// Writes PDF/raster files. If a page can't be encrypted or signed as requested, no file is created.
 
 #include <cstdlib>
 #include <cstring>
@@ -15,13 +15,13 @@
 
 namespace {
 
-// Filling in forms and printing are allowed.
+// The permissions in an encrypted PDF file: users may fill in forms and print.
 constexpr uint32_t s_permissions = 260;
 
-// Of passwords the log only hears whether there is one.
+// Returns a text for log messages. They must not contain a password, but only whether there is one.
 const char* YesOrNo(const std::string& a_text) { return a_text.empty() ? "false" : "true"; }
 
-// Where the encoder's bytes go.
+// Writes the output of the encoder to the file. a_cookie is the OsImageOutput.
 size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_length, void* a_cookie)
 {
     if (a_data == nullptr || a_cookie == nullptr) {
@@ -31,7 +31,8 @@ size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_lengt
     return output->Put({static_cast<const char*>(a_data) + a_offset, a_length}) ? a_length : 0;
 }
 
-// The page's metadata, in a form that any text can take.
+// Returns the metadata of a page as XMP. The text is encoded as Base64, so it may contain any
+// characters.
 std::string MakeXmp(const std::string& a_metadata)
 {
     return "<?xpacket begin=\"?\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>"
@@ -59,10 +60,11 @@ constexpr int ToPdfras(EOSIMAGECOMPRESSION a_compression)
                                                          : PDFRAS_COMPRESSION_JPEG;
 }
 
-// What the encoder can't do it throws, and so do these.
+// If an error occurs, the encoder throws an exception, and so do the following functions.
 using Encoder = std::unique_ptr<PdfrasEncoder, decltype(&pdfr_encoder_destroy)>;
 
-// Nobody has to sign: without a certificate in the configuration pages aren't signed.
+// Creates an encoder that signs the pages. If neither the request nor the configuration contains a
+// certificate, the pages aren't signed, which isn't an error.
 Encoder MakeEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
                     const OsImageRequest& a_request)
 {
@@ -128,7 +130,9 @@ void Encrypt(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
     }
     const std::string type = OsXmlElement(a_profile, "type");
     const std::string word = OsXmlElement(a_profile, "profile");
-    const bool hasSettings = word.find('<') != std::string::npos; // then passwords may be in it
+    // The profile is a name, or contains XML with settings. Settings may contain passwords, which
+    // must not be logged.
+    const bool hasSettings = word.find('<') != std::string::npos;
     OS_LOG_DEBUG("<td> encryption: name=<%s> profile=<%s> type=<%s>",
                  OsXmlElement(a_profile, "name").c_str(), hasSettings ? "..." : word.c_str(),
                  type.c_str());
@@ -189,7 +193,7 @@ EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::strin
         OS_LOG_ERROR("PDF/raster: %s", error.what());
         return output.HasFailed() ? OS_STS_IOERROR : OS_STS_FAILED;
     }
-    // Who reads the file that was just written gets all of it as its image.
+    // GetImageData returns the complete file as image data.
     m_pageOffset = 0;
     m_headerBytes = 0;
     m_image.bytes = static_cast<uint32_t>(output.Size());

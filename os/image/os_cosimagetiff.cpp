@@ -1,4 +1,4 @@
-// TIFF files: one page, or page behind page.
+// Writes TIFF files with one or several pages.
 
 #include <algorithm>
 #include <optional>
@@ -32,13 +32,14 @@ uint32_t Photometric(const OsReportImage& a_image)
     return a_image.compression == OS_IMAGECOMPRESSION_GROUP4 ? WHITE_IS_ZERO : BLACK_IS_ZERO;
 }
 
-// Readers want to know how a JPEG stream stores its colours, and refuse it when that is wrong.
+// Adds the fields that describe how the JPEG stream stores colors. Some programs refuse to read the
+// file if these fields are wrong.
 void AddJpeg(const OsReportImage& a_image, std::string_view a_data, OsTiffDirectory* a_directory)
 {
     OsJpegHeader jpeg;
     const bool isColour = a_image.format == OS_IMAGEFORMAT_RGB24;
     if (!jpeg.ReadFrame(a_data) && isColour) {
-        jpeg.samplingX = jpeg.samplingY = 2; // as most are
+        jpeg.samplingX = jpeg.samplingY = 2; // the values of most JPEG streams
     }
     a_directory->Add(OS_TIFFTAG_YCBCRSUBSAMPLING, OS_TIFFTYPE_SHORT,
                      {jpeg.samplingX, jpeg.samplingY});
@@ -72,7 +73,7 @@ OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
     if (isBw) {
         directory.Add(OS_TIFFTAG_FILLORDER, SHORT, {1});
     }
-    directory.Add(OS_TIFFTAG_STRIPOFFSETS, LONG, {0}); // known when the directory is complete
+    directory.Add(OS_TIFFTAG_STRIPOFFSETS, LONG, {0}); // OsTiffDirectory::ToBytes sets the value
     directory.Add(OS_TIFFTAG_SAMPLESPERPIXEL, SHORT, {isColour ? 3U : 1U});
     directory.Add(OS_TIFFTAG_ROWSPERSTRIP, LONG, {a_image.height});
     directory.Add(OS_TIFFTAG_STRIPBYTECOUNTS, LONG, {bytes});
@@ -82,9 +83,9 @@ OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
         const bool isGroup4 = compression == OS_TIFFCOMPRESSION_GROUP4;
         directory.Add(isGroup4 ? OS_TIFFTAG_T6OPTIONS : OS_TIFFTAG_T4OPTIONS, LONG, {0});
     }
-    directory.Add(OS_TIFFTAG_RESOLUTIONUNIT, SHORT, {2}); // inch
+    directory.Add(OS_TIFFTAG_RESOLUTIONUNIT, SHORT, {2}); // the unit is inch
     if (compression == OS_TIFFCOMPRESSION_OLDJPEG) {
-        directory.Add(OS_TIFFTAG_JPEGPROC, SHORT, {1}); // baseline
+        directory.Add(OS_TIFFTAG_JPEGPROC, SHORT, {1}); // baseline JPEG
     }
     if (a_image.compression == OS_IMAGECOMPRESSION_JPEG) {
         AddJpeg(a_image, a_data, &directory);
@@ -108,11 +109,12 @@ bool ReadNumberAt(COsFile* a_file, uint64_t a_place, T* a_number)
     return true;
 }
 
-// Where a TIFF file says that no further page follows; 0 when it isn't one.
+// Returns the position of the number at the end of the last directory in a TIFF file. To add
+// another page, write its offset there. Returns 0 if the file isn't a TIFF file.
 uint64_t FindLastLink(COsFile* a_file, uint64_t a_size)
 {
     uint32_t start = 0;
-    uint64_t link = sizeof start; // behind it stands the place of the first directory
+    uint64_t link = sizeof start; // position of the offset of the first directory
     if (!ReadNumberAt(a_file, 0, &start) || start != OsReadNumber<uint32_t>(g_osTiffStart.data())) {
         return 0;
     }
@@ -122,7 +124,9 @@ uint64_t FindLastLink(COsFile* a_file, uint64_t a_size)
         if (!ReadNumberAt(a_file, link, &next)) {
             return 0;
         }
-        if (next == 0 || next >= a_size) { // earlier versions linked to a page that never came
+        // In the last directory, this number is 0. Earlier versions of the library wrote the offset
+        // of a page that doesn't exist.
+        if (next == 0 || next >= a_size) {
             return link;
         }
         if (next <= link || !ReadNumberAt(a_file, next, &fields)) {
@@ -176,7 +180,8 @@ bool COsImageImpl::PutFirstTiffPage(OsImageOutput* a_output, const OsTiffDirecto
            PutTiffPage(a_output, g_osTiffStart.size(), a_directory, a_data);
 }
 
-// The page before learns last of this one: until then the file is complete without it.
+// Writes the page at the end of the file. Then changes the previous page, so that it refers to the
+// new page. Until then, the file is valid without the new page.
 bool COsImageImpl::PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
                                       std::string_view a_data)
 {
@@ -189,7 +194,7 @@ bool COsImageImpl::PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirec
         OS_LOG_ERROR("this file takes no further page...<%s>", m_fileName.c_str());
         return false;
     }
-    const uint64_t place = size + size % 2; // where directories may begin
+    const uint64_t place = size + size % 2; // directories must begin at an even offset
     char bytes[sizeof(uint32_t)];
     OsWriteNumber<uint32_t>(bytes, static_cast<uint32_t>(place));
     return a_output->MoveTo(place) && PutTiffPage(a_output, place, a_directory, a_data) &&
@@ -204,7 +209,7 @@ bool COsImageImpl::PutTiffPage(OsImageOutput* a_output, uint64_t a_place,
         OS_LOG_SEVERE("a TIFF file can't have more than 4 GB...<%s>", m_fileName.c_str());
         return false;
     }
-    // The start of the file belongs to the header of its first page.
+    // For the first page, the header also includes the first bytes of the file.
     m_pageOffset = a_place == g_osTiffStart.size() ? 0 : a_place;
     m_headerBytes = a_place + header.size() - m_pageOffset;
     return a_output->Put(header) && a_output->Put(a_data);

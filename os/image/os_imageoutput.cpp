@@ -1,4 +1,4 @@
-// Image files come whole or not at all.
+// Writes image files completely or not at all.
 
 #include "os/image/os_imageoutput.h"
 
@@ -71,7 +71,7 @@ bool OsImageOutput::MoveTo(uint64_t a_place)
 uint64_t OsImageOutput::Size()
 {
     uint64_t bytes = 0;
-    std::ignore = m_file.Size64(&bytes); // 0 then
+    std::ignore = m_file.Size64(&bytes); // on failure, `bytes` remains 0
     return bytes;
 }
 

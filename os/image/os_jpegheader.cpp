@@ -1,4 +1,4 @@
-// Walks through the segments of JPEG streams.
+// Reads the segments of JPEG streams.
 
 #include "os/image/os_jpegheader.h"
 
@@ -15,7 +15,7 @@ static uint32_t Number16(std::string_view a_bytes, size_t a_place)
     return Byte(a_bytes, a_place) << 8 | Byte(a_bytes, a_place + 1);
 }
 
-// Frames have the markers C0 to CF, but for the three among them that are tables.
+// Frame headers have the markers C0 to CF, except for C4, C8 and CC, which have other meanings.
 static bool IsFrame(uint32_t a_marker)
 {
     return a_marker >= 0xC0 && a_marker <= 0xCF && a_marker != 0xC4 && a_marker != 0xC8 &&
@@ -25,14 +25,14 @@ static bool IsFrame(uint32_t a_marker)
 bool OsJpegHeader::ReadFrame(std::string_view a_stream)
 {
     constexpr size_t markerBytes = 2;
-    constexpr size_t frameBytes = 8; // from the segment's length to the number of components
+    constexpr size_t frameBytes = 8; // bytes from the segment length to the number of components
     constexpr uint32_t scan = 0xDA;
     for (size_t place = markerBytes; place + markerBytes + frameBytes <= a_stream.size();) {
         const uint32_t marker = Byte(a_stream, place + 1);
         if (Byte(a_stream, place) != 0xFF || marker == scan) {
             return false;
         }
-        if (marker == 0xFF) { // a filler
+        if (marker == 0xFF) { // a fill byte
             ++place;
             continue;
         }
@@ -45,7 +45,7 @@ bool OsJpegHeader::ReadFrame(std::string_view a_stream)
         height = Number16(segment, 3);
         width = Number16(segment, 5);
         components = Byte(segment, 7);
-        // Each component: its name, its two sampling factors in one byte, its table.
+        // Each component has 3 bytes: its id, its two sampling factors, and its table.
         if (components == 3 && segment.size() >= frameBytes + 3 * 3) {
             const uint32_t brightness = Byte(segment, frameBytes + 1);
             const uint32_t colour = Byte(segment, frameBytes + 4);
@@ -71,13 +71,15 @@ EOSSTS OsJpegHeader::ReadJfif(std::string_view a_stream)
     const uint32_t units = Byte(a_stream, 13);
     const uint32_t density = Number16(a_stream, 14);
     switch (units) {
-    case 0: // only the shape of a pixel
+    case 0: // no unit: the density only specifies the shape of the pixels
         resolution = 1;
         return OS_STS_SUCCESS;
     case 1:
         resolution = density;
         return OS_STS_SUCCESS;
-    case 2: // dots per centimetre
+    case 2:
+        // The density is in pixels per centimetre. This isn't the correct conversion to pixels per
+        // inch, but callers expect its result.
         resolution = density * 100 / 254;
         return OS_STS_SUCCESS;
     default:

@@ -1,4 +1,4 @@
-// What a JPEG stream says of its image.
+// OsJpegHeader: the properties of an image, read from its JPEG stream.
 
 #pragma once
 
@@ -8,17 +8,19 @@
 #include "os/base/os_status.h"
 
 struct OsJpegHeader {
-    // For baseline JFIF only. Says in the log what it misses.
+    // Reads the header of a baseline JFIF stream. Fails for any other stream, and logs the reason.
     EOSSTS ReadJfif(std::string_view a_stream);
-    // Any kind; false, and nothing changes, without a frame.
+    // Reads the frame header of any JPEG stream. If the stream has no frame header, returns false
+    // and changes nothing.
     bool ReadFrame(std::string_view a_stream);
 
     bool isBaseline = false;
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t components = 0;
-    // How many times finer brightness is than colour.
+    // The resolution of the brightness divided by the resolution of the colors, in each direction.
     uint32_t samplingX = 1;
     uint32_t samplingY = 1;
+    // In dots per inch. 1 if the stream specifies no unit.
     uint32_t resolution = 0;
 };

@@ -1,4 +1,4 @@
-// Loads the encoder of PDF pages.
+// Loads the library that writes PDF/raster files.
 
 #include "os/image/os_pdfraslibrary.h"
 

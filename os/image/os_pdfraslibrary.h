@@ -1,10 +1,11 @@
-// The encoder of PDF pages, loaded by its name.
+// OsPdfrasLibrary: the shared library that writes PDF/raster files.
 
 #pragma once
 
 #include "os/file/os_cosfile.h"
 #include "pdfras/pdfras.h"
 
+// Calls the macro X for each function of the library.
 #define OS_PDFRAS_FUNCTIONS(X)                                                                     \
     X(pdfr_encoder_get_digitalsignature)                                                           \
     X(pdfr_digitalsignature_set_contactinfo)                                                       \
@@ -29,11 +30,12 @@
 
 class OsPdfrasLibrary {
 public:
-    OsPdfrasLibrary(); // loads it when the configuration asks for it
+    OsPdfrasLibrary(); // loads the library if the configuration requests it
 
+    // Returns true if the library is loaded and has all functions.
     explicit operator bool() const { return m_isComplete; }
 
-    // The functions, under their own names.
+    // Pointers to the functions of the library. Each pointer has the name of its function.
 #define OS_PDFRAS_DECLARE(a_name) decltype(&::a_name) a_name = nullptr;
     OS_PDFRAS_FUNCTIONS(OS_PDFRAS_DECLARE)
 #undef OS_PDFRAS_DECLARE

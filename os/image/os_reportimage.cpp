@@ -1,4 +1,4 @@
-// Reads report images.
+// Reads and writes <reportimage> elements.
 
 #include "os/image/os_reportimage.h"
 
@@ -9,16 +9,17 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_xmlelement.h"
 
-// Lengths in report images count 1/1200 inch.
+// Lengths in <reportimage> elements are in units of 1/1200 inch.
 static constexpr uint64_t s_unitsPerInch = 1200;
 
-// By the numbers of EOSIMAGECOMPRESSION and EOSIMAGEFORMAT.
+// The keywords in <reportimage>, in the order of EOSIMAGECOMPRESSION and EOSIMAGEFORMAT.
 static constexpr std::string_view s_compressions[] = {"", "none", "group4", "jpeg"};
 static constexpr std::string_view s_formats[] = {"", "bw", "gray_8", "rgb_24"};
 
 static EOSIMAGECOMPRESSION ToCompression(std::string_view a_word)
 {
-    if (a_word.starts_with(s_compressions[OS_IMAGECOMPRESSION_JPEG])) { // it has several kinds
+    // There are several keywords for JPEG, which all begin with "jpeg".
+    if (a_word.starts_with(s_compressions[OS_IMAGECOMPRESSION_JPEG])) {
         return OS_IMAGECOMPRESSION_JPEG;
     }
     const auto* const found = std::ranges::find(s_compressions, a_word);
@@ -92,8 +93,10 @@ EOSSTS OsReportImage::Parse(const char* a_text)
     return OS_STS_SUCCESS;
 }
 
-// Where pixels aren't whole units, whoever rounds a length down, or adds two of them, tells a row
-// too few or too many, or a column too many, by which all rows would be slanted.
+// At some resolutions, the size of a pixel isn't a multiple of 1/1200 inch. The lengths in
+// <reportimage> are then rounded, so there may be one row too few or too many, or one column too
+// many. A wrong number of columns would slant the image. The function tries the possible sizes
+// until one matches the number of bytes.
 void OsReportImage::FitToBytes()
 {
     const uint32_t toldWidth = width;
@@ -128,7 +131,7 @@ bool OsReportImage::CanBeWritten(size_t a_bytesThere) const
 
 std::string OsReportImage::ToText() const
 {
-    const auto toUnits = [this](uint32_t a_pixels) { // rounded up: who reads it cuts
+    const auto toUnits = [this](uint32_t a_pixels) { // rounds up, because Parse rounds down
         return std::to_string((a_pixels * s_unitsPerInch + resolution - 1) / resolution);
     };
     std::string text = "\t<reportimage>\n";

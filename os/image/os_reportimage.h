@@ -1,4 +1,4 @@
-// The report image: a scanned image as its <reportimage> describes it.
+// OsReportImage: the description of a scanned image, as in a <reportimage> element.
 
 #pragma once
 
@@ -8,30 +8,36 @@
 
 #include "os/image/os_cosimage.h"
 
-// What follows the digits, as in "300_dpi", doesn't count. No number and one that is too large
-// give 0, with which no image is complete.
+// Returns the number at the beginning of a_text, such as 300 for "300_dpi". Returns 0 if there is
+// no number, or if it is too large. An image with such a value is rejected later.
 uint32_t OsImageNumber(std::string_view a_text);
 
 struct OsReportImage {
-    // These two say in the log what is missing or unreadable.
+    // Parse reads a <reportimage> element. CanBeWritten returns true if the description is
+    // complete, if the compression is possible for the pixel format, and if a_bytesThere, the
+    // number of available bytes, is large enough. Both functions log errors.
     EOSSTS Parse(const char* a_text);
     bool CanBeWritten(size_t a_bytesThere) const;
+    // Returns the description as a <reportimage> element.
     std::string ToText() const;
 
-    uint64_t RowBytes() const; // of uncompressed pixels, without padding
-    // Takes the padding out of uncompressed rows; a_packed has the room for it. False when there
-    // are fewer pixels than described.
+    uint64_t RowBytes() const; // size of an uncompressed row without padding
+    // Removes the padding from the rows of an uncompressed image. a_rows points to the rows. If
+    // they have padding, the function copies them to a_packed, and a_rows points there afterwards.
+    // Returns false if the image has too few bytes.
     bool Pack(std::string_view* a_rows, std::string* a_packed);
 
-    std::string file; // that holds the image's bytes
-    std::string iccProfile;
+    std::string file;       // path of the file with the image data
+    std::string iccProfile; // path of the color profile, or empty
     EOSIMAGECOMPRESSION compression = OS_IMAGECOMPRESSION_UNKNOWN;
     EOSIMAGEFORMAT format = OS_IMAGEFORMAT_UNKNOWN;
     uint32_t width = 0; // in pixels
     uint32_t height = 0;
-    uint32_t resolution = 0; // dots per inch
-    uint32_t bytes = 0;
+    uint32_t resolution = 0; // in dots per inch
+    uint32_t bytes = 0;      // size of the image data
 
 private:
-    void FitToBytes(); // of uncompressed pixels
+    // If `width` or `height` is wrong by one pixel, corrects them, so that they match `bytes`. Only
+    // for uncompressed images.
+    void FitToBytes();
 };

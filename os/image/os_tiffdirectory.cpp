@@ -1,4 +1,4 @@
-// Lays out the directories of TIFF pages.
+// Writes and reads the directories of TIFF pages.
 
 #include "os/image/os_tiffdirectory.h"
 
@@ -29,7 +29,7 @@ void OsTiffDirectory::AddBytes(EOSTIFFTAG a_tag, std::string_view a_bytes)
 
 std::string OsTiffDirectory::ToBytes(uint32_t a_place) const
 {
-    constexpr size_t inlineBytes = 4; // longer values stand behind the directory
+    constexpr size_t inlineBytes = 4; // longer values are written after the directory
     const size_t behindPlace = a_place + LinkPlace(m_fields.size()) + sizeof(uint32_t);
     std::string directory;
     std::string behind;
@@ -51,9 +51,10 @@ std::string OsTiffDirectory::ToBytes(uint32_t a_place) const
             directory.append(inlineBytes - field.bytes.size(), '\0');
         }
     }
-    OsAppendNumber<uint32_t>(&directory, 0); // no further page
+    OsAppendNumber<uint32_t>(&directory, 0); // offset of the next page; 0: none
     directory += behind;
-    // A colour profile, which stands last, may have any length.
+    // The last field may be a color profile of any length. Fill up with zeros, so that the image
+    // data begin at a multiple of 4.
     while (m_fields.back().type == OS_TIFFTYPE_UNDEFINED && (a_place + directory.size()) % 4 != 0) {
         directory += '\0';
     }
@@ -61,7 +62,7 @@ std::string OsTiffDirectory::ToBytes(uint32_t a_place) const
     return directory;
 }
 
-// Outside the file everything is 0.
+// Reads a number at a position in a file. Returns 0 if the position is outside of the file.
 template <std::unsigned_integral T>
 static T ReadAt(std::string_view a_file, uint64_t a_place)
 {
@@ -79,7 +80,7 @@ uint32_t OsTiffNumber(std::string_view a_file, EOSTIFFTAG a_tag)
         }
         const uint16_t type = ReadAt<uint16_t>(a_file, field + 2);
         const uint64_t count = ReadAt<uint32_t>(a_file, field + 4);
-        const uint32_t value = ReadAt<uint32_t>(a_file, field + 8); // or where it stands
+        const uint32_t value = ReadAt<uint32_t>(a_file, field + 8); // the value, or its offset
         switch (type) {
         case OS_TIFFTYPE_SHORT:
             return count > 2 ? ReadAt<uint16_t>(a_file, value) : value & UINT16_MAX;

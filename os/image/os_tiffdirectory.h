@@ -1,4 +1,4 @@
-// The directory of a TIFF page: the fields that describe its image.
+// OsTiffDirectory: the directory of a TIFF page. Its fields describe the image.
 
 #pragma once
 
@@ -34,7 +34,7 @@ enum EOSTIFFTAG : uint16_t {
 enum EOSTIFFTYPE : uint16_t {
     OS_TIFFTYPE_SHORT = 3,
     OS_TIFFTYPE_LONG = 4,
-    OS_TIFFTYPE_RATIONAL = 5, // two numbers: over and below the line
+    OS_TIFFTYPE_RATIONAL = 5, // fraction: numerator, then denominator
     OS_TIFFTYPE_UNDEFINED = 7,
 };
 enum EOSTIFFCOMPRESSION : uint16_t {
@@ -44,24 +44,25 @@ enum EOSTIFFCOMPRESSION : uint16_t {
     OS_TIFFCOMPRESSION_JPEG = 7,
 };
 
-// A file begins with this; its first directory follows. All numbers are little-endian, and places
-// in the file have 32 bits.
+// The first bytes of a TIFF file. The directory of the first page follows immediately. All numbers
+// in the file are little-endian, and all offsets have 32 bits.
 inline constexpr std::string_view g_osTiffStart("II\x2A\0\x08\0\0\0", 8);
 
 class OsTiffDirectory {
 public:
-    // In the order of the tags.
+    // Adds a field. The fields must be added in ascending order of their tags.
     void Add(EOSTIFFTAG a_tag, EOSTIFFTYPE a_type, const std::vector<uint32_t>& a_numbers);
     void AddBytes(EOSTIFFTAG a_tag, std::string_view a_bytes);
 
-    // Behind so many fields a directory says where the next one is.
+    // Returns the position in a directory at which the offset of the next directory is stored.
+    // a_fields is the number of fields.
     static constexpr size_t LinkPlace(size_t a_fields)
     {
         return sizeof(uint16_t) + a_fields * ms_fieldBytes;
     }
 
-    // The directory as it stands at a_place in the file, with all that its fields refer to. The
-    // image follows it.
+    // Returns the directory, followed by the data that its fields refer to. a_place is the offset
+    // in the file at which the result will be written. The image data must follow immediately.
     std::string ToBytes(uint32_t a_place) const;
 
 private:
@@ -76,6 +77,6 @@ private:
     std::vector<Field> m_fields;
 };
 
-// The first number of a field of a file's first page, 0 when there is none. Of a fraction it gives
-// the whole part.
+// Returns the first number of a field in the first directory of a TIFF file, or 0 if there is no
+// such field. The decimal places of fractions are cut off.
 uint32_t OsTiffNumber(std::string_view a_file, EOSTIFFTAG a_tag);

@@ -26,7 +26,9 @@ static std::unique_ptr<COsMonitor> MakeService(const OsMonitorOptions& a_options
     return service;
 }
 
-// The list that all models share concerns only programs that want messages.
+// Creates the monitor for a client. If the scanner service writes no separate list for the model, a
+// client that wants messages gets an OsMonitorPnpClient, which reads the file pnp.list of all
+// models. Other clients get a monitor that reads no list.
 static std::unique_ptr<COsMonitor> MakeClient(const OsMonitorOptions& a_options)
 {
     const bool hears = a_options.mode == OS_USBMONITORMODE_CALLBACK;
@@ -80,11 +82,12 @@ OsPtr<COsDeviceList> COsMonitor::OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wi
     return !a_isConnected && a_wire == OS_USBWIRE_USB ? m_chosen.GetSnapshot() : nullptr;
 }
 
-// Scanners at configured names: the filter has the names, and the network knows the addresses.
+// Updates the records of scanners at configured host names. The names come from the filter, and
+// their current addresses from the network.
 static void FindAddresses(std::vector<OsUsbFind>* a_devices)
 {
     std::vector<OsUsbFind> chosen;
-    std::ignore = OsLoadDevices(OsFilterGet().c_str(), &chosen); // or nothing is
+    std::ignore = OsLoadDevices(OsFilterGet().c_str(), &chosen); // after a failure, chosen is empty
     for (const OsUsbFind& choice : chosen) {
         if (choice.eosusbwire != OS_USBWIRE_STATICIP || *choice.ipdns == '\0') {
             continue;
@@ -103,7 +106,7 @@ static void FindAddresses(std::vector<OsUsbFind>* a_devices)
 OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_isConnected,
                                                     EOSUSBWIRE a_wire)
 {
-    constexpr int patience = 10'000; // milliseconds, with whoever writes a file
+    constexpr int patience = 10'000; // milliseconds to wait while the file is being written
     const bool isUsb = a_wire == OS_USBWIRE_USB;
     const bool isNetwork =
         a_wire == OS_USBWIRE_ETHER || a_wire == OS_USBWIRE_WIFI || a_wire == OS_USBWIRE_STATICIP;
@@ -121,7 +124,7 @@ OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_i
     }
     std::vector<OsUsbFind> devices;
     if (text.empty() || OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
-        return nullptr; // who loads says why
+        return nullptr; // OsLoadDevices logs failures
     }
     if (a_wire == OS_USBWIRE_STATICIP) {
         FindAddresses(&devices);
@@ -138,7 +141,7 @@ OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_i
     return snapshot->LinkIsEmpty() ? nullptr : std::move(snapshot);
 }
 
-// ---- The network
+// ---- Network interfaces
 
 std::optional<std::string> COsMonitor::NicsGet()
 {

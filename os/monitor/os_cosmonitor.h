@@ -1,5 +1,5 @@
-// COsMonitor: what a program can ask, and say, of this computer's scanners. The scanner service,
-// who chooses scanners, and programs that are told of them each have a kind of their own.
+// COsMonitor: the monitor, through which a program learns which scanners are connected, or chooses
+// scanners. COsMonitor::Make creates a different class for each kind of program.
 
 #pragma once
 
@@ -10,6 +10,7 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_usbcallback.h"
 
+// The user who is logged in to this computer.
 struct OsMonitorUser {
     bool isLoggedIn = false;
     std::string sessionId;
@@ -17,39 +18,64 @@ struct OsMonitorUser {
     bool operator==(const OsMonitorUser&) const = default;
 };
 
+// The arguments of COsMonitor::Make. They come from the constructor of COsUsb.
 struct OsMonitorOptions {
     EOSUSBMONITORMODE mode = OS_USBMONITORMODE_NONE;
-    const char* filter = nullptr; // a <devicelist> to edit, or a client's <device>
-    int (*callback)(const char* a_message, void* a_context) = nullptr; // of clients
-    const void* context = nullptr;
-    bool runsButtonPrograms = false;
-    char* report = nullptr; // takes the <reportstatus> of a service
+    // In mode OS_USBMONITORMODE_FILTER: the <devicelist> of the scanners that users have chosen.
+    // For clients: the <device> of their scanner. It decides which device list the monitor reads.
+    const char* filter = nullptr;
+    // For clients: receives the XML messages about connected scanners and pressed buttons. Its
+    // return value is ignored.
+    int (*callback)(const char* a_message, void* a_context) = nullptr;
+    const void* context = nullptr;   // passed to the callback
+    bool runsButtonPrograms = false; // start the programs that users have assigned to buttons
+    char* report = nullptr;          // receives the <reportstatus> of the scanner service
     unsigned reportSize = 0;
-    bool skipsStaleFilters = false;
+    bool skipsStaleFilters = false; // the scanner service ignores the existing filters
 };
 
 class COsMonitor {
 public:
-    // The kind that the mode asks for. Throws when there is no such mode.
+    // Creates the monitor for a_options.mode. Throws std::invalid_argument if the mode is unknown.
     static std::unique_ptr<COsMonitor> Make(const OsMonitorOptions& a_options);
     virtual ~COsMonitor() = default;
 
-    // False when something doesn't start. Starts again what runs; not from a callback.
+    // Starts to search for scanners or to watch the device lists. If the monitor is running,
+    // restarts it. Returns false if any part of the monitor can't be started. Don't call this from
+    // a callback of the monitor.
     virtual bool MonitorStart() { return true; }
+    // Stops the monitor and waits for a running callback.
     virtual void MonitorStop() {}
-    // Of a client: is told of changes of the connection, with an OsUsbCallback.
+    // Sets the function that OsMonitorClient calls when a scanner is connected or disconnected. Its
+    // argument is a pointer to an OsUsbCallback, which contains the other two arguments of
+    // SetCallback as context and owner. Other monitors never call the function.
     virtual void SetCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
+    // Reports that a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}
 
-    // What this monitor knows itself: the scanners that are there, or with a_wire those that count.
-    // With a_isFromFiles what the scanner service has found, while it runs. Null when there is
-    // nothing.
+    // Returns a copy of a list of scanners, or null if the list is empty. The first line that
+    // applies selects the list:
+    // - a_isFromFiles is true: the scanners that the scanner service has found on the connection
+    //   a_wire. The list is empty if the service isn't running.
+    // - a_isConnected is true: the connected scanners that users have chosen. This list is empty
+    //   except in the monitor of the scanner service.
+    // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
+    //   OS_USBMONITORMODE_CALLBACK: the devices of all installed models.
+    // - a_wire is a network connection: all scanners that announce themselves in the network. This
+    //   list is empty except in the monitor of the scanner service.
     OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_isConnected,
                                             EOSUSBWIRE a_wire);
+    // Returns the devices of all installed models that use the scanner service. In monitors of
+    // clients, this list is empty.
     COsDeviceList& Known() { return m_known; }
 
-    // The computer's network interfaces. The service itself follows; who chooses scanners writes
-    // his wish into the file that he names.
+    // Functions for the computer's network interfaces. The result depends on the monitor:
+    // - OsMonitorEditor: NicsGet returns a <niclist>, or no value if the scanner service isn't
+    //   running. NicsRevert writes a request to restore the previous settings to the file a_file,
+    //   and NicsScanSsid writes a request to search for Wi-Fi networks.
+    // - OsMonitorService: only NicsScanSsid has an effect. If a_file is "UpdateList", it searches
+    //   for Wi-Fi networks.
+    // In all other cases, the functions do nothing, and return no value or false.
     virtual std::optional<std::string> NicsGet();
     virtual bool NicsSet(const char* a_first, const char* a_second);
     virtual bool NicsRevert(const char* a_file, const char* a_text);
@@ -60,9 +86,9 @@ protected:
     virtual OsPtr<COsDeviceList> OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire);
     virtual bool IsServiceOnline();
 
-    COsDeviceList m_known;  // what the installed models support; empty: nobody has to know
-    COsDeviceList m_chosen; // the scanners that count here, as users or models say
+    COsDeviceList m_known;  // the devices of all installed models; if empty, all are accepted
+    COsDeviceList m_chosen; // the scanners to report: chosen by users, or of all installed models
 
 private:
-    const EOSUSBMONITORMODE m_mode; // for the log
+    const EOSUSBMONITORMODE m_mode; // only for log messages
 };

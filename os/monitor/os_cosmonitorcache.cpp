@@ -49,7 +49,8 @@ void COsMonitorCache::ReconnectionThread()
         }
         m_thread.Rest(-1);
         if (!m_isReconnecting) {
-            m_buttons.CleanupButtonMonitoring(); // it has gone, or is to be opened elsewhere
+            // The scanner is disconnected, or it is used on another connection.
+            m_buttons.CleanupButtonMonitoring();
         }
     }
 }
@@ -59,10 +60,13 @@ bool COsMonitorCache::IsWanted() const
     return m_isReconnecting && m_thread.GetCommand() == OS_THREADCMD_RUN;
 }
 
-// Ends early when the scanner has gone. False when the thread has nothing more to do here.
+// Waits until the thread is woken, but at most for a_milliseconds. Returns false if this scanner
+// should no longer be open.
 bool COsMonitorCache::Wait(int a_milliseconds)
 {
-    if (IsWanted()) { // else nobody may wake it any more
+    // Don't wait if the scanner should already be closed, because no further event may end the
+    // wait.
+    if (IsWanted()) {
         m_thread.Rest(a_milliseconds);
     }
     return IsWanted();
@@ -70,13 +74,15 @@ bool COsMonitorCache::Wait(int a_milliseconds)
 
 static int Setting(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
-// The scanner stays open as long as its buttons have something to do, and somebody sees that they
-// have: the file that says what.
+// Keeps the scanner open while the model has a .buttons file. Without this file, no programs are
+// assigned to the buttons, so there is no need to monitor them. Opens the scanner again when it was
+// disconnected, and when the file was created or deleted. Returns when this scanner should no
+// longer be open.
 void COsMonitorCache::Reconnect()
 {
-    constexpr int watch = 10'000; // milliseconds
+    constexpr int watch = 10'000; // milliseconds between two checks whether the file exists
     const std::string file = OsButtonFile(m_device.folder);
-    bool hasButtons = OsIsThere(file); // and the scanner is open, if it can be
+    bool hasButtons = OsIsThere(file); // the result of the last check
     int failures = 0;
     if (!Wait(Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_CHANGING_WIRES))) {
         return;
@@ -96,10 +102,14 @@ void COsMonitorCache::Reconnect()
     }
 }
 
-// Gives how much longer than the watch to wait before it is tried again.
+// Opens the scanner if the model has a .buttons file, or while a user sets up a scanner. If this
+// fails, sets *a_hasButtons to false. Reconnect then regards the file as new and tries again.
+// Returns the time in milliseconds to wait before Reconnect checks the file.
 int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
-    constexpr int noButtons = 10'000; // milliseconds
+    // The times in milliseconds until the next check if the model has no .buttons file, and until
+    // the next attempt if the setup program is running.
+    constexpr int noButtons = 10'000;
     constexpr int blocked = 1000;
     if (!*a_hasButtons && !OsIsWizardRunning()) {
         return noButtons;
@@ -111,7 +121,7 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
     if (result == OsMonitorButtons::Result::DONE) {
         return 0;
     }
-    *a_hasButtons = false; // the watch takes the file for new, and tries again
+    *a_hasButtons = false; // makes Reconnect try again
     if (result == OsMonitorButtons::Result::BLOCKED) {
         return blocked;
     }
@@ -129,7 +139,7 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 COsMonitorCacheMgr::~COsMonitorCacheMgr()
 {
     for (const OsMonitorCachePtr& cache : GetAll()) {
-        cache->m_isReconnecting = false; // nobody follows it
+        cache->m_isReconnecting = false; // so that Delete doesn't open another scanner instead
     }
     for (const OsMonitorCachePtr& cache : GetAll()) {
         Delete(cache);
@@ -153,8 +163,9 @@ OsMonitorCachePtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reco
     return cache;
 }
 
-// The scanner that is connected in the best way; of two equal ones the new one. The library of a
-// model can only serve one: the others are closed. Null when it is open already.
+// Chooses which scanner of a_new's model is open, because a device library can serve only one
+// scanner at a time. The best connection wins; if two are equal, a_new wins. The other scanners are
+// closed. Returns null if the chosen scanner is open already.
 OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
 {
     OsMonitorCachePtr best = a_new;
@@ -175,7 +186,8 @@ OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
     return best->m_isReconnecting.exchange(true) ? nullptr : best;
 }
 
-// The same scanner on another connection, or one on the cable.
+// Chooses the scanner to open after a_gone was removed: the same scanner on another connection, or
+// any scanner of the same model on USB. Returns null if there is none.
 OsMonitorCachePtr COsMonitorCacheMgr::ChooseNext(const COsMonitorCache& a_gone)
 {
     OsMonitorCachePtr best;
@@ -200,7 +212,7 @@ void COsMonitorCacheMgr::Delete(const OsMonitorCachePtr& a_cache)
     }
     OsGuard guard(m_lock);
     if (std::erase(m_caches, a_cache) == 0) {
-        return; // somebody else closes it
+        return; // another thread is already closing this scanner
     }
     const bool wasReconnecting = a_cache->m_isReconnecting.exchange(false);
     const OsMonitorCachePtr next = wasReconnecting ? ChooseNext(*a_cache) : nullptr;

@@ -1,4 +1,4 @@
-// COsMonitorCache: keeps the buttons of a scanner's panel working, as long as the scanner is there.
+// COsMonitorCache: the button monitor, which handles the panel buttons of one connected scanner.
 
 #pragma once
 
@@ -9,7 +9,9 @@
 
 #include "os/monitor/os_monitorbuttons.h"
 
-// Its thread opens the scanner, and opens it again when that has failed or the scanner was gone.
+// Opens the scanner on a separate thread, and opens it again after a failure or a lost connection.
+// COsMonitorCacheMgr creates and deletes these objects, and chooses which scanner of a model is
+// open.
 class COsMonitorCache {
 public:
     COsMonitorCache(bool a_runsButtonPrograms, const std::string& a_device,
@@ -20,8 +22,9 @@ public:
     ~COsMonitorCache() { Close(); }
 
     const OsMonitorDevice& Device() const { return m_device; }
-    // The scanner is closed soon, and only opened again when no other of its model has been added:
-    // that one is connected in a better way. False when the device is of another model.
+    // Requests that the thread closes the scanner and opens it again. The thread doesn't open it
+    // again if a scanner of the same model with a better connection was added in the meantime. If
+    // the scanner is of another model than a_device, does nothing and returns false.
     bool CleanupButtonMonitoring(const OsUsbFind& a_device);
 
 private:
@@ -32,33 +35,46 @@ private:
     int Open(bool* a_isSettled, int* a_failures);
     bool Wait(int a_milliseconds);
     bool IsWanted() const;
-    void Close(); // for good
+    void Close(); // ends the thread and closes the scanner for good
 
     const OsMonitorDevice m_device;
-    // Of all scanners of a model one is opened: this one. The manager chooses.
+    // True if this is the scanner of its model that is kept open. COsMonitorCacheMgr sets this.
     std::atomic<bool> m_isReconnecting = false;
-    OsMutex m_threadLock; // the thread takes it never
+    OsMutex m_threadLock; // never acquired by m_thread
     bool m_isClosed OS_GUARDED_BY(m_threadLock) = false;
     COsThread m_thread;
     OsMonitorButtons m_buttons;
-    std::shared_ptr<COsMonitorCache> m_self; // a library that hangs may still call in
+    // Keeps this object alive after Delete if a call to its device library hangs, because the
+    // library may still use this object.
+    std::shared_ptr<COsMonitorCache> m_self;
 };
 
 using OsMonitorCachePtr = std::shared_ptr<COsMonitorCache>;
 
-// The caches of a monitor. Whoever asks for one keeps it as long as he needs it; no lock is held.
+// Contains the button monitors of this process. Any thread may call these functions. A returned
+// pointer keeps its button monitor alive, even after Delete.
 class COsMonitorCacheMgr {
 public:
     ~COsMonitorCacheMgr();
 
-    // a_device: a <device>, or what stands in one. With a_reconnects the buttons of its model are
-    // looked after from now on: through this scanner, or one that is connected in a better way.
+    // Creates the button monitor of a connected scanner. a_device is a <device> element, or the
+    // content of one. Returns null if there is not enough memory.
+    //
+    // If a_reconnects is true, the scanner's buttons are monitored from now on, unless another
+    // scanner of the same model has a better connection. If a_reconnects is false, they aren't
+    // monitored before another scanner of the same model is added or removed. If
+    // a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned to
+    // them.
     OsMonitorCachePtr New(bool a_runsButtonPrograms, bool a_reconnects,
                           const std::string& a_device);
-    void Delete(const OsMonitorCachePtr& a_cache);             // null does nothing
-    OsMonitorCachePtr Find(const std::string& a_device) const; // null: there is none
+    // Closes the scanner, which may take a while, and removes its button monitor. If another
+    // scanner can replace it, that scanner is opened. a_cache may be null.
+    void Delete(const OsMonitorCachePtr& a_cache);
+    // Returns the button monitor of this scanner on this connection, or null if there is none.
+    OsMonitorCachePtr Find(const std::string& a_device) const;
     std::vector<OsMonitorCachePtr> GetAll() const;
-    void MonitorUserChanged(const OsMonitorUser& a_user); // for all, and those to come
+    // Passes the new user to all button monitors, also to those that are created later.
+    void MonitorUserChanged(const OsMonitorUser& a_user);
 
 private:
     OsMonitorCachePtr Choose(const OsMonitorCachePtr& a_new) OS_REQUIRES(m_lock);

@@ -27,9 +27,9 @@
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
 static constexpr const char* s_cleanup = "CleanupButtonMonitoring";
 static constexpr const char* s_updateOcp = "UpdateOcp";
-static constexpr int s_patience = 10'000; // milliseconds, with whoever writes a file
-static constexpr int s_attempts = 5;
-static constexpr int s_pause = 1000; // milliseconds between them
+static constexpr int s_patience = 10'000; // milliseconds to wait while a file is being written
+static constexpr int s_attempts = 5;      // how often a task is sent while the library is busy
+static constexpr int s_pause = 1000;      // milliseconds between two attempts
 
 static bool Has(const std::string& a_text, std::string_view a_what)
 {
@@ -95,7 +95,7 @@ OsMonitorButtons::Opening OsMonitorButtons::Open()
     const std::string& folder = m_device.folder;
     const bool isInNetwork = m_device.record.eosusbwire != OS_USBWIRE_USB;
     if (folder.empty() || (folder == "tav_orlenet" && isInNetwork)) {
-        return {false}; // the latter tell of their buttons through their web API
+        return {false}; // tav_orlenet scanners in the network report buttons through their web API
     }
     if (OsIsWizardRunning()) {
         const bool isPairing = OsIsThere(OsServiceFile("filters", folder + ".pifilterset"));
@@ -125,7 +125,9 @@ OsMonitorButtons::Opening OsMonitorButtons::Open()
     return hasEvents ? OpenDeviceEvent(library) : OpenDevice(library);
 }
 
-// A library serves one scanner at a time. Whoever has it may be about to let it go.
+// Returns true if this process has already loaded the library, which can serve only one scanner at
+// a time. Waits for up to 10 seconds, because the library may be unloaded soon. Also returns true
+// if the thread is told to stop.
 bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
 {
     constexpr int attempts = 10;
@@ -168,7 +170,8 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDeviceEvent(const std::string& a
     return {true};
 }
 
-// Of those that the library knows, the user's own.
+// Returns the language for the scanner's session: the configured one, or else the language of the
+// system if the library's reply contains it, or else English.
 static std::string ChooseLanguage(const std::string& a_reply)
 {
     const std::string configured = COsCfg::GetText(OS_CFGTAG_DEFAULT_LANGUAGE);
@@ -187,7 +190,8 @@ static std::string EventLine(const std::string& a_members)
 
 static void WriteEvent(const std::string& a_model, const std::string& a_line)
 {
-    std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"), a_line); // logged
+    // OsWriteListFile logs failures.
+    std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"), a_line);
 }
 
 OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_library)
@@ -217,7 +221,7 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
         return {false, Result::BUSY};
     }
     BeginSession(ChooseLanguage(reply));
-    // Its own lock, and the one that the session took.
+    // Release two locks: that of <resourcelock>, and the one that <sessionbegin> has acquired.
     std::ignore = Do(s_initialize, "resourceunlock");
     std::ignore = Do(s_initialize, "resourceunlock");
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
@@ -230,7 +234,8 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
     return {true};
 }
 
-// The callbacks of a library: their names, and what is called.
+// Returns the content of a <registercallback> command. It specifies which function the library
+// calls for an event.
 static std::string Callback(const char* a_name, void (*a_function)(void*, void*), void* a_object)
 {
     char text[256];
@@ -252,10 +257,11 @@ void OsMonitorButtons::BeginSession(const std::string& a_language)
                 a_language + "</language>\n")) {
         return;
     }
-    m_panel.clear(); // the scanner may have been off
+    m_panel.clear(); // the panel may have lost its buttons while the scanner was off
+    // If this fails, the buttons still work, but the panel doesn't show changes of the file.
     std::ignore = m_panelWatch.MonitorStart("COsMonitorCache::UpdateOcp(*.buttons)",
                                             OsServiceFile("filters", "").c_str(), "*.buttons",
-                                            UpdateOcpLaunchpad, this); // it works without a change
+                                            UpdateOcpLaunchpad, this);
     if (Do(s_initialize, "registercallback", Callback("buttonevent", ButtonEventLaunchpad, this))) {
         std::ignore = Do(s_initialize, "registercallback",
                          Callback("connectionchange", ConnectionChangeLaunchpad, this));
@@ -270,7 +276,7 @@ void OsMonitorButtons::CleanupButtonMonitoring()
         return;
     }
     m_panelWatch.MonitorStop();
-    // What fails is in the log, and goes with the library.
+    // Do() logs failures. They have no consequences, because the library is unloaded afterwards.
     if (std::exchange(m_hasSession, false)) {
         std::ignore = Do(s_cleanup, "sessionend");
     }
@@ -301,7 +307,9 @@ OsMonitorUser OsMonitorButtons::User()
     return m_user;
 }
 
-// Two may tell at once: whoever comes last tells the truth.
+// Writes the user to user.list and reports the user to the library. If the user has changed in the
+// meantime, does this again. Otherwise this thread could overwrite the new user, whom another
+// thread has reported, with the old one.
 void OsMonitorButtons::TellUser()
 {
     OsMonitorUser user;
@@ -321,8 +329,9 @@ void OsMonitorButtons::TellUser()
 
 // ---- The panel
 
-// The first call comes from the thread that opens the scanner, and has its lock. Later somebody
-// else may have that: then the scanner is opened anew when it is free.
+// Called when a .buttons file changes. The first call comes from MonitorStart, on the thread that
+// opens the scanner and has locked it. Later calls must lock the scanner first. If another program
+// has it locked, the scanner is closed, and opened again when it is free.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;
@@ -339,7 +348,8 @@ EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
     return OS_STS_SUCCESS;
 }
 
-// The file's words, and the library's.
+// Converts the content of a .buttons file into a task for the device library, which uses other
+// names for the elements.
 static std::string PanelTask(std::string a_buttons)
 {
     constexpr struct {
@@ -359,8 +369,10 @@ static std::string PanelTask(std::string a_buttons)
     return a_buttons + "\n";
 }
 
-// What users have chosen isn't lost when a program is only missing for a while: it stays beside the
-// file, which belongs to the same user then. Of what was pruned before, the copy has more.
+// Saves the .buttons file as "<name>.old" before buttons are removed from it, so that the users'
+// choice isn't lost if a program is only missing for a while. The copy is a hard link, so it has
+// the same owner as the file. If the file was pruned before, keeps the existing copy, which
+// contains more buttons.
 static bool KeepOld(const std::string& a_file, const std::string& a_before)
 {
     const std::string old = a_file + ".old";
@@ -371,7 +383,9 @@ static bool KeepOld(const std::string& a_file, const std::string& a_before)
     return link(a_file.c_str(), old.c_str()) == 0;
 }
 
-// Unless somebody has written the file meanwhile: then the watch calls again.
+// Replaces the content of the .buttons file with a_pruned, or deletes the file if a_pruned is null.
+// Does nothing if another process has changed the file since it was read, because the watch then
+// reports the change anyway.
 static void StorePruned(const std::string& a_file, const std::string& a_before,
                         const std::string* a_pruned)
 {
@@ -382,7 +396,7 @@ static void StorePruned(const std::string& a_file, const std::string& a_before,
     if (!KeepOld(a_file, a_before)) {
         OS_LOG_ERROR("link failed...%d <%s>", errno, a_file.c_str());
     } else if (a_pruned != nullptr) {
-        std::ignore = OsWriteListFile(a_file, *a_pruned); // says so itself
+        std::ignore = OsWriteListFile(a_file, *a_pruned); // logs failures
     } else if (const EOSSTS status = COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE);
                status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): OsFileDelete failed...<%s> %d",
@@ -390,7 +404,8 @@ static void StorePruned(const std::string& a_file, const std::string& a_before,
     }
 }
 
-// True when the panel shows what the file says.
+// Shows the buttons of the model's .buttons file on the scanner's panel. Returns true if the panel
+// is up to date. If a_locks is true, locks the scanner for the change.
 bool OsMonitorButtons::UpdateOcp(bool a_locks)
 {
     if (OsIsWizardRunning()) {
@@ -408,7 +423,9 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
         return false;
     }
     if (buttons.empty()) {
-        return true; // somebody has just begun to write it: the watch calls again
+        // Another process is just writing the file. When it has finished, the watch calls this
+        // function again.
+        return true;
     }
     if (buttons == m_panel) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::UpdateOcp(): checksums match, we don't have any "
@@ -417,7 +434,8 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
     }
     const std::string before = buttons;
     const bool isUsable = OsButtonPrune(&buttons);
-    // A program that only its owner may see isn't missing.
+    // Only root and the owner of the file can tell that a program is missing. Other users may just
+    // not be allowed to see it.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;
     if (seesAll && (!isUsable || buttons != before)) {
         StorePruned(file, before, isUsable ? &buttons : nullptr);
@@ -434,12 +452,12 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
         m_panel = buttons;
     }
     if (a_locks) {
-        std::ignore = Do(s_updateOcp, "resourceunlock"); // says so itself
+        std::ignore = Do(s_updateOcp, "resourceunlock"); // logs failures
     }
     return isShown;
 }
 
-// ---- What the library tells
+// ---- Callbacks of the device library
 
 void OsMonitorButtons::ConnectionChangeLaunchpad(void* a_text, void* /*a_record*/)
 {
@@ -484,6 +502,6 @@ void OsMonitorButtons::ButtonEvent(const std::string& a_event, const OsUsbFind* 
     }
     if (m_runsPrograms && OsIsScannerService()) {
         std::ignore = OsButtonStart(OsButtonFile(m_device.folder), std::atoi(number.c_str()),
-                                    line); // it says what fails
+                                    line); // logs failures
     }
 }

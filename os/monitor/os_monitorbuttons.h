@@ -1,4 +1,4 @@
-// OsMonitorButtons: an open scanner whose panel reports its buttons.
+// OsMonitorButtons: opens the device library of a connected scanner to receive its button events.
 
 #pragma once
 
@@ -10,22 +10,31 @@
 #include "os/monitor/os_monitorlibrary.h"
 #include "os/process/os_costhread.h"
 
-// Who a <device> is, or what stands in one.
+// Identifies a scanner. Created from a <device> element, or from the content of one.
 struct OsMonitorDevice {
     explicit OsMonitorDevice(const std::string& a_text);
 
-    std::string text;   // what stands in the <device>
-    OsUsbFind record;   // its connection, model and serial number
-    std::string folder; // of the model; empty when it can be none
+    std::string text;   // the content of the <device> element
+    OsUsbFind record;   // the scanner's connection, model and serial number
+    std::string folder; // name of the model's folder; empty if the element contains no valid name
 };
 
-bool OsIsWizardRunning(); // somebody is connecting scanners
+bool OsIsWizardRunning(); // true while a user sets up a scanner
 
-// The thread of its cache opens and closes it; whoever ends that thread closes it for good. Threads
-// of the library and of the watch of the panel's file come in, and wait for nobody here.
+// Opens the device library of a scanner, and handles the scanner's button events: reports them to
+// clients, and starts programs. Also shows the assigned buttons on the scanner's panel.
+//
+// The button monitor (COsMonitorCache) decides when the scanner is opened and closed. Only its
+// thread does this. After this thread has ended, another thread may close the scanner.
+//
+// The callbacks of the device library run on threads of the library. They never send tasks to the
+// library, because the library may wait until these threads end.
 class OsMonitorButtons {
 public:
-    // a_thread opens it. Its waits end when the scanner has gone.
+    // a_thread is the thread that calls InitializeButtonMonitoring. It is woken when the scanner
+    // must be opened again, for example after a lost connection. If a_runsPrograms is true, pressed
+    // buttons start the programs that users have assigned to them. a_device and a_thread must
+    // outlive this object.
     OsMonitorButtons(const OsMonitorDevice& a_device, COsThread& a_thread, bool a_runsPrograms,
                      const OsMonitorUser& a_user)
         : m_device(a_device), m_thread(a_thread), m_runsPrograms(a_runsPrograms), m_user(a_user)
@@ -33,16 +42,22 @@ public:
     }
     ~OsMonitorButtons() { CleanupButtonMonitoring(); }
 
-    // BLOCKED while scanners are being connected, BUSY while somebody else has this one. All else
-    // is DONE, also what can't succeed before something changes.
+    // BLOCKED: a user is setting up a scanner. BUSY: the scanner or its device library is in use.
+    // In both cases, try again later. DONE: don't try again, because the scanner is open or can't
+    // be opened at all.
     enum class Result { DONE, BLOCKED, BUSY };
+    // Opens the scanner and starts to monitor its buttons. If the scanner is open, closes it first.
     Result InitializeButtonMonitoring();
+    // Closes the scanner.
     void CleanupButtonMonitoring();
     void MonitorUserChanged(const OsMonitorUser& a_user);
+    // Returns true if a call to the device library never returned. The library may then still use
+    // this object, which must not be deleted.
     bool IsHanging() const { return m_library.IsHanging(); }
 
 private:
-    // What became of an opening: whether it stays open, and what the caller is told.
+    // The result of opening the scanner: whether it is open, and what InitializeButtonMonitoring
+    // returns.
     struct Opening {
         bool isOpen;
         Result result = Result::DONE;
@@ -70,10 +85,10 @@ private:
     OsMonitorLibrary m_library;
     bool m_isOpen = false;
     bool m_hasSession = false;
-    std::atomic<bool> m_isMonitoring = false; // by a library that also wants to know the user
+    std::atomic<bool> m_isMonitoring = false; // the library needs to know which user is logged in
     COsFile m_panelWatch;
-    std::string m_panel; // what the panel shows; of the watch
-    std::atomic<int> m_events = 0;
+    std::string m_panel; // the buttons that the panel shows; only used by the watch's callback
+    std::atomic<int> m_events = 0; // number of reported events
 
     OsMutex m_userLock;
     OsMonitorUser m_user OS_GUARDED_BY(m_userLock);

@@ -27,7 +27,9 @@ void OsMonitorClient::SetCallback(EOSSTS (*a_callback)(void*), void* a_context, 
     m_device = a_device;
 }
 
-// The service has gone: perhaps the software is about to be replaced, and its programs have to end.
+// If the scanner service has stopped because the software is being installed or removed, sends the
+// message "unregister" to the client. The client should then end, because its files are about to be
+// replaced or deleted.
 void OsMonitorClient::TellInstaller()
 {
     if (m_isInstallerTold || OsIsThere(OsServiceFile("lists", "online"))) {
@@ -44,7 +46,8 @@ void OsMonitorClient::TellInstaller()
     }
 }
 
-// Who is logged in, as the service wrote it: a flag, a session, and the name.
+// Returns the name of the logged-in user from user.list. The scanner service writes three lines
+// into this file: whether a user is logged in, the session id, and the name.
 static std::optional<std::string> ReadUserName()
 {
     constexpr int patience = 5000; // milliseconds
@@ -81,7 +84,8 @@ static std::string Describe(const OsUsbFind& a_device)
     return OsXmlElement(COsDeviceList::CreateDeviceList(a_device), "device");
 }
 
-// What the scanner's panel can show, as the service has asked it.
+// Returns elements with the format and size of images for the scanner's panel. The scanner service
+// has asked the scanner for these values.
 static std::string DescribePanel()
 {
     constexpr int patience = 5000; // milliseconds
@@ -142,11 +146,11 @@ void OsMonitorClient::TellConnection(EOSUSBCONNECTION a_connection)
     EOSSTS (*const callback)(void*) = m_callback;
     guard.Unlock();
     if (callback != nullptr) {
-        std::ignore = callback(&record); // nothing depends on it
+        std::ignore = callback(&record); // the return value of the callback has no effect
     }
 }
 
-// Told once, before anything else that happens at the scanner.
+// Sends the "monitoring" message once, before the first event of the scanner.
 void OsMonitorClient::TellMonitoring()
 {
     if (!m_isMonitoringTold) {
@@ -157,17 +161,19 @@ void OsMonitorClient::TellMonitoring()
     }
 }
 
+// a_text is a JSON object:
 // {"timestamp":"...", "username":"...", "owner":"...", "Source":"...", "Event":"3"}
 void OsMonitorClient::OnEvent(const std::string& a_text)
 {
     constexpr int patience = 2000;   // milliseconds
-    constexpr size_t emptyList = 63; // a list without scanners is no longer
+    constexpr size_t emptyList = 63; // bytes; a list without scanners isn't longer
     std::string list;
     if (m_isOfOthers) {
         OS_LOG_ERROR("event>>> disabled (not owner)");
         return;
     }
-    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list); // then it is empty
+    // If the list can't be read, it is treated as empty.
+    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list);
     if (list.size() <= emptyList) {
         OS_LOG_ERROR("event>>> discarded (empty pnp.list file)");
         return;
@@ -182,8 +188,9 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
     const std::string event = OsStrLower(OsJsonText(json, "Event"));
     const std::string source = OsStrLower(OsJsonText(json, "Source"));
     m_listener.SetUserName(OsJsonText(json, "username"));
+    // The event "monitoring" is passed on even if it is old.
     if (event == "monitoring") {
-        m_isMonitoringTold = true; // it is as old as we are, whenever it was written
+        m_isMonitoringTold = true;
     } else {
         TellMonitoring();
         if (OsIsOldEvent(std::atoll(OsJsonText(json, "timestamp").c_str()),

@@ -1,4 +1,5 @@
-// OsMonitorClient: tells its program what the scanner service writes for the clients of this model.
+// OsMonitorClient: the monitor of a client of the scanner service. It reports connected scanners
+// and pressed buttons to the client, as the service writes them into the files for this model.
 
 #pragma once
 
@@ -29,10 +30,11 @@ private:
     void* m_context OS_GUARDED_BY(m_lock) = nullptr;
     COsUsb* m_device OS_GUARDED_BY(m_lock) = nullptr;
 
-    // Of whoever works for the listener.
-    bool m_isOfOthers = false; // the scanner serves one computer at a time, and now another one
+    // Only functions that m_listener runs use the members from here to m_isInstallerTold. These
+    // functions run one at a time, so they need no lock.
+    bool m_isOfOthers = false; // the scanner serves another computer; see OsIsScannerOfOthers
     bool m_isMonitoringTold = false;
     bool m_isInstallerTold = false;
 
-    COsUsbNewPnpList m_service; // its threads use all of the above
+    COsUsbNewPnpList m_service; // declared last, because its threads use the members above
 };

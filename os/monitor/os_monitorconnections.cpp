@@ -57,7 +57,8 @@ void OsMonitorConnections::EventConnected(const OsUsbFind& a_device, const char*
     PrintEvent(a_title, a_device);
 }
 
-// Nobody has chosen it, but it is on the cable of this computer, and its buttons shall work.
+// Monitors the buttons of a USB scanner that no user has chosen. Its buttons should work anyway,
+// because the scanner is connected directly to this computer.
 void OsMonitorConnections::ServeUnchosen(const OsUsbFind& a_device)
 {
     if (m_known.Find(a_device) && m_caches.New(true, true, Describe(a_device)) == nullptr) {
@@ -74,7 +75,7 @@ void OsMonitorConnections::OnRemoved(const OsUsbFind& a_device, const char* a_ti
         CacheRemove(*connected);
         PrintEvent(a_title, *connected);
     }
-    m_caches.Delete(m_caches.Find(device)); // takes as long as the scanner does
+    m_caches.Delete(m_caches.Find(device)); // waits until the scanner is closed
 }
 
 static void LogMdns(const char* a_what, const OsUsbFind& a_device)
@@ -107,14 +108,16 @@ OsMonitorConnections::Acceptance OsMonitorConnections::CacheAdd(const OsUsbFind&
     COsDeviceList::Update(a_accepted, &a_device);
     if (!m_connected.AddByWire(*a_accepted)) {
         OS_LOG_ERROR("usbpnp>>> LinkCreate failed...");
-        return Acceptance::KNOWN; // there is no memory for more
+        // There is no memory for the record. With the result KNOWN, the caller ignores the device.
+        return Acceptance::KNOWN;
     }
     UpdatePnpListFiles(a_accepted->folder);
     LogMdns("add", *a_accepted);
     return Acceptance::NEW;
 }
 
-// The scanner can't serve two connections: the worse one is closed.
+// If a_device is a scanner that is already connected, but on a worse connection, closes the scanner
+// there. A scanner can't be used on two connections at the same time.
 void OsMonitorConnections::PreferWire(const OsUsbFind& a_device)
 {
     const std::optional<OsUsbFind> other = m_connected.Find(a_device, OsSame::SCANNER);
@@ -133,7 +136,8 @@ void OsMonitorConnections::PreferWire(const OsUsbFind& a_device)
 void OsMonitorConnections::CacheRemove(const OsUsbFind& a_device)
 {
     LogMdns("remove", a_device);
-    std::ignore = m_chosen.Change(a_device, [](OsUsbFind& a_chosen) { // unless it is no more
+    // This fails if the scanner is no longer in the filter.
+    std::ignore = m_chosen.Change(a_device, [](OsUsbFind& a_chosen) {
         a_chosen.lastseen = static_cast<uint32_t>(COsTime::GetTimeStamp());
     });
     m_connected.LinkRemove(&a_device, true);

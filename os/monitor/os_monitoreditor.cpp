@@ -26,7 +26,7 @@ OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITO
 
 std::optional<std::string> OsMonitorEditor::NicsGet()
 {
-    constexpr int patience = 10'000; // milliseconds, with whoever writes the file
+    constexpr int patience = 10'000; // milliseconds to wait while the file is being written
     if (!IsServiceOnline()) {
         return {};
     }

@@ -1,4 +1,4 @@
-// OsMonitorEditor: the monitor of the program with which users choose their scanners.
+// OsMonitorEditor: the monitor of a program in which users choose their scanners.
 
 #pragma once
 
@@ -6,7 +6,8 @@
 
 class OsMonitorEditor final : public COsMonitor {
 public:
-    explicit OsMonitorEditor(const char* a_filter); // a <devicelist>
+    // a_filter is the <devicelist> of the scanners that users have chosen so far.
+    explicit OsMonitorEditor(const char* a_filter);
 
     std::optional<std::string> NicsGet() override;
     bool NicsRevert(const char* a_file, const char* a_text) override;

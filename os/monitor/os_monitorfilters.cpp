@@ -15,13 +15,13 @@
 
 namespace fs = std::filesystem;
 
-static constexpr int s_patience = 10'000; // milliseconds, with whoever writes a file
+static constexpr int s_patience = 10'000; // milliseconds to wait while a file is being written
 static constexpr const char* s_filter = ".filter";
 
 std::string OsFilterFolder()
 {
     std::string folder = OsServiceFile("filters", "");
-    folder.pop_back(); // the slash
+    folder.pop_back(); // removes the trailing slash
     return *OsStrOr(getenv("TAV_MONITORFOLDER")) == '\0' ? folder : "";
 }
 
@@ -59,7 +59,7 @@ void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices)
         return a_chosen.LinkRemoveAll();
     }
     std::vector<OsUsbFind> devices;
-    std::ignore = OsLoadDevices(a_devices, &devices); // says so itself
+    std::ignore = OsLoadDevices(a_devices, &devices); // logs failures
     for (const OsUsbFind& device : devices) {
         a_chosen.LinkRemove(&device, true);
     }
@@ -93,7 +93,9 @@ static bool CopyFolder(const fs::path& a_from, const fs::path& a_to)
     return status == OS_STS_SUCCESS;
 }
 
-// With the pictures of the users. The filters come last: whoever has some has all.
+// Copies the filters and the pictures of the users. The filters are copied last: if the new folder
+// contains filters, the copy is complete. Returns false after a failure, and leaves no filters in
+// the new folder.
 static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
 {
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's "
@@ -122,7 +124,8 @@ static bool HasFilters(const std::string& a_folder)
     return hasFilters;
 }
 
-// Filters that were everybody's until each user got his own.
+// Moves the filters to this user's folder. In earlier versions all users shared the filters in
+// a_legacy.
 static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder)
 {
     std::error_code error;
@@ -132,7 +135,7 @@ static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder
     }
     if (!HasFilters(a_folder) && COsCfg::PcIsServerSystem() == 0 &&
         !CopyFilters(a_legacy, a_folder)) {
-        return; // nothing is lost: the next start tries again
+        return; // the old filters still exist, so the next start tries again
     }
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");
     for (const char* const name : {"filters", "avatars", "lists", "ping"}) {
@@ -166,7 +169,8 @@ static void ForEachModel(const std::function<bool(const OsFolderEntry&)>& a_visi
     });
 }
 
-// Scanners on the cable are chosen by being installed.
+// Adds the USB scanners of all installed models to the filters. Users don't have to choose these
+// scanners.
 static void PrimeFilters(const std::string& a_folder)
 {
     ForEachModel([&](const OsFolderEntry& a_model) {
@@ -180,8 +184,8 @@ static void PrimeFilters(const std::string& a_folder)
     });
 }
 
-// Does a model's folder hold a device library that the service can work with? One that doesn't load
-// may do so again: something that it needs may be missing for the moment.
+// Whether the scanner service can use the device library in a model's folder. NOT_NOW: the library
+// can't be loaded. This may be temporary, for example if another library is missing.
 enum class Served { NO, NOT_NOW, YES };
 static Served IsServed(const std::string& a_model)
 {
@@ -216,7 +220,8 @@ static void DeleteFilesOf(const std::string& a_folder, const std::string& a_mode
     OsDropFiles(files);
 }
 
-// True when the filter counts.
+// Adds the scanners of a filter file to a_chosen. Returns false if the filter can't be used. If the
+// scanner service doesn't support the model any more, deletes the model's files.
 static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
                        const OsFolderEntry& a_file)
 {
@@ -264,7 +269,7 @@ bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string
     constexpr int anyInstaller = 3;
     const std::string folder = OsFilterFolder();
     OsFilterRemove(a_chosen, nullptr);
-    std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr); // deletes them, if any
+    std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr); // deletes old lists
     bool hasFilter = false;
     if (!folder.empty()) {
         if (a_legacyFolder.empty()) {

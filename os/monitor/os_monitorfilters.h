@@ -1,5 +1,5 @@
-// Which scanners the users of this computer have chosen: for each model a <devicelist> in the
-// scanner service's folder, its filter.
+// Functions for filters. A filter is the list of the scanners that users have chosen for one model.
+// It is stored as a <devicelist> in the file "<model>.filter" of the scanner service.
 
 #pragma once
 
@@ -8,33 +8,60 @@
 
 #include "os/device/os_cosdevicelist.h"
 
-std::string OsFilterFolder(); // empty: nowhere
+// Returns the folder of the filters. Returns an empty string if the environment variable
+// TAV_MONITORFOLDER is set, which turns the filters off.
+std::string OsFilterFolder();
 
-// What a monitor goes by. False when the text is no <devicelist>.
+// Adds the scanners of a <devicelist> to a_chosen. Returns false if the list can't be read.
 bool OsFilterAdd(COsDeviceList& a_chosen, const std::string& a_devices);
-void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices); // null: all
-std::set<std::string> OsFilterModels(COsDeviceList& a_chosen);       // their folders' names
-// Reads all filters when the service starts, and deletes those of models that have gone. False when
-// no installed model uses the service; a_report takes a <reportstatus>.
-// a_legacyFolder: where everybody's filters were before each user got his own; empty: as usual.
+// Removes the scanners of a <devicelist> from a_chosen. If a_devices is null, removes all scanners.
+void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices);
+// Returns the folder names of the models to which the scanners in a_chosen belong.
+std::set<std::string> OsFilterModels(COsDeviceList& a_chosen);
+// Reads the filters of all models into a_chosen, and deletes the filters of models that are no
+// longer installed. The scanner service calls this when it starts. Returns false if no installed
+// model uses the service.
+//
+// If a_skipsStaleFilters is true, no filter is read or deleted, whether it is stale or not, and
+// a_chosen is empty afterwards. a_report receives a <reportstatus> element; it may be null.
+//
+// a_legacyFolder is the folder in which earlier versions stored the filters of all users. If it is
+// empty, the default folder is used. If each user now has a separate folder for filters, the old
+// filters are moved there.
 bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string* a_report,
                   std::string a_legacyFolder = {});
 
-// What follows is for the program that connects scanners, and concerns this library's own model.
-// Who was killed while he connected one has left the scanners before beside the filter: they count
-// again. a_path: of the filter, without its ending.
+// Restores the previous filter if a program was killed while it set up a scanner. Does nothing if
+// such a program is still running. a_path is the path of the filter file without ".filter".
 void OsFilterPutBack(const std::string& a_path);
-std::string OsFilterGet(); // empty: nothing is chosen
+// Returns the filter of this library's own model, or an empty string if there is none.
+std::string OsFilterGet();
 
+// A change of the filter, for OsFilterSet.
 struct OsFilterChange {
-    std::string devices;      // a <devicelist>; without it and a pairing id the filter is deleted
-    std::string pairingId;    // of a network scanner: names, and addresses with dots or in hex
-    bool isOnlyList = false;  // gives the devices of the model, and doesn't wait for the service
-    std::string displayImage; // a file, and a text: what a scanner's panel shows of this user
+    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted.
+    std::string devices;
+    // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
+    // of 8 hexadecimal digits.
+    std::string pairingId;
+    // Only for setting up a USB scanner. If true, OsFilterSet writes the USB devices of the model
+    // to the filter, but doesn't wait until the scanner service has found a scanner.
+    bool isOnlyList = false;
+    // An image file and a text that the scanner's panel shows for this user.
+    std::string displayImage;
     std::string displayText;
 };
-// Waits until the scanner service has followed. With a_result this pairs with a scanner: it gives
-// the <devicelist> by which the scanner is found. OS_STS_BUSY and OS_STS_NOTOWNER: others have it;
-// who comes while another program connects scanners hears OS_STS_BUSY, too.
+// Changes the filter of this library's own model. The first line that applies selects the change:
+// - a_change.devices and a_change.pairingId are empty: deletes the filter.
+// - a_result is null: replaces the filter with a_change.devices.
+// - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
+// - Otherwise: sets up a USB scanner. The content of a_change.devices isn't used.
+//
+// Waits until the scanner service has applied the change, except for a deletion. If a scanner was
+// set up, *a_result receives its <devicelist>. a_known contains the devices of all installed
+// models.
+//
+// Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
+// Returns OS_STS_NOTOWNER if the scanner serves another computer.
 EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change,
                    std::string* a_result = nullptr);

@@ -1,5 +1,5 @@
-// OsMonitorFollower: the monitor of a program that hears of scanners. Each kind follows a list of
-// its own; this one itself none.
+// OsMonitorFollower: the base class of monitors that report scanners to a client. Each derived
+// class watches a different device list. OsMonitorFollower itself watches none.
 
 #pragma once
 
@@ -16,18 +16,21 @@ public:
     }
 
     bool MonitorStart() final;
-    void MonitorStop() final; // also at the end of each kind
+    // Destructors of derived classes must call this, because it calls the virtual function
+    // Unfollow.
+    void MonitorStop() final;
     void MonitorUserChanged(const OsMonitorUser& a_user) final
     {
         m_listener.SetUserName(a_user.name);
     }
 
 protected:
+    // Start and stop watching the device list. Follow returns false after a failure.
     virtual bool Follow() { return true; }
     virtual void Unfollow() {}
 
     OsMonitorListener m_listener;
 
 private:
-    OsMonitorPrograms m_programs; // only in the scanner service's own program
+    OsMonitorPrograms m_programs; // only started in the scanner service's own program
 };

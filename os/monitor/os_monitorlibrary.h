@@ -1,4 +1,4 @@
-// OsMonitorLibrary: the library of a scanner model, which takes a task and gives a reply, both XML.
+// OsMonitorLibrary: loads the device library of a scanner model and sends tasks to it.
 
 #pragma once
 
@@ -9,20 +9,27 @@
 #include "os/base/os_mutex.h"
 #include "os/document/os_tasklibrary.h"
 
-// Any thread may send a task, and waits for those of others.
+// Any thread may call these functions. Tasks are processed one at a time, so a thread may have to
+// wait for the tasks of other threads.
 class OsMonitorLibrary {
 public:
     ~OsMonitorLibrary() { Unload(); }
 
+    // Loads the library. a_entry is the name of the library's function that processes tasks.
+    // Returns false after a failure.
     bool Load(const std::string& a_path, const char* a_entry);
     void Unload();
     bool IsLoaded() const { return m_isLoaded; }
-    // A call didn't come back until its thread was ended. No more tasks, and its code stays: its
-    // own threads may still run.
+    // Returns true if a call to the library didn't return, and the calling thread had to be
+    // cancelled. The library then gets no more tasks. It is never unloaded, because threads that
+    // the library has started may still be running. Also returns true while the library processes a
+    // task.
     bool IsHanging() const { return m_library.IsInside(); }
 
-    // Takes what stands in the <task>. A library that is busy is asked again, so often in all.
-    // The reply is a failure where nobody answers.
+    // Sends a task to the library and returns the reply. a_content is the content of the <task>
+    // element. While the library replies "busy", the task is sent again, up to a_attempts times in
+    // total, with a pause of a_pause milliseconds. If the library doesn't reply, the returned
+    // status is "fail".
     std::string DeviceEntry(std::string_view a_content, int a_attempts, int a_pause);
 
 private:
@@ -30,6 +37,6 @@ private:
 
     std::atomic<bool> m_isLoaded = false;
     std::atomic<unsigned> m_taskId = 0;
-    OsMutex m_lock; // from a task until its reply is copied
+    OsMutex m_lock; // held from sending a task until the reply is copied
     OsTaskLibrary m_library;
 };

@@ -33,7 +33,7 @@ void OsMonitorListener::Do(Work a_work)
         while (Next(&a_work)) {
             a_work();
         }
-    } catch (...) { // also the end of this thread
+    } catch (...) { // also if this thread is cancelled
         const OsGuard guard(m_lock);
         m_isBusy = false;
         throw;

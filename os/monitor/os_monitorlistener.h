@@ -1,4 +1,4 @@
-// OsMonitorListener: the program that a device monitor works for, and which hears of scanners.
+// OsMonitorListener: reports scanners and button events to the program that uses a monitor.
 
 #pragma once
 
@@ -12,21 +12,29 @@
 class OsMonitorListener {
 public:
     using Callback = int (*)(const char* a_message, void* a_context);
-    OsMonitorListener(Callback a_callback, void* a_context) // null: it doesn't want messages
+    // a_callback receives the messages. It may be null if the program doesn't want any.
+    OsMonitorListener(Callback a_callback, void* a_context)
         : m_callback(a_callback), m_context(a_context)
     {
     }
 
-    // News come from several threads. One of them does all the work, in its order, with no lock
-    // held, so the program hears one thing after the other and may call whatever it wants.
+    // A function that handles a detected change, usually by calling Tell. Several threads detect
+    // changes, but these functions are called one at a time, in the order of the calls of Do, and
+    // without a lock. So the program gets one message at a time, and its callback may call any
+    // function.
     using Work = std::function<void()>;
+    // Do ignores all functions until Open is called.
     void Open();
+    // Calls a_work. If another thread is already calling such functions, that thread calls a_work
+    // later, and Do returns immediately.
     void Do(Work a_work);
-    void Close(); // what waits is forgotten, and nothing is taken any more
+    // Discards the functions that haven't been called yet, and makes Do ignore new ones.
+    void Close();
 
+    // Sends a message to the program.
     void Tell(const std::string& a_message) const;
 
-    // Who is logged in, as messages tell.
+    // The name of the logged-in user, which messages contain.
     std::string UserName();
     void SetUserName(const std::string& a_name);
 
@@ -38,11 +46,13 @@ private:
 
     OsMutex m_lock;
     bool m_isOpen OS_GUARDED_BY(m_lock) = false;
-    bool m_isBusy OS_GUARDED_BY(m_lock) = false; // somebody works
+    bool m_isBusy OS_GUARDED_BY(m_lock) = false; // a thread is calling functions
     std::deque<Work> m_waiting OS_GUARDED_BY(m_lock);
     std::string m_userName OS_GUARDED_BY(m_lock);
 };
 
-// Events outlive whoever caused them: was this one there before we were? Not when the clock has
-// been set back since. Seconds since 1970; a_tolerance in seconds.
+// Returns true if an event is older than this process and must be ignored. Events are stored in
+// files, so a new process also finds old events. a_timestamp is in seconds since 1970. Events that
+// are at most a_tolerance seconds older than the process are accepted. If the clock was set back
+// after the start of the process, all events are accepted.
 bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance);

@@ -23,8 +23,8 @@ bool OsIsScannerOfOthers(const OsUsbFind& a_device)
     if (request("config/settings", "GET").text.find("\"SINGLE\"") == std::string::npos) {
         return false;
     }
-    // Who doesn't own the scanner can't end what it tells its owner. Without an id we never tried
-    // to.
+    // Try to cancel the events that the scanner sends to this computer. The scanner forbids this if
+    // it serves another computer. Without an id file, this computer has never requested any events.
     const bool isOfOthers =
         OsIsThere(OsPcIdFile()) &&
         request("scanner/event?PCID=" + OsPcId(), "DELETE").httpStatus == forbidden;

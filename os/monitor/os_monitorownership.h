@@ -1,8 +1,9 @@
-// Some network scanners serve one computer at a time: is it another one?
+// Checks whether a network scanner serves another computer.
 
 #pragma once
 
 #include "os/device/os_usbfind.h"
 
-// Asks the scanner, for a second or two. False when it doesn't say.
+// Returns true if another computer uses the scanner, and the scanner serves only one computer at a
+// time. Asks the scanner, which may take two seconds. Returns false if the scanner doesn't answer.
 bool OsIsScannerOfOthers(const OsUsbFind& a_device);

@@ -1,5 +1,6 @@
-// Connecting scanners: the model's filter changes, and the scanner service follows. Beside the
-// filter lie the files through which both agree.
+// Sets up scanners for this computer (OsFilterSet): changes the filter of a model, and waits until
+// the scanner service has applied the change. The two processes communicate through files in the
+// folder of the filter.
 
 #include <algorithm>
 #include <sstream>
@@ -22,12 +23,14 @@
 #include "os/network/os_coswebapi.h"
 #include "os/network/os_webrequest.h"
 
-static constexpr int s_usbPatience = 20'000; // milliseconds
+// Milliseconds to wait for the scanner service: if the scanner is on USB, and in all other cases.
+static constexpr int s_usbPatience = 20'000;
 static constexpr int s_patience = 30'000;
-static constexpr int s_filePatience = 10'000; // with whoever writes a file
-static constexpr int s_interval = 500;
-static constexpr const char* s_networkFamily = "tav_orlenet"; // its scanners are asked elsewhere
-static constexpr unsigned s_emptyList = 49;                   // bytes; one with a device is longer
+static constexpr int s_filePatience = 10'000; // milliseconds to wait while a file is being written
+static constexpr int s_interval = 500;        // milliseconds between two checks of a file
+// When a scanner of this model is set up, the files .inquiry and .pistatus are not used.
+static constexpr const char* s_networkFamily = "tav_orlenet";
+static constexpr unsigned s_emptyList = 49; // bytes; a list with a device is longer
 static constexpr const char* s_marker = ".pifilterset";
 static constexpr const char* s_before = ".pifilterold";
 
@@ -58,16 +61,24 @@ private:
     const OsFilterChange& m_change;
     const std::string m_model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const std::string m_filter = OsFilterFolder() + "/" + m_model + ".filter";
-    const std::string m_list = OsClientFile(".pnp.list"); // of the service, for its clients
+    // The device list that the scanner service writes for clients.
+    const std::string m_list = OsClientFile(".pnp.list");
+    // The path of the files below, without extension.
     const std::string m_shared = OsServiceFile("filters", m_model);
-    const std::string m_marker = m_shared + s_marker; // as long as this lives
-    COsFile m_mark;                                   // and locked, which also ends with a kill
-    bool m_isAlone = false;                           // else it is another program's
-    const std::string m_before = m_shared + s_before; // the filter, until this has an end
+    // The lock file. It exists as long as this object, and m_mark keeps it locked. If the process
+    // is killed, the lock ends.
+    const std::string m_marker = m_shared + s_marker;
+    COsFile m_mark;
+    bool m_isAlone = false; // false if another program is setting up a scanner
+    // The previous filter. Restored by the destructor unless the change has succeeded.
+    const std::string m_before = m_shared + s_before;
+    // Written for the service: the addresses of the network scanner to set up. Empty for USB.
     const std::string m_pairingId = m_shared + ".pi";
+    // Written by the service: whether the scanner accepts this computer.
     const std::string m_answer = m_shared + ".pistatus";
-    const std::string m_inquiry = m_shared + ".inquiry"; // what a scanner on the cable says
-    bool m_isForOne = false;                             // computer at a time
+    // Written by the service: the description of a USB scanner.
+    const std::string m_inquiry = m_shared + ".inquiry";
+    bool m_isForOne = false; // the scanner serves only one computer at a time
 };
 
 } // namespace
@@ -93,7 +104,8 @@ static bool IsForNetwork(const std::string& a_devices)
     return Has(a_devices, "<ether>") || Has(a_devices, "<wifi>") || Has(a_devices, "<staticip>");
 }
 
-// The scanners that were chosen before are still there. No copy: the disk may be full.
+// Restores the previous filter, if there is one. Renames its file instead of copying it, because
+// the disk may be full. Returns false after a failure.
 static bool PutBack(const std::string& a_path)
 {
     const std::string before = a_path + s_before;
@@ -109,9 +121,12 @@ Pairing::Pairing(COsDeviceList& a_known, const OsFilterChange& a_change)
 {
     const bool isMarked = OsIsThere(m_marker);
     m_isAlone = OsLockMark(m_mark, m_marker, 0) != OS_STS_BUSY;
-    if (m_isAlone && isMarked) { // by a program that was killed
+    // If the lock file existed but wasn't locked, another program was killed while it was setting
+    // up a scanner. In this case, restore the previous filter. If there was no lock file, delete
+    // the copy of the previous filter: the service has already handled the end of such a program.
+    if (m_isAlone && isMarked) {
         PutBack(m_shared);
-    } else if (m_isAlone) { // the service has taken note of its end
+    } else if (m_isAlone) {
         OsDropFile(m_before);
     }
 }
@@ -160,7 +175,7 @@ EOSSTS Pairing::Remove()
     return OsIsThere(m_filter) ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
-// What the panel of a scanner shows of this user.
+// Stores the image and the text that the scanner's panel shows for this user.
 void Pairing::StoreDisplay()
 {
     const std::string& image = m_change.displayImage;
@@ -180,10 +195,10 @@ void Pairing::StoreDisplay()
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error copying displayimage...<%s> <%s>",
                      image.c_str(), file.c_str());
     }
-    std::ignore = OsWriteListFile(file + ".displaystring", text); // says so itself
+    std::ignore = OsWriteListFile(file + ".displaystring", text); // logs failures
 }
 
-// ---- The list of the service
+// ---- The device list of the scanner service
 
 EOSSTS Pairing::WaitForList(const char* a_comparison, int a_milliseconds)
 {
@@ -195,7 +210,8 @@ EOSSTS Pairing::WaitForList(const char* a_comparison, int a_milliseconds)
     return status;
 }
 
-// The service forgets the scanners that it has told of: so it will tell of those to come.
+// Empties the filter, and waits until the service has emptied the device list as well. The service
+// reports only scanners that aren't in the list. With an empty list it reports all of them again.
 EOSSTS Pairing::ClearList(int a_milliseconds)
 {
     EOSSTS status = OsIsThere(m_filter) ? OsReplaceWithCopy(m_filter, m_before) : OS_STS_SUCCESS;
@@ -205,15 +221,16 @@ EOSSTS Pairing::ClearList(int a_milliseconds)
     return status == OS_STS_SUCCESS ? WaitForList("empty-or-notfound", a_milliseconds) : status;
 }
 
+// Writes the new filter, and waits until the service has added a scanner to the device list.
 EOSSTS Pairing::FillList(const std::string& a_devices, int a_milliseconds)
 {
     const EOSSTS status = OsWriteListFile(m_filter, a_devices);
     return status == OS_STS_SUCCESS ? WaitForList(">", a_milliseconds) : status;
 }
 
-// ---- A given list
+// ---- Scanners from a given list
 
-// Empties the elements of that name.
+// Deletes the content of all elements with this name.
 static void EmptyElements(std::string* a_text, const std::string& a_name)
 {
     const std::string start = "<" + a_name + ">";
@@ -225,7 +242,9 @@ static void EmptyElements(std::string* a_text, const std::string& a_name)
     }
 }
 
-// What changes with each connection is left open, but for a network that the scanner makes itself.
+// Writes the given list to the filter, but without values that may be different at the next
+// connection, such as addresses. If the scanner itself provides the Wi-Fi network, these values are
+// kept.
 EOSSTS Pairing::SetDevices()
 {
     std::string devices = m_change.devices;
@@ -235,7 +254,8 @@ EOSSTS Pairing::SetDevices()
              {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {
             EmptyElements(&devices, name);
         }
-        if (!Has(devices, "<staticip>")) { // nobody announces the ports of such a scanner
+        // Scanners at configured addresses don't announce their ports, so keep the ports.
+        if (!Has(devices, "<staticip>")) {
             EmptyElements(&devices, "lockportin");
             EmptyElements(&devices, "lockportout");
         }
@@ -244,10 +264,11 @@ EOSSTS Pairing::SetDevices()
     return status == OS_STS_SUCCESS ? FillList(devices, s_patience) : status;
 }
 
-// ---- A scanner in the network
+// ---- A network scanner
 
-// People copy an address from a scanner's panel, where it is written in hexadecimal digits, and
-// take some of them for letters.
+// Converts an address of 8 hexadecimal digits, as the scanner's panel shows it, to the form with
+// dots. Accepts the letters "o", "l" and "i", which users confuse with the digits 0 and 1. Returns
+// any other text unchanged.
 static std::string ReadAddress(const std::string& a_word)
 {
     constexpr size_t digits = 8;
@@ -279,8 +300,9 @@ static bool Get(const std::string& a_url, std::string* a_reply)
     return false;
 }
 
-// Where the scanner's web API is, with its first answer; empty when nobody answers. In clear only
-// as far as this computer's settings allow it.
+// Returns the URL of the scanner's web API, or an empty string if no scanner answers. a_settings
+// receives the scanner's settings. Uses unencrypted HTTP only if this computer's settings allow
+// that.
 static std::string FindApi(const std::string& a_host, std::string* a_settings)
 {
     const int level = COsCfg::TlsSecurityLevel();
@@ -294,10 +316,11 @@ static std::string FindApi(const std::string& a_host, std::string* a_settings)
     return {};
 }
 
-// Of an address at which no scanner of ours answers nothing is changed.
+// Sets up the network scanner that m_change.pairingId specifies. If no supported scanner answers at
+// these addresses, changes nothing.
 EOSSTS Pairing::PairNetwork(std::string* a_result)
 {
-    constexpr size_t most = 8; // addresses
+    constexpr size_t most = 8; // the number of addresses that are tried
     WebApiData scanner;
     std::vector<OsUsbFind> devices;
     std::istringstream words(m_change.pairingId);
@@ -330,10 +353,12 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
     OsDropFile(m_answer);
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>", m_pairingId.c_str(),
                  m_change.pairingId.c_str());
-    std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // says so itself
+    std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // logs failures
     return Finish(scanner, devices, a_result);
 }
 
+// Writes the scanner's devices to the filter. After the service has found the scanner, returns the
+// device list of the service in a_result.
 EOSSTS Pairing::Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>& a_devices,
                        std::string* a_result)
 {
@@ -352,7 +377,9 @@ EOSSTS Pairing::Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>
     return status;
 }
 
-// A scanner that serves one computer at a time says through the service whether it takes us.
+// Checks whether the scanner accepts this computer, if it serves only one computer at a time. The
+// scanner service writes the scanner's answer into the file m_answer. Without an answer, this
+// function assumes that the scanner accepts this computer.
 EOSSTS Pairing::CheckOwner()
 {
     if (!m_isForOne || m_model == s_networkFamily) {
@@ -373,9 +400,10 @@ EOSSTS Pairing::CheckOwner()
     return answer == "busy" ? OS_STS_BUSY : answer == "notowner" ? OS_STS_NOTOWNER : OS_STS_SUCCESS;
 }
 
-// ---- A scanner on the cable
+// ---- A USB scanner
 
-// What this model says of its scanners that feed paper and are on the cable; empty when it can't.
+// Returns a <devicelist> with the USB devices of this model that have a feeder. Returns an empty
+// string if the model's configuration contains no devices.
 static std::string ModelDevices()
 {
     const std::string config = OsUsbDeviceConfig();
@@ -401,7 +429,7 @@ EOSSTS Pairing::PairUsb(std::string* a_result)
 {
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write an empty filter file...");
     OsDropFile(m_answer);
-    std::ignore = OsWriteListFile(m_pairingId, ""); // says so itself
+    std::ignore = OsWriteListFile(m_pairingId, ""); // logs failures
     const std::string devices = ModelDevices();
     if (devices.empty()) {
         return OS_STS_FAILED;
@@ -421,7 +449,8 @@ EOSSTS Pairing::PairUsb(std::string* a_result)
     return status;
 }
 
-// It tells through the cable how it can be found in the network, too.
+// Sets up a USB scanner that can also be used in the network. The scanner reports over USB how to
+// find it there.
 EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::string* a_result)
 {
     constexpr unsigned tooShort = 10; // bytes

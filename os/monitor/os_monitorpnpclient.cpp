@@ -25,7 +25,8 @@ void OsMonitorPnpClient::Unfollow()
 void OsMonitorPnpClient::OnList()
 {
     std::string changes;
-    std::ignore = m_list->Poll(&changes); // it says what fails; the next change tells the rest
+    // Poll logs failures. The next successful call then also returns these changes.
+    std::ignore = m_list->Poll(&changes);
     for (OsXmlElements devices(changes, "device"); devices.Next();) {
         OnDevice(std::string(devices.Content()));
     }
@@ -37,7 +38,7 @@ void OsMonitorPnpClient::OnDevice(const std::string& a_entry)
     device.eosusbwire =
         device.eosusbwire == OS_USBWIRE_UNDEFINED ? OS_USBWIRE_USB : device.eosusbwire;
     if (!m_chosen.Find(device)) {
-        return; // of no installed model
+        return; // no installed model supports the device
     }
     const std::string change = OsXmlElement(a_entry, "pnp");
     const std::string entry = "\n\t<device>\n\t\t" + a_entry + "</device>\n";
@@ -64,11 +65,11 @@ void OsMonitorPnpClient::OnButton(const std::string& a_entry)
     const std::string model = OsXmlElement(a_entry, "folder");
     if (m_runsButtonPrograms && OsIsScannerService() && OsIsPlainName(model)) {
         std::ignore = OsButtonStart(OsButtonFile(model), std::atoi(number.c_str()),
-                                    OsXmlElement(a_entry, "events")); // it says what fails
+                                    OsXmlElement(a_entry, "events")); // logs failures
     }
 }
 
-// Its readers have known this form, with its lines, for longer than the other one.
+// Clients expect these messages with line breaks, unlike those of OsMonitorClient.
 void OsMonitorPnpClient::Tell(const char* a_event, const std::string& a_elements)
 {
     m_listener.Tell("<callback>\n\t" + OsXmlMake("event", a_event) + "\n\t" +

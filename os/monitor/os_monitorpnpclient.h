@@ -1,5 +1,5 @@
-// OsMonitorPnpClient: tells its program of the list that all models share, in which processes
-// themselves list the scanners that they work with.
+// OsMonitorPnpClient: the monitor of a client that reads pnp.list. All models share this file, in
+// which processes list the scanners that they use.
 
 #pragma once
 
@@ -27,5 +27,5 @@ private:
     void Tell(const char* a_event, const std::string& a_elements);
 
     const bool m_runsButtonPrograms;
-    std::unique_ptr<COsUsbPnpList> m_list; // of whoever works for the listener, once it runs
+    std::unique_ptr<COsUsbPnpList> m_list; // created by Follow; used by functions of m_listener
 };

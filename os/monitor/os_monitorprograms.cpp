@@ -14,7 +14,7 @@ void OsMonitorPrograms::MonitorStart()
 {
     std::ignore = m_events.MonitorStart("events", OsServiceFile("lists", "").c_str(), "*.events",
                                         OsWatchMethod<&OsMonitorPrograms::OnEvents>,
-                                        this); // it says what fails
+                                        this); // logs failures
     OnEvents();
 }
 
@@ -26,7 +26,8 @@ static bool IsNew(const OsFileInfo& a_file)
            modified + longest >= COsTime::GetTimeStamp();
 }
 
-// Every change of a file brings all new events here.
+// Handles all new events after any .events file has changed. OsButtonStart ignores those that were
+// handled before.
 void OsMonitorPrograms::OnEvents()
 {
     constexpr int patience = 3000; // milliseconds
@@ -40,11 +41,12 @@ void OsMonitorPrograms::OnEvents()
             !event.Load(text.c_str(), &position)) {
             continue;
         }
-        // Anybody may write an event: it only says which button.
+        // Every user can write event files. So only the number of the button is used; the program
+        // comes from the .buttons file.
         const int button = std::atoi(OsJsonText(event, "Event").c_str());
         const std::string model = std::filesystem::path(file.name).stem();
         if (button != 0) {
-            std::ignore = OsButtonStart(OsButtonFile(model), button, text); // it says what fails
+            std::ignore = OsButtonStart(OsButtonFile(model), button, text); // logs failures
         }
     }
     std::ignore = COsFile::FindClose(&file);

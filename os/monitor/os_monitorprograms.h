@@ -1,5 +1,5 @@
-// OsMonitorPrograms: starts what the users want the buttons of their scanners to start. Only the
-// scanner service's own program does, where it runs at a user's desktop.
+// OsMonitorPrograms: starts the programs that users have assigned to the buttons of their scanners.
+// Only the scanner service's own program uses this class, when it runs on a user's desktop.
 
 #pragma once
 
@@ -7,11 +7,13 @@
 
 class OsMonitorPrograms {
 public:
+    // Starts to watch the .events files, in which the scanner service reports pressed buttons. For
+    // each new event, starts the program that the user has assigned to the button.
     void MonitorStart();
     void MonitorStop() { m_events.MonitorStop(); }
 
 private:
     void OnEvents();
 
-    COsFile m_events;
+    COsFile m_events; // watches the .events files
 };

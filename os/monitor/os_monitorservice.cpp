@@ -6,7 +6,7 @@
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_cosdnsmonitor.h"
 
-// What the filters let us leave out: scanners are only looked for where users have chosen some.
+// Removes the searches from a_mask that aren't needed, because users have chosen no such scanners.
 static unsigned RestrictMask(unsigned a_mask, COsDeviceList& a_filter)
 {
     bool hasNetwork = false;
@@ -45,7 +45,8 @@ OsMonitorService::OsMonitorService(bool a_skipsStaleFilters, std::string* a_repo
     }
 }
 
-// One that is about to end is given some time.
+// Locks the device lists. Returns false if another scanner service uses them. Waits for up to three
+// seconds, because that service may be about to end.
 bool OsMonitorService::LockLists()
 {
     constexpr int patience = 3000; // milliseconds
@@ -67,20 +68,21 @@ OsMonitorService::~OsMonitorService()
 static void DeleteListFiles(COsDeviceList& a_filter)
 {
     for (const char* const name : {"usb.list", "net.list", "nic.list", "*.pnp.list", "*.events"}) {
-        std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_filter); // perhaps none
+        // This fails if the file doesn't exist.
+        std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_filter);
     }
 }
 
 bool OsMonitorService::MonitorStart()
 {
     if (!m_isNeeded) {
-        return false; // said already
+        return false; // the constructor has logged the reason
     }
-    MonitorStop(); // a service that was killed has left its lists
+    MonitorStop(); // also deletes the lists of a service that was killed
     COsDeviceList::ms_isUpdateFileArmed = true;
     m_connections.UpdatePnpListFiles();
-    std::ignore = COsUsbPnpList().Open(); // it shall be there for those who write into it
-    const bool isUsb = StartUsb();        // whoever fails, the others go on
+    std::ignore = COsUsbPnpList().Open(); // creates pnp.list for other processes
+    const bool isUsb = StartUsb(); // if one search can't be started, the others are started anyway
     const bool isNetwork = StartNetwork();
     const bool isStaticip = StartStaticip();
     return m_online.SetOnline() && isUsb && isNetwork && isStaticip;
@@ -117,12 +119,12 @@ bool OsMonitorService::StartStaticip()
     }) == OS_STS_SUCCESS;
 }
 
-// The clients hear first that there is no service any more.
+// Goes offline first, so that clients notice the end of the service before the lists are deleted.
 void OsMonitorService::MonitorStop()
 {
     OS_LOG_DEBUG("COsMonitor::MonitorStop...");
     if (!m_isOnlyOne) {
-        return; // the lists are another one's
+        return; // the lists belong to another service
     }
     m_online.SetOffline();
     m_usb.reset();
@@ -146,7 +148,7 @@ OsPtr<COsDeviceList> OsMonitorService::OwnSnapshot(bool a_isConnected, EOSUSBWIR
                                    : m_dns->CacheGetSnapshot();
 }
 
-// ---- The network, where it is followed
+// ---- Network interfaces. m_dns is null if the network isn't searched.
 
 std::optional<std::string> OsMonitorService::NicsGet()
 {

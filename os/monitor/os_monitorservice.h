@@ -1,5 +1,5 @@
-// OsMonitorService: the monitor of the scanner service. It looks for scanners, and writes the files
-// from which all other processes learn of them.
+// OsMonitorService: the monitor of the scanner service. It searches for scanners, and writes the
+// files from which all other processes learn about them.
 
 #pragma once
 
@@ -13,8 +13,9 @@ class COsUsbMonitor;
 
 class OsMonitorService final : public COsMonitor {
 public:
-    // Reads the models and filters. a_report takes a <reportstatus>; it stays empty where another
-    // service runs.
+    // Reads the supported devices and the filters; see OsFilterLoad for a_skipsStaleFilters.
+    // a_report receives a <reportstatus> element. It remains empty if another scanner service is
+    // running.
     OsMonitorService(bool a_skipsStaleFilters, std::string* a_report);
     ~OsMonitorService() override;
 
@@ -37,14 +38,14 @@ private:
     bool StartNetwork();
     bool StartStaticip();
 
-    COsFile m_lists;                      // a file that is locked as long as the lists are ours
-    const bool m_isOnlyOne = LockLists(); // of the services
+    COsFile m_lists;                      // locked while this service uses the device lists
+    const bool m_isOnlyOne = LockLists(); // false if another scanner service is running
     COsMonitorOnline m_online;
     OsMonitorConnections m_connections{m_known, m_chosen};
-    bool m_isNeeded = false;               // by the installed models
-    unsigned m_mask = OS_MONITORMASK_NONE; // what is looked for
+    bool m_isNeeded = false;               // an installed model uses the scanner service
+    unsigned m_mask = OS_MONITORMASK_NONE; // the searches to run
 
-    // Their threads use all of the above.
+    // Declared last, because their threads use the members above.
     std::unique_ptr<COsUsbMonitor> m_usb;
     std::unique_ptr<COsDnsMonitor> m_dns;
     std::unique_ptr<COsStaticip> m_staticip;

@@ -19,7 +19,8 @@ static std::string ServiceProgram()
 
 namespace {
 
-// What the model, the settings and the installation say.
+// Determines whether this driver uses the scanner service. This depends on the model, the
+// configuration, and the installed programs.
 struct Decision {
     Decision();
     bool IsModelServed();
@@ -80,7 +81,8 @@ EOSSCANNERSERVICE OsScannerServiceState()
     return isOnline ? OS_SCANNERSERVICE_ONLINE : OS_SCANNERSERVICE_OFFLINE;
 }
 
-// A service for all may run while this user lacks his part of it.
+// Returns true if the part of the scanner service for this user isn't running. A service for all
+// users may be running without it.
 static bool IsDesktopMissing(EOSSCANNERSERVICE a_state)
 {
     if (a_state == OS_SCANNERSERVICE_ONLINE) {
@@ -93,7 +95,8 @@ static bool IsDesktopMissing(EOSSCANNERSERVICE a_state)
 
 void OsStartScannerServiceDesktop()
 {
-    constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE; // it runs on without us
+    // With OS_SPAWNFLAGS_SERVICE, the program continues to run after this process has ended.
+    constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE;
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, 1) == 0 ||
         COsString::StrEndsWith(COsCfg::GetText(OS_CFGTAG_DRIVER_NAME), "driver.so", true)) {
         return;
@@ -109,8 +112,8 @@ void OsStartScannerServiceDesktop()
         OS_LOG_DEBUG("StartVuscannerserviceDesktop exe not found...");
         return;
     }
-    // Whoever has the lock starts it. He keeps the lock until it is up: another process that looks
-    // too early would start a second one.
+    // The process that gets this lock starts the program, and holds the lock until the program is
+    // running. Otherwise another process might not find the program yet and start it again.
     COsFile lock;
     if (lock.Open(OsServiceFile("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
                   OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||

@@ -1,18 +1,23 @@
-// Is the maker's scanner service there, and does this driver use it?
+// Functions that check whether this driver uses the scanner service, and that start the service.
 
 #pragma once
 
 enum EOSSCANNERSERVICE : unsigned {
-    OS_SCANNERSERVICE_NONE = 0,    // the driver looks for its scanner itself
-    OS_SCANNERSERVICE_OFFLINE = 1, // it is to be used, but doesn't run
-    OS_SCANNERSERVICE_ONLINE = 2,
+    OS_SCANNERSERVICE_NONE = 0,    // the driver searches for its scanner itself
+    OS_SCANNERSERVICE_OFFLINE = 1, // the driver uses the service, but the service isn't running
+    OS_SCANNERSERVICE_ONLINE = 2,  // the driver uses the service, and the service is running
 };
 
-// Decided once for the process. a_isNotExcluded may be null; it is false for models that use the
-// service in a way of their own.
+// Returns true if this driver uses the scanner service. This is determined only once per process.
+//
+// *a_isNotExcluded receives false for the model tav_ostrel, and for models whose device library
+// doesn't support the service. For other models it receives true, even if the service isn't
+// installed. a_isNotExcluded may be null.
 bool OsUsesScannerService(bool* a_isNotExcluded = nullptr);
-// The same, and whether the service runs. One that is just starting is waited for.
+// Returns whether this driver uses the scanner service, and whether the service is running. If the
+// service is just starting, waits a few seconds for it.
 EOSSCANNERSERVICE OsScannerServiceState();
 
-// Starts the service's part for this user if it is missing, and waits a moment until it is up.
+// Starts the part of the scanner service that runs on this user's desktop, if it isn't running.
+// Gives the new process a second to start, but doesn't check whether it has succeeded.
 void OsStartScannerServiceDesktop();

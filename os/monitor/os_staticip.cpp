@@ -30,7 +30,7 @@ void COsStaticip::Stop()
 
 void COsStaticip::Run()
 {
-    constexpr int pauseOfInstallers = 5000; // milliseconds: somebody waits for the result
+    constexpr int pauseOfInstallers = 5000; // milliseconds; short, because a user is waiting
     OS_LOG_DEBUG("staticip>>> started...");
     m_thread.Rest(m_delay);
     if (IsHalted()) {
@@ -43,7 +43,7 @@ void COsStaticip::Run()
     m_watched.clear();
     for (OsUsbFind& scanner : m_filter.Walk()) {
         if (scanner.eosusbwire == OS_USBWIRE_STATICIP) {
-            scanner.online = !isEnabled; // who isn't looked after counts as there
+            scanner.online = !isEnabled; // scanners that aren't probed are assumed to be online
             m_watched.push_back(scanner);
         }
     }
@@ -57,7 +57,7 @@ void COsStaticip::Run()
 
 void COsStaticip::Look()
 {
-    std::set<std::string> better; // the models that are there without an address
+    std::set<std::string> better; // models with a scanner on a better connection
     for (const OsUsbFind& scanner : m_connected.Walk()) {
         if (scanner.eosusbwire != OS_USBWIRE_STATICIP) {
             better.insert(scanner.folder);
@@ -76,11 +76,12 @@ void COsStaticip::Look()
         }
     }
     if (m_writesNetList) {
-        std::ignore = COsDeviceList::UpdateFile("net.list", &m_connected); // logged
+        std::ignore = COsDeviceList::UpdateFile("net.list", &m_connected); // logs failures
     }
 }
 
-// Somebody else may still have told of it.
+// Returns true if the scanner was seen less than a minute ago. Another search may have reported it
+// then, so it isn't reported again yet.
 static bool WasJustSeen(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds
@@ -125,7 +126,7 @@ void COsStaticip::Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action)
     m_listener(a_scanner);
 }
 
-// Its answer, or nothing.
+// Returns the scanner's reply to a request of its web API, or an empty string after a failure.
 std::string COsStaticip::Request(bool a_isSecure, const std::string& a_address, const char* a_what)
 {
     constexpr int patience = 1000; // milliseconds
@@ -135,7 +136,8 @@ std::string COsStaticip::Request(bool a_isSecure, const std::string& a_address, 
     return reply.status == OS_STS_SUCCESS && reply.httpStatus == isFine ? reply.text : "";
 }
 
-// What the scanner says of itself in one of its answers, added to what it said before.
+// Adds the ids from a reply of the scanner (JSON) to a_found. Keeps a vendor and product that an
+// earlier reply contained. a_hasNumber specifies whether the reply contains the serial number.
 static void Identify(const std::string& a_answer, const std::string& a_object, bool a_hasNumber,
                      OsUsbFind* a_found)
 {
@@ -155,7 +157,8 @@ static void Identify(const std::string& a_answer, const std::string& a_object, b
     }
 }
 
-// Another scanner may have got the address since.
+// Returns true if the scanner at a_address is really a_scanner. Another scanner may have got this
+// address.
 bool COsStaticip::IsItself(const OsUsbFind& a_scanner, const std::string& a_address)
 {
     const bool isSecure = OsIsWebSecure(a_scanner.tls);

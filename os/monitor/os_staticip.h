@@ -1,5 +1,5 @@
-// The scanners at addresses that somebody has configured: they don't announce themselves, so the
-// scanner service looks after them.
+// COsStaticip: probes the scanners at configured addresses for the scanner service, because these
+// scanners don't announce themselves in the network.
 
 #pragma once
 
@@ -12,15 +12,18 @@
 
 class COsStaticip {
 public:
-    // a_filter has the chosen scanners, a_connected those that are there, however they are
-    // connected. Both outlive the watch. a_writesNetList: nobody else writes "net.list".
+    // a_filter contains the scanners that users have chosen, and a_connected those that are
+    // connected, over any connection. Both lists must outlive this object. If a_writesNetList is
+    // true, this object also writes the file "net.list", because no other search does.
     COsStaticip(COsDeviceList& a_filter, COsDeviceList& a_connected, bool a_writesNetList)
         : m_filter(a_filter), m_connected(a_connected), m_writesNetList(a_writesNetList)
     {
     }
     ~COsStaticip() { Stop(); }
 
-    // The first look comes after a_delay milliseconds: the other searches go first.
+    // Starts to probe the scanners regularly. a_listener is called on a separate thread when a
+    // scanner was connected or disconnected. The first probe starts after a_delay milliseconds, so
+    // that other searches can find the scanners first.
     EOSSTS Start(OsDeviceListener a_listener, int a_delay = 10'000);
     void Stop();
 
@@ -38,7 +41,7 @@ private:
     const bool m_writesNetList;
     OsDeviceListener m_listener;
     int m_delay = 0;
-    std::vector<OsUsbFind> m_watched; // of the thread
+    std::vector<OsUsbFind> m_watched; // the scanners that are probed; only used by the thread
     COsSocket m_client;
     COsThread m_thread;
 };

@@ -10,12 +10,12 @@
 
 namespace {
 
-// How the browser tells of a scanner, in a line of up to ten fields:
+// The fields of a line. A line describes a scanner in up to ten fields:
 //     =;eth0;IPv4;Scanner1;_scanner._tcp;local;scanner1.local;192.168.1.20;5000;"vid=1209" "pid=a1"
 enum Field : size_t { EVENT, NIC, PROTOCOL, NAME, TYPE, DOMAIN, HOST, ADDRESS, PORT, TXT, FIELDS };
 using Fields = std::array<std::string, FIELDS>;
 
-// Gives their number. The last one may hold further semicolons.
+// Splits a line into its fields and returns their number. The last field may contain semicolons.
 size_t Split(std::string_view a_line, Fields* a_fields)
 {
     size_t count = 0;
@@ -27,7 +27,8 @@ size_t Split(std::string_view a_line, Fields* a_fields)
     return count;
 }
 
-// Other interfaces don't count.
+// Sets the type of the connection and the index of the network interface a_name, such as "eth0".
+// Returns false if the interface isn't supported.
 bool ReadNic(const std::string& a_name, OsUsbFind* a_device)
 {
     constexpr struct {
@@ -76,8 +77,10 @@ constexpr struct {
     {"\"vid=", SetHex<&OsUsbFind::vid>},
 };
 
-// A text up to its end. The browser writes that character in it as \", and what isn't ASCII as
-// \195; in names all but letters and digits.
+// Decodes a text in the output of avahi-browse, up to the character a_end. Inside the text,
+// avahi-browse writes a backslash before this character, and writes bytes that aren't ASCII as
+// decimal numbers, such as \195. In names, it writes all characters except letters and digits as
+// numbers. a_firstEscaped is the lowest byte that may be written as a number.
 std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
 {
     std::string plain;
@@ -116,14 +119,15 @@ void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address)
 {
     OsSetField(a_device->ipv4, a_address);
     OsSetField(a_device->address, a_address);
-    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // or it stays as it is
+    inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // an invalid address changes nothing
 }
 
 bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_nic)
 {
     Fields fields;
     const size_t count = Split(a_line.substr(0, a_line.find_first_of("\r\n")), &fields);
-    // Our connections speak IPv4, and each protocol tells of a scanner by itself.
+    // The library only supports IPv4. avahi-browse reports a scanner once for each protocol, so no
+    // scanner is missed.
     if (count <= DOMAIN || fields[PROTOCOL] != "IPv4" || !ReadNic(fields[NIC], a_device)) {
         return false;
     }

@@ -1,4 +1,4 @@
-// What the system's DNS-SD browser says of scanners.
+// Parses the output of avahi-browse, with which the system finds scanners in the network.
 
 #pragma once
 
@@ -7,8 +7,10 @@
 
 #include "os/device/os_usbfind.h"
 
-// One line of "avahi-browse -p": a scanner on an interface came or went, as the record's action
-// says. Of one that went only its name and its place are told. False when the line doesn't count.
+// Parses a line of "avahi-browse -p". Returns false if the line must be ignored. Otherwise a_device
+// describes the scanner, and its field pnp says whether the scanner has appeared or disappeared. If
+// it has disappeared, only its name and the network interface are set. *a_nic receives the name of
+// the interface.
 bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_nic);
-// Where it is reached.
+// Sets all fields of the record that contain the scanner's IPv4 address.
 void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address);

@@ -18,7 +18,8 @@ static bool IsSameNumber(const OsUsbFind& a_first, const OsUsbFind& a_second)
     return std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0;
 }
 
-// The same scanner, or another one that has taken its place and name.
+// Returns true if a_second describes the same scanner as a_first, or a scanner that has replaced it
+// and has the same name on the same interface.
 static bool IsSameName(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
     const bool isNumber = *a_first.serialnumber != '\0' && IsSameNumber(a_first, a_second) &&
@@ -93,9 +94,12 @@ void COsDnsMonitor::Run()
     }
 }
 
-// Until the browser ends. False when it shall not be started again. It tells of each scanner once,
-// also of one that goes without a word and comes back at another address: so all are looked at
-// again now and then.
+// Reads the output of the browser (avahi-browse) until that program ends. Returns false if it must
+// not be started again.
+//
+// The browser reports each scanner only once. If a scanner disappears without notice and returns
+// with another address, the browser doesn't report that. Therefore all scanners are queried again
+// from time to time.
 bool COsDnsMonitor::Listen()
 {
     const char* const program = m_program.c_str();
@@ -105,7 +109,7 @@ bool COsDnsMonitor::Listen()
         return false;
     }
     for (;;) {
-        unsigned char line[8192]; // what scanners tell of themselves may be long
+        unsigned char line[8192]; // the data of a scanner can be long
         unsigned length = 0;
         const EOSSTS status = m_browser->SpawnReadLine(line, sizeof line, &length, m_pause);
         if (status == OS_STS_SUCCESS || status == OS_STS_NOROOM) {
@@ -120,7 +124,7 @@ bool COsDnsMonitor::Listen()
     }
 }
 
-// The lines of a program that ends by itself, or soon.
+// Runs a program that ends by itself, and returns the lines of its output.
 std::vector<std::string> COsDnsMonitor::Ask(const std::string& a_program, const char* a_options,
                                             const char* a_name)
 {
@@ -144,7 +148,8 @@ std::vector<std::string> COsDnsMonitor::Ask(const std::string& a_program, const 
     return lines;
 }
 
-// Over IPv4 a scanner may also tell its IPv6 address, which our connections can't use.
+// Finds the scanner's IPv4 address if the browser (avahi-browse) hasn't reported it. Even over
+// IPv4, scanners may announce their IPv6 address, which the library can't use.
 bool COsDnsMonitor::FindAddress(OsUsbFind* a_device)
 {
     if (OsIsIpv4(a_device->ipv4)) {
@@ -176,7 +181,9 @@ void COsDnsMonitor::TakeLine(std::string_view a_line)
     }
 }
 
-// One that has come since the last look is looked for at once: its scanners are told of only once.
+// Returns true if scanners on this network interface are used. If the interface is unknown, updates
+// the list of interfaces immediately, because the interface may be new, and the browser
+// (avahi-browse) reports its scanners only once.
 bool COsDnsMonitor::IsOnOurNic(const std::string& a_name)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();
@@ -193,7 +200,7 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
             if (std::strcmp(known.ipv4, a_device.ipv4) == 0 && IsSameNumber(known, a_device)) {
                 return;
             }
-            known.found = false; // something has changed
+            known.found = false; // the new record replaces this one
         }
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
@@ -213,7 +220,9 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     WriteList();
 }
 
-// Whoever goes while nobody listens isn't told of: who is still there is found again.
+// Removes all scanners, because disconnected scanners aren't detected while the browser
+// (avahi-browse) isn't running. When the browser is started again, it reports the scanners that are
+// still connected.
 void COsDnsMonitor::RemoveAll()
 {
     for (OsUsbFind& known : m_cache.Walk()) {
@@ -246,7 +255,7 @@ void COsDnsMonitor::WriteList()
                      device.nicdescription, device.vid, device.pid, device.netserialnumber,
                      device.devicefriendlyname);
     }
-    std::ignore = COsDeviceList::UpdateFile("net.list", &m_cache); // logged
+    std::ignore = COsDeviceList::UpdateFile("net.list", &m_cache); // logs its errors
 }
 
 bool COsDnsMonitor::NicsSet(const char* a_first, const char* a_second)

@@ -1,5 +1,5 @@
-// COsDnsMonitor: the scanners that announce themselves in the network, as the device monitor
-// follows them. It keeps "net.list".
+// COsDnsMonitor: monitors the scanners that announce themselves in the network, and writes them to
+// the file "net.list".
 
 #pragma once
 
@@ -16,27 +16,31 @@ class COsDnsNics;
 
 class COsDnsMonitor {
 public:
-    // a_known completes what the scanners say of themselves; it may be null. a_pause: milliseconds
-    // between two looks at all of them.
+    // If a_known isn't null, its records are used to complete those of the scanners that are found.
+    // a_program and a_resolver are the system's tools for finding scanners and addresses. After
+    // a_pause milliseconds without a change, all scanners are queried again.
     explicit COsDnsMonitor(COsDeviceList* a_known = nullptr,
                            std::string a_program = "/usr/bin/avahi-browse",
                            std::string a_resolver = "/usr/bin/avahi-resolve-host-name",
                            int a_pause = 60'000);
     ~COsDnsMonitor() { MonitorStop(); }
 
-    // a_services: at least one name, such as "_scanner._tcp.local". a_listener hears of one scanner
-    // after the other.
+    // Starts to search for scanners. Calls a_listener for each scanner that has appeared or
+    // disappeared, one at a time. Returns false if a_services is empty. Its content isn't used: the
+    // service is always "_scanner._tcp".
     bool MonitorStart(const char* a_services, OsDeviceListener a_listener);
     void MonitorStop();
 
-    // Copies of all records; null when there are none.
+    // Returns copies of the records of all scanners, or null if there are none.
     OsPtr<COsDeviceList> CacheGetSnapshot() { return m_cache.GetSnapshot(); }
 
-    // The settings of the interfaces are the system's: nothing is given, nothing can be set.
+    // These functions for the settings of the network interfaces have no effect, because the system
+    // manages these settings. They return null or false.
     static const char* NicsGet() { return nullptr; }
     static bool NicsSet(const char* a_first, const char* a_second);
     static bool NicsRevert(const char* a_first, const char* a_second);
-    // "UpdateList": nic.list shall tell which wireless networks there are now.
+    // If a_request is "UpdateList", searches for wireless networks and updates the file "nic.list".
+    // Doesn't wait for the result. a_text is only written to the log. Always returns true.
     bool NicsScanSsid(const char* a_request, const char* a_text);
 
 private:
@@ -59,9 +63,9 @@ private:
     const int m_pause;
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
-    OsPtr<COsThread> m_browser; // the program that listens for us
+    OsPtr<COsThread> m_browser; // runs m_program, which reports the scanners
     COsThread m_thread;
 
     OsMutex m_lock;
-    std::shared_ptr<COsDnsNics> m_nics OS_GUARDED_BY(m_lock); // while it runs
+    std::shared_ptr<COsDnsNics> m_nics OS_GUARDED_BY(m_lock); // null while the monitor is stopped
 };

@@ -15,7 +15,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto s_patience = 5s; // between two looks at the system; addresses flicker
+// The time between two updates of the list of interfaces. A new interface also remains in the list
+// for at least this time, because its address may disappear for a moment.
+constexpr auto s_patience = 5s;
 
 bool IsAddress(int a_family) { return a_family == AF_INET || a_family == AF_INET6; }
 
@@ -53,7 +55,8 @@ bool GetAddresses(std::vector<SocketInfo>* a_nics)
     return true;
 }
 
-// "3,5": what is no number, or 0, doesn't count.
+// Reads the configured indexes of interfaces, such as "3,5". Ignores 0 and texts that aren't
+// numbers.
 std::vector<unsigned> ForcedAdapters()
 {
     std::vector<unsigned> forced;

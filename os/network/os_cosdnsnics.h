@@ -13,7 +13,7 @@
 #include "os/base/os_mutex.h"
 #include "os/device/os_coslinuxudevadm.h"
 
-// One address of an interface.
+// One address of a network interface.
 struct SocketInfo {
     bool operator==(const SocketInfo&) const = default;
 
@@ -21,12 +21,13 @@ struct SocketInfo {
     unsigned index = 0;
     EOSUSBWIRE wire = OS_USBWIRE_UNDEFINED;
     std::string name;
-    std::string address; // 4 or 16 bytes
+    std::string address; // binary: 4 or 16 bytes
 };
 
+// Why the monitoring of the network interfaces is cancelled.
 enum EOSDNSCANCEL : int {
     OSDNS_CANCEL_NONE = 0,
-    OSDNS_CANCEL_EXIT = 1, // for good
+    OSDNS_CANCEL_EXIT = 1, // the monitor is being stopped
     OSDNS_CANCEL_UPDATE = 2,
     OSDNS_CANCEL_SCANSSID = 3,
 };
@@ -35,20 +36,27 @@ class COsDnsNics {
 public:
     COsDnsNics();
 
-    // Follows the system: true when an address came or went. a_removed is told of those that went.
-    // Looks every 5 seconds at most, unless a_isNow, and keeps an address at least as long.
+    // Reads the current addresses from the system. Returns true if addresses were added or removed.
+    // Calls a_removed for each removed address.
+    //
+    // Does nothing if the last update was less than 5 seconds ago, unless a_isNow is true. An
+    // address stays in the list for at least 5 seconds after it was added, because addresses
+    // sometimes disappear for a moment.
     bool UpdateList(const std::function<void(const SocketInfo&)>& a_removed = nullptr,
                     bool a_isNow = false);
-    // False when it is of another family. Interfaces that the settings leave out aren't added.
+    // Adds an address unless it is in the list already, or the configuration excludes its
+    // interface. *a_isAdded is set to true if the address was added. Returns false if a_nic isn't
+    // an IPv4 or IPv6 address.
     bool AddAdapter(const SocketInfo& a_nic, bool* a_isAdded = nullptr);
-    // The first address of an interface.
+    // Finds the first address of the interface with this index. Returns false if there is none.
     bool FindSocketInfo(unsigned a_index, SocketInfo* a_found = nullptr);
 
-    // Keeps nic.list until a Cancel, whatever its reason.
+    // Starts to keep the file "nic.list" up to date. Any call of Cancel ends this.
     void NetworkMonitorStart();
     void Cancel(EOSDNSCANCEL a_reason);
     EOSDNSCANCEL CancelReason() const { return m_reason; }
-    // "UpdateList": nic.list shall tell which wireless networks there are now.
+    // If a_request is "UpdateList", searches for wireless networks and updates the file "nic.list".
+    // Doesn't wait for the result. a_text is only written to the log.
     void NicsScanSsid(const char* a_request, const char* a_text);
 
 private:
@@ -57,7 +65,7 @@ private:
     Entries GetEntries();
     void SetReason(EOSDNSCANCEL a_reason);
 
-    const std::vector<unsigned> m_forced; // the only interfaces that count; empty: all
+    const std::vector<unsigned> m_forced; // indexes of the interfaces to use; empty: all
     std::atomic<EOSDNSCANCEL> m_reason = OSDNS_CANCEL_NONE;
     COsLinuxUdevadm m_monitor;
 

@@ -1,4 +1,5 @@
-// The door of the web API client. What other programs call ends here, also their exceptions.
+// The interface of the web API client for other programs. It converts the arguments and catches all
+// exceptions.
 
 #include "os/network/os_cosusbhttp.h"
 
@@ -6,7 +7,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
-// Who only asks for the identifier needs nothing else.
+// If the caller only requests the identifier of this computer, no implementation object is created.
 COsUsbHttp::COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                        bool a_isMonitoring, char* a_pcid, unsigned a_size)
     : m_impl(a_isMonitoring ? OS_NEW(COsUsbHttpImpl, a_maxButtons, OsStrOr(a_testFolder), a_trace)
@@ -16,7 +17,7 @@ COsUsbHttp::COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (
         const auto give = [&] {
             return OsStrGive(a_pcid, a_size, COsUsbHttpImpl::ReadPcId(OsStrOr(a_testFolder)));
         };
-        std::ignore = OsCatch(give, OS_STS_FAILED); // an empty text says so
+        std::ignore = OsCatch(give, OS_STS_FAILED); // if the id doesn't fit, a_pcid is empty
     }
 }
 

@@ -1,5 +1,5 @@
-// COsUsbHttp: the client of one network scanner's web API: its settings, this computer's buttons on
-// its panel, and the events that come back.
+// COsUsbHttp: a client for the web API of a network scanner. It reads the scanner's settings, shows
+// this computer's buttons on the scanner's panel, and receives events when they are pressed.
 
 #pragma once
 
@@ -12,46 +12,71 @@ class COsUsbHttpImpl;
 
 class OS_EXPORT COsUsbHttp {
 public:
-    // Buttons: -1 means 9. A test folder stands in for the folders of the scanner service. a_trace
-    // gets the texts of requests and replies, and calls nothing here. a_pcid receives this
-    // computer's identifier, for which alone monitoring can be left out.
+    // a_maxButtons is the number of buttons on the panel; -1 means 9. If a_testFolder isn't empty,
+    // it replaces the folders of the scanner service. a_trace may be null; otherwise it is called
+    // with the text of each request and reply. a_pcid receives the identifier of this computer. If
+    // you only need this identifier, pass false for a_isMonitoring. All other functions then fail.
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
 
-    // Follows the scanner that the model's list names, from a <devicelist> with its record on,
-    // until MonitorStop. Events go into the model's .events file. Who isn't logged in gets none.
+    // Starts to monitor the scanner in the device list of this model. If the list contains a
+    // scanner, the function returns when its settings have been read, which can take long if the
+    // scanner is busy. Otherwise the monitor waits for a scanner in the background.
+    //
+    // Events of the scanner are written to the model's .events file. They are only received while a
+    // user is logged in (see MonitorUserChanged). a_devices is ignored.
     bool MonitorStart(const char* a_devices);
+    // Stops the monitor. If a_unregisters is true, also removes this computer's buttons from the
+    // scanner's panel.
     void MonitorStop(bool a_unregisters);
+    // Call this when a user has logged in or out. a_isLoggedIn is "true" or "false". a_sessionId is
+    // only written to the log.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_user);
-    bool UpdateOcp(bool a_isNow); // the buttons have changed
+    // Call this when the buttons have changed. If a_isNow is false, they are updated after the
+    // current request to the scanner.
+    bool UpdateOcp(bool a_isNow);
 
-    // "GET", "POST" or "DELETE" of a path such as "api/config/settings". The reply is a tracked
-    // block that the caller frees. What isn't wanted may be null.
+    // Sends a request with the method "GET", "POST" or "DELETE". a_path is a path such as
+    // "api/config/settings". *a_reply receives a buffer that the caller frees with OsMemFree.
+    // a_reply, a_replySize and a_httpStatus may be null.
     EOSSTS WriteRead(const char* a_method, const char* a_path, const char* a_body, unsigned a_size,
                      char** a_reply, unsigned* a_replySize, int a_milliseconds, bool a_reserved,
                      int* a_httpStatus);
-    // OS_STS_UPDATE: the model's filter has changed.
+    // Reads the settings of the scanner and writes them to the model's files. Returns OS_STS_UPDATE
+    // if this has changed the model's filter. Pass true for a_isUsb if the scanner is connected
+    // through USB. The function then fails, because requests can't be sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
-    // Shows this computer's buttons on the panel. OS_STS_NOTOWNER: another computer has the
-    // scanner; OS_STS_FILENOTFOUND: there are no buttons.
+    // Registers this computer with the scanner, and shows its buttons on the panel if a_withButtons
+    // is true. If a_isForced is false, does nothing if the buttons haven't changed. Returns
+    // OS_STS_NOTOWNER if another computer uses the scanner, and OS_STS_FILENOTFOUND if there are no
+    // buttons.
     EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_isForced);
+    // Removes this computer's buttons from the panel. If a_waits is true, tries again while the
+    // scanner is busy. If a_locks is also true, first waits until no other thread reads the
+    // settings or changes the buttons. a_drains is ignored.
     EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_waits, bool a_locks);
 
-    // The same through the scanner's cable. The route is checked, but nothing travels on it here.
+    // Functions for the web API over USB, which isn't supported. UsbOpen only checks whether the
+    // model has the necessary USB endpoints. ReadUsb returns an empty reply. DrainUsb and UsbClose
+    // do nothing.
     EOSSTS UsbOpen();
     EOSSTS ReadUsb(COsThread* a_thread, char** a_reply, unsigned* a_size, int a_milliseconds, bool,
                    bool, unsigned char a_kind);
     void DrainUsb() {}
     void UsbClose() {}
 
-    // For developers: a request out of a file, and transfers as files.
+    // For developers. UsbHttpTest sends the request in the file that the environment variable
+    // TAV_USBHTTPTEST specifies. UsbEventDump writes transferred data to a file in the log folder,
+    // if the configuration enables that.
     EOSSTS UsbHttpTest();
     void UsbEventDump(bool a_isSent, const char* a_name, const unsigned char* a_data,
                       unsigned a_size);
 
-    // Fills a model's filter file with its USB devices, and keeps the network scanners in it. Null
-    // means this model's own file, or what this model says of its devices.
+    // Writes the USB devices of a model to the model's filter file, and keeps the network scanners
+    // in that file. If a_file is null, writes the filter of this library's model. If a_deviceConfig
+    // is null, uses the device configuration of this library. a_startsServices starts the OS
+    // services during the call.
     static EOSSTS PrimeFilterFile(bool a_startsServices, const char* a_file,
                                   const char* a_deviceConfig);
 

@@ -1,5 +1,6 @@
-// The registration of this computer on a scanner's panel: its buttons, and pairings, which the
-// set-up program begins and follows through files.
+// Registers this computer with a scanner, so that the scanner's panel shows its buttons. Also pairs
+// this computer with a scanner. The setup program starts a pairing, and exchanges data with this
+// code through files.
 
 #include <cstring>
 #include <strings.h>
@@ -17,7 +18,7 @@
 
 static bool IsSetUpRunning() { return OsIsInstallerRunning(1, nullptr); }
 
-// The set-up program waits for the outcome. It takes the first one.
+// Writes the outcome of a pairing to a file for the setup program. Later outcomes are ignored.
 void COsUsbHttpImpl::TellPairing(const char* a_outcome)
 {
     const std::string file = FilterFile(".pistatus");
@@ -29,7 +30,8 @@ void COsUsbHttpImpl::TellPairing(const char* a_outcome)
                  status == OS_STS_SUCCESS ? "ok" : "failed", a_outcome);
 }
 
-// One request; or, when the caller waits, as many as it takes until nothing is registered.
+// Sends the request that deletes the registration. If a_waits is true, repeats the request while
+// the scanner is busy.
 EOSSTS COsUsbHttpImpl::Withdraw(bool a_waits)
 {
     OsWebReply reply;
@@ -52,7 +54,7 @@ EOSSTS COsUsbHttpImpl::Withdraw(bool a_waits)
         return OS_STS_NOTOWNER;
     case 404:
     case 405:
-        return OS_STS_SUCCESS; // there was none
+        return OS_STS_SUCCESS; // the scanner had no registration to delete
     case 429:
         return a_waits ? OS_STS_SUCCESS : OS_STS_FAILED;
     case 200:
@@ -72,8 +74,9 @@ EOSSTS COsUsbHttpImpl::DeleteEvent(bool a_waits, bool a_takesTurn)
     return Withdraw(a_waits);
 }
 
-// While the set-up program pairs, its choice is waited for. What it has left behind counts no more.
-// False when the client stops meanwhile.
+// Reads the data of a pairing from the setup program. If that program is running, waits until it
+// has written the data. Otherwise deletes the files that it has left behind. Returns false if this
+// client is being stopped.
 bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
 {
     const std::string idFile = FilterFile(".pi");
@@ -95,7 +98,7 @@ bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
             return true;
         }
         if (!isSetUp && OsUsbIsLocked(markFile)) {
-            return true; // somebody pairs all the same, and has to find it
+            return true; // another process is pairing and needs the file
         }
         if (IsStopping()) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: abort, we're shutting down");
@@ -106,7 +109,7 @@ bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
                          "(setupwizard not running)",
                          markFile.c_str());
             if (COsFile::Delete(markFile.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
-                return true; // nobody waits for it
+                return true; // the file can't be deleted, but isn't needed either
             }
         }
     }
@@ -178,7 +181,8 @@ bool COsUsbHttpImpl::IsShared()
     return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
 }
 
-// a_isAsked: there is an outcome that a pairing can be told.
+// Sends this computer's buttons to the scanner. Sets *a_isAsked to true if there is an outcome that
+// must be reported to the setup program.
 EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bool a_isForced,
                                 bool* a_isAsked)
 {
@@ -202,7 +206,7 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
             *a_isAsked = true;
             return OS_STS_FILENOTFOUND;
         }
-        document = "<ocpbuttons></ocpbuttons>"; // completes the pairing
+        document = "<ocpbuttons></ocpbuttons>"; // completes the pairing without buttons
     }
     if (!a_pairing.isFound && !a_isForced && document == m_postedButtons) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: COsMonitorCache::UpdateOcp(): "

@@ -1,5 +1,5 @@
-// The web API through a scanner's cable. How the endpoints frame replies and events is unknown, so
-// requests are made and shown, but don't travel. Also the aids for developers.
+// The web API over USB, and functions for developers. It is unknown how scanners send replies and
+// events over USB. Therefore requests are only logged, and not sent.
 
 #include <algorithm>
 #include <cstdlib>
@@ -131,6 +131,6 @@ try {
     const bool isGood = a_data != nullptr && a_size > 0;
     std::ignore = COsFile::WriteFile(
         file.c_str(), isGood ? reinterpret_cast<const char*>(a_data) : bad, false, false, -1,
-        isGood ? a_size : 0); // it has written to the log
+        isGood ? a_size : 0); // logs its errors
 }
 OS_CATCH()

@@ -1,5 +1,5 @@
-// The event thread: passes a scanner's events on to the programs of this computer, and starts those
-// of its buttons.
+// The event thread: writes the scanner's events to a file for other programs, and starts the
+// programs of buttons that were pressed.
 
 #include <algorithm>
 #include <cstdlib>
@@ -15,7 +15,8 @@
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
-static constexpr size_t s_mostEvents = 100; // that wait: a sound scanner sends one now and then
+// The maximum length of the queue, which normally contains at most one event.
+static constexpr size_t s_mostEvents = 100;
 
 void COsUsbHttpImpl::Queue(const std::string& a_event)
 {
@@ -49,8 +50,9 @@ void COsUsbHttpImpl::RunEvents()
     }
 }
 
-// The event as the others read it: what this computer knows of it, then what the scanner says.
-// Which program a button starts is never the scanner's business.
+// Returns the event as a line of JSON for other programs. The line contains the data of this
+// computer, then the data of the scanner. The scanner can't overwrite the data of this computer,
+// for example the program that a button starts.
 static std::string EventLine(const OsJsonProperty& a_event, const std::string& a_user,
                              const std::string& a_button)
 {
@@ -91,7 +93,8 @@ void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
     OsJsonTree event;
     uint64_t position = 0;
     if (!event.Load(a_event.c_str(), &position) || event.Root()->type != OS_JSON_OBJECT) {
-        return; // nobody could read it either
+        // Other programs couldn't read this event either, so it isn't written to the file.
+        return;
     }
     int number = 0;
     for (const OsJsonProperty* member = event.Root()->child; member; member = member->next) {
@@ -107,7 +110,7 @@ void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
     }
     const std::string file = OwnFile("lists", ".events");
     const std::string line = EventLine(*event.Root(), User(), button);
-    std::ignore = OsWriteListFile(file, line); // it has written to the log
+    std::ignore = OsWriteListFile(file, line); // logs its errors
     if (!button.empty() && OsIsScannerService() && !OsButtonStart(buttonFile, number, line)) {
         OS_LOG_ERROR("COsMonitorCache::Spawn failed...<%s>", button.c_str());
     }

@@ -1,5 +1,5 @@
-// A model's filter file as an installation needs it: all devices on the cable, and the network
-// scanners that somebody has chosen already.
+// Creates the filter file of a model during its installation. The file contains all USB devices of
+// the model, and the network scanners that users have chosen before.
 
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"
@@ -17,7 +17,7 @@ static void ReplaceAll(std::string* a_text, std::string_view a_what, std::string
     }
 }
 
-// In this order.
+// Replacements that clean up the white space in a filter. Their order matters.
 static constexpr struct {
     std::string_view what;
     std::string_view with;
@@ -42,7 +42,7 @@ static std::string Tidied(std::string a_text)
     return a_text;
 }
 
-// What two filters have to share to be the same.
+// Removes everything that doesn't matter for the comparison of two filters.
 static std::string Meaning(const std::string& a_filter)
 {
     std::string text = OsStrLower(OsWithoutBlanks(a_filter));
@@ -76,7 +76,8 @@ static EOSSTS PrimeFilter(const std::string& a_file, const std::string& a_device
     std::string old;
     const EOSSTS status = OsReadListFile(a_file, 5000, &old);
     if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
-        return status; // the scanners in it would be lost
+        // The filter may contain network scanners. Writing it now would delete them.
+        return status;
     }
     AddDevices(old, false, &filter);
     filter = Tidied(filter + "\r\n</devicelist>");

@@ -1,4 +1,4 @@
-// The web API client: its life, and its requests.
+// Creates and destroys the web API client, and sends its requests.
 
 #include "os/network/os_cosusbhttpimpl.h"
 
@@ -31,7 +31,7 @@ std::string OsWithoutPin(std::string a_text)
     return a_text;
 }
 
-// The folder is made when somebody wants to keep something in it.
+// Returns the path of a file in the test folder, and creates the folder if necessary.
 static std::string TestFile(const std::string& a_folder, const char* a_name)
 {
     OsNeedFolder(a_folder);
@@ -114,7 +114,9 @@ OsWebReply COsUsbHttpImpl::Request(const char* a_method, const std::string& a_pa
     }
     Tell("REQUEST", {a_method, url, shown});
     if (std::string_view(a_method) == "DELETE") {
-        m_socket.HttpCancel(false); // the long poll belongs to what is to be deleted
+        // End the current request of the monitor thread, because it depends on the registration
+        // that is deleted now.
+        m_socket.HttpCancel(false);
     }
     OsWebReply reply = OsWebRequest(m_socket, a_method, url, a_milliseconds, a_body);
     if (reply.status == OS_STS_SUCCESS) {

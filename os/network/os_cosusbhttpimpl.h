@@ -1,13 +1,14 @@
-// The inside of COsUsbHttp.
+// The implementation of COsUsbHttp. These threads use it:
 //
-//  thread                              does
-//  callers: start, stop, user changes  requests; a DELETE ends a long poll that is running
-//  "COsUsbHttps::Monitor"              the settings, this computer's registration, the long poll
-//  "COsUsbHttps::Event"                events into the .events file, programs of buttons
-//  the watch of the .buttons file      only asks for a new registration
+//  Thread                      Purpose
+//  threads of the caller       start and stop the monitor, change the user, send requests
+//  "COsUsbHttps::Monitor"      reads the settings, registers this computer, waits for events
+//  "COsUsbHttps::Event"        writes events to the .events file, starts the programs of buttons
+//  monitor of .buttons         requests a new registration when the file has changed
 //
-// m_turn lets one thread at a time read the settings or change the registration. m_lock guards
-// what threads share, and is never held for long.
+// To read the settings or change the registration, a thread must hold m_turn. m_lock protects
+// shared data and is only held for a short time. A DELETE request ends the request with which the
+// monitor thread waits for events.
 
 #pragma once
 
@@ -48,32 +49,34 @@ public:
 
     EOSSTS UsbOpen() const;
     EOSSTS UsbHttpTest();
-    // A request as it would travel through the cable; empty for other methods than Request has.
+    // Returns a request in the format for USB. Returns an empty string if a_method isn't "GET",
+    // "POST" or "DELETE".
     static std::string UsbFrame(const std::string& a_method, const std::string& a_url,
                                 const std::string& a_body);
 
 private:
     enum class State { STOPPED, RUNNING, STOPPING };
-    struct Pairing { // with a scanner, which the set-up program begins
+    struct Pairing { // with a scanner; the setup program starts it
         bool isFound = false;
-        std::string id = {}; // empty for one on the cable
+        std::string id = {}; // empty for a USB scanner
     };
 
-    // Files of the model. Those of this client lie in the test folder, if there is one.
+    // Return the path of a file of this model. a_ending is the end of its name, such as ".filter".
+    // If there is a test folder, OwnFile returns a path in that folder.
     static std::string FilterFile(const char* a_ending);
     std::string OwnFile(const char* a_folder, const char* a_ending) const;
 
-    // Requests.
+    // Requests, defined in os_cosusbhttpimpl.cpp and os_cosusbhttpcable.cpp.
     std::string BaseUrl();
     std::string User();
     OsWebReply RequestUsb(const char* a_method, const std::string& a_url,
                           const std::string& a_body);
     void Tell(const char* a_what, const std::vector<std::string>& a_texts) const;
 
-    // Settings.
+    // The scanner's settings, defined in os_cosusbhttpsettings.cpp.
     bool ReadReply(const char* a_path, bool a_isUsb, std::string* a_reply);
 
-    // The registration.
+    // The registration of this computer, defined in os_cosusbhttpbuttons.cpp.
     EOSSTS Withdraw(bool a_waits);
     static void TellPairing(const char* a_outcome);
     bool ReadPairing(Pairing* a_pairing);
@@ -83,7 +86,7 @@ private:
     EOSSTS Post(const std::string& a_registration);
     bool IsShared();
 
-    // The monitor thread.
+    // The monitor thread, defined in os_cosusbhttpmonitor.cpp.
     void RunMonitor();
     bool GoesOn() const;
     bool IsStopping() const { return m_state == State::STOPPING; }
@@ -93,12 +96,13 @@ private:
     void SetBaseUrl(const std::string& a_url);
     void WatchButtons();
     void OnButtonsChange();
-    int RunPass(); // this and the next give the pause after them, or ms_end
+    // RunPass and Poll return the milliseconds to wait before the next pass, or ms_end.
+    int RunPass();
     int Poll();
     bool IsLoggedOut();
     bool TakeEvent(const std::string& a_event);
 
-    // The event thread.
+    // The event thread, defined in os_cosusbhttpevents.cpp.
     void Queue(const std::string& a_event);
     void RunEvents();
     void HandleEvent(const std::string& a_event);
@@ -108,15 +112,15 @@ private:
 
     const unsigned m_maxButtons;
     const std::string m_testFolder;
-    const bool m_isTest; // the test folder was there before
+    const bool m_isTest; // the test folder existed already
     const Trace m_trace;
     const std::string m_pcId;
 
     std::atomic<State> m_state = State::STOPPED;
     std::atomic<bool> m_mustPost = false;
     std::atomic<bool> m_isSilentCableTold = false;
-    std::atomic<unsigned> m_eventNumber = 0; // of the last event
-    bool m_isLoggedOut = false;              // of the monitor thread, as the next one
+    std::atomic<unsigned> m_eventNumber = 0; // the sequence number of the last event
+    bool m_isLoggedOut = false;              // only the monitor thread uses this and m_wasOdd
     bool m_wasOdd = false;
 
     OsMutex m_turn;
@@ -124,18 +128,18 @@ private:
     std::string m_postedButtons OS_GUARDED_BY(m_turn);
 
     OsMutex m_lock;
-    std::string m_baseUrl OS_GUARDED_BY(m_lock); // empty: there is no scanner
-    std::string m_user OS_GUARDED_BY(m_lock);    // empty: nobody is logged in
+    std::string m_baseUrl OS_GUARDED_BY(m_lock); // empty if there is no scanner
+    std::string m_user OS_GUARDED_BY(m_lock);    // empty if no user is logged in
     std::string m_userMode OS_GUARDED_BY(m_lock);
     std::deque<std::string> m_events OS_GUARDED_BY(m_lock);
 
     COsSocket m_socket;
-    // They use all of the above, and are stopped before it goes.
+    // These members are declared last, so that they are destroyed before the members that they use.
     COsFile m_watch;
     COsThread m_monitor;
     COsThread m_eventThread;
 };
 
-// The code that a panel asks for is for the scanner alone: what is logged or traced has stars in
-// its place.
+// Replaces the PIN for the scanner's panel by asterisks. Call this for all texts that are logged or
+// traced, because only the scanner may get the PIN.
 std::string OsWithoutPin(std::string a_text);

@@ -1,4 +1,5 @@
-// The monitor thread: keeps this computer registered with a scanner, and waits for its events.
+// The monitor thread: keeps this computer registered with a scanner, and waits for the scanner's
+// events.
 
 #include <cstdlib>
 #include <utility>
@@ -10,9 +11,9 @@
 #include "os/document/os_cosjson.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
-static constexpr int s_listPause = 5000; // ms, until there is a scanner
+static constexpr int s_listPause = 5000; // milliseconds between two reads of the device list
 static constexpr int s_setUpPause = 5000;
-static constexpr size_t s_emptyList = 31; // bytes of a list without a device
+static constexpr size_t s_emptyList = 31; // the size in bytes of a device list without devices
 
 static int GetTime(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
@@ -22,7 +23,8 @@ bool COsUsbHttpImpl::MonitorStart()
     if (!m_state.compare_exchange_strong(state, State::RUNNING)) {
         return state == State::RUNNING;
     }
-    // The scanner may be busy for long, and has to say what it is before anybody goes on.
+    // The caller needs the scanner's settings before it can continue. A busy scanner may take very
+    // long to send them.
     constexpr int longest = 24 * 3600 * 1000;
     EOSSTS status =
         m_eventThread.Start("COsUsbHttps::Event", OsThreadMethod<&COsUsbHttpImpl::RunEvents>, this);
@@ -44,9 +46,9 @@ void COsUsbHttpImpl::MonitorStop(bool a_unregisters)
         return;
     }
     if (a_unregisters) {
-        std::ignore = DeleteEvent(false, false); // the scanner may be gone
+        std::ignore = DeleteEvent(false, false); // fails if the scanner is offline
     }
-    // A request that begins in this moment isn't ended by the first call.
+    // HttpCancel doesn't end a request that starts just after the call, so it is called repeatedly.
     m_monitor.Halt();
     for (int seconds = 0; seconds < 70 && m_monitor.GetState() == OS_THREADSTATE_RUNNING;
          ++seconds) {
@@ -75,12 +77,13 @@ void COsUsbHttpImpl::MonitorUserChanged(const std::string& a_isLoggedIn,
         m_user = isLoggedIn ? a_user : "";
     }
     if (!isLoggedIn && !BaseUrl().empty()) {
-        std::ignore = DeleteEvent(true, true); // it is withdrawn again before the next one
+        // If this fails, the registration is deleted before the next one is created.
+        std::ignore = DeleteEvent(true, true);
     }
     UpdateOcp(false);
 }
 
-// Also wakes the monitor out of a pause.
+// Makes the monitor thread register the buttons again, and ends its current pause.
 bool COsUsbHttpImpl::UpdateOcp(bool a_isNow)
 {
     m_mustPost = true;
@@ -105,8 +108,9 @@ void COsUsbHttpImpl::SetBaseUrl(const std::string& a_url)
     m_baseUrl = a_url;
 }
 
-// As this computer and the scanner want it. One that may try gets a secure connection when that
-// works, so with a certificate that this computer trusts, and one in clear when it doesn't.
+// Returns the URL of the scanner's web API. Uses https if this computer or the scanner requires it.
+// If https is optional, uses it if a request succeeds, which requires a certificate that this
+// computer trusts. Otherwise uses http.
 std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
 {
     if (a_device.eosusbwire == OS_USBWIRE_USB) {
@@ -125,7 +129,7 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
     return isSecure ? secure : "http://" + address;
 }
 
-// Until it is stopped, or the scanner ends it.
+// Runs until the monitor is stopped, or the scanner ends the registration.
 void COsUsbHttpImpl::RunMonitor()
 {
     const std::string file =
@@ -164,8 +168,8 @@ void COsUsbHttpImpl::WatchButtons()
     }
 }
 
-// The cable brings no events here, so the list is looked at again after a while: the scanner may
-// have moved to the network.
+// Events can't be received over USB, so this function returns after reading the settings. The
+// device list is read again later, because the scanner may have been connected to the network.
 EOSSTS COsUsbHttpImpl::MonitorUsb()
 {
     if (UsbOpen() != OS_STS_SUCCESS) {
@@ -188,9 +192,9 @@ EOSSTS COsUsbHttpImpl::MonitorUsb()
 
 EOSSTS COsUsbHttpImpl::MonitorNetwork()
 {
-    std::ignore = UsbHttpTest(); // a test that isn't wanted fails
+    std::ignore = UsbHttpTest(); // fails if no test is configured
     if (GoesOn()) {
-        std::ignore = GetSettings(false); // it has written to the log
+        std::ignore = GetSettings(false); // logs its errors
         m_monitor.ReportReady(OS_STS_SUCCESS);
         WatchButtons();
         m_monitor.Rest(GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
@@ -209,13 +213,15 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
     return OS_STS_DISCONNECTED;
 }
 
-// Logging out is a file, where that is in use.
+// If the configuration enables this, the user is treated as logged out while the file "logout"
+// exists.
 bool COsUsbHttpImpl::IsLoggedOut()
 {
     const bool isLoggedOut = COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, 0) != 0 &&
                              OsIsThere(OsServiceFile("filters", "logout"));
     if (isLoggedOut && !m_isLoggedOut) {
-        std::ignore = DeleteEvent(true, true); // it is withdrawn again before the next one
+        // If this fails, the registration is deleted before the next one is created.
+        std::ignore = DeleteEvent(true, true);
     }
     m_isLoggedOut = isLoggedOut;
     return isLoggedOut;
@@ -238,10 +244,11 @@ int COsUsbHttpImpl::RunPass()
         m_mustPost = true;
         return isSetUp ? s_setUpPause : coolDown;
     }
-    return m_mustPost ? 0 : Poll(); // the buttons may have changed meanwhile
+    return m_mustPost ? 0 : Poll(); // if the buttons have changed again, send them first
 }
 
-// The scanner answers when there is an event, or when the time is over.
+// Waits for an event. The scanner replies when there is an event, or when the time-out that the
+// request specifies has expired.
 int COsUsbHttpImpl::Poll()
 {
     const int longest = GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_GET_EVENT);
@@ -256,7 +263,7 @@ int COsUsbHttpImpl::Poll()
         return ms_end;
     }
     if (reply.status == OS_STS_DISCONNECTED) {
-        return 0; // a change of the buttons or of the user has ended it
+        return 0; // cancelled because the buttons or the user have changed
     }
     if (reply.status != OS_STS_SUCCESS || reply.text.empty()) {
         OS_LOG_DEBUG("event>>> rsp <nodata> <%d> <%zu>", reply.status, reply.text.size());
@@ -272,7 +279,8 @@ int COsUsbHttpImpl::Poll()
     case 408:
         return 0;
     default:
-        // It may have forgotten us. If that doesn't help, it needs time.
+        // The scanner may have lost the registration, so this computer registers again. If the next
+        // reply is also unexpected, it waits first.
         m_mustPost = true;
         m_wasOdd = true;
         return wasOdd ? waiting : 0;

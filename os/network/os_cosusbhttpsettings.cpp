@@ -1,4 +1,4 @@
-// What a network scanner says of itself, and the files that tell it to others.
+// Reads the settings of a network scanner, and writes them to files for other programs.
 
 #include <strings.h>
 
@@ -10,14 +10,15 @@
 #include "os/document/os_xmlelement.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
-// A scanner that is busy is asked again as long as it takes, any other failure is borne three
-// times.
+// Sends a GET request until it succeeds or has failed three times. A reply that the scanner is busy
+// doesn't count as a failure.
 bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_reply)
 {
     const std::string url = BaseUrl() + "/" + a_path;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
-            std::ignore = Withdraw(true); // events would stand before the reply
+            // Delete the registration first, so that no events arrive before the reply.
+            std::ignore = Withdraw(true);
         }
         const OsWebReply reply = Request("GET", a_path, "", 5000);
         if (reply.status == OS_STS_SUCCESS && !reply.text.empty() &&
@@ -25,7 +26,8 @@ bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_
             *a_reply = reply.text;
             return true;
         }
-        if (a_isUsb && reply.status == OS_STS_SUCCESS) { // nothing travels there, nor will later
+        // Over USB, requests are only logged and never sent, so another attempt would be useless.
+        if (a_isUsb && reply.status == OS_STS_SUCCESS) {
             OS_LOG(m_isSilentCableTold.exchange(true) ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
                    "event>>> WriteRead failed...GET %s - no reply through the cable", url.c_str());
             return false;
@@ -47,7 +49,8 @@ bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_
     return false;
 }
 
-// A scanner tells of the connection that it uses. What it said of the other one before still holds.
+// Copies the data about unused connections from an earlier reply, because a scanner only reports
+// the connection that it currently uses.
 static void Remember(const WebApiData& a_before, WebApiData* a_now)
 {
     const bool isSameScanner = a_before.vid == a_now->vid && a_before.pid == a_now->pid &&
@@ -84,7 +87,7 @@ static bool AreFilteredAlike(const WebApiData& a_first, const WebApiData& a_seco
                   &WebApiData::serialNumber);
 }
 
-// OS_STS_UPDATE when the filter names the scanner otherwise than before.
+// Writes the scanner's new data to the filter. Returns OS_STS_UPDATE if the filter was changed.
 static EOSSTS UpdateFilter(const std::string& a_file, const WebApiData& a_before,
                            const WebApiData& a_now)
 {

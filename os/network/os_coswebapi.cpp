@@ -15,13 +15,14 @@
 
 namespace {
 
-// A member in the scanner's words: a text, or a number that may be written as 0x04AB.
+// A value in the scanner's JSON text: a string, or a number that may be hexadecimal, such as
+// 0x04AB.
 struct Member {
     const char* name;
     std::string WebApiData::*text = nullptr;
     int WebApiData::*number = nullptr;
     bool isHex = false;
-    bool isInStatus = false; // the short form of the document has it as well
+    bool isInStatus = false; // also contained in the short form of the text
 };
 constexpr bool SHORT = true;
 constexpr Member Text(const char* a_name, std::string WebApiData::*a_text,
@@ -71,12 +72,13 @@ constexpr Member s_members[] = {
     Text("HCC_ENABLE_SSL", &WebApiData::enableSsl),
 };
 
-// What follows the start tag of an element without a value.
+// An element has no value if one of these texts follows its start tag.
 constexpr std::string_view s_empty[] = {"</", "<![CDATA[]]>", "0</adapterindex>",
                                         "<![CDATA[0x0]]></speed>"};
 
-// Readers of other makes take the texts as they stand, so only those are encoded that would break
-// the document or read as something else.
+// Returns a text in quotation marks. Other programs may read it without decoding it. So the text is
+// only encoded if it contains characters that would damage the JSON text, or that would be decoded
+// by mistake.
 std::string Quoted(const std::string& a_text)
 {
     const bool isPlain = a_text.find_first_of("\"\\%") == a_text.npos;
@@ -114,7 +116,7 @@ bool COsWebApi::GetWebApiData(const std::string& a_text, WebApiData* a_data, boo
     const bool isShort = a_text.find("SystemStatus") == a_text.npos;
     const std::string object = isShort ? "Status." : "SystemStatus.";
     for (const Member& member : s_members) {
-        char value[512] = ""; // what is longer is none of these
+        char value[512] = ""; // longer values are ignored
         if ((isShort && !member.isInStatus) ||
             !json.Get((object + member.name).c_str(), value, sizeof value)) {
             continue;
@@ -144,13 +146,15 @@ std::string COsWebApi::GetText(const WebApiData& a_data)
     return text + "\t}\n}";
 }
 
-// Network scanners announce themselves, unless their address never changes or this computer sits in
-// a network of their own.
+// Returns whether the scanner has to be found through its announcements in the network. That isn't
+// necessary if the scanner has a fixed address.
 static EOSMDNSNEEDED EtherNeedsMdns(const WebApiData& a_data)
 {
     return Is(a_data.eth0IpMode, {"OFF", "STATIC"}) ? OS_MDNSNEEDED_FALSE : OS_MDNSNEEDED_TRUE;
 }
 
+// Like EtherNeedsMdns. The scanner also has a fixed address if it is the access point of its own
+// wireless network.
 static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
 {
     const bool isNeeded =
@@ -161,7 +165,8 @@ static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
     return isNeeded ? OS_MDNSNEEDED_TRUE : OS_MDNSNEEDED_FALSE;
 }
 
-// Where the scanner says that it is counts more than where somebody saw it.
+// Completes a_device with the data of a matching record in a_known. The address that the scanner
+// itself has reported isn't replaced. Returns false if no record matches.
 static bool Complete(OsUsbFind* a_device, COsDeviceList& a_known)
 {
     const std::string address = a_device->ipv4;
@@ -229,7 +234,8 @@ std::vector<OsUsbFind> COsWebApi::BuildOsUsbFindArray(const WebApiData& a_data,
     return devices;
 }
 
-// Elements without a value say nothing, and readers know what to make of missing ones.
+// Removes the elements that have no value. Programs that read the list use their default values for
+// missing elements.
 static std::string WithoutEmptyElements(std::string_view a_text)
 {
     std::string kept;
@@ -245,14 +251,15 @@ static std::string WithoutEmptyElements(std::string_view a_text)
     return kept;
 }
 
-// A scanner that other computers reach through the network that it makes itself.
+// Returns true if the scanner is the access point of its own wireless network.
 static bool IsAccessPoint(const OsUsbFind& a_device, const WebApiData& a_data)
 {
     return a_device.eosusbwire == OS_USBWIRE_WIFI && Is(a_data.wifiMode, {"AP"});
 }
 
-// A filter names a scanner, so it leaves out what holds for one connection only. An access point's
-// network belongs to its name.
+// Returns a record as an entry for the filter. The entry must still match if the scanner's address
+// changes, so it omits the data that belongs to a single connection. If the scanner is an access
+// point, its wireless network identifies it and is included.
 static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
 {
     a_device.adapterindex = 0;
@@ -272,7 +279,8 @@ static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
          {a_device.devicefilename, a_device.nicfriendlyname, a_device.nicguid, a_device.mdnsname}) {
         *text = '\0';
     }
-    if (a_device.eosusbwire == OS_USBWIRE_STATICIP) { // nobody announces its ports
+    // A scanner with a static address doesn't announce its ports, so they remain in the filter.
+    if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
         OsSetField(a_device.ipdns, a_device.ipv4);
         return COsDeviceList::CreateDeviceList(a_device);
     }

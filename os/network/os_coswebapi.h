@@ -1,4 +1,5 @@
-// What a network scanner tells of itself through its web API, and the device records that follow.
+// COsWebApi: reads the status that a network scanner sends through its web API, and creates device
+// records from it.
 
 #pragma once
 
@@ -7,7 +8,7 @@
 
 #include "os/device/os_cosdevicelist.h"
 
-// The names in the scanner's own words stand in the table of os_coswebapi.cpp.
+// The status of a scanner. The names of these values in JSON are in os_coswebapi.cpp (s_members).
 struct WebApiData {
     int usbHostConnected = 0;
     int eth0CarrierDetected = 0;
@@ -38,27 +39,31 @@ struct WebApiData {
     std::string ocpGraphicFormat;
     std::string ocpGraphicWidth;
     std::string ocpGraphicHeight;
-    std::string userMode;  // "MULTI": several computers share the scanner; else "SINGLE"
-    std::string enableSsl; // "on" when the scanner wants TLS
+    std::string userMode;  // "MULTI" if several computers can use the scanner, else "SINGLE"
+    std::string enableSsl; // "on" if the scanner requires TLS
 };
 
-// It has no state: every function works on what it is given.
+// Converts the status of a scanner from JSON to WebApiData and back, and to device records. The
+// class has no state.
 class COsWebApi {
 public:
-    // Reads a status text. What it doesn't tell stays, unless the record is to be a new one. False,
-    // with a line in the log, for what is no JSON; an empty text changes nothing.
+    // Reads a JSON text into a_data. Values that the text doesn't contain aren't changed, unless
+    // a_isNew is true: then a_data is cleared first. Returns false and logs an error if the text
+    // isn't valid JSON. An empty text is accepted.
     static bool GetWebApiData(const std::string& a_text, WebApiData* a_data, bool a_isNew);
-    // The same as a text that GetWebApiData reads, for the model's .inquiry file.
+    // Returns the data as a text for the model's .inquiry file. GetWebApiData can read it.
     static std::string GetText(const WebApiData& a_data);
 
-    // One record for each connection on which the scanner can be reached: USB first, then ether,
-    // wifi and staticip as far as it has them. a_known completes them; a_address is the name or
-    // address that somebody gave for the scanner, or empty.
+    // Returns records for the connections of a scanner. The first record is for USB. If a_data
+    // contains a host name, records for Ethernet and Wi-Fi follow. If a_data also contains an IP
+    // address, a record for this static address follows. The records are completed with the data in
+    // a_known. a_address is the host name or address that a user has entered for the scanner, or
+    // empty.
     static std::vector<OsUsbFind> BuildOsUsbFindArray(const WebApiData& a_data,
                                                       COsDeviceList& a_known,
                                                       const std::string& a_address);
-    // The <devicelist> of a model's filter: the USB devices that a_known has of this model, then
-    // the network connections among a_devices.
+    // Returns the <devicelist> for this model's filter. It contains the USB devices of this model
+    // from a_known, and the network connections from a_devices.
     static std::string CreateDeviceList(const WebApiData& a_data,
                                         const std::vector<OsUsbFind>& a_devices,
                                         COsDeviceList& a_known);

@@ -44,7 +44,8 @@ bool OsNetEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_millis
     return true;
 }
 
-// A scanner that is away is away for long: the log hears of it now and then.
+// Returns true if a missing scanner should be logged now. Scanners are often switched off for a
+// long time, so this is only logged from time to time.
 static bool IsTimeToLog()
 {
     static std::atomic<int64_t> s_last = 0;
@@ -86,7 +87,7 @@ bool OsNetPing(const char* a_host, int a_port, int a_retries, int a_milliseconds
         }
         const long time =
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_OUT_CONNECT_ECHO, 20'000);
-        // A scanner that is busy is there as well.
+        // The result doesn't matter: a busy scanner doesn't respond correctly, but it is online.
         OsNetEcho(socket, "ping", static_cast<unsigned>(time), "lockout");
         return true;
     }

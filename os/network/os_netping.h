@@ -1,4 +1,4 @@
-// Is somebody there who talks as our scanners do?
+// Checks whether a network scanner responds.
 
 #pragma once
 
@@ -6,13 +6,20 @@
 
 #include "os/channel/os_cossocket.h"
 
-// After a connect a scanner sends back the first text that it gets, with its NUL. True as well when
-// the settings ask for no echo. a_word names the pipe for the log.
+// Checks whether the peer is a scanner. After connecting, a scanner sends back the first text that
+// it receives, including the NUL. So this function sends a_text and compares the reply. Returns
+// true without a check if the configuration disables it, or if a_milliseconds is 0. a_word is the
+// name of the pipe in the log.
 bool OsNetEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds,
                const char* a_word);
 
-// True when a scanner takes a connection on the port of its lock. a_address gets the host's address
-// as text, a_found whether TLS secured the connection; both may be null. Ports of 0 mean the usual.
+// Returns true if a scanner accepts a connection to its lock port. a_port 0 means port 5000. Makes
+// up to a_retries attempts of a_milliseconds each; if one of these is 0, returns true without a
+// check.
+//
+// *a_address receives the IPv4 address of the host, and *a_found whether the connection is
+// encrypted. Both may be null. If a_logsMissing is true, a scanner that doesn't respond is logged
+// from time to time.
 bool OsNetPing(const char* a_host, int a_port, int a_retries, int a_milliseconds,
                EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_found, std::string* a_address,
                bool a_logsMissing);

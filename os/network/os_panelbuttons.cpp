@@ -20,9 +20,10 @@
 
 namespace {
 
-constexpr unsigned s_lastButton = 31; // of any scanner
+constexpr unsigned s_lastButton = 31; // the highest number that any scanner supports
 
-// A word of the document and the scanner's word for it. Only the first one counts in any case.
+// A keyword in the document, and the corresponding keyword of the scanner. The first keyword of
+// each table is also accepted in upper case.
 struct Word {
     const char* word;
     const char* scanners;
@@ -50,7 +51,8 @@ const char* Translate(std::span<const Word> a_words, const std::string& a_word,
     return a_fallback.scanners;
 }
 
-// Empty when there is no such file that this user may read: the scanner shows it to everybody.
+// Returns an image file in Base64. Returns an empty string if a_reader may not read the file,
+// because all users can see the image on the scanner.
 std::string ReadPicture(const std::string& a_path, uid_t a_reader)
 {
     OsFd file;
@@ -69,7 +71,8 @@ std::string ReadPicture(const std::string& a_path, uid_t a_reader)
     return isRead ? OsBase64(bytes) : "";
 }
 
-// The text as far as its encoded form fits, in whole characters.
+// Percent-encodes a text. If the result would be longer than a_most, omits complete characters at
+// the end.
 std::string ToUri(const std::string& a_text, size_t a_most)
 {
     std::string uri;
@@ -99,7 +102,7 @@ std::string EventButton(int a_number, const std::string& a_button, uid_t a_reade
            "\",\"Image\":\"" + ReadPicture(element("filename"), a_reader) + "\"}";
 }
 
-// The picture that somebody chose, or else the user's own.
+// Returns the image that the document specifies, or else the general image of the user.
 std::string DisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
 {
     std::string image = a_path.find(".png") == a_path.npos ? "" : ReadPicture(a_path, a_reader);
@@ -118,7 +121,7 @@ std::string DisplayImage(const std::string& a_path, const std::string& a_user, u
     return image;
 }
 
-// In the order of their numbers.
+// Returns the buttons as a JSON member, sorted by their numbers.
 std::string EventButtons(const std::string& a_document, int a_most, uid_t a_reader)
 {
     std::map<int, std::string> buttons;

@@ -1,20 +1,21 @@
-// This computer's buttons on the panel of a network scanner.
+// Reads the buttons that this computer shows on the panel of a network scanner.
 
 #pragma once
 
 #include <string>
 #include <sys/types.h>
 
-// What a model's .buttons file says, an <ocpbuttons> document, as the scanner takes it.
+// The content of a model's .buttons file (an <ocpbuttons> document) in the format that the scanner
+// expects.
 struct OsPanelButtons {
-    std::string displayString; // the name of this computer, percent-encoded
-    std::string securityPin;   // that the panel asks for
-    std::string displayImage;  // in Base64; may be empty
-    std::string eventButtons;  // a member of JSON; empty without a button that can start something
+    std::string displayString; // the name on the panel for this computer, percent-encoded
+    std::string securityPin;   // the PIN that the panel asks for
+    std::string displayImage;  // an image in Base64; may be empty
+    std::string eventButtons;  // a JSON member; empty if no button can start a program
 };
 
-// Takes the buttons up to the number a_most. The user's name and picture stand in for what the
-// document doesn't have; of the pictures only those that the document's owner may read. False for
-// what is no such document.
+// Reads the buttons with the numbers 1 to a_most. If the document contains no name or no image, the
+// name or image of a_user is used. Image files are only read if a_owner, the user who owns the
+// document, may read them. Returns false if a_document isn't an <ocpbuttons> document.
 bool OsReadPanelButtons(const std::string& a_document, uid_t a_owner, const std::string& a_user,
                         unsigned a_most, OsPanelButtons* a_buttons);

@@ -21,7 +21,9 @@ static std::string NewId()
 
 std::string OsPcIdFile() { return OsServiceFile("filters", "pcid.txt"); }
 
-// Whoever comes first makes it; the file's lock keeps the others waiting until it is whole.
+// If the file already contains an identifier, returns this identifier in *a_id. Otherwise writes
+// *a_id to the file. The file is locked, so that other processes wait until the identifier is
+// complete.
 static EOSSTS Make(const std::string& a_file, std::string* a_id)
 {
     COsFile file;
@@ -54,12 +56,12 @@ std::string OsPcId(const std::string& a_file)
 {
     char found[64] = "";
     char* text = found;
-    // Those who may not write the file can still read it.
+    // Users who may not write the file can still read it.
     if (COsFile::ReadFile(a_file.c_str(), &text, true, sizeof found) == OS_STS_SUCCESS &&
         IsId(found)) {
         return found;
     }
-    static const std::string s_own = NewId(); // holds for this process when it can't be kept
+    static const std::string s_own = NewId(); // used by this process if no id can be stored
     std::string id = s_own;
     if (Make(a_file, &id) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("OsFileWriteFile failed...<%s>", a_file.c_str());

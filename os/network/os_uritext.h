@@ -1,4 +1,4 @@
-// Percent-encoded texts: what the web API of a scanner sends and takes.
+// Percent-encoding for texts in the web API of scanners.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 
-// All but letters and digits is encoded.
+// Percent-encodes all characters of a text except letters and digits.
 inline std::string OsToUri(const std::string& a_text)
 {
     std::string uri(3 * a_text.size() + 1, '\0');
@@ -19,7 +19,7 @@ inline std::string OsToUri(const std::string& a_text)
     return uri;
 }
 
-// Ends at a NUL, as texts do.
+// Decodes a percent-encoded text. The result ends at the first NUL.
 inline std::string OsFromUri(const std::string& a_uri)
 {
     std::string text(a_uri.size() + 1, '\0');

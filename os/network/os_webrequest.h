@@ -1,4 +1,4 @@
-// Requests to the web API of network scanners.
+// Sends requests to the web API of network scanners.
 
 #pragma once
 
@@ -8,12 +8,14 @@
 
 struct OsWebReply {
     EOSSTS status = OS_STS_FAILED;
-    int httpStatus = 0; // 0 also for what came through the cable
+    int httpStatus = 0; // 0 if there was no reply, and always over USB
     std::string text = {};
 };
-// a_client can end the request from another thread.
+// Sends a request and waits for the reply. Another thread can end the request with
+// a_client.HttpCancel.
 OsWebReply OsWebRequest(COsSocket& a_client, const char* a_method, const std::string& a_url,
                         int a_milliseconds, const std::string& a_body = {});
 
-// Whether this computer asks for a secure connection to a scanner with this setting.
+// Returns true if requests to a scanner with the setting a_tls must use https. The configuration of
+// this computer can override the setting.
 bool OsIsWebSecure(EOSSOCKETTLS a_tls);

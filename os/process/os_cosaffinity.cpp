@@ -1,4 +1,4 @@
-// On which processors threads run.
+// Reads and sets the processors on which threads run.
 
 #include <atomic>
 #include <sched.h>
@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int s_maskBits = 64;
-std::atomic<uint64_t> s_globalMask{0}; // for threads that start later; 0: none was set
+std::atomic<uint64_t> s_globalMask{0}; // processors for new threads, one bit for each; 0: all
 
 bool HasOneProcessor() { return sysconf(_SC_NPROCESSORS_ONLN) < 2; }
 
@@ -27,7 +27,8 @@ cpu_set_t ToSet(uint64_t a_mask)
     return set;
 }
 
-// 0 when the thread isn't there.
+// Returns the processors that a thread may use, one bit for each. Returns 0 if the thread doesn't
+// exist.
 uint64_t GetMask(uint64_t a_threadId)
 {
     cpu_set_t set;
@@ -54,7 +55,7 @@ EOSSTS SetMask(uint64_t a_threadId, uint64_t a_mask)
     return OS_STS_SUCCESS;
 }
 
-// No mask means the one that the thread has.
+// Sets the processors that a thread may use. If a_mask is 0, the thread keeps its current ones.
 EOSSTS SetMaskOrKeep(uint64_t a_threadId, uint64_t a_mask)
 {
     if (HasOneProcessor()) {
@@ -74,13 +75,13 @@ void OsApplyGlobalAffinity()
     }
     const uint64_t self = COsThread::GetThreadId();
     if (const uint64_t mask = wanted & GetMask(self); mask != 0) {
-        std::ignore = SetMask(self, mask); // the thread runs anyway
+        std::ignore = SetMask(self, mask); // if this fails, the thread can use all processors
     }
 }
 
 uint64_t COsThread::AffinityGetMask()
 {
-    const uint64_t id = GetId(); // 0 would be the caller
+    const uint64_t id = GetId(); // with 0, GetMask would return the mask of the calling thread
     return id == 0 || HasOneProcessor() ? 0 : GetMask(id);
 }
 
@@ -93,7 +94,7 @@ EOSSTS COsThread::AffinitySetMask(uint64_t a_mask)
 EOSSTS COsThread::AffinitySetMaskCurrentThread(uint64_t a_mask)
 {
     AffinitySetGlobalMask(a_mask);
-    return SetMaskOrKeep(GetProcessId(), a_mask); // the first thread of the process
+    return SetMaskOrKeep(GetProcessId(), a_mask); // the first thread has the same id as the process
 }
 
 void COsThread::AffinitySetGlobalMask(uint64_t a_mask) { s_globalMask = a_mask; }

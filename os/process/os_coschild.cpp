@@ -1,5 +1,5 @@
-// Child processes: started from argument lists, and collected without taking a status that
-// somebody else waits for.
+// Starts child processes and collects their exit status. Never collects the exit status of a child
+// that the host process has started.
 
 #include "os/process/os_coschild.h"
 
@@ -23,7 +23,7 @@
 
 namespace {
 
-OsMutex s_mutex; // guards the state of every child, too
+OsMutex s_mutex; // protects s_running and the members of all OsChild objects
 std::vector<std::shared_ptr<OsChild>> s_running OS_GUARDED_BY(s_mutex);
 
 std::vector<char*> Pointers(std::vector<std::string>& a_texts)
@@ -36,7 +36,7 @@ std::vector<char*> Pointers(std::vector<std::string>& a_texts)
     return result;
 }
 
-// What the child gets instead of what its parent has.
+// The settings for posix_spawn: files, signals and session of the child.
 class SpawnSettings {
 public:
     explicit SpawnSettings(const OsChild::Command& a_command)
@@ -49,7 +49,8 @@ public:
             posix_spawn_file_actions_adddup2(&files, a_command.output, STDOUT_FILENO);
             posix_spawn_file_actions_adddup2(&files, a_command.output, STDERR_FILENO);
         }
-        // A host that blocks or ignores signals must not make its children deaf to our stop.
+        // Reset the signals of the child. Otherwise it would inherit the signals that the host
+        // process blocks or ignores, and SIGTERM might not end it.
         sigset_t signals;
         posix_spawnattr_init(&attributes);
         sigemptyset(&signals);
@@ -96,7 +97,9 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     a_environment.push_back(a_name + "=" + a_value);
 }
 
-// In the new process. Only calls that are allowed between fork and exec.
+// Runs in a forked child process, and replaces it by the program. Calls only functions that are
+// allowed between fork and exec. If the program can't be started, writes errno to the pipe
+// a_report.
 [[noreturn]] void Become(const OsChild::Command& a_command, char* const* a_arguments,
                          char* const* a_environment, pid_t a_parent, int a_report)
 {
@@ -112,7 +115,7 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
         (!(a_command.isApart || a_command.endsWithThread) || setpgid(0, 0) == 0) &&
         (!a_command.endsWithThread || prctl(PR_SET_PDEATHSIG, SIGTERM) == 0)) {
         if (a_command.endsWithThread && getppid() != a_parent) {
-            _exit(0); // killed in this moment
+            _exit(0); // the parent process ended before prctl was called
         }
         execve(a_command.program.c_str(), a_arguments, a_environment);
     }
@@ -121,7 +124,9 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     _exit(127);
 }
 
-// For what the system's own call for starting programs can't do.
+// Starts a program with fork and exec. This is needed if the program runs as another user, or must
+// end together with the thread that starts it, because posix_spawn supports neither. Returns 0, or
+// an errno value.
 int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
 {
     if (a_command.user) {
@@ -131,7 +136,9 @@ int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
     }
     const std::vector<char*> arguments = Pointers(a_command.arguments);
     const std::vector<char*> environment = Pointers(a_command.environment);
-    int ends[2]; // through which the child says what failed; a program that runs has closed it
+    // If the program can't be started, the child writes the error to this pipe. If it can, exec
+    // closes the pipe.
+    int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) {
         return errno;
     }
@@ -183,7 +190,8 @@ std::shared_ptr<OsChild> OsChild::Find(pid_t a_pid)
     return found == s_running.end() ? nullptr : *found;
 }
 
-// Under the lock: true when it has ended.
+// Returns true if the child has ended, and stores its exit status in this case. The caller must
+// hold s_mutex.
 bool OsChild::Collect()
 {
     int status = 0;
@@ -194,7 +202,7 @@ bool OsChild::Collect()
         OS_LOG_DEBUG("process has exited...%d 0x%x", m_pid, status);
     } else if (got < 0 && errno != EINTR) {
         m_hasEnded = true;
-        m_exitCode = -1; // the host collected it: nobody can tell any more
+        m_exitCode = -1; // unknown: the host process has collected the exit status
         OS_LOG_DEBUG("waitpid failed...%d", m_pid);
     }
     return m_hasEnded;
@@ -209,7 +217,8 @@ bool OsChild::HasEnded()
     return m_hasEnded;
 }
 
-// The system tells of its end at once, but for old ones.
+// Waits until the child ends: its pidfd then becomes readable. Old kernels have no pidfds. There,
+// the function only sleeps for a short time, and the caller checks again.
 void OsChild::Wait(int a_milliseconds)
 {
     constexpr int shortTime = 1;
@@ -233,7 +242,9 @@ void OsChild::Signal(int a_signal)
 {
     const OsGuard guard(s_mutex);
     if (!Collect()) {
-        kill(m_pid, a_signal); // not collected yet, so the id is still its own
+        // The exit status hasn't been collected yet, so the process id can't belong to another
+        // process.
+        kill(m_pid, a_signal);
     }
 }
 

@@ -1,4 +1,4 @@
-// A child process of ours, from its start to the collection of its exit status.
+// OsChild: starts a child process, and stores its exit status when it has ended.
 
 #pragma once
 
@@ -9,39 +9,60 @@
 
 #include "os/process/os_user.h"
 
-// The status is collected once, by whoever asks first, and kept here. A child whose last owner
-// has gone runs on; the next start of another one, or the end of the services, collects it.
+// A child process that the library has started. The system reports the exit status of a child only
+// once, so this object stores the status for all callers. Releasing the last pointer to the object
+// doesn't end the child. Any thread may call the functions.
 class OsChild {
 public:
     struct Command {
-        std::string program; // a path: no folders are searched
-        std::vector<std::string> arguments;
-        std::vector<std::string> environment;
-        int input = -1;  // becomes the child's standard input, -1: it has ours
-        int output = -1; // becomes its standard output and error
-        // Whose rights, home and name it gets in place of ours; only root can give them.
+        std::string program;                  // path of the program; PATH isn't searched
+        std::vector<std::string> arguments;   // the arguments, starting with argv[0]
+        std::vector<std::string> environment; // each entry has the form NAME=VALUE
+        // File descriptor for the child's standard input, or -1 to let the child inherit the
+        // standard input of this process.
+        int input = -1;
+        // File descriptor for the child's standard output and standard error, or -1 to let the
+        // child inherit those of this process.
+        int output = -1;
+        // If set, the program runs as this user, with the user's HOME, and with "/" as the working
+        // folder. Only a process of root can do this.
         std::optional<OsUser> user = {};
-        bool endsWithThread = false; // that starts it, also when our process is killed
-        // In a process group of its own, as who ends with a thread: Ctrl-C, which the host may
-        // handle itself, doesn't end it.
+        // If true, the system sends SIGTERM to the child when the thread that called Start ends,
+        // even if this process is killed. The child also gets its own process group, as with
+        // isApart.
+        bool endsWithThread = false;
+        // If true, the child gets its own process group, so that Ctrl-C in the terminal doesn't end
+        // it. The host process may handle Ctrl-C itself and continue to need the child.
         bool isApart = false;
-        // Keeps nothing of ours: no terminal, no file that the host has open, no folder.
+        // If true, the child has no terminal, inherits no open files, and has "/" as the working
+        // folder. Ignored if `user` or `endsWithThread` is set.
         bool isService = false;
     };
 
-    // Null, with errno set, when the program cannot be started.
+    // Starts a program. Returns null and sets errno if the program can't be started.
     static std::shared_ptr<OsChild> Start(Command a_command);
-    static std::shared_ptr<OsChild> Find(pid_t a_pid); // null when it isn't ours or has ended
+    // Returns the child that has this process id, or null if Start hasn't created such a child. May
+    // also return null if the child has ended.
+    static std::shared_ptr<OsChild> Find(pid_t a_pid);
 
     explicit OsChild(pid_t a_pid) : m_pid(a_pid) {}
     pid_t Pid() const { return m_pid; }
+    // Returns true if the child has ended. Doesn't wait.
     bool HasEnded();
-    void Wait(int a_milliseconds);              // or less: ask again whether it has ended
-    int ExitCode() const { return m_exitCode; } // of one that has ended
+    // Waits until the child ends, or until a_milliseconds have passed. The function may also return
+    // earlier, so call HasEnded afterwards.
+    void Wait(int a_milliseconds);
+    // Returns the exit code of the child, or 128 plus the signal number if a signal ended it.
+    // Returns -1 if the host process has collected the exit status first. Call this only after
+    // HasEnded has returned true.
+    int ExitCode() const { return m_exitCode; }
+    // Sends a signal to the child. Does nothing if the child has ended.
     void Signal(int a_signal);
 
 private:
     friend void OsProcessReapOrphans();
+    // Returns true if the child has ended, and stores its exit code. The caller must hold the lock
+    // that protects all children (see os_coschild.cpp).
     bool Collect();
 
     const pid_t m_pid;

@@ -1,4 +1,4 @@
-// Processes and threads as /proc shows them.
+// Reads information about processes and threads from /proc.
 
 #include "os/process/os_cosprocess.h"
 
@@ -27,8 +27,9 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_costhread.h"
 
-// What the system says in one of its files about a process; empty when it has gone. Who lives is
-// also asked when there is no memory.
+// Reads a file of /proc into a_text. Returns an empty string if the process has ended. Allocates no
+// memory, because the library must be able to check whether a process is running even if memory is
+// short.
 static std::string_view ReadInto(char (&a_text)[4096], const char* a_path)
 {
     const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));
@@ -50,7 +51,8 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
     char text[4096];
     std::snprintf(path, sizeof path, "/proc/%" PRIu64 "/task/%" PRIu64 "/stat", a_pid, a_tid);
     ReadInto(text, path);
-    // The program's name stands in parentheses and may hold anything.
+    // The program's name is in parentheses and may contain any characters. The other fields follow
+    // the last parenthesis.
     const char* fields = strrchr(text, ')');
     char state = 0;
     long threads = 0;
@@ -59,12 +61,14 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
         sscanf(fields,
                ") %c %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %*s %ld %*s %llu",
                &state, &threads, &startTicks) != 3) {
-        // Who isn't seen may live all the same: then there is somebody to send a signal to.
+        // The system may hide the processes of other users in /proc. For a running thread, tgkill
+        // succeeds, or fails with EPERM if this process may not send signals to it.
         const bool isThere =
             tgkill(static_cast<pid_t>(a_pid), static_cast<pid_t>(a_tid), 0) == 0 || errno == EPERM;
         return {.isAlive = isThere, .isHidden = isThere};
     }
-    // A process whose first thread has ended looks like a zombie while its others run on.
+    // If only the first thread of a process has ended, the system shows the process as a zombie,
+    // although its other threads are still running.
     const bool hasEnded = strchr("ZXx", state) != nullptr && (a_pid != a_tid || threads < 2);
     return {.isAlive = !hasEnded, .startTicks = startTicks};
 }
@@ -119,13 +123,14 @@ bool COsThread::IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded)
     if (const auto child = OsChild::Find(pid); child != nullptr) {
         return !child->HasEnded() || a_valueIfJustEnded;
     }
-    // A child that the host started: its status is the host's.
+    // If the process is a child that the host process has started, WNOWAIT leaves the exit status
+    // to the host process.
     siginfo_t info{};
     return a_pid != 0 && waitid(P_PID, pid, &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
            info.si_pid == 0;
 }
 
-// The user's number; false when there is no such user.
+// Finds the id of a user. Returns false if the user doesn't exist.
 static bool FindUser(const char* a_name, uid_t* a_user)
 {
     passwd entry{};
@@ -138,7 +143,8 @@ static bool FindUser(const char* a_name, uid_t* a_user)
     return true;
 }
 
-// The names that stand between "|", each without its folder.
+// Splits a_names, a list of program names that are separated by "|". Returns at most four names,
+// without their folders.
 static std::vector<std::string> SplitNames(std::string_view a_names)
 {
     constexpr size_t limit = 4;
@@ -175,7 +181,7 @@ try {
         const bool isWanted =
             COsString::IsNum(a_entry.name.c_str()) &&
             (!isForUser || (stat(a_entry.path.c_str(), &state) == 0 && state.st_uid == user));
-        // The command line; one that has ended has none.
+        // The command line of the process. It is empty if the process has ended.
         std::string line = isWanted ? ReadProcessFile(a_entry.path + "/cmdline") : std::string();
         std::replace(line.begin(), line.end(), '\0', ' ');
         if (std::any_of(names.begin(), names.end(), [&line](const std::string& a_name) {
@@ -199,7 +205,8 @@ static bool IsSameFile(const std::string& a_path, const struct stat& a_file)
            state.st_ino == a_file.st_ino;
 }
 
-// What the interpreter was told to run: its first argument that is no option.
+// Returns the path of the script that an interpreter runs: its first argument that isn't an option.
+// a_process is the folder of the interpreter's process in /proc.
 static std::string ScriptOf(const std::string& a_process)
 {
     const std::string text = ReadProcessFile(a_process + "/cmdline");
@@ -240,7 +247,7 @@ try {
     const std::string seconds = std::to_string(a_seconds);
     if (program.Spawn(0, "/usr/sbin/rtcwake", "rtcwake", "-m", a_hibernate ? "disk" : "standby",
                       "-s", seconds.c_str(), nullptr) == OS_STS_SUCCESS) {
-        std::ignore = program.SpawnWait(limit); // nothing waits for its answer
+        std::ignore = program.SpawnWait(limit); // SetPowerState returns success anyway
     }
     COsTime::Sleep(2'000);
     return OS_STS_SUCCESS;

@@ -1,5 +1,5 @@
-// What the system tells about a process or a thread, our own or a stranger's, without taking
-// an exit status from anybody.
+// Functions that return information about any process or thread of the computer. They never collect
+// the exit status of a child process.
 
 #pragma once
 
@@ -7,24 +7,41 @@
 #include <string>
 #include <sys/types.h>
 
+// The state of a process or thread.
 struct OsProcessLife {
+    // Also false for a zombie: a process that has ended, but whose exit status hasn't been
+    // collected.
     bool isAlive = false;
-    bool isHidden = false;   // the system tells no more of it: a stranger's, on some computers
-    uint64_t startTicks = 0; // since the system started; tells two users of one id apart
+    // True if the process is running, but the system hides its start time from the current user.
+    // startTicks is then 0.
+    bool isHidden = false;
+    // The time at which the process or thread was started, in clock ticks since the start of the
+    // system.
+    uint64_t startTicks = 0;
 };
 
-// A process is its first thread, whose id is the process id.
+// Returns the state of thread a_tid in process a_pid. For the state of the process itself, pass its
+// process id as a_tid, too.
 OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid);
 
-// One process for good: the system gives its id to another one later. Small enough for what
-// processes share; 0 is nobody.
+// A number that identifies a process. It contains the process id and the start time, so it stays
+// unique even if the system later gives the same process id to another process. Processes can
+// exchange these numbers, for example in shared memory. 0 means no process.
 using OsProcessMark = uint64_t;
-OsProcessMark OsProcessGetMark(uint64_t a_pid); // of one that has ended, too
+// Returns the number that identifies process a_pid. If the process isn't running, OsProcessLives
+// returns false for the returned number.
+OsProcessMark OsProcessGetMark(uint64_t a_pid);
+// Returns true if the process that a_mark identifies is still running. If the system hides the
+// start time of the process, the function returns true as long as any process has the same process
+// id.
 bool OsProcessLives(OsProcessMark a_mark);
+// Returns the process id that a_mark contains.
 inline uint64_t OsProcessIdOf(OsProcessMark a_mark) { return a_mark >> 32; }
 
-// Does a process of that user run this program? Of a script it is the interpreter that runs.
+// Returns true if a process of user a_user runs a_program, the path of an executable file or a
+// script. To find a script, the function checks which files the running interpreters execute.
 bool OsProcessRunsProgram(const std::string& a_program, uid_t a_user);
 
-// Puts the calling thread on the processors that were chosen for all threads.
+// Restricts the calling thread to the processors that COsThread::AffinitySetGlobalMask has set.
+// Every new COsThread calls this function.
 void OsApplyGlobalAffinity();

@@ -1,4 +1,4 @@
-// Starting a child process, reading what it writes, and stopping it.
+// Starts a child process, reads its output, and stops it.
 
 #include "os/process/os_cosspawn.h"
 
@@ -20,9 +20,11 @@ namespace {
 
 constexpr const char* s_terminal = "/usr/bin/gnome-terminal";
 constexpr size_t s_longestLine = 65'536;
-constexpr int s_killMilliseconds = 1'000; // what the system needs to end a killed process
+// The maximum time that the system needs to end a process after SIGKILL.
+constexpr int s_killMilliseconds = 1'000;
 
-// Both ends stay ours: a child gets copies of those that are meant for it.
+// Creates a pipe. Child processes don't inherit its ends; OsChild::Start copies the end that the
+// child needs.
 bool MakePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
 {
     int ends[2];
@@ -34,7 +36,7 @@ bool MakePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
     return true;
 }
 
-// What the terminal program needs to run another one.
+// Returns the arguments that make the terminal program run a_program.
 std::vector<std::string> ForTerminal(const std::string& a_program,
                                      const std::vector<std::string>& a_arguments)
 {
@@ -44,7 +46,8 @@ std::vector<std::string> ForTerminal(const std::string& a_program,
     return result;
 }
 
-// The variable that lets the child find shared libraries beside its program; empty without one.
+// Returns the environment variable that lets the child find shared libraries in the folder of its
+// program. Returns an empty string if a_flags doesn't request this.
 std::string AlternateSearch(unsigned a_flags, const std::string& a_program)
 {
     if ((a_flags & OS_SPAWNFLAGS_ALTSEARCH) == 0) {
@@ -142,7 +145,8 @@ EOSSTS COsSpawnImpl::WaitForOutput(const OsDeadline& a_deadline)
 {
     pollfd waits[] = {{CancelEvent(), POLLIN, 0}, {m_output.Get(), POLLIN, 0}};
     for (;;) {
-        // Its own children may keep the output open when it has ended.
+        // When the child has ended, its own child processes may still keep its output open. In this
+        // case, don't wait for more output.
         const bool hasEnded = ProcessId() == 0;
         const int slice = hasEnded ? 0 : a_deadline.Slice();
         if (OsPoll(waits, std::size(waits), slice) < 0 && errno != EINTR) {
@@ -196,8 +200,9 @@ EOSSTS COsSpawnImpl::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_
     return status == OS_STS_PEERDIED ? OS_STS_CANCELLED : status;
 }
 
-// Hands out the next line, if it is there. Of one that doesn't fit the caller gets the beginning,
-// and the rest is dropped.
+// Moves the next line from m_text to a_buffer. Returns OS_STS_NOTAVAILABLE if m_text doesn't
+// contain a complete line. If the line doesn't fit, copies only its beginning, drops the rest, and
+// returns OS_STS_NOROOM.
 EOSSTS COsSpawnImpl::TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
 {
     for (;;) {
@@ -270,7 +275,7 @@ void COsSpawnImpl::Stop(int a_milliseconds)
     if (Wait(s_killMilliseconds) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("the process doesn't end...%d", child->Pid());
         const OsGuard guard(m_mutex);
-        m_child.reset(); // it is collected when it does
+        m_child.reset(); // OsProcessReapOrphans collects the exit status later
     }
 }
 
@@ -317,7 +322,8 @@ EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* 
 {
     return Forward(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
 }
-// Callers go on behind a line that was cut, but not for ever without memory.
+// Returns OS_STS_FAILED if memory is short. Forward would return OS_STS_NOROOM, which means that a
+// line was too long. Callers then read the next line, so they would repeat the call for ever.
 EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                                 int a_milliseconds)
 {

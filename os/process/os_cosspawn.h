@@ -1,4 +1,5 @@
-// The child process of a COsThread, and the lines that it writes.
+// COsSpawnImpl: the implementation of COsThread::Spawn and of the other functions of COsThread that
+// control a child process.
 
 #pragma once
 
@@ -12,21 +13,28 @@
 #include "os/base/os_status.h"
 #include "os/process/os_coschild.h"
 
-// Options of COsThread::Spawn. For programs that only tell us something: without it they outlive a
-// process that is killed.
-inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000; // the one that starts it
-// For programs that work for us until we let them go: a host that handles Ctrl-C itself keeps them.
-// Those that end with a thread are apart, too.
+// Flag for COsThread::Spawn: the child process ends when the thread that called Spawn ends, even if
+// this process is killed. Use this flag for programs that only provide data for this process and
+// would otherwise continue to run.
+inline constexpr unsigned OS_SPAWNFLAGS_ENDSWITHTHREAD = 0x10000;
+// Flag for COsThread::Spawn: Ctrl-C in the terminal doesn't end the child process. Use this flag
+// for programs that this process needs until it stops them itself, because the host process may
+// handle Ctrl-C and continue to run. OS_SPAWNFLAGS_ENDSWITHTHREAD includes this flag.
 inline constexpr unsigned OS_SPAWNFLAGS_APART = 0x20000;
-// For a program that serves everybody, and shall outlive whoever happens to start it.
+// Flag for COsThread::Spawn: the child process inherits no terminal and no open files from this
+// process. Use this flag for a service that all users share, and that continues to run when this
+// process has ended.
 inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
 
-// One thread starts the child and reads; any other may cancel the read, ask and stop.
+// The child process of a COsThread. The functions work like the Spawn functions of COsThread. Only
+// one thread at a time may use Spawn, Read and ReadLine. Any thread may call the other functions at
+// any time.
 class COsSpawnImpl {
 public:
     static constexpr const char* ms_missing = "m_posthreadimpl is null...";
 
-    // a_user: as whom, only for root.
+    // Starts the child process. If a_user is given, the program runs as this user. Only a process
+    // of root can do that.
     EOSSTS Spawn(unsigned a_flags, const char* a_program,
                  const std::vector<std::string>& a_arguments,
                  const std::optional<OsUser>& a_user = {});
@@ -49,11 +57,15 @@ private:
 
     OsMutex m_mutex;
     std::shared_ptr<OsChild> m_child OS_GUARDED_BY(m_mutex);
-    OsFd
-        m_cancel OS_GUARDED_BY(m_mutex); // an eventfd, which keeps a cancel until a read reports it
+    // An eventfd that ReadCancel sets. The current or next read then returns OS_STS_CANCELLED and
+    // resets it.
+    OsFd m_cancel OS_GUARDED_BY(m_mutex);
 
+    // The write end of the pipe for the child's standard input. Nothing is written to the pipe, but
+    // it stays open so that the child doesn't read an end of file.
     OsFd m_input;
+    // The read end of the pipe for the child's output.
     OsFd m_output;
-    std::string m_text; // read, and not handed out yet
-    bool m_isLineCut = false;
+    std::string m_text;       // output that ReadLine hasn't returned yet
+    bool m_isLineCut = false; // true while the rest of a very long line is being skipped
 };

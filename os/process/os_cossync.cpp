@@ -1,4 +1,5 @@
-// Events and mutexes: private ones in memory, named ones in files that processes share.
+// Events and mutexes. An event without a name is in private memory; all others are in files that
+// processes share.
 
 #include "os/process/os_cossync.h"
 
@@ -61,8 +62,8 @@ private:
     std::string m_folder;
     OsProcessMark m_watched = 0;
 
-    OsPtr<OsSyncGroup> m_private; // of an unnamed event
-    OsSyncFile m_file;            // of any other
+    OsPtr<OsSyncGroup> m_private; // for an event without a name
+    OsSyncFile m_file;            // for all other events and mutexes
     OsSyncGroup* m_group = nullptr;
     bool m_isRegistered = false;
     unsigned m_object = 0;
@@ -130,7 +131,7 @@ EOSSTS COsSyncImpl::Open(EOSSYNCTYPE a_type, const char* a_name)
     return status;
 }
 
-// Notes what the object is to be.
+// Checks and stores the arguments of Create and Open.
 EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                           const char* a_group)
 {
@@ -191,7 +192,9 @@ EOSSTS COsSyncImpl::CreateShared(bool a_deleteFirst)
     return status == OS_STS_SUCCESS && isInGroup ? m_file.Link(path) : status;
 }
 
-// A member of a group that was killed has left its name: it leads to the others of the group.
+// Returns true if the name of the event leads to the file of a group that no longer contains the
+// event. This happens if the process that created the event in the group was killed before it could
+// remove the name.
 bool COsSyncImpl::LeadsAstray() const
 {
     OsSyncGroup& group = *m_file.Group();
@@ -248,7 +251,9 @@ void COsSyncImpl::CloseAs(EOSSYNCTYPE a_type)
 void COsSyncImpl::Close()
 {
     if (m_isRegistered) {
-        OsCatch([this] { Unregister(); }, 0); // else our place goes with our process
+        // Ignore a failure: when this process has ended, other processes remove the entry of this
+        // object from the group.
+        OsCatch([this] { Unregister(); }, 0);
     }
     m_file.Close();
     m_private.reset();
@@ -261,9 +266,11 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Leaves the file. The last creator takes its name away, while others may still have it mapped. Our
-// place is given back in any case: without memory only the name stays behind, as that of a process
-// that was killed.
+// Removes the entry of this object from the group. If none of the remaining objects has created an
+// event or mutex, also deletes the file, which other processes may still have mapped.
+//
+// If memory is short, the function still removes the entry, but not the file, just as if the
+// process had been killed.
 void COsSyncImpl::Unregister()
 {
     m_isRegistered = false;
@@ -278,12 +285,12 @@ void COsSyncImpl::Unregister()
     {
         OsSyncGroupLock lock(*m_group);
         if (!lock || m_group->objects[m_object].pid != COsThread::GetProcessId()) {
-            return; // after a fork the place is still our parent's
+            return; // in a forked child, the entry belongs to the parent process
         }
         m_group->Unregister(m_object);
-        m_group->Sweep(); // a creator that was killed doesn't count
+        m_group->Sweep(); // so that HasCreator ignores processes that were killed
         isLast = !m_group->HasCreator();
-        lock.UnlockAndWake(); // somebody may wait for our mutex
+        lock.UnlockAndWake(); // another thread may be waiting for a mutex of this object
     }
     if (folder && *folder && m_mode == OS_SYNCMODE_CREATE) {
         m_file.RemoveLink();
@@ -295,7 +302,8 @@ void COsSyncImpl::Unregister()
 
 EOSSTS COsSyncImpl::EventSet()
 {
-    // Nothing severe: while a program ends, its threads may still tell each other things.
+    // Don't log this as severe: when a program ends, its threads may still set events that have
+    // been closed.
     if (!IsType(OS_SYNCTYPE_EVENT, OS_LOGFLAG_ERROR)) {
         return OS_STS_FAILED;
     }
@@ -321,7 +329,8 @@ EOSSTS COsSyncImpl::EventReset()
     return OS_STS_SUCCESS;
 }
 
-// Takes an event that is set, or a mutex that is free.
+// Resets the event a_flag if it is set, or claims the mutex a_flag if it is free. Returns false if
+// neither is possible.
 bool COsSyncImpl::TakeFlag(OsSyncFlag& a_flag)
 {
     if (a_flag.type != static_cast<uint64_t>(m_type)) {
@@ -331,8 +340,10 @@ bool COsSyncImpl::TakeFlag(OsSyncFlag& a_flag)
                                        : std::exchange(a_flag.condition, 0) != 0;
 }
 
-// The own one first. A creator also answers for the others of its group, but a mutex of
-// another name only goes to a caller who learns that name.
+// Resets the event of this object if it is set, or claims its mutex if it is free. If that isn't
+// possible, and this object has created its event or mutex, tries the other events or mutexes of
+// the group. Another mutex is claimed only if a_tellsName is true, because the caller needs its
+// name for MutexRelease. Returns null if nothing was reset or claimed.
 OsSyncFlag* COsSyncImpl::Take(bool a_tellsName)
 {
     OsSyncFlag& own = m_group->flags[m_flag];
@@ -349,7 +360,7 @@ OsSyncFlag* COsSyncImpl::Take(bool a_tellsName)
     return nullptr;
 }
 
-// For those that a wait may tell.
+// Returns true if every name that Take may return fits into a_size bytes.
 bool COsSyncImpl::HasRoomForNames(size_t a_size) const
 {
     const OsSyncFlag* const own = m_group->flags + m_flag;
@@ -373,9 +384,12 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         return OS_STS_FAILED;
     }
     const OsDeadline deadline(a_milliseconds);
-    bool isSliceOver = false; // then we look whether those we wait for still live
+    // True if nothing has changed in the group during the last wait. Only then, or at the end of
+    // the time limit, check whether the watched process has ended.
+    bool isSliceOver = false;
     for (OsSyncGroupLock lock(*m_group); lock;) {
-        // Before anything is taken, or it would be lost.
+        // Check the size of a_name before an event is reset. Otherwise, if the name of the event
+        // doesn't fit, the caller would never learn that the event was set.
         if (a_name != nullptr && !HasRoomForNames(a_nameSize)) {
             *a_name = '\0';
             return OS_STS_NOROOM;

@@ -1,19 +1,23 @@
-// COsSync: spin locks inside the process, and events and mutexes between processes.
+// COsSync: events and mutexes, which processes can share, and spin locks inside a process.
 //
-// The order in which locks may nest, outermost first:
-//   1. the start and stop of the services
-//   2. the capability database
-//   3. a list file of the scanner service that is being written
-//   4. the cache of INI files, the arguments of the services, the lock of a COsLnk, the list of
-//      the texts of a named COsXmlTask, the loading of an optional library
-//   5. the folder of the named events and mutexes, then the file of one of them; the environment
-//   6. the memory manager
-//   7. the slots of the log
-//   8. the text of the log
-// Every other lock guards some members of one object: whoever holds it takes none but the last
-// three. The log writer is the leaf: while it holds its locks it calls nobody who takes one. And
-// no lock at all is held while calling out: not a callback, not a device library, not the end of
-// a thread.
+// Lock order of the code in os/: a thread that holds a lock may acquire only locks that come later
+// in this list.
+//   1. the lock for the start and stop of the OS services
+//   2. the database lock
+//   3. the lock of a device list, while the scanner service writes the list to its file
+//   4. the locks of the INI file cache, of the arguments of the OS services, of a COsLnk, of the
+//      thread buffers of a named COsXmlTask, and of the loading of an optional library
+//   5. the lock of the folder for named events and mutexes, then the lock of one file in this
+//      folder; the lock of the environment variables
+//   6. the lock of the memory manager
+//   7. the lock of the log's slots
+//   8. the lock of the log's text
+// Every other lock in os/ protects members of a single object. A thread that holds such a lock may
+// acquire only locks 6 to 8. While the log holds its own locks, it calls no function that acquires
+// another lock.
+//
+// Don't hold any of these locks while you call a callback or a device library, or while you wait
+// for a thread to end.
 
 #pragma once
 
@@ -29,8 +33,11 @@ enum EOSSYNCTYPE : int { OS_SYNCTYPE_UNDEFINED, OS_SYNCTYPE_EVENT, OS_SYNCTYPE_M
 
 class COsSyncImpl;
 
+// An event or a mutex. An object can be reused after EventClose or MutexClose. The SpinLock
+// functions are static and don't use the object.
 class OS_EXPORT COsSync {
 public:
+    // The value of a_milliseconds for a wait without a time limit.
     static constexpr unsigned ms_forever = 0xFFFFFFFF;
 
     static void SpinLock(OsSpinWord& a_word) { a_word.lock(); }
@@ -43,25 +50,64 @@ public:
     COsSync();
     ~COsSync();
 
-    // Without a name the event is private to the process. One wait takes one set.
+    // Creates an event. An event without a name (a_name is null) can be used only through this
+    // object. Other processes can open an event that has a name.
+    //
+    // Without a_group, the function opens an existing event with this name, or replaces it with a
+    // new event if a_deleteFirst is true. If the existing event belongs to a group and isn't
+    // replaced, the function returns OS_STS_ALREADYEXISTS.
+    //
+    // a_group is the name of a group, which can contain up to eight events. An object that has
+    // created an event in a group can wait for all events of the group with a single EventWait. If
+    // the group already contains an event with this name, the function returns
+    // OS_STS_ALREADYEXISTS, even if a_deleteFirst is true.
     EOSSTS EventCreate(const char* a_name, const char* a_group = nullptr,
                        bool a_deleteFirst = false);
     EOSSTS EventOpen(const char* a_name);
+    // Sets the event. This ends the EventWait of one thread: of a waiting thread, or of the next
+    // thread that calls EventWait.
     EOSSTS EventSet();
     EOSSTS EventReset();
+    // Waits until the event is set, and resets it. If this object has created the event in a group,
+    // the function waits for any event of the group. a_name receives the name of the event that was
+    // set.
+    //
+    // Returns OS_STS_TIMEOUT if no event is set within a_milliseconds. Returns OS_STS_NOROOM, and
+    // resets no event, if a_nameSize is too small for the longest name that the function might
+    // return.
     EOSSTS EventWait(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
+    // Makes EventWait return OS_STS_PEERDIED when process a_pid has ended. If a_pid is 0, EventWait
+    // no longer watches a process.
     EOSSTS EventIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
-    // Whoever has the event keeps it, and nobody else finds it.
+    // Removes the name of the event, so that no other process can open the event any more.
+    // Processes that have already opened the event can still use it. Use this only for an event
+    // without a group.
     void EventRemoveName();
+    // Closes the event. The name of the event is removed when the last object that has called
+    // EventCreate for this event closes it.
     void EventClose();
 
+    // Creates a mutex, or opens an existing one. The parameters are the same as for EventCreate,
+    // but a_name must not be null.
     EOSSTS MutexCreate(const char* a_name, const char* a_group = nullptr);
     EOSSTS MutexOpen(const char* a_name);
+    // Waits until the mutex is free, and makes this object its owner. A mutex is also free if its
+    // owner's thread or process has ended. Threads that exclude each other need separate COsSync
+    // objects, because an object that owns the mutex can claim it again.
+    //
+    // If this object has created the mutex in a group, and a_name isn't null, the function claims
+    // any free mutex of the group, and a_name receives its name.
     EOSSTS MutexClaim(unsigned a_milliseconds, char* a_name = nullptr, size_t a_nameSize = 0);
+    // Releases the mutex a_name, which this object has claimed. a_name must not be null or empty.
     void MutexRelease(const char* a_name);
+    // Makes MutexClaim return OS_STS_PEERDIED when process a_pid has ended. If a_pid is 0,
+    // MutexClaim no longer watches a process.
     EOSSTS MutexIncludeProcessId(uint64_t a_pid, int a_reserved = 0);
     void MutexClose();
 
+    // Opens the event a_name. If a_create is true, creates a new event, which replaces any existing
+    // event of this name; a_name may then be null. Each of the other SimpleEvent functions does the
+    // same as the Event function of the same name, such as EventSet.
     EOSSTS SimpleEventOpen(const char* a_name, bool a_create);
     EOSSTS SimpleEventSet();
     EOSSTS SimpleEventReset();
@@ -72,7 +118,10 @@ public:
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
     EOSSTS GetGroup(char* a_buffer, size_t a_size) const;
     void* EventGetNativeHandle() const { return nullptr; }
+    // Writes the memory layout of the files for events and mutexes to ossync.txt in the log folder.
     void Dump();
+    // Writes a report about this event or mutex and its group into the log folder. a_tag becomes
+    // part of the report's file name.
     void DumpShare(const char* a_tag);
 
 private:

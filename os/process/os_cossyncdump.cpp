@@ -1,4 +1,4 @@
-// Reports about events and mutexes, written into the log folder for whoever hunts a hang.
+// Writes reports about events and mutexes into the log folder.
 
 #include "os/process/os_cossyncdump.h"
 
@@ -21,7 +21,7 @@ std::string Print(const char* a_format, Args... a_args)
     return text;
 }
 
-// A name, dots up to the column of the values, and the value.
+// Returns a line with a_name, dots up to a_column, and a_value.
 std::string Row(const std::string& a_name, size_t a_column, const std::string& a_value)
 {
     const size_t dots = a_name.size() < a_column ? a_column - a_name.size() : 0;
@@ -47,7 +47,7 @@ void Write(const std::string& a_name, const std::string& a_text)
 }
 
 struct Field {
-    const char* record; // null for a further field of the same record
+    const char* record; // title of the record; null: same record as in the row above
     size_t recordSize;
     const char* name;
     size_t offset;

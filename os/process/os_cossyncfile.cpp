@@ -1,4 +1,4 @@
-// The files in which processes share events and mutexes: made, mapped and removed.
+// Creates, maps and deletes the files in which processes share events and mutexes.
 
 #include "os/process/os_cossyncfile.h"
 
@@ -19,7 +19,7 @@ namespace {
 
 OsFd OpenExisting(const std::string& a_path) { return OsOpenFile(a_path, O_RDWR); }
 
-// A new file that everybody may open, whatever mask this process has.
+// Creates a file that all users may open, regardless of the umask of this process.
 OsFd OpenNew(const std::string& a_path, int a_flags = O_EXCL)
 {
     OsFd file = OsOpenFile(a_path, O_RDWR | O_CREAT | a_flags, 0666);
@@ -32,7 +32,8 @@ OsFd OpenNew(const std::string& a_path, int a_flags = O_EXCL)
 OsFd OpenLockFile(const std::string& a_path)
 {
     OsFd file = OpenExisting(a_path);
-    return file ? std::move(file) : OpenNew(a_path, 0); // another process may make it, too
+    // Don't use O_EXCL, because another process may create the lock file first.
+    return file ? std::move(file) : OpenNew(a_path, 0);
 }
 
 } // namespace
@@ -47,7 +48,8 @@ bool OsSyncFolderLock::Open(const std::string& a_path)
     return static_cast<bool>(m_file);
 }
 
-// A process that is forked from now on has a file without a lock.
+// Unlocks the file before m_own is destroyed. A child process that is forked after that inherits
+// the open file, but not the lock.
 OsSyncFolderLock::~OsSyncFolderLock()
 {
     if (m_isHeld) {
@@ -66,7 +68,7 @@ OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", path.c_str());
         return;
     }
-    constexpr int limit = 10'000; // milliseconds: its owner may have been halted
+    constexpr int limit = 10'000; // in milliseconds; the owner of the lock may be suspended
     for (int waited = 0; flock(m_file.Get(), LOCK_EX | LOCK_NB) != 0; ++waited) {
         if (waited == limit) {
             OS_LOG_ERROR("sync>>> Lock failed...<%s>", path.c_str());
@@ -118,7 +120,8 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, 
     if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->HasLiveUser()) {
         return CheckLayout();
     }
-    // What the dead left behind is not repaired: their lock may still look taken.
+    // Don't reuse the file if all processes that have used it have ended. One of them may have left
+    // the mutex in the file locked.
     Close();
     unlink(a_path.c_str());
 
@@ -128,7 +131,8 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, 
         OS_LOG_ERROR("sync>>> fopen failed...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    // With its blocks on the disk: a mapped hole kills the process when the disk is full.
+    // Allocate the disk space of the file now. Otherwise, if the disk gets full, a write to the
+    // mapped memory would crash the process.
     if (posix_fallocate(file.Get(), 0, sizeof(OsSyncGroup)) != 0 ||
         Map(file.Get()) != OS_STS_SUCCESS || !m_group->Initialise(a_structure)) {
         OS_LOG_ERROR("sync>>> Create failed...<%s>", a_path.c_str());
@@ -152,7 +156,8 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
         OS_LOG_ERROR("sync>>> not a file of events...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    if (!m_group->HasLiveUser()) { // their lock may look taken for ever
+    // Don't open a file that no process uses any more. Its mutex may have been left locked.
+    if (!m_group->HasLiveUser()) {
         OS_LOG_ERROR("sync>>> <%s> not found...", a_path.c_str());
         return OS_STS_FILENOTFOUND;
     }

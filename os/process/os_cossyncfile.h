@@ -1,4 +1,5 @@
-// The files in which processes share events and mutexes.
+// The files in which processes share named events and mutexes, and the lock of the folder that
+// contains these files.
 
 #pragma once
 
@@ -11,8 +12,9 @@
 #include "os/process/os_cossyncgroup.h"
 #include "os/process/os_forkguard.h"
 
-// The lock on the folder of those files. Whoever holds it is alone in making, opening and
-// removing one, so nobody meets a file that is half made.
+// Locks the folder in which processes share files with events and mutexes, as long as this object
+// exists. Hold this lock while you create, open or delete such a file, so that no process opens an
+// incomplete file. The object converts to false if the lock couldn't be acquired within 10 seconds.
 class OsSyncFolderLock {
 public:
     explicit OsSyncFolderLock(const std::string& a_folder);
@@ -20,14 +22,15 @@ public:
     explicit operator bool() const { return m_isHeld; }
 
 private:
-    bool Open(const std::string& a_path); // false with errno
+    // Opens the lock file, and creates it if necessary. Returns false and sets errno on failure.
+    bool Open(const std::string& a_path);
 
     OsFd m_file;
-    std::optional<OsForkGuard> m_own; // the lock goes with us
+    std::optional<OsForkGuard> m_own; // prevents forked child processes from inheriting the lock
     bool m_isHeld = false;
 };
 
-// A group in its file.
+// A file in which processes share an OsSyncGroup. The file is mapped into memory.
 class OsSyncFile {
 public:
     OsSyncFile() = default;
@@ -35,20 +38,28 @@ public:
     OsSyncFile& operator=(const OsSyncFile&) = delete;
     ~OsSyncFile() { Close(); }
 
-    // Takes the file as it is while somebody uses it, unless it is to be a new one.
+    // Opens the file a_path if a running process uses it. Otherwise, or if a_isNew is true,
+    // replaces the file with a new one. a_structure is the type of the group in a new file.
     EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_isNew);
+    // Opens an existing file. Returns OS_STS_FILENOTFOUND if no running process uses it.
     EOSSTS Open(const std::string& a_path);
-    // Another name for the same file.
+    // Adds a_path as a second name of the file, so that each event or mutex of a group can be
+    // opened by its own name.
     EOSSTS Link(const std::string& a_path);
-    // Remove the names, if they still lead to this file.
+    // Deletes the file, unless another process has already replaced it. Processes that have opened
+    // the file can still use it.
     void RemoveFile();
+    // Deletes the second name that Link has added.
     void RemoveLink();
-    // A name that ends in a number is given once: nobody who comes later would take the place of
-    // what killed processes left. Removes those that are like this file's but for the number.
+    // Deletes files that killed processes have left behind. If the name of this file ends with a
+    // number, such as "event_abc12", the function checks all files whose names begin with
+    // "event_abc", and deletes those that no running process uses. Processes use each number only
+    // once, so no new file would replace the old ones.
     void RemoveAbandoned() const;
-    void Close(); // keeps the names
+    void Close(); // unmaps the file, but doesn't delete it
 
     const std::string& Path() const { return m_path; }
+    // Returns the content of the file, or null if no file is open.
     OsSyncGroup* Group() const { return m_group; }
 
 private:

@@ -1,4 +1,4 @@
-// The lock of a group of events and mutexes, and the wait for a change in it.
+// Locks an OsSyncGroup, and waits for changes in the group.
 
 #include "os/process/os_cossyncgroup.h"
 
@@ -14,7 +14,8 @@ bool OsSyncGroup::Initialise(EOSSYNCSTRUCT a_structure)
     if (pthread_mutexattr_init(&attributes) != 0) {
         return false;
     }
-    // Robust: when a process ends while it holds the lock, the next one gets it.
+    // Processes share a robust mutex: if a process ends while it holds the mutex, another process
+    // can still lock it.
     const bool isReady = a_structure == OS_SYNCSTRUCT_UNNAMED ||
                          (pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED) == 0 &&
                           pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST) == 0);
@@ -37,8 +38,8 @@ void OsSyncGroupLock::Lock()
 {
     timespec deadline{};
     clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += 10; // nobody holds it for long, but a process may have been halted
-#ifdef __SANITIZE_THREAD__ // it doesn't know the other call
+    deadline.tv_sec += 10; // long enough, unless the owner of the lock is suspended
+#ifdef __SANITIZE_THREAD__ // the sanitizer doesn't support pthread_mutex_clocklock
     const int status = pthread_mutex_lock(&m_group.mutex);
 #else
     const int status = pthread_mutex_clocklock(&m_group.mutex, CLOCK_MONOTONIC, &deadline);
@@ -64,7 +65,8 @@ bool OsSyncGroupLock::WaitForChange(int a_milliseconds)
 {
     const uint32_t seen = m_group.changes;
     Unlock();
-    // The kernel reads two words of the machine here, also where time_t is longer.
+    // The kernel expects two values of type long here, even on 32-bit systems where time_t has 64
+    // bits.
     const long time[2] = {a_milliseconds / 1000, a_milliseconds % 1000 * 1'000'000L};
     const bool isOver = syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0) != 0 &&
                         errno == ETIMEDOUT;

@@ -1,6 +1,5 @@
-// What the processes that share a file of events and mutexes see of each other: the layout of
-// the file, the lock on it, its register of users, and the wait for a change. An unnamed event
-// has the same in memory.
+// OsSyncGroup: the content of a file in which processes share events and mutexes. An event without
+// a name uses the same structure in private memory.
 
 #pragma once
 
@@ -10,42 +9,48 @@
 
 #include "os/process/os_cossync.h"
 
+// The type of an OsSyncGroup.
 enum EOSSYNCSTRUCT : int {
     OS_SYNCSTRUCT_UNDEFINED,
-    OS_SYNCSTRUCT_UNNAMED, // one event, private to the process
-    OS_SYNCSTRUCT_NAMED,   // one object in a file of its own
-    OS_SYNCSTRUCT_GROUP,   // up to eight objects in one file
+    OS_SYNCSTRUCT_UNNAMED, // a single event in private memory
+    OS_SYNCSTRUCT_NAMED,   // a single event or mutex in a file
+    OS_SYNCSTRUCT_GROUP,   // up to eight events and mutexes in one file
 };
+// Whether a COsSync object has created or opened its event or mutex.
 enum EOSSYNCMODE : int { OS_SYNCMODE_UNDEFINED, OS_SYNCMODE_CREATE, OS_SYNCMODE_OPEN };
 
-// One registered user of the file; all zero when free. It ends with its process.
+// An entry of OsSyncGroup::objects: one COsSync object that uses the group. All members are 0 if
+// the entry is free.
 struct OsSyncObject {
-    uint64_t mode;
-    uint64_t pid;
-    uint64_t tid;       // of the thread that claimed a mutex last, else the process id
+    uint64_t mode;      // an EOSSYNCMODE
+    uint64_t pid;       // the process that contains the COsSync object
+    uint64_t tid;       // the thread that last claimed a mutex; before that, the process id
     uint64_t object;    // the OsProcessMark of the process
-    uint64_t flagIndex; // what it uses
+    uint64_t flagIndex; // index of OsSyncGroup::flags: the event or mutex that is used
 };
 
-// One event or mutex; all zero when free.
+// An entry of OsSyncGroup::flags: an event or a mutex. All members are 0 if the entry is free.
 struct OsSyncFlag {
-    uint64_t type;
+    uint64_t type; // an EOSSYNCTYPE
     char name[512];
-    uint64_t referenceCount;
-    uint64_t condition; // 1: an event that is set, a mutex that was released
-    uint64_t manualReset;
-    uint64_t mutex; // the owner's place among the objects, plus 1
+    uint64_t referenceCount; // number of COsSync objects that use the event or mutex
+    uint64_t condition;      // 1 if the event is set, or if the mutex was released
+    uint64_t manualReset;    // unused, always 0
+    uint64_t mutex;          // owner of the mutex: index of OsSyncGroup::objects plus 1; 0: none
 };
 
-// The mutex guards everything else. It is the system's own, so its size says which programs
-// can share the file. Waiters sleep on `changes`, a plain counter: a condition variable of the
-// system can hang everybody once a process was killed while it waited there.
+// A group of events and mutexes, and the COsSync objects that use them. `mutex` protects all other
+// members. Waiting threads use futex(2) to sleep until the counter `changes` changes. A condition
+// variable can't be used instead: if a process was killed while it waited for one, all other
+// processes might hang.
+//
+// Two programs can share a group only if pthread_mutex_t has the same size in both.
 struct OsSyncGroup {
     static constexpr unsigned ms_objects = 16;
     static constexpr unsigned ms_flags = 8;
 
-    uint64_t size; // written last by the creator
-    uint64_t structure;
+    uint64_t size;      // written last: shows that the file is complete
+    uint64_t structure; // an EOSSYNCSTRUCT
     OsSyncObject objects[ms_objects];
     OsSyncFlag flags[ms_flags];
     union {
@@ -56,22 +61,33 @@ struct OsSyncGroup {
     uint32_t changes;
     unsigned char reserved[124];
 
+    // Initialises memory that is filled with zeros. Returns false if the mutex can't be created.
     bool Initialise(EOSSYNCSTRUCT a_structure);
+    // Returns true if the file is complete and has the memory layout that this program uses.
     bool IsUsable() const { return size == sizeof(OsSyncGroup) && mutexSize == sizeof(mutex); }
+    // Returns true if any process that uses the group is still running.
     bool HasLiveUser() const;
 
-    // The rest is called with the lock held.
+    // Hold an OsSyncGroupLock while you call any of the following functions.
 
-    // Gives the place of the new user among the objects.
+    // Adds a COsSync object of this process as a user of the event or mutex a_name. Creates the
+    // event or mutex if a_mode is OS_SYNCMODE_CREATE. *a_object receives the index of the new entry
+    // in `objects`; pass this index as a_object to the other functions.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, unsigned* a_object);
+    // Removes the entry a_object of `objects`, and releases the mutexes that it owns.
     void Unregister(unsigned a_object);
-    // The event or mutex of that name, or null.
+    // Returns the event or mutex with this name, or null if there is none.
     OsSyncFlag* FindFlag(EOSSYNCTYPE a_type, const char* a_name);
-    // Forgets the users whose process has ended, and what nobody uses any more.
+    // Removes the entries of processes that have ended from `objects`. Then removes the events and
+    // mutexes that are no longer used.
     void Sweep();
+    // Returns true if `objects` contains an object that has created its event or mutex, not just
+    // opened it.
     bool HasCreator() const;
-    // A mutex whose owner has ended is free.
+    // Makes a_object the owner of the mutex a_flag. Returns false if another object owns the mutex
+    // and its thread is still running.
     bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_object);
+    // Releases the mutex a_flag if a_object owns it. Otherwise does nothing.
     void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_object);
 
 private:
@@ -81,7 +97,9 @@ static_assert(sizeof(OsSyncObject) == 40 && sizeof(OsSyncFlag) == 552);
 static_assert(offsetof(OsSyncGroup, flags) == 656 && offsetof(OsSyncGroup, mutex) == 5072);
 static_assert(offsetof(OsSyncGroup, changes) == 5200 && sizeof(OsSyncGroup) == 5328);
 
-// Holds the lock of a group.
+// Locks an OsSyncGroup as long as this object exists. The object converts to false if the lock
+// couldn't be acquired within 10 seconds, for example because another process was suspended while
+// it held the lock.
 class OsSyncGroupLock {
 public:
     explicit OsSyncGroupLock(OsSyncGroup& a_group) : m_group(a_group) { Lock(); }
@@ -90,10 +108,11 @@ public:
     OsSyncGroupLock& operator=(const OsSyncGroupLock&) = delete;
     explicit operator bool() const { return m_isHeld; }
 
-    // Lets go of the lock until the group changes; false when the time was over first. A
-    // cancelled thread ends here.
+    // Releases the lock, waits until another thread or process calls UnlockAndWake, and acquires
+    // the lock again. Returns false if no such call happens within a_milliseconds. If the waiting
+    // thread is cancelled, it ends in this function.
     bool WaitForChange(int a_milliseconds);
-    // Lets go of the lock and wakes everybody who waits.
+    // Releases the lock, and wakes all threads of all processes that wait in WaitForChange.
     void UnlockAndWake();
 
 private:

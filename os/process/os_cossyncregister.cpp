@@ -1,4 +1,4 @@
-// Who uses the events and mutexes of a group, and who owns its mutexes.
+// Manages the COsSync objects that use an OsSyncGroup, and the owners of its mutexes.
 
 #include <algorithm>
 #include <cstring>
@@ -75,7 +75,7 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
         OS_LOG_ERROR("sync>>> <%s> not found...", a_name);
         return OS_STS_FILENOTFOUND;
     }
-    // Whoever creates what stands in a file of its own joins those who did so before.
+    // Outside of groups, several COsSync objects may create the same event or mutex, and share it.
     if (flag != nullptr && a_mode == OS_SYNCMODE_CREATE && structure == OS_SYNCSTRUCT_GROUP) {
         OS_LOG_ERROR("sync>>> <%s> already exists...", a_name);
         return OS_STS_ALREADYEXISTS;

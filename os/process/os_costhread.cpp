@@ -1,4 +1,4 @@
-// Threads: their start, their orders, and their end.
+// Starts and stops threads, and sends them commands.
 
 #include "os/process/os_costhread.h"
 
@@ -29,18 +29,18 @@ using Milliseconds = std::chrono::milliseconds;
 namespace {
 
 constexpr Milliseconds s_startLimit = 5s;
-constexpr Milliseconds s_cancelLimit = 2s; // from the cancel to the thread's end
+constexpr Milliseconds s_cancelLimit = 2s; // time for a cancelled thread to end
 constexpr int s_stopMilliseconds = 30'000;
 constexpr int s_joinMilliseconds = 70'000;
 
-// What a thread and its owner share. It lives until both have let go of it, so that a thread
-// which cannot be ended harms nobody.
+// The data that a thread shares with its COsThread object. Both own the record. So a thread that
+// can't be ended can still use the record after the COsThread object has been deleted.
 struct ThreadRecord {
     ThreadRecord()
     {
-        std::ignore = event.EventCreate(nullptr); // the start of a thread finds out
+        std::ignore = event.EventCreate(nullptr); // COsThreadImpl::Start detects a failure
     }
-    // Waits for what a change makes true; false when it didn't come in time.
+    // Waits until a_isMet returns true. Returns false if that takes longer than a_limit.
     template <class Condition>
     bool WaitUntil(Milliseconds a_limit, Condition a_isMet)
     {
@@ -60,16 +60,17 @@ struct ThreadRecord {
     COsSync event;
     std::atomic<EOSTHREADCMD> command{OS_THREADCMD_RUN};
     std::atomic<EOSTHREADSTATE> state{OS_THREADSTATE_ENDED};
-    std::atomic<uint64_t> id{0}; // of the last thread that ran
+    std::atomic<uint64_t> id{0}; // the system's id of the current or previous thread
     std::atomic<int> userStatus{0};
-    std::atomic<bool> isStuck{false}; // it can't be ended, and nobody waits for it again
+    std::atomic<bool> isStuck{false}; // the thread can't be ended; Stop no longer waits for it
 
-    OsMutex mutex; // held for every change of what somebody waits for
+    OsMutex mutex; // locked to change a value for which a thread may be waiting
     OsCondition changed;
-    std::atomic<std::optional<EOSSTS>> report; // how the start went, as the thread sees it
+    // The status that the thread has passed to ReportReady.
+    std::atomic<std::optional<EOSSTS>> report;
 };
 
-// The name of one run of a thread: when it began, and what it does.
+// Returns the name of a thread for the log: the time of its start, and a_name.
 std::string DisplayName(const char* a_name)
 {
     const OsTimeRecord now = OsLocalTime();
@@ -79,7 +80,8 @@ std::string DisplayName(const char* a_name)
     return std::string(time) + OsStrOr(a_name, "(noname)");
 }
 
-// Marks the end of the thread, however it comes: a return, Exit, or a cancel.
+// Marks the thread as ended when this object is destroyed. The object is also destroyed if the
+// thread calls Exit or is cancelled.
 class ThreadEnd {
 public:
     explicit ThreadEnd(ThreadRecord& a_record) : m_record(a_record) {}
@@ -94,8 +96,12 @@ private:
     ThreadRecord& m_record;
 };
 
-// What shall end the host is for its own threads: a handler that calls exit() on one of ours, or on
-// one that a scanner's library begins there, would wait for itself. They start without these.
+// Blocks some signals in the calling thread as long as this object exists: those that usually end a
+// program. A thread that is created in this time inherits the setting, and so do the threads that a
+// device library starts in it. So only threads of the host process receive these signals.
+//
+// Otherwise a signal handler could call exit() in a library thread, and exit() would wait for the
+// end of this very thread.
 class NoEndingSignals {
 public:
     NoEndingSignals()
@@ -115,14 +121,17 @@ private:
     sigset_t m_before;
 };
 
-// An exception of the procedure ends its thread, not the process.
+// Calls the procedure of the thread. If it throws an exception, only the thread ends, not the
+// process.
 void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
 {
     try {
         a_record.procedure(a_thread);
     } catch (...) {
         if (abi::__cxa_current_exception_type() == nullptr) {
-            throw; // no exception of ours: Exit or a cancel, which the system insists on
+            // This isn't an exception, but the end of the thread after Exit or a cancellation. It
+            // must not be caught.
+            throw;
         }
         OS_LOG_SEVERE("thr>>> thread crash detected...<%s>", a_record.name.c_str());
     }
@@ -130,7 +139,8 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
 
 void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
 {
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr); // but where it waits
+    // Allow cancellation only in functions that wait: they enable it with OsMayCancel.
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
     g_isOwnThread = true;
     ThreadRecord& record = *a_record;
     const ThreadEnd end(record);
@@ -155,7 +165,7 @@ public:
     EOSSTS Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure, void* a_arg);
     EOSSTS StartAndWait(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
                         void* a_arg, int a_milliseconds);
-    EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds); // always succeeds
+    EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds); // always returns OS_STS_SUCCESS
     EOSSTS ThreadWait(int a_milliseconds);
     void Exit();
     void ReportReady(EOSSTS a_status);
@@ -205,7 +215,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         return OS_STS_FAILED;
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "thr>>> starting <%s>", name.c_str());
-    Join(); // one that ended by itself
+    Join(); // releases a previous thread that has ended by itself
     ThreadRecord& record = *m_record;
     if (record.event.EventReset() != OS_STS_SUCCESS) {
         OS_LOG_ERROR("thr>>> EventCreate failed...");
@@ -223,7 +233,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
         const OsGuard guard(m_threadMutex);
         const NoEndingSignals signals;
         m_thread = std::thread(RunThread, m_record, a_thread);
-    } catch (const std::exception& error) { // no room for one more, or no memory
+    } catch (const std::exception& error) { // too many threads, or no memory
         const auto* const refusal = dynamic_cast<const std::system_error*>(&error);
         OS_LOG_ERROR("thr>>> pthread_create failed...%d",
                      refusal == nullptr ? ENOMEM : refusal->code().value());
@@ -272,7 +282,8 @@ bool COsThreadImpl::WaitForEnd(Milliseconds a_limit)
     return m_record->WaitUntil(a_limit, [this] { return !IsRunning(); });
 }
 
-// Collects a thread that has marked its end.
+// Releases the resources of a thread. The thread has already marked its end, so the join doesn't
+// have to wait.
 void COsThreadImpl::Join()
 {
     std::thread thread;
@@ -312,7 +323,7 @@ EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
     if (IsRunning()) {
         OS_LOG_DEBUG("thr>>> stopping...<%s>", record.name.c_str());
         record.command = OS_THREADCMD_HALT;
-        std::ignore = record.event.EventSet(); // who can't be woken is cancelled
+        std::ignore = record.event.EventSet(); // if this fails, the thread is cancelled below
         if (!WaitForEnd(Milliseconds(a_milliseconds))) {
             OS_LOG_ERROR("thr>>> something is wrong, a thread we asked to stop isn't terminating, "
                          "so we're terminating it...<%s> %d %d",
@@ -363,7 +374,7 @@ EOSSTS COsThreadImpl::SetCommand(EOSTHREADCMD a_command, bool a_signal)
     }
     EOSTHREADCMD expected = OS_THREADCMD_RUN;
     if (!m_record->command.compare_exchange_strong(expected, a_command)) {
-        return OS_STS_BUSY; // another one is pending
+        return OS_STS_BUSY; // the thread has already received another command
     }
     SetEvent(1);
     return OS_STS_SUCCESS;
@@ -376,12 +387,12 @@ void COsThreadImpl::SetEvent(int a_set)
         return;
     }
     COsSync& event = m_record->event;
-    std::ignore = a_set != 0 ? event.EventSet() : event.EventReset(); // it says so in the log
+    std::ignore = a_set != 0 ? event.EventSet() : event.EventReset(); // COsSync logs errors
 }
 
 EOSSTS COsThreadImpl::WaitForEvent(int a_milliseconds, const char* a_file, int a_line)
 {
-    // A negative time is the event's own word for no limit.
+    // If a_milliseconds is -1, the cast turns it into COsSync::ms_forever.
     const EOSSTS status = IsRunning()
                               ? m_record->event.EventWait(static_cast<unsigned>(a_milliseconds))
                               : OS_STS_FAILED;

@@ -1,4 +1,5 @@
-// COsThread: one thread, or one child process, and what can be asked about processes.
+// COsThread: runs a function in a separate thread, or a program in a child process. Also contains
+// static functions about threads and processes.
 
 #pragma once
 
@@ -10,28 +11,33 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
+// The command that a thread reads with COsThread::GetCommand. The thread must return from its
+// procedure if the command isn't OS_THREADCMD_RUN.
 enum EOSTHREADCMD : int {
     OS_THREADCMD_RUN = 1,
     OS_THREADCMD_HALT = 2,
-    OS_THREADCMD_HALTGUI = 5, // ends the user-interface dispatcher too
+    OS_THREADCMD_HALTGUI = 5, // like OS_THREADCMD_HALT; not used by this library
 };
 
 enum EOSTHREADSTATE : int { OS_THREADSTATE_RUNNING = 1, OS_THREADSTATE_ENDED = 3 };
 
-// Options of Spawn, a bit set. Others are accepted without effect.
+// Flags for COsThread::Spawn; os_cosspawn.h defines more. Unknown flags are ignored.
 enum : unsigned {
-    OS_SPAWNFLAGS_TERMINAL = 4,
-    OS_SPAWNFLAGS_ALTSEARCH = 32, // shared libraries are found in the program's own folder
-    OS_SPAWNFLAGS_PIPES = 1024,
+    OS_SPAWNFLAGS_TERMINAL = 4,   // run the program in a new terminal window
+    OS_SPAWNFLAGS_ALTSEARCH = 32, // let the program find shared libraries in its own folder
+    OS_SPAWNFLAGS_PIPES = 1024,   // let SpawnRead and SpawnReadLine read the program's output
 };
 
-// Receives the COsThread that runs it; GetArg gives the argument of Start.
+// A function that runs in a new thread, see COsThread::Start. a_thread points to the COsThread
+// object of this thread. Its function GetArg returns the a_arg that was passed to Start.
 using OsThreadProc = void* (*)(void* a_thread);
 
+// Lets OsThreadMethod find out the class of a member function. Never called, so it has no body.
 template <class T, class Result>
 T* OsClassOf(Result (T::*)());
 
-// A member function as the procedure of a thread; the argument of Start is its object:
+// A thread procedure that calls the member function t_method. Pass the object as the a_arg of
+// Start:
 //     m_thread.Start("LogAccept", OsThreadMethod<&COsLogCollectorImpl::Run>, this)
 template <auto t_method>
 void* OsThreadMethod(void* a_thread);
@@ -42,74 +48,130 @@ class COsSpawnImpl;
 class OS_EXPORT COsThread {
 public:
     COsThread();
-    ~COsThread(); // halts the thread; a child process runs on
+    ~COsThread(); // stops the thread; a child process continues to run
 
+    // Starts a thread that calls a_procedure. The log shows the thread as a_name. Fails if the
+    // thread of this object is still running.
     EOSSTS Start(const char* a_name, OsThreadProc a_procedure, void* a_arg);
-    // Asks the thread to halt, wakes it, waits, and cancels it when the time is over. That ends it
-    // where it waits by this library. Who waits otherwise, such as for a file, has to wake himself:
-    // his thread would outlive this object.
-    // With a_ignoreSelf a thread that stops itself is left alone.
+    // Sends OS_THREADCMD_HALT to the thread, wakes it, and waits until it ends. If the thread is
+    // still running after a_milliseconds, it is cancelled.
+    //
+    // Cancelling works only while the thread waits in a function of this library, such as
+    // WaitForEvent. If the thread may be blocked by something else, such as reading a file, end
+    // that operation before you call Stop. Otherwise the thread may continue to run, even after
+    // this object has been deleted.
+    //
+    // If the thread itself calls Stop, it ends immediately, or ignores the call if a_ignoreSelf is
+    // true.
     EOSSTS Stop(bool a_ignoreSelf, int a_milliseconds);
+    // Waits until the thread ends by itself. Returns OS_STS_TIMEOUT if the thread is still running
+    // after a_milliseconds, and always if a_milliseconds is 0. A negative value means no time
+    // limit.
     EOSSTS ThreadWait(int a_milliseconds);
-    // Both for whoever owns it. It may have ended by itself, or never have begun.
-    void End(int a_milliseconds); // Stop, which always succeeds
-    void Halt();                  // asks it to end, and wakes it
+    // Stops the thread like Stop(true, a_milliseconds), but returns no status. The call is also
+    // allowed if the thread has ended or was never started.
+    void End(int a_milliseconds);
+    // Sends OS_THREADCMD_HALT to the thread and wakes it, but doesn't wait until it ends.
+    void Halt();
 
-    // For the procedure: it runs while GetCommand gives OS_THREADCMD_RUN.
+    // The following functions, up to ReportReady, are called by the thread itself.
+
+    // Returns the a_arg that was passed to Start.
     void* GetArg() const;
+    // Returns what the thread should do. If this isn't OS_THREADCMD_RUN, return from the procedure.
     EOSTHREADCMD GetCommand() const;
+    // Waits until another thread calls SetEvent, Halt or Stop for this thread. Returns
+    // OS_STS_TIMEOUT if that doesn't happen within a_milliseconds; -1 means no time limit. If the
+    // wait fails, the log shows a_file and a_line as the source of the error.
     EOSSTS WaitForEvent(int a_milliseconds, const char* a_file = nullptr, int a_line = 0);
-    void Rest(int a_milliseconds); // until the time is over, or somebody wakes it
-    void Exit();                   // does not return: release everything first
-    // Tells the owner that waits in StartAndWait how the start went.
+    void Rest(int a_milliseconds); // like WaitForEvent, but returns no status
+    // Ends the thread and doesn't return. The destructors of the thread's local objects are called.
+    void Exit();
+    // Ends the wait of the thread that has called StartAndWait, which then returns a_status. Call
+    // this when the start of the thread has succeeded or failed.
     void ReportReady(EOSSTS a_status);
 
-    // Starts the thread and waits until it reports; OS_STS_TIMEOUT when it stays silent,
-    // OS_STS_FAILED when it ends without a report. The thread is stopped on failure.
+    // Starts the thread, waits until it calls ReportReady, and returns the reported status. Returns
+    // OS_STS_TIMEOUT if the thread doesn't report within a_milliseconds, and OS_STS_FAILED if it
+    // ends without a report. If the result isn't OS_STS_SUCCESS, the thread has been stopped.
     EOSSTS StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
                         int a_milliseconds);
 
+    // Sets the command that GetCommand returns. If a_signal is true, the function also wakes the
+    // thread. In this case it returns OS_STS_BUSY, and changes nothing, if the thread has already
+    // received another command.
     EOSSTS SetCommand(EOSTHREADCMD a_command, bool a_signal);
+    // 1 wakes the thread from WaitForEvent. 0 undoes this if the thread hasn't woken up yet.
     void SetEvent(int a_set);
     EOSTHREADSTATE GetState() const;
-    int GetStatus() const; // 2 while the system knows the thread, else 1
+    int GetStatus() const; // 2 while the thread is running, otherwise 1
+    // Returns the system's id of the thread, even after its end. Returns 0 if no thread was
+    // started.
     uint64_t GetId() const;
+    // Returns the number that SetUserStatus has stored. COsThread itself doesn't use this number.
     int GetUserStatus() const;
     void SetUserStatus(int a_value);
 
+    // Returns the processors on which the thread may run, as a mask with one bit for each
+    // processor. Returns 0 if no thread was started, or if the computer has only one processor.
     uint64_t AffinityGetMask();
     EOSSTS AffinitySetMask(uint64_t a_mask);
+    // Sets the processors for the first thread of the process, and for every COsThread that is
+    // started later. Despite its name, the function changes the calling thread only if it is the
+    // first one.
     static EOSSTS AffinitySetMaskCurrentThread(uint64_t a_mask);
+    // Sets the processors for every COsThread that is started later.
     static void AffinitySetGlobalMask(uint64_t a_mask);
 
-    // A child process. The program is a path. The arguments begin with its argv[0] and end with
-    // a null, or an empty one. It runs on when this object goes.
+    // Starts a child process, which continues to run after this object has been deleted. a_flags is
+    // a combination of OS_SPAWNFLAGS values. a_program is a path. The arguments start with argv[0],
+    // and end with a null pointer or an empty string. Fails if the previous child is still running.
     EOSSTS Spawn(unsigned a_flags, const char* a_program, const char* a_arg0, ...)
         __attribute__((sentinel));
+    // Waits up to a_milliseconds for output of the child, and reads it. Returns OS_STS_CANCELLED if
+    // the child has closed its output, or after a call of SpawnReadCancel.
     EOSSTS SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                      int a_milliseconds);
-    // OS_STS_NOROOM: the line is longer, and this is its beginning; the next call gives the next
-    // one.
+    // Like SpawnRead, but reads one line, including its newline. If the line is too long for
+    // a_buffer, the function returns the beginning of the line and OS_STS_NOROOM, and skips the
+    // rest of the line. Returns OS_STS_PEERDIED after the last line.
     EOSSTS SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                          int a_milliseconds);
+    // Makes the current or next SpawnRead or SpawnReadLine return OS_STS_CANCELLED. Call this from
+    // another thread.
     void SpawnReadCancel();
-    EOSSTS SpawnWait(int a_milliseconds);
+    EOSSTS SpawnWait(int a_milliseconds); // waits until the child ends, or returns OS_STS_TIMEOUT
+    // Ends the child with SIGTERM. If it is still running after a_milliseconds, ends it with
+    // SIGKILL.
     void SpawnStop(int a_milliseconds);
     bool SpawnIsRunning();
+    // Returns 0 if the child isn't running.
     uint64_t SpawnProcessId();
-    bool SpawnHasEnded(); // false also when there was none
-    int SpawnExitCode();
+    bool SpawnHasEnded(); // false if no child was started
+    int SpawnExitCode();  // 0 while the child is running
 
+    // Returns the system's id of the calling thread.
     static uint64_t GetThreadId();
     static uint64_t GetProcessId();
     static bool IsThreadRunning(uint64_t a_id);
-    // For own children only; any other process: OsProcessIsAlive.
+    // Returns true if process a_pid is a running child of this process. For other processes, use
+    // OsProcessIsAlive. If Spawn has started the child, and no other function has noticed yet that
+    // the child has ended, returns a_valueIfJustEnded.
     static bool IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded);
+    // Returns true if this process runs as root.
     static bool IsProcessElevated();
+    // Returns 6 if this process runs as root, otherwise 4.
     static int GetProcessIntegrity();
-    static int64_t GetProcessStartTime(uint64_t a_pid); // 0: no such process
+    // Returns the start time of a process in seconds since 1970 (UTC), or 0 if the process isn't
+    // running. If a_pid is 0, returns the start time of this process.
+    static int64_t GetProcessStartTime(uint64_t a_pid);
+    // Finds a running process whose command line contains one of the names in a_names. a_names
+    // consists of up to four names, separated by "|". a_pids is an array with a_count elements: the
+    // first one receives the process id, and the others 0. If a_user isn't null, the function
+    // searches only the processes of this user. Returns OS_STS_FAILED if it finds no process.
     static EOSSTS FindProcessByName(const char* a_names, int a_reserved, uint64_t* a_pids,
                                     unsigned a_count, const char* a_user);
+    // Suspends the computer for a_seconds: to disk if a_hibernate is true, otherwise to standby.
     static EOSSTS SetPowerState(bool a_hibernate, int a_seconds, int a_reserved1, int a_reserved2);
     static void DebugBreak();
     static bool IsWow64() { return false; }
@@ -128,12 +190,14 @@ void* OsThreadMethod(void* a_thread)
     return nullptr;
 }
 
-// True while a process of that id lives, whoever started it; a zombie does not live.
+// Returns true if a process with this id is running, regardless of which program has started it.
+// Returns false for a zombie, a process that has ended but whose exit status hasn't been collected.
 OS_EXPORT bool OsProcessIsAlive(uint64_t a_pid);
 
 #ifdef SCANCORE_INSIDE
 void OsThreadCleanupStatic();
-// Collects the children that have ended, also those whose COsThread has gone; one that still has
-// it keeps its exit code. Children that the host started are left to the host.
+// Collects the exit status of all children that this library has started and that have ended, so
+// that no zombies remain. A COsThread can still return the exit code of its child afterwards.
+// Children that the host process has started itself are not affected.
 void OsProcessReapOrphans();
 #endif

@@ -1,4 +1,4 @@
-// Timers: a thread that calls back once a period.
+// Timers: a thread that calls a function periodically.
 
 #include <cxxabi.h>
 
@@ -23,7 +23,8 @@ private:
     int m_milliseconds = 0;
     COsTime::Callback m_callback = nullptr;
     void* m_arg = nullptr;
-    COsThread m_thread; // the last member: it ends before what it uses
+    // Must be the last member, so that the thread ends before the other members are destroyed.
+    COsThread m_thread;
 };
 
 EOSSTS COsTimeImpl::Start(int a_milliseconds, COsTime::Callback a_callback, void* a_arg)
@@ -46,7 +47,7 @@ EOSSTS COsTimeImpl::Start(int a_milliseconds, COsTime::Callback a_callback, void
     return m_thread.Start("Timer", &COsTimeImpl::Run, this);
 }
 
-// It ends at its next wake-up, which the command makes an immediate one.
+// Sends the timer's thread the command to end, but doesn't wait for its end.
 EOSSTS COsTimeImpl::Stop()
 {
     m_thread.Halt();
@@ -59,7 +60,7 @@ void* COsTimeImpl::Run(void* a_thread)
     try {
         static_cast<COsTimeImpl*>(static_cast<COsThread*>(a_thread)->GetArg())->Loop();
     } catch (abi::__forced_unwind&) {
-        throw; // a cancelled thread must get through
+        throw; // this exception ends a cancelled thread and must continue
     } catch (...) {
         OS_LOG_ERROR("Exception in OsTimerProcStart...");
     }

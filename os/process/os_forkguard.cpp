@@ -1,4 +1,4 @@
-// Takes descriptors away from forked processes.
+// Replaces file descriptors by /dev/null in forked child processes.
 
 #include "os/process/os_forkguard.h"
 
@@ -9,10 +9,12 @@
 
 namespace {
 
-constexpr int s_free = 0; // no descriptor of ours
+constexpr int s_free = 0; // marks a free entry of s_descriptors
 std::array<std::atomic<int>, 256> s_descriptors;
 
-// The numbers stay taken: whoever has one in the new process may still close it.
+// Runs in the forked child process. Replaces all descriptors in s_descriptors by /dev/null. They
+// aren't closed, because objects in the child may still close these numbers, which could then
+// belong to other files.
 void EmptyAll()
 {
     const int empty = open("/dev/null", O_RDWR | O_CLOEXEC);
@@ -24,7 +26,9 @@ void EmptyAll()
     close(empty);
 }
 
-pthread_mutex_t s_forks = PTHREAD_MUTEX_INITIALIZER; // the new process has it, too
+// Locked during each fork() and as long as an OsNoFork exists, so that no thread can fork then. The
+// child process unlocks its own copy.
+pthread_mutex_t s_forks = PTHREAD_MUTEX_INITIALIZER;
 
 void WatchForks()
 {

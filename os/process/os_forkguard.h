@@ -1,16 +1,16 @@
-// Descriptors that a forked process must not keep.
+// OsForkGuard: prevents forked child processes from inheriting a file descriptor.
 
 #pragma once
 
 #include <atomic>
 
-// A process that is forked without a new program has copies of all our descriptors, and with them
-// our locks and ports, also when we have ended. While this lives, such a process finds an empty
-// file in the place of the descriptor. For what only serves us: what the process may go on writing
-// stays its own.
+// A child process that is forked without a following exec() inherits all file descriptors of this
+// process. They would keep files locked and ports in use, even after this process has ended. As
+// long as an OsForkGuard exists, a_fd refers to /dev/null in every child that is forked. Don't use
+// this class for a file that a forked child may have to write.
 //
-// Who locks a file after that makes both, the descriptor and this, under an OsNoFork: a process
-// that is forked in between would share the lock.
+// If you want to lock the file, create an OsNoFork before you open the file, and delete it after
+// you have created the OsForkGuard. Otherwise a child that is forked in between shares the lock.
 class OsForkGuard {
 public:
     explicit OsForkGuard(int a_fd);
@@ -22,7 +22,9 @@ private:
     std::atomic<int>* m_place = nullptr;
 };
 
-// While one lives, no other thread forks this process. For a few calls of the system.
+// Blocks fork() in all other threads as long as this object exists. Keep the object only for a few
+// system calls. The thread that has created the object must not call fork(), which would wait for
+// ever.
 class OsNoFork {
 public:
     OsNoFork();

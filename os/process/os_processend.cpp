@@ -1,4 +1,4 @@
-// When a process ends what it leaves open, and on which thread.
+// Calls the exit function of the library when the process exits or unloads the library.
 
 #include "os/process/os_processend.h"
 
@@ -15,23 +15,25 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_process = Process::RUNS;
 
 std::atomic<void (*)()> s_end = nullptr;
-std::atomic<int> s_tasksToCome = 1; // behind which it is registered anew
+// This many of the next calls of OsExpectEnd register the exit handler again.
+std::atomic<int> s_tasksToCome = 1;
 
-// What a forked child finds open is its parent's.
+// Removes the exit function in a forked child, which must not close what its parent process has
+// opened.
 [[maybe_unused]] const int s_forks = pthread_atfork(nullptr, nullptr, [] { s_end = nullptr; });
 
 void End(Process a_how)
 {
     void (*const end)() = s_end;
-    if (end != nullptr && s_process.exchange(a_how) == Process::RUNS) { // once
+    if (end != nullptr && s_process.exchange(a_how) == Process::RUNS) { // only the first time
         end();
     }
 }
 
 void Exit() { End(Process::EXITS); }
 
-// Comes before all that was registered when this library is unloaded, and last when the process
-// ends.
+// Runs when this library is unloaded, before its registered exit handlers. When the process exits,
+// this function runs last and does nothing, because Exit has run before.
 [[gnu::destructor]] void Unload() { End(Process::UNLOADS); }
 
 } // namespace
@@ -47,19 +49,26 @@ void OsExpectEnd(void (*a_end)())
 
 void OsNoteNewObjects()
 {
-    constexpr int next = 5; // the library may still be at it, on threads of its own
+    // Another library may register exit handlers later, in its own threads. So let the next calls
+    // of OsExpectEnd register the handler of this library again.
+    constexpr int next = 5;
     s_tasksToCome = next;
     std::atexit(Exit);
 }
 
-// What libraries keep for the thread that calls exit(), such as their last reply to it, has already
-// ended; another one has that anew. But none could unload a library while this one is unloaded, nor
-// end a thread of ours that waits here: where one crashes, a host's handler may call exit().
+// exit() first destroys the thread-local objects of the calling thread, even those of other
+// libraries. A device library may need such objects, so a_end runs in a new thread, which has its
+// own objects. If no thread can be started, a_end runs in the calling thread.
+//
+// There are two other exceptions. While this library is being unloaded, another thread couldn't
+// unload a device library. And if a library thread has called exit(), for example in a crash
+// handler of the host process, a new thread would wait for the end of that thread, which itself
+// waits here.
 void OsEndElsewhere(const std::function<void()>& a_end)
 {
     try {
         s_process == Process::UNLOADS || g_isOwnThread ? a_end() : std::thread(a_end).join();
-    } catch (const std::exception&) { // there is no thread to be had
+    } catch (const std::exception&) {
         a_end();
     }
 }

@@ -1,17 +1,27 @@
-// The end of a process that leaves something open.
+// Functions that end the library's work when the process exits, if the host process hasn't done so.
 //
-// exit() ends last what was made first. Libraries of others make objects whenever they do something
-// new, and our end needs them: so it is registered anew behind that, and comes before theirs.
+// exit() calls exit handlers in the reverse order of their registration. The handler of this
+// library still needs other libraries, such as device libraries, so it must run before their
+// handlers. Other libraries may register a handler at any time, often when a function is used for
+// the first time. That is why the library registers its own handler again afterwards.
 
 #pragma once
 
 #include <functional>
 
-// Behind each task of the host: a_end ends what is open. A process does that once, and a forked
-// child only after a task of its own.
+// Makes the process call a_end once, when it exits or unloads this library. Call this function
+// after each task of the host process: the first calls after OsNoteNewObjects also register the
+// exit handler of this library again, so that it runs before the exit handlers of other libraries.
+// A forked child process calls a_end only if the child itself has called this function.
 void OsExpectEnd(void (*a_end)());
-// Behind what a library has done for the first time.
+// Registers the exit handler of this library again, so that it runs before the exit handlers of
+// other libraries. Call this function when another library may have created static objects, for
+// example after the first task of a new type, because the destructors of static objects are exit
+// handlers, too. The next calls of OsExpectEnd register the handler once more, because the other
+// library may create such objects later, in one of its threads.
 void OsNoteNewObjects();
 
-// For that part of a_end which calls libraries: on a thread of its own, where one can do it.
+// Runs a_end and waits until it returns. a_end is the part of the exit handler that calls other
+// libraries. The function runs a_end in a new thread if possible, because other libraries may have
+// already destroyed the data that they store for the exiting thread.
 void OsEndElsewhere(const std::function<void()>& a_end);

@@ -1,3 +1,5 @@
+// Finds users of the computer, and gives the rights of a user to processes or threads.
+
 #include "os/process/os_user.h"
 
 #include <algorithm>
@@ -31,7 +33,8 @@ bool OsUser::TakeRights() const
            setresuid(id, id, id) == 0;
 }
 
-// The library's call changes the groups of all threads, the system's own that of one.
+// Changes only the groups of the calling thread. The C library's function setgroups would change
+// the groups of all threads.
 static void SetThreadGroups(const std::vector<gid_t>& a_groups)
 {
 #ifdef SYS_setgroups32

@@ -1,4 +1,4 @@
-// OsUser: somebody on whose behalf a process with root's rights does something.
+// OsUser: a user account, for processes of root that run programs or open files for other users.
 
 #pragma once
 
@@ -10,18 +10,21 @@
 struct OsUser {
     uid_t id = 0;
     gid_t group = 0;
-    std::vector<gid_t> groups; // all of them
+    std::vector<gid_t> groups; // the ids of all groups of the user, including `group`
     std::string name;
     std::string home;
 
-    static std::optional<OsUser> Find(uid_t a_id); // nothing when the system doesn't know him
-    // For good: only for a process that was just forked, and runs a program next.
+    // Returns the user with this id, or nothing if the system has no such user.
+    static std::optional<OsUser> Find(uid_t a_id);
+    // Changes the rights of this process from root's to those of the user. Returns false on
+    // failure. The change can't be undone, so call this function only in a forked child, before
+    // exec().
     bool TakeRights() const;
 };
 
-// While it lives, a thread of root's opens only files that this user may open. Others have no more
-// rights than their own in any case. For single calls of the system: what else is opened meanwhile,
-// such as a log, is opened with these rights, too.
+// As long as this object exists, the calling thread can open only those files that a_user may open.
+// The class has an effect only in a process of root. Keep the object only for single file
+// operations, because the restriction applies to all files that the thread opens, even to the log.
 class OsRightsOf {
 public:
     explicit OsRightsOf(uid_t a_user);
@@ -31,6 +34,7 @@ public:
 
 private:
     const bool m_isChanged;
-    std::vector<gid_t> m_groups; // of the thread, before
+    std::vector<gid_t> m_groups; // the previous groups of the thread, which the destructor restores
+    // The previous file system group of the thread, which the destructor restores.
     gid_t m_group = 0;
 };

@@ -1,5 +1,6 @@
-// The services arguments on their way from a program to the programs and libraries that it
-// starts: children get them in their environment, libraries read them in ours.
+// Passes the <arguments> text of the OS services to the programs that this process starts, and to
+// the libraries that it loads. Programs get the text in their environment. Libraries read it from
+// the environment of this process.
 
 #include <algorithm>
 #include <cstdio>
@@ -26,7 +27,7 @@ constexpr const char* s_variable = "TAV_OSSERVICESARGUMENTS";
 constexpr const char* s_variableUnicode = "TAV_OSSERVICESARGUMENTSUNICODE";
 constexpr const char* s_variableDisabled = "TAV_OSSERVICESARGUMENTSDISABLED";
 
-OsMutex s_lock; // guards the text, and our own changes to the environment
+OsMutex s_lock; // protects Text() and Threads()
 
 std::string& Text() OS_REQUIRES(s_lock)
 {
@@ -34,13 +35,19 @@ std::string& Text() OS_REQUIRES(s_lock)
     return text;
 }
 
-// Held from publishing until a library has been loaded, which may take long. A library that loads
-// others or starts programs meanwhile passes: the lock is its thread's.
+// Locked while arguments are published for a library: from the time when they are written to the
+// environment until the library has been loaded, which may take long. The thread that holds the
+// lock can acquire it again, because the library may itself load libraries or start programs while
+// it is being loaded.
 OsMutex s_publishing;
-thread_local int t_publishing = 0; // how often this thread has taken it
+thread_local int t_publishing = 0; // how often this thread has acquired s_publishing
 
-// Several copies of the library in one process have a lock each, but share the environment:
-// only the copy made for the thread that loads is sure to stay until it is read.
+// Returns the name of an environment variable for the arguments that only one thread uses.
+//
+// A process can contain several copies of this library, which share the environment, but not
+// s_publishing. The copies can therefore overwrite each other's arguments in the variables for all
+// threads. Only the variable of the thread that loads a library is certain to remain until the
+// library has read it.
 std::string ThreadVariable(const char* a_variable, pid_t a_thread)
 {
     char name[96];
@@ -50,7 +57,8 @@ std::string ThreadVariable(const char* a_variable, pid_t a_thread)
     return name;
 }
 
-// Threads that have such copies from us. A library may read them long after it was loaded.
+// The threads for which this library has set variables with the names from ThreadVariable. These
+// variables remain after a library has been loaded, because the library may read them much later.
 std::set<pid_t>& Threads() OS_REQUIRES(s_lock)
 {
     static std::set<pid_t> threads;
@@ -63,7 +71,8 @@ void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
     OsRemoveVariable(ThreadVariable(s_variableUnicode, a_thread).c_str());
 }
 
-// Else the environment of a host that makes a thread for each scan would grow for ever.
+// Deletes the variables of threads that have ended. Otherwise, if the host process creates a thread
+// for each scan, the environment would grow with each scan.
 void ForgetEndedThreads() OS_REQUIRES(s_lock)
 {
     std::erase_if(Threads(), [](pid_t a_thread) OS_REQUIRES(s_lock) {
@@ -91,7 +100,8 @@ void RemoveEveryVariable() OS_REQUIRES(s_lock)
     }
 }
 
-// True for what ChildEnvironment writes anew, and for the copies made for our threads.
+// Returns true if a_entry is an environment variable that contains arguments, for all threads or
+// for a single thread.
 bool IsArguments(std::string_view a_entry)
 {
     return OsIsVariable(a_entry, s_variable) || OsIsVariable(a_entry, s_variableUnicode) ||
@@ -121,7 +131,8 @@ void OsServicesKeepArguments(std::string a_text)
 
 bool OsServicesIsFromOutside(const std::string& a_text)
 {
-    std::ifstream file("/proc/self/environ", std::ios::binary); // as it was at the start
+    // This file contains the environment with which the process was started.
+    std::ifstream file("/proc/self/environ", std::ios::binary);
     const std::string environment((std::istreambuf_iterator<char>(file)), {});
     return environment.find(a_text) != std::string::npos;
 }
@@ -134,11 +145,12 @@ static void Publish(const std::string& a_text)
     for (const std::string& name :
          {ThreadVariable(s_variableUnicode, gettid()), ThreadVariable(s_variable, gettid()),
           std::string(s_variableUnicode), std::string(s_variable)}) {
-        std::ignore = COsCfg::SetEnv(name.c_str(), a_text.c_str()); // it logs what goes wrong
+        std::ignore = COsCfg::SetEnv(name.c_str(), a_text.c_str()); // SetEnv logs errors
     }
 }
 
-// The lock stays with the thread between the two calls.
+// The compiler doesn't check the locking here, because a thread acquires the lock in one call and
+// releases it in another.
 void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock) OS_UNCHECKED_LOCKING
 {
     if (!a_lock) {
@@ -157,7 +169,7 @@ void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock) OS_UNCHECKED_LOCKING
             Publish(text);
         }
     };
-    OsCatch(publish, 0); // the caller unlocks, whatever happens here
+    OsCatch(publish, 0); // no exception may reach the caller, who still has to unlock
 }
 
 void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any)
@@ -186,7 +198,7 @@ try {
     if (a_buffer == nullptr || a_bytes == 0) {
         OsServicesKeepArguments(std::move(text));
     } else {
-        std::ignore = OsStrGive(a_buffer, a_bytes, text); // a cut text would be none
+        std::ignore = OsStrGive(a_buffer, a_bytes, text); // if text doesn't fit, a_buffer is empty
     }
 }
 OS_CATCH()

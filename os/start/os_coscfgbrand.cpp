@@ -1,4 +1,5 @@
-// Brand and version.
+// Reads the texts of the brand, such as the company name, and determines the version of the
+// library.
 
 #include "os/start/os_coscfgbrand.h"
 
@@ -21,7 +22,7 @@ static std::string ReadBrand()
     COsResource resource;
     const bool isThere = resource.Open(g_osResourceLocal, "BRAND") == OS_STS_SUCCESS;
     std::string brand(isThere ? resource.GetText() : "");
-    shortage.ThrowIfAny(); // the brand holds for good
+    shortage.ThrowIfAny(); // the brand is read only once, so it must be complete
     return brand;
 }
 
@@ -47,7 +48,8 @@ std::string OsBrandSetting(const char* a_key)
 {
     const std::string path = OsCfgSystemFolder() + "/common/const.ini";
     const std::string text = OsStrLower(OsIniRead(path, OsIniText::ms_most).value_or(""));
-    const size_t second = std::min(text.find('\n'), text.size()); // keys begin on the second line
+    // Skip the first line, which contains no key.
+    const size_t second = std::min(text.find('\n'), text.size());
     std::optional<std::string> setting;
     OsIniText(std::string_view(text).substr(second))
         .ForEachKey([&](const std::string&, const std::string& a_name, std::string_view a_value) {
@@ -77,11 +79,14 @@ OS_CATCH(false)
 
 const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::GetVersion); }
 
-// The version of the library, or what a constants file claims.
+// Sets the version of the library, which is normally the one in its resources. If const.ini
+// contains another version than the <arguments> text of the OS services, uses the version in
+// const.ini.
 void COsCfgImpl::SetVersion()
 {
     char text[32] = {};
-    // Without its resources the library has no labels, capabilities and models either.
+    // If the version is missing, log an error: the labels, settings and models are in the same
+    // resources, so they are missing, too.
     if (COsResource::GetVersion(g_osResourceLocal, text, sizeof text, "VERSION", true) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("the library has lost its resources...<%s>", OsCfgOwnFile().c_str());

@@ -1,14 +1,18 @@
-// The maker's texts, which the BRAND resource of the library holds.
+// Texts of the brand, that is, the maker of the scanner. They are in the resource BRAND of the
+// library.
 
 #pragma once
 
 #include <string>
 
-// What stands in an element such as "companyname"; empty when the brand defines none.
+// Returns the content of an element in the resource BRAND, such as "companyname". Returns an empty
+// string if the element doesn't exist.
 std::string OsBrandGet(const char* a_element);
-// The maker's short name: what TAV_COMPANYNAMESHORT says, or the brand.
+// Returns the short name of the brand. If the environment variable TAV_COMPANYNAMESHORT is set,
+// returns its value instead.
 std::string OsBrandShortName();
-// The name of the maker's folders: /opt/<name>, /var/<name>.
+// Returns the name of the brand's folders in /opt and /var, such as "morva".
 std::string OsBrandFolder();
-// A key of the const.ini that all models of the brand share, in lower case.
+// Returns a value from the const.ini that applies to all models of the brand, or an empty string.
+// a_key must be in lower case; the value is returned in lower case.
 std::string OsBrandSetting(const char* a_key);

@@ -1,4 +1,4 @@
-// The configuration as a text file, for people who look for the reason of something.
+// Writes the configuration values to a text file, for debugging.
 
 #include <cstdio>
 #include <cstdlib>
@@ -20,7 +20,7 @@ void COsCfgImpl::Dump(const char* a_name)
         text.append(isHidden ? g_osCfgSecret : a_value).append(">\n");
     });
     const std::string path = std::string(folder) + "/tavoscfg_" + a_name + ".txt";
-    std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // it logs what goes wrong
+    std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // WriteFile logs errors
 }
 
 void COsCfg::Dump(const char* a_name) { Forward(m_impl, &COsCfgImpl::Dump, a_name); }

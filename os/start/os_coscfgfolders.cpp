@@ -1,5 +1,7 @@
-// The folders of the configuration: computed once, while it loads, from the place of the library
-// and the kind of program.
+// Determines the folders of the configuration while it is loaded. They depend on the path of the
+// library and on the type of the program.
+//
+// A utility (see IsUtility) is a program that uses the folders of its parent process.
 
 #include <filesystem>
 #include <sys/stat.h>
@@ -24,12 +26,14 @@ std::string LogFile()
 {
     char path[g_osPathSize] = {};
     if (g_poslog != nullptr) {
-        std::ignore = g_poslog->GetFilename(path, sizeof path); // there may be none
+        // If there is no log file, `path` remains empty.
+        std::ignore = g_poslog->GetFilename(path, sizeof path);
     }
     return path;
 }
 
-// Where somebody wants the logs; mostly empty.
+// Returns the folder for logs that is set in the environment variable TAV_LOGDIR. Returns an empty
+// string if the variable isn't set, which is the usual case.
 std::string WantedLogFolder()
 {
     constexpr std::string_view mark = "@@@BRAND@@@";
@@ -41,8 +45,8 @@ std::string WantedLogFolder()
     return OsStrLower(folder);
 }
 
-// Each start logs into a folder of its own: the log of the one before may still be needed, or
-// written.
+// Returns the path of a new log folder. Each start has its own folder, because the log of an
+// earlier start may still be needed, or still be written.
 std::string NewLogFolder(const std::string& a_userFolder)
 {
     char stamp[48];
@@ -75,7 +79,8 @@ std::string FindDesktop()
     return desktop.empty() && home != nullptr ? std::string(home) + "/Desktop" : desktop;
 }
 
-// A constants file that somebody has saved with a text editor counts too.
+// Returns the path of const.ini in a folder. Also finds "const.ini.txt", since some text editors
+// add ".txt" to the name.
 std::string ConstIni(const std::string& a_folder)
 {
     const std::string path = a_folder + "/const.ini";
@@ -85,7 +90,8 @@ std::string ConstIni(const std::string& a_folder)
 
 } // namespace
 
-// The folder of the data belongs to a model, or to the application.
+// Determines the name of the folder for the program's data. This is the name of a scanner model, or
+// the name of the program itself.
 EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
 {
     switch (m_entity) {
@@ -101,8 +107,9 @@ EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
         return a_model->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY: {
-        // RootPath/<model>/<caller>/log/<name>/<name>_<model>.log. A log that somebody has sent
-        // elsewhere tells nothing.
+        // A utility logs to a folder of its parent process. The path of its log is
+        // RootPath/<model>/<caller>/log/<name>/<name>_<model>.log, so it contains the model. If the
+        // log is in another folder, use the model to which the library belongs.
         const std::string log = LogFile();
         const bool isElsewhere = !log.empty() && !log.starts_with(OsCfgFindRoots().data + "/");
         const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
@@ -126,7 +133,9 @@ void COsCfgImpl::PutFolder(std::initializer_list<EOSCFGTAG> a_tags, const char* 
     }
 }
 
-// With a home there is a desktop, whichever it is.
+// Sets the desktop folder. If HOME is set, the folder can always be determined, so this is done
+// only when the folder is needed. If there is no desktop folder, or if a_isMoved is true, the
+// folder a_otherwise is used instead.
 void COsCfgImpl::SetDesktop(const std::string& a_otherwise, bool a_isMoved)
 {
     {
@@ -165,7 +174,8 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = LogFile();
-    // Programs keep their files under their name, utilities under its first word.
+    // Each program stores its files in a folder with its name. If the program is a utility, only
+    // the part of its name before the first "_" is used.
     const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
     const std::string user = IsUtility() ? fs::path(log).parent_path().string() : own;
@@ -207,7 +217,7 @@ void COsCfgImpl::CreateFolders()
     if (COsCfg::GetEnvLong("TAV_NOLOGGING", 0) != 0) {
         return;
     }
-    // A desktop that is the user's own is not ours to make.
+    // Create the folders that are missing, but never the user's own desktop folder.
     const std::string desktop = GetFolder(OS_CFGTAG_DESKTOP_DIRECTORY_REAL);
     for (const EOSCFGTAG tag :
          {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_COMMON_DIRECTORY,
@@ -218,7 +228,8 @@ void COsCfgImpl::CreateFolders()
     }
     const char* isForced = getenv("TAV_FORCESETACCESS");
     if (m_forceSetAccess || (isForced != nullptr && *isForced == '1')) {
-        // Only its owner can, who did so when he made it.
+        // Ignore a failure. Only the owner of the folder can change its permissions, and the
+        // owner's program has already done so when it created the folder.
         std::ignore = COsFile::SetAccess(GetFolder(OS_CFGTAG_ROOT_PATH), OS_FILEACCESS_READWRITE);
     }
 }
@@ -231,7 +242,7 @@ EOSSTS COsCfg::SetFolders(bool, bool)
 
 EOSSTS COsCfg::SetAccess(const char* a_path, int a_access)
 try {
-    // The bits that each access adds and takes away.
+    // The permission bits that each value of EOSFILEACCESS sets and clears.
     static constexpr struct {
         mode_t added;
         mode_t removed;
@@ -245,7 +256,8 @@ try {
         OS_LOG_DEBUG("file not found...<%s>", OsStrOr(a_path));
         return OS_STS_FAILED;
     }
-    // A folder that is opened is opened to everybody, as a new one is.
+    // For a folder, OS_FILEACCESS_READWRITE sets the permissions that new folders have: all users
+    // get full access.
     const bool isOpened = S_ISDIR(status.st_mode) && a_access == OS_FILEACCESS_READWRITE;
     const auto& rule = rules[a_access];
     const mode_t mode = isOpened ? 0777 : ((status.st_mode & 07777) | rule.added) & ~rule.removed;

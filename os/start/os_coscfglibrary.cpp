@@ -1,4 +1,4 @@
-// The file that this library was loaded from, and the module that holds it.
+// Determines the file from which this library was loaded, and its module handle.
 
 #include <climits>
 #include <cstdlib>
@@ -12,7 +12,7 @@
 
 namespace {
 
-// The loader's entry for the module that holds this code.
+// Returns the entry of this library in the system's list of loaded modules, or null on failure.
 const link_map* OwnModule()
 {
     static const link_map* const s_module = [] {
@@ -38,31 +38,33 @@ const std::string& OsCfgOwnFile()
     return s_path;
 }
 
-// A program's own entry has no name.
+// Returns false if this code is part of a program: the entry of the program in the list of loaded
+// modules has no name.
 bool COsCfg::IsLibrary() { return OwnModule() != nullptr && *OwnModule()->l_name != '\0'; }
 
-// The loader finds functions only in a module that somebody has opened, which a program that is
-// linked with the library never does.
+// Returns the handle of this library for dlsym, or null if this code is part of a program. If the
+// program is linked with the library, no handle exists yet, so the function gets one from dlopen.
 void* COsCfg::GetHmodule()
 {
     static void* const s_module = [] {
         void* module = IsLibrary() ? dlopen(OwnModule()->l_name, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
         if (module != nullptr) {
-            dlclose(module); // it stays for as long as its host wants it
+            dlclose(module); // the library remains loaded, so the handle remains valid
         }
         return module;
     }();
     return s_module;
 }
 
-// A path that doesn't fit leaves an empty buffer.
+// If the path doesn't fit, a_buffer receives an empty string.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
 try {
     std::ignore = OsStrGive(a_buffer, a_size, OsCfgOwnFile());
 }
 OS_CATCH()
 
-// The manager of TWAIN data sources that is installed, or the one that a tester names.
+// a_path receives the path of the TWAIN data source manager. For tests, the environment variable
+// TAV_ALTERNATEDSM can contain another path.
 bool COsCfg::GetTwainDsm(char* a_path, size_t a_bytes, bool)
 try {
     if (GetEnv("TAV_ALTERNATEDSM", nullptr, a_bytes, a_path) == OS_STS_SUCCESS && *a_path != '\0' &&

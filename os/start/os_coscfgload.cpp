@@ -1,4 +1,4 @@
-// How the configuration fills: folders, built-in values, files, brand, and what the system tells.
+// Loads the configuration: folders, default values, const.ini, brand, and data about the system.
 
 #include <algorithm>
 #include <cstdlib>
@@ -23,14 +23,16 @@ namespace {
 
 unsigned CountNames(const OsCfgName* a_names)
 {
-    unsigned count = 1; // the row that ends the list
+    unsigned count = 1; // counts the last row, which has no name
     for (; a_names->name != nullptr; ++a_names) {
         ++count;
     }
     return count;
 }
 
-// Everybody may write constants files. What these say is started.
+// Returns whether the value of a key is the path of a program that the library starts. If the
+// process runs as root, such keys are ignored unless only root can write to const.ini. Otherwise
+// other users could run any program as root.
 bool NamesProgram(const std::string& a_key)
 {
     constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
@@ -40,7 +42,7 @@ bool NamesProgram(const std::string& a_key)
     });
 }
 
-// The address that stands in an element of the arguments as hexadecimal text.
+// Returns an address that an element of a_arguments contains as a hexadecimal number.
 template <class T>
 T ReadAddress(const char* a_arguments, const char* a_element)
 {
@@ -64,7 +66,8 @@ void COsCfgImpl::ReadCallerTable(const char* a_arguments)
     m_caller = table;
 }
 
-// The caller's array outlives the texts of the files.
+// Restores the original values in the caller's array, which values from const.ini have replaced.
+// The array exists longer than the strings from const.ini, so it must not refer to them.
 void COsCfgImpl::RestoreCallerValues()
 {
     while (!m_replaced.empty()) {
@@ -73,14 +76,15 @@ void COsCfgImpl::RestoreCallerValues()
     }
 }
 
-// A driver that starts beside a user of the services brings its keys when all else is loaded. It
-// may have been there before, and the file has changed since.
+// Adds the configuration keys of a driver that starts while another part of the process already
+// uses the OS services. The configuration has already been loaded, so only the driver's own keys
+// are read from const.ini. They are read again at each start, because the file may have changed.
 void COsCfgImpl::AddCallerTable(const char* a_arguments)
 {
     RestoreCallerValues();
     ReadCallerTable(a_arguments);
     if (m_isLoaded) {
-        std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // there may be none
+        std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // const.ini may not exist
     }
 }
 
@@ -95,7 +99,7 @@ void COsCfgImpl::Load()
     OS_LOG_DEBUG("Setting configuration defaults...");
     SetDefaults();
     SetStartValues();
-    std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // there may be none
+    std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // const.ini may not exist
     OS_LOG_DEBUG("Done setting configuration defaults...");
     SetFolders();
     SetupLog();
@@ -131,7 +135,7 @@ void COsCfgImpl::SetStartValues()
 
 EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
-    constexpr size_t most = 65535; // what a longer file holds beyond it is ignored
+    constexpr size_t most = 65535; // maximum size in bytes; the rest of the file is ignored
     bool isRoots = false;
     std::optional<std::string> text = OsIniRead(a_path, most, &isRoots);
     if (!text) {
@@ -141,7 +145,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
         OS_LOG_ERROR("fread failed...<%s>", a_path);
         return OS_STS_FAILED;
     }
-    std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines with it alone
+    std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines only with '\r'
     OsIniText(*text, most)
         .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
             if (geteuid() == 0 && !isRoots && NamesProgram(a_key)) {
@@ -155,7 +159,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     return OS_STS_SUCCESS;
 }
 
-// The files can't change the folders, but for the desktop.
+// Restores the folders that const.ini has changed. Only the desktop folder may be changed there.
 void COsCfgImpl::SetFolders()
 {
     const std::string desktop = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DESKTOP_DIRECTORY);
@@ -210,7 +214,7 @@ void COsCfgImpl::SetBrand()
     set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MANUFACTURER, OsBrandGet("companyname"));
 }
 
-// A file that lies beside the others, unless a constants file gives another path.
+// Sets the path of a file in the program's folder, unless const.ini contains another path.
 void COsCfgImpl::SetFile(EOSCFGTAG a_tag, const char* a_name)
 {
     const EOSCFGTAG folder =
@@ -234,7 +238,8 @@ void COsCfgImpl::SetSystem()
     }
 }
 
-// The program that uses the driver; some of them need special treatment.
+// Stores the path of the program that uses the driver, and sets flags for programs that need
+// special treatment.
 void COsCfgImpl::SetApplication()
 {
     const auto flag = [this](EOSCFGTAG a_tag) { Put(a_tag, "1"); };
@@ -248,7 +253,8 @@ void COsCfgImpl::SetApplication()
         flag(OS_CFGTAG_APPLICATION_RAVEXE);
     }
 
-    // The scanner service works for itself, whoever has started it.
+    // For the scanner service, always use its own path, even if another program has started the
+    // service.
     const bool isOwn = m_application.empty() || host.find("vuscannerservice") != std::string::npos;
     std::string program = isOwn ? self : m_application;
     std::replace(program.begin(), program.end(), '\\', '/');

@@ -1,4 +1,5 @@
-// Finds the installed tree and the root of the data, for this process or for another user.
+// Determines the folders of the installed files and of the data, for this process or for another
+// user.
 
 #include "os/start/os_coscfgroots.h"
 
@@ -23,7 +24,8 @@ namespace {
 
 std::string Variable(const char* a_name) { return OsStrOr(getenv(a_name)); }
 
-// A root as the prefix of absolute paths: "/" is the empty one.
+// Returns a root path without a slash at its end, so that an absolute path can be appended. "/"
+// becomes an empty string.
 std::string Root(std::string a_path)
 {
     std::replace(a_path.begin(), a_path.end(), '\\', '/');
@@ -43,17 +45,18 @@ std::string ReadMain(const std::string& a_file, const char* a_key)
     return Root(value);
 }
 
-// What the developers' and testers' switches say; mostly nothing.
+// Root paths that developers and testers can set. Usually they are empty.
 struct Overrides {
-    std::string root;      // of the installed tree and of the data
-    std::string writeable; // of the data alone
-    bool isOneUsers = false;
+    std::string root;        // for the installed files and the data
+    std::string writeable;   // only for the data
+    bool isOneUsers = false; // TAV_SHGETFOLDERPATH has set writeable to a user's folder
 };
 
 Overrides FindOverrides()
 {
     constexpr const char* variable = "TAV_OVERRIDEINI";
-    // As one text: short of memory, some C++ libraries spoil a path that replaces its file's name.
+    // Build the path as a string. In some C++ libraries, replacing the file name in an fs::path
+    // leaves a wrong path if there isn't enough memory.
     const std::string own = OsCfgOwnFile();
     const fs::path file = own.substr(0, own.rfind('.')) + "_override.ini";
 
@@ -63,7 +66,8 @@ Overrides FindOverrides()
         std::ignore = COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
         return found;
     }
-    // The path of another such file; or the root itself, which a parent has found.
+    // TAV_OVERRIDEINI contains the path of another INI file, or a root path that a parent process
+    // has set.
     const std::string inherited = Variable(variable);
     std::error_code ignored;
     found.root =
@@ -79,7 +83,8 @@ Overrides FindOverrides()
     return found;
 }
 
-// Where the data lies: in that home, if homes are used and nothing else is wanted.
+// Returns the folder of the data. It is in the home folder a_home if a_useHome is true and
+// a_overrides contains no path.
 std::string DataRoot(const Overrides& a_overrides, const std::string& a_home, bool a_useHome)
 {
     std::string root = a_overrides.root;
@@ -100,7 +105,7 @@ std::string HomeOf(const char* a_user)
 }
 
 struct UsersFolder {
-    int decision = 0; // bit 0: wanted; bit 1: this is a service, which has no user
+    int decision = 0; // the result of COsCfg::UseUsersFolder(true)
     int useLocal = 0;
 };
 
@@ -119,14 +124,16 @@ UsersFolder DecideUsersFolder()
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
     folder.decision |= OsBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
-    shortage.ThrowIfAny(); // the decision holds for good
+    // If memory was short, a value may be missing. Don't continue, because the decision is made
+    // only once.
+    shortage.ThrowIfAny();
     return folder;
 }
 
 } // namespace
 
-// What can't be read for want of memory isn't unset: below the default root lies the data of
-// others.
+// Throws std::bad_alloc if there isn't enough memory. A value that couldn't be read must not be
+// replaced by its default, because the default folder contains the data of other users.
 OsCfgRoots OsCfgFindRoots()
 {
     const OsShortage shortage;
@@ -182,7 +189,8 @@ try {
             OS_LOG_ERROR("unknown user...<%s>", a_user);
             return false;
         }
-        // That user is no service, even if this process is one.
+        // Check only bit 0, which shows that home folders are configured. Bit 1 shows that this
+        // process is a service, which doesn't matter for the folder of a_user.
         folder = DataRoot(FindOverrides(), home, (UseUsersFolder(true) & 1) != 0);
     }
     shortage.ThrowIfAny();

@@ -1,19 +1,22 @@
-// The places below which everything lies: the installed tree and the data.
+// The folders that contain the installed files and the data.
 
 #pragma once
 
 #include <string>
 
 struct OsCfgRoots {
-    std::string system;      // /opt/<brand>, where the maker's files are installed
-    std::string data;        // RootPath: /var/<brand>, or a place in the user's home
-    bool isMoved = false;    // to below another root, by an override file
-    bool isOneUsers = false; // TAV_SHGETFOLDERPATH gave the data a place of this user's own
+    std::string system;      // /opt/<brand>, with the installed files
+    std::string data;        // RootPath: /var/<brand>, or a folder in the user's home
+    bool isMoved = false;    // an override file has moved both folders
+    bool isOneUsers = false; // TAV_SHGETFOLDERPATH has moved data to a user's folder
 };
+// Determines the folders for this process. Throws std::bad_alloc if there isn't enough memory.
 OsCfgRoots OsCfgFindRoots();
+// Returns the folder with the installed files, which is also OsCfgRoots::system.
 std::string OsCfgSystemFolder();
 
-// The file that this library was loaded from.
+// Returns the path of the file that contains this code: the library, or a program.
 const std::string& OsCfgOwnFile();
-// The model that the library belongs to: the folder that it is installed in.
+// Returns the scanner model to which the library belongs, such as "tav100". This is the name of the
+// folder that contains the library, or of the parent folder if the library is in a folder "lib".
 std::string OsCfgModel();

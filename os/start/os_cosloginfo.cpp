@@ -1,6 +1,8 @@
-// The lines that open a log file: when it was begun, by which program, on what machine.
+// Writes the first lines of a log file. They contain the time, the program, its versions, and data
+// about the machine.
 //
-// The caller of the log may hold the locks of other classes, so nothing here may take one.
+// Code that logs may hold locks of other classes. To avoid deadlocks, the code in this file must
+// not acquire such locks.
 
 #include <cstdlib>
 #include <dlfcn.h>
@@ -50,7 +52,8 @@ std::string System(const COsCfgInfo& a_info)
            " Kernel:" + a_info.GetString(OS_CFGINFO_OS_KERNEL) + ">";
 }
 
-// What the installation medium wrote down. Read here, since the INI cache has a lock.
+// Returns the version of the installation medium, which is in the file setup.txt of the model.
+// Doesn't use COsCfg::ProfileGet, because that function acquires a lock.
 std::string MediumVersion()
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
@@ -79,7 +82,8 @@ std::string ResourceVersion(const char* a_file, const char* a_name)
     return status != OS_STS_SUCCESS || *text == '\0' ? "(none)" : text;
 }
 
-// The program, or the library and where it was loaded, with all versions that can be had.
+// Returns a line with the path of the program, or with the path and address of the library, and
+// with all available versions.
 std::string Binary()
 {
     const bool isLibrary = COsCfg::IsLibrary();
@@ -108,7 +112,8 @@ std::string Binary()
 
 std::vector<std::string> COsLogImpl::Information(const OsLogSlot& a_slot) const
 {
-    const OsGlobal<COsCfg>::Use config(g_poscfg); // threads of the host log while the services stop
+    // Keep the configuration, because another thread may be stopping the OS services.
+    const OsGlobal<COsCfg>::Use config(g_poscfg);
     const OsTimeRecord& time = a_slot.time;
     const COsCfgInfo info;
     char start[s_lineSize];
@@ -120,8 +125,8 @@ std::vector<std::string> COsLogImpl::Information(const OsLogSlot& a_slot) const
     return {start, Machine(info), System(info), Binary()};
 }
 
-// Several threads may come here at once with a new file: the first one opens it, and no line is
-// written before that.
+// Empties a new log file and writes its first lines. If several threads log at the same time, only
+// the first of them does this, and the other threads wait until it is done.
 void COsLogImpl::WriteInformation(int a_fd, const OsLogSlot& a_slot)
 {
     const std::vector<std::string> lines = Information(a_slot);
@@ -136,7 +141,7 @@ void COsLogImpl::WriteInformation(int a_fd, const OsLogSlot& a_slot)
     if (!m_wantsInformation) {
         return;
     }
-    // A device, or a file that can only grow, keeps what it has.
+    // Ignore a failure: a device or an append-only file can't be emptied, and keeps its content.
     [[maybe_unused]] const bool isEmptied = !m_isPreserve && ftruncate(a_fd, 0) == 0;
     OsWriteAll(a_fd, block.data(), block.size());
     m_sequence = static_cast<long>(lines.size()) - 1;

@@ -1,5 +1,6 @@
-// Whoever logs into a folder holds a shared lock on the "log.lock" in it. Only who can lock that
-// file alone may delete the folder.
+// Deletes old log folders. Each process that logs to a folder holds a shared lock on the file
+// "log.lock" in this folder. A process may delete the folder only if it can lock the file
+// exclusively.
 
 #include "os/start/os_logdirectories.h"
 
@@ -21,15 +22,16 @@ namespace fs = std::filesystem;
 namespace {
 
 struct Manager {
-    OsFd use; // of our own log folder
-    fs::path root;
-    size_t keep = 0;
+    OsFd use;        // lock file of the current log folder
+    fs::path root;   // folder that contains the log folders
+    size_t keep = 0; // this many of the newest log folders aren't deleted
     OsPtr<COsThread> thread;
 };
 Manager s_manager;
 
-// "log." and the digits of a time and a process, as each start names its folder. Others have
-// folders like "log.2024".
+// Returns whether a folder with this name was created by the library. Such a name is "log." and at
+// least 20 digits for the time and the process id. Users may have their own folders with names such
+// as "log.2024".
 bool IsLogFolder(const std::string& a_name)
 {
     static constexpr std::string_view start = "log.";
@@ -38,7 +40,8 @@ bool IsLogFolder(const std::string& a_name)
            a_name.find_first_not_of("0123456789", start.size()) == std::string::npos;
 }
 
-// The log folder that holds the given one, or is it; empty when there is none.
+// Returns the log folder that contains a_path, or a_path itself if it is a log folder. Returns an
+// empty path if there is none.
 fs::path FindLogFolder(fs::path a_path)
 {
     while (!a_path.empty() && a_path != a_path.root_path() && !IsLogFolder(a_path.filename())) {
@@ -53,7 +56,8 @@ OsFd OpenLock(const fs::path& a_folder, int a_options)
     return OsFd(open((a_folder / "log.lock").c_str(), flags, 0666));
 }
 
-// A process that starts makes its file first and locks it then.
+// Returns whether the lock file is less than a minute old. A process that is just starting may have
+// created the file, but not locked it yet.
 bool IsNew(const OsFd& a_lock)
 {
     static constexpr time_t seconds = 60;
@@ -61,13 +65,14 @@ bool IsNew(const OsFd& a_lock)
     return fstat(a_lock.Get(), &state) != 0 || time(nullptr) - state.st_mtime < seconds;
 }
 
-// A folder without the file is none of ours, whatever its name.
+// Deletes a log folder that no process uses. A folder without a lock file wasn't created by the
+// library, so it isn't deleted.
 void DeleteUnused(const fs::path& a_folder)
 {
     const OsFd lock = OpenLock(a_folder, 0);
     if (lock && !IsNew(lock) && flock(lock.Get(), LOCK_EX | LOCK_NB) == 0) {
         OS_LOG_DEBUG("deleting old log folder...<%s>", a_folder.c_str());
-        // What can't go now is there for the next start.
+        // Files that can't be deleted now are deleted after a later start.
         OsDropFolder(a_folder);
     }
 }
@@ -101,10 +106,10 @@ void OsLogDirectoriesStart(const std::string& a_logDirectory, long a_keep, bool 
     if (folder.empty()) {
         return;
     }
-    const bool isOurs = folder == a_logDirectory; // else it is the one of who started us
+    const bool isOurs = folder == a_logDirectory; // otherwise the log folder of a parent process
     s_manager.use = OpenLock(folder, isOurs ? O_CREAT : 0);
     if (s_manager.use) {
-        fchmod(s_manager.use.Get(), 0666); // other users' programs may log there too
+        fchmod(s_manager.use.Get(), 0666); // programs of other users may use the folder, too
         flock(s_manager.use.Get(), LOCK_SH | LOCK_NB);
     }
     if (a_clean && isOurs) {

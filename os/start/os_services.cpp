@@ -1,5 +1,8 @@
-// OsServicesStart and OsServicesStop: the process-wide objects of the OS services, made and
-// unmade in a fixed order.
+// Starts and stops the OS services. Creates their global objects in a fixed order, and deletes them
+// in the opposite order.
+//
+// A utility (see IsUtility) is a program that uses the folders of its parent process. The parent
+// process passes them to the utility in an <arguments> text.
 
 #include "os/start/os_services.h"
 
@@ -53,13 +56,15 @@ const char* g_szOsXml = "<arguments>\n"
 
 namespace {
 
-// Makes others wait until a start or stop is complete. The releases that a stop calls may
-// themselves stop.
+// Locked while the OS services are being started or stopped, so that other threads wait until this
+// is complete. The lock is recursive, because functions that are called during a stop may call
+// OsServicesStop, too.
 OsRecursiveMutex s_lock;
-// Who has started and not stopped yet: inside one process a collector or a compiler may use the
-// services beside a driver, and must not take them away from it.
+// The number of calls of OsServicesStart for which OsServicesStop hasn't been called yet. A driver,
+// the log collector and the database compiler can use the OS services in the same process. The
+// services are stopped only when the last user has called OsServicesStop.
 int s_users OS_GUARDED_BY(s_lock) = 0;
-bool s_isRunning OS_GUARDED_BY(s_lock) = false; // a start that fell short of memory isn't
+bool s_isRunning OS_GUARDED_BY(s_lock) = false; // remains false if a start runs out of memory
 
 struct StartArguments {
     std::string uniqueName;
@@ -77,7 +82,8 @@ struct StartArguments {
     }
 };
 
-// The number of a word's row, from 1; an unknown word is the caller's mistake, and 0.
+// Returns the position of a word in a list, starting at 1. Returns 0 if the list doesn't contain
+// the word, which is an error in the program that starts the OS services.
 int FindWord(const std::string& a_word, std::initializer_list<const char*> a_words)
 {
     int number = 0;
@@ -91,7 +97,8 @@ int FindWord(const std::string& a_word, std::initializer_list<const char*> a_wor
     return 0;
 }
 
-// A unique name of '*' is the name of the library's file.
+// Returns the unique name of the program. If a_name starts with '*', the name is derived from the
+// file name of the library: in lower case, and without the extension or the ending "wia.dll".
 std::string UniqueName(const std::string& a_name)
 {
     if (!a_name.starts_with('*')) {
@@ -152,7 +159,8 @@ void PublishArguments()
     COsCfg::OsCfgServicesArgumentsSetAndLock(false);
 }
 
-// A utility takes its places from whoever started it.
+// Reads the folders and other values for a utility from a_text, the <arguments> text that its
+// parent process has passed to it.
 void Inherit(const std::string& a_text, StartArguments* a_arguments, std::string* a_logPath)
 {
     OsServicesState& state = OsServices();
@@ -170,7 +178,8 @@ void Inherit(const std::string& a_text, StartArguments* a_arguments, std::string
     }
 }
 
-// A utility that nobody started makes a place for itself, and for what it will start.
+// Sets the folders of a utility to which no parent process has passed arguments. Also publishes
+// arguments for the programs that the utility will start.
 void Settle(const std::string& a_model, const StartArguments& a_arguments, std::string* a_logPath)
 {
     OsServicesState& state = OsServices();
@@ -181,15 +190,17 @@ void Settle(const std::string& a_model, const StartArguments& a_arguments, std::
     PublishArguments();
 }
 
-// A host may open the drivers of several models. What one of them publishes is for what it starts
-// itself: the next model has places of its own.
+// Returns true if a_arguments were published in this process by the driver of another scanner
+// model. They are meant only for programs and libraries that the other driver starts, so this model
+// must not use them.
 bool IsOfAnotherModel(const std::string& a_arguments, const std::string& a_model)
 {
     const std::string model = OsServicesValue(a_arguments.c_str(), "logmodel");
     return !model.empty() && model != a_model && !OsServicesIsFromOutside(a_arguments);
 }
 
-// False when the library lies in no model's folder.
+// Sets the folders of a utility: those of its parent process, or default folders if there is no
+// such process. Returns false if the library isn't in the folder of a scanner model.
 bool PlaceUtility(StartArguments* a_arguments, const OsShortage& a_shortage)
 {
     const std::string model = OsCfgModel();
@@ -199,7 +210,9 @@ bool PlaceUtility(StartArguments* a_arguments, const OsShortage& a_shortage)
     if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
-    a_shortage.ThrowIfAny(); // nobody's place is taken for want of his arguments
+    // If memory was short, don't continue: the arguments may seem to be missing although they
+    // exist.
+    a_shortage.ThrowIfAny();
     if (IsOfAnotherModel(OsServicesArguments(), model)) {
         OsServicesKeepArguments({});
     }
@@ -234,17 +247,19 @@ void CreateObjects(const StartArguments& a_arguments, const char* a_callerTable)
     g_poslocale = OS_NEW(COsLocale).release();
 }
 
-// For the programs and libraries that are started from here.
+// Publishes the arguments for the programs and libraries that this process starts.
 void SetArguments(const StartArguments& a_arguments)
 {
     const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
     const bool force = a_arguments.forceSetAccess;
     if (*root == '\0') {
-        return; // the configuration hasn't loaded: what somebody above has published is better
+        // The configuration couldn't be loaded. Keep the arguments of the parent process.
+        return;
     }
     if (!a_arguments.IsUtility()) {
-        // It also goes when we publish nothing in its place.
+        // Delete the old arguments, including those of a parent process, because
+        // OsServicesSetArguments doesn't always create new ones.
         COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_VARIABLES | OS_CFGCLEAR_INHERITED);
         const bool isDriver = a_arguments.entity == OS_CFGENTITY_DRIVER;
         const char* model = isDriver ? COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) : "";
@@ -298,7 +313,7 @@ void Start(const char* a_callerTable, const OsShortage& a_shortage)
     const long processors = COsCfg::GetLong(OS_CFGTAG_FORCE_THREAD_AFFINITY, 0);
     if (processors != 0) {
         OS_LOG_DEBUG("ForceThreadAffinity set to %ld...", processors);
-        // Where that isn't possible, all of them work for us.
+        // Ignore a failure: the thread can then use all processors.
         std::ignore = COsThread::AffinitySetMaskCurrentThread(static_cast<uint64_t>(processors));
     }
     g_posmem->GlobalStart();
@@ -310,7 +325,7 @@ void Delete(OsGlobal<T>& a_global)
     OsPtr<T>(a_global.Take(), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
 }
 
-// Whatever one step lacks, the others follow.
+// Stops the OS services. If a step fails, the following steps are still executed.
 void Stop()
 {
     static constexpr void (*s_steps[])() = {
@@ -357,7 +372,9 @@ bool OsServicesTryStart(const char* a_callerTable)
     OsCatch([&] { Start(a_callerTable, shortage); }, 0);
     s_isRunning = !shortage.HasBeen();
     if (!s_isRunning) {
-        Stop(); // half of them would be taken for all
+        // The start has failed. Delete the objects that were created, because callers need all or
+        // none.
+        Stop();
     }
     return s_isRunning;
 }

@@ -1,27 +1,55 @@
-// The exported start and stop of the OS services, for every module that shares the library.
+// Starts and stops the OS services: the log, the memory manager, the configuration and the locale.
 
 #pragma once
 
 #include "os/base/os_export.h"
 
-// The <arguments> text that the next start reads; callers set it before they start.
+// The <arguments> text for the next start of the OS services. It describes the program that starts
+// them, with these elements, among others:
+//     <uniquename>      name of the program's folder and log file
+//     <entity>          application, driver, utility, apputility or dll (see EOSCFGENTITY)
+//     <loglevel>        debug level of the log
+//     <version>         version and date of the program
+//     <forcesetaccess>  "true": all users get access to the data folder
+// The default text describes a utility with the name "driver".
 extern const char* g_szOsXml;
 
 extern "C" {
-// Sets g_szOsXml for a program that is linked with the library: each library has its own.
+// Sets g_szOsXml, the <arguments> text for the next start of the OS services. Code outside the
+// library must use this function, because it can't access the variable. The string isn't copied, so
+// it must remain valid.
 OS_EXPORT void OsServicesSetXml(const char* a_arguments);
-// Null, or an <arguments> text with the addresses of the caller's own configuration table.
+// Starts the OS services. If they are running already, only adds the caller's configuration table.
+// Each start needs a call of OsServicesStop.
+//
+// a_callerTable is null, or adds the caller's own configuration keys. It is then an <arguments>
+// text with the addresses of three arrays, as hexadecimal numbers:
+//     <cfgsectionptr>  the sections, an array of OsCfgName
+//     <cfgtagptr>      the keys, an array of OsCfgName
+//     <cfgdataptr>     the default values: const char* values[section - 1000][key - 1000]
 OS_EXPORT void OsServicesStart(const char* a_callerTable);
+// Ends the caller's use of the OS services. They stop when this function has been called once for
+// each start.
 OS_EXPORT void OsServicesStop();
-// Publishes the arguments that started programs and libraries inherit.
+// Sets the <arguments> text that programs and libraries get when this process starts them. If
+// a_arguments isn't null, uses that text. Otherwise creates the text from the other arguments:
+// a_logPath is the log folder, a_logModel the scanner model to which the text applies, and
+// a_rootPath the data folder. If one of them is null, its current value is kept.
+// a_fromInterfaceOpen and a_forceSetAccess are written to the text for other libraries; this
+// library doesn't read them.
+//
+// If a_logLevel isn't null, also changes the debug level of the log. Does nothing if g_szOsXml
+// contains <inherit>false</inherit>.
 OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,
                                       const char* a_logLevel, const char* a_arguments,
                                       const char* a_rootPath, bool a_fromInterfaceOpen,
                                       bool a_forceSetAccess);
-// Takes the opening task before the services start: no log, no configuration yet.
+// Prepares the OS services for the front end that opens the driver. a_task is the task with
+// <interfaceopen>. Call this function before OsServicesStart. Always returns 0.
 OS_EXPORT int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved);
 }
 
-// The same start, for callers inside. False when memory was too short for all of it: then there are
-// no services, or none of the caller's own keys. Who has started them stops them in any case.
+// Like OsServicesStart, but returns false if there wasn't enough memory. The OS services are then
+// not running, or they are running without the caller's configuration table. Call OsServicesStop in
+// both cases.
 bool OsServicesTryStart(const char* a_callerTable);

@@ -1,4 +1,4 @@
-// The <arguments> text: reading its elements, and writing the one that started programs inherit.
+// Reads and creates the <arguments> text of the OS services.
 
 #include <cstdlib>
 #include <cstring>
@@ -37,7 +37,8 @@ static std::string MakeArguments(const char* a_logPath, const char* a_logModel,
                                  const char* a_rootPath, bool a_fromInterfaceOpen,
                                  bool a_forceSetAccess)
 {
-    // What isn't given stays as it is published; the first time the configuration tells it.
+    // If the caller hasn't passed a value, use the value in the current <arguments> text. If there
+    // is none, use the value of the configuration.
     const std::string published = OsServicesArguments();
     const auto choose = [&](const char* a_given, EOSCFGTAG a_tag, const char* a_element) {
         const std::string value = a_given != nullptr
@@ -89,7 +90,8 @@ try {
 }
 OS_CATCH()
 
-// A front end that has never run for this user has no constants file of its own yet.
+// Stores the name of the front end, and whether the file const.ini of this front end is missing.
+// The file is missing if the user has never run this front end.
 int OsServicesProcessInterfaceOpen(const char* a_task, int)
 try {
     OsServicesState& state = OsServices();

@@ -1,27 +1,32 @@
-// What the start of the services, the arguments and the folders know together.
+// Values that the code in os/start shares for starting the OS services.
 
 #pragma once
 
 #include <string>
 
-// Written while the services start, on the starting thread.
+// Only the thread that starts the OS services changes these values.
 struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;
-    std::string openingCaller; // who opens the driver, for the start that follows
-    std::string logFilter;     // of the start; the configuration may bring another
-    std::string inheritedRoot; // RootPath of whoever started us
-    std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS"; // where the arguments were found
-    bool isTopMost = false;         // nobody above has started the services
-    bool isConstIniMissing = false; // of the program that opened the driver
+    std::string openingCaller; // front end that opens the driver, for the next start
+    std::string logFilter;     // from g_szOsXml; const.ini may contain another filter
+    std::string inheritedRoot; // RootPath of the parent process
+    // The environment variable that contained the <arguments> text of the parent process.
+    std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS";
+    bool isTopMost = false;         // no parent process has passed arguments
+    bool isConstIniMissing = false; // the front end has no const.ini yet
 };
+// Returns the values of this process.
 OsServicesState& OsServices();
 
-// The <arguments> text that this process inherited or made, for what it starts.
+// Returns the <arguments> text that programs and libraries get when this process starts them.
 std::string OsServicesArguments();
+// Replaces the text that OsServicesArguments returns.
 void OsServicesKeepArguments(std::string a_text);
-// True for a text that this process was started with: nobody in it has published it first.
+// Returns true if the environment contained a_text when this process started. Otherwise a library
+// in this process has published the text.
 bool OsServicesIsFromOutside(const std::string& a_text);
 
-// An element whose value may be written as in source code: _T("text"), or 0 or NULL for none.
+// Returns the value of an element. The value may be written as in source code: _T("text") stands
+// for text, and 0 or NULL for an empty string.
 std::string OsServicesValue(const char* a_xml, const char* a_name);

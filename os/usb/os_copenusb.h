@@ -1,4 +1,4 @@
-// COpenUsb: the OpenUSB library, loaded and initialised.
+// COpenUsb: loads and initializes the OpenUSB library.
 
 #pragma once
 
@@ -41,9 +41,9 @@ public:
     COpenUsb(const COpenUsb&) = delete;
     COpenUsb& operator=(const COpenUsb&) = delete;
 
-    openusb_handle_t Handle() const { return m_handle; } // 0: it can't be used
+    openusb_handle_t Handle() const { return m_handle; } // 0 if the library can't be used
 
-    // The functions, under their own names. All are there when there is a handle.
+    // The functions of the library, under their own names. Call them only if Handle() isn't 0.
 #define OS_OPENUSB_DECLARE(a_name) decltype(&::a_name) a_name = nullptr;
     OS_OPENUSB_FUNCTIONS(OS_OPENUSB_DECLARE)
 #undef OS_OPENUSB_DECLARE

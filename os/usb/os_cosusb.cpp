@@ -1,4 +1,5 @@
-// The door of the transport. What other programs call ends here, also their exceptions.
+// COsUsb: the functions that other programs call. They call the transport or the monitor, and let
+// no exception escape.
 
 #include "os/usb/os_cosusb.h"
 
@@ -42,7 +43,7 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
         return OS_STS_SUCCESS;
     };
     if (OsCatch(make, OS_STS_FAILED) != OS_STS_SUCCESS) {
-        m_monitor.reset(); // whole or not at all
+        m_monitor.reset(); // without a transport, don't use the monitor either
     }
     if (isPlain && a_deviceConfig != nullptr && a_deviceFileName != nullptr &&
         a_friendlyName != nullptr) {
@@ -57,7 +58,8 @@ COsUsb::~COsUsb()
     if (m_impl != nullptr) {
         Close(false, OS_SOURCE, __LINE__);
     }
-    MonitorStop(); // it may still call the client, and he us
+    // Stop the monitor first, because until then it may call its client, which may use this object.
+    MonitorStop();
     m_monitor.reset();
     OsPtr<COsUsbImpl>(m_impl.release()).reset();
 }
@@ -111,7 +113,7 @@ EOSSTS COsUsb::OpenAndLock(OsUsbOpen* a_request, bool)
 void COsUsb::Close(bool a_isDisconnected, const char* a_file, long a_line)
 {
     OS_LOG_DEBUG("usb>>> closing osusb...%d <%s@%ld>", a_isDisconnected, OsStrOr(a_file), a_line);
-    // Another thread may be at it.
+    // Another thread may be closing the scanner at this moment.
     EOSSTS status = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
     for (int i = 1; status == OS_STS_BUSY && i < 100; ++i) {
         COsTime::Sleep(10);
@@ -147,8 +149,9 @@ EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
     if (a_kind == OS_USBCALLBACK_CONNECTIONCHANGED && m_monitor != nullptr) {
         m_monitor->SetCallback(a_function, a_context, this);
     }
+    // Without a transport, only the callback for changes of the connection is supported.
     return m_monitor != nullptr && m_impl == nullptr
-               ? OS_STS_SUCCESS // nothing else happens here
+               ? OS_STS_SUCCESS
                : Forward(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function,
                          a_context);
 }
@@ -190,7 +193,7 @@ void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int 
 
 EOSSTS COsUsb::DeviceIsReady() { return Forward(m_impl, &COsUsbImpl::DeviceIsReady); }
 
-// Here the connection tells of itself.
+// Only checks the argument, because the transport detects changes of the connection itself.
 EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_connection)
 {
     const bool isKnown =
@@ -207,7 +210,7 @@ void COsUsb::SetDisconnectWontUnlock(bool a_keepsLock)
     Forward(m_impl, &COsUsbImpl::SetDisconnectWontUnlock, a_keepsLock);
 }
 
-// There is nobody to ask on this platform.
+// Remote control isn't supported on this platform.
 EOSSTS COsUsb::RemoteControl(int, int, char*, EOSUSBPIPE, EOSUSBREMOTECONTROL, unsigned,
                              unsigned char*)
 {
@@ -275,7 +278,8 @@ void COsUsb::DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut
                                    char* a_text, unsigned a_size)
 try {
     const auto port = [](const char* a_text) { return std::atoi(OsStrOr(a_text)); };
-    std::ignore = OsStrGive(a_text, a_size, ""); // which also stands for a failure
+    // If the search fails, the result is an empty string.
+    std::ignore = OsStrGive(a_text, a_size, "");
     const std::string device = OsUsbDiscover(
         {OsStrOr(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
     std::ignore = OsStrGive(a_text, a_size, device);

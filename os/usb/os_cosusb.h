@@ -1,4 +1,5 @@
-// COsUsb: finds, opens, locks and drives one scanner, on the USB cable or in the network.
+// COsUsb: finds, opens, locks and uses one scanner, over USB or the network. In other modes, it is
+// a monitor, which reports scanners or lets users choose them.
 
 #pragma once
 
@@ -22,22 +23,32 @@ class COsUsb;
 class COsUsbImpl;
 class OsUsbPnpEntry;
 
-// Stands for a pipe of a device library that simulates its scanner.
+// Carries out the requests for a simulated scanner. A device library that simulates its scanner
+// exports this function as "SimulationCallback".
 using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_reserved, void* a_in,
                                         unsigned long a_inSize, void* a_out,
                                         unsigned long a_outSize, unsigned* a_transferred,
                                         unsigned long a_milliseconds, OsUsbCallback* a_callback,
                                         COsThread* a_thread);
 
-// Init, then FindFirstConnected and FindNextConnected, OpenAndLock, Ioctl, Close. Callbacks are
-// called while no lock is held, on the thread that found out; they may call anything here, but not
-// delete the object.
+// To use a scanner, call Init, then FindFirstConnected and FindNextConnected, then OpenAndLock.
+// Then send requests with Ioctl, and call Close at the end.
+//
+// Callbacks run on the thread that has detected the event, without a lock. They may call any
+// function of this object, but must not delete it.
 class OS_EXPORT COsUsb {
 public:
-    // The first four list the device in pnp.list as long as this object lives: what the device
-    // library serves, and which of its devices this is. The last ones are for a device monitor. A
-    // filter is a <devicelist>, or for a client the <device> of its scanner; a callback gets the
-    // XML messages of mode 3; a report takes the <reportstatus> of the scanner service.
+    // The first four arguments describe a device that this process uses. If the first three aren't
+    // null, the device is listed in pnp.list as long as this object exists. a_deviceConfig is the
+    // device configuration of the device library, and a_friendlyName selects a device in it.
+    // a_deviceFileName becomes the <devicefilename> of the entry in pnp.list.
+    //
+    // If a_skipsClose is true, Close does nothing.
+    //
+    // The arguments from a_filter on are only for monitors. a_filter is a <devicelist>, or for a
+    // client the <device> of its scanner. a_callback receives the XML messages of the mode
+    // OS_USBMONITORMODE_CALLBACK; its return value is ignored. a_report receives the
+    // <reportstatus> of the scanner service.
     COsUsb(COsResource* a_deviceConfig = nullptr, const char* a_deviceFileName = nullptr,
            const char* a_friendlyName = nullptr, const char* a_serialNumber = nullptr,
            bool a_skipsClose = false, EOSUSBMONITORMODE a_mode = OS_USBMONITORMODE_NONE,
@@ -47,119 +58,190 @@ public:
            char* a_report = nullptr, unsigned a_reportSize = 0, bool a_skipsStaleFilters = false);
     ~COsUsb();
 
-    // a_wires: EOSUSBWIRE bits. a_devices is a <devicelist>, a_settings may ask for simulation,
-    // then done by the loaded a_library.
+    // a_wires contains the connections to search, as bits of EOSUSBWIRE. a_devices is the
+    // <devicelist> of the supported devices. a_settings is an XML text that can request a simulated
+    // scanner with <simulation>true</simulation>; it may be null. a_library is only used for a
+    // simulation: it is the loaded device library that simulates the scanner.
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
-    // Scanners that are there; a_group is "models", "flatbed" or empty. OS_STS_NOTHING at the end.
+    // FindFirstConnected searches for connected scanners and returns the first one.
+    // FindNextConnected returns the next one without a new search. a_group is "models" for
+    // scanners, "flatbed" for flatbed accessories, or empty for both. Both functions return
+    // OS_STS_NOTHING if there are no more devices.
     EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
     EOSSTS FindNextConnected(OsUsbFind* a_device, const char* a_group);
+    // Return the scanners that the last search has found, without a new search.
     EOSSTS FindFirstDeviceSelection(OsUsbFind* a_device);
     EOSSTS FindNextDeviceSelection(OsUsbFind* a_device);
-    // What Init registered.
+    // Return the devices in the <devicelist> that was given to Init.
     EOSSTS FindFirstConstraint(OsUsbFind* a_device);
     EOSSTS FindNextConstraint(OsUsbFind* a_device);
+    // Reads an <osusbopen> element into a_request. Members that the text doesn't contain remain
+    // unchanged.
     EOSSTS LoadOsUsbOpen(const char* a_text, OsUsbOpen* a_request);
+    // Opens the scanner that a_request specifies, and locks it unless a_request->nolock is true. If
+    // a_request is null, opens the last scanner again. a_locks is ignored.
     EOSSTS OpenAndLock(OsUsbOpen* a_request, bool a_locks);
+    // Closes the scanner. If a_isDisconnected is true, only closes the connection, because the
+    // scanner may be connected again. a_file and a_line name the caller in the log.
     void Close(bool a_isDisconnected, const char* a_file, long a_line);
 
-    // One transfer at a time on each pipe; several pipes can be used by several threads at once. A
-    // time-out of 0 is that of the pipe.
+    // Sends a request to the scanner, in most cases a transfer on a pipe. a_data is the buffer for
+    // the data. a_command is only needed by some requests, for example for the setup packet of a
+    // control transfer. *a_transferred receives the number of transferred bytes. If a_milliseconds
+    // is 0, the time-out of the pipe applies.
+    //
+    // Each pipe handles only one transfer at a time, but several threads can use different pipes at
+    // the same time.
     EOSSTS Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_commandSize,
                  unsigned char* a_data, unsigned a_dataSize, unsigned* a_transferred,
                  unsigned a_milliseconds);
-    int SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds); // gives the one before
-    // A callback gets an OsUsbCallback. For pipe 0 or 13 it serves all pipes.
+    // Sets the time-out of a pipe, and returns the previous one.
+    int SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds);
+    // Sets the function that is called for events of the type a_kind. Its argument is a pointer to
+    // an OsUsbCallback. If a_pipe is OS_USBPIPE_UNDEFINED or OS_USBPIPE_LAST, the function is
+    // called for all pipes.
+    //
+    // For OS_USBCALLBACK_CONNECTIONCHANGED, a_pipe is ignored. If the function returns a failure
+    // after the scanner was connected again, the connection is closed.
     EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
                             void* a_context);
 
-    // Between processes. Locks count. a_milliseconds: -1 waits as long as the scanner is there.
-    // When the scanner goes, who listens for buttons keeps his lock, and who doesn't loses it: ask
-    // IsLocked before you lock again. Without a lock, buttons on the cable are only heard while
-    // nobody else has the scanner.
+    // Lock reserves the scanner for this process. Locks are counted: call Unlock once for each of
+    // them. IsLocked returns their number. Lock waits up to a_milliseconds for other processes.
+    // With -1 it waits as long as the scanner is connected.
+    //
+    // After a lost connection, call IsLocked to find out whether the locks still exist: they are
+    // released, unless the device library was reading events when the connection was lost.
+    //
+    // Without a lock, events of a USB scanner are only received while no other process has locked
+    // the scanner.
     EOSSTS Lock(int a_milliseconds);
     EOSSTS Unlock();
     int IsLocked();
 
-    // pnp.list, in which processes tell of their devices. PnpAdd takes a <device> in place of the
-    // one that the constructor has listed.
+    // Functions for pnp.list, in which processes list the devices that they use. PnpAdd replaces
+    // the entry of this object with a_entry, a <device> element. If the constructor hasn't listed a
+    // device, call PnpGetSerialNumbers before PnpAdd, because PnpAdd doesn't open pnp.list itself.
     EOSSTS PnpAdd(const char* a_entry);
     void PnpRemove();
-    const char* PnpGetChange() { return nullptr; } // only device monitors follow the list
-    // Each with its NUL, and an empty one at the end; as the list was last read.
+    const char* PnpGetChange() { return nullptr; } // only monitors report changes
+    // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
+    // a NUL, and an empty one ends the list.
     EOSSTS PnpGetSerialNumbers(char* a_buffer, unsigned a_size);
-    // An accessory that scanners share: OS_STS_BUSY while one of them has it, OS_STS_FILENOTFOUND
-    // when nobody has listed it.
+    // Checks whether a flatbed accessory is free. Several scanners can share an accessory.
+    // a_deviceFileName is the <devicefilename> of the accessory's entry in pnp.list. Returns
+    // OS_STS_BUSY while a scanner uses the accessory, and OS_STS_FILENOTFOUND if there is no such
+    // entry.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 
-    // The device monitor, in every mode but the first.
+    // The functions from here to MonitorConfigureNicsScanSsid are for monitors. They have no effect
+    // in the mode OS_USBMONITORMODE_NONE.
     EOSSTS MonitorStart(bool a_spare = false);
     void MonitorStop();
-    // The scanners that the monitor knows: those that are there, or those that count on a wire; or
-    // what the scanner service has found. Null when there are none. The caller gives the list back.
+    // Returns a copy of a list of scanners, or null if the list is empty. Free the copy with
+    // MonitorFreeSnapshot. The first line that applies selects the list:
+    // - a_isFromService is true: the scanners that the scanner service has found on the connection
+    //   a_wire. The list is empty if the service isn't running.
+    // - a_isConnected is true: the connected scanners that users have chosen. This list is empty
+    //   except in the monitor of the scanner service.
+    // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
+    //   OS_USBMONITORMODE_CALLBACK: the devices of all installed models.
+    // - a_wire is a network connection: all scanners that announce themselves in the network. This
+    //   list is empty except in the monitor of the scanner service.
     COsDeviceList* MonitorGetSnapshot(bool a_isFromService, bool a_isConnected, EOSUSBWIRE a_wire);
     void MonitorFreeSnapshot(COsDeviceList** a_list);
+    // Iterate over the records of a list. MonitorLinkGetFirstAndLock locks the list. Always call
+    // MonitorLinkUnlock at the end, even if the list was empty. The first three arguments are for
+    // the log.
     OsUsbFind* MonitorLinkGetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                                           COsDeviceList* a_list);
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
-    void MonitorLinkUnlock(COsDeviceList* a_list); // also when there was no first one
-    // Which scanners of this model the users have chosen; see os/monitor/os_monitorfilters.h. Texts
-    // may be null. A result is a tracked block; without one nothing is asked of the scanner.
+    void MonitorLinkUnlock(COsDeviceList* a_list);
+    // Changes which scanners of this model the users have chosen, or sets up a new scanner. The
+    // arguments are the members of OsFilterChange (os/monitor/os_monitorfilters.h), as strings that
+    // may be null; a_isOnlyList is "true" or "false". If a_result isn't null, a scanner is set up,
+    // and *a_result receives a text that the caller frees with OsMemFree.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_isOnlyList, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
-    const char* MonitorConfigureGet(); // valid until the thread's next call
+    // Returns the <devicelist> of the scanners that users have chosen for this model. The text is
+    // valid until the next call on the same thread.
+    const char* MonitorConfigureGet();
+    // Reports that a user has logged in (a_isLoggedIn is "true") or out.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_name);
-    // The network interfaces; the text is a tracked block.
+    // Functions for the computer's network interfaces; see COsMonitor. The caller frees the text
+    // that MonitorConfigureNicsGet returns with OsMemFree.
     char* MonitorConfigureNicsGet();
     bool MonitorConfigureNicsSet(const char* a_first, const char* a_second);
     bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
     bool MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread* a_spare);
 
-    // The task that asks a scanner for its lock.
+    // Returns the task that requests the lock of a scanner. a_id becomes the id of the task.
+    // *a_length receives the length, or 0 if a_task is too small.
     void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id);
 
-    EOSSTS DeviceIsReady(); // after a reconnection, events are read again from now on
-    EOSSTS SetDeviceConnection(EOSUSBCONNECTION a_connection);
-    void SetSessionEndFlag(); // no more news of the connection
-    void SetDisconnectWontUnlock(bool a_keepsLock);
+    // Call this when the scanner is ready again after a lost connection. Events are read again only
+    // after this call.
+    EOSSTS DeviceIsReady();
+    EOSSTS SetDeviceConnection(EOSUSBCONNECTION a_connection); // has no effect
+    void SetSessionEndFlag(); // changes of the connection are no longer reported
+    void SetDisconnectWontUnlock(bool a_keepsLock); // keep the lock after reconnections
+    // Not supported on this platform: does nothing and returns OS_STS_SUCCESS.
     EOSSTS RemoteControl(int a_vendor, int a_product, char* a_serialNumber, EOSUSBPIPE a_pipe,
                          EOSUSBREMOTECONTROL a_request, unsigned a_size, unsigned char* a_data);
 
-    // "USBSCAN/2.0", "ETHER/TLS1.3"; of the current scanner with null. Valid until the thread's
-    // next call.
+    // Returns the connection of a scanner as text, such as "USBSCAN/2.0" or "ETHER/TLS1.3". If
+    // a_device is null, this is the connection of the current scanner. The text is valid until the
+    // next call on the same thread.
     const char* GetWire(const OsUsbFind* a_device);
+    // Reads the description of a USB device. a_devid is its id in OpenUSB, and a_handle is ignored.
     EOSSTS GnuGetInfo(unsigned long long a_handle, unsigned long long a_devid, OsUsbInfo* a_info);
 
-    // 1: a scanner answers at this address. Ports of 0 mean the usual ones.
+    // Returns 1 if a scanner answers at a_host, else 0. a_tls specifies whether to encrypt the
+    // connection. *a_found receives whether the connection was encrypted, and a_address the IPv4
+    // address of the host. Both may be null. If a_lockPortOut is 0, the default port is used.
+    // a_lockPortIn is ignored. If a_retries or a_milliseconds is 0, returns 1 without a check.
     static int Ping(const char* a_host, int a_lockPortOut, int a_lockPortIn, int a_retries,
                     int a_milliseconds, EOSSOCKETTLS* a_found, char* a_address, unsigned a_size,
                     bool a_logsMissing, EOSSOCKETTLS a_tls, const char* a_spare = nullptr);
-    static int IsBusy(const char* a_folder); // 1: somebody works with a scanner; -1: no such folder
+    // Returns 1 if a process uses a scanner whose lock file is in a_folder, else 0. a_folder is the
+    // "device" folder of a model. Returns -1 if there is no such folder.
+    static int IsBusy(const char* a_folder);
+    // Returns true if a program is running that sets up scanners (a_mask is 1) or removes the
+    // software (a_mask is 2). With 3, both are checked. *a_pid receives the id of the process;
+    // a_pid may be null.
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
-    // 0: the driver looks for its scanner itself; 1: the scanner service is to be used, but doesn't
-    // run; 2: it runs. a_isNotExcluded may be null.
+    // Returns 0 if the driver searches for its scanner itself. Returns 1 if the driver uses the
+    // scanner service, but the service isn't running, and 2 if the service is running. a_wia is
+    // ignored. a_isNotExcluded may be null; see OsUsesScannerService.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
-    static void StartVuscannerserviceDesktop();                   // if this user lacks it
-    static char* DeviceConfig(const char* a_library, bool a_wia); // a tracked block
-    // The file that holds this computer's identifier. Valid until the thread's next call.
+    // Starts the scanner service for this user if it isn't running.
+    static void StartVuscannerserviceDesktop();
+    // Returns the device configuration of the device library with the path a_library, or of this
+    // library if a_library is null. The caller frees the text with OsMemFree. a_wia is ignored.
+    static char* DeviceConfig(const char* a_library, bool a_wia);
+    // Returns the path of the file that contains the identifier of this computer. The path is valid
+    // until the next call on the same thread.
     static char* GetPcidFilePath();
-    // Asks the scanner at a name or address what it is. a_text receives the <device> of the
-    // installed model that it belongs to; an empty one when there is none. Ports that are null,
-    // empty or "0" are the model's own.
+    // Identifies the scanner at a_host, which is a name or an address. a_text receives a <device>
+    // element with the model and the address of the scanner. It receives an empty text if no
+    // scanner answers, or if the scanner's model isn't installed. If a port is null, empty or "0",
+    // the default port of the model is used.
     void DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut,
                                const char* a_lockPortIn, const char* a_eventPortIn, char* a_text,
                                unsigned a_size);
 
-    // Names of wireless networks. What is no such name is refused, and leaves the record as it was.
+    // Functions for the names of Wi-Fi networks. They return false and don't change the record if
+    // the new name isn't valid.
     static bool SsidNameClear(OsUsbSsidName* a_ssid);
     static bool SsidNameCopy(OsUsbSsidName* a_target, const OsUsbSsidName* a_source);
     static bool SsidNameSetFromOctet(OsUsbSsidName* a_ssid, const unsigned char* a_octets,
                                      unsigned a_length);
     static bool SsidNameSetFromName(OsUsbSsidName* a_ssid, const char* a_name);
     static bool SsidNameSetFromHex(OsUsbSsidName* a_ssid, const char* a_hex);
-    // 0: the address of a host, as text; 1: nobody knows it.
+    // Looks up the address of a host. Returns 0, or 1 if the host is unknown.
     static int DnsLookup(const char* a_host, char* a_address, unsigned a_size);
-    // Nobody knows names for addresses on this platform: always 1, and an empty name.
+    // Not supported on this platform: always returns 1 and an empty name.
     static unsigned GetDnsName(const char* a_host, EOSUSBWIRE a_wire, const char* a_address,
                                char* a_name, unsigned a_size, EOSSOCKETTLS a_tls);
 
@@ -168,9 +250,9 @@ public:
     static bool IsFileFlagSessionAware() { return false; }
 
 private:
-    // Each mode has what it needs.
-    std::unique_ptr<COsUsbImpl> m_impl;    // drives one scanner
-    std::unique_ptr<COsMonitor> m_monitor; // knows of all of them
-    std::unique_ptr<OsUsbPnpEntry> m_pnpEntry;
+    // Only the members that the mode needs are set.
+    std::unique_ptr<COsUsbImpl> m_impl;        // the transport
+    std::unique_ptr<COsMonitor> m_monitor;     // the monitor
+    std::unique_ptr<OsUsbPnpEntry> m_pnpEntry; // this object's entry in pnp.list
 };
-static_assert(sizeof(COsUsb) == 3 * sizeof(void*)); // as other programs know it
+static_assert(sizeof(COsUsb) == 3 * sizeof(void*)); // other programs rely on this size

@@ -1,4 +1,5 @@
-// The scanner goes and comes back. Whoever finds out says so here, with no lock held.
+// COsUsbImpl: handles lost and restored connections. These functions are called by the thread that
+// has detected the change, without m_lock.
 
 #include <chrono>
 
@@ -27,7 +28,8 @@ void COsUsbImpl::OnPlug(openusb_handle_t, openusb_devid_t a_devid, openusb_event
     }
 }
 
-// The scanner has gone. Those who wait for it under T hear of it at once.
+// Handles a lost connection. First wakes the threads that wait in Sleep, so that they give up and
+// release m_lock.
 void COsUsbImpl::OnLost(const OsUsbPort* a_port)
 {
     m_isLost = true;
@@ -41,14 +43,15 @@ void COsUsbImpl::OnLost(const OsUsbPort* a_port)
             return;
         }
         OS_LOG_ERROR("!!! Device has been removed...");
-        const bool isReading = m_interrupt.IsReading(); // perhaps it ends with the connection
+        // Disconnect may end the reading of events, so check this first.
+        const bool isReading = m_interrupt.IsReading();
         Disconnect();
         if (!isReading) {
             GiveUpLock();
         }
     }
     if (m_isConnected) {
-        return; // it is back already, and the client knows: the old news must not come last
+        return; // the scanner is connected again, and the device library already knows
     }
     std::ignore = Tell(OS_USBCONNECTION_DISCONNECTED);
     if (a_port != nullptr && !m_isNetwork) {
@@ -56,8 +59,9 @@ void COsUsbImpl::OnLost(const OsUsbPort* a_port)
     }
 }
 
-// A transfer may also fail on a bad cable, or when the scanner stumbles. If nobody pulls the cable,
-// nobody will plug it in again.
+// Opens the scanner again after a failed transfer. The device may still be plugged in, for example
+// if the cable is bad or the scanner had an internal error. Then USB_ATTACH is never reported. So
+// if no removal is reported within a second, this function reconnects the scanner itself.
 void COsUsbImpl::OpenAnew()
 {
     const openusb_devid_t devid = m_devid;
@@ -71,7 +75,8 @@ void COsUsbImpl::OpenAnew()
     }
 }
 
-// Another scanner of the same model leaves ours alone.
+// Opens the scanner again after it was plugged in. Ignores other devices, even if they are of the
+// same model.
 void COsUsbImpl::OnAttach(openusb_devid_t a_devid)
 {
     {
@@ -85,8 +90,10 @@ void COsUsbImpl::OnAttach(openusb_devid_t a_devid)
     std::ignore = Reconnect(false);
 }
 
-// The lock that this takes is given back as soon as the client has been told: he takes his own.
-// a_keepsLock: for the request that brought us here.
+// Opens the scanner again and notifies the device library. To open the scanner, this function must
+// lock it. The device library can lock the scanner itself during the notification, so afterwards
+// this function releases its own lock. If a_keepsLock is true, this lock remains for the request
+// that has called this function.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     unsigned opening = 0;
@@ -114,7 +121,7 @@ EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
         return OS_STS_DISCONNECTED;
     }
     if (opening != m_opening) {
-        return told; // he has opened it anew himself
+        return told; // the device library has opened the scanner again itself
     }
     if (told != OS_STS_SUCCESS) {
         Disconnect();
@@ -174,7 +181,7 @@ int COsUsbImpl::Attempts() const
 EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
 {
     if (m_isNetwork && !m_isConnected) {
-        std::ignore = Reconnect(true); // the read tells what is wrong
+        std::ignore = Reconnect(true); // the read below reports failures
     }
     const bool isGuest = IsGuest();
     if (isGuest && !MayListen()) {
@@ -190,9 +197,12 @@ EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
                                     isGuest ? ms_look : 0, false);
         }
     }
+    // If this process hasn't locked the scanner, the read ends after ms_look, so that this function
+    // can check again whether another process wants the scanner. A read is also cancelled when the
+    // interface is released.
     const bool hasPaused = status == OS_STS_TIMEOUT || status == OS_STS_CANCELLED;
     if (hasPaused && !m_isNetwork && port == Port().get()) {
-        return OS_STS_SUCCESS; // for another look, or since the interface was released
+        return OS_STS_SUCCESS; // no event yet
     }
     if (status == OS_STS_DISCONNECTED) {
         OnLost(port);
@@ -204,7 +214,7 @@ void COsUsbImpl::CancelReadEvent()
 {
     const std::shared_ptr<OsUsbPort> port = Port();
     if (port != nullptr && m_isClosing && m_isClaiming) {
-        port->End(); // the thread is looking for the scanner
+        port->End(); // also ends a request for the scanner's own lock
     } else if (port != nullptr) {
         port->Cancel(OS_USBPIPE_INTERRUPT);
     }

@@ -1,4 +1,4 @@
-// The transport's scanner: found, chosen, and let go.
+// COsUsbImpl: searches for scanners, selects one, and closes it.
 
 #include "os/usb/os_cosusbimpl.h"
 
@@ -21,11 +21,12 @@ static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
 COsUsbImpl::~COsUsbImpl()
 {
     std::ignore = Close(false);
-    StopListening(); // an opening that failed may have begun it
+    StopListening(); // a failed attempt to open the scanner may have started the callbacks
     m_interrupt.Stop();
 }
 
-// Waits for a callback that runs, and which may wait for T.
+// Stops the callbacks for changes. Waits for running callbacks, which may in turn wait for m_lock,
+// so the caller must not hold m_lock.
 void COsUsbImpl::StopListening()
 {
     m_listWatch.MonitorStop();
@@ -35,7 +36,8 @@ void COsUsbImpl::StopListening()
     }
 }
 
-// Simulated scanners, and those in the network, can do without the USB library.
+// Creates the object that searches for scanners. Loads the USB library only if it is needed:
+// simulated scanners and network scanners work without it.
 EOSSTS COsUsbImpl::InitUsb(int a_wires, const char* a_settings)
 {
     const bool isSimulation =
@@ -176,14 +178,15 @@ void COsUsbImpl::Select(const OsUsbFind& a_device)
     m_isNetwork = IsNetwork();
     m_wire = a_device.eosusbwire;
     m_speed = a_device.speed;
-    // As the search has it, in every process: the scanner itself may tell another number later.
+    // The name of the lock file contains the serial number that the search has found, because all
+    // processes find the same number. Later the scanner itself may report a different one.
     char ids[9];
     snprintf(ids, sizeof ids, "%04x%04x", a_device.vid & 0xFFFF, a_device.pid & 0xFFFF);
     std::string number = a_device.serialnumber;
-    constexpr size_t most = 200; // or the system takes no file of that name
+    constexpr size_t most = 200; // longer file names may not be possible
     number.erase(0, number.size() - std::min(number.size(), most));
     m_lockName = std::string("usb") + ids + number + ".lock";
-    std::replace(m_lockName.begin(), m_lockName.end(), '/', '_'); // it names a file, not a folder
+    std::replace(m_lockName.begin(), m_lockName.end(), '/', '_'); // the number may contain a '/'
 }
 
 EOSSTS COsUsbImpl::Selection(OsUsbFind* a_device, bool a_isFirst)
@@ -213,17 +216,19 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
         return OS_STS_BUSY;
     }
     m_isOpen = false;
-    m_changed.NotifyAll(); // who waits for the scanner gives up
+    m_changed.NotifyAll(); // wakes the threads that wait for the scanner in Sleep
     StopListening();
     m_interrupt.Stop();
     if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? Port() : nullptr) {
-        port->End(); // who still asks for the scanner holds T
+        // End a request for the scanner's own lock, because the requesting thread holds m_lock.
+        port->End();
     }
     {
         const OsGuard guard(m_lock);
-        m_isOpen = false; // a reconnection may just have succeeded
+        m_isOpen = false; // Reconnect may have set m_isOpen again
         m_isListening = false;
-        GiveUpLock(); // while the scanner still hears us
+        // Do this before Disconnect, while the scanner can still be notified.
+        GiveUpLock();
         Disconnect();
     }
     {
@@ -243,7 +248,8 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     return OS_STS_SUCCESS;
 }
 
-// The record and the request stay: the scanner may come back.
+// Closes the connection. m_info and m_request remain valid, because the scanner may be connected
+// again.
 void COsUsbImpl::Disconnect()
 {
     std::shared_ptr<OsUsbPort> port;
@@ -254,12 +260,13 @@ void COsUsbImpl::Disconnect()
     if (port != nullptr) {
         port->End();
     }
-    m_hasScannerLock = false; // it ends with the connection
+    m_hasScannerLock = false; // the scanner's own lock ends with the connection
     m_isReady = false;
     m_isConnected = false;
 }
 
-// A wait that lets others take T. What they may have changed is looked at again afterwards.
+// Releases m_lock while it waits. Afterwards the caller must check again what other threads may
+// have changed. Returns early if the connection is lost or closed.
 void COsUsbImpl::Sleep(int a_milliseconds)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(a_milliseconds);
@@ -293,7 +300,8 @@ EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
     return OS_STS_SUCCESS;
 }
 
-// Without T, as all that only asks: who looks for the scanner may hold it for long.
+// Doesn't acquire m_lock, which another thread may hold for a long time while it searches for
+// scanners.
 const char* COsUsbImpl::GetWire()
 {
     OsUsbFind device = {};

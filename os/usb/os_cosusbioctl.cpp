@@ -1,4 +1,4 @@
-// The requests of a device library to its scanner.
+// COsUsbImpl: the requests of device libraries (COsUsb::Ioctl).
 
 #include <algorithm>
 #include <cstring>
@@ -39,7 +39,9 @@ EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
     }
     if (!m_isConnected && !isCancel) {
         OS_LOG_ERROR("usb>>> device is offline...");
-        m_settings[a_request.row.pipe].rest = 0; // he hears of it here
+        // The status below also tells the caller that unread data is lost, so the next transfer
+        // needn't report that.
+        m_settings[a_request.row.pipe].rest = 0;
         return OS_STS_DISCONNECTED;
     }
     const OsUsbAction action = a_request.row.action;
@@ -64,7 +66,7 @@ EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
         return TransferOrRetry(a_request, a_transferred);
     case OsUsbAction::INTERRUPT:
         OsUsbTraceRequest(a_request, 0);
-        // A packet of the cable has 8 bytes.
+        // The buffer must have space for an interrupt packet, which has 8 bytes on USB.
         return a_request.data == nullptr || a_request.dataSize < 8
                    ? Refuse("the OsUsbInterrupt structure has invalid data in it",
                             static_cast<int>(a_request.dataSize))
@@ -90,7 +92,7 @@ EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
     }
     case OsUsbAction::DEVICEINFO:
         return GiveDeviceInfo(a_request, a_transferred);
-    case OsUsbAction::MINIMUM: // nobody asks for it
+    case OsUsbAction::MINIMUM: // has no effect
         *a_transferred = a_request.dataSize;
         return a_request.data != nullptr && a_request.dataSize != 4
                    ? Refuse("minimumdataxfer must be 4 bytes in size",
@@ -102,8 +104,9 @@ EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
     return Refuse("Unrecognized a_eosusbioctl", a_request.row.code);
 }
 
-// In the network a device library may want more attempts, each on a new connection; or none. The
-// rest of a page doesn't come over another one.
+// Transfers data. For network scanners, the device library can specify a number of attempts, each
+// on a new connection. If this number is negative, nothing is transferred. If the previous read has
+// left unread data, there is only one attempt, because this data is lost with the connection.
 EOSSTS COsUsbImpl::TransferOrRetry(const Request& a_request, unsigned* a_transferred)
 {
     const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());
@@ -174,10 +177,13 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
     }
     OS_LOG_ERROR("usb>>> %s failed: %d", a_request.row.name, status);
     if (status == OS_STS_CANCELLED && !m_isClosing && !m_isConnected) {
-        status = OS_STS_DISCONNECTED; // the end of the connection has cancelled it
+        // The end of the connection has cancelled the transfer.
+        status = OS_STS_DISCONNECTED;
     }
+    // Over USB, the data of a cancelled transfer is discarded. In the network, it is returned, and
+    // the next read continues after it.
     if (status == OS_STS_CANCELLED && !m_isNetwork) {
-        *a_transferred = 0; // in the network the next read goes on behind what has come
+        *a_transferred = 0;
     } else if (status == OS_STS_DISCONNECTED && port != nullptr) {
         OnLost(port);
     }
@@ -224,7 +230,8 @@ int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
         m_settings[a_pipe].timeout.exchange(static_cast<unsigned>(a_milliseconds)));
 }
 
-// In the network a value of another size changes nothing, and is no failure.
+// Sets the time-out of a pipe. For network scanners, a value of the wrong size is ignored and isn't
+// reported as a failure.
 EOSSTS COsUsbImpl::SetTimeout(const Request& a_request, unsigned* a_transferred)
 {
     const bool isRight = (a_request.command == nullptr || a_request.commandSize == 4) &&
@@ -256,7 +263,8 @@ EOSSTS COsUsbImpl::SetRetry(const Request& a_request, unsigned* a_transferred)
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
     retry = a_request.command == nullptr ? 0 : OsReadNumber<uint64_t>(a_request.command);
-    if (a_request.command == nullptr && m_isNetwork) { // back to what it was, also the time-out
+    // If the request contains no value, the time-out of a network scanner is reset, too.
+    if (a_request.command == nullptr && m_isNetwork) {
         m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));
     }
@@ -269,7 +277,7 @@ EOSSTS COsUsbImpl::SetRetry(const Request& a_request, unsigned* a_transferred)
 
 EOSSTS COsUsbImpl::GiveChunkSize(const Request& a_request, unsigned* a_transferred)
 {
-    constexpr unsigned packetSizeIsMeant = 63; // by a buffer of this size
+    constexpr unsigned packetSizeIsMeant = 63; // a buffer of this size requests the packet size
     if (a_request.data == nullptr) {
         *a_transferred = a_request.dataSize;
         return OS_STS_SUCCESS;
@@ -313,7 +321,7 @@ EOSSTS COsUsbImpl::GiveDeviceInfo(const Request& a_request, unsigned* a_transfer
     device.complete = true;
     std::string text = COsDeviceList::CreateDeviceList(device);
     for (size_t at = text.find("\n\t"); at != std::string::npos; at = text.find("\n\t", at + 1)) {
-        text.erase(at + 1, 1); // it stands alone, not in a list
+        text.erase(at + 1, 1); // removes the indentation inside a list
     }
     const EOSSTS status =
         OsStrGive(reinterpret_cast<char*>(a_request.data), a_request.dataSize, text);
@@ -321,7 +329,8 @@ EOSSTS COsUsbImpl::GiveDeviceInfo(const Request& a_request, unsigned* a_transfer
     return status;
 }
 
-// A scanner that hangs is taken as if it were plugged in again.
+// Resets the interface of a USB scanner that hangs. This has the same effect as unplugging the
+// scanner and plugging it in again.
 EOSSTS COsUsbImpl::Reset(const Request& a_request)
 {
     const bool isMeant =
@@ -353,7 +362,7 @@ void COsUsbImpl::CalculateMaxChunkSize()
     long chunk = 0;
     if (IsNetwork()) {
         chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0) & INT32_MAX;
-        constexpr long isExact = 0x08000000; // whatever room the system has
+        constexpr long isExact = 0x08000000; // don't adapt the size to the buffer of the socket
         const std::shared_ptr<OsUsbPort> port = Port();
         if ((chunk & isExact) == 0 && port != nullptr) {
             chunk = port->FitChunk(chunk == 0 ? 1024 * kib : static_cast<unsigned>(chunk));

@@ -1,11 +1,11 @@
-// The scanner service's list tells of scanners in the network: they go, come back, and move to
-// another connection.
+// COsUsbImpl: watches the device list of the scanner service. The list shows whether a network
+// scanner was disconnected, was connected again, or has changed to another connection.
 
 #include "os/config/os_coscfg.h"
 #include "os/device/os_cosdevicelist.h"
 #include "os/usb/os_cosusbimpl.h"
 
-// The folder is watched, since the service may delete the list and write a new one.
+// Watches the folder and not the file, because the service may delete the list and write a new one.
 EOSSTS COsUsbImpl::WatchList()
 {
     if (!m_followsList || !m_isNetwork || OsIsScannerService()) {
@@ -30,7 +30,8 @@ EOSSTS COsUsbImpl::OnListChange(void* a_file)
     return OS_STS_SUCCESS;
 }
 
-// A scanner that is listed on several connections stays where it is: a scan isn't disturbed.
+// If the scanner is also listed on its current connection a_wire, returns that record in a_listed.
+// This avoids unnecessary changes of the connection, which would disturb a running scan.
 static void PreferWire(OsUsbProbeVariant& a_probe, EOSUSBWIRE a_wire, OsUsbFind* a_listed)
 {
     if (a_listed->eosusbwire == a_wire || COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0)) {
@@ -48,7 +49,7 @@ static void PreferWire(OsUsbProbeVariant& a_probe, EOSUSBWIRE a_wire, OsUsbFind*
 
 void COsUsbImpl::OnList(COsFile* a_watch)
 {
-    OsUsbProbeVariant* probe = nullptr; // lives as long as the transport
+    OsUsbProbeVariant* probe = nullptr; // valid as long as this object exists
     {
         const OsGuard guard(m_lock);
         probe = m_isOpen ? m_probe.get() : nullptr;
@@ -57,7 +58,7 @@ void COsUsbImpl::OnList(COsFile* a_watch)
     if (probe == nullptr) {
         return;
     }
-    if (!probe->Online(&listed, a_watch)) { // takes its time
+    if (!probe->Online(&listed, a_watch)) { // may take long, so m_lock isn't held
         return OnUnlisted();
     }
     OsGuard guard(m_lock);
@@ -65,7 +66,7 @@ void COsUsbImpl::OnList(COsFile* a_watch)
     const bool hasMoved =
         listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != m_info.device.eosusbwire;
     if (!hasMoved) {
-        COsDeviceList::Update(&m_info.device, &listed); // perhaps it has another address now
+        COsDeviceList::Update(&m_info.device, &listed); // the address may have changed
     }
     guard.Unlock();
     constexpr int connectedAgain = 3;
@@ -76,7 +77,9 @@ void COsUsbImpl::OnList(COsFile* a_watch)
     }
 }
 
-// Who waits for events has kept the lock: others may have it meanwhile.
+// Handles a scanner that is no longer listed. If the device library waits for events, OnLost
+// doesn't release the library's lock on the scanner. This function releases it, so that other
+// processes can use the scanner in the meantime. Reconnect locks the scanner again.
 void COsUsbImpl::OnUnlisted()
 {
     OnLost(nullptr);
@@ -87,8 +90,9 @@ void COsUsbImpl::OnUnlisted()
     }
 }
 
-// The client sees his scanner go and come back. Where that fails, the next request or the next
-// change of the list tries again.
+// Opens the scanner on another connection. The device library is notified that the scanner was
+// disconnected and connected again. If the scanner can't be opened, the next request or the next
+// change of the list causes another attempt.
 void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 {
     OnUnlisted();
@@ -102,14 +106,15 @@ void COsUsbImpl::Reopen(const OsUsbFind& a_device)
     const bool hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
     guard.Unlock();
     if (hasEvents) {
-        std::ignore = m_interrupt.Start(); // it logs
+        std::ignore = m_interrupt.Start(); // logs failures
     }
 }
 
+// Selects the scanner on its new connection, but doesn't open it yet.
 EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
 {
     for (int i = 0; m_isOpening && i < 50; ++i) {
-        Sleep(100); // a request connects to where it was
+        Sleep(100); // another thread is still opening the scanner on its old connection
     }
     if (m_isOpening || m_isClosing || !m_isOpen) {
         return OS_STS_BUSY;
@@ -120,7 +125,7 @@ EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
     m_isConnected = false;
     m_devid = 0;
     m_request.device = m_info.device;
-    ChoosePipes(); // some are only for the cable
+    ChoosePipes(); // some pipes exist only on USB
     for (PipeSettings& pipe : m_settings) {
         pipe.timeout = DefaultTimeout(OS_USBPIPE_UNDEFINED);
     }

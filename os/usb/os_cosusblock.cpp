@@ -1,5 +1,5 @@
-// One process at a time works with a scanner: a lock file between the processes of this computer,
-// and the lock that some scanners give themselves.
+// COsUsbImpl: locks the scanner, so that only one process at a time uses it. The processes of this
+// computer use a lock file for this. Some scanners also have their own lock.
 
 #include <algorithm>
 
@@ -41,7 +41,8 @@ int COsUsbImpl::IsLocked()
     return count;
 }
 
-// Waits, with T let go, as long as the scanner is there.
+// Locks the lock file. Waits up to a_milliseconds with m_lock released, but only while the scanner
+// is connected.
 EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
 {
     if (!m_lockFile.IsOpen()) {
@@ -61,14 +62,14 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
     }
     const int interval =
         std::max(static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250)), 10);
-    // For a scanner that isn't there nobody waits.
+    // Don't wait for a scanner that is disconnected.
     const int patience = m_isConnected ? a_milliseconds : 0;
     EOSSTS status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
     for (int waited = 0; status == OS_STS_BUSY && (patience < 0 || waited < patience);
          waited += interval) {
         Sleep(interval);
         if (m_lockCount > 0) {
-            return OS_STS_SUCCESS; // another thread of ours has it meanwhile
+            return OS_STS_SUCCESS; // another thread of this process has the lock now
         }
         if (m_isClosing || m_isLost || !m_isConnected) {
             return OS_STS_FAILED;
@@ -78,6 +79,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
     return status;
 }
 
+// If TAV_DEBUGUSB is 1, creates a file in the log folder that exists while the scanner is locked.
 void COsUsbImpl::MarkLock()
 {
     if (COsCfg::GetEnvLong("TAV_DEBUGUSB", 0) != 1) {
@@ -112,7 +114,7 @@ EOSSTS COsUsbImpl::DeviceLock(int a_milliseconds)
     }
     const std::shared_ptr<OsUsbPort> port = Port();
     if (port == nullptr) {
-        return OS_STS_SUCCESS; // it is being opened
+        return OS_STS_SUCCESS; // the scanner is being opened, and OpenOnce will claim it
     }
     status = ClaimScanner(*port);
     if (status != OS_STS_SUCCESS) {
@@ -121,7 +123,9 @@ EOSSTS COsUsbImpl::DeviceLock(int a_milliseconds)
     return status;
 }
 
-// A scanner with pipes for it gives a lock of its own; in the network that opens its pipes as well.
+// Claims the scanner. Over USB, Claim reserves the interface, and this function then requests the
+// scanner's own lock if the scanner has pipes for this. In the network, Claim requests the
+// scanner's own lock and connects the other pipes.
 EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
 {
     m_isClaiming = true;
@@ -135,7 +139,8 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
     return status;
 }
 
-// On the cable. Who is taking the lock has the interface once he lets go of ours.
+// Returns true for a USB scanner that this process hasn't locked. If another thread is just locking
+// the scanner, waits until that thread has claimed the interface.
 bool COsUsbImpl::IsGuest()
 {
     if (m_isNetwork) {
@@ -145,8 +150,9 @@ bool COsUsbImpl::IsGuest()
     return m_lockCount == 0;
 }
 
-// Buttons are worth hearing while nobody else wants the scanner. Who does has taken the lock file,
-// and waits for the interface.
+// Returns true if events of a USB scanner can be read now. If this process hasn't locked the
+// scanner, it may only read events while no other process wants the scanner. A process that wants
+// the scanner locks the lock file, and then waits until this function has released the interface.
 bool COsUsbImpl::MayListen()
 {
     const OsGuard guard(m_lock);
@@ -160,13 +166,14 @@ bool COsUsbImpl::MayListen()
         return true;
     }
     if (isWanted) {
-        std::ignore = port->Release(); // says so itself
+        std::ignore = port->Release(); // logs failures
     }
     Sleep(ms_look);
     return false;
 }
 
-// In the network an unlock closes the pipes. Who sends something all the same locks again.
+// Locks a network scanner for a request if the device library hasn't locked it. This is necessary
+// because the pipes are closed when the scanner is unlocked, and connected when it is locked.
 EOSSTS COsUsbImpl::ClaimAgain()
 {
     const OsGuard guard(m_lock);
@@ -183,7 +190,7 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     }
     m_lockCount = 0;
     EOSSTS status = OS_STS_SUCCESS;
-    const std::shared_ptr<OsUsbPort> port = Port(); // none: who has gone isn't told
+    const std::shared_ptr<OsUsbPort> port = Port(); // null if the scanner is disconnected
     if (port != nullptr) {
         ForgetRests();
         if (m_hasScannerLock) {
@@ -196,7 +203,7 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     if (m_lockFile.IsOpen()) {
         const EOSSTS unlocked = m_lockFile.Unlock(0, 1);
         status = status == OS_STS_SUCCESS ? unlocked : status;
-        std::ignore = m_lockFile.Close(); // the next scanner has another file
+        std::ignore = m_lockFile.Close(); // the next scanner may have another lock file
     }
     if (m_lockMark.IsOpen()) {
         std::ignore = m_lockMark.Close();

@@ -1,4 +1,4 @@
-// What programs ask the device monitor of their COsUsb, and what they tell it.
+// COsUsb: the functions for monitors.
 
 #include <string_view>
 #include <utility>
@@ -14,13 +14,14 @@ EOSSTS COsUsb::MonitorStart(bool)
 {
     if (m_monitor == nullptr) {
         OS_LOG_ERROR("m_posmonitor is NULL...");
-        return m_impl == nullptr ? OS_STS_FAILED : OS_STS_SUCCESS; // nothing had to start
+        return m_impl == nullptr ? OS_STS_FAILED : OS_STS_SUCCESS; // a transport needn't be started
     }
     const auto start = [this] { return m_monitor->MonitorStart(); };
     return OsCatch(start, false) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-// The answer of the monitor; a_missing where this object has none.
+// Calls a_question with the monitor and returns its result. Returns a_missing if there is no
+// monitor, or if a_question throws an exception.
 template <class Answer, class Question>
 static Answer Ask(const std::unique_ptr<COsMonitor>& a_monitor, Answer a_missing,
                   Question a_question)
@@ -86,7 +87,7 @@ void COsUsb::MonitorLinkUnlock(COsDeviceList* a_list)
     }
 }
 
-// ---- What users choose
+// ---- The choice of scanners
 
 EOSSTS COsUsb::MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                    const char* a_isOnlyList, char** a_result,
@@ -125,7 +126,7 @@ void COsUsb::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionI
     });
 }
 
-// ---- The network
+// ---- Network interfaces
 
 char* COsUsb::MonitorConfigureNicsGet()
 {

@@ -1,4 +1,4 @@
-// COsUsb: the names of networks, and of scanners in them, for programs that show or set them.
+// COsUsb: functions for the names of Wi-Fi networks and the addresses of network scanners.
 
 #include "os/base/text/os_strgive.h"
 #include "os/device/os_hostname.h"

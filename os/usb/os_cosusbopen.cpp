@@ -1,4 +1,4 @@
-// Opens the chosen scanner, for the first time or after it came back.
+// COsUsbImpl: opens the selected scanner, for the first time or after a lost connection.
 
 #include <cstring>
 
@@ -16,7 +16,8 @@ EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    // Both may wait for the end of an old thread: without T.
+    // Start and WatchList may wait until an earlier thread has ended, so m_lock must not be held
+    // here.
     status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
         status = WatchList();
@@ -67,12 +68,13 @@ EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
         a_request->device = m_info.device;
     }
     m_request = *a_request;
-    m_request.pvHandle = nullptr; // the caller's
+    m_request.pvHandle = nullptr; // points to a record of the caller, which may be deleted
     ChoosePipes();
     return OS_STS_SUCCESS;
 }
 
-// Events are read by those who monitor the buttons, or by those who ask the others to pause.
+// Returns whether a pipe is opened. Pipes for events are only opened if the device library monitors
+// the buttons, or if the flags of the pipe demand it.
 static bool IsNeeded(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request, bool a_isNetwork)
 {
     const auto has = [&](unsigned a_flag) { return (a_entry.flags & a_flag) != 0; };
@@ -105,7 +107,9 @@ void COsUsbImpl::ChoosePipes()
     }
 }
 
-// Another process may be about to finish. A scanner in the network was asked often enough.
+// Locks the scanner before it is opened. If another process uses a USB scanner, tries again several
+// times, because that process may be about to finish. For network scanners, OsScannerLock has
+// already repeated the request.
 EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
 {
     const bool isPatient = !a_isAgain && !IsNetwork();
@@ -123,7 +127,7 @@ EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
 
 EOSSTS COsUsbImpl::Open(bool a_isAgain)
 {
-    if (m_isOpening) { // by another thread, which waits for the lock
+    if (m_isOpening) { // another thread is opening the scanner
         return OS_STS_BUSY;
     }
     m_isOpening = true;
@@ -135,8 +139,8 @@ EOSSTS COsUsbImpl::Open(bool a_isAgain)
 EOSSTS COsUsbImpl::OpenOnce(bool a_isAgain)
 {
     m_isLost = false;
-    // On the cable the lock file comes first: who listens for buttons looks at it, and gives up the
-    // interface.
+    // Lock the lock file of a USB scanner first. Processes that only read events check this file,
+    // and then release the interface.
     const bool locksFirst = !IsNetwork();
     EOSSTS status = locksFirst ? LockForOpen(a_isAgain) : OS_STS_SUCCESS;
     if (status != OS_STS_SUCCESS) {
@@ -170,7 +174,7 @@ EOSSTS COsUsbImpl::OpenPort()
     if (!IsNetwork()) {
         return OpenCable();
     }
-    // Their events come on one pipe, whatever its name.
+    // Network scanners send all events on a single pipe. Treat it as the interrupt pipe.
     OsUsbPipeEntry& events = m_pipes[OS_USBPIPE_BULKINTERRUPT];
     if (events.endpoint != 0) {
         m_pipes[OS_USBPIPE_INTERRUPT] = events;
@@ -191,7 +195,7 @@ EOSSTS COsUsbImpl::OpenCable()
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    Listen(); // before the opening: nobody tells twice that it has gone
+    Listen(); // first, so that a removal is noticed while the scanner is being opened
     const bool isLimited = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB16K, 0) != 0;
     auto port = std::make_shared<OsUsbCable>(*m_usb);
     status = port->Open(m_request, isLimited ? 16384 : 0, &m_info, &m_pipes);
@@ -202,7 +206,8 @@ EOSSTS COsUsbImpl::OpenCable()
     return status;
 }
 
-// The lists of the scanner service don't know the numbers of our USB library.
+// Finds the scanner among the USB devices. This is necessary if its record comes from the scanner
+// service, because each process has its own device ids.
 EOSSTS COsUsbImpl::FindDevid()
 {
     openusb_devid_t* list = nullptr;
@@ -226,7 +231,8 @@ EOSSTS COsUsbImpl::FindDevid()
     return OS_STS_SUCCESS;
 }
 
-// The same model, and the same number when both tell one that says something.
+// Returns true if a USB device is the current scanner: the model and the serial number are the
+// same. Missing serial numbers, and those that consist of zeros, are not compared.
 bool COsUsbImpl::IsOurs(openusb_devid_t a_devid)
 {
     usb_device_desc device;

@@ -7,7 +7,8 @@
 #include "os/device/os_usbsame.h"
 #include "os/document/os_xmlelement.h"
 
-// Is a device of a kind that we don't know? Then its record has none.
+// Returns true if the element a_element has a value that this library doesn't support. a_known is
+// the value that was stored in the device record. It is empty if the value isn't supported.
 static bool IsUnknown(std::string_view a_text, const char* a_element, const char* a_known)
 {
     const std::string kind = OsXmlElement(a_text, a_element);
@@ -18,7 +19,8 @@ static bool IsUnknown(std::string_view a_text, const char* a_element, const char
     return isUnknown;
 }
 
-// The devices before one that we don't know count, those behind it don't.
+// Reads the device list. If a device has an unknown type, this device and all that follow are
+// ignored, and the function returns OS_STS_FAILED.
 EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceList, Devices* a_devices)
 {
     EOSSTS status = OsReadDevices(OsStrOr(a_deviceList), a_devices);
@@ -56,7 +58,8 @@ EOSSTS COsUsbProbeLegacy::Search(const Devices& a_registered, Devices* a_found)
     return OS_STS_SUCCESS;
 }
 
-// As each of the models that it may be. When nothing was registered, any device is a scanner.
+// Adds a USB device to a_found, once for each registered model to which it may belong. If no models
+// are registered, every device is added.
 void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered, Devices* a_found)
 {
     usb_device_desc description;
@@ -91,7 +94,8 @@ void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered
     }
 }
 
-// Some models are told apart by the range of their serial numbers. A device without one passes.
+// Returns true if the serial number of a device is in the range of the model. Some models differ
+// only in this range. A device without a serial number is accepted.
 bool COsUsbProbeLegacy::IsServed(const OsUsbFind& a_model, openusb_devid_t a_devid) const
 {
     const char* const minimum = a_model.minimumserialnumber;

@@ -1,4 +1,4 @@
-// COsUsbProbeLegacy: looks for scanners on the USB cable itself, without the scanner service.
+// COsUsbProbeLegacy: searches for USB scanners without the scanner service.
 
 #pragma once
 
@@ -9,9 +9,10 @@
 
 class COsUsbProbeLegacy final : public OsUsbProbeVariant {
 public:
-    // Null: only simulated scanners can be found.
+    // If a_usb is null, only simulated scanners can be found. Otherwise a_usb must outlive this
+    // object.
     explicit COsUsbProbeLegacy(const COpenUsb* a_usb) : m_usb(a_usb) {}
-    bool Online(OsUsbFind*, COsFile*) override { return false; } // the cable tells of itself
+    bool Online(OsUsbFind*, COsFile*) override { return false; } // OpenUSB reports changes itself
 
 private:
     EOSSTS Load(const char* a_deviceList, Devices* a_devices) override;
@@ -20,6 +21,6 @@ private:
     bool IsServed(const OsUsbFind& a_model, openusb_devid_t a_devid) const;
 
     const COpenUsb* m_usb;
-    // What the records of found scanners point to, for the life of the transport.
+    // The records of found scanners contain pointers to these elements.
     std::map<openusb_devid_t, OsUsbInfo> m_infos;
 };

@@ -1,10 +1,12 @@
-// Transfers: each is one frame, with a header of 16 bytes before the data.
+// OsNetPipes: transfers. The data of each transfer is sent in one frame, after a header of 16
+// bytes. All numbers are little-endian.
 //
-//  offset  0  total length, 4 bytes, little-endian as all
-//          4  version, 2 bytes: 1
-//          6  length of the header, 2 bytes: 16
-//          8  0, 4 bytes
-//         12  id of the lock, 4 bytes
+// offset  size  content
+//      0     4  length of the frame, with the header
+//      4     2  version: 1
+//      6     2  length of the header: 16
+//      8     4  0
+//     12     4  id of the scanner's lock
 
 #include "os/usb/os_netpipes.h"
 
@@ -58,14 +60,15 @@ EOSSTS OsNetPipes::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
     if (!link->WasCancelled() || m_isEnding) {
         return Lost(a_pipe, link, status);
     }
-    if (a_pipe == OS_USBPIPE_INTERRUPT) { // nobody hears of half an event
+    if (a_pipe == OS_USBPIPE_INTERRUPT) { // keep an incomplete event for the next read
         link->begun.insert(link->begun.begin(), a_data, a_data + *a_read);
         link->rest += std::exchange(*a_read, 0);
     }
     return OS_STS_CANCELLED;
 }
 
-// For who looks for bytes that are missing. a_rest: so many of the frame are still to come.
+// Logs the progress of a transfer, to find missing bytes. a_rest is the number of bytes in the
+// frame that haven't been read yet.
 void OsNetPipes::Trace(const char* a_what, unsigned a_size, unsigned a_got, unsigned a_total,
                        unsigned a_rest) const
 {
@@ -93,7 +96,7 @@ EOSSTS OsNetPipes::ReadHeader(Link& a_link, EOSUSBPIPE a_pipe, unsigned a_millis
     const auto header = OsReadNumber<uint16_t>(a_link.header + 6);
     if (header != s_header || total < header) {
         OS_LOG_ERROR("usb>>> no frame on pipe %d...%u %u", a_pipe, total, header);
-        return OS_STS_DISCONNECTED; // nobody knows where the next one begins
+        return OS_STS_DISCONNECTED; // the start of the next frame is unknown
     }
     a_link.rest = total - header;
     if (a_pipe == OS_USBPIPE_LOCKIN) {
@@ -137,8 +140,9 @@ EOSSTS OsNetPipes::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_si
     return status;
 }
 
-// Whatever went wrong on one pipe, the scanner is asked for all of them again. It closes the
-// connections by itself after an unlock, and when it refuses a lock.
+// Handles a failure on one pipe: closes all pipes, and returns the status for the caller. The
+// scanner itself closes the connections after an unlock and when it refuses a lock, so these cases
+// aren't reported as a lost connection.
 EOSSTS OsNetPipes::Lost(EOSUSBPIPE a_pipe, const std::shared_ptr<Link>& a_link, EOSSTS a_status)
 {
     OS_LOG_DEBUG("usb>>> eosusbpipe %d failed...%d", a_pipe, a_status);
@@ -149,7 +153,8 @@ EOSSTS OsNetPipes::Lost(EOSUSBPIPE a_pipe, const std::shared_ptr<Link>& a_link, 
     }
     const bool isReleased = a_link == nullptr ? m_isReleased.load() : a_link->isReleased.load();
     const Said said = m_said.exchange(Said::NOTHING);
-    if (a_link == LinkOf(a_pipe)) { // and not yet connected anew
+    // If the pipe was connected again in the meantime, the new connections remain open.
+    if (a_link == LinkOf(a_pipe)) {
         Drop(false);
     }
     if (m_isEnding || isReleased) {

@@ -1,4 +1,4 @@
-// The pipes of a scanner in the network: a TCP connection for each, and what it says in frames.
+// OsNetPipes: the pipes of a network scanner. Each pipe is a TCP connection that transfers frames.
 
 #pragma once
 
@@ -11,19 +11,20 @@
 #include "os/usb/os_scannerlock.h"
 #include "os/usb/os_usbport.h"
 
-// The pipes are connected from Claim to Release, or until a transfer finds that the scanner has
-// gone: then all of them are closed, and the next Claim connects them anew.
+// Claim connects the pipes, and Release closes them. If a transfer detects that the scanner is
+// disconnected, all pipes are closed. The next Claim connects them again.
 class OsNetPipes final : public OsUsbPort {
 public:
-    // a_pipes are those that the client needs. a_lock outlives them.
+    // a_pipes contains the pipes that the device library needs. a_lock must outlive this object.
     OsNetPipes(const OsUsbFind& a_device, const OsUsbPipes& a_pipes, OsScannerLock& a_lock)
         : m_device(a_device), m_pipes(a_pipes), m_scannerLock(a_lock)
     {
     }
     ~OsNetPipes() override { Drop(false); }
 
-    // A read gives the rest of the last frame, or of a new one what there is room for. An event
-    // whose reading was cancelled comes once more from its beginning.
+    // Reads the rest of the last frame, or the beginning of a new frame, as far as it fits into the
+    // buffer. If the read of an event is cancelled, the next read returns this event from its
+    // beginning.
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                 unsigned a_milliseconds, bool a_isVariable) override;
     EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,
@@ -31,25 +32,28 @@ public:
     EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
                    unsigned a_milliseconds) override;
     bool HasRest(EOSUSBPIPE a_pipe) const override { return m_hasRest[a_pipe]; }
-    void Cancel(EOSUSBPIPE a_pipe) override; // a read
+    void Cancel(EOSUSBPIPE a_pipe) override; // only cancels reads
     void End() override;
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].eosusbpipe != 0; }
     int IsSecure() const override;
 
-    // One at a time: the caller sees to it. Claim does nothing while the lock is held.
+    // The caller must not call these functions on two threads at the same time. Claim does nothing
+    // if the scanner is already claimed.
     EOSSTS Claim() override;
     EOSSTS Release() override;
 
-    // Milliseconds, when nobody has set others; 0: no limit. The scanner may want more patience.
+    // Returns the default time-out of a pipe in milliseconds; 0 means no limit. The scanner can
+    // request a longer time-out.
     unsigned Timeout(EOSUSBPIPE a_pipe) const override;
-    // Makes room for a transfer of a_chunk bytes; gives how many there is room for.
+    // Enlarges the receive buffer of the socket for transfers of a_chunk bytes. Returns the number
+    // of bytes that fit.
     unsigned FitChunk(unsigned a_chunk) override;
 
 private:
     struct Link;
     struct Row;
     class Turn;
-    enum class Said { NOTHING, LOCK, UNLOCK }; // last, on the lock pipes
+    enum class Said { NOTHING, LOCK, UNLOCK }; // the last task on the lock pipes
 
     static const Row& RowOf(EOSUSBPIPE a_pipe);
     std::shared_ptr<Link> LinkOf(EOSUSBPIPE a_pipe) const;
@@ -71,12 +75,12 @@ private:
     const bool m_isTracing = g_poslog != nullptr && g_poslog->GetIsNetXfer();
     std::atomic<bool> m_isEnding = false;
     std::atomic<bool> m_isClaimed = false;
-    std::atomic<bool> m_isReleased = false; // not lost
+    std::atomic<bool> m_isReleased = false; // the pipes were closed by Release
     std::atomic<Said> m_said = Said::NOTHING;
-    std::array<bool, OS_USBPIPE_LAST> m_hasRest = {}; // each of its pipe's reader
+    std::array<bool, OS_USBPIPE_LAST> m_hasRest = {}; // each used only by the pipe's reader
 
-    mutable OsMutex m_lock; // never held while a link is used
+    mutable OsMutex m_lock; // never held during transfers
     std::array<std::shared_ptr<Link>, OS_USBPIPE_LAST> m_links OS_GUARDED_BY(m_lock);
-    std::vector<EOSUSBPIPE> m_order OS_GUARDED_BY(m_lock); // in which they were connected
-    std::shared_ptr<Link> m_connecting OS_GUARDED_BY(m_lock);
+    std::vector<EOSUSBPIPE> m_order OS_GUARDED_BY(m_lock);    // in the order of their connection
+    std::shared_ptr<Link> m_connecting OS_GUARDED_BY(m_lock); // a pipe that is being connected
 };

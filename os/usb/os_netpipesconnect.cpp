@@ -1,4 +1,5 @@
-// Connections to a scanner: those of its lock first, then those that it lists with the grant.
+// OsNetPipes: connects the pipes. First the lock pipes are connected, then the pipes that the
+// scanner lists when it grants its lock.
 
 #include <algorithm>
 
@@ -8,7 +9,7 @@
 #include "os/network/os_netping.h"
 #include "os/usb/os_netpipeslink.h"
 
-// Processes of this computer ask scanners one after the other.
+// Makes sure that only one process of this computer at a time asks a scanner for its lock.
 class OsNetPipes::Turn {
 public:
     EOSSTS Take()
@@ -19,7 +20,9 @@ public:
             OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: device lock deviceLock failed to open "
                          "Lock file...<%s>",
                          path.c_str());
-            return OS_STS_SUCCESS; // without it others may disturb us, no more
+            // The scanner can also be used without the lock file, which only prevents conflicts
+            // with other processes.
+            return OS_STS_SUCCESS;
         }
         m_file.KeepFromForks();
         const long timeout = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_PING_LOCK_TIMEOUT, 1000) * 10;
@@ -36,7 +39,7 @@ public:
     void End()
     {
         if (m_file.IsOpen()) {
-            std::ignore = m_file.Close(); // and with it the lock
+            std::ignore = m_file.Close(); // also releases the lock
         }
     }
 
@@ -48,11 +51,11 @@ struct OsNetPipes::Row {
     EOSUSBPIPE pipe;
     const char* word;
     const char* name;
-    EOSUSBPIPE partner; // may share the port
+    EOSUSBPIPE partner; // the pipe that may use the same TCP port
     EOSCFGTAG timeout;
     EOSCFGTAG connect;
     EOSCFGTAG echo;
-    bool isPatient; // waits as long as the scanner wants it
+    bool isPatient; // true if the scanner can request a longer time-out
 };
 
 // clang-format off
@@ -101,8 +104,10 @@ EOSSTS OsNetPipes::Claim()
         m_isClaimed = true;
         status = ConnectData();
         if (status != OS_STS_SUCCESS) {
-            std::ignore = Release(); // it would stay locked for nobody
-            m_scannerLock.Forget();  // perhaps its ports have changed
+            std::ignore = Release(); // otherwise the scanner would remain locked
+            // The scanner may use other ports now. Forget makes the next attempt request them
+            // again.
+            m_scannerLock.Forget();
         }
     } else {
         Drop(false);
@@ -160,7 +165,8 @@ int OsNetPipes::PortOf(EOSUSBPIPE a_pipe) const
                                           : m_scannerLock.TcpPort(a_pipe);
 }
 
-// OS_STS_FAILED: nobody took the connection. OS_STS_BUSY: somebody else answers on it.
+// Connects a pipe and tests the connection. Returns OS_STS_BUSY if the test fails, because a busy
+// scanner accepts connections but doesn't respond correctly.
 EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
 {
     const int port = PortOf(a_pipe);
@@ -170,7 +176,7 @@ EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
     const auto link = std::make_shared<Link>();
     {
         const OsGuard guard(m_lock);
-        m_connecting = link; // so that End reaches it
+        m_connecting = link; // so that End can close this connection
     }
     const bool isShared = row.partner != OS_USBPIPE_UNDEFINED && PortOf(row.partner) == port;
     const std::string name = std::string("UsbPipe") + row.name + (isShared ? "Out" : "");
@@ -197,7 +203,8 @@ EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
     return m_isEnding ? OS_STS_CANCELLED : status;
 }
 
-// Those that were connected last go first. A graceful end waits until the scanner has what we sent.
+// Closes all pipes in reverse order. If a_isGraceful is true, waits until the scanner has received
+// all data.
 void OsNetPipes::Drop(bool a_isGraceful)
 {
     m_isClaimed = false;

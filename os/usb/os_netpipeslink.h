@@ -1,4 +1,4 @@
-// One connection of OsNetPipes.
+// OsNetPipes::Link: the TCP connection of one pipe.
 
 #pragma once
 
@@ -7,15 +7,17 @@
 
 #include "os/usb/os_netpipes.h"
 
-// Whoever uses it keeps it alive; its end closes it under him.
+// Each thread that uses a link holds a shared pointer to it. Another thread may close the socket at
+// any time, which ends running transfers.
 struct OsNetPipes::Link {
-    // Ends the read that runs. One that comes when nobody reads is forgotten with the next read.
+    // Ends the running read. If no read is running, this has no effect on the next read.
     void Cancel()
     {
         const OsGuard guard(lock);
         isCancelled = true;
         socket.CancelSelect();
     }
+    // Called at the start of a read: discards an earlier Cancel.
     void ForgetCancel()
     {
         const OsGuard guard(lock);
@@ -24,6 +26,7 @@ struct OsNetPipes::Link {
             std::ignore = socket.Select(&ignored, nullptr, nullptr, 1);
         }
     }
+    // Returns true if Cancel was called during the read.
     bool WasCancelled()
     {
         const OsGuard guard(lock);
@@ -31,12 +34,12 @@ struct OsNetPipes::Link {
     }
 
     COsSocket socket;
-    std::atomic<bool> isReleased = false; // not lost
-    // Of the reader: a frame that was read in part.
+    std::atomic<bool> isReleased = false; // closed by Release, and not lost
+    // The state of a frame that was read only in part. Only the reading thread uses it.
     uint8_t header[16];
     unsigned headerRead = 0;
-    uint32_t rest = 0;
-    std::vector<uint8_t> begun; // of the rest, what was read already
+    uint32_t rest = 0;          // bytes of the frame that haven't been returned yet
+    std::vector<uint8_t> begun; // their first bytes, if they were read before a cancel
 
     OsMutex lock;
     bool isCancelled OS_GUARDED_BY(lock) = false;

@@ -13,12 +13,14 @@
 
 namespace {
 
-constexpr int s_pause = 1000; // ms, before a scanner is asked again
+constexpr int s_pause = 1000; // milliseconds to wait before the scanner is asked again
 constexpr int s_busyRetries = 2;
 constexpr int s_offlineRetries = 2;
-constexpr int s_longestWaking = 300; // questions, should it count wrongly
+// The maximum number of attempts while the scanner is waking up. The scanner also reports a limit,
+// but this may be wrong.
+constexpr int s_longestWaking = 300;
 
-// What an inquiry calls the pipes.
+// The names of the pipes in the scanner's inquiry report.
 constexpr struct {
     const char* tag;
     EOSUSBPIPE pipe;
@@ -31,7 +33,7 @@ constexpr struct {
     {"interrupt", OS_USBPIPE_INTERRUPT},
     {"mgrin", OS_USBPIPE_MGRIN},
     {"mgrout", OS_USBPIPE_MGROUT},
-    {"bulkinterrupt", OS_USBPIPE_BULKINTERRUPT}, // no pipe of its own: see ReadInquiry
+    {"bulkinterrupt", OS_USBPIPE_BULKINTERRUPT}, // not a separate pipe: see ReadInquiry
     {"bulkoutinterrupt", OS_USBPIPE_BULKOUTINTERRUPT},
 };
 
@@ -61,8 +63,9 @@ EOSSTS Send(OsUsbPort& a_port, const std::string& a_task)
                         static_cast<unsigned>(a_task.size()), &written, 0);
 }
 
-// A scanner on the cable may fill its answer up with zeros. Who has room for more waits for more,
-// so a_size is what it fills; a longer answer comes in parts.
+// Reads the scanner's reply. USB scanners may fill their reply with zeros up to a fixed size.
+// a_size must be this size, because a longer read would wait for more data. Longer replies arrive
+// in several parts.
 EOSSTS Receive(OsUsbPort& a_port, unsigned a_size, std::string* a_reply)
 {
     constexpr size_t most = 16'384;
@@ -161,7 +164,8 @@ EOSSTS OsScannerLock::Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_r
                : status;
 }
 
-// OS_STS_DEVICEBUSY and OS_STS_STARTING: it may be asked again.
+// Evaluates the scanner's reply. OS_STS_DEVICEBUSY and OS_STS_STARTING mean that the scanner can be
+// asked again.
 EOSSTS OsScannerLock::Judge(const std::string& a_reply, const OsUsbFind& a_device)
 {
     if (const EOSSTS status = CheckModel(a_reply, a_device); status != OS_STS_SUCCESS) {
@@ -214,7 +218,8 @@ EOSSTS OsScannerLock::CheckModel(const std::string& a_reply, const OsUsbFind& a_
     return OS_STS_SUCCESS;
 }
 
-// The scanner lists its pipes in the order in which it wants them connected.
+// Reads the description of the pipes. The scanner lists them in the order in which they must be
+// connected.
 void OsScannerLock::ReadInquiry(const std::string& a_reply)
 {
     std::vector<std::pair<size_t, EOSUSBPIPE>> places;
@@ -225,7 +230,7 @@ void OsScannerLock::ReadInquiry(const std::string& a_reply)
             places.emplace_back(a_reply.find("<" + std::string(row.tag) + ">"), row.pipe);
         }
     }
-    // Events may come on a port that takes the place of the usual one.
+    // If the scanner lists both pipes for events, they use the port of "bulkinterrupt".
     if (m_ports[OS_USBPIPE_INTERRUPT] != 0 && m_ports[OS_USBPIPE_BULKINTERRUPT] != 0) {
         m_ports[OS_USBPIPE_INTERRUPT] = m_ports[OS_USBPIPE_BULKINTERRUPT];
     }
@@ -261,7 +266,9 @@ EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
     writer.FinalizeTask();
     EOSSTS status = Send(a_port, Text(writer));
     if (status == OS_STS_SUCCESS && m_isNormal) {
-        std::string ignored; // whatever it says: the lock is no longer ours
+        // The content of the reply doesn't matter, because the scanner releases the lock in any
+        // case.
+        std::string ignored;
         status = Receive(a_port, a_wire == OS_USBWIRE_USB ? 512 : 4096, &ignored);
     }
     if (status != OS_STS_SUCCESS) {

@@ -1,4 +1,5 @@
-// The lock that a scanner itself gives to one client at a time, and what it tells with it.
+// OsScannerLock: the scanner's own lock, which it grants to one program at a time, and the
+// description of its pipes, which it sends with the lock.
 
 #pragma once
 
@@ -9,43 +10,56 @@
 
 #include "os/usb/os_usbport.h"
 
-// Lives as long as its transport: what the scanner told once is not asked again. Only Task and the
-// id may be used by any thread; for the rest the caller lets in one at a time.
+// Requests the description of the scanner's pipes only with the first lock, and stores it. So a
+// transport must use the same object for all its locks. Any thread may call Task, Id and SetId. The
+// other functions must not be called by two threads at the same time.
 class OsScannerLock {
 public:
-    // The task that asks for the lock. The first one asks for the pipes as well.
+    // Returns the task that requests the lock. The first task also requests the description of the
+    // pipes.
     std::string Task(int a_id) const;
 
-    // Asks on the lock pipes of a port until the scanner has decided; one that wakes up or is busy
-    // is asked again. a_connect runs before each question, a_letGo before each pause.
-    // OS_STS_BUSY, OS_STS_NOTOWNER, or OS_STS_DISCONNECTED when it is another scanner.
+    // Requests the lock over the lock pipes of a_port. If the scanner is busy or waking up, or
+    // closes the connection, waits a second and tries again, but only a limited number of times.
+    //
+    // a_connect must connect the lock pipes; it is called before each attempt. a_letGo must
+    // disconnect them; it is called before each pause. Both are only needed for network scanners.
+    //
+    // Returns OS_STS_BUSY if the scanner was still busy at the last attempt, OS_STS_NOTOWNER if it
+    // serves another computer, and OS_STS_DISCONNECTED if the connection was lost or the scanner is
+    // of another model.
     EOSSTS Take(
         OsUsbPort& a_port, const OsUsbFind& a_device,
         const std::function<EOSSTS()>& a_connect = [] { return OS_STS_SUCCESS; },
         const std::function<void()>& a_letGo = [] {});
+    // Releases the lock.
     EOSSTS GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire);
 
-    void Forget(); // what the scanner told: it has changed
+    void Forget(); // discards the description of the pipes, which may have changed
 
     uint32_t Id() const { return m_id; }
     void SetId(uint32_t a_id) { m_id = a_id; }
 
-    // What the scanner told last.
+    // Values from the scanner's last reply.
     uint16_t Vid() const { return m_vid; }
     uint16_t Pid() const { return m_pid; }
-    int TcpPort(EOSUSBPIPE a_pipe) const { return m_ports[a_pipe]; } // 0: no such pipe
+    int TcpPort(EOSUSBPIPE a_pipe) const { return m_ports[a_pipe]; } // 0 if there is no such pipe
+    // Returns the pipes in the order in which they must be connected.
     const std::vector<EOSUSBPIPE>& ConnectOrder() const { return m_order; }
-    unsigned ReadTimeout() const { return m_readTimeout; } // ms
+    // Returns the time-out for reads that the scanner requests, in milliseconds, or 0 if there is
+    // none.
+    unsigned ReadTimeout() const { return m_readTimeout; }
 
 private:
     EOSSTS Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_reply);
     EOSSTS Judge(const std::string& a_reply, const OsUsbFind& a_device);
     EOSSTS CheckModel(const std::string& a_reply, const OsUsbFind& a_device);
     void ReadInquiry(const std::string& a_reply);
-    // On the cable, other modes keep their lock for good: there is nothing to say.
+    // Returns true if the scanner keeps its lock forever, so that the lock is requested only once
+    // and never released. USB scanners do this if their lock mode isn't "normal".
     bool IsKept(EOSUSBWIRE a_wire) const { return a_wire == OS_USBWIRE_USB && !m_isNormal; }
 
-    std::string m_scanner; // that told what follows
+    std::string m_scanner; // the scanner that the members below describe
     std::atomic<uint32_t> m_id = 0;
     std::atomic<bool> m_hasInquiry = false;
     int m_lastTask = 0;
@@ -55,5 +69,5 @@ private:
     std::vector<EOSUSBPIPE> m_order;
     std::atomic<unsigned> m_readTimeout = 0;
     bool m_isNormal = true;
-    std::string m_grant; // the last one, without the inquiry
+    std::string m_grant; // the last reply that granted the lock, without the inquiry
 };

@@ -1,4 +1,4 @@
-// Transfers on the cable: cut into pieces, each waited for, and ended from anywhere.
+// OsUsbCable: transfers over USB. Large transfers are split into parts. Any thread can cancel them.
 
 #include "os/usb/os_usbcable.h"
 
@@ -15,7 +15,8 @@ OsUsbCable::~OsUsbCable()
     }
 }
 
-// On the thread that ends all transfers: it must not wait.
+// Called by OpenUSB when a transfer has ended. The calling thread handles all transfers, so this
+// function must not block.
 int32_t OsUsbCable::OnEnd(openusb_request_handle* a_request)
 {
     Pipe& pipe = *static_cast<Pipe*>(a_request->arg);
@@ -25,8 +26,8 @@ int32_t OsUsbCable::OnEnd(openusb_request_handle* a_request)
     return 0;
 }
 
-// A transfer that has begun. The caller's buffer belongs to it until it has ended, also when the
-// caller's thread is cancelled meanwhile.
+// A running transfer. It uses the caller's buffer until its end. So the destructor cancels the
+// transfer and waits for its end, even if the caller's thread is cancelled.
 class OsUsbCable::Flight {
 public:
     Flight(const COpenUsb& a_usb, Pipe& a_pipe) : m_usb(a_usb), m_pipe(a_pipe) {}
@@ -73,7 +74,9 @@ EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
     int32_t result = m_usb.openusb_xfer_aio(&a_pipe.request);
     if (result == OPENUSB_SUCCESS) {
         Flight flight(m_usb, a_pipe);
-        if (isCancelled()) { // it came before there was anything to end
+        // Cancel has no effect before the transfer is started, so check again whether it was
+        // called.
+        if (isCancelled()) {
             m_usb.openusb_abort(&a_pipe.request);
         }
         flight.Land();
@@ -120,8 +123,8 @@ EOSSTS OsUsbCable::MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, uns
     return run(request, a_pipe.request.req.bulk);
 }
 
-// Moves bytes until the device has no more, or takes no more. An event fills a packet, which so
-// doesn't end a larger transfer: each gets one of its own.
+// Transfers data until the device sends or accepts no more. Reads only one event at a time from an
+// interrupt pipe: an event fills a packet completely, so a larger transfer would not end after it.
 EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
                         unsigned a_milliseconds)
 {
@@ -151,7 +154,7 @@ EOSSTS OsUsbCable::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
     return Move(a_pipe, a_data, a_size, a_read, a_milliseconds);
 }
 
-// A device that is busy gets some more time, for what it has not taken yet.
+// Writes data. If the device is busy, sends the remaining data again, with three attempts in total.
 EOSSTS OsUsbCable::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
                          unsigned* a_written, unsigned a_milliseconds)
 {
@@ -175,7 +178,8 @@ EOSSTS OsUsbCable::Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_
     request.payload = a_data;
     request.length = OsReadNumber<uint16_t>(a_setup + 6);
     request.timeout = a_milliseconds == 0 ? UINT32_MAX : a_milliseconds;
-    if (m_maxControl != 0 && request.length > m_maxControl) { // the device may take it all the same
+    // A request that is too large is only logged, because the device may accept it anyway.
+    if (m_maxControl != 0 && request.length > m_maxControl) {
         OS_LOG_ERROR("usb>>> Control endpoint request must be less than %u (is %u) bytes",
                      m_maxControl, request.length);
     }

@@ -1,4 +1,4 @@
-// A scanner that is open on the USB cable, and the transfers on its pipes.
+// OsUsbCable: an open USB scanner, and the transfers on its pipes.
 
 #pragma once
 
@@ -15,9 +15,11 @@ public:
     OsUsbCable(const OsUsbCable&) = delete;
     OsUsbCable& operator=(const OsUsbCable&) = delete;
 
-    // Opens the device and takes its interface. Fills in what the device says of itself, and leaves
-    // those of the pipes that it has. a_chunk: bytes in one transfer at most; 0: as the device
-    // says.
+    // Opens the device a_info->devid and claims its interface. The other members of a_info receive
+    // the description of the device. a_pipes contains the requested pipes. If the scanner sends
+    // events on a bulk pipe, the entry of this pipe in a_pipes is moved to the index
+    // OS_USBPIPE_INTERRUPT. a_chunk is the maximum size of one transfer in bytes; 0 means the
+    // maximum of the device.
     EOSSTS Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
                 OsUsbPipes* a_pipes);
 
@@ -31,14 +33,14 @@ public:
     void End() override;
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].endpoint != 0; }
 
-    EOSSTS Claim() override; // the interface
-    int32_t ClaimOnce();     // doesn't wait for it; gives what the USB library says
+    EOSSTS Claim() override; // claims the interface
+    int32_t ClaimOnce();     // like Claim, but doesn't wait; returns an openusb_result
     EOSSTS Release() override;
-    void ResetInterface(); // as if the device had been plugged in again
+    void ResetInterface(); // like unplugging the scanner and plugging it in again
 
 private:
     struct Pipe {
-        uint8_t endpoint = 0; // with its direction; 0: there is none
+        uint8_t endpoint = 0; // with the direction bit; 0: no such pipe
         bool isInterrupt = false;
         std::atomic<bool> isCancelled = false;
         openusb_request_handle request = {};
@@ -46,7 +48,7 @@ private:
         bool hasEnded OS_GUARDED_BY(lock) = true;
         OsCondition ended;
     };
-    class Flight;
+    class Flight; // a running transfer
 
     bool IsClaimed() const;
     EOSSTS CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,

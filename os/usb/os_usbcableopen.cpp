@@ -1,4 +1,4 @@
-// Opens a scanner on the cable: its configuration, its interface, and the pipes that it has.
+// OsUsbCable: opens a USB scanner, with its configuration, interface and pipes.
 
 #include "os/base/os_costime.h"
 #include "os/base/os_deadline.h"
@@ -8,7 +8,7 @@
 
 static void Pause() { COsTime::Sleep(100, OS_SOURCE, __LINE__); }
 
-// Calls until something else than the obstacle is in the way, or the time is over.
+// Repeats a_call while it returns a_obstacle, for up to a_milliseconds. Returns the last result.
 template <class Call>
 static int32_t Insist(int32_t a_obstacle, long a_milliseconds, Call a_call)
 {
@@ -25,11 +25,12 @@ static EOSSTS Judge(const COpenUsb& a_usb, const char* a_what, int32_t a_result)
 {
     const EOSSTS status =
         a_result == OPENUSB_SUCCESS ? OS_STS_SUCCESS : OsUsbFailed(a_usb, a_what, a_result);
-    return a_result == OPENUSB_BUSY ? OS_STS_BUSY : status; // somebody else has it
+    return a_result == OPENUSB_BUSY ? OS_STS_BUSY : status; // another process uses the device
 }
 
-// Who had the scanner before us may have been killed: he loses his lock before his interface.
-constexpr long s_oldOwner = 1000; // ms
+// The time to wait for an interface that is in use. If another process was killed, the system may
+// release the lock file of that process before it releases the interface.
+constexpr long s_oldOwner = 1000; // milliseconds
 
 EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
                         OsUsbPipes* a_pipes)
@@ -102,7 +103,7 @@ EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t 
     return OS_STS_SUCCESS;
 }
 
-// A device that was just plugged in may need some time.
+// Opens the device. A device that was just plugged in may need several attempts.
 EOSSTS OsUsbCable::OpenDevice(openusb_devid_t a_devid)
 {
     const int32_t result =
@@ -125,7 +126,7 @@ EOSSTS OsUsbCable::Configure(const OsUsbOpen& a_request)
     if (current != a_request.configuration) {
         result = m_usb.openusb_set_configuration(m_device, 0);
         if (result != OPENUSB_SUCCESS) {
-            std::ignore = OsUsbFailed(m_usb, "openusb_set_configuration", result); // goes on
+            std::ignore = OsUsbFailed(m_usb, "openusb_set_configuration", result); // not fatal
         }
     }
     result = Insist(OPENUSB_BUSY, s_oldOwner, [&] {
@@ -158,7 +159,7 @@ EOSSTS OsUsbCable::Release()
                                      : OsUsbFailed(m_usb, "openusb_release_interface", result);
 }
 
-// Whether a step works or not, the next one is tried.
+// Resets the interface in several steps. Continues with the next step even if a step fails.
 void OsUsbCable::ResetInterface()
 {
     const auto report = [this](const char* a_step, int32_t a_result) {
@@ -176,7 +177,7 @@ void OsUsbCable::ResetDevice()
 {
     const int32_t result = m_usb.openusb_reset(m_device);
     if (result != OPENUSB_SUCCESS) {
-        std::ignore = OsUsbFailed(m_usb, "openusb_reset", result); // goes on
+        std::ignore = OsUsbFailed(m_usb, "openusb_reset", result); // not fatal
     }
 }
 
@@ -187,8 +188,9 @@ EOSSTS OsUsbCable::SetAlternate(uint8_t a_alternate)
     }
     uint8_t current = 0;
     int32_t result = m_usb.openusb_get_altsetting(m_device, m_interface, &current);
+    // If the current setting can't be read, it is assumed to be 0.
     if (result != OPENUSB_SUCCESS) {
-        std::ignore = OsUsbFailed(m_usb, "openusb_get_altsetting", result); // it counts as 0
+        std::ignore = OsUsbFailed(m_usb, "openusb_get_altsetting", result);
     }
     if (current == a_alternate) {
         return OS_STS_SUCCESS;
@@ -235,8 +237,8 @@ EOSSTS OsUsbCable::FindEndpoints(openusb_devid_t a_devid, const usb_config_desc&
     return OS_STS_SUCCESS;
 }
 
-// Gives an endpoint to the pipes that ask for its number. Events of the device may come on a bulk
-// pipe; they are then read as those of the interrupt pipe are.
+// Assigns an endpoint to the pipe that is configured to use an endpoint with this number. If the
+// scanner sends events on a bulk endpoint, this endpoint is assigned to the interrupt pipe.
 void OsUsbCable::Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
 {
     enum : uint8_t { BULK = 2, INTERRUPT = 3, IN = 0x80 };

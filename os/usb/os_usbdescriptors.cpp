@@ -25,7 +25,8 @@ std::string OsUsbText(const usb_string_desc* a_text)
     return text.substr(0, text.find('\0'));
 }
 
-// The packets of the first bulk endpoint tell: the cable may be slower than the device.
+// Determines the speed of the connection from the packet size of the first bulk endpoint. The
+// connection can be slower than the device.
 static EOSSTS FindSpeed(const COpenUsb& a_usb, openusb_devid_t a_devid, EOSUSBVERSION* a_speed)
 {
     *a_speed = OS_USBVERSION_20;

@@ -24,7 +24,8 @@ static void SetPorts(OsUsbFind* a_device, const OsScannerPlace& a_place)
     SetPort(a_device->eventportin, a_place.eventPortIn);
 }
 
-// Also a scanner that refuses its lock says what it is.
+// Requests the scanner's lock to get its vendor and product id. The scanner sends them even if it
+// refuses the lock.
 static void AskForIds(OsUsbFind* a_device)
 {
     OsUsbPipes pipes = {};
@@ -34,7 +35,8 @@ static void AskForIds(OsUsbFind* a_device)
     OsScannerLock lock;
     OsNetPipes scanner(*a_device, pipes, lock);
     if (scanner.Claim() == OS_STS_SUCCESS) {
-        std::ignore = scanner.Release(); // it goes with the connection, if not so
+        // If this fails, the scanner releases its lock when the connection ends.
+        std::ignore = scanner.Release();
     }
     a_device->vid = lock.Vid();
     a_device->pid = lock.Pid();
@@ -65,7 +67,7 @@ std::string OsUsbDiscover(const OsScannerPlace& a_place)
     asked.eosusbwire = OS_USBWIRE_STATICIP;
     asked.tls = models.front().tls;
     OsSetField(asked.address, address);
-    OsSetField(asked.ipdns, a_place.host); // that a certificate is for
+    OsSetField(asked.ipdns, a_place.host); // needed to check the scanner's certificate
     OsSetField(asked.lockportout, models.front().lockportout);
     OsSetField(asked.lockportin, models.front().lockportin);
     SetPorts(&asked, a_place);

@@ -1,10 +1,10 @@
-// Finds out what is at a name or address that somebody gives for a network scanner.
+// Identifies the scanner at a name or address that a user has entered.
 
 #pragma once
 
 #include <string>
 
-// Ports of 0 are those of the model.
+// The address of a network scanner. If a port is 0, the default port of the model is used.
 struct OsScannerPlace {
     std::string host;
     int lockPortOut = 0;
@@ -12,6 +12,7 @@ struct OsScannerPlace {
     int eventPortIn = 0;
 };
 
-// Asks the scanner there for its lock, and gives the <device> of the installed model that it
-// belongs to; empty when there is none.
+// Connects to the scanner, requests its lock, and releases it again. Returns a <device> element
+// with the model and the address of the scanner. Returns an empty string if no scanner answers, or
+// if the scanner's model isn't installed.
 std::string OsUsbDiscover(const OsScannerPlace& a_place);

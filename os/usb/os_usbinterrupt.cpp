@@ -9,7 +9,7 @@ EOSSTS OsUsbInterrupt::Start()
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING && !m_isStopping) {
         return OS_STS_SUCCESS;
     }
-    Stop(); // one that has ended by itself
+    Stop(); // waits for an earlier thread that is still stopping
     m_isStopping = false;
     const EOSSTS status =
         m_thread.Start("InterruptThread", OsThreadMethod<&OsUsbInterrupt::Run>, this);
@@ -62,8 +62,9 @@ void OsUsbInterrupt::Cancel()
     EndRead();
 }
 
-// The buffer is the caller's again afterwards, unless the thread hangs in his own callback. A read
-// that had not quite begun hears only of the next cancel.
+// Ends a running read. Afterwards the caller can reuse the buffer, unless the call comes from the
+// callback for an event. Cancels the read repeatedly, because a read that is just starting may miss
+// the first cancel.
 void OsUsbInterrupt::EndRead()
 {
     if (m_threadId == COsThread::GetThreadId()) {
@@ -83,8 +84,9 @@ void OsUsbInterrupt::EndRead()
     }
 }
 
-// Who has lost his scanner in the network may ask for its events again. After other errors there is
-// nothing to be had.
+// Reads events whenever the device library requests them. If a network scanner was disconnected,
+// the device library may request events again. After any other error the thread ends, because no
+// more events can be read.
 void OsUsbInterrupt::Run()
 {
     m_threadId = COsThread::GetThreadId();
@@ -108,7 +110,8 @@ EOSSTS OsUsbInterrupt::ReadEvents()
     int losses = 0;
     while (attempts >= 0 && !m_isCancelled && !m_isStopping) {
         const EOSSTS status = ReadOne();
-        // A cancel that nobody here has asked for comes from the end of the connection.
+        // If neither Cancel nor Stop was called, the read was cancelled by the end of the
+        // connection.
         const bool isLost = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
         losses = isLost ? losses + 1 : 0;
         if (m_isCancelled || m_isStopping) {
@@ -149,7 +152,8 @@ EOSSTS OsUsbInterrupt::ReadOne()
     return status;
 }
 
-// Or until nobody wants events any more.
+// Waits until the scanner is connected again. Returns early if the read is cancelled or the thread
+// is stopped.
 void OsUsbInterrupt::WaitUntilOnline()
 {
     OS_LOG_ERROR("usb>>> InterruptThread offline...");

@@ -1,4 +1,4 @@
-// Reads the events of a scanner, on a thread of its own.
+// OsUsbInterrupt: reads the events of a scanner on a separate thread.
 
 #pragma once
 
@@ -8,17 +8,21 @@
 #include "os/base/os_status.h"
 #include "os/process/os_costhread.h"
 
-// What the thread asks of its transport. It holds no lock meanwhile.
+// The functions of the transport that the interrupt thread calls. The thread holds no lock during
+// these calls.
 class OsUsbEvents {
 public:
-    // Connects first when that is up to us.
+    // Waits for an event. Connects to a network scanner first if necessary. If *a_read is 0, there
+    // was no event, and the thread calls this function again.
     virtual EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) = 0;
-    // So many losses of the connection, without an event between them, end the reading. 0: none
-    // does, the scanner comes back by itself. Below 0 nothing is read.
+    // Returns after how many lost connections in a row the thread stops reading events. 0 means
+    // never: the transport reconnects USB scanners by itself. If the number is negative, the thread
+    // doesn't read any events.
     virtual int Attempts() const = 0;
     virtual void CancelReadEvent() = 0;
-    virtual bool IsOnline() const = 0; // and ready to tell of events
-    // a_isEnd: no more will come.
+    virtual bool IsOnline() const = 0; // connected, and ready to send events
+    // Passes an event to the device library. If a_isEnd is true, there is no event, and no more
+    // events will follow.
     virtual void TellEvent(uint8_t* a_data, unsigned a_size, unsigned a_read, bool a_isEnd) = 0;
 
 protected:
@@ -29,10 +33,11 @@ class OsUsbInterrupt {
 public:
     explicit OsUsbInterrupt(OsUsbEvents& a_events) : m_events(a_events) {}
 
-    EOSSTS Start(); // does nothing while it runs
-    void Stop();    // a thread that stops itself is not waited for
+    EOSSTS Start(); // starts the thread, unless it is running
+    void Stop();    // ends the thread, and waits for its end unless called on this thread
 
-    // Events go into the buffer, one after the other, until a cancel.
+    // Starts to read events into a_data, one after the other, and returns at once. The device
+    // library is notified of each event. a_data must remain valid until Cancel or Stop returns.
     EOSSTS Read(uint8_t* a_data, unsigned a_size);
     void Cancel();
     bool IsReading() const { return m_isReading; }
@@ -41,7 +46,7 @@ private:
     void Run();
     void EndRead();
     bool WaitForRequest();
-    EOSSTS ReadEvents(); // gives why there are no more
+    EOSSTS ReadEvents(); // returns the reason why the reading has ended
     EOSSTS ReadOne();
     void WaitUntilOnline();
     void Finish();
@@ -49,11 +54,11 @@ private:
     OsUsbEvents& m_events;
     COsThread m_thread;
     std::atomic<uint64_t> m_threadId = 0;
-    std::atomic<bool> m_isReading = false; // changes under the lock
+    std::atomic<bool> m_isReading = false; // only changes with m_lock held
     std::atomic<bool> m_isCancelled = false;
     std::atomic<bool> m_isStopping = false;
 
-    OsMutex m_lock; // guards what follows
+    OsMutex m_lock; // protects the members below
     OsCondition m_changed;
     uint8_t* m_data OS_GUARDED_BY(m_lock) = nullptr;
     unsigned m_size OS_GUARDED_BY(m_lock) = 0;

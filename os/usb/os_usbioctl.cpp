@@ -1,6 +1,6 @@
 #include "os/usb/os_usbioctl.h"
 
-// A cancel of the manager's pipes acts on those of the lock.
+// Requests that cancel transfers on the manager pipes (MGR) cancel those on the lock pipes instead.
 // clang-format off
 static constexpr OsUsbIoctlRow s_rows[] = {
     {OS_USBIOCTL_UNDEFINED,                "undefined",                OS_USBPIPE_UNDEFINED,        OsUsbAction::REFUSE,       "USB???:", "USB???:"},

@@ -1,4 +1,4 @@
-// The requests of COsUsb::Ioctl: their pipes, and how they look in the trace.
+// The requests of COsUsb::Ioctl, with their pipes and their prefixes in the log.
 
 #pragma once
 
@@ -57,22 +57,22 @@ enum EOSUSBIOCTL : int {
     OS_USBIOCTL_CANCELIOBULKOUTINTERRUPT = 53,
 };
 
-// What a request does. The rest depends on the connection.
+// What a request does. How this is done depends on the connection.
 enum class OsUsbAction {
     REFUSE,
     READ,
-    READVARIABLE, // as much as there is
+    READVARIABLE, // ends as soon as any data has arrived
     WRITE,
     CONTROL,
     INTERRUPT,
     CANCEL,
-    TIMEOUT,
-    RETRY,
+    TIMEOUT, // sets the time-out of the pipe
+    RETRY,   // sets the number of attempts for network scanners
     CHUNKSIZE,
     RESET,
     SCANBEGIN,
     DEVICEINFO,
-    MINIMUM,
+    MINIMUM, // has no effect
 };
 
 struct OsUsbIoctlRow {
@@ -80,9 +80,9 @@ struct OsUsbIoctlRow {
     const char* name;
     EOSUSBPIPE pipe;
     OsUsbAction action;
-    const char* request; // how its lines in the trace begin
-    const char* result;
+    const char* request; // prefix of log lines with the command
+    const char* result;  // prefix of log lines with the data
 };
 
-// Of any number: the row of one that is not known refuses.
+// Returns the row of a request. For an unknown code, this is a row with OsUsbAction::REFUSE.
 const OsUsbIoctlRow& OsUsbIoctl(int a_code);

@@ -1,4 +1,4 @@
-// Reads requests to open a scanner.
+// Reads <osusbopen> elements, which specify how to open a scanner.
 
 #include "os/usb/os_usbopen.h"
 
@@ -47,7 +47,8 @@ constexpr Name s_flags[] = {
     {"OS_USBPIPEFLAGS_OPENUSBRESET", OS_USBPIPEFLAGS_OPENUSBRESET},
 };
 
-// A number, or a name in any case. Unknown names change nothing.
+// Converts a number or a name to a value. The case of names is ignored. For an unknown name,
+// returns a_otherwise.
 unsigned ValueOf(std::span<const Name> a_names, const char* a_text, unsigned a_otherwise)
 {
     if (isdigit(static_cast<unsigned char>(*a_text)) != 0) {

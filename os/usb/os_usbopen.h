@@ -1,4 +1,4 @@
-// OsUsbOpen: which scanner a transport opens, and which of its pipes.
+// OsUsbOpen: specifies which scanner to open, and which of its pipes.
 
 #pragma once
 
@@ -14,7 +14,7 @@ enum EOSUSBPIPE : int {
     OS_USBPIPE_IMAGEFRONT = 4,
     OS_USBPIPE_IMAGEREAR = 5,
     OS_USBPIPE_INTERRUPT = 6,     // events of the device
-    OS_USBPIPE_BULKINTERRUPT = 7, // the same on a bulk pipe
+    OS_USBPIPE_BULKINTERRUPT = 7, // events of the device, on a bulk pipe
     OS_USBPIPE_LOCKIN = 8,
     OS_USBPIPE_LOCKOUT = 9,
     OS_USBPIPE_MGRIN = 10,
@@ -35,10 +35,10 @@ constexpr bool OsUsbIsOutPipe(EOSUSBPIPE a_pipe)
 
 enum EOSUSBPIPEFLAGS : unsigned {
     OS_USBPIPEFLAGS_UNDEFINED = 0,
-    OS_USBPIPEFLAGS_PAUSE = 1, // others can be asked to leave it alone for a while
+    OS_USBPIPEFLAGS_PAUSE = 1, // other processes can be asked not to use the pipe for a while
     OS_USBPIPEFLAGS_ALTERNATE = 2,
-    OS_USBPIPEFLAGS_MONITORBUTTONEVENTS = 4, // only for those who monitor the buttons
-    OS_USBPIPEFLAGS_NOTMONITORBUTTONEVENTS = 8,
+    OS_USBPIPEFLAGS_MONITORBUTTONEVENTS = 4,    // only opened if the buttons are monitored
+    OS_USBPIPEFLAGS_NOTMONITORBUTTONEVENTS = 8, // only opened if they aren't monitored
     OS_USBPIPEFLAGS_BULKINTERRUPT = 16,
     OS_USBPIPEFLAGS_REMOVEFROMWINDOWS = 32,
     OS_USBPIPEFLAGS_REMOVEFROMNET = 64,
@@ -50,23 +50,24 @@ struct OsUsbPipeEntry {
     EOSUSBPIPE eosusbpipe;
     uint8_t endpoint;
     uint32_t flags;
-    char socketport[16]; // of a network scanner
+    char socketport[16]; // TCP port of a network scanner
 };
 
-// Other programs fill it as well. Start from a zeroed one (OsUsbOpen request = {}).
+// Other programs also use this record. Initialize it with zeros: OsUsbOpen request = {}.
 struct OsUsbOpen {
-    OsUsbFind* pvHandle; // the scanner, as the search gave it
-    bool mainmodel;      // and no flatbed accessory: set by the transport
-    bool monitorbuttonevents;
-    bool nolock;
-    int32_t locktimeout; // ms; -1: no limit
+    OsUsbFind* pvHandle;      // the scanner, as FindFirstConnected has returned it
+    bool mainmodel;           // false for a flatbed accessory; set by the transport
+    bool monitorbuttonevents; // the device library monitors the buttons
+    bool nolock;              // open the scanner without locking it
+    int32_t locktimeout;      // milliseconds; -1: no limit
     uint8_t configuration;
     uint8_t interface;
     uint8_t alternate;
-    std::array<OsUsbPipeEntry, 14> pipes; // the first without a pipe ends the list
-    bool keep;                            // the transport remembers the request after a close
-    OsUsbFind device;
+    std::array<OsUsbPipeEntry, 14> pipes; // the first entry without a pipe ends the list
+    bool keep;                            // the transport keeps the request after Close
+    OsUsbFind device;                     // if empty, filled by the transport
 };
 
-// Takes from an <osusbopen> text what it names; the rest stays.
+// Reads an <osusbopen> element into a_request. Members that the text doesn't contain remain
+// unchanged.
 EOSSTS OsUsbReadOpen(const char* a_text, OsUsbOpen* a_request);

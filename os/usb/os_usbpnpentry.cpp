@@ -8,7 +8,8 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/resource/os_cosresource.h"
 
-// The device as it is on the cable. Not complete when the configuration doesn't say what it is.
+// Returns the record of the USB device with this friendly name. If the configuration a_config
+// doesn't contain the device with its model and type, the member `complete` is false.
 static OsUsbFind Describe(std::string_view a_config, std::string_view a_friendlyName)
 {
     OsXmlElements devices(a_config, "device");
@@ -51,7 +52,7 @@ void OsUsbPnpEntry::Announce(const COsResource& a_deviceConfig, const char* a_de
     OsSetField(device.usbserialnumber, OsStrOr(a_serialNumber));
     const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
     const OsGuard guard(m_lock);
-    std::ignore = Open(entry.c_str()); // the device works without an entry
+    std::ignore = Open(entry.c_str()); // the device also works without an entry in pnp.list
 }
 
 EOSSTS OsUsbPnpEntry::Open(const char* a_entry)

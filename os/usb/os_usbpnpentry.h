@@ -1,4 +1,5 @@
-// This process in pnp.list: the device that it works with, and what it asks of the others.
+// OsUsbPnpEntry: the entry of this process in pnp.list, which shows the device that the process
+// uses. Also reads the entries of other processes.
 
 #pragma once
 
@@ -9,18 +10,23 @@
 
 class COsResource;
 
-// The list is opened by whoever needs it first. An entry stays as long as this object.
+// The entry of a COsUsb in pnp.list. It is removed when this object is destroyed. Announce,
+// GetSerialNumbers and IsResourceAvailable open pnp.list if necessary. Add and Remove don't, and
+// fail if pnp.list isn't open.
 class OsUsbPnpEntry {
 public:
     static constexpr const char* ms_missing = "m_posusbimpl is null...";
 
-    // Lists a device of a device library: the one with this friendly name in its configuration.
+    // Adds an entry for a device to pnp.list. a_deviceConfig is the device configuration of the
+    // device library, and a_friendlyName selects the device in it.
     void Announce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
                   const char* a_friendlyName, const char* a_serialNumber);
-    EOSSTS Add(const char* a_entry); // in place of the one before
+    EOSSTS Add(const char* a_entry); // replaces the entry
     void Remove();
-    // Each with its NUL, and an empty one at the end.
+    // Returns the serial numbers of all entries. Each is followed by a NUL, and an empty one ends
+    // the list.
     EOSSTS GetSerialNumbers(char* a_buffer, unsigned a_size);
+    // See COsUsb::IsResourceAvailable.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
 
 private:

@@ -1,42 +1,46 @@
-// The pipes of an open scanner, whatever carries them.
+// OsUsbPort: the pipes of an open scanner, over USB or the network.
 
 #pragma once
 
 #include "os/base/os_status.h"
 #include "os/usb/os_usbopen.h"
 
-// The pipes that a request leaves, each at the place of its number.
+// The pipes to open. The index is the EOSUSBPIPE; unused entries are zero.
 using OsUsbPipes = std::array<OsUsbPipeEntry, 14>;
 
-// One transfer at a time on each pipe, from any thread. Whoever runs one keeps the object alive, so
-// that the scanner stays open until its last transfer has ended.
+// Any thread may start transfers, but each pipe handles only one at a time. A thread must keep this
+// object alive during its transfer, so that the scanner stays open until the last transfer has
+// ended.
 class OsUsbPort {
 public:
     virtual ~OsUsbPort() = default;
 
-    // The counts also tell what went before a failure. OS_STS_DISCONNECTED: the scanner has gone.
-    // A time-out of 0 sets no limit.
+    // Transfer data on a pipe. *a_read and *a_written are also set after a failure.
+    // OS_STS_DISCONNECTED means that the scanner was disconnected. If a_milliseconds is 0, there is
+    // no time limit. If a_isVariable is true, the read ends as soon as any data has arrived.
     virtual EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                         unsigned a_milliseconds, bool a_isVariable) = 0;
     virtual EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
                          unsigned* a_written, unsigned a_milliseconds) = 0;
-    // A setup packet, which also tells the length of the data.
+    // Performs a control transfer. The setup packet a_setup contains the length of a_data.
     virtual EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
                            unsigned a_milliseconds) = 0;
-    // Whether the next read of a pipe gives the rest of what the last one has begun.
+    // Returns true if the last read of a pipe has left data, which the next read returns.
     virtual bool HasRest(EOSUSBPIPE) const { return false; }
-    virtual void Cancel(EOSUSBPIPE a_pipe) = 0; // the transfer that runs
-    virtual void End() = 0;                     // cancels everything, for good
+    virtual void Cancel(EOSUSBPIPE a_pipe) = 0; // cancels the running transfer
+    virtual void End() = 0;                     // cancels all transfers, and allows no new ones
     virtual bool HasPipe(EOSUSBPIPE a_pipe) const = 0;
-    virtual int IsSecure() const { return 0; } // 303 is TLS 1.2, 304 TLS 1.3
+    virtual int IsSecure() const { return 0; } // 303: TLS 1.2; 304: TLS 1.3; 0: not encrypted
 
-    // Milliseconds, when nobody has set others; 0: no limit.
+    // The default time-out in milliseconds.
     static constexpr unsigned ms_timeout = 120000;
+    // Returns the time-out of a pipe if the device library hasn't set any, in milliseconds. 0 means
+    // no limit.
     virtual unsigned Timeout(EOSUSBPIPE) const { return ms_timeout; }
-    // Makes room for a transfer of a_chunk bytes; gives how many there is room for.
+    // Prepares transfers of a_chunk bytes. Returns the number of bytes that one transfer can have.
     virtual unsigned FitChunk(unsigned a_chunk) { return a_chunk; }
 
-    // Between Claim and Release nobody else uses the scanner.
+    // Between Claim and Release, no other process can use the scanner.
     virtual EOSSTS Claim() = 0;
     virtual EOSSTS Release() = 0;
 };

@@ -1,13 +1,14 @@
-// Where a driver looks for its scanner.
+// Determines where a driver searches for its scanner.
 
 #pragma once
 
 #include "os/device/os_usbprobevariant.h"
 #include "os/usb/os_copenusb.h"
 
-// In the lists of the scanner service when that is installed and the model uses it, else on the
-// cable. Without a USB library only simulated scanners are found there.
+// Creates the object that searches for scanners. It reads the device lists of the scanner service
+// if this driver uses the service. Otherwise it searches on USB. If a_usb is null, it only finds
+// simulated scanners there.
 std::unique_ptr<OsUsbProbeVariant> OsMakeUsbProbe(const COpenUsb* a_usb);
 
-// The list of the scanner service that tells of this model's scanners.
+// Returns the path of the device list that contains the scanners of this model.
 std::string OsScannerList();

@@ -21,7 +21,7 @@ static bool IsControl(const COsUsbImpl::Request& a_request)
            a_request.commandSize > 0;
 }
 
-// To the device.
+// Returns true if the request sends data to the device.
 static bool IsOut(const COsUsbImpl::Request& a_request)
 {
     return a_request.row.action == OsUsbAction::WRITE ||

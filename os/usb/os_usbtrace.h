@@ -1,10 +1,13 @@
-// What goes over the pipes, for people who read the log while debugging.
+// Logs the requests to a scanner and their data, for debugging.
 
 #pragma once
 
 #include "os/usb/os_cosusbimpl.h"
 
-// Before it goes, with what is written. a_timeout: the pipe's own.
+// Logs a request before it is sent, with the data to write. a_timeout is the time-out of the pipe
+// in milliseconds.
 void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, unsigned a_timeout);
-void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length); // of reads
-void OsUsbTraceDevice(const OsUsbFind& a_device);                               // that was found
+// Logs the data that a request has read.
+void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length);
+// Logs the record of a scanner that was found.
+void OsUsbTraceDevice(const OsUsbFind& a_device);

@@ -1,10 +1,11 @@
-// The library of device events that lies beside the driver. It says what it was told.
+// The simulated library for device events, which is in the same folder as the driver. Each reply
+// contains the task.
 
 #include <string>
 
 #include "simulator/xml.h"
 
-// A task in, its reply out; that holds until the thread's next task.
+// Returns the reply to a task. The reply is valid until the next task of the same thread.
 extern "C" __attribute__((visibility("default"))) const char* DeviceEvent(const char* a_task)
 {
     static thread_local std::string s_reply;

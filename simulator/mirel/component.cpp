@@ -16,7 +16,7 @@ void Component::DropImages()
     front = {};
 }
 
-// ---- Its lines
+// ---- Lines of scripts
 
 bool Component::DoLine(std::string_view a_word, std::string_view a_rest)
 {
@@ -37,7 +37,7 @@ bool Component::DoLine(std::string_view a_word, std::string_view a_rest)
         isPassing = true;
         return true;
     }
-    if (a_word == "die") { // with the program that hosts it
+    if (a_word == "die") { // ends the complete process that has loaded the component
         _exit(1);
     }
     return false;

@@ -1,5 +1,5 @@
-// What the simulated imaging component is and has. The library has one; whoever holds its lock may
-// use it.
+// Component: the state of the simulated imaging component. The library has one object of this
+// class, which may only be used with the library's lock.
 
 #pragma once
 
@@ -11,26 +11,27 @@
 #include "simulator/colors.h"
 #include "simulator/part.h"
 
-// An image on its way: what the scanner reported of it, and where its bytes are.
+// An image that the component has received from the driver.
 struct Picked {
-    std::string report; // the elements in <reportimage>
+    std::string report; // the content of the scanner's <reportimage>
     std::string file;
 };
 
 struct Component : Part {
-    std::string folder; // for its images, while it is open
-    int images = 0;
-    int split = 1;          // into how many parts an image goes, one below the other
-    bool isMerging = false; // both sides of a sheet into one image
-    bool isPassing = false; // on the scanner's own files
-    int blank = 0;          // so many images come out blank
-    Picked front;           // that waits for its rear
+    std::string folder;     // for its images; exists while the interface is open
+    int images = 0;         // the number of files that were created
+    int split = 1;          // into how many parts each image is split, from top to bottom
+    bool isMerging = false; // merge the images of both sides of a sheet
+    bool isPassing = false; // return the scanner's files instead of creating copies
+    int blank = 0;          // the number of next images that are reported as blank
+    Picked front;           // the front image, until the rear image arrives
 
     Colors colors;
-    std::deque<std::string> outputs; // reports
-    std::set<std::string> files;     // that the driver hasn't released
+    std::deque<std::string> outputs; // the reports of finished images
+    std::set<std::string> files;     // the component's files that the driver hasn't released
 
     bool DoLine(std::string_view a_word, std::string_view a_rest) override;
     std::string State() const override;
+    // Deletes all images.
     void DropImages();
 };

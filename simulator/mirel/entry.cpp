@@ -1,4 +1,4 @@
-// The exports of the imaging component, and what it does at each task.
+// The exported functions and the commands of the simulated imaging component.
 
 #include <algorithm>
 #include <atomic>
@@ -32,7 +32,7 @@ static Reply InterfaceOpen(Component* a_component, std::string_view)
 static Reply InterfaceClose(Component* a_component, std::string_view)
 {
     a_component->DropImages();
-    std::error_code ignored; // perhaps somebody has cleaned up
+    std::error_code ignored; // the folder may have been deleted already
     fs::remove_all(std::exchange(a_component->folder, {}), ignored);
     return {};
 }
@@ -55,7 +55,7 @@ static Reply GetOutput(Component* a_component, std::string_view)
 static Reply ImageEnd(Component* a_component, std::string_view a_content)
 {
     const std::string file(Content(a_content, "imagefilename"));
-    unlink(file.c_str()); // perhaps the driver has moved it away
+    unlink(file.c_str()); // fails if the driver has moved the file
     return {a_component->files.erase(file) == 0 ? "fail" : "success", {}};
 }
 
@@ -65,7 +65,8 @@ static Reply ScanEnd(Component* a_component, std::string_view)
     return {};
 }
 
-// How people script a component in a program of its own.
+// Executes lines of a script. Unlike SimulatorControl, this command also reaches a component that
+// runs in a separate process.
 static Reply Control(Component* a_component, std::string_view a_content)
 {
     const std::string fault = DoLines(a_component, a_content);
@@ -75,7 +76,7 @@ static Reply Control(Component* a_component, std::string_view a_content)
 struct Row {
     std::string_view task;
     Reply (*handler)(Component* a_component, std::string_view a_content) = nullptr;
-    std::string_view reports = {}; // of a task that always has the same answer
+    std::string_view reports = {}; // for commands that always have the same reply
     std::string_view status = "success";
 };
 
@@ -85,7 +86,7 @@ static constexpr Row s_rows[] = {
     {"setinput", SetInput},
     {"getoutput", GetOutput},
     {"imageend", ImageEnd},
-    {"scanbegin", ScanEnd}, // of the last one
+    {"scanbegin", ScanEnd}, // deletes the images of the last scan
     {"scanend", ScanEnd},
     {"simulatorcontrol", Control},
     {"querysupport", nullptr,
@@ -118,7 +119,7 @@ public:
     ~Mirel() override
     {
         if (getpid() != m_process) {
-            return; // a forked child exits: the images are its parent's
+            return; // this is a forked child, and the images belong to its parent
         }
         const OsGuard guard(m_lock);
         InterfaceClose(&m_component, {});
@@ -144,7 +145,7 @@ private:
     }
 
     Component m_component OS_GUARDED_BY(m_lock);
-    std::atomic<pid_t> m_process = getpid(); // that has given it the last task
+    std::atomic<pid_t> m_process = getpid(); // the process that has sent the last task
 };
 
 static Mirel& TheMirel()
@@ -153,12 +154,14 @@ static Mirel& TheMirel()
     return mirel;
 }
 
-// Its script may have something to say about the loading itself.
+// Creates the component when the library is loaded, so that its script can already act then. For
+// example, the line "die" ends the process.
 [[maybe_unused]] static const Mirel& s_mirel = TheMirel();
 
 SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return TheMirel().Do(a_task); }
 
-// Lines of a script in, the first fault out, or an empty text. It may be called at any time.
+// Executes lines of a script. Returns an error message for the first line that fails, or an empty
+// string. May be called at any time.
 SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
 {
     return TheMirel().Control(a_lines);

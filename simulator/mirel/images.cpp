@@ -11,7 +11,7 @@
 #include "simulator/script.h"
 #include "simulator/xml.h"
 
-// A report with another value for one of its elements.
+// Returns a copy of a_report in which the element a_name has the value a_value.
 static std::string With(std::string_view a_report, std::string_view a_name,
                         std::string_view a_value)
 {
@@ -26,11 +26,11 @@ static std::string With(std::string_view a_report, std::string_view a_name,
 
 static int Value(std::string_view a_report, std::string_view a_name)
 {
-    return atoi(std::string(Content(a_report, a_name)).c_str()); // 200_dpi is 200
+    return atoi(std::string(Content(a_report, a_name)).c_str()); // reads "200_dpi" as 200
 }
 
-// The driver releases the scanner's image as soon as it has all that came of it, so each output has
-// a file of its own.
+// Returns the path for a new file. The results can't stay in the scanner's file, because the driver
+// deletes that file as soon as it has received all results.
 static std::string NextFile(Component* a_component, std::string_view a_file)
 {
     const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
@@ -63,8 +63,9 @@ static bool GiveWhole(Component* a_component, const Picked& a_image)
     return true;
 }
 
-// An uncompressed image that differs in its rows. a_top is where they begin, in 1/1200 inch as
-// well.
+// Adds a result that contains a_rows instead of the rows of the scanner's image, which must be
+// uncompressed. a_top is the position of the first row in the scanner's image. a_top and a_height
+// are in 1/1200 inch.
 static bool GiveRows(Component* a_component, const Picked& a_image, std::string_view a_rows,
                      int a_top, int a_height)
 {
@@ -96,7 +97,7 @@ static bool GiveParts(Component* a_component, const Picked& a_image)
     return true;
 }
 
-// The rear below the front.
+// Adds a result that shows the front image above the rear image.
 static bool GiveMerged(Component* a_component, const Picked& a_rear)
 {
     const Picked front = std::exchange(a_component->front, {});

@@ -1,4 +1,4 @@
-// What the component makes of an image.
+// Processes images in the simulated imaging component.
 
 #pragma once
 
@@ -6,6 +6,7 @@
 
 #include "simulator/mirel/component.h"
 
-// Takes an image of the scanner. Its outputs, if it has any, wait in the component then. False when
-// the image can't be read, or there is no room.
+// Processes an image of the scanner and adds the results to Component::outputs. a_report is the
+// content of the image's <reportimage>. Returns false if the image can't be read or the disk is
+// full.
 bool TakeImage(Component* a_component, std::string_view a_report);

@@ -1,7 +1,8 @@
-// The program that hosts an imaging component, so that its faults and its memory are its own:
+// A program that runs an imaging component outside of the driver's process, so that the driver
+// survives if the component crashes or runs out of memory:
 //     ravexe dll:LIBRARY entry:FUNCTION addr:ADDRESS port:PORT pid:DRIVER maxmemory:BYTES
-// It connects to the driver and hands tasks and replies on, until the driver has gone. The
-// component keeps its images in files, so it needs no limit.
+// The program connects to the driver, and passes tasks and replies on until the driver ends. It
+// ignores maxmemory, because the simulated component stores its images in files.
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -38,7 +39,7 @@ static int Connect(const std::string& a_address, const std::string& a_port)
     driver.sin_port = htons(static_cast<uint16_t>(atoi(a_port.c_str())));
     const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const int on = 1;
-    setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on); // a reply isn't held back
+    setsockopt(connection, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on); // send replies without delay
     const bool isConnected =
         inet_pton(AF_INET, a_address.c_str(), &driver.sin_addr) == 1 &&
         connect(connection, reinterpret_cast<const sockaddr*>(&driver), sizeof driver) == 0;
@@ -57,7 +58,8 @@ static bool Send(int a_connection, std::string_view a_text)
     return true;
 }
 
-// A reply goes in two pieces that part its last tag, so that nobody relies on one read.
+// Sends a reply in two pieces, and divides it within the end tag. This tests whether the driver can
+// read a reply that arrives in pieces.
 static bool Answer(int a_connection, std::string_view a_reply)
 {
     const size_t middle = a_reply.size() - std::min(a_reply.size(), s_end.size() / 2);
@@ -86,7 +88,8 @@ int main(int a_argc, char** a_argv)
 {
     const auto argument = [&](std::string_view a_name) { return Argument(a_argc, a_argv, a_name); };
     std::thread([driver = atoi(argument("pid").c_str())] {
-        while (kill(driver, 0) == 0) { // also while the component hangs
+        // Ends this process when the driver has ended, even if the component hangs.
+        while (kill(driver, 0) == 0) {
             sleep(1);
         }
         _exit(1);

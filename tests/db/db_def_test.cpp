@@ -1,4 +1,4 @@
-// The catalogue's numbers are those that the code below the database goes by.
+// Tests that the numbers in the generated header db_def.h match those that lower layers use.
 
 #include "db_def.h"
 

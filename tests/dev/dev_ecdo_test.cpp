@@ -1,4 +1,4 @@
-// The colors that a device lists to be dropped.
+// Tests of the lists of dropout colors that a device reports.
 
 #include "dev/dev_ecdo.h"
 #include "tests/support/other_model.h"
@@ -31,7 +31,8 @@ TEST(DropoutLists, AreReadAsTheDeviceOrdersThem)
     EXPECT_THAT(names(DevReadEcdo("").known), IsEmpty());
 }
 
-// One model knows the colors itself, the other one's imaging component does.
+// For one model, the device library reports the list of colors. For the other, the imaging
+// component does.
 class EachModelsColors : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(DropoutLists, EachModelsColors, testing::Values("tav100", "tav900"),
                          [](const auto& a_info) { return std::string(a_info.param); });

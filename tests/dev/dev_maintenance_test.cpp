@@ -1,4 +1,4 @@
-// A scanner in the hands of its service: calibration, tests of its parts, logs, and its reset.
+// Tests of the maintenance of a scanner: calibration, diagnostics, logs and reset.
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -112,7 +112,7 @@ TEST_F(Calibration, AsksNothingOfAScannerThatHasGone)
     EXPECT_EQ(Log(), before);
 }
 
-// ---- Tests of its parts
+// ---- Diagnostics
 
 TEST(Diagnostics, NestsAndForgetsAScannerThatHasGone)
 {
@@ -153,7 +153,7 @@ TEST(Diagnostics, MovesPartsAsTheSettingsSay)
     ASSERT_EQ(session.device.Diagnostics().GetInputs(&inputs), DEV_STS_SUCCESS);
     EXPECT_THAT(inputs.text, HasSubstr("diagelevator: up\n"));
 
-    // The carriage of the flatbed doesn't rest at its ends.
+    // The carriage of the flatbed moves back and forth, and doesn't stop at the ends.
     std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED);
     const DbSetting carriage = DbAt(DB_ID_DIAGFLATBED);
     ASSERT_EQ(carriage.Set(DB_ID_DIAGFLATBED_ENUM_CYCLE), DB_STS_SUCCESS);
@@ -203,7 +203,7 @@ TEST(DeviceLogs, AreReadFromWhereTheScannerPutsThem)
     EXPECT_EQ(get(DB_ID_LOG_ENUM_DRIVERDEBUG).file, COsCfg::GetText(OS_CFGTAG_TAV_LOG));
     EXPECT_THAT(get(DB_ID_LOG_ENUM_SCANNERDEBUG).text, HasSubstr("serialnumber: SIM00001"));
 
-    // A log that can't be read is no log.
+    // If the file of a log can't be read, GetLog fails.
     const std::string reply = session.Tree().Path("reply.xml");
     InstalledTree::Write(reply, "<task bytes='0' id='0' reply='0'><reportstatus><status>success"
                                 "</status></reportstatus><reportlog><logtype>activity</logtype>"
@@ -218,7 +218,7 @@ TEST(DeviceLogs, AreClearedWhereTheyCanBe)
 {
     struct Case {
         const char* type;
-        const char* sent; // to the scanner
+        const char* sent; // type of log that the scanner must clear; empty if none
         EDEVSTS status = DEV_STS_SUCCESS;
     };
     constexpr Case cases[] = {{"meter", ""},
@@ -236,7 +236,7 @@ TEST(DeviceLogs, AreClearedWhereTheyCanBe)
     }
 }
 
-// ---- A package of them
+// ---- Log packages
 
 static DevPackageOrder OrderAt(const std::string& a_file)
 {
@@ -305,7 +305,8 @@ TEST(LogPackage, IsMadeInTheBackgroundOneAtATime)
     EXPECT_THAT(session.Log(), HasSubstr("locks=0 "));
 }
 
-// What callers name is deleted before it is filled.
+// A front end can name the folder for the collected logs. LogPackage first deletes the content of
+// this folder, so the name must not lead to a folder of other programs.
 TEST(LogPackage, TouchesNothingOutsideItsFolders)
 {
     DeviceSession session;
@@ -327,7 +328,9 @@ TEST(LogPackage, TouchesNothingOutsideItsFolders)
 TEST(DeviceSession, EndsWhatStillGoesOnInIt)
 {
     DeviceSession session({"warmup 30"}, "tav900");
-    std::thread([] {}).join(); // with the first thread a sanitizer starts one of its own
+    // Sanitizers start a thread of their own with the first thread. Start it now, because this test
+    // counts the threads.
+    std::thread([] {}).join();
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.ResourceBegin(true), DEV_STS_SUCCESS);
     const int threads = CountThreads();

@@ -1,4 +1,4 @@
-// Scans with an imaging component, in this process and in one of its own.
+// Tests of scans with an imaging component, which runs in this process or in a separate one.
 
 #include <chrono>
 #include <csignal>
@@ -37,7 +37,7 @@ public:
         std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MIREL_CALL, a_call);
     }
 
-    // A whole scan of one sheet; the status that ended it.
+    // Scans one sheet, and returns the status that ended the scan.
     EDEVSTS ScanOne(std::vector<ScannedImage>* a_images = nullptr)
     {
         Control("sheets 1");
@@ -50,7 +50,8 @@ public:
         return status;
     }
 
-    // A package of logs is made, for which the component is asked.
+    // Starts the creation of a log package, and waits until the imaging component is processing the
+    // request for its log.
     void AwaitLogRequest()
     {
         std::string report;
@@ -61,7 +62,8 @@ public:
             WaitUntil([&] { return Log().find("getdebuglog waits") != std::string::npos; }));
     }
 
-    // What the component was told, in order.
+    // Returns the commands that the imaging component has received. Successive equal commands are
+    // returned once.
     std::vector<std::string> Tasks() const
     {
         std::vector<std::string> tasks;
@@ -103,7 +105,7 @@ TEST_P(EachCall, WorksOnEachImageBeforeTheCallerGetsIt)
     session.device.Scan().End();
     session.device.ResourceEnd();
 
-    // A second session, and a second scan.
+    // Begin a second session, and scan again.
     session.device.SessionEnd();
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
@@ -117,7 +119,7 @@ TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
 {
     struct Case {
         const char* lines;
-        std::vector<int> heights; // of one sheet, 1/1200 inch
+        std::vector<int> heights; // of the images of a sheet, in 1/1200 inch
     };
     for (const auto& [lines, heights] : {Case{"split 2", {6600, 6600, 6600, 6600}},
                                          Case{"merge", {26400}}, Case{"blank 1", {13200}}}) {
@@ -156,14 +158,15 @@ TEST(Mirel, CallersMayKeepAllImagesOfAScan)
     EXPECT_EQ(images, 3 * 2 * 20);
 }
 
-// What was ready before still comes, the scan ends for the right reason, and the next one works.
+// If the imaging component fails, the images that it has finished are still delivered. The scan
+// ends with the correct status, and the next scan works.
 TEST_P(EachCall, FaultsEndTheScanOnly)
 {
     struct Case {
         std::string line;
         EDEVSTS status;
         size_t images;
-        const char* call = nullptr; // it concerns only that one
+        const char* call = nullptr; // s_inProcess, s_hosted, or null for both
     };
     const std::string nonsense = "/tmp/" + std::to_string(getpid()) + ".nonsense";
     const std::string same = nonsense + ".same";
@@ -176,7 +179,7 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
         {"on getoutput 3 answer nomemory", DEV_STS_LOWMEMORY, 1},
         {"on getoutput 3 answer success", DEV_STS_FAIL, 1}, // without an image
         {"on getoutput 3 reply " + nonsense, DEV_STS_FAIL, 1},
-        {"on getoutput reply " + same, DEV_STS_FAIL, 1}, // again and again
+        {"on getoutput reply " + same, DEV_STS_FAIL, 1}, // every <getoutput> fails
         {"on scanbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on setupbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on setupend 1 answer fail", DEV_STS_FAIL, 0},
@@ -195,7 +198,8 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
         EXPECT_EQ(session.ScanOne(&images), test.status);
         EXPECT_EQ(images.size(), test.images);
         images.clear();
-        // It goes on being so, or a new one has the same script.
+        // If the fault is permanent, or if a new process reads the same script, the next scan
+        // fails, too.
         const bool isSame = test.call == s_hosted || test.line.ends_with(same);
         EXPECT_EQ(session.ScanOne(&images), isSame ? DEV_STS_FAIL : DEV_STS_ENDOFJOB);
         EXPECT_EQ(images.size(), isSame ? 1u : 2u);
@@ -204,7 +208,8 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
     fs::remove(same);
 }
 
-// Whoever waits for it is let go, and the driver goes on: with a new one, or without.
+// If the imaging component hangs, the driver stops waiting for it. It then starts a new process for
+// the component, or continues without it.
 TEST_P(EachCall, OneThatHangsIsLeftBehind)
 {
     const bool isHosted = GetParam() == s_hosted;
@@ -233,10 +238,11 @@ TEST_P(EachCall, OneAtWorkIsNotLost)
     EXPECT_EQ(CountOf(session.Log(), "-mirel images=0 sessionbegin "), 1);
 }
 
-// A front end may handle it, and go on.
+// A front end may handle Ctrl+C and continue to scan. The imaging component's process, which
+// receives the signal as well, must not end.
 TEST(Mirel, OutlivesCtrlC)
 {
-    ASSERT_EQ(setpgid(0, 0), 0); // whoever runs this test is none of our business
+    ASSERT_EQ(setpgid(0, 0), 0); // so that the signal reaches only this test
     signal(SIGINT, [](int) {});
     MirelSession session("", s_hosted, {"sheets 5"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -249,7 +255,7 @@ TEST(Mirel, OutlivesCtrlC)
     EXPECT_EQ(images.size(), 9u);
 }
 
-// No scan is needed for that, and no end of a session waits for it.
+// The imaging component can also hang while it returns its log. The session must still end.
 TEST_P(EachCall, OneThatHangsOverItsLogIsLeftBehind)
 {
     MirelSession session("on getdebuglog 1 hang", GetParam());
@@ -281,20 +287,24 @@ TEST(Mirel, ItsProgramIsStartedThreeTimes)
     MirelSession session("die");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(session.Open(), DEV_STS_FAIL);
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)); // two pauses
+    // The driver waits before each of the two restarts of the imaging component.
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
-// Only images take long.
+// Only the processing of images may take long. If the imaging component hangs in another task, the
+// driver soon replaces it, and the next scan works.
 TEST(Mirel, ThatHangsWhenAScanEndsCostsNoOtherOne)
 {
     MirelSession session("on scanend 1 hang");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
-    InstalledTree::Write(session.Tree().Path("mirel.txt"), ""); // for the new one
+    // The new process reads this empty script, so it doesn't hang.
+    InstalledTree::Write(session.Tree().Path("mirel.txt"), "");
     EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
 }
 
-// Before they work together, both sides tell each other what they have to say.
+// When a session begins, the driver passes messages between the imaging component and the device
+// library, which they need to work together.
 TEST(Mirel, TalksWithTheDeviceLibrary)
 {
     const std::string message = "/tmp/" + std::to_string(getpid()) + ".message";
@@ -307,7 +317,8 @@ TEST(Mirel, TalksWithTheDeviceLibrary)
     EXPECT_THAT(session.Log(), HasSubstr("tav100 locks=1 messagerelay endofmessages <gamma>7"));
 }
 
-// A flatbed does without one that never works, and later sessions don't wait for it.
+// If the imaging component of the flatbed never works, the flatbed is used without it. Later
+// sessions don't try to open the component again.
 class LameMirel : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Mirel, LameMirel,
                          testing::Values("for tav900flatbed-mirel die",
@@ -347,7 +358,8 @@ TEST(Mirel, StaysOutOfScansThatOnlyCount)
               "1800000000");
 }
 
-// Whatever it answers, the driver comes to an end, and the scanner can be opened again.
+// Even if the replies of the imaging component are damaged, the functions of the driver return, and
+// the scanner can be opened again.
 TEST(Mirel, MayAnswerNonsense)
 {
     const std::string replies[] = {
@@ -373,7 +385,7 @@ TEST(Mirel, MayAnswerNonsense)
         }
         MirelSession session(script.c_str(), s_inProcess, {"sheets 1"});
         if (session.Open() == DEV_STS_SUCCESS) {
-            std::ignore = session.ScanOne(); // some go well
+            std::ignore = session.ScanOne(); // some scans succeed
         }
         fs::remove(file);
     }
@@ -388,7 +400,8 @@ TEST(Mirel, KeepsPagesWithAPatchThatSwitchesNothing)
     EXPECT_EQ(images.size(), 2u);
 }
 
-// Released with its input, a page would go before anybody has read it.
+// The imaging component may return the scanner's own file as its output. The driver must not
+// release this file before the caller has read it.
 TEST(Mirel, MayHandOnTheScannersOwnFiles)
 {
     MirelSession session("pass", s_inProcess, {"sheets 20"});

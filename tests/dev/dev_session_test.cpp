@@ -1,4 +1,4 @@
-// The device session, with a scanner in software and without the driver's entry.
+// Tests of the device session with the simulator, without DriverEntry.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -34,16 +34,16 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
         ASSERT_EQ(images.size(), 6u);
         for (int i = 0; i < 6; ++i) {
             EXPECT_EQ(images[i]["cameratype"], i % 2 == 0 ? "front" : "rear");
-            EXPECT_EQ(images[i].sheet, 1 + 3 * scan + i / 2); // through all of the session
+            EXPECT_EQ(images[i].sheet, 1 + 3 * scan + i / 2); // counted since the session began
         }
         EXPECT_EQ(session.device.Scan().GetStatistics().sheet,
                   "Sheet " + std::to_string(3 + 3 * scan) + " : Rear");
         DevOutput output;
-        EXPECT_EQ(session.Next(&output), DEV_STS_ENDOFJOB); // and not "ask again" for ever
+        EXPECT_EQ(session.Next(&output), DEV_STS_ENDOFJOB); // the same status again after the end
         session.device.Scan().End();
         session.device.ResourceEnd();
     }
-    // A second session finds a device library that still has the first.
+    // The device library's session is ended only when the next one begins.
     session.device.SessionEnd();
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     session.Control("sheets 1");
@@ -52,7 +52,8 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
     EXPECT_EQ(CountOf(session.Log(), " sessionend "), 1);
 }
 
-// The bytes are where the device library has put them, until the caller releases them.
+// Image data isn't copied. It remains in the device library's file until the caller releases the
+// image.
 TEST(DeviceSession, ImagesStayInTheirFilesUntilTheyAreReleased)
 {
     DeviceSession session;
@@ -74,7 +75,7 @@ TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
     session.database.GetDebugSettings()->imagesToApplication = "on";
     const std::filesystem::path folder =
         std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
-    std::filesystem::create_directories(folder); // by an earlier scan
+    std::filesystem::create_directories(folder); // as if left by an earlier scan
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
     int copies = 0;
@@ -84,7 +85,8 @@ TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
     EXPECT_EQ(copies, 2);
 }
 
-// How many images the scanner may hold decides how much memory it needs.
+// The settings determine how many images the scanner may store. With a smaller number, the scanner
+// needs less memory.
 TEST(DeviceSession, TheCacheFollowsTheSettings)
 {
     struct Case {
@@ -122,7 +124,9 @@ TEST(DeviceSession, TheCacheFollowsTheSettings)
 TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
 {
     std::string log;
-    std::thread([] {}).join(); // with the first thread a sanitizer starts one of its own
+    // Sanitizers start a thread of their own with the first thread. Start it now, because this test
+    // counts the threads.
+    std::thread([] {}).join();
     const int threads = CountThreads();
     {
         DeviceSession session({"sheets 500"});
@@ -135,7 +139,8 @@ TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
         session.device.ResourceEnd();
         session.device.SessionEnd();
         log = session.Log();
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // and now nobody ends anything
+        // This scan is still running when the session is destroyed.
+        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     }
     EXPECT_TRUE(AreThreadsDownTo(threads));
@@ -188,7 +193,7 @@ TEST(DeviceSession, AStopDeliversWhatIsScanned)
     session.device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
-    EXPECT_EQ(images.size() % 2, 1u); // the sheets that were inside are whole
+    EXPECT_EQ(images.size() % 2, 1u); // these and the image above are complete sheets
     EXPECT_EQ(CountOf(session.Log(), " scanrequeststop "), 1);
 }
 
@@ -278,14 +283,15 @@ TEST(DeviceSession, OpensWhenBothDevicesHaveCome)
     EXPECT_EQ(images.size(), 6u);
 }
 
-// A second library speaks for the flatbed beside the feeder.
+// A flatbed in addition to the feeder has its own device library.
 TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
 {
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_TRUE(session.database.Config().Exists("modeldirectoryflatbed"));
 
-    // Its button is one of the scanner's panel, and only the feeder's library knows which.
+    // The flatbed's library reports that a button was pressed. Only the feeder's library knows
+    // which button, so the driver must query it.
     session.Control("lose buttonevent\nbutton 4");
     session.Control("button 1", "tav900flatbed");
     EXPECT_TRUE(WaitUntil([&] {
@@ -304,7 +310,8 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
     EXPECT_EQ(images[0]["cameraid"], "flatbed");
 }
 
-// A driver of the system's own drives it, and others find it in the list of scanners.
+// If the flatbed is controlled by a driver of the operating system instead of a device library, the
+// session only adds it to the list of connected scanners.
 TEST(DeviceSession, AFlatbedOfTheSystemIsOnlyListed)
 {
     struct Case {
@@ -313,7 +320,7 @@ TEST(DeviceSession, AFlatbedOfTheSystemIsOnlyListed)
     };
     for (const auto& [number, found] :
          {Case{"0815", OS_STS_SUCCESS}, Case{"99", OS_STS_FILENOTFOUND}}) {
-        std::string folder; // for as long as the configuration needs it
+        std::string folder; // the configuration points to it, so it must outlive the session
         DeviceSession session;
         folder = session.Tree().Path("own");
         std::string config = "<devdevicelist><devicelist><device><group>flatbed</group>"
@@ -349,13 +356,14 @@ TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
     DeviceSession session({"on sessionbegin 1 answer busy"});
     ASSERT_EQ(session.Open(), DEV_STS_BUSY);
     const std::string event = session.device.Events().GetName();
-    session.device.InterfaceClose();                        // as the driver does then
-    ASSERT_EQ(session.device.SessionBegin(), DEV_STS_BUSY); // a new library, the same script
+    session.device.InterfaceClose(); // as the driver does after a failure
+    // The library is loaded again, so it fails again at the first <sessionbegin>.
+    ASSERT_EQ(session.device.SessionBegin(), DEV_STS_BUSY);
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.device.Events().GetName(), event);
 }
 
-// Or nobody else could scan.
+// If a lock remained, no other program could use the scanner.
 TEST(DeviceSession, LeavesNoLockOnTheScanner)
 {
     {
@@ -396,7 +404,7 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
     EXPECT_TRUE(session.device.Scan().HasDiscardedBlank());
     session.device.Scan().End();
 
-    // Nobody knows whether these are.
+    // With these values, it is unknown whether the image is blank, so it is delivered.
     const std::string reply = session.Tree().Path("image.xml");
     for (const char* const content : {"unknown", "-", "-1", "0.9", ""}) {
         InstalledTree::Write(
@@ -413,14 +421,14 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
     }
 }
 
-// What ends a sheet comes behind its last image, which a scanner may hold back until that image is
-// released.
+// The scanner reports the end of a sheet after the last image of the sheet, and perhaps only when
+// that image has been released.
 TEST(DeviceSession, MarksTheLastImageOfASheet)
 {
     DeviceSession session({"sheet 1 size 600 600", "sheet 2 size 600 600", "sheet 3 size 600 600"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.Config().Add("endofsheetreportimage");
-    session.Control("on getoutput 3 delay 500"); // the end of the first one
+    session.Control("on getoutput 3 delay 500"); // delays the reply for the end of the first sheet
     ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
     EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
@@ -430,7 +438,8 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
     }
 }
 
-// An imaging component may take its time with what turns out to be blank.
+// The driver knows that an image is the last one of its sheet when no other image follows. Here,
+// the imaging component needs a long time to find out that the next image is blank.
 TEST(DeviceSession, MarksTheLastImageHoweverLongTheRestTakes)
 {
     DeviceSession session({"sheets 1", "sheet 1 blank rear"}, "tav100",
@@ -446,7 +455,8 @@ TEST(DeviceSession, MarksTheLastImageHoweverLongTheRestTakes)
     EXPECT_EQ(images[0]["endofsheet"], "true");
 }
 
-// It may hold fewer images than it was asked to, or keep some that were released.
+// A scanner may store fewer images than the driver allows, or fail to release some. The driver must
+// still return all images that the scanner can deliver.
 TEST(DeviceSession, AScannerWithLittleRoomBringsAllThatItCan)
 {
     DeviceSession session({"on imageend answer fail"});
@@ -465,7 +475,8 @@ TEST(DeviceSession, AScannerWithLittleRoomBringsAllThatItCan)
 
 TEST(DeviceSession, TheDriverAnswersTheScannersQuestion)
 {
-    DeviceSession session({"sheets 2", "on getoutput 4 delay 1000"}); // time for the answer
+    // The delay leaves time for the answer to the scanner's question.
+    DeviceSession session({"sheets 2", "on getoutput 4 delay 1000"});
     const std::string question = session.Tree().Path("question.xml");
     InstalledTree::Write(question,
                          "<task bytes='0' id='1' reply='1'><reportstatus><status>useraction"
@@ -489,17 +500,18 @@ TEST(DeviceSession, EventsWaitForTheFrontEnd)
     session.Control("button 4");
     EXPECT_TRUE(WaitUntil([&] { return session.Events() == "devicebutton "; }));
 
-    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // nobody wants to know
+    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // ignored before AllowImages(true)
     session.device.Events().SkipOthers(true);
     session.device.Events().Set(DEV_EVENT_PAPERJAM);
     session.device.Events().SkipOthers(false);
     EXPECT_EQ(session.Events(), "");
 
-    for (int i = 0; i < 33; ++i) { // the oldest one goes
+    // There is one event too many for the queue, so the oldest one is dropped.
+    for (int i = 0; i < 33; ++i) {
         session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
     session.device.Events().AllowImages(true);
-    for (int i = 0; i < 40; ++i) { // all are told by one
+    for (int i = 0; i < 40; ++i) { // these are reported as a single event
         session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     }
     session.device.Events().Set(DEV_EVENT_DEVICEBUTTON);
@@ -508,13 +520,13 @@ TEST(DeviceSession, EventsWaitForTheFrontEnd)
     EXPECT_EQ(CountOf(events, "devicebutton"), 31);
     EXPECT_EQ(CountOf(events, "uibutton"), 0);
 
-    // An image of a lost scanner can't be had.
+    // Images of a disconnected scanner can't be fetched, so they aren't reported.
     session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     session.device.Events().Set(DEV_EVENT_DEVICEOFFLINE);
     EXPECT_EQ(session.Events(), "deviceoffline ");
 }
 
-// Buttons, the front end's questions and a scan, all at the same time.
+// Buttons are pressed, and the front end queries events, while a scan is running.
 TEST(DeviceSession, EventsComeWhileAScanRuns)
 {
     DeviceSession session({"sheets 40"});
@@ -542,7 +554,7 @@ TEST(DeviceSession, EventsComeWhileAScanRuns)
     frontEnd.join();
 }
 
-// ---- Capabilities
+// ---- Settings
 
 TEST(DeviceSession, SomeCapabilitiesAreTheScannersOwn)
 {
@@ -550,12 +562,12 @@ TEST(DeviceSession, SomeCapabilitiesAreTheScannersOwn)
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_EQ(DbAt(DB_ID_TIMEDATE).Text(), "2026/01/31 09:05:00.000");
     EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), 1);
-    EXPECT_EQ(CountOf(session.Log(), " setconfig "), 0); // nothing went back
+    EXPECT_EQ(CountOf(session.Log(), " setconfig "), 0); // the value wasn't sent back
 
     ASSERT_EQ(DbAt(DB_ID_ENERGYSTAR).Set(30), DB_STS_SUCCESS);
     EXPECT_EQ(CountOf(session.Log(), "<lowpowermodetimeout>30</lowpowermodetimeout>"), 1);
 
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // the scanner has no time now
+    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // settings aren't read during a scan
     const int before = CountOf(session.Log(), "<id>timedate</id>");
     DbAt(DB_ID_TIMEDATE).Text();
     EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), before);

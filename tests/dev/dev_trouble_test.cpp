@@ -1,4 +1,4 @@
-// Scanners that go, come late, ask and hang.
+// Tests with scanners that are disconnected, start late, ask questions or hang.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -12,7 +12,8 @@
 using testing::HasSubstr;
 using testing::Not;
 
-// Whether there is a cable only the device library says: the scan that ends for it doesn't.
+// After a scan has ended with "disconnected", the scanner can be online again. Only the device
+// library knows this.
 TEST(DeviceTrouble, ALooseCableEndsOneScanOnly)
 {
     for (const bool isBlinking : {true, false}) {
@@ -72,7 +73,7 @@ TEST(DeviceTrouble, PagesBehindAQuestionThatNobodyAnswersAreDelivered)
     EXPECT_LE(6u, images.size()) << "three sheets";
 }
 
-// Each device hears of the end of what it has begun.
+// When a scan ends, each device on which it was started gets <scanend> exactly once.
 TEST(DeviceTrouble, TheFeederHearsOfItsEndBesideAFlatbed)
 {
     DeviceSession session({"flatbed", "pace 300"}, "tav900");
@@ -99,7 +100,8 @@ TEST(DeviceTrouble, ASessionGivesBackWhatItClaimed)
     EXPECT_THAT(driver.Log(), HasSubstr(" resourceend "));
 }
 
-// A library's threads may be late, and the driver has closed it.
+// Threads of a device library may still call the driver after it has closed the library. The
+// simulator's command "haunt" does this.
 TEST(DeviceTrouble, CallsOfAClosedLibraryReachNothing)
 {
     RunningDriver driver({"haunt imageavailable", "haunt buttonevent", "haunt connectionchange"});
@@ -110,7 +112,8 @@ TEST(DeviceTrouble, CallsOfAClosedLibraryReachNothing)
     }
 }
 
-// The driver goes on without it, and so do its other threads.
+// After a call to a device library has hung, the driver never calls this library again. Everything
+// else in the driver continues to work.
 TEST(DeviceTrouble, ALibraryThatHangsIsLeftAlone)
 {
     RunningDriver driver({"on getoutput 2 button 1", "on getoutput 2 hang"});

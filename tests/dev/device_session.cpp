@@ -25,7 +25,7 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
              {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
       m_log(Tree().Path("simulator.log"))
 {
-    // The library lies where the build has staged it.
+    // Use the device libraries that the build has staged.
     const std::filesystem::path stage = DeviceLibrary::Path("");
     const std::string opt = Tree().Path("opt");
     std::filesystem::remove_all(opt);
@@ -59,7 +59,7 @@ EDEVSTS DeviceSession::Open()
 
 EDEVSTS DeviceSession::Begin()
 {
-    device.ResourceEnd(); // of the last one
+    device.ResourceEnd(); // releases the scanner after the previous scan
     EDEVSTS status = device.ResourceBegin(false);
     if (status == DEV_STS_SUCCESS) {
         status = device.SetAttributes(false, false);

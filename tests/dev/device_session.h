@@ -1,4 +1,4 @@
-// A device session with a scanner in software, as the driver holds one.
+// DeviceSession: a device session with the simulator, for tests that don't need DriverEntry.
 
 #pragma once
 
@@ -10,38 +10,41 @@
 #include "drv/window/drv_cdrvassistant.h"
 #include "tests/support/running_services.h"
 
-// An image as a test looks at it.
+// A scanned image. operator[] returns the content of an element in its report.
 struct ScannedImage {
     std::string report;
-    int sheet;
+    int sheet; // number of the sheet in the session
 
     std::string operator[](const char* a_element) const;
 };
 
 class DeviceSession : public RunningServices {
 public:
-    // Each line is one for the simulator (simulator/README.md). Without a script for its imaging
-    // component, which may be an empty one, scans go without.
+    // a_lines are lines for the simulator, and a_mirelScript has lines for the imaging component
+    // (simulator/README.md). If a_mirelScript is null, scans don't use an imaging component.
     explicit DeviceSession(const std::vector<std::string>& a_lines = {},
                            const char* a_model = "tav100", const char* a_mirelScript = nullptr);
 
-    EDEVSTS Open();  // and begins the session
-    EDEVSTS Begin(); // sends the settings, and begins a scan
-    // Fetches images and releases them, and sends answers to the scanner, as the driver does. Gives
-    // the status that ended it.
+    EDEVSTS Open();  // opens the device, and begins the session
+    EDEVSTS Begin(); // sends the scan setup, and begins a scan
+    // Fetches and releases the remaining images, as the driver does. Also sends the user's answers
+    // to the scanner. Returns the status that ended the scan.
     EDEVSTS Finish(std::vector<ScannedImage>* a_images = nullptr);
-    EDEVSTS Next(DevOutput* a_output); // waits for it
-    std::string Events();              // that the front end would see
+    EDEVSTS Next(DevOutput* a_output); // waits for the next image
+    std::string Events();              // returns the names of the new events
 
-    void Control(const char* a_line, const char* a_model = nullptr); // to the simulator, or another
-    std::string Log() const; // what the simulator was told, where a line asked for a log
+    // Sends a line to the simulator. a_model is the model whose device library gets the line. By
+    // default, this is the library of the feeder.
+    void Control(const char* a_line, const char* a_model = nullptr);
+    std::string Log() const; // returns the simulator's log of all tasks
 
     CDatabase database;
-    CDrvAssistant assistant; // the scan thread of a device that goes still asks it
+    CDrvAssistant assistant; // declared before device, whose scan thread uses it
     CDev device;
 
 private:
     const std::string m_log;
 };
 
+// Returns how often a_word occurs in a_text.
 int CountOf(const std::string& a_text, const std::string& a_word);

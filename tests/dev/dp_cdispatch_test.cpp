@@ -1,4 +1,4 @@
-// What a device library reports, and where it can be found then.
+// Tests of CDispatch: where it stores the data that a device library reports.
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ protected:
         return CDispatch(loaded.db, DB_ID_FIRMWARE_ENUM_ADF, false)
             .Process("<task bytes='1' id='1' reply='1'>" + a_reports + "</task>");
     }
-    // Whether the reply is taken, with a status in front.
+    // Returns true if CDispatch accepts the reports in a reply with the status "success".
     bool Take(const std::string& a_reports)
     {
         return Process("<reportstatus><status>success</status></reportstatus>" + a_reports) ==
@@ -57,12 +57,12 @@ TEST_F(Reports, ConfigurationReachesTheCapabilities)
         EDBID id;
         const char* first;
         int value;
-        const char* other; // changes nothing
+        const char* other; // an invalid value, which is ignored; or null
     };
     constexpr Case cases[] = {
         {"adftimeout", DB_ID_TRANSPORTTIMEOUT, "12abc", 12, nullptr},
         {"adfhandling", DB_ID_FEEDERMODE, "special", DB_ID_FEEDERMODE_ENUM_SPECIAL, "Normal"},
-        {"meterpagecount", DB_ID_METERPAGECOUNT, "4711", 4711, nullptr}, // nobody else may set it
+        {"meterpagecount", DB_ID_METERPAGECOUNT, "4711", 4711, nullptr}, // read-only for users
         {"paperdetected", DB_ID_FEEDERLOADED, "false", DB_ID_FEEDERLOADED_ENUM_FALSE, "TRUE"},
     };
     for (const auto& [element, id, first, value, other] : cases) {
@@ -79,7 +79,7 @@ TEST_F(Reports, ConfigurationReachesTheCapabilities)
     }
 }
 
-// They become names of files.
+// Serial numbers are used in the names of files, so other characters must be removed.
 TEST_F(Reports, SerialNumbersAreCutToWhatFilesMayBeCalled)
 {
     const std::string longest(127, 'x');
@@ -130,7 +130,7 @@ TEST_F(Reports, OthersReachTheirPlaces)
                      "diaglampfront</diagnostictype></reportdiagnostic>"));
     EXPECT_EQ(DbAt(DB_ID_DIAGFRONTLAMPS).Number(), DB_ID_DIAGFRONTLAMPS_ENUM_OFF);
 
-    // A flatbed isn't offered as a model.
+    // The model of the flatbed isn't offered as a model to simulate.
     EXPECT_TRUE(Take("<reportinterfaceopen><simulate><simflatbed>Glass</simflatbed>"
                      "<simmodel>one</simmodel><simmodel>glass</simmodel></simulate>"
                      "</reportinterfaceopen>"));
@@ -139,7 +139,7 @@ TEST_F(Reports, OthersReachTheirPlaces)
     const DbSetting cartridges = DbAt(DB_ID_CARTRIDGEDETECTED);
     if (cartridges != nullptr) {
         EXPECT_TRUE(Take("<reportcartridgedetected></reportcartridgedetected>"));
-        EXPECT_EQ(cartridges.List().size(), 1U); // none
+        EXPECT_EQ(cartridges.List().size(), 1U); // only "none"
         EXPECT_FALSE(Take("<reportcartridgedetected><printer><value>elsewhere</value></printer>"
                           "</reportcartridgedetected>"));
     }

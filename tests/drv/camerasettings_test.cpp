@@ -1,4 +1,4 @@
-// The settings of cameras as a caller sees them: what follows, and why something is refused.
+// Tests of the settings for cameras: how they depend on each other, and why values are refused.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -73,7 +73,8 @@ TEST(CameraSettings, KeepTheOtherSideOff)
     EXPECT_EQ(driver.Scan().size(), 3U) << "two of the front";
 }
 
-// What is set, and what the scanner is told of each image then.
+// Steps that change settings, and the values of `elements` that the scanner then receives for each
+// image.
 struct SetAndTold {
     const char* name;
     std::vector<std::string> steps;
@@ -81,7 +82,7 @@ struct SetAndTold {
     std::string told;
 };
 
-// Each in a session of its own, which begins with the defaults.
+// Tests each case in a separate session, which begins with the default settings.
 static void ExpectTold(const std::vector<SetAndTold>& a_cases,
                        const std::vector<std::string>& a_flags = {})
 {
@@ -191,7 +192,7 @@ TEST(CameraSettings, PlaceFramesWhereThePaperLies)
            "region 2244 0 9912 14028", "papersource=flatbed"},
           "imageoffsetx imagewidth",
           "002: 0 10200; 012: 0 9912; "},
-         // The glass takes over from the feeder.
+         // In these cases, the feeder is empty, so the scan uses the flatbed.
          {"a size, while both are the source",
           {"imagecroppingmode=fixed", "imagepreset=a4", "sheets 0"},
           frame,

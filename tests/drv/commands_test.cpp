@@ -1,4 +1,4 @@
-// The table of the driver's commands, and what it makes of tasks.
+// Tests of the table of the driver's commands, and of how tasks are executed.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ TEST(Commands, AreElementsAndNoWordsInValues)
         EXPECT_EQ(driver.Set("documenttype", text).Status(), "badvalue") << value;
         EXPECT_EQ(driver.Get("contrast").Status(), "success") << value;
     }
-    // What stands before them may be long.
+    // The commands are found even after a long start tag that contains the name of a command.
     const std::string task = "<?xml version='1.0'?>\n<task id='7' caller='" +
                              std::string(500, 'x') +
                              "<interfaceclose>'>\n<get><id>contrast</id></get></task>";

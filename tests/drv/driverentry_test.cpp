@@ -1,4 +1,4 @@
-// The driver as front ends have it: through its exported function, with a simulated scanner.
+// Tests of DriverEntry, called as front ends do, with the simulator.
 
 #include <algorithm>
 #include <atomic>
@@ -32,7 +32,7 @@ static const char* const s_color =
     "<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
     "<value>rearcolor_00</value></list></set>";
 
-// "front bw, rear bw, endofoutput"
+// Returns a summary of the images and the final status, such as "front bw, rear bw, endofoutput".
 static std::string Summary(const std::vector<DriverReply>& a_replies)
 {
     std::string summary;
@@ -65,7 +65,7 @@ TEST_P(EachModel, BeginsScansEndsAndBeginsAgain)
     EXPECT_EQ(replies[1]["imageresolutionx"], "150_dpi");
     EXPECT_EQ(replies[1]["outputsheetimagecount"], "2");
 
-    // A new session begins with the usual settings.
+    // A new session begins with the default settings.
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
     EXPECT_EQ(driver.Get("imageresolutionx").Status(), "invalidstate");
     EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
@@ -113,7 +113,7 @@ TEST_F(DriverSettings, AreSetAndReported)
     EXPECT_EQ(contrast["rangemax"], "50");
     EXPECT_THAT(contrast["reportrangedefault"], HasSubstr("<valuecurrent>0</valuecurrent>"));
 
-    // The whole choice stands beside what was refused.
+    // The reply to a refused value contains all allowed values.
     const DriverReply refused = driver.Set("documenttype", "papyrus");
     EXPECT_EQ(refused.Status(), "badvalue");
     EXPECT_THAT(refused.text, HasSubstr("<value>photo</value>"));
@@ -157,7 +157,7 @@ TEST_F(DriverSettings, OfOneTaskAreAllSetOrNone)
     EXPECT_EQ(type.Value(), "photo");
     EXPECT_THAT(type["enum"], HasSubstr("textwithgraphics")) << "the list is cut";
 
-    // A refused <set> leaves the list, too.
+    // A refused <set> doesn't change the list of allowed values, either.
     EXPECT_EQ(driver
                   .Do("<set><id>documenttype</id><valuecurrent>photo</valuecurrent>"
                       "<enum><value>text</value></enum></set>")
@@ -165,7 +165,7 @@ TEST_F(DriverSettings, OfOneTaskAreAllSetOrNone)
               "badvalue");
     EXPECT_THAT(driver.Get("documenttype")["enum"], HasSubstr("textwithgraphics"));
 
-    // Nor does one that isn't allowed now undo what was set before.
+    // During a scan, <setmany> is refused. This doesn't undo earlier changes.
     driver.Set("contrast", "5");
     driver.Do("<scanbegin/>");
     EXPECT_EQ(driver.Do("<setmany>" + both + "</setmany>").Status(), "invalidstate");
@@ -226,17 +226,18 @@ TEST(DriverEntry, AnswersWhateverItIsGiven)
     for (const auto& [commands, status] : {
              Case{"<get><id>supported</id></get>", "success"},
              Case{"<nosuchcommand/>", "fail"},
-             Case{"<uibegin/>", "fail"}, // there is no window: leads nowhere
+             Case{"<uibegin/>", "fail"}, // there is no settings window, so the state doesn't change
              Case{"<get><id>contrast</id></get>", "success"},
              Case{"<getoutput/>", "invalidstate"},
-             Case{"<get>", "fail"}, // no XML
+             Case{"<get>", "fail"}, // invalid XML
              Case{"", "fail"},
          }) {
         const DriverReply reply = driver.Do(commands);
         EXPECT_EQ(reply.Status(), status) << commands;
         EXPECT_THAT(reply.text, HasSubstr("reply='" + driver.LastId() + "'")) << commands;
     }
-    // Front ends may number their tasks by the time.
+    // Front ends may use the current time as the number of a task, which then has more than 32
+    // bits.
     EXPECT_THAT(DriverEntry("<task bytes='0' id='00000001798761599123' reply='0'><get><id>supported"
                             "</id></get></task>"),
                 HasSubstr("reply='00000001798761599123'"));
@@ -295,7 +296,8 @@ TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
 }
 
-// Each thread reads its last reply of each function until it calls that again.
+// A reply is valid until the same thread calls the same function again, even after the driver was
+// closed.
 TEST(DriverEntry, RepliesOutliveTheDriver)
 {
     RunningDriver driver;
@@ -322,11 +324,11 @@ TEST(DriverEntry, RepliesOutliveTheDriver)
     other.join();
 }
 
-// Another thread of it is in the middle of tasks all the time: of a setting, or of the task for
-// DataEntry that is given.
+// A host process that exits while one of its threads sends tasks. With an argument, the thread
+// sends this task to DataEntry. Without an argument, it changes a setting of the driver.
 SECOND_PROCESS(HostThatExits)
 {
-    auto* const driver = new RunningDriver; // open to the end
+    auto* const driver = new RunningDriver; // never deleted, so open until the exit
     std::puts(driver->Tree().Root().c_str());
     const bool isOpen =
         a_args.empty() ? driver->Open().Status() == "success" : RunningDriver::KeepServices();
@@ -362,13 +364,16 @@ TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
     }
 }
 
-// The scanner's library was loaded twice then, and its own end comes before that of what was there
-// between. With an argument, that goes on for a while, and the library hangs in the end.
+// A host process whose scanner is busy at the first attempt, so the device library is loaded twice.
+// The library then creates its objects again. They are newer than some objects of the driver, and
+// are therefore destroyed before them at the exit. With an argument, the scanner is busy more
+// often, and a call to the library hangs during the exit.
 SECOND_PROCESS(HostWhoseScannerWasBusy)
 {
     const std::string script = "/tmp/" + std::to_string(getpid()) + ".script";
     InstalledTree::Write(script, "on resourcelock answer busy\n");
-    auto* const driver = new RunningDriver({"script " + script}); // open to the end
+    // Never deleted, so the driver is open until the process ends.
+    auto* const driver = new RunningDriver({"script " + script});
     std::puts(driver->Tree().Root().c_str());
     const std::string first = driver->Open().Status();
     for (size_t i = 0; i < 4 * a_args.size(); ++i) {
@@ -397,17 +402,18 @@ TEST(DriverEntry, AHostMayExitInItsSecondSession)
     std::filesystem::remove_all(tree);
 }
 
-// A scanner's library may make objects whenever it does something new, as the simulated one does
-// for its first image. They go before what was there then, and those of a thread that exits before
-// all others.
+// A host process that exits during a scan. A device library can create objects whenever it does
+// something for the first time, as the simulator does for its first image. At the exit, these new
+// objects are destroyed before all older ones. The thread-local objects of the thread that exits
+// are destroyed even earlier.
 SECOND_PROCESS(HostThatScans)
 {
-    static RunningDriver& s_driver = *new RunningDriver; // open to the end
+    static RunningDriver& s_driver = *new RunningDriver; // never deleted, so open until the exit
     std::puts(s_driver.Tree().Root().c_str());
     if (s_driver.Open().Status() != "success") {
         return 1;
     }
-    std::atexit([] { // as the end of an object of the host's own
+    std::atexit([] { // simulates the destructor of an object in the host process
         const std::string log = s_driver.Log();
         const std::string last = log.substr(log.rfind('\n', log.size() - 2));
         const bool isClosed = last.find("interfaceclose") != last.npos;
@@ -415,7 +421,9 @@ SECOND_PROCESS(HostThatScans)
         _exit(isClosed && !isHere && s_driver.Do("<scanend/>").Status() == "success" ? 0 : 2);
     });
     s_driver.Do("<scanbegin/>");
-    WaitUntil([] { // until the library has given one, and is asked for more
+    // Wait until the device library has returned an image, and the driver has requested the next
+    // one.
+    WaitUntil([] {
         const std::string log = s_driver.Log();
         return log.find(" getoutput ") != log.rfind(" getoutput ");
     });
@@ -430,10 +438,11 @@ TEST(DriverEntry, AHostMayExitWhileItScans)
     std::filesystem::remove_all(tree);
 }
 
-// Its signal comes to the scan thread, which rests while nobody takes the images.
+// A host process that exits in a signal handler. The signal arrives on the scan thread, which is
+// waiting because no images are fetched.
 SECOND_PROCESS(HostThatExitsInASignal)
 {
-    auto* const driver = new RunningDriver; // open to the end
+    auto* const driver = new RunningDriver; // never deleted, so open until the exit
     std::puts(driver->Tree().Root().c_str());
     driver->Open();
     driver->Do("<scanbegin/>");
@@ -466,7 +475,7 @@ SECOND_PROCESS(HostThatExitsAtCtrlC)
 {
     auto* const driver = new RunningDriver({"pace 60000", "on sessionend delay 1000"});
     std::puts(driver->Tree().Root().c_str());
-    driver->Open(); // to the end
+    driver->Open(); // isn't closed before the exit
     driver->Do("<scanbegin/>");
     std::signal(SIGINT, [](int) { std::exit(0); });
     std::puts("scans");
@@ -501,7 +510,8 @@ TEST(DriverEntry, AHostWhoseScannerHangsExitsSoon)
     std::filesystem::remove_all(tree);
 }
 
-// Names that are given once are never cleared by who gives the same name again.
+// The files of a killed front end have unique names, so no later front end replaces them. The
+// driver must delete them.
 TEST(DriverEntry, ClearsAwayWhatAKilledFrontEndHasLeft)
 {
     RunningDriver driver;
@@ -535,8 +545,8 @@ TEST(DriverEntry, ClearsAwayWhatAKilledFrontEndHasLeft)
     EXPECT_EQ(count("event_DriverEvent_"), 0);
 }
 
-// A page that has to be encrypted is no longer there for others once the driver has taken it: what
-// goes wrong must not lose it.
+// Once the driver has fetched a page to encrypt it, there is no other copy. The page must not be
+// lost if the encryption fails.
 TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
 {
     RunningDriver driver({"sheets 1"});
@@ -554,15 +564,17 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
     EXPECT_THAT(page, HasSubstr("/Encrypt"));
 }
 
-// It has the driver, too, but none of its threads: the scanner hears nothing of its end.
+// A forked child process has a copy of the driver, but none of its threads. When the child exits,
+// it must not send anything to the scanner.
 TEST(DriverEntry, IsNoConcernOfAForkedChildThatExits)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the child would look for leaks, and wait for threads that it doesn't have";
 #endif
     RunningDriver driver({"sheets 3"}, "");
+    // With this value, the imaging component is loaded into this process.
     InstalledTree::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"),
-                         "[dsIdentity]\nForceMirelCall=1\n"); // in this process, too
+                         "[dsIdentity]\nForceMirelCall=1\n");
     ASSERT_EQ(driver.Open().Status(), "success");
     const auto fork = [] {
         const pid_t child = ::fork();

@@ -1,4 +1,4 @@
-// The driver's own configuration keys, in running services.
+// Tests of the configuration values that the driver adds to those of the OS services.
 
 #include <gtest/gtest.h>
 

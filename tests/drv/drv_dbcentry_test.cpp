@@ -1,4 +1,5 @@
-// The database compiler: what it makes of sources, and of those that it can't compile.
+// Tests of DbcEntry, which compiles the sources of the library's resources, and of its error
+// messages.
 
 #include "drv/compiler/drv_dbcentry.h"
 
@@ -99,7 +100,7 @@ TEST_F(DbcEntryTest, MakesThreeResources)
 {
     testing::internal::CaptureStdout();
     EXPECT_EQ(s_success, Compile());
-    // Nobody knows it: the rest is compiled all the same.
+    // The id DB_ID_BOX is unknown. DbcEntry reports that, and compiles everything else.
     EXPECT_EQ("\r\nUnrecognized edbid: <DB_ID_BOX>", testing::internal::GetCapturedStdout());
 
     EXPECT_EQ("<lookup bytes='000110' records='000001' enums='000001'>"
@@ -128,7 +129,8 @@ TEST_F(DbcEntryTest, TargetsNeedDifferentSources)
     EXPECT_NE("", Output("labels"));
     EXPECT_EQ("", Output("database"));
 
-    // This library has labels and a lookup already.
+    // The target "product" doesn't need these files: this library already contains labels and a
+    // lookup table.
     fs::remove(Source("labels.dbc"));
     fs::remove(Source("lookup.dbc"));
     EXPECT_EQ(s_fail, Compile("component"));
@@ -196,7 +198,7 @@ TEST_F(DbcEntryTest, TellsWhatIsWrong)
          "<labels><item><label>a</label><en_usa>" + std::string(8192, 'x') +
              "</en_usa></item></labels>",
          "label is too long...<a> <en_usa>"},
-        // Readers couldn't take these apart again.
+        // Markup in these places would make the compiled resources invalid, so it is refused.
         {"labels.dbc",
          "<labels><item><label>a</label><en_usa>A</en_usa>"
          "<ar_arb><b/> ]]></ar_arb></item></labels>",
@@ -244,7 +246,7 @@ TEST_F(DbcEntryTest, TakesLargeSources)
     Write("labels.dbc", "<labels>" + labels + "</labels>");
     EXPECT_EQ(s_success, Compile());
     EXPECT_THAT(Output("labels").substr(0, 100), HasSubstr("<en_usa>bytes=3d0af4,1</en_usa>"));
-    // More than the header can tell.
+    // The labels are so long that their size doesn't fit into the header.
     Write("labels.dbc", "<labels>" + labels + labels + labels + labels + labels + "</labels>");
     EXPECT_EQ(s_fail, Compile());
 }
@@ -266,13 +268,13 @@ TEST(DbcEntry, UsesTheServicesOfADriverOrItsOwn)
     OsServicesStop();
 }
 
-// What the build has put into this library: each header tells how many records follow.
+// The header of each resource contains the number of its records, or the index of the last record.
 TEST(Resources, AreCompleteInTheLibrary)
 {
     const struct {
         const char* name;
-        const char* records; // their elements begin with one of these letters
-        int more;            // what the header says, less the records
+        const char* records; // elements whose names begin with one of these letters are records
+        int more;            // the number in the header, minus the number of records
     } cases[] = {{"LOOKUP", "a", -1}, {"LABELS", "a", 0}, {"DATABASE", "ERS", -1}};
     for (const auto& [name, records, more] : cases) {
         SCOPED_TRACE(name);

@@ -1,4 +1,4 @@
-// The library's other exported functions: the data of scanners, their events, and logs.
+// Tests of the library's other exported functions: DataEntry, DeviceEvent and LogCollector.
 
 #include <cstdlib>
 #include <filesystem>
@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 static const char* const s_success = "<status>success</status>";
 static const char* const s_fail = "<status>fail</status>";
 
-// Beside the library under test.
+// Copies the library for device events into the folder of the library under test.
 static void InstallEvents()
 {
     const std::string name = "lunefold.dll.so";
@@ -34,7 +34,7 @@ static void InstallEvents()
 
 TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
 {
-    if (!IsRunAs("events")) { // with a folder of its own
+    if (!IsRunAs("events")) { // so that the library has its own folder
         return;
     }
     const InstalledTree tree;
@@ -91,7 +91,7 @@ TEST(Entries, DataEntryLeavesTheProcessItsDriver)
     EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
 }
 
-// What the host starts later gets it, too.
+// The environment must not change, because programs that the host process starts later inherit it.
 TEST(Entries, LeaveTheEnvironmentAsItWas)
 {
     UseOwnNetwork();
@@ -120,7 +120,7 @@ TEST(Entries, LeaveTheEnvironmentAsItWas)
 
 TEST(Entries, LogCollectorTellsWhoUsesFilesAndGathersLogs)
 {
-    UseOwnNetwork(); // in the common one any connection may hold the collector's port
+    UseOwnNetwork(); // otherwise, another connection could use the log collector's port
     const InstalledTree tree;
     EXPECT_THAT(LogCollector("<task><interfaceopen/></task>"), HasSubstr(s_success));
     EXPECT_THAT(LogCollector("<task><checkfiles/></task>"), HasSubstr(s_success));

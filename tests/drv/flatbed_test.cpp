@@ -1,4 +1,4 @@
-// Scans that go on on the flatbed, and those that learn colors.
+// Tests of scans that continue on the flatbed, and of scans that learn colors.
 
 #include <dlfcn.h>
 #include <filesystem>
@@ -56,13 +56,14 @@ TEST(Flatbed, FollowsTheFeeder)
         EXPECT_TRUE(fs::exists(DevCallerFile(page))) << page;
     }
 
-    // An end of the scan ends that, too.
+    // <scanend> also cancels the scan on the flatbed that would follow the scan of the feeder.
     driver.Control("sheets 1");
     ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
     const std::string held = driver.Next()["imagefilename"];
     driver.Next();
     EXPECT_TRUE(WaitUntil([&] { return driver.Log().ends_with(" endofoutput \n"); }));
-    driver.Do("<getoutput/>"); // the end of the feeder, while both images are held
+    // This reply is the end of the feeder's scan. The images haven't been released yet.
+    driver.Do("<getoutput/>");
     HaveOthersLooked();
     EXPECT_NE(InstalledTree::Read(held), "") << "its caller still reads it";
     EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
@@ -71,7 +72,7 @@ TEST(Flatbed, FollowsTheFeeder)
     EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
 }
 
-// It has a width of its own.
+// The flatbed has a different width than the feeder.
 TEST(Flatbed, IsSetUpAsWhatItIs)
 {
     if (!IsRunAs("tav900")) {
@@ -87,14 +88,15 @@ TEST(Flatbed, IsSetUpAsWhatItIs)
     EXPECT_THAT(driver.Log(), testing::HasSubstr("<papersource>flatbed</papersource>"));
 }
 
-// With an imaging component, and without.
+// The parameter is the script of the imaging component, or null for scans without it.
 class SmallScanner : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
                          [](const auto& a_info) {
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });
 
-// It has room for a single image, and can't tell what follows before that is released.
+// The scanner can store only one image. It doesn't report what follows an image until this image
+// was released.
 TEST_P(SmallScanner, MarksTheLastImageOfASheet)
 {
     if (!IsRunAs("tav900")) {
@@ -118,7 +120,7 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
     EXPECT_EQ(marks(), "false true false true  ");
     ASSERT_EQ(driver.Set("autocolorcontent", "medium").Status(), "success");
-    driver.Control("sheets 2\nsheet 1 blank front"); // which has no color
+    driver.Control("sheets 2\nsheet 1 blank front"); // the blank front has no color
     EXPECT_EQ(marks(), "true true  ");
     ASSERT_EQ(driver.SetImages("frontbitonal_00").Status(), "success");
     ASSERT_EQ(driver.Set("patchtogglemode", "bothsides").Status(), "success");
@@ -126,7 +128,8 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     EXPECT_EQ(marks(), "true  ");
 }
 
-// Another program may scan with it for a while. Its library may be one that is never unloaded.
+// Another program may use the flatbed for some time, so each session must search for it again. This
+// must also work if the flatbed's device library remains loaded between sessions.
 TEST(Flatbed, IsLookedForInEachSession)
 {
     if (!IsRunAs("tav900")) {
@@ -143,7 +146,8 @@ TEST(Flatbed, IsLookedForInEachSession)
     }
 }
 
-// A library in which both would be one scanner is no flatbed's.
+// In this test, both devices use the same library file, which would treat them as a single scanner.
+// The driver therefore doesn't use the flatbed.
 TEST(Flatbed, HasALibraryOfItsOwn)
 {
     if (!IsRunAs("tav900")) {
@@ -160,7 +164,8 @@ TEST(Flatbed, HasALibraryOfItsOwn)
     EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), "badvalue");
 }
 
-// What begins in both devices begins in none when the flatbed refuses it.
+// If the flatbed refuses to begin an operation that the feeder has begun, the driver ends this
+// operation in the feeder.
 TEST(Flatbed, BeginsWithTheFeederOrNobodyDoes)
 {
     if (!IsRunAs("tav900")) {
@@ -186,7 +191,7 @@ TEST(Flatbed, StandsInForAnEmptyFeeder)
     }
     RunningDriver driver({"sheets 0", "flatbed"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    Db().Config().Delete("paperdetectable"); // the feeder can't tell
+    Db().Config().Delete("paperdetectable"); // the feeder can't detect paper
     ASSERT_EQ(driver.Set("papersource", "adfflatbed").Status(), "success");
     EXPECT_EQ(Cameras(driver.Scan()), "flatbed endofoutput ");
 }

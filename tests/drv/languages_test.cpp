@@ -1,4 +1,4 @@
-// Labels in the language of those who read them.
+// Tests of the labels in replies, which are in the user's language.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// The commands of those who look after a scanner, and teach it colors.
+// Tests of the commands for maintaining a scanner, and for teaching it colors.
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -48,7 +48,7 @@ TEST(MaintenanceCommands, CalibrateAndTellTheResultOnce)
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput") << "the scanner works as before";
 }
 
-// Front ends close without ending anything.
+// Front ends may end a session without ending these operations first.
 TEST(MaintenanceCommands, EndWithTheSession)
 {
     for (const char* const begin : {"calibratebegin", "diagnosticbegin", "ecdocustombegin"}) {
@@ -62,7 +62,7 @@ TEST(MaintenanceCommands, EndWithTheSession)
         EXPECT_THAT(driver.Log(), HasSubstr(" " + end + " "));
         ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
         EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
-        break; // a process can open the driver once
+        break; // a process can open the driver only once
     }
 }
 
@@ -118,7 +118,7 @@ TEST(MaintenanceCommands, FetchLogs)
     EXPECT_EQ(driver.Do("<export><id>nonsense</id></export>").Status(), "fail");
 }
 
-// ---- Colors that the scanner learns to leave out
+// ---- Learned dropout colors
 
 static void Teach(RunningDriver& a_driver)
 {

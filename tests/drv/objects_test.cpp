@@ -1,4 +1,4 @@
-// Windows that come and go, settings that go back, and what a caller tells the scanner itself.
+// Tests of commands that reset settings, add or delete windows, or are passed on to the scanner.
 
 #include <filesystem>
 #include <fstream>
@@ -32,7 +32,7 @@ TEST(Reset, BringsSettingsBackAndReportsThem)
     EXPECT_THAT(one.text, HasSubstr("<id>contrast</id>"));
     EXPECT_EQ(driver.Get("contrast").Value(), before);
 
-    // All of them are more than half a megabyte.
+    // A reply with all settings is very large, and must be complete.
     ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
     const size_t tasks = driver.Log().size();
     const DriverReply all = driver.Do("<reset/>");
@@ -264,7 +264,7 @@ TEST(Override, IsAFileThatIsReadOnce)
     EXPECT_EQ(Db().GetOverride()->documentType, DB_ID_DOCUMENTTYPE_ENUM_PHOTO);
     EXPECT_EQ(set("<override><documenttype>papyrus</documenttype></override>"), "fail");
     EXPECT_EQ(set(""), "fail");
-    const auto memory = [] { // in kilobytes, at the most so far
+    const auto memory = [] { // peak memory use in kB
         rusage usage = {};
         getrusage(RUSAGE_SELF, &usage);
         return usage.ru_maxrss;

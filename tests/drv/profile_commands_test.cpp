@@ -1,4 +1,4 @@
-// Profiles, as front ends use them.
+// Tests of the commands for profiles, as front ends use them.
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -90,7 +90,7 @@ TEST_F(ProfileCommands, TakeAndGiveFiles)
     EXPECT_EQ(driver.Do(datafile).Status(), "success");
     EXPECT_EQ(Contrast(), "7");
 
-    // All, or none.
+    // If one of the commands in <setmany> fails, none of them changes anything.
     ASSERT_EQ(driver.Set("contrast", "9").Status(), "success");
     EXPECT_EQ(driver
                   .Do("<setmany>" + datafile +
@@ -123,8 +123,8 @@ TEST_F(ProfileCommands, PackThemAndBringThemBack)
     EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("Default Settings"));
 }
 
-// Such as another user's, whose home is his own: an empty package would delete those of whoever
-// imports it.
+// A folder that can't be read, such as that of another user, isn't the same as an empty folder. An
+// import of an empty package would delete the profiles of the user who imports it.
 TEST_F(ProfileCommands, TakeNothingForGoneThatNobodyLetsThemSee)
 {
     const std::filesystem::path home = driver.Tree().Path("var/morva/tav100");

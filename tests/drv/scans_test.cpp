@@ -1,4 +1,4 @@
-// What a batch brings, page by page, and what it leaves to the next.
+// Tests of scans: the images of each sheet, and what must not affect the next scan.
 
 #include <cstdio>
 #include <filesystem>
@@ -20,7 +20,7 @@
 
 using testing::HasSubstr;
 
-// "front 1" is the front of the first sheet.
+// Returns the sides with their sheet numbers, and the final status, such as "front 1, endofoutput".
 static std::string Pages(const std::vector<DriverReply>& a_replies)
 {
     std::string pages;
@@ -32,7 +32,8 @@ static std::string Pages(const std::vector<DriverReply>& a_replies)
     return pages;
 }
 
-// What one side is asked for says nothing of the other.
+// Only the rear is set to leave out blank images, so the blank front of the second sheet is
+// delivered.
 TEST(Scans, BringEveryPageWithTheNumberOfItsSheet)
 {
     RunningDriver driver({"sheets 4", "sheet 1 imagetype bafflebackground", "sheet 2 blank front",
@@ -45,14 +46,16 @@ TEST(Scans, BringEveryPageWithTheNumberOfItsSheet)
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 }
 
-// Without an imaging component, and with one that has its own view of what is blank.
+// The parameter is null for scans without an imaging component. Otherwise, it is the script of an
+// imaging component, which doesn't report the same images as blank as the scanner.
 class BlankSheets : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Scans, BlankSheets, testing::Values(nullptr, "blank 2"),
                          [](const auto& a_info) {
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });
 
-// A blank sheet may wait to be sent on, and a patch may only be told.
+// A blank sheet is left out even if it waits in the scanner until the driver has chosen its
+// destination. A sheet with a patch code is delivered if patch codes are only detected.
 TEST_P(BlankSheets, AreLeftOutAlone)
 {
     if (!IsRunAs("tav900")) {
@@ -116,7 +119,7 @@ TEST(Scans, LeaveNoPageAndNoEncryptionToTheNext)
     EXPECT_EQ(Db().GetEncryptionProfile(), "") << "it was another user's";
 }
 
-// Another program with a driver of its own, for the same scanner.
+// Another front end, which uses the same scanner.
 SECOND_PROCESS(OtherFrontEnd)
 {
     DriverReply reply;
@@ -192,7 +195,8 @@ TEST(Scans, PrintNoNumberTwice)
     EXPECT_EQ(driver.Get("printerindex").Value(), "100");
 }
 
-// The scanner does, and everybody who asks it hears how far it is.
+// The scanner counts documents and sheets. The driver reads the counters after each scan, so that
+// the next scan continues with these numbers.
 TEST(Scans, CountDocumentsOn)
 {
     if (!IsRunAs("tav900")) {
@@ -200,7 +204,9 @@ TEST(Scans, CountDocumentsOn)
     }
     RunningDriver driver({"sheets 1", "config indexingdocument 500", "config iascanner 1.1.1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    const auto scan = [&](const std::string& a_element) { // gives what the scanner was told
+    // Begins a scan, and returns the value of an element that was sent to the scanner for this
+    // scan.
+    const auto scan = [&](const std::string& a_element) {
         driver.Control("sheets 1");
         EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
         const std::string log = driver.Log();
@@ -246,7 +252,8 @@ TEST(Scans, CountDocumentsOn)
     EXPECT_EQ(driver.Get("stampcount").Value(), "12");
 }
 
-// While the imaging component is busy with its images, too.
+// A new scan can begin while another one is running, even if the imaging component is still
+// processing images.
 TEST(Scans, MayBeginWhileAnotherOneRuns)
 {
     RunningDriver driver({"sheets 99"}, "on setinput delay 2\non getoutput delay 1");
@@ -255,7 +262,7 @@ TEST(Scans, MayBeginWhileAnotherOneRuns)
         ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success") << round;
         EXPECT_EQ(driver.Next().Status(), "success");
     }
-    driver.Do("<scanend/>"); // or it takes the new sheets, too
+    driver.Do("<scanend/>"); // otherwise, the running scan would use the new sheets
     driver.Control("sheets 2");
     EXPECT_EQ(driver.Scan().size(), 5U) << "four pages, and the end";
 }
@@ -295,7 +302,7 @@ TEST(Scans, StopWhenPeopleCancelThem)
     driver.Control("release");
     EXPECT_EQ(begun.get(), "cancel");
 
-    // But a click begins none in the middle of another one.
+    // A click in the settings window doesn't begin a scan while another one is running.
     EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
     driver.Release(driver.Next());
     EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));

@@ -1,4 +1,4 @@
-// What one session, or one refused command, leaves for the next.
+// Tests that a session or a refused command doesn't affect later sessions and commands.
 
 #include <cerrno>
 #include <dlfcn.h>
@@ -17,7 +17,7 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::UnorderedElementsAreArray;
 
-// What the driver itself has written.
+// Returns the driver's own log.
 static std::string DriverLog(const RunningDriver& a_driver)
 {
     return InstalledTree::Read(
@@ -120,7 +120,7 @@ TEST_P(CallersOf, FewValuesCutOnlyWhatTheScannerHas)
     } cases[] = {
         {"multifeeduddssensitivity",
          "<value>low</value><value>medium</value>",
-         {"none"}, // it has no such sensors
+         {"none"}, // the model has no such sensors
          {"none"}},
         {"binarizationmode",
          "<value>atp</value><value>fixed</value>",
@@ -160,7 +160,7 @@ TEST(Sessions, LeaveTheScannerToWhoeverComesNext)
         SCOPED_TRACE(std::string(begin) + end);
         EXPECT_EQ(driver.Do(begin).Status(), "success");
         EXPECT_EQ(driver.Do(end).Status(), "success");
-        driver.Do("<sessionbegin/>"); // if there is none
+        driver.Do("<sessionbegin/>"); // fails if the session is still open
         driver.Control("on resourcelock 1 answer busy");
         EXPECT_EQ(driver.Get("contrast").Status(), "busy") << "another program has it";
         driver.Control("sheets 3");
@@ -228,7 +228,7 @@ TEST(RefusedCommands, OfValuesThatAreNone)
         return "<downloadbegin><datafile><filename>/tmp/f</filename><datasize>" + a_size +
                "</datasize></datafile></downloadbegin>";
     };
-    // 7 and so many times 2^32 isn't 7.
+    // Some of these numbers would be 7 if they were cut to 32 bits.
     for (const char* const value : {"", "0x5", "seven", "-", "5-3", "5 3", "4294967303",
                                     "-4294967289", "99999999999999999999"}) {
         EXPECT_EQ(driver.Set("contrast", value).Status(), "badvalue") << value;
@@ -241,7 +241,7 @@ TEST(RefusedCommands, OfValuesThatAreNone)
     EXPECT_EQ(driver.Get("imageoffsetx").Value(), "1200");
     EXPECT_EQ(driver.Do(range("+0")).Status(), "success");
     EXPECT_EQ(driver.Set("contrast", "-1").Status(), "badvalue") << "less than that";
-    // Whatever is listed can be asked for.
+    // The list of settings contains only those that can be queried, so "printer" isn't in it.
     const std::string list = driver.Get("idlist").text;
     EXPECT_THAT(list, Not(HasSubstr("<id>printer</id>")));
     EXPECT_EQ(driver.Get("edgefillallsize")["id"], "edgefillallsize");
@@ -276,7 +276,7 @@ TEST(RefusedCommands, TellTheLogWhyTheScannersLibraryIsOfNoUse)
     RunningDriver driver;
     ASSERT_TRUE(RunningDriver::KeepServices());
     const std::string library = driver.Tree().Path("opt/morva/tav100/lib/device.so");
-    std::filesystem::remove(driver.Tree().Path("opt")); // a link
+    std::filesystem::remove(driver.Tree().Path("opt")); // only removes a symbolic link
     for (const auto& [content, reason] : {std::pair("", "can't be loaded...<" + library + ">"),
                                           std::pair("rubbish", "<" + library + ": ")}) {
         if (*content != '\0') {
@@ -287,7 +287,7 @@ TEST(RefusedCommands, TellTheLogWhyTheScannersLibraryIsOfNoUse)
     }
 }
 
-// ---- Sides, and what comes between sessions
+// ---- Sides, and events between sessions
 
 TEST(Settings, OfANamedCameraReachItsOtherSideWhileBothAreTheSame)
 {
@@ -347,19 +347,20 @@ TEST(Sessions, NobodyHearsOfDevicesBetweenThem)
     EXPECT_EQ(driver.Do("<interfaceclose/><sessionend/>").Status(), "success");
 }
 
-// The imaging component's program starts before the driver knows whether its scanner can be opened.
+// The imaging component's process is started before the driver knows whether it can open the
+// scanner. The driver must end this process, even if the scanner can't be opened.
 TEST(Sessions, LeaveNoProgramBehind)
 {
     const auto hasChild = [] { return waitpid(-1, nullptr, WNOHANG) >= 0 || errno != ECHILD; };
     RunningDriver driver({"on sessionbegin answer fail"}, "");
     EXPECT_TRUE(RunningDriver::KeepServices());
     EXPECT_EQ(driver.Open().Status(), "fail");
-    EXPECT_TRUE(hasChild()); // the next session may succeed
+    EXPECT_TRUE(hasChild()); // still running, because the next session may succeed
     EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
     EXPECT_FALSE(hasChild());
     void* const device =
         dlopen(driver.Tree().Path("opt/morva/tav100/lib/device.so").c_str(), RTLD_LAZY);
-    driver.Control("on interfaceopen answer fail"); // it hears that while it is loaded only
+    driver.Control("on interfaceopen answer fail"); // possible only while the library is loaded
     EXPECT_EQ(driver.Open().Status(), "fail");
     dlclose(device);
     EXPECT_FALSE(hasChild());

@@ -1,4 +1,5 @@
-// Settings that follow each other, as a caller sees them, and what the scanner is told.
+// Tests of settings that depend on each other: what the front end reads, and what the scanner
+// receives.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -75,7 +76,7 @@ TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
     }
 }
 
-// Whoever reads a reply with an XML library stops at an ampersand that stands for itself.
+// XML parsers refuse an ampersand that is neither escaped nor in a CDATA section.
 TEST(Settings, WithAnAmpersandCanBeReadByEveryFrontEnd)
 {
     if (!IsRunAs("tav900")) {
@@ -131,7 +132,8 @@ TEST(Settings, HearOfAListWhoseFirstWordStays)
     const std::string warmup = "<value>warning</value><value>warmup</value>";
     EXPECT_EQ(show(warmup), "success");
     EXPECT_EQ(driver.Get("uimessage").Value(), "true");
-    EXPECT_EQ(show(warmup + "</enum><enum><value>info</value>"), "success"); // also in two parts
+    // The values in two <enum> elements are combined.
+    EXPECT_EQ(show(warmup + "</enum><enum><value>info</value>"), "success");
     EXPECT_EQ(driver.Get("uimessage").Value(), "false");
 }
 

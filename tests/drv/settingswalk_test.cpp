@@ -1,6 +1,7 @@
-// A caller who sets whatever there is, with profiles, sessions and a flatbed that comes and goes:
-// what he is shown, what the scanner is told, and what comes have to agree. To let him walk another
-// way: GTEST_SHUFFLE=1 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*SettingsWalk*'
+// Test that changes random settings, and also profiles, sessions and the flatbed. After each step,
+// the driver must report the same settings that the scanner receives, and a scan must deliver all
+// images that these settings require. To run the test with other steps:
+//     GTEST_SHUFFLE=1 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*SettingsWalk*'
 
 #include <algorithm>
 #include <random>
@@ -17,7 +18,8 @@ class Walker : public SetSteps {
 public:
     Walker() : m_random(1 + testing::UnitTest::GetInstance()->random_seed()) {}
 
-    // The scanner is found anew, perhaps with a flatbed.
+    // Closes the driver, and opens it with or without a flatbed. Returns a description of this
+    // step.
     std::string Reopen()
     {
         Do("<interfaceclose/>");
@@ -32,7 +34,7 @@ public:
                Do("<sessionbegin/>").Status();
     }
 
-    // Gives what was done, and how it ended.
+    // Makes a random change. Returns a description of the change and its status.
     std::string Go()
     {
         const size_t kind = Pick(100);
@@ -46,7 +48,8 @@ public:
         return step + " " + Step(step);
     }
 
-    // What is shown otherwise than the scanner is told, or isn't the same on both sides.
+    // Returns the differences between the settings that the driver reports and those that the
+    // scanner receives. Also compares both sides if they must have the same settings.
     std::string Differences()
     {
         const std::string current = Get("windowtag").Value();
@@ -79,7 +82,8 @@ public:
         return faults;
     }
 
-    // Which images don't come, though nothing has left them out.
+    // Scans two sheets, and returns which images are missing. Returns an empty string if one of the
+    // settings in ms_choosing can be the reason.
     std::string Missing()
     {
         Control("sheets 2");
@@ -100,7 +104,8 @@ public:
         }
         std::string faults = reply.Status() == "endofoutput" ? "" : "the end: " + reply.Status();
         for (const auto& [window, line] : m_told) {
-            // By its color a page comes in one of both.
+            // Depending on its color, each page is delivered either as a color image or as a
+            // bitonal image.
             std::string other = window;
             other[2] = static_cast<char>(window[2] < '4' ? window[2] + 2 : window[2] - 2);
             const int found = images[window] + (m_told.contains(other) ? images[other] : 0);
@@ -117,7 +122,8 @@ public:
     }
 
 private:
-    // Lengths that are set one by one may reach beyond the sheet, and are cut when they are sent.
+    // The settings that the test changes. Lengths of frames aren't among them, because a frame can
+    // extend beyond the sheet, and the scanner then receives a smaller value.
     static constexpr auto ms_ids = {
         "imagecroppingmode",  "papersource",      "inputdocument",   "sidesdifferent",
         "imagepreset",        "autocolorcontent", "sleevedocument",  "imageformat",
@@ -149,7 +155,7 @@ private:
                                          "colorbrightnessmode",
                                          "streakremoval",
                                          "blankimagemode"};
-    // Only with these values all images come.
+    // With other values of these settings, the scanner doesn't deliver all images.
     static constexpr std::pair<const char*, std::string_view> ms_choosing[] = {
         {"imagemerge", "none"},
         {"splitdocumentcount", "none"},
@@ -157,7 +163,8 @@ private:
         {"sleevedocument", "none"},
         {"imagecount", "0"}};
 
-    // Glass is shorter, and paper lies elsewhere on it.
+    // Returns true if the value of an element can differ because the scan uses the flatbed. The
+    // flatbed is shorter than the feeder, and paper has another position on it.
     static bool IsOfGlass(const std::string& a_line, const std::string& a_element)
     {
         static constexpr auto s_lengths = {"imagecroppingmode", "imageoffsetx", "imageoffsety",

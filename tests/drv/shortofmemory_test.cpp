@@ -1,5 +1,5 @@
-// A host that runs short of memory while it starts, works or stops. Whichever request fails, it
-// gets an answer, and a true one.
+// Tests of the library when memory allocations fail. Whichever of them fails, the caller must get a
+// reply, and the reply must be true.
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -31,50 +31,55 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The requests that fail: so many, after the good ones.
+// Which allocations fail: the first `good` ones succeed, the next `bad` ones fail.
 struct Lack {
     int good = INT_MAX;
     int bad = 0;
 };
 
 constexpr int s_allFine = 0;
-constexpr int s_enough = 1; // memory, since nothing asked for so much
+constexpr int s_enough = 1; // there was enough memory: no allocation failed
 constexpr int s_wrong = 2;
 
-// A host on its way, in a process of its own, since a driver opens once in the life of one. Where
-// it parts, others go on from there, with copies of its memory and its files: the way until there
-// is gone once.
+// Runs a test that calls Part() once. Part() forks the process several times, and different
+// allocations fail in each child process. The children continue the test with copies of the memory
+// and the files, so the steps before Part() run only once. The tests need separate processes
+// because a process can open a driver only once.
 class Host {
 public:
-    // Gives what went wrong, or nothing.
+    // The function that is tested. Returns an error message, or an empty string on success.
     using Way = std::function<std::string(Host& a_host)>;
 
     explicit Host(int a_sparsely) : m_sparsely(a_sparsely) {}
 
-    // Gives the exit code. Whoever throws has failed.
+    // Runs the test. Returns the code with which this process must exit. If the test throws an
+    // exception, the process is terminated, which counts as a failure.
     int Go(const Way& a_way) noexcept;
-    // Gives each of the others its lack, a later request each, the first ones all, until there was
-    // enough for everything; and none to this one, which goes on when they have ended.
+    // Forks child processes, and returns in each child which allocations must fail there. In some
+    // children, a single allocation fails. In the others, an allocation and all later ones fail. In
+    // the original process, waits until all children have ended, and returns a Lack without
+    // failures. Each child gets its own copy of a_folder.
     Lack Part(const std::string& a_folder = "");
 
-    bool hasFailed = false; // a request
+    bool hasFailed = false; // an allocation has failed
 
 private:
     static void BeginOther(const std::string& a_folder);
     void AwaitOther();
 
-    static constexpr size_t ms_others = 6; // at a time
+    static constexpr size_t ms_others = 6; // maximum number of children that run at the same time
     const int m_sparsely;
     Lack m_lack;
     bool m_isOther = false;
 
     std::map<pid_t, Lack> m_others;
     bool m_areFine = true;
-    bool m_haveLacked = false; // one at least
+    bool m_haveLacked = false; // an allocation has failed in at least one child
     bool m_isOver = false;
 };
 
-// Below /var lies other people's data, which no start may reach that can't read where its own is.
+// Hides /var, which contains real data. Without enough memory to read the configuration, the
+// library could otherwise write there.
 bool HideVar() { return mount("none", "/var", "tmpfs", 0, nullptr) == 0; }
 
 bool LeaveOthersMounts()
@@ -127,7 +132,7 @@ Lack Host::Part(const std::string& a_folder)
 
 void Host::BeginOther(const std::string& a_folder)
 {
-    constexpr unsigned patience = 100; // seconds
+    constexpr unsigned patience = 100; // in seconds
     alarm(patience);
     constexpr const char* own = "/var/own";
     bool isAlone = LeaveOthersMounts() && HideVar();
@@ -179,7 +184,7 @@ protected:
     }
 };
 
-// They run whole or not at all.
+// The OS services start completely or not at all.
 TEST_F(ShortOfMemory, ServicesStartAndStop)
 {
     const auto way = [](Host& a_host) -> std::string {
@@ -200,7 +205,7 @@ TEST_F(ShortOfMemory, ServicesStartAndStop)
             OsServicesStop();
         }
         const bool isStopped = g_poscfg == nullptr && g_posmem == nullptr && g_poslog == nullptr;
-        OsServicesStart(nullptr); // now there is enough
+        OsServicesStart(nullptr); // now there is enough memory
         const bool isWhole = tree.Path("var/morva") == COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
         OsServicesStop();
         return !isStopped ? "they still run" : !isWhole ? "they don't start again" : "";
@@ -208,7 +213,7 @@ TEST_F(ShortOfMemory, ServicesStartAndStop)
     LackEachRequest(way, 20);
 }
 
-// The library's other functions.
+// The other exported functions of the library must also return a reply.
 TEST_F(ShortOfMemory, EveryFunctionAnswers)
 {
     const auto way = [](Host& a_host) -> std::string {
@@ -249,7 +254,7 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
     LackEachRequest(way, 10);
 }
 
-// Those that other programs make: what one call couldn't do, the next one can.
+// Objects that other programs create must still work after one of their functions has failed.
 TEST_F(ShortOfMemory, ObjectsWorkOn)
 {
     const RunningServices services;
@@ -279,10 +284,12 @@ TEST_F(ShortOfMemory, ObjectsWorkOn)
     EXPECT_GT(good, 10);
 }
 
-// The tasks of a front end, and what has to be true after each that says "success".
+// Sends the tasks of a front end. The parameter is the task in which allocations fail. If the
+// status of a task is "success", the result must be correct.
 class DriverShortOfMemory : public ShortOfMemory, public testing::WithParamInterface<const char*> {
 protected:
-    // In a network of this process. Then no thread collects logs.
+    // Occupies the port of the log collector, in a network that only this process uses. The driver
+    // then starts no thread for the log collector.
     static OsFd TakeCollectorsPort()
     {
         UseOwnNetwork();
@@ -295,8 +302,9 @@ protected:
         return port;
     }
 
-    // Just before the task that falls short, or before the scan: a copy of a process has none of
-    // the threads that scan.
+    // Returns the name of the task before which the process is forked. This is the task in which
+    // allocations fail. If that task comes after <scanbegin>, the process is forked before
+    // <scanbegin>, because a forked process doesn't have the threads of a running scan.
     static std::string_view PartsAt()
     {
         constexpr std::string_view early[] = {"interfaceopen", "sessionbegin", "set", "get",
@@ -334,7 +342,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             return DriverReply{answer(a_name, a_content)}.Status();
         };
         const bool isOpen = status("interfaceopen", "<callername>test</callername>") == "success";
-        // With enough memory the same task succeeds.
+        // If the task fails for lack of memory, it must succeed at the second attempt.
         const bool hasSession =
             status("sessionbegin") == "success" || status("sessionbegin") == "success";
         if (hasSession != isOpen) {
@@ -348,7 +356,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             (first.Status() == "success" && first.Value() != contrast.Value())) {
             return "contrast " + contrast.text;
         }
-        // All or none.
+        // Either both settings are changed, or none.
         const bool areSet =
             status("setmany",
                    "<set><id>contrast</id><valuecurrent>30</valuecurrent></set>"
@@ -364,7 +372,8 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
         }
         const auto scan = [&] {
             if (isOpen) {
-                RunningDriver::Control("sheets 1\nsheet 1 size 600 600"); // quickly drawn
+                // The simulator draws a small sheet quickly.
+                RunningDriver::Control("sheets 1\nsheet 1 size 600 600");
             }
             return status("scanbegin") == "success";
         };
@@ -386,7 +395,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
         }
         status("scanend");
         status("sessionend");
-        // What couldn't be closed can be closed later.
+        // If the driver couldn't be closed, a second attempt succeeds.
         const bool isClosed =
             status("interfaceclose") == "success" || status("interfaceclose") == "success";
         return isClosed ? "" : "it stays open";

@@ -1,4 +1,4 @@
-// Sorting rules on their way from people to the scanner.
+// Tests of sorting rules, from the commands of the front end to the scanner.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -37,7 +37,7 @@ TEST(Sorting, RulesReachTheScanner)
     EXPECT_EQ(set["sortmgrreporttype"], "completelist");
     EXPECT_THAT(set.text, HasSubstr("<id>sortpatchtype</id>"));
 
-    // Each way to sort has a report of its own.
+    // Each way to sort has its own report.
     const DriverReply patches = driver.Get("sortpatchconfig");
     EXPECT_EQ(patches.Status(), "success");
     EXPECT_THAT(patches["sortmgrreport"], HasSubstr("<valuecurrent>patchtype4</valuecurrent>"));
@@ -51,7 +51,7 @@ TEST(Sorting, RulesReachTheScanner)
     EXPECT_THAT(log, HasSubstr("<![CDATA[a<b & </task>]]>"));
     EXPECT_THAT(log, HasSubstr(" sortsizeconfig success"));
 
-    // What people hear of an edit.
+    // The replies to the commands that are sent while the user edits a rule.
     const std::string rule = "<sortpatchconfig><sortpatchrule></sortpatchrule></sortpatchconfig>";
     EXPECT_EQ(Send(driver, "<sortmgraddbegin>" + rule + "</sortmgraddbegin>")["sortmgrreporttype"],
               "completeitem");
@@ -84,7 +84,7 @@ TEST(Sorting, AWayThatIsRefusedKeepsNoOtherFromBeingSet)
     }
 }
 
-// As many rules as the scanner takes, with all that people see of them.
+// The reply must have space for reports about the maximum number of rules.
 TEST(Sorting, AllRulesFitIntoAReply)
 {
     if (!IsRunAs("tav900")) {

@@ -1,4 +1,5 @@
-// What the driver takes in each of its states, and that neither nonsense nor faults keep it in one.
+// Tests of the commands that the driver accepts in each state. They also check that the driver
+// continues to work after damaged tasks, damaged replies and other failures.
 
 #include <array>
 #include <atomic>
@@ -33,8 +34,8 @@ static std::set<std::string> Words(const std::string& a_text)
 
 struct State {
     const char* name;
-    const char* begin;    // leads there from a session that has begun
-    const char* commands; // that are allowed, beside those that always are
+    const char* begin;    // command that leads from a new session to this state, or empty
+    const char* commands; // commands that are allowed in this state, in addition to s_always
 };
 
 static const State s_states[] = {
@@ -96,17 +97,18 @@ TEST_P(CommandsIn, AreTakenOrRefused)
             EXPECT_EQ(send(command), "invalidstate") << command;
         }
     }
-    for (const std::string& command : allowed) { // the first shows that no refused one led away
+    // The first of these commands also shows that the refused ones haven't changed the state.
+    for (const std::string& command : allowed) {
         const std::string status = send(command);
         EXPECT_NE(status, "") << command;
-        // Without a begin it is the scanner itself that has nothing to end.
+        // The driver always sends <ecdocustomend> to the scanner, which refuses it here.
         EXPECT_TRUE(status != "invalidstate" || command == "ecdocustomend") << command;
         enter();
     }
     EXPECT_EQ(driver.Do("<interfaceopen/>").Status(), "invalidstate") << "and the driver ends";
 }
 
-// ---- Nonsense
+// ---- Damaged tasks and replies
 
 TEST(DamagedTasks, EndInAStatus)
 {
@@ -150,7 +152,8 @@ TEST(DamagedTasks, EndInAStatus)
     EXPECT_EQ(driver.Scan().size(), 3U) << "two sides and the end";
 }
 
-// Whatever a device library answers, a caller hears a status, and can close the driver.
+// Even if a device library returns damaged replies, the front end gets a status, and can close the
+// driver.
 TEST(DamagedReplies, EndInAStatus)
 {
     const char* const tasks[] = {
@@ -199,7 +202,7 @@ TEST(DamagedReplies, EndInAStatus)
 
 static const std::string s_mirelInProcess = "[dsIdentity]\nForceMirelCall=1\n";
 
-// Of one sheet: how many images came, and why no more.
+// Scans one sheet. Returns the number of images, and the status that ended the scan.
 static std::string Scan(RunningDriver& a_driver)
 {
     a_driver.Control("sheets 1");
@@ -208,12 +211,13 @@ static std::string Scan(RunningDriver& a_driver)
 }
 static const char* const s_whole = "2 endofoutput";
 
-// Who may have begun something although nobody heard so is told the end.
+// If the reply to a task is lost, the operation may have begun anyway. The driver must then send
+// the task that ends the operation.
 TEST(LostReplies, CostOneCommand)
 {
     struct Case {
         const char* library;
-        const char* task; // whose reply is lost
+        const char* task; // the task whose reply is lost
         std::string begin;
         const char* end;
     };
@@ -275,20 +279,21 @@ TEST(OddAnswers, CostOneScan)
     }
 }
 
-// Somebody who does anything at any time, in the front end and in its window, with a scanner, an
-// imaging component and a window that fail, lose replies and go. For a longer walk, each time
-// another one:
+// The test AnyFault sends random commands from the front end and from the settings window. At
+// the same time, the scanner, the imaging component and the window fail, lose replies or
+// disconnect. To run the test for longer, with other commands each time:
 //     SCANCORE_ROUNDS=5000 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*AnyFault*'
 struct Installation {
     const char* name;
     const char* model;
-    bool isHosted; // the imaging component
+    bool isHosted; // the imaging component runs in a separate process
 };
 
-// In which people do this and that while it is open, until it goes or freezes.
+// A settings window that sends random commands while it is open, until it ends or hangs.
 SECOND_PROCESS(RestlessWindow)
 {
-    // No cancel: it may come after the window's end, and hit the next scan.
+    // None of these commands cancels a scan. Such a command could arrive after the window has
+    // ended, and cancel the next scan.
     static constexpr const char* s_clicks[] = {
         "requestscan",  "requestpreview",  "requestpreviewcancel", "imageend",
         "requestok",    "requestcancel",   "getregistered",        "calibratebegin",
@@ -306,7 +311,7 @@ SECOND_PROCESS(RestlessWindow)
     };
     say("<uiready></uiready>");
     std::atomic<bool> isOpen = false;
-    std::atomic<bool> isFrozen = random() % 10 == 0; // when it is to leave
+    std::atomic<bool> isFrozen = random() % 10 == 0; // hangs instead of ending
     std::thread([&] {
         std::string task = program.Hear();
         for (; !task.empty() && task.find("<uiexit>") == task.npos; task = program.Hear()) {
@@ -357,7 +362,7 @@ protected:
     std::minstd_rand m_random{
         static_cast<unsigned>(1 + testing::UnitTest::GetInstance()->random_seed())};
     std::optional<RunningDriver> m_driver;
-    std::string m_story; // of the round
+    std::string m_story; // all steps of the round, for error messages
 };
 
 std::string AnyFault::Fault()
@@ -385,7 +390,8 @@ std::string AnyFault::Fault()
     return std::string("on ") + Pick(s_tasks) + " " + std::to_string(Number(4)) + " " + line;
 }
 
-// In a program of its own it reads its faults with each scan.
+// Returns the script of an imaging component that runs in a separate process. The component reads
+// the file with the faults again at the start of each scan.
 std::string AnyFault::ScriptOfComponent(const std::string& a_faults) const
 {
     return "forget\non setupbegin script " + m_driver->Tree().Path("faults.txt") + "\n" + a_faults;
@@ -416,7 +422,7 @@ void AnyFault::Do(const std::string& a_command)
     m_story += a_command + " " + reply.Status() + "\n";
 }
 
-// And the front end ends whatever it has begun.
+// Removes all faults, and ends all operations that the front end may have begun.
 void AnyFault::Heal()
 {
     InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(""));
@@ -511,7 +517,7 @@ TEST_P(AnyFault, CostsNoLaterScan)
     ASSERT_EQ(m_driver->Open().Status(), "success");
     for (int round = 0; round < rounds; ++round) {
         m_story = "round " + std::to_string(round) + "\n";
-        m_driver->Control("sheets 50"); // whoever finds none waits for ten seconds
+        m_driver->Control("sheets 50"); // without sheets, a scan would wait for 10 seconds
         for (int left = Number(15); left > 0; --left) {
             if (Number(3) == 1) {
                 Break();
@@ -520,7 +526,7 @@ TEST_P(AnyFault, CostsNoLaterScan)
         }
         Heal();
         std::string scan = Scan(*m_driver);
-        if (scan.ends_with("disconnected")) { // the cable's last news came late
+        if (scan.ends_with("disconnected")) { // the loss of the connection was reported late
             scan = Scan(*m_driver);
         }
         ASSERT_EQ(scan, s_whole) << m_story << m_driver->Log();

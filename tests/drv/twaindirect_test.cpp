@@ -1,4 +1,4 @@
-// TWAIN Direct tasks: JSON goes in, settings and a reply in JSON come out.
+// Tests of TWAIN Direct tasks, which change settings. Tasks and replies are in JSON.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -100,12 +100,13 @@ TEST_F(TwainDirect, AnswersEveryTask)
                   Actions(Failure("invalidTask", "actions[0].streams[0].sources"))},
              Case{Actions(R"({"action":"fly","exception":"fail"},)" + Configure(color)),
                   Actions(Failure("invalidValue", "actions[0].action", "fly"))},
-             // What is for others may look like anything.
+             // Actions of other vendors are ignored, so they can have any content.
              Case{Actions(R"({"vendor":"com.other","actions":5,"sources":6})"), s_nothing},
-             // A long name of another maker is no empty one.
+             // A very long vendor name isn't treated as an empty one.
              Case{Actions(R"({"vendor":")" + std::string(200, 'x') + R"(","sources":6})"),
                   s_nothing},
-             // Exceptions: the next stream, the next action, the end.
+             // After an error, the "exception" value determines what happens: the task continues
+             // with the next stream or the next action, or it fails.
              Case{Actions(Configure(Stream("any", "rgb24", unknown, "nextStream") + "," + color)),
                   Actions(success + R"({"name":"stream1",)" + applied + "]}")},
              Case{Actions(Configure(Stream("any", "rgb24", unknown, "nextAction")) + "," +
@@ -115,7 +116,8 @@ TEST_F(TwainDirect, AnswersEveryTask)
                           "," + success + R"({"name":"stream0",)" + applied + "]}")},
              Case{Actions(Configure(color) + "," + Configure(Stream("moon", "rgb24", "", "fail"))),
                   Actions(Failure("invalidValue", "actions[1].streams[0].sources[0].source"))},
-             // Ours, whatever the letters; and names with everything in them.
+             // The vendor name can be in upper or lower case. Stream names can contain any
+             // characters.
              Case{Actions(R"({"vendor":"EXAMPLE.Morva","action":"configure","streams":[{"vendor":)"
                           R"("org.twain","name":"a \"\\\u00e9\n b","sources":[]}]})"),
                   Actions(R"({"vendor":"EXAMPLE.Morva","action":"configure","results":{"success":)"
@@ -141,11 +143,12 @@ TEST_F(TwainDirect, SetsWhatAttributesMean)
         const char* format;
         const char* attribute;
         const char* values;
-        const char* reply; // the value that was taken; empty: none
+        const char* reply; // the accepted value, or empty
         EDBID id;
         int number;
     };
-    // What some of them need.
+    // Some attributes are only accepted after another one. `start` precedes each attribute in this
+    // test, and `needs` contains what must precede certain attributes.
     const std::string start = Attribute("cropping", R"("fixed")") + ",";
     const std::map<std::string_view, std::string> needs = {
         {"threshold", Attribute("bitDepthReduction", R"("thresholding")") + ","},
@@ -177,7 +180,7 @@ TEST_F(TwainDirect, SetsWhatAttributesMean)
              Case{"rgb24", "numberOfSheets", "99999999999999,\"007\"", "7", DB_ID_PAGECOUNT, 7},
              Case{"rgb24", "rotation", "90", "90", DB_ID_ORTHOGONALROTATE, 3},
              Case{"rgb24", "cropping", "\"automaticMultiple\",\"relative\"", "", DB_ID_CROPPINGMODE,
-                  DB_ID_CROPPINGMODE_ENUM_TRANSPORT}, // another one came first
+                  DB_ID_CROPPINGMODE_ENUM_TRANSPORT}, // "cropping" still has the value from `start`
              Case{"rgb24", "alarms", "true", "", DB_ID_ALARMVOLUME, 50},
              Case{"rgb24", "Resolution", "600", "", DB_ID_XRESOLUTION, 4},
          }) {
@@ -206,9 +209,9 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
 {
     struct Case {
         std::string attributes;
-        const char* taken; // and told as such
+        const char* taken; // text in the reply if the attributes are accepted; otherwise null
         EDBID id;
-        int number; // of the switch
+        int number; // value of the setting `id` after the task
     };
     const std::string automatic = Attribute("cropping", R"("automatic")") + ",";
     for (const auto& [attributes, taken, id, number] : {
@@ -237,7 +240,8 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
         }
     }
 
-    // The frame of another side comes later.
+    // The frame of the rear is set after the attributes of the front. It must not change the
+    // maximum length for detecting multifeeds.
     const auto source = [](const std::string& a_source, const std::string& a_attributes) {
         return R"({"source":")" + a_source +
                R"(","pixelFormats":[{"pixelFormat":"rgb24","attributes":[)" + a_attributes + "]}]}";
@@ -263,7 +267,9 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
     };
     struct Case {
         std::string task;
-        std::string cameras; // bitonal front and rear, color front and rear
+        // A digit for each camera, which is 1 if the camera is on: bitonal front, bitonal rear,
+        // color front, color rear.
+        std::string cameras;
         int inputDocument;
         bool isAutoColor = false;
     };
@@ -278,9 +284,9 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
              Case{sources(source("any", "bw1", "rgb24")), "1100", 1, true},
              Case{sources(source("any", "any")), "1100", 1, true},
              Case{sources(source("any", "bw1") + "," + source("any", "rgb24")), "1111", 1},
-             Case{sources(source("any", "rgb48", "rgb24")), "0011", 1}, // the first one is ignored
-             Case{sources(source("flatbed", "rgb24")), "1100", 1},      // there is none
-             // Without a format the usual images come, of the sides that are wanted.
+             Case{sources(source("any", "rgb48", "rgb24")), "0011", 1}, // rgb48 isn't supported
+             Case{sources(source("flatbed", "rgb24")), "1100", 1},      // there is no flatbed
+             // Without a supported pixel format, the requested sides have the default format.
              Case{sources(R"({"source":"feederFront"})"), "1000", 2},
              Case{sources(source("feederRear", "rgb48")), "0100", 3},
              Case{sources(R"({"source":"feederFront"},)" + source("feederRear", "rgb24")), "1001",
@@ -300,7 +306,8 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
     }
 }
 
-// Also where values want the feeder.
+// If a task selects the flatbed, only the flatbed is used, even if an attribute requires the
+// feeder.
 TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
 {
     static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE)).AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
@@ -315,7 +322,8 @@ TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
     EXPECT_FALSE(db.GetCameraEnable(DB_BIN_BITONAL_FRONT));
 }
 
-// Nothing is changed before all of a task was found to be possible.
+// The complete task is checked before any setting is changed. If an action fails after that, the
+// changes of earlier actions remain.
 TEST_F(TwainDirect, KeepsWhatActionsHaveSetWhenALaterOneFails)
 {
     InstallPdfEncoder();
@@ -355,7 +363,8 @@ TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
                R"("encryptionProfiles":[{"name":"hidden","exception":"nextEncryptionProfile"},)"
                R"({"name":"oFFICE"}]})";
     };
-    // No page could be encrypted: the action says what happens then.
+    // Without an encoder, pages can't be encrypted. The "exception" of the action determines what
+    // happens then.
     EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
               Actions(Failure("invalidValue", "actions[0].action", "encryptionProfiles")));
     EXPECT_FALSE(isDone);
@@ -435,7 +444,7 @@ TEST(TwainDirectScan, BringsThePagesThatATaskWants)
     EXPECT_EQ(images[0]["imageresolutionx"], "150_dpi");
 }
 
-// What a source says holds for its sides, and for no others.
+// The attributes of a source apply only to the sides of this source.
 TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
 {
     if (!IsRunAs("tav900")) {
@@ -455,7 +464,7 @@ TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
     };
     struct Case {
         std::string sources;
-        std::string side; // that only one of them names
+        std::string side; // the side whose images are checked
         std::string colored;
         std::string plain;
     };

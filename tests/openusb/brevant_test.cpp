@@ -1,4 +1,4 @@
-// The program as scripts run it.
+// Tests of the program brevant, started as scripts start it.
 
 #include <gtest/gtest.h>
 
@@ -23,7 +23,8 @@ void PrintTo(const Outcome& a_outcome, std::ostream* a_stream)
     *a_stream << '"' << a_outcome.output << "\", " << a_outcome.code;
 }
 
-// a_streams tells which of its two streams is read.
+// Runs brevant with these arguments. a_environment contains assignments such as "TAV_DEBUG=1".
+// a_streams redirects the output streams, so that only one of them is read.
 Outcome RunBrevant(const std::string& a_arguments, const std::string& a_environment = "",
                    const std::string& a_streams = "2>/dev/null")
 {

@@ -1,4 +1,5 @@
-// The scanner service's list follows the cable, through the system's own udevadm.
+// Tests that device lists are updated when devices are connected and disconnected. The tests use
+// the program udevadm of this computer.
 
 #include <gtest/gtest.h>
 
@@ -26,12 +27,12 @@ class Discovery : public testing::Test {
 protected:
     Discovery()
     {
-        std::string model; // ours
+        std::string model;
         COsDeviceList::IsVuScannerServiceSupported(nullptr, &model);
         EXPECT_EQ(OS_STS_SUCCESS, m_known.Load(false, model.c_str()));
     }
 
-    // The serial numbers in the list file.
+    // Returns the serial numbers in the device list of the scanner service.
     static std::string Listed()
     {
         std::vector<OsUsbFind> devices;
@@ -47,7 +48,7 @@ protected:
     COsDeviceList m_known;
 };
 
-// Ends a program that this process has started.
+// Kills the child process of this name. Returns false if there is none.
 bool KillChild(const std::string& a_name)
 {
     for (const auto& process : std::filesystem::directory_iterator("/proc")) {
@@ -81,7 +82,8 @@ TEST_F(Discovery, FollowsTheCable)
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
     first.Plug();
     EXPECT_TRUE(WaitUntil([] { return Listed() == "2 1_a "; })) << Listed();
-    // The program that tells of them ends, and nobody hears what happens then.
+    // Devices can be connected and disconnected while udevadm isn't running. These changes are
+    // found when it runs again.
     EXPECT_TRUE(WaitUntil([] { return KillChild("udevadm"); }));
     first.Unplug();
     FakeScanner third(m_bus, {.serialNumber = "4"});
@@ -115,7 +117,7 @@ TEST_F(Discovery, ReadsWhatIsPluggedIn)
     EXPECT_STREQ("tav100", device.model);
 }
 
-// Whatever they are.
+// The list contains all USB devices, including those that aren't scanners.
 TEST_F(Discovery, ListsAllDevicesForOtherPrograms)
 {
     COsUsbEnum devices;

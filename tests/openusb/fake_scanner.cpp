@@ -27,11 +27,11 @@ void Require(bool a_isTrue, const char* a_what)
     }
 }
 
-// A transfer that the system was asked for: its record, and the buffer behind it.
+// A USB request block: a transfer that a program has submitted to the kernel.
 struct Urb {
-    const UMockdevIoctlClient* file; // the open device
+    const UMockdevIoctlClient* file; // the opened device file
     Ref<UMockdevIoctlData> record;
-    Ref<UMockdevIoctlData> buffer; // null when it is empty
+    Ref<UMockdevIoctlData> buffer; // null if the buffer is empty
 
     usbdevfs_urb& Get() const { return *reinterpret_cast<usbdevfs_urb*>(record->data); }
     uint8_t* Bytes() const { return buffer == nullptr ? nullptr : buffer->data; }
@@ -56,7 +56,7 @@ std::string FakeScanner::Descriptors(const Looks& a_looks)
     const auto low = [](uint16_t a_word) { return static_cast<uint8_t>(a_word); };
     const auto high = [](uint16_t a_word) { return static_cast<uint8_t>(a_word >> 8); };
     const uint8_t bytes[] = {
-        // The device: USB 2.0, three strings, one configuration.
+        // Device descriptor: USB 2.0, three strings, one configuration.
         18,
         1,
         0,
@@ -83,7 +83,7 @@ std::string FakeScanner::Descriptors(const Looks& a_looks)
         1,
         0,
         0xc0,
-        50, // the configuration
+        50, // end of the configuration descriptor
         9,
         4,
         0,
@@ -92,35 +92,35 @@ std::string FakeScanner::Descriptors(const Looks& a_looks)
         255,
         255,
         255,
-        0, // the interface
+        0, // end of the interface descriptor
         7,
         5,
         0x81,
         2,
         0,
         2,
-        0, // bulk, in
+        0, // end of the endpoint descriptor: bulk, in
         7,
         5,
         0x02,
         2,
         0,
         2,
-        0, // bulk, out
+        0, // end of the endpoint descriptor: bulk, out
         7,
         5,
         0x83,
         3,
         8,
         0,
-        10, // interrupt, in
+        10, // end of the endpoint descriptor: interrupt, in
     };
     return std::string(std::begin(bytes), std::end(bytes));
 }
 
 struct FakeBus::Inside {
     Ref<UMockdevTestbed> testbed{umockdev_testbed_new()};
-    int lastAddress = 0; // each plugging in gets a new one, as from the kernel
+    int lastAddress = 0; // as in the kernel, each connection gets a new address
     int lastPort = 0;
     std::vector<std::shared_ptr<void>> scanners;
 };
@@ -145,13 +145,14 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         const long result = self.Ioctl(a_client, umockdev_ioctl_client_get_request(a_client),
                                        umockdev_ioctl_client_get_arg(a_client));
         const int error = result < 0 ? errno : 0;
-        guard.unlock(); // the next request may come from within
+        guard.unlock(); // completing the request may start the next one on this thread
         umockdev_ioctl_client_complete(a_client, result, error);
         return TRUE;
     }
 
-    // Somebody has closed the device, or was killed. This library only tells by the end of his
-    // record.
+    // Detects that a process has closed the device, or that the process has ended. umockdev doesn't
+    // report this, but it then deletes its client object. A Watch is attached to that client object
+    // and is deleted with it.
     struct Watch {
         ~Watch()
         {
@@ -189,7 +190,7 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
             const Ref<UMockdevIoctlData> out(
                 umockdev_ioctl_data_resolve(a_argument, 0, sizeof(uint32_t), nullptr));
             if (out == nullptr) {
-                return Fail(EFAULT); // he was killed, as below
+                return Fail(EFAULT); // the process that made the request was killed
             }
             *reinterpret_cast<uint32_t*>(out->data) =
                 USBDEVFS_CAP_BULK_CONTINUATION | USBDEVFS_CAP_NO_PACKET_SIZE_LIM |
@@ -218,7 +219,7 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         case USBDEVFS_REAPURBNDELAY:
             return Reap(a_file, a_argument);
         default:
-            return 0; // nothing to do for us: set the configuration, reset...
+            return 0; // there is nothing to simulate, for example for a reset
         }
     }
 
@@ -247,12 +248,12 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         return 0;
     }
 
-    // Only the strings are asked for.
+    // Replies to a control transfer. Only requests for strings occur.
     void Control(Urb& a_urb)
     {
         uint8_t* const packet = a_urb.Bytes();
         const int index = packet[2];
-        std::string answer("\x04\x03\x09\x04", 4); // languages: English
+        std::string answer("\x04\x03\x09\x04", 4); // language list: English
         if (index != 0) {
             const std::string text = index == 1   ? "Morva"
                                      : index == 2 ? "Scanner"
@@ -268,7 +269,7 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         std::memcpy(packet + 8, answer.data(), a_urb.Get().actual_length);
     }
 
-    // Ends the transfers that have what they wait for.
+    // Ends all waiting transfers that can be completed now.
     void Serve()
     {
         for (auto at = waiting.begin(); at != waiting.end();) {
@@ -304,14 +305,15 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
         std::memcpy(a_urb.Bytes() + urb.actual_length, toSend.data(), given);
         toSend.erase(0, given);
         urb.actual_length += static_cast<int>(given);
-        constexpr size_t packet = 512; // a full one doesn't end a transfer that has room for more
+        constexpr size_t packet = 512; // packet size in bytes; a shorter packet ends the transfer
         return given % packet != 0 || static_cast<size_t>(urb.actual_length) == length;
     }
 
-    // A full packet doesn't end a transfer that has room for more.
+    // Copies interrupt packets into the transfer. Returns true if this has ended the transfer. A
+    // full packet doesn't end it if the buffer has space for more.
     bool GivePackets(Urb& a_urb)
     {
-        constexpr size_t full = 8; // as the descriptors say
+        constexpr size_t full = 8; // maximum packet size in the endpoint descriptor
         usbdevfs_urb& urb = a_urb.Get();
         bool hasEnded = false;
         while (!hasEnded && !packets.empty()) {
@@ -387,12 +389,12 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
     FakeBus::Inside& bus;
     const Looks looks;
     std::string name;
-    std::string node; // of its present address
+    std::string node; // device file of the current address
     Ref<UMockdevIoctlBase> door;
 
-    std::mutex lock; // guards what follows
+    std::mutex lock; // guards all members below
     bool isPlugged = false;
-    const UMockdevIoctlClient* owner = nullptr; // who has claimed the interface
+    const UMockdevIoctlClient* owner = nullptr; // the client that has claimed the interface
     std::deque<Urb> waiting;
     std::deque<Urb> ended;
     std::string toSend;
@@ -463,7 +465,7 @@ void FakeScanner::Unplug()
     }
     UMockdevTestbed* const testbed = self.bus.testbed.get();
     const std::string path = "/sys/devices/" + self.name;
-    // udev has nothing left to ask.
+    // Clear the properties, so that udev can't return them for the removed device.
     for (const char* const property : {"ID_VENDOR_ID", "ID_MODEL_ID", "ID_SERIAL_SHORT"}) {
         umockdev_testbed_set_property(testbed, path.c_str(), property, "");
     }

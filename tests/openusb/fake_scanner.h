@@ -1,5 +1,6 @@
-// Scanners on the USB cable, in software: a fake usbfs and udev under the real libusb. Programs
-// that use them run with libumockdev-preload.so.0 preloaded.
+// FakeBus and FakeScanner: simulate USB scanners. They replace the kernel's USB interface and udev
+// below the real libusb. A program that uses these classes must be started with
+// libumockdev-preload.so.0 in LD_PRELOAD.
 
 #pragma once
 
@@ -8,7 +9,8 @@
 #include <memory>
 #include <string>
 
-// The cables. While one lives, this process and those that it starts see its devices and no others.
+// A simulated USB bus. While the object exists, this process and the processes that it starts see
+// only the devices of this bus.
 class FakeBus {
 public:
     FakeBus();
@@ -21,46 +23,50 @@ private:
     std::unique_ptr<Inside> m_inside;
 };
 
-// Has a bulk pipe for each direction, 0x81 and 0x02, and an interrupt pipe, 0x83.
+// A simulated scanner with two bulk pipes, 0x81 for input and 0x02 for output, and the interrupt
+// pipe 0x83. It is disconnected until Plug is called.
 class FakeScanner {
 public:
     struct Looks {
         uint16_t vendor = 0x1209;
         uint16_t product = 1;
         std::string serialNumber = "1324";
-        std::string udevNumber = "";  // as udev writes the serial number, when that differs
-        std::string descriptors = ""; // instead of the usual ones: any bytes
+        std::string udevNumber = "";  // serial number in udev, if different
+        std::string descriptors = ""; // raw descriptors, instead of Descriptors()
     };
 
     explicit FakeScanner(FakeBus& a_bus);
     FakeScanner(FakeBus& a_bus, const Looks& a_looks);
-    ~FakeScanner(); // unplugs it
+    ~FakeScanner(); // disconnects the scanner
 
-    static std::string Descriptors(const Looks& a_looks); // the usual ones
+    static std::string Descriptors(const Looks& a_looks); // the default descriptors
 
     void Plug();
     void Unplug();
 
-    // Bytes for the next reads; a read waits while there are none.
+    // Adds bytes for the next reads. A read waits until there are bytes.
     void Send(const std::string& a_bytes);
-    // From now on each read is filled, with this byte.
+    // From now on, all reads succeed immediately, and their buffers are filled with this byte.
     void SendForever(char a_byte);
-    // What waits ends with an error, as on a bad cable.
+    // Ends all waiting transfers with an error, as a bad cable does.
     void Disturb();
-    // An interrupt packet.
+    // Sends an interrupt packet, as when a button is pressed.
     void Press(const std::string& a_packet);
-    // Gives the answer to what is written; it is sent.
+    // Sets a function that is called with everything that is written to the scanner. The scanner
+    // sends the returned string.
     void OnCommand(std::function<std::string(const std::string& a_command)> a_answer);
-    // Of each write so many bytes are taken, then none, until it is called again.
+    // Limits how many more bytes the scanner accepts. Writes wait when the limit is reached, until
+    // this function is called again.
     void TakeOnly(size_t a_bytes);
 
-    std::string Written() const; // all of it, since the beginning
-    unsigned Reads() const;      // transfers on the bulk pipe that were asked for
-    int Waiting() const;         // transfers that have not ended
+    std::string Written() const; // all bytes written so far
+    unsigned Reads() const;      // number of started bulk reads
+    int Waiting() const;         // number of unfinished transfers
     bool IsClaimed() const;
 
     struct Inside;
 
 private:
-    std::shared_ptr<Inside> m_inside; // lives as long as the bus: somebody may have it open
+    // Shared with the bus, which needs the object as long as a program has the device open.
+    std::shared_ptr<Inside> m_inside;
 };

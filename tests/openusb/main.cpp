@@ -1,5 +1,5 @@
-// Runs the tests of the USB cable. They need a fake system under them, which has to be loaded
-// before everything else: the program starts itself again with it.
+// The main function of the tests with simulated USB devices. These tests need libraries that are
+// loaded before all others. The program therefore restarts itself with LD_PRELOAD.
 
 #include <gtest/gtest.h>
 
@@ -9,8 +9,9 @@
 
 #include "tests/support/second_process.h"
 
-// GLib reads the environment at its first signal. That must not come from a thread of the fake
-// system, while the services that start add to the environment.
+// GLib reads the environment when the first signal is connected. This function makes GLib do so
+// now. Later, a thread of the simulated bus could do it while the OS services change the
+// environment.
 static void WakeGLib()
 {
     void* const object = g_object_new(G_TYPE_OBJECT, nullptr);
@@ -22,7 +23,7 @@ int main(int a_argc, char** a_argv)
 {
     if (getenv("LD_PRELOAD") == nullptr) {
         setenv("LD_PRELOAD", USB_TESTS_PRELOAD, 1);
-        // libusb forgets some bytes of a device whose descriptors make no sense.
+        // libusb leaks some bytes if the descriptors of a device are invalid.
         setenv("LSAN_OPTIONS", "suppressions=" FOREIGN_LEAKS, 0);
         execv("/proc/self/exe", a_argv);
         return EXIT_FAILURE;

@@ -1,4 +1,4 @@
-// The library as its callers see it, loaded from its place, over the real libusb.
+// Tests of the installed OpenUSB library, which uses the real libusb here.
 
 #include "os/usb/os_copenusb.h"
 
@@ -56,7 +56,7 @@ protected:
         (a_event == USB_ATTACH ? self.m_attached : self.m_removed) = a_id;
     }
 
-    // Plugs the scanner in, and opens it.
+    // Connects the scanner, opens it and claims its interface.
     openusb_dev_handle_t Open(FakeScanner& a_scanner)
     {
         m_attached = 0;
@@ -148,7 +148,8 @@ TEST_F(OpenUsb, MovesBytes)
     EXPECT_EQ(512U, part.bulk.result.transferred_bytes);
 }
 
-// Which would wait for ever for a transfer that has ended and that nobody had counted.
+// Closing the device must not wait forever if a transfer couldn't be started because of a lack of
+// memory.
 TEST_F(OpenUsb, ClosesWhateverRequestForMemoryHasFailed)
 {
     FakeScanner scanner(m_bus);
@@ -161,17 +162,17 @@ TEST_F(OpenUsb, ClosesWhateverRequestForMemoryHasFailed)
         const ScarceMemory scarce(good, 1);
         try {
             std::ignore = m_usb.openusb_xfer_aio(&requests.back()->handle);
-        } catch (const std::bad_alloc&) { // as a thread of the driver does
+        } catch (const std::bad_alloc&) { // callers in the driver catch this, too
         }
         hasFailed = ScarceMemory::HasFailed();
     }
-    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_release_interface(device, 0)); // ends them
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_release_interface(device, 0)); // ends the transfers
     Request last(device, 0x02, 4);
     EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_xfer_wait(&last.handle));
     EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_close_device(device));
 }
 
-// Whatever ends a read that waits, it says what it was.
+// The status of a read shows whether the read was cancelled or the device was disconnected.
 TEST_F(OpenUsb, TellsWhyAReadEnded)
 {
     FakeScanner scanner(m_bus);
@@ -226,7 +227,7 @@ TEST_F(OpenUsb, EndsWhatStillRuns)
     EXPECT_TRUE(AreThreadsDownTo(threads));
 }
 
-// A callback that waits holds up neither the transfers nor its own removal.
+// A callback may wait for a transfer, and may remove itself.
 TEST_F(OpenUsb, LetsACallbackUseTheDevice)
 {
     FakeScanner scanner(m_bus);
@@ -265,7 +266,7 @@ TEST_F(OpenUsb, SurvivesAnyDescriptors)
         for (unsigned i = random() % 80; i > 0; --i) {
             descriptors += static_cast<char>(random() % 3 == 0 ? random() : random() % 10);
         }
-        if (round % 2 == 0) { // a good device, whose configuration is anything
+        if (round % 2 == 0) { // a valid device descriptor, followed by random bytes
             descriptors.insert(0,
                                "\x12\x01\x00\x02\x00\x00\x00\x40\x09\x12\x01\x00\x00\x01\x01"
                                "\x02\x03\x01\x09\x02",

@@ -1,5 +1,5 @@
-// The scanner service follows the cable, and its clients follow the service. Each is a process of
-// its own, and may be killed at any moment.
+// Tests of the scanner service and its clients with simulated USB scanners. The service and each
+// client run in separate processes, which may be killed at any moment.
 
 #include <gtest/gtest.h>
 #include <iostream>
@@ -25,7 +25,8 @@ void Say(const std::string& a_text)
     std::fflush(stdout);
 }
 
-// A line of input starts it again, "end" ends it.
+// Runs the scanner service. Each line of input starts the service's monitor again, except "end",
+// which ends the process.
 SECOND_PROCESS(RealService)
 {
     OsServicesStart(nullptr);
@@ -52,7 +53,9 @@ EOSSTS SayConnection(void* a_record)
     Say(static_cast<OsUsbCallback*>(a_record)->connection == 1 ? "there" : "gone");
     return OS_STS_SUCCESS;
 }
-// With messages (3) or without (4).
+// Runs a client of the scanner service, and prints when scanners are connected and disconnected.
+// The argument is the monitor mode: a client with "3" receives messages about scanners, and a
+// client with "4" only learns that the connection has changed.
 SECOND_PROCESS(ServiceClient)
 {
     OsServicesStart(nullptr);
@@ -111,7 +114,7 @@ TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
     service->Kill();
     service->Wait();
     EXPECT_EQ("disconnected 1", client.ReadLine());
-    m_scanner.Unplug(); // while nobody looks
+    m_scanner.Unplug(); // no service is running now
     service = Start();
     m_scanner.Plug();
     EXPECT_EQ("connected 1", client.ReadLine());
@@ -129,7 +132,8 @@ TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
     }
 }
 
-// Whoever looks for the service knows only the name of its program, and starts it when in doubt.
+// Clients detect a running service only by the name of its program, and start the service if in
+// doubt. A second service must therefore do nothing.
 TEST_F(ScannerServiceProcesses, LeaveTheWorkToTheFirstService)
 {
     SecondProcess service("RealService", {"vuscannerservice"});
@@ -182,7 +186,9 @@ TEST_F(ScannerServiceProcesses, SurviveAServiceThatIsKilledAtAnyMoment)
     }
     auto service = Start();
     FakeScanner second(m_bus, {.product = 0xA0, .serialNumber = "2"});
-    second.Plug(); // it comes before the first one in the list
+    // A client uses only the first scanner in the list. The new scanner is listed before the old
+    // one.
+    second.Plug();
     std::string heard = "disconnected 1";
     while (heard != "connected 2") {
         const std::string next = client.ReadLine();

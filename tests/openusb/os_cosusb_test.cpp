@@ -1,4 +1,4 @@
-// The transport with a scanner on the cable.
+// Tests of the transport with simulated USB scanners.
 
 #include "os/usb/os_cosusb.h"
 
@@ -31,7 +31,7 @@ constexpr const char* s_request =
     "pipe>"
     "</osusbopen>";
 
-// A device library, as far as it talks to its scanner.
+// Uses the transport as a device library does.
 class Client {
 public:
     Client()
@@ -96,7 +96,7 @@ public:
     COsUsb usb;
     std::string text = s_request;
     unsigned moved = 0;
-    uint8_t events[64] = {}; // room for more than one
+    uint8_t events[64] = {}; // has space for more than one event
     std::atomic<int> connection = 0;
     std::atomic<int> buttons = 0;
     std::function<void(int)> onConnection;
@@ -134,7 +134,7 @@ TEST_F(UsbTransport, FindsOpensAndReads)
     EXPECT_EQ("short", read);
     EXPECT_EQ(OS_STS_TIMEOUT, client.Read(100, &read, 20));
 
-    uint8_t setup[8] = {0x80, 6, 1, 3, 9, 4, 64, 0}; // its first string, in English
+    uint8_t setup[8] = {0x80, 6, 1, 3, 9, 4, 64, 0}; // requests the USB string 1 in English
     uint8_t name[64] = {};
     EXPECT_EQ(OS_STS_SUCCESS, client.usb.Ioctl(OS_USBIOCTL_CONTROL, setup, sizeof setup, name,
                                                sizeof name, &client.moved, 0));
@@ -146,8 +146,8 @@ TEST_F(UsbTransport, FindsOpensAndReads)
     EXPECT_EQ(OS_STS_SUCCESS, client.Open()) << "again";
 }
 
-// A model may be told by the range of its numbers, and scanners come before the flatbeds beside
-// them.
+// Two models can have the same USB product id, and differ only in the range of their serial
+// numbers.
 TEST_F(UsbTransport, FindsEachModelWithItsNumbers)
 {
     const auto device = [](const std::string& a_group, const std::string& a_model, int a_product,
@@ -178,13 +178,15 @@ TEST_F(UsbTransport, FindsEachModelWithItsNumbers)
         }
         return models;
     };
-    const std::string all = found(devices.c_str(), ""); // in the system's order
+    // The operating system determines the order of the devices.
+    const std::string all = found(devices.c_str(), "");
     EXPECT_TRUE(all == "old new flat " || all == "new old flat ") << all;
     EXPECT_EQ("flat ", found(devices.c_str(), "flatbed"));
     EXPECT_EQ("    ", found(nullptr, nullptr)) << "all devices, when no models are known";
 }
 
-// What a busy scanner took is not sent twice, and what it gave before a time-out isn't lost.
+// If a write continues after a time-out, the bytes that the scanner has accepted before aren't sent
+// again.
 TEST_F(UsbTransport, GoesOnAfterATimeOut)
 {
     m_scanner.Plug();
@@ -252,13 +254,13 @@ TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
     EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_DISCONNECTED; }));
     EXPECT_EQ(OS_STS_DISCONNECTED, client.Write("are you there?"));
 
-    // Another one of the model is none of our business.
+    // The connection of another scanner of the same model isn't reported.
     FakeScanner stranger(m_bus, {.serialNumber = "9999"});
     stranger.Plug();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     EXPECT_EQ(OS_USBCONNECTION_DISCONNECTED, client.connection);
 
-    // The client takes his lock where he hears that it is back.
+    // The client locks the scanner again when the connection is reported.
     client.onConnection = [&](int a_connection) {
         EXPECT_EQ(OS_USBCONNECTION_CONNECTED, a_connection);
         EXPECT_EQ(OS_STS_SUCCESS, client.usb.Lock(0));
@@ -271,10 +273,11 @@ TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
     EXPECT_EQ("welcome back", read);
     m_scanner.Press("\x02-button");
     EXPECT_TRUE(WaitUntil([&] { return client.buttons == 7; })) << "still listening";
-    client.usb.Close(false, __FILE__, __LINE__); // no more calls
+    client.usb.Close(false, __FILE__, __LINE__); // no more callbacks after this
 }
 
-// One disturbed transfer doesn't cost the scanner until somebody plugs it in again.
+// After an error on the cable, the transport opens the scanner again, so the user doesn't have to
+// reconnect the cable.
 TEST_F(UsbTransport, SurvivesABadCable)
 {
     m_scanner.Plug();
@@ -295,7 +298,8 @@ TEST_F(UsbTransport, SurvivesABadCable)
             EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
             m_scanner.Disturb();
             EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
-        } else { // nobody but the thread of the events notices
+        } else {
+            // In this round, only the thread that waits for events notices the error.
             EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 1; }));
             m_scanner.Disturb();
         }
@@ -306,7 +310,7 @@ TEST_F(UsbTransport, SurvivesABadCable)
         EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
         EXPECT_EQ("a page", read);
     }
-    client.usb.Close(false, __FILE__, __LINE__); // no more calls
+    client.usb.Close(false, __FILE__, __LINE__); // no more callbacks after this
 }
 
 TEST_F(UsbTransport, IsUsedByOneAtATime)
@@ -333,7 +337,7 @@ TEST_F(UsbTransport, IsUsedByOneAtATime)
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
 }
 
-// Its buttons are heard by whoever listens, but nobody is kept from scanning by that.
+// A process that only waits for buttons doesn't prevent other processes from scanning.
 TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
 {
     m_scanner.Plug();
@@ -376,7 +380,8 @@ TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
     EXPECT_TRUE(WaitUntil([&] { return first.buttons == 4; })) << "with one for a while";
 }
 
-// Else an unlock in this moment would end the hearing of buttons for good.
+// A wait for events can begin just after the scanner was released. It must be cancelled
+// immediately. Otherwise, an unlock at this moment would stop all further button events.
 TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsTooLate)
 {
     m_scanner.Plug();
@@ -402,7 +407,8 @@ TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsTooLate)
               cable.Read(OS_USBPIPE_INTERRUPT, event, sizeof event, &read, 0, false));
 }
 
-// It has pipes for that, and answers in blocks.
+// Some scanners have their own lock, with separate pipes for its requests and replies. The replies
+// are padded to complete blocks.
 TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
 {
     std::string heard;
@@ -437,7 +443,8 @@ TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
     ASSERT_EQ(OS_STS_SUCCESS, second.usb.Lock(0));
     EXPECT_EQ("+-+-+", heard);
 
-    // A new connection knows nothing of the old lock.
+    // A scanner loses its lock when it is disconnected. The transport therefore requests the lock
+    // again afterwards.
     ASSERT_EQ(OS_STS_SUCCESS, second.WaitForEvents());
     m_scanner.Unplug();
     EXPECT_TRUE(WaitUntil([&] { return second.connection == OS_USBCONNECTION_DISCONNECTED; }));
@@ -448,7 +455,8 @@ TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
     EXPECT_EQ("+-+-++-", heard);
 }
 
-// The callback may do anything but delete the transport.
+// The callback may close the transport and open it again. The transport must keep the new lock
+// then.
 TEST_F(UsbTransport, KeepsTheLockOfWhoOpensItAnew)
 {
     m_scanner.Plug();
@@ -471,7 +479,7 @@ TEST_F(UsbTransport, KeepsTheLockOfWhoOpensItAnew)
     EXPECT_TRUE(m_scanner.IsClaimed());
 }
 
-// A wait for a scanner ends when it is unplugged, or when the transport is closed.
+// Waiting for the lock of a scanner ends if the scanner is disconnected or the transport is closed.
 TEST_F(UsbTransport, WaitsOnlyForAScannerThatIsThere)
 {
     m_scanner.Plug();
@@ -495,7 +503,7 @@ TEST_F(UsbTransport, WaitsOnlyForAScannerThatIsThere)
     }
 }
 
-// Takes turns with the others, until it is killed.
+// Locks the scanner, uses it and unlocks it, again and again, until the process is killed.
 SECOND_PROCESS(CableClient)
 {
     OsServicesStart(nullptr);
@@ -510,7 +518,8 @@ SECOND_PROCESS(CableClient)
     }
 }
 
-// Whoever is killed, with the scanner or waiting for it: the next one has it at once.
+// If a process that uses the scanner or waits for it is killed, the next process gets the scanner
+// immediately.
 TEST_F(UsbTransport, SharesTheScannerWithProcessesThatAreKilled)
 {
     m_scanner.Plug();
@@ -534,7 +543,8 @@ TEST_F(UsbTransport, SharesTheScannerWithProcessesThatAreKilled)
     EXPECT_FALSE(m_scanner.IsClaimed());
 }
 
-// Whoever has called Close may delete the transport, though another thread does the work.
+// When Close has returned, the transport may be deleted, even if another thread was closing it at
+// the same time.
 TEST_F(UsbTransport, IsClosedWhenACloseReturns)
 {
     m_scanner.Plug();
@@ -575,7 +585,7 @@ TEST_F(UsbTransport, LeavesNothingBehind)
         ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
         m_scanner.Press("\x01-button");
         std::string read;
-        if (round % 10 == 0) { // the cable is pulled in the middle of a read
+        if (round % 10 == 0) { // disconnect the scanner during a read
             auto status = std::async(std::launch::async, [&] { return client.Read(4, &read); });
             EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
             m_scanner.Unplug();
@@ -592,7 +602,8 @@ TEST_F(UsbTransport, LeavesNothingBehind)
             client.usb.Close(false, __FILE__, __LINE__);
         }
     }
-    // The ends of closed devices in the fake system take a moment, also those before.
+    // The simulated bus closes its files with a delay, even those that were included in the first
+    // count. There can therefore be fewer files now.
     EXPECT_TRUE(WaitUntil([&] { return files() <= before; })) << files();
     EXPECT_TRUE(AreThreadsDownTo(threads));
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
@@ -633,14 +644,15 @@ TEST_F(UsbTransport, RefusesWhatMakesNoSense)
     EXPECT_EQ(4U << 20, OsReadNumber<uint64_t>(data));
 }
 
-// A device may say anything of itself.
+// The transport must not crash if a scanner reports random descriptors.
 TEST_F(UsbTransport, SurvivesAnyDescriptors)
 {
     std::minstd_rand random(11);
     int opened = 0;
     for (int round = 0; round < 40; ++round) {
         std::string bytes = FakeScanner::Descriptors({});
-        for (int fault = random() % 4; fault > 0; --fault) { // behind the device's own
+        // Damages random bytes after the device descriptor, which is 18 bytes long.
+        for (int fault = random() % 4; fault > 0; --fault) {
             bytes[18 + random() % (bytes.size() - 18)] = static_cast<char>(random() % 256);
         }
         FakeScanner scanner(m_bus, {.descriptors = bytes});

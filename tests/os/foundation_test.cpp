@@ -1,5 +1,5 @@
-// The road that every component of the driver takes: start the services, log, answer a task, talk
-// to a second process, stop.
+// Tests the steps that all components of the driver have in common: start the OS services, write to
+// the log, execute a task, exchange tasks with a second process, and stop the services.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,7 +13,8 @@
 #include "tests/support/second_process.h"
 #include "tests/support/thread_count.h"
 
-// Adds up what a task asks for. Handlers are found by their symbols: global scope.
+// Adds the numbers in a task. The class is at global scope, because the library finds the handlers
+// by their symbols.
 class CAddition {
 public:
     OS_XML_HANDLER(CAddition, EnterNumber)
@@ -53,7 +54,7 @@ namespace {
 constexpr const char* s_task = "<task>\n\t<add>\n\t\t<number>40</number>\n\t\t<number>2</number>\n"
                                "\t</add>\n</task>\n";
 
-// The other side of a channel: answers the one task that it is sent.
+// Connects to the test, executes the task that arrives, and sends the reply.
 SECOND_PROCESS(Calculator)
 {
     OsServicesStart(nullptr);

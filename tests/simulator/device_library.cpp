@@ -92,7 +92,7 @@ void DeviceLibrary::ImageAvailable(void* a_text, void*)
 
 DeviceReply DeviceLibrary::Begin(const std::vector<std::string>& a_windows, int a_buffer)
 {
-    Do("scanend"); // of the last one, if it goes on
+    Do("scanend"); // ends the previous scan if it is still running
     Do("setupbegin", "<setupscan>true</setupscan>");
     std::string order;
     for (size_t index = 0; index < a_windows.size(); ++index) {

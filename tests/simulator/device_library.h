@@ -1,4 +1,4 @@
-// A device library as the driver uses it: tasks in, replies out, a call when images are ready.
+// DeviceLibrary: a simulated device library that a test calls directly, without the driver.
 
 #pragma once
 
@@ -7,9 +7,11 @@
 #include <string>
 #include <vector>
 
-// The content of the first element of that name.
+// Returns the content of the first element a_name in a_text, without its CDATA wrapper. Returns an
+// empty string if there is no such element.
 std::string Content(const std::string& a_text, const std::string& a_name);
 
+// The reply to a task. operator[] returns the content of an element in the reply.
 struct DeviceReply {
     std::string status;
     std::string text;
@@ -19,26 +21,35 @@ struct DeviceReply {
 
 class DeviceLibrary {
 public:
-    // Loads the library of the model and opens it for scans; each line of the script is a flag.
+    // Loads the simulated device library of a model, begins a session and reserves the scanner.
+    // a_lines are lines for the simulator (simulator/README.md). Throws std::runtime_error on
+    // failure.
     explicit DeviceLibrary(const std::string& a_model,
                            const std::vector<std::string>& a_lines = {});
-    ~DeviceLibrary(); // closes what is open and unloads it
+    ~DeviceLibrary(); // closes and unloads the library
     DeviceLibrary(const DeviceLibrary&) = delete;
     DeviceLibrary& operator=(const DeviceLibrary&) = delete;
 
+    // Sends a task with one command and returns the reply.
     DeviceReply Do(const std::string& a_task, const std::string& a_elements = "");
+    // Sends lines to the simulator. Returns an error message, or an empty string on success.
     std::string Control(const std::string& a_lines) { return m_control(a_lines.c_str()); }
+    // Makes the library call a_procedure, on a library thread, when the event a_name happens.
     void Register(const std::string& a_name, void (*a_procedure)(void*, void*), void* a_argument);
 
-    // Sets a scan up, with a window for each text, and begins it. Returns the answer to the last.
+    // Sends the scan setup and begins a scan. Each string in a_windows contains the elements of a
+    // window. The library may store up to a_buffer images. Returns the reply to <scanbegin>.
     DeviceReply Begin(const std::vector<std::string>& a_windows, int a_buffer = 6);
-    // The next answer that isn't "noimageready"; it waits for the call.
+    // Returns the next reply to <getoutput> whose status isn't "noimageready". Waits until the
+    // library reports that an image is available. If that takes more than 10 seconds, the status is
+    // "nobody called".
     DeviceReply Next();
-    // What is left of the scan, up to an answer that is neither an image nor the end of a sheet.
-    // Images are released at once.
+    // Fetches the remaining images and releases each immediately. Returns all replies. The last one
+    // has the status that ended the scan.
     std::vector<DeviceReply> Finish();
     DeviceReply Release(const DeviceReply& a_image);
 
+    // Returns the path of a model's device library.
     static std::string Path(const std::string& a_model);
 
 private:
@@ -47,7 +58,7 @@ private:
     void* m_library;
     const char* (*m_entry)(const char*);
     const char* (*m_control)(const char*);
-    std::mutex m_lock; // a reply holds until the next task
+    std::mutex m_lock; // held until the reply is copied: the next task overwrites it
     std::mutex m_callLock;
     std::condition_variable m_called;
     int m_calls = 0;

@@ -1,4 +1,4 @@
-// The script of the simulated imaging component, wherever it runs.
+// ScriptMirel: sets the lines that the simulated imaging component executes.
 
 #pragma once
 
@@ -7,7 +7,9 @@
 
 #include "tests/support/installed_tree.h"
 
-// For components that are loaded from now on, with a log that they share with others.
+// Sets the lines (simulator/README.md) for imaging components that are loaded from now on, in this
+// process or in others that it starts. They append their tasks to the file a_log, to which other
+// parts of the simulator can write, too.
 inline void ScriptMirel(const InstalledTree& a_tree, const std::string& a_log,
                         const std::string& a_lines)
 {

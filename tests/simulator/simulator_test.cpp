@@ -1,4 +1,4 @@
-// The scanner in software, as a driver sees it.
+// Tests of the simulator, which is called as the driver calls a device library.
 
 #include <dlfcn.h>
 #include <filesystem>
@@ -90,13 +90,13 @@ TEST_F(SimulatorTest, ScansSheetsOnBothSides)
     EXPECT_EQ(images[0].size(), 850 * 1100 * 3);
     EXPECT_EQ(images[1].size(), (1700 + 7) / 8 * 2200);
 
-    // The sheets differ in their number only, which stands near the top.
+    // The sheets differ only in their number, which is printed near the top.
     const size_t row = 850 * 3;
     EXPECT_NE(images[0], images[2]);
     EXPECT_EQ(images[0].substr(140 * row), images[2].substr(140 * row));
 }
 
-// A feeder draws sheets in by their middle; on the glass they lie in the corner.
+// In a feeder, sheets are centered. On a flatbed, they lie in the top left corner.
 TEST_F(SimulatorTest, AFrameShowsItsPartOfTheSheet)
 {
     for (const auto& [model, sheetLeft] :
@@ -117,7 +117,8 @@ TEST_F(SimulatorTest, AFrameShowsItsPartOfTheSheet)
         const std::string frame = InstalledTree::Read(image["imagefilename"]);
         ASSERT_EQ(frame.size(), 850 * 800);
         for (size_t row = 0; row < 800; ++row) {
-            const std::string beside(100, '\0'); // the frame is wider than the rest of the sheet
+            // The frame extends beyond the sheet. There, the image is black.
+            const std::string beside(100, '\0');
             EXPECT_EQ(frame.substr(row * 850, 850),
                       sheet.substr((row + 50) * 850 + 100, 750) + beside)
                 << row;
@@ -127,7 +128,7 @@ TEST_F(SimulatorTest, AFrameShowsItsPartOfTheSheet)
     }
 }
 
-// How far apart the pixels of two pictures are, on the average.
+// Returns the average difference between the samples of two pictures.
 static double Distance(const Pixels& a_left, const Pixels& a_right)
 {
     if (a_left.rgb.size() != a_right.rgb.size()) {
@@ -142,7 +143,7 @@ static double Distance(const Pixels& a_left, const Pixels& a_right)
 
 TEST_F(SimulatorTest, CompressedImagesShowTheSamePage)
 {
-    const RunningServices services; // for the image files that programs open
+    const RunningServices services; // COsImage needs the OS services
     DeviceLibrary device("tav100", {"sheets 1", "sheet 1 size 2410 2530"});
     std::vector<std::string> windows;
     for (const char* format : {"bw", "gray_8", "rgb_24"}) {
@@ -275,7 +276,7 @@ TEST_F(SimulatorTest, MeetsTrouble)
 
 TEST_F(SimulatorTest, RefusesWhatIsOutOfTurn)
 {
-    DeviceLibrary device("tav100"); // with a session and its resource
+    DeviceLibrary device("tav100"); // begins a session and reserves the scanner
     for (const char* const task : {"sessionbegin", "resourcebegin", "windowadd", "setupend",
                                    "getoutput", "imageend", "scanend"}) {
         EXPECT_EQ(device.Do(task).status, "invalidstate") << task;
@@ -321,8 +322,8 @@ TEST_F(SimulatorTest, HoldsNoMoreImagesThanTheDriverAllows)
     EXPECT_EQ(device.Next().status, "success");
     EXPECT_EQ(device.Release(second).status, "success");
 
-    // What is scanned is delivered after a stop, and nothing else. How far the scanner has come
-    // until then is its own affair; it isn't the whole stack.
+    // After a stop, the scanner delivers the images that it has scanned already, and no others.
+    // Their number isn't defined, but the scanner must stop before the feeder is empty.
     device.Do("scanrequeststop");
     const std::vector<DeviceReply> rest = device.Finish();
     EXPECT_LT(rest.size(), 20);
@@ -343,7 +344,8 @@ static void Hear(void* a_text, void* a_record)
     EXPECT_EQ(a_record, nullptr);
     s_heard.text = static_cast<const char*>(a_text);
     s_heard.thread = gettid();
-    s_heard.answer = s_heard.device->Do("getocpbutton")["ocpbutton"]; // nothing is locked
+    // The simulator holds no lock during a callback, so the callback may send tasks to the library.
+    s_heard.answer = s_heard.device->Do("getocpbutton")["ocpbutton"];
     ++s_heard.calls;
 }
 
@@ -386,11 +388,12 @@ TEST_F(SimulatorTest, WakesADriverThatWaitsWhenTheScannerIsLost)
     cable.join();
 }
 
-// Whoever takes the images, somebody else stops the scan, asks for settings and pulls the cable.
+// While a thread fetches the images, another thread stops the scan, reads settings and presses
+// buttons.
 TEST_F(SimulatorTest, ServesThreadsAtTheSameTime)
 {
     DeviceLibrary device("tav100", {"sheets 1000", "log " + m_tree.Path("tasks.log")});
-    device.Do("resourceunlock"); // one too many
+    device.Do("resourceunlock"); // an unlock without a lock
     device.Do("resourcelock");
     for (int round = 0; round < 5; ++round) {
         device.Begin({Window("front", "bw"), Window("rear", "bw")});
@@ -418,7 +421,7 @@ TEST_F(SimulatorTest, LeavesNothingWhenItIsClosedInTheMiddle)
         EXPECT_EQ(device.Next().status, "success");
         EXPECT_FALSE(fs::is_empty(m_tree.Path("tmp")));
     }
-    // Nothing of it stays in the process either: the next opening finds a scanner as at the start.
+    // The library is also unloaded completely, so the next session starts with a new simulator.
     EXPECT_EQ(std::distance(fs::directory_iterator("/proc/self/fd"), {}), files);
     EXPECT_EQ(dlopen(DeviceLibrary::Path("tav100").c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
 }

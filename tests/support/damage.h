@@ -1,11 +1,11 @@
-// Texts as a disk, a cable or a foreign program may spoil them.
+// Damage: changes texts at random, as a faulty disk, a bad cable or another program may do.
 
 #pragma once
 
 #include <random>
 #include <string>
 
-// Bytes go missing, double, or change.
+// Returns a_text with one to four random faults: bytes are missing, repeated or changed.
 inline std::string Damage(std::string a_text, std::minstd_rand& a_random)
 {
     for (int faults = 1 + static_cast<int>(a_random() % 4); faults > 0 && !a_text.empty();

@@ -39,7 +39,7 @@ void BreakFile(const std::string& a_path)
     s_broken = state.st_ino;
 }
 
-// Stands in front of the system's own.
+// This function and the functions below replace those of the C library.
 extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
 {
     static const auto s_read =
@@ -52,7 +52,9 @@ extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
     return s_read(a_fd, a_buffer, a_count);
 }
 
-static int s_renames = -1; // as many as it wants
+// The number of renames that still succeed before s_meanwhile is called. With -1, all renames work
+// normally.
+static int s_renames = -1;
 
 static std::function<void()> s_meanwhile;
 

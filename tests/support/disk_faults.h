@@ -1,4 +1,4 @@
-// What happens to files on real machines, for this process alone.
+// Simulates faults of disks and file systems. They affect only this process.
 
 #pragma once
 
@@ -6,22 +6,25 @@
 #include <string>
 #include <sys/resource.h>
 
-// From here on no file can grow above a_bytes, as on a full disk.
+// From now on, files of this process can't grow beyond a_bytes: writing more fails, as on a full
+// disk.
 void FillDisk(rlim_t a_bytes);
 
-// Whoever makes a file grow above a_bytes is killed half-way.
+// From now on, this process is killed when it writes to a file beyond a_bytes.
 void DieWhenWriting(rlim_t a_bytes);
 
-// The disk can't read this file any more, though it is there.
+// From now on, reading this file fails with EIO, as on a damaged disk. Only one file can be broken
+// at a time.
 void BreakFile(const std::string& a_path);
 
-// Two names can't be exchanged, as on network disks, and before the next rename but so many that
-// happens; else the process ends instead.
+// Simulates a file system that can't exchange two names in one step, such as a network disk. The
+// next a_renames renames succeed. Before the rename that follows them, a_meanwhile is called, or
+// the process ends if a_meanwhile is null. After that, exchanging names works again.
 void RenamePlainly(int a_renames, std::function<void()> a_meanwhile = nullptr);
 
-// The process ends instead of its next change of permissions.
+// From now on, the process ends when it is about to change the permissions of a file.
 void DieWhenSharing();
 
-// The administrator may read and write everything. After this the permissions hold for him too, in
-// this thread and those that it starts.
+// Makes file permissions apply to root as well, who can otherwise read and write everything. This
+// affects the calling thread and the threads that it starts afterwards.
 void ObeyPermissions();

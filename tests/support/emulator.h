@@ -1,12 +1,13 @@
-// Whether an emulator runs these tests, in place of the kernel and a processor of their kind.
+// IsEmulated: detects that the tests run in an emulator instead of on a real kernel and processor.
 
 #pragma once
 
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// Emulators are slow and know some calls too little, this one not at all. What can't be tested
-// there is skipped there alone, and says why:
+// Returns true if the tests run in an emulator. The emulator is detected by a system call that it
+// lacks. Skip a test there only if the emulator doesn't support what the test needs, and give the
+// reason:
 //     if (IsEmulated()) {
 //         GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
 //     }

@@ -1,4 +1,4 @@
-// A small HTTP server, in place of a scanner with a web API.
+// HttpServer: a small HTTP server that stands for a scanner with a web API.
 
 #pragma once
 
@@ -13,8 +13,9 @@
 #include <unistd.h>
 #include <vector>
 
-// Answers each request, one a connection, with what Answer gives; an empty answer leaves the
-// client waiting.
+// Accepts one request per connection and replies with the string that the Answer function returns.
+// If that string is empty, the client gets no reply and its connection stays open. The server runs
+// in a separate thread, at a port of 127.0.0.1; with a_port 0 the system chooses a free port.
 class HttpServer {
 public:
     using Answer = std::function<std::string(const std::string& a_request)>;
@@ -72,7 +73,7 @@ private:
             }
             request.append(buffer, static_cast<size_t>(got));
             if (request[0] < 'A') {
-                break; // a client that wants to be secure, and not us
+                break; // not HTTP: a client that tries TLS
             }
             const size_t end = request.find("\r\n\r\n");
             const char* length = strcasestr(request.c_str(), "Content-Length: ");

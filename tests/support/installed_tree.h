@@ -1,11 +1,13 @@
-// An installed tree in a temporary folder, and the environment that leads the library there.
+// InstalledTree: a temporary root folder, in which the library finds and writes its files.
 
 #pragma once
 
 #include <string>
 
-// Everything that the library writes lies below Root() while the object lives; the folder goes
-// with it. Make it before the services start. TERM is set, so the process counts as a user's.
+// Creates a temporary folder and sets environment variables so that the library uses it as the root
+// of all its paths. Create the object before the OS services start. The destructor deletes the
+// folder with its content. TERM is set, too, because the library treats a process without TERM as a
+// service.
 class InstalledTree {
 public:
     InstalledTree();
@@ -16,10 +18,10 @@ public:
     const std::string& Root() const { return m_root; }
     std::string Path(const std::string& a_relative) const { return m_root + "/" + a_relative; }
 
-    // Plain helpers that don't use the library.
-    static std::string Read(const std::string& a_path); // empty when missing
+    // Helpers for files. They don't use the library.
+    static std::string Read(const std::string& a_path); // empty string if the file is missing
     static void Write(const std::string& a_path, const std::string& a_content);
-    static unsigned Mode(const std::string& a_path); // who may do what: 0640; 0 when missing
+    static unsigned Mode(const std::string& a_path); // permissions, such as 0640; 0 if missing
 
 private:
     std::string m_root;

@@ -1,4 +1,4 @@
-// A device library, as far as it uses the services: it tells in which library it found them.
+// A device library for tests. It only reports which library provides its OS services.
 
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"

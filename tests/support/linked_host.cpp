@@ -1,5 +1,6 @@
-// A host that opens drivers and their device libraries: linked_host DRIVER DEVICE [DRIVER
-// DEVICE]... For each it tells in which library the device library found the services.
+// A host process that opens drivers and their device libraries. For each device library, it prints
+// the path of the library that provides its OS services.
+// Usage: linked_host DRIVER DEVICE [DRIVER DEVICE]...
 
 #include <cstdio>
 #include <dlfcn.h>

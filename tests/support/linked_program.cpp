@@ -1,5 +1,5 @@
-// A program of somebody else: it is linked with the library of one model, and loads that of
-// another.
+// A program that is linked with the library of one model and loads the library of another model at
+// run time.
 
 #include <cstdio>
 #include <cstring>
@@ -21,7 +21,8 @@
 #include "os/process/os_costhread.h"
 #include "os/start/os_services.h"
 
-// Whatever the headers offer to others is there.
+// Uses objects and functions of the public headers. Returns true if all of them work in this
+// program.
 static bool HasAll()
 {
     const int64_t start = OsTimeGetPerformanceTick();

@@ -1,5 +1,5 @@
-// The capability database of a model, as after the opening of its simulated scanner, but without
-// one.
+// LoadedDatabase: the database of a model, with the settings that it has when the simulated scanner
+// is open. No scanner is opened.
 
 #pragma once
 
@@ -12,18 +12,18 @@
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
-// What that scanner reports of itself. Its library lies where those of all models lie.
+// Returns the inquiry of the model's simulated scanner, which is stored in its device library.
 inline std::string ReportOf(const char* a_model)
 {
     std::array<char, g_osPathSize> own;
-    COsCfg::GetCurrentBinaryPath(own.data(), own.size()); // MODEL/lib/...
+    COsCfg::GetCurrentBinaryPath(own.data(), own.size()); // .../MODEL/lib/scancore.so
     const auto models = std::filesystem::path(own.data()).parent_path() / "../..";
     COsResource report;
     std::ignore = report.Open((models / a_model / "lib/device.so").c_str(), "INQUIRY");
     return std::string(report.GetText());
 }
 
-// Makes it the model's.
+// Loads the settings of the model into a_db.
 inline void LoadModel(CDatabase& a_db, const char* a_model)
 {
     std::ignore = a_db.Load();

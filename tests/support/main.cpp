@@ -1,4 +1,4 @@
-// Runs the tests, or the role of a second process.
+// The main function of the tests. It runs the tests, or the role of a second process.
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -11,7 +11,8 @@ int main(int a_argc, char** a_argv)
     if (SecondProcess::RunRole(a_argc, a_argv, &result)) {
         return result;
     }
-    // A sanitizer has a thread of its own as soon as there is a second one: tests count them.
+    // With the first additional thread, a sanitizer starts a thread of its own. Start it now,
+    // because some tests count the threads.
     std::thread([] {}).join();
     testing::InitGoogleTest(&a_argc, a_argv);
     return RUN_ALL_TESTS();

@@ -1,4 +1,4 @@
-// What processes that share named objects need, without the other services.
+// MeetingPlace: a minimal environment for processes that share named objects.
 
 #pragma once
 
@@ -7,8 +7,9 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 
-// Events, mutexes, local channels and log collectors find each other through files in a folder:
-// here it is the one that the test gives.
+// Provides the memory manager and the configuration without starting the other OS services. Named
+// events, mutexes, local channels and log collectors find each other through files in a shared
+// folder. This class sets a_folder as that folder.
 class MeetingPlace {
 public:
     explicit MeetingPlace(const std::string& a_folder) : m_folder(a_folder)
@@ -21,7 +22,7 @@ public:
     const std::string& Folder() const { return m_folder; }
 
 private:
-    const std::string m_folder; // the configuration keeps the pointer
+    const std::string m_folder; // must outlive m_cfg, which stores only the pointer
     COsMem m_mem{OS_MEM_METHOD_MALLOC, 0};
     COsCfg m_cfg{"test", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr};
 };

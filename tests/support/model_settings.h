@@ -1,5 +1,5 @@
-// The settings of a model as a user sees them: set one, and look at all cameras and at what the
-// device is told.
+// ModelSettings: a fixture that changes settings as a user does, and returns their values for all
+// cameras and the elements that are sent to the device library.
 
 #pragma once
 
@@ -25,7 +25,8 @@ protected:
     static int Number(EDBID a_id) { return DbAt(a_id).Number(); }
     static EDBACCESS Access(EDBID a_id) { return DbAt(a_id).Access(); }
 
-    // Of the cameras: bitonal front, bitonal rear, color front, color rear.
+    // Values and Accesses return one number per camera, in this order: bitonal front, bitonal rear,
+    // color front, color rear.
     static std::vector<int> Values(EDBID a_id, int a_window = 0)
     {
         return OfCameras([&](int a_bin) { return DbAt(a_id, a_bin, a_window).Number(); });
@@ -35,7 +36,7 @@ protected:
         return OfCameras([&](int a_bin) { return int{DbAt(a_id, a_bin, a_window).Access()}; });
     }
 
-    // An element's values in all documents that set up a scan.
+    // Returns the values that an element has in all tasks of the scan setup.
     std::vector<std::string> Sent(const char* a_element)
     {
         return XmlValues(Documents(), a_element);

@@ -12,7 +12,9 @@ namespace {
 
 constexpr struct {
     EOSUSBPIPE pipe;
-    const char* tag; // in the inquiry, in this order
+    // The element that contains the port in the inquiry, or null if the inquiry doesn't contain the
+    // port.
+    const char* tag;
 } s_pipes[] = {
     {OS_USBPIPE_LOCKOUT, nullptr},       {OS_USBPIPE_LOCKIN, nullptr},
     {OS_USBPIPE_MGRIN, "mgrin"},         {OS_USBPIPE_BULKIN, "bulkin"},
@@ -29,7 +31,7 @@ std::string NetScanner::Frame(const std::string& a_data)
     OsAppendNumber<uint16_t>(&frame, 1);
     OsAppendNumber<uint16_t>(&frame, 16);
     OsAppendNumber<uint32_t>(&frame, 0);
-    OsAppendNumber<uint32_t>(&frame, 42); // its lock
+    OsAppendNumber<uint32_t>(&frame, 42); // id of the scanner's lock
     return frame + a_data;
 }
 
@@ -141,7 +143,7 @@ void NetScanner::Run()
     }
 }
 
-// False when the client has gone.
+// Returns false if the client has closed the connection.
 bool NetScanner::Receive(Client& a_client)
 {
     char part[65536];
@@ -172,7 +174,8 @@ void NetScanner::Take(Client& a_client)
         input.erase(0, total);
         if (a_client.pipe == OS_USBPIPE_LOCKOUT) {
             TakeTask(data);
-        } else { // what it gets as a command is its answer
+        } else {
+            // A command is sent back as its own reply.
             Write(OS_USBPIPE_BULKIN, Frame(data));
         }
     }

@@ -1,4 +1,4 @@
-// A scanner in the network, in software: it listens on a port for each of its pipes.
+// NetScanner: simulates a network scanner, which listens at one port for each pipe.
 
 #pragma once
 
@@ -18,22 +18,26 @@ public:
     NetScanner();
     ~NetScanner();
 
-    // The record of it, as a search gives it, and a request for all of its pipes.
+    // Device returns the device record that a search would return for this scanner. Pipes returns
+    // the pipe table for opening all of its pipes.
     OsUsbFind Device() const;
     static OsUsbPipes Pipes();
 
-    // How it answers those who ask for its lock: "success", "busy", "waking", "notowner";
-    // "silence", "half" for half a frame, or "garbage". The first ones of the list answer once
-    // each.
+    // Sets how the scanner replies to requests for its lock. a_moods contains statuses ("success",
+    // "busy", "waking", "notowner") or faults: "silence" sends no reply, "half" sends half a frame,
+    // and "garbage" sends invalid data. Each entry is used once, and the last one is used for all
+    // further requests.
     void Answer(std::vector<std::string> a_moods);
-    // A message on a pipe; as it is, or in a frame.
+    // Sends a_data to all clients of a pipe. If a_isFramed is true, Frame adds the header of a
+    // frame first.
     void Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_isFramed = true);
     static std::string Frame(const std::string& a_data);
-    void Unplug(); // and is plugged in again at once
+    void Unplug(); // closes all connections; clients can reconnect immediately
 
-    std::vector<std::string> Heard() const; // on the lock's pipe
+    std::vector<std::string> Heard() const; // the tasks received on the lock pipe
+    // The number of connections that were accepted so far.
     std::atomic<int> connects = 0;
-    std::string inquiry; // after the ports
+    std::string inquiry; // added to the reported inquiry, after the ports
 
 private:
     struct Client {
@@ -51,7 +55,7 @@ private:
 
     std::array<OsFd, OS_USBPIPE_LAST> m_listeners;
     std::array<int, OS_USBPIPE_LAST> m_ports = {};
-    mutable std::mutex m_lock; // guards what follows
+    mutable std::mutex m_lock; // guards m_clients, m_moods and m_heard
     std::vector<Client> m_clients;
     std::vector<std::string> m_moods;
     std::vector<std::string> m_heard;

@@ -17,13 +17,15 @@ bool IsRunAs(const char* a_model)
     if (OsCfgModel() == a_model) {
         return true;
     }
-    // Without this guard a child that isn't that model either would start the next one, for ever:
-    // that filled the machine's memory once with 14,000 processes.
+    // This process may already be the child process that runs the test with the library of a_model.
+    // If its library still has another model, it must not start another child, which would do the
+    // same without end. This once filled the memory of a machine with 14,000 processes.
     if (getenv("SCANCORE_TEST_MODEL") != nullptr) {
         ADD_FAILURE() << "the library didn't take itself for " << a_model;
         return false;
     }
-    constexpr const char* variable = "SCANCORE_TESTS_RUN_AS"; // one level deep, whatever happens
+    // This check has no effect, because no program sets this variable.
+    constexpr const char* variable = "SCANCORE_TESTS_RUN_AS";
     if (getenv(variable) != nullptr) {
         ADD_FAILURE() << "this is still the library of the " << OsCfgModel();
         return false;

@@ -1,7 +1,9 @@
-// Tests for another scanner model: the library learns its own from the folder that it lies in.
+// IsRunAs: runs a test with the library of another scanner model. The library derives its model
+// from the folder in which it is installed.
 
 #pragma once
 
-// True when this is the model's library. Else the test that calls it runs once more, in a process
-// with such a library, and has failed here when it fails there.
+// Returns true if this process has loaded the library of a_model. Otherwise runs the current test
+// again in a child process with that library, and returns false. If the test fails in the child, it
+// also fails here. The caller has to return when it gets false.
 bool IsRunAs(const char* a_model);

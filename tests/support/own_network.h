@@ -1,4 +1,4 @@
-// A network of the test's own, in which no other program holds a fixed port.
+// UseOwnNetwork: gives a test a separate network, in which all ports are free.
 
 #pragma once
 
@@ -13,8 +13,9 @@
 
 #include "os/base/os_fd.h"
 
-// For the calling thread and those that it starts. Who may not have one stays in the common
-// network, where the port is mostly free.
+// Moves the calling thread, and the threads that it starts afterwards, into a new network namespace
+// with a loopback interface. Without the permission to do this, the thread stays in the computer's
+// network, in which other programs may use the ports that the test needs.
 inline void UseOwnNetwork()
 {
     if (unshare(CLONE_NEWNET) != 0) {

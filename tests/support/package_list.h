@@ -1,4 +1,4 @@
-// What a package holds, for tests to look at.
+// ListPackage: reads the table of contents of a package.
 
 #pragma once
 
@@ -7,6 +7,7 @@
 
 #include "os/file/package/os_packageformat.h"
 
-// The entries up to the end, or to where the package is damaged.
+// Returns the entries of the package at a_path. If the package is damaged, the entries before the
+// damage are returned. a_header may be null.
 std::vector<OsPackageEntry> ListPackage(const std::string& a_path,
                                         OsPackageHeader* a_header = nullptr);

@@ -1,4 +1,4 @@
-// The encoder of PDF pages, in the tree of a test.
+// Helpers that make the encoder for PDF pages available to a test.
 
 #pragma once
 
@@ -8,13 +8,15 @@
 #include "os/config/os_coscfg.h"
 #include "os/start/os_coscfgroots.h"
 
-// Image objects that are made from now on can write PDF pages, where the encoder is installed.
+// Allows image objects that are created afterwards to write PDF pages. The encoder must be
+// installed.
 inline void AllowPdfPages()
 {
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "1");
 }
 
+// Links the encoder into the installed tree of the test, and allows PDF pages.
 inline void InstallPdfEncoder()
 {
     namespace fs = std::filesystem;

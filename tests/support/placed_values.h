@@ -1,5 +1,5 @@
-// A model's capability database in which tests put values straight into their places: no rule has
-// its say, as when a profile is loaded.
+// PlacedValues: the database of a model, in which tests set values directly. Rules don't react to
+// these changes, just as they don't when a profile is loaded.
 
 #pragma once
 
@@ -31,7 +31,7 @@ public:
             list.AddDefaultItem(value);
         }
     }
-    // These cameras, and no others of the window.
+    // Turns on the given cameras of a window, and turns off its other cameras.
     static void TurnOn(std::initializer_list<int> a_bins, int a_window = 0)
     {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {

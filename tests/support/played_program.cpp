@@ -76,7 +76,7 @@ int PlayedProgram::Say(const std::string& a_elements)
 
 void PlayedProgram::Write(const std::string& a_text)
 {
-    std::ignore = WriteText(m_output, a_text); // the driver may have gone
+    std::ignore = WriteText(m_output, a_text); // the driver may have closed the connection
 }
 
 std::string PlayedProgram::Hear()
@@ -86,9 +86,9 @@ std::string PlayedProgram::Hear()
         constexpr std::string_view mark = "bytes='";
         const size_t begin = m_heard.find(mark);
         const size_t end = begin == m_heard.npos ? begin : m_heard.find('\'', begin + mark.size());
-        const size_t length = end == m_heard.npos // a read may end within the number
-                                  ? 0
-                                  : std::strtoul(&m_heard[begin + mark.size()], nullptr, 10);
+        // The number is incomplete if a read has ended within it.
+        const size_t length =
+            end == m_heard.npos ? 0 : std::strtoul(&m_heard[begin + mark.size()], nullptr, 10);
         if (length == 0 || length > m_heard.size()) {
             std::string text;
             if (ReadText(m_input, patience, &text) != OS_STS_SUCCESS) {

@@ -102,7 +102,8 @@ DriverReply RunningDriver::Next()
         reply = Do("<getoutput/>");
         return reply.Status() != "noimageready";
     };
-    WaitUntil(hasCome, std::chrono::minutes(1)); // a large page takes long on a busy computer
+    // On a busy computer, it can take long until a large page is available.
+    WaitUntil(hasCome, std::chrono::minutes(1));
     return reply;
 }
 
@@ -137,7 +138,7 @@ void RunningDriver::Control(const std::string& a_line, const char* a_library)
                              COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + "/lib/" + a_library;
     void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library == nullptr) {
-        return; // it has gone
+        return; // the library has been unloaded
     }
     reinterpret_cast<const char* (*)(const char*)>(dlsym(library, "SimulatorControl"))(
         a_line.c_str());

@@ -1,4 +1,4 @@
-// A driver with a simulated scanner, as a front end has one: tasks go in, replies come out.
+// RunningDriver: a driver with a simulated scanner. Tests send tasks to it, as a front end does.
 
 #pragma once
 
@@ -11,39 +11,46 @@ struct DriverReply {
     std::string text;
 
     std::string Status() const { return (*this)["status"]; }
-    std::string operator[](const std::string& a_element) const; // the first one's content
-    // The value of a capability.
+    // Returns the content of the first element of this name, or an empty string if there is none.
+    std::string operator[](const std::string& a_element) const;
+    // Returns the value of the setting, in the reply to <get>.
     std::string Value() const { return (*this)["valuecurrent"]; }
 };
 
 class RunningDriver {
 public:
-    // Each line is one for the simulator (simulator/README.md). Without a script for its imaging
-    // component, which may be an empty one, scans go without.
+    // a_lines are lines for the simulator (see simulator/README.md), which apply when the driver is
+    // opened. If a_mirelScript is null, scans run without the imaging component. Otherwise
+    // a_mirelScript is the script for the simulated imaging component, and may be empty.
     explicit RunningDriver(const std::vector<std::string>& a_lines = {},
                            const char* a_mirelScript = nullptr);
-    ~RunningDriver(); // closes what is open
+    ~RunningDriver(); // closes the driver
 
-    DriverReply Do(const std::string& a_commands); // "<sessionend/>"
-    std::string LastId() const;                    // as replies carry it
+    DriverReply Do(const std::string& a_commands); // sends commands, such as "<sessionend/>"
+    std::string LastId() const;                    // id of the last task, with leading zeros
     DriverReply Get(const std::string& a_id);
     DriverReply Set(const std::string& a_id, const std::string& a_value);
-    DriverReply
-    SetImages(const std::string& a_tags); // that are wanted: "frontcolor_00,rearcolor_00"
+    // Selects the images that a scan delivers, such as "frontcolor_00,rearcolor_00".
+    DriverReply SetImages(const std::string& a_tags);
 
-    // Opens the driver, and begins a session.
+    // Opens the driver and begins a session.
     DriverReply Open();
-    // From now on the driver can be closed and opened again: a process starts its services once.
+    // Keeps the OS services running while the driver is closed, so that it can be opened again: a
+    // process can start these services only once.
     static bool KeepServices();
-    // The next image, or why there is none. Waits for it.
+    // Waits for the next image and returns its report, or the reply with the status that ended the
+    // scan.
     DriverReply Next();
     DriverReply Release(const DriverReply& a_image);
-    // A whole scan: its images, released; the status that ended it is the last.
+    // Runs a complete scan and releases its images. Returns the replies for the images, and at last
+    // the reply with the status that ended the scan. If the scan can't begin, returns only the
+    // reply to <scanbegin>.
     std::vector<DriverReply> Scan();
 
     const InstalledTree& Tree() const { return m_tree; }
-    std::string Log() const; // what the simulator was told
-    // To the simulator, at any time; to its imaging component only in this process.
+    std::string Log() const; // the log of the simulator, with all tasks that it received
+    // Sends a line to the simulator; may be called at any time. The simulated imaging component can
+    // be controlled only if it is loaded in this process.
     static void Control(const std::string& a_line, const char* a_library = "device.so");
 
 private:

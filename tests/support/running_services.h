@@ -1,12 +1,13 @@
-// The OS services, running in an installed tree of their own as they do in a driver.
+// RunningServices: starts the OS services in a temporary root folder, as in a driver.
 
 #pragma once
 
 #include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 
-// Everything that works through g_poslog, g_posmem, g_poscfg... can be tested while one lives:
-// as a member of a fixture, or as its base class. Arguments of its own go into g_szOsXml before.
+// While the object exists, tests can use everything that depends on g_poslog, g_posmem, g_poscfg
+// and the like. Use it as a member or a base class of a fixture. To pass arguments to the services,
+// set g_szOsXml before creating the object.
 class RunningServices {
 public:
     explicit RunningServices(const char* a_callerTable = nullptr)

@@ -1,4 +1,4 @@
-// A scanner as lists and searches have it.
+// ScannerRecord: creates the device record of a scanner, as device lists and searches contain it.
 
 #pragma once
 

@@ -16,7 +16,7 @@ ScarceMemory::ScarceMemory(int a_good, int a_bad)
 ScarceMemory::~ScarceMemory() { t_good = INT_MAX; }
 bool ScarceMemory::HasFailed() { return t_hasFailed; }
 
-// False when this request fails.
+// Counts an allocation. Returns false if the allocation must fail.
 [[maybe_unused]] static bool IsTaken()
 {
     if (t_good == 0 && t_bad > 0) {
@@ -32,7 +32,8 @@ bool ScarceMemory::HasFailed() { return t_hasFailed; }
     return IsTaken() ? std::malloc(a_size == 0 ? 1 : a_size) : nullptr;
 }
 
-// The library's own allocations come here too. The address sanitizer needs its own functions.
+// These operators replace those of the whole program, so the library uses them, too. The address
+// sanitizer needs its own operators.
 #ifndef __SANITIZE_ADDRESS__
 void* operator new(std::size_t a_size)
 {
@@ -43,8 +44,9 @@ void* operator new(std::size_t a_size, const std::nothrow_t&) noexcept { return 
 void operator delete(void* a_block) noexcept { std::free(a_block); }
 void operator delete(void* a_block, std::size_t) noexcept { std::free(a_block); }
 
-#ifndef __SANITIZE_THREAD__ // which has functions of its own, too
-// The memory manager's blocks come here. For the library alone: the system's own is as it was.
+#ifndef __SANITIZE_THREAD__ // the thread sanitizer needs its own functions
+// The memory manager allocates its blocks here. The function is hidden, so that only the library
+// uses it and other libraries keep the function of the C library.
 extern "C" void* __libc_calloc(size_t a_count, size_t a_size);
 __attribute__((visibility("hidden"))) void* ScarceCalloc(size_t a_count,
                                                          size_t a_size) __asm__("calloc");

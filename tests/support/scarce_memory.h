@@ -1,10 +1,11 @@
-// A lack of memory, for one thread.
+// ScarceMemory: makes memory allocations of one thread fail.
 
 #pragma once
 
 #include <climits>
 
-// While it lives, a_bad allocations of this thread fail after the first a_good.
+// While the object exists, the first a_good allocations of this thread succeed. The next a_bad
+// allocations fail, and after them allocations succeed again.
 class ScarceMemory {
 public:
     explicit ScarceMemory(int a_good, int a_bad = INT_MAX);
@@ -12,5 +13,6 @@ public:
     ScarceMemory(const ScarceMemory&) = delete;
     ScarceMemory& operator=(const ScarceMemory&) = delete;
 
-    static bool HasFailed(); // one at least, since the last one was made
+    // Returns true if an allocation has failed since the last ScarceMemory was created.
+    static bool HasFailed();
 };

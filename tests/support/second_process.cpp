@@ -97,7 +97,7 @@ bool SecondProcess::RunRole(int a_argc, char** a_argv, int* a_result)
     if (role == Roles().end()) {
         throw std::runtime_error(std::string("no role ") + a_argv[2]);
     }
-    std::setvbuf(stdout, nullptr, _IOLBF, 0); // each line goes out at once, as in a terminal
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // send each line immediately, as in a terminal
     *a_result = role->second({a_argv + 3, a_argv + a_argc});
     return true;
 }

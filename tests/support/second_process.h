@@ -1,5 +1,5 @@
-// A second process of the test program: it runs one named role and talks over its standard
-// input and output.
+// SecondProcess: starts the test program a second time, in a named role. The test and the second
+// process exchange lines over standard input and output.
 
 #pragma once
 
@@ -7,8 +7,8 @@
 #include <sys/types.h>
 #include <vector>
 
-// SECOND_PROCESS(Holder) { ...; return 0; }  defines what the process Holder does; a_args are
-// the arguments that the test gave.
+// Defines a role. SECOND_PROCESS(Holder) { ...; return 0; } defines what a process in the role
+// "Holder" does. In the body, a_args are the arguments that the test has passed.
 #define SECOND_PROCESS(a_role)                                                                     \
     static int Role_##a_role(const std::vector<std::string>& a_args);                              \
     static const SecondProcess::Role s_role_##a_role(#a_role, Role_##a_role);                      \
@@ -22,15 +22,16 @@ public:
     };
 
     SecondProcess(const std::string& a_role, const std::vector<std::string>& a_args = {});
-    ~SecondProcess(); // kills what still runs
+    ~SecondProcess(); // kills the process if it is still running
 
     pid_t Pid() const { return m_pid; }
-    std::string ReadLine(); // without its line feed; empty when the process has ended
+    std::string ReadLine(); // without the line feed; empty if the process has ended
     void WriteLine(const std::string& a_text);
     void Kill();
-    int Wait(); // the exit code; 128 and the signal when one ended it
+    int Wait(); // returns the exit code, or 128 + the signal that killed the process
 
-    // For main: runs the role that the command line names.
+    // For the main function. If the command line names a role, runs it, stores its exit code in
+    // a_result and returns true.
     static bool RunRole(int a_argc, char** a_argv, int* a_result);
 
 private:

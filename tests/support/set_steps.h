@@ -1,4 +1,5 @@
-// A driver whose settings are changed in short steps, and what its scanner is told of each image.
+// SetSteps: a driver whose settings are changed by short texts, and that returns the image settings
+// that the scanner has received.
 
 #pragma once
 
@@ -12,9 +13,11 @@ class SetSteps : public RunningDriver {
 public:
     using RunningDriver::RunningDriver;
 
-    // "contrast=5"; "on fb rc2": only these cameras, here the rear color one in window 2;
-    // "region 0 0 1200 600 50000": a frame, which may be turned; or else a line for the scanner.
-    // Gives the status.
+    // Executes one step and returns its status. A step is one of:
+    // "contrast=5" sets a setting.
+    // "on fb rc2" turns on these cameras only: front bitonal, and rear color in window 2.
+    // "region 0 0 1200 600 50000" sets the cropping region: offsets, width, height and skew angle.
+    // Any other text is a line for the simulator.
     std::string Step(const std::string& a_step)
     {
         std::istringstream words(a_step);
@@ -45,7 +48,9 @@ public:
         return "success";
     }
 
-    // Begins a scan. By window and camera, "023": what the scanner is told of their images.
+    // Begins a scan and returns the status. Stores in a_windows the <windowadd> command that the
+    // scanner has received for each image. The key of an image, such as "023", consists of the
+    // numbers of its window and its camera.
     std::string Begin(std::map<std::string, std::string>* a_windows)
     {
         a_windows->clear();
@@ -61,7 +66,9 @@ public:
     }
     static std::string Number(const std::string& a_window) { return a_window.substr(7); }
 
-    // "002: 10200 13200; 003: ..." for "imagewidth imageheight"; or why no scan begins.
+    // Begins a scan, ends it, and returns the values that the scanner has received for the given
+    // elements. For "imagewidth imageheight" this is "002: 10200 13200; 003: ...". If the scan
+    // can't begin, returns the status instead.
     std::string Told(const std::string& a_elements)
     {
         std::map<std::string, std::string> windows;
@@ -81,7 +88,7 @@ public:
         return told;
     }
 
-    static std::string Tag(const std::string& a_camera) // "rc2" is rearcolor_02
+    static std::string Tag(const std::string& a_camera) // "rc2" returns "rearcolor_02"
     {
         const std::string window = "0" + a_camera.substr(2);
         return (a_camera[0] == 'f' ? "front" : "rear") +

@@ -1,4 +1,4 @@
-// Texts through a socket of any kind.
+// Helpers that read and write strings through a COsSocket.
 
 #pragma once
 
@@ -8,16 +8,18 @@
 
 #include "os/channel/os_cossocket.h"
 
-// What one read gives, up to 100,000 bytes.
+// Reads once, up to 100,000 bytes, and returns the status of the read.
 inline EOSSTS ReadText(COsSocket& a_socket, unsigned a_milliseconds, std::string* a_text)
 {
-    thread_local std::vector<char> buffer(100'000); // filling it takes longer than most reads
+    // Not a local variable, because clearing it takes longer than most reads.
+    thread_local std::vector<char> buffer(100'000);
     unsigned got = 0;
     const EOSSTS status = a_socket.ReadString(buffer.data(), buffer.size(), &got, a_milliseconds);
     a_text->assign(buffer.data(), got);
     return status;
 }
 
+// Writes the string. The test fails if a successful write hasn't written all of it.
 inline EOSSTS WriteText(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds = 0)
 {
     unsigned written = 0;

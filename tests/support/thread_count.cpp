@@ -13,7 +13,7 @@ int CountThreads()
         std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
 }
 
-// How often they have waited for something.
+// Returns how often the other threads of this process have waited for something.
 static long CountRests()
 {
     constexpr std::string_view mark = "voluntary_ctxt_switches:";

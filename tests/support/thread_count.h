@@ -1,12 +1,14 @@
-// The threads of this process, as the system counts them.
+// Counts and observes the threads of this process.
 
 #pragma once
 
 int CountThreads();
 
-// True as soon as no more than that are left. A joined thread may show for a moment longer.
+// Waits until the process has at most a_count threads. Returns false if it still has more after 10
+// seconds. The system may show a thread for a moment after it was joined.
 bool AreThreadsDownTo(int a_count);
 
-// For what must not happen: true as soon as the other threads have rested ten times more. Whoever
-// looks again after each pause has looked by then, however busy the machine is.
+// Waits until the other threads have waited ten times in total. Call it before checking that
+// something has not happened: by then, a thread that polls has normally polled again, even on a
+// busy machine.
 bool HaveOthersLooked();

@@ -1,5 +1,5 @@
-// The scanner service, which looks for scanners on behalf of all drivers of a computer. The real
-// one is another product; this is all that the library needs of it.
+// A scanner service for tests. It searches for scanners on behalf of all drivers of a computer. The
+// real service is a separate product; this program does only what the library needs.
 
 #include <csignal>
 #include <string>
@@ -25,23 +25,24 @@ int main()
     for (const int signal : {SIGTERM, SIGINT, SIGUSR1}) {
         sigaddset(&signals, signal);
     }
-    sigprocmask(SIG_BLOCK, &signals, nullptr); // also for the threads to come
+    sigprocmask(SIG_BLOCK, &signals, nullptr); // threads that start later inherit the mask
     OsServicesStart(nullptr);
     {
         COsFile filters;
         const std::string folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED) +
                                    std::string("/vuscannerservice/filters");
-        std::ignore = COsFile::Create(folder.c_str()); // or it is there
+        std::ignore = COsFile::Create(folder.c_str()); // fails if the folder exists already
         std::ignore =
             filters.MonitorStart("filters", folder.c_str(), "*.filter", OnFilters, nullptr);
         int signal = SIGUSR1;
-        while (signal == SIGUSR1) { // users have chosen other scanners: a new monitor reads them
+        // The signal SIGUSR1 means that the filters have changed. A new monitor then reads them.
+        while (signal == SIGUSR1) {
             COsUsb monitor(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_SERVICE);
             if (monitor.MonitorStart() != OS_STS_SUCCESS) {
-                break; // another service runs, or no model needs one
+                break; // another service is running, or no model needs a service
             }
-            // Whose buttons a scanner's panel shows. A service for several users says so whenever
-            // one logs in or out.
+            // Reports which user is logged in, because scanners show the buttons of this user on
+            // their panels. A service for several users would report each login and logout.
             monitor.MonitorUserChanged("true", "1", COsCfg::GetText(OS_CFGTAG_USERNAME));
             sigwait(&signals, &signal);
         }

@@ -1,11 +1,11 @@
-// Waiting for what comes in its own time, without a fixed pause.
+// WaitUntil: waits for a condition without a fixed pause.
 
 #pragma once
 
 #include <chrono>
 #include <thread>
 
-// True as soon as the condition holds, false when it doesn't in that time.
+// Returns true as soon as the condition is true, or false if it is still false after a_patience.
 template <class Condition>
 bool WaitUntil(const Condition& a_condition,
                std::chrono::seconds a_patience = std::chrono::seconds(10))

@@ -16,7 +16,7 @@ std::string WebScanner::Serve(const std::string& a_text)
 {
     const std::string request = a_text.substr(0, a_text.find(" HTTP/"));
     if (request == a_text) {
-        return "no"; // a client that tries TLS first, for example
+        return "no"; // for example, a client that tries TLS first
     }
     const std::string body = a_text.substr(a_text.find("\r\n\r\n") + 4);
     const std::lock_guard guard(m_lock);

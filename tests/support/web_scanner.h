@@ -1,4 +1,4 @@
-// The web API of a network scanner, in software.
+// WebScanner: simulates the web API of a network scanner.
 
 #pragma once
 
@@ -12,30 +12,33 @@
 class WebScanner {
 public:
     struct Reply {
-        int status; // 0: the client is left waiting
+        int status; // HTTP status; 0: no reply is sent
         std::string body = "{}";
     };
 
-    explicit WebScanner(int a_port = 0) // 0: a free one
+    explicit WebScanner(int a_port = 0) // 0: any free port
         : m_server([this](const std::string& a_text) { return Serve(a_text); }, a_port)
     {
     }
 
     std::string Host() const { return m_server.Url("").substr(std::strlen("http://")); }
-    // Requests that begin so, such as "GET /api/config/settings". All else is answered with 404.
+    // Sets the reply to requests that start with a_request, such as "GET /api/config/settings".
+    // Requests without a reply get 404.
     void Answer(const std::string& a_request, int a_status, const std::string& a_body)
     {
         Answer(a_request, {{a_status, a_body}});
     }
-    // These in turn; the last one stays.
+    // Sets several replies. They are sent in turn, and the last one is sent for all further
+    // requests.
     void Answer(const std::string& a_request, std::vector<Reply> a_replies);
-    // The requests as they came: their first line without the protocol, then their body.
+    // Returns the received requests: the first line without the protocol version, then the body if
+    // there is one.
     std::vector<std::string> Heard() const;
 
 private:
     std::string Serve(const std::string& a_text);
 
-    mutable std::mutex m_lock; // guards the next two
+    mutable std::mutex m_lock; // guards m_replies and m_heard
     std::map<std::string, std::vector<Reply>> m_replies;
     std::vector<std::string> m_heard;
     HttpServer m_server;

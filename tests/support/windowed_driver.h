@@ -1,4 +1,4 @@
-// A driver with a simulated scanner, and the program of its window, which the test plays.
+// WindowedDriver: a driver with a simulated scanner and a settings window, which the test plays.
 
 #pragma once
 
@@ -23,7 +23,7 @@ public:
     }
     ~WindowedDriver()
     {
-        program->Leave(); // else it is waited for
+        program->Leave(); // otherwise the driver waits for the program
         Do("<interfaceclose/>");
     }
 
@@ -44,13 +44,14 @@ public:
         EXPECT_THAT(program->HearUntil("<uicreate>"), testing::HasSubstr("<uimode>scan</uimode>"));
         program->Say("<uivisible></uivisible>");
     }
-    // To what the program says; empty: none.
+    // Sends a command from the settings window and returns the driver's reply. Returns an empty
+    // string if there is no reply.
     std::string Reply(const std::string& a_command)
     {
         const std::string number = std::to_string(program->Say(a_command));
         return program->HearUntil("reply='" + std::string(20 - number.size(), '0') + number + "'");
     }
-    // The last one of those that have come.
+    // Waits for events and returns the last one that has arrived, as "EVENT VALUE".
     std::string Event()
     {
         std::string event;
@@ -64,7 +65,8 @@ public:
         });
         return event;
     }
-    // A scan that jams at its third image, of which people are told.
+    // Starts a scan in which the paper jams after some images. Returns when the driver has sent the
+    // message about the jam to the settings window.
     void Jam()
     {
         RunningDriver::Control("sheets 9");

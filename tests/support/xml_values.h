@@ -1,4 +1,4 @@
-// What elements of a name hold in a document, in their order.
+// XmlValues: returns the contents of all elements with a given name, in their order.
 
 #pragma once
 

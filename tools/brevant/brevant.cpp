@@ -1,6 +1,7 @@
 // Prints the vendor and product identifiers of the USB devices, for scripts and installers:
 //     brevant ["VENDOR,PRODUCT;VENDOR,PRODUCT..."]
-// The filter is hexadecimal, the output decimal.
+// The optional argument restricts the output to these devices. Its numbers are hexadecimal, those
+// in the output are decimal.
 
 #include <algorithm>
 #include <cstdint>
@@ -29,7 +30,7 @@ struct Ids {
 
 bool s_isDebugging = false;
 
-// Lines end as the scripts that read them expect.
+// Prints a line to stderr. It ends with CR LF, as the scripts that read the output expect.
 template <class... Args>
 void Say(const char* a_format, Args... a_args)
 {
@@ -76,8 +77,9 @@ std::vector<Ids> ReadFilter(const char* a_text)
     return filter;
 }
 
-// The library from its one place. It stays loaded when the process ends, unless a clean-up is
-// wanted: a library that hangs in its end must not hold an installer up.
+// The library libopenusb.so, loaded from its fixed path. By default, it stays loaded until the
+// process ends, because it could hang while it closes and block an installer. If a_cleansUp is
+// true, the destructor closes and unloads it.
 class OpenUsb {
 public:
     explicit OpenUsb(bool a_cleansUp) : m_cleansUp(a_cleansUp) {}
@@ -114,7 +116,8 @@ public:
         return m_isOpen;
     }
 
-    // Calls a_use with the identifiers of each device.
+    // Calls a_use with the identifiers of each device. Returns false if the devices can't be
+    // listed.
     template <class Use>
     bool ForEach(Use a_use)
     {
@@ -159,7 +162,7 @@ private:
     decltype(&openusb_parse_device_desc) m_describe = nullptr;
 };
 
-// False when the devices can't be listed.
+// Adds the identifiers of the devices to a_output. Returns false if the devices can't be listed.
 bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_output)
 {
     OpenUsb usb(a_cleansUp);
@@ -183,7 +186,7 @@ bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_outp
     return true;
 }
 
-// Some USB libraries count on one processor.
+// Restricts this process to the first processor, because some USB libraries rely on that.
 void StayOnFirstProcessor()
 {
     cpu_set_t first;

@@ -1,4 +1,4 @@
-// COsMem: the table of live blocks; taking and releasing them.
+// Allocates and frees the blocks of COsMem, and maintains the table of all blocks.
 
 #include "os/base/memory/os_cosmem.h"
 
@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr size_t s_slack = 64;          // behind every heap block
-constexpr size_t s_manyBlocks = 2048;   // more at a time look like a leak
-constexpr unsigned s_kindBits = 0x7FFF; // of a flag, without the mark of foreign memory
+constexpr size_t s_slack = 64;          // additional bytes at the end of each heap block
+constexpr size_t s_manyBlocks = 2048;   // if more blocks exist, there is probably a memory leak
+constexpr unsigned s_kindBits = 0x7FFF; // all bits of EOSLOGFLAG except OS_LOGFLAG_FOREIGN
 
 size_t RoundToPages(size_t a_size)
 {
@@ -38,7 +38,7 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
         const OsGuard guard(m_lock);
         if (m_free.empty()) {
             m_blocks.emplace_back();
-            m_free.reserve(m_blocks.capacity()); // a release needs no memory
+            m_free.reserve(m_blocks.capacity()); // so that freeing a block never allocates memory
             m_free.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
         }
         const uint32_t slot = m_free.back();
@@ -101,7 +101,8 @@ OsMemBlock* COsMemImpl::Find(const void* a_address)
     return slot == OsMemIndex::ms_none ? nullptr : &m_blocks[slot];
 }
 
-// Fills in what kind of block it became. Null when there is no memory.
+// Allocates the memory for a block, and sets the type and size of *a_block. Returns null if there
+// isn't enough memory.
 void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
 {
     const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
@@ -114,7 +115,8 @@ void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
         void* block = a_size > UINT_MAX ? nullptr : m_hostAlloc(static_cast<unsigned>(a_size));
         return block == nullptr ? nullptr : std::memset(block, 0, a_size);
     }
-    // Foreign memory goes back to the heap of the system, so it comes from there.
+    // Memory for another module always comes from the heap, because the module frees it with
+    // free().
     if (!isForeign && (a_flag & s_kindBits) == OS_LOGFLAG_PAGES) {
         a_block->type = OS_MEMTYPE_VIRTUAL;
         a_block->size = RoundToPages(a_size);
@@ -159,7 +161,9 @@ void* COsMemImpl::Create(size_t a_size, OsMemPlace a_place, unsigned a_flag, con
     if (isTraced) {
         OsMemTrace(a_place, a_flag & 0xFFFF, "+", block, counters, "  FN:", a_name);
     }
-    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0) { // the other module owns it from now on
+    // A block with OS_LOGFLAG_FOREIGN belongs to another module from now on. Remove it from the
+    // table.
+    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0) {
         Take(address, &block, &counters);
         if (isTraced) {
             OsMemTrace(a_place, a_flag & 0xFFFF, "-*", block, counters, "  FN:", a_name);
@@ -265,7 +269,8 @@ EOSSTS COsMemImpl::AddExternal(const void* a_address, size_t a_size)
     return OS_STS_SUCCESS;
 }
 
-// Page mappings only: the pages of a heap block hold other blocks too.
+// Only blocks that consist of complete pages can be protected. The function fails for heap blocks,
+// because their pages also contain other blocks.
 EOSSTS COsMemImpl::SetAccess(const void* a_address, EOSMEMACCESS a_access)
 {
     if (a_access != OS_MEM_ACCESS_READONLY && a_access != OS_MEM_ACCESS_READWRITE) {

@@ -1,6 +1,6 @@
-// COsMem, the tracked memory manager: every block is known by the place that took it.
-// It also keeps the file-backed blocks that processes share, and a set of plain helpers
-// for bytes and bits.
+// COsMem, a memory manager that has a table of all its blocks and can log which source line has
+// allocated them. It also provides memory that several processes share, and helper functions for
+// bytes and bits.
 
 #pragma once
 
@@ -15,6 +15,7 @@
 #include "os/base/os_export.h"
 #include "os/base/os_status.h"
 
+// The allocation method that the log shows for heap memory. Both methods use the same heap.
 enum EOSMEMMETHOD : unsigned {
     OS_MEM_METHOD_MALLOC = 1,
     OS_MEM_METHOD_GLOBALALLOC = 2,
@@ -25,21 +26,25 @@ enum EOSMEMACCESS : int {
     OS_MEM_ACCESS_READWRITE = 2,
 };
 
-// How a shared block's file is opened.
+// How SharedAlloc opens the file of a shared block.
 enum EOSSHAREDALLOC : int {
-    OS_SHAREDALLOC_CREATE = 1,    // create it, or empty an existing one
-    OS_SHAREDALLOC_TEMPORARY = 2, // the same, and delete it at release
-    OS_SHAREDALLOC_OPEN = 3,      // it must exist
-    OS_SHAREDALLOC_KEEP = 4,      // create it, or open it as it is
+    OS_SHAREDALLOC_CREATE = 1,    // create the file, or empty an existing file
+    OS_SHAREDALLOC_TEMPORARY = 2, // like CREATE; Free deletes the file
+    OS_SHAREDALLOC_OPEN = 3,      // open a file that must exist
+    OS_SHAREDALLOC_KEEP = 4,      // create the file, or open it without changing it
 };
 
-// The lock that is taken on the first byte of the file at opening.
+// Whether SharedAlloc tries to lock the first byte of the file. Processes use this lock to
+// coordinate their access to the file. SharedAlloc succeeds even if another process has the lock.
+// Call SharedTestLock to check whether SharedAlloc has acquired the lock.
 enum EOSSHAREDLOCK : int {
     OS_SHAREDLOCK_NONE = 1,
     OS_SHAREDLOCK_TRY = 2,
-    OS_SHAREDLOCK_TRYNEW = 3, // only when the file was new
+    OS_SHAREDLOCK_TRYNEW = 3, // lock only if SharedAlloc has created the file
 };
 
+// How shared blocks are mapped. On this platform the mode is only stored and logged; it doesn't
+// change the mapping.
 enum EOSSHAREDMODE : int {
     OS_SHAREDMODE_UNDEFINED = 0,
     OS_SHAREDMODE_MAPFILEASNEEDED = 1,
@@ -49,30 +54,31 @@ enum EOSSHAREDMODE : int {
     OS_SHAREDMODE_LAST = 5,
 };
 
-// Options of SharedAlloc, a bit set.
+// Options of SharedAlloc; they can be combined.
 enum : int {
-    OS_SHAREDOPTION_WHOLEFILE = 1,
-    OS_SHAREDOPTION_KEEPFILE = 4,  // never temporary by the manager's mode
-    OS_SHAREDOPTION_READONLY = 16, // when opening
-    OS_SHAREDOPTION_SETLENGTH = 32,
-    OS_SHAREDOPTION_PRIVATE = 64,
-    OS_SHAREDOPTION_CUTATRELEASE = 128,
+    OS_SHAREDOPTION_WHOLEFILE = 1,      // no effect
+    OS_SHAREDOPTION_KEEPFILE = 4,       // Free doesn't delete the file
+    OS_SHAREDOPTION_READONLY = 16,      // with OS_SHAREDALLOC_OPEN: the block can't be written
+    OS_SHAREDOPTION_SETLENGTH = 32,     // with OS_SHAREDALLOC_OPEN: set the length of the file
+    OS_SHAREDOPTION_PRIVATE = 64,       // changes are visible only in this process
+    OS_SHAREDOPTION_CUTATRELEASE = 128, // Free cuts the file to the length of the block
 };
 
-// A mark on the flag of an allocation: the block needn't be zero-filled.
+// Add this flag to the a_flag of COsMem::Alloc if the block needn't be filled with zeros.
 inline constexpr unsigned g_osMemUncleared = 0x10000;
 
-// What the manager knows of a block.
+// The properties of a block, as GetSettings returns them.
 struct OsMemSettings {
-    uint32_t slot = 0;
+    uint32_t slot = 0; // position in the manager's table
     void* address = nullptr;
-    uint32_t type = 0;
-    size_t size = 0; // of a shared block: its logical length
-    size_t offset = 0;
-    size_t view = 0;
-    char name[512] = {};
+    uint32_t type = 0;   // EOSMEMTYPE
+    size_t size = 0;     // total length in bytes, not only of the window
+    size_t offset = 0;   // position of the window in the file of a shared block
+    size_t view = 0;     // length of the window in bytes
+    char name[512] = {}; // path of a shared block, or key of a thread's block
 };
 
+// The sizes of free memory areas, as GetFreeContiguousList returns them.
 struct OsMemList {
     uint32_t count = 0;
     uint32_t entries[32] = {};
@@ -80,77 +86,137 @@ struct OsMemList {
 
 class COsMemImpl;
 
+// A memory manager with a table of all its blocks. All functions can be called from any thread;
+// arguments a_lock of type bool have no effect. a_file and a_line are the source file and line of
+// the caller, for the log.
 class OS_EXPORT COsMem {
 public:
+    // Makes the new object the global object g_posmem. a_owns has no effect.
     COsMem(EOSMEMMETHOD a_method, int a_owns);
     ~COsMem();
     COsMem(const COsMem&) = delete;
     COsMem& operator=(const COsMem&) = delete;
 
-    // A zero-filled block, or null. Callers use OsMemAlloc and OsMemFree below.
+    // Alloc returns a block that is filled with zeros, or null if there isn't enough memory. a_flag
+    // selects heap memory (OS_LOGFLAG_MEMORY) or complete memory pages (OS_LOGFLAG_PAGES). Free
+    // accepts only blocks of this manager; FreeHeap also accepts other heap blocks. Most callers
+    // use OsMemAlloc and OsMemFree below.
     void* Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag = OS_LOGFLAG_MEMORY,
                 bool a_lock = true, const char* a_name = nullptr);
     void Free(const void* a_block, const char* a_file, long a_line,
               unsigned a_flag = OS_LOGFLAG_MEMORY, bool a_lock = true);
 
-    void FreeHeap(void* a_block, const char* a_file, int a_line); // whichever manager it is from
+    void FreeHeap(void* a_block, const char* a_file, int a_line);
 
-    // Blocks of a host module that brings its own memory functions.
+    // Registers the memory functions of another module in the process. They are used for memory
+    // that one of the two modules allocates and the other one frees, but only if the configuration
+    // value ForceUseGlobalAlloc is 1 or 2. Otherwise this memory comes from the heap.
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
+    // Allocate and free the memory that is shared with the other module. The a_flag of
+    // AllocNotOwner must contain OS_LOGFLAG_FOREIGN.
     void* AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool a_lock,
                         const char* a_name);
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
+    // Lock returns the address for a handle of the other module, and Unlock releases the address.
+    // If no functions are registered, the handle is the address.
     void* Lock(void* a_handle);
     void Unlock(void* a_handle);
 
-    // One block for each thread that asks for the name; it grows, and keeps its content.
+    // Returns the calling thread's own block with the name a_name. The first call creates the
+    // block. If the block has less than a_bytes, it is replaced by a larger block with the same
+    // content, and the old pointer becomes invalid. Returns null on failure. a_name must not
+    // contain a colon.
     void* ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, const char* a_file, int a_line,
                           unsigned a_flag = OS_LOGFLAG_MEMORY);
-    // Every thread's block of that name; with null only those of threads that have ended.
+    // Frees the blocks that ThreadSafeAlloc has created with this name, for all threads. Also frees
+    // all blocks that it has created for threads that have ended. If a_name is null, frees only the
+    // blocks of ended threads.
     void ThreadSafeFree(const char* a_name, const char* a_file, int a_line,
                         unsigned a_flag = OS_LOGFLAG_MEMORY);
 
-    // Named pointers of modules that share the library, released in one go at the end.
+    // Named pointers, through which the modules of the process share objects. GlobalSet adds a
+    // pointer. It returns false if the name exists already, and before GlobalStart or after
+    // GlobalStop. GlobalGet returns null for an unknown name. GlobalStop removes all pointers and
+    // calls a_release for each.
     void GlobalStart();
     bool GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*));
     void* GlobalGet(const char* a_name);
     void GlobalStop();
 
-    // File-backed blocks that processes share. Released with Free. A block is a_size bytes long
-    // (0: as long as its file), and a window of it is mapped: a_view bytes from a_offset on, or
-    // (0 or -1) all the rest. SharedRemap moves the window; a_length makes the block shorter.
+    // Shared blocks: memory that several processes share by mapping the same file.
+    //
+    // SharedAlloc creates a block and maps a part of its file, the window, into memory. Returns the
+    // address of the window, or null on failure. The block has a_size bytes; if a_size is 0 or -1,
+    // the block is as long as the file. The window starts at a_offset in the file and has a_view
+    // bytes. With OS_SHAREDALLOC_OPEN, a_view can be 0 or -1 for the rest of the block. Release the
+    // block with Free.
     void* SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_view, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
+    // Maps another window of the block, with a_size bytes from a_offset on, and returns its
+    // address. The old address becomes invalid. On failure returns null, and the old window remains
+    // mapped. a_lock has no effect.
+    //
+    // If a_length is greater than 0 and less than the length of the block, the block is first
+    // shortened to a_length. This also truncates the file, for all processes. The new length of the
+    // file is rounded up to a multiple of 64 KB. With OS_SHAREDOPTION_CUTATRELEASE, Free then
+    // truncates the file to the exact length.
     void* SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                       int a_line, EOSSHAREDLOCK a_lock = OS_SHAREDLOCK_NONE, int64_t a_length = -1);
+    // SharedLock tries to lock the first byte of the block's file, and SharedUnlock unlocks it.
+    // SharedTestLock only returns the state. The result is OS_STS_LOCKED if this block has the lock
+    // after the call, and OS_STS_UNLOCKED if it hasn't. None of the functions waits for another
+    // process.
     EOSSTS SharedLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedTestLock(const void* a_address, const char* a_file, int a_line);
     EOSSTS SharedUnlock(const void* a_address, const char* a_file, int a_line);
+    // Write the changes in the window to the disk and wait until that is done. SharedSync also
+    // updates other mappings of the file.
     EOSSTS SharedSync(const void* a_address);
     EOSSTS SharedFlush(const void* a_address);
+    // Set the mode for shared blocks. SetSharedMode logs the new mode and returns the old one.
     EOSSHAREDMODE SetSharedMode(EOSSHAREDMODE a_mode);
     EOSSTS SharedSetMode(EOSSHAREDMODE a_mode, const char* a_file, int a_line);
-    // A char pointer is taken for a path: a block of text needs a cast.
+    // Return the properties of the shared block with this path, or of the block with this address.
+    // An address of type char* must be cast to const void*, because a char pointer is treated as a
+    // path. If a_quiet isn't 0, an unknown block isn't logged as an error.
     EOSSTS GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet);
     EOSSTS GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet);
+    // Makes a block read-only or writable again. Works only for shared blocks and for blocks that
+    // were allocated with OS_LOGFLAG_PAGES.
     EOSSTS SetAccess(const void* a_address, EOSMEMACCESS a_access);
+    // Adds memory that other code has allocated to the manager's table, so that it appears in the
+    // log. Free removes the memory from the table, but doesn't release it.
     EOSSTS AddExternal(const void* a_address, size_t a_size);
 
+    // Logs the properties of all blocks, or only those of a_block.
     void Dump(const void* a_block = nullptr);
+    // Writes the memory map of the process to a file in the log folder. The current time is added
+    // to the file name a_name.
     void DumpSystem(const char* a_name);
+    // Exists for other platforms. Here it checks nothing and returns 1.
     int Validate(const char* a_file, int a_line);
     void CleanRam() {}
+    // Exist for other platforms. Here ReserveVirtualMemory reserves nothing. It returns a pointer
+    // for ReleaseVirtualMemory, or null if a_size is 0.
     void* ReserveVirtualMemory(uint64_t a_size);
     void ReleaseVirtualMemory(void* a_block);
     static uint64_t GetPageSize();
 
-    // Plain helpers; they need no manager.
+    // Helper functions for bytes and bits. In the functions for bits, positions and counts are in
+    // bits, and bit 0 is the most significant bit of the first byte. Functions that return int
+    // return an EOSSTS.
+
+    // Copies a_count bytes and swaps the two bytes of each pair.
     static void Swab(unsigned char* a_destination, const unsigned char* a_source, int a_count);
+    // Adds all bytes to *a_sum, and returns the new sum folded to 16 bits.
     static uint32_t Checksum32(const unsigned char* a_data, unsigned a_length, int* a_sum);
+    // Returns the checksum that IP headers use.
     static uint16_t ChecksumInternet(const void* a_data, int a_length);
+    // Searches a_haystack for a_needle, from position a_start up to the byte before a_end. Returns
+    // the position of a_needle in a_haystack, or -1.
     static int64_t Find(const unsigned char* a_haystack, int64_t a_start, int64_t a_end,
                         const unsigned char* a_needle, int64_t a_needleLength);
     static int CpyBits(unsigned char* a_destination, uint64_t a_destinationSize,
@@ -158,8 +224,16 @@ public:
                        uint64_t a_sourceSize, uint64_t a_sourceBit, uint64_t a_count);
     static int SetBits(unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count,
                        bool a_value);
+    // Logs a_count bits as 0 and 1, starting with the bit a_bit. If a_count is 0, logs all bits of
+    // the buffer; a_bit must then be 0. Only about the first 900 bits are logged. With a_ruler,
+    // also logs the positions of the bits, relative to a_bit.
     static int DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit,
                            uint64_t a_count, bool a_ruler);
+    // Convert bytes to and from percent encoding and Base64. *a_length receives the length of the
+    // result. If a_destination is too small, the functions for percent encoding return
+    // OS_STS_NOROOM, and those for Base64 return OS_STS_FAILED. ConvertToUri always requires three
+    // bytes for each source byte, and one more. ConvertFromUri requires one byte for each source
+    // byte.
     static int ConvertToUri(unsigned char* a_destination, int a_size, int* a_length,
                             const unsigned char* a_source, int a_sourceLength);
     static int ConvertFromUri(unsigned char* a_destination, int a_size, int* a_length,
@@ -168,8 +242,12 @@ public:
                                const unsigned char* a_source, int a_sourceLength, bool a_urlSafe);
     static int ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_length,
                                  const unsigned char* a_source, int a_sourceLength);
+    // Scramble a string so that it can't be read at a glance, and restore it. This isn't
+    // encryption.
     static void HashString(char* a_text);
     static void UnhashString(char* a_text);
+    // Copies the sizes of free contiguous memory areas to *a_list. On this platform, the list
+    // always contains a single large area.
     static int GetFreeContiguousList(OsMemList* a_list);
 
 private:
@@ -179,19 +257,22 @@ private:
 
 OS_GLOBAL(COsMem, g_posmem);
 
-// A tracked, zero-filled block; null without a manager or memory.
+// Allocates a block from g_posmem and fills it with zeros. Returns null if there isn't enough
+// memory or the OS services aren't running. Use the macros: OsMemAlloc(size) and OsMemFree(block).
 OS_EXPORT void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size,
                              const char* a_name = nullptr);
 OS_EXPORT void OsMemFreeAt(const char* a_file, int a_line, const void* a_block);
 #define OsMemAlloc(...) OsMemAllocAt(OS_SOURCE, __LINE__, __VA_ARGS__)
 #define OsMemFree(a_block) OsMemFreeAt(OS_SOURCE, __LINE__, a_block)
 
-// A block that is tracked while there is a manager. Its owner may outlive the manager, or be older.
+// Like OsMemAlloc and OsMemFree, but these functions also work while the OS services aren't
+// running. OsMemGiveHeap frees a block even if the OS services have been started or stopped since
+// its allocation; OsMemFree doesn't free such a block.
 OS_EXPORT void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a_name,
                               bool a_isCleared = true);
 OS_EXPORT void OsMemGiveHeap(const char* a_file, int a_line, void* a_block);
 
-// Owns such a block of plain values.
+// Owns an array of simple values, which is allocated with OsMemTakeHeap.
 template <class T>
 class OsBuffer {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -207,8 +288,9 @@ public:
     }
     ~OsBuffer() { Free(); }
 
-    // Replaces what was held. False when there is no memory; nothing is held then. What is written
-    // before it is read needn't be cleared: large blocks cost nothing then until they are used.
+    // Frees the current array and allocates a new one. Returns false if there isn't enough memory;
+    // the buffer is empty then. Pass a_isCleared = false if all values are written before they are
+    // read. This saves the time for filling a large array with zeros.
     bool Alloc(size_t a_count, const char* a_file, int a_line, const char* a_name = nullptr,
                bool a_isCleared = true)
     {
@@ -231,7 +313,8 @@ public:
         m_data = nullptr;
         m_count = 0;
     }
-    // Hands the block to a caller, who frees it through the manager.
+    // Returns the array and empties the buffer. The caller frees the array with OsMemGiveHeap, or
+    // with OsMemFree if the OS services have been running since the allocation.
     T* Release()
     {
         m_count = 0;

@@ -1,4 +1,4 @@
-// Plain helpers for bytes and bits: checksums, searches, runs of bits.
+// The functions of COsMem for bytes and bits: checksums, searching, and copying and setting bits.
 
 #include <algorithm>
 #include <cinttypes>
@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t s_lineSize = 1024; // of the lines of DisplayBits, with the NUL
+constexpr size_t s_lineSize = 1024; // maximum length of a line that DisplayBits logs, with the NUL
 
 bool IsInside(const void* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count)
 {
@@ -19,9 +19,10 @@ bool IsInside(const void* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_
            a_bit <= bits - a_count;
 }
 
-// Bits are numbered from the most significant one of each byte.
+// In this file, bit 0 of a buffer is the most significant bit of its first byte.
 
-// Up to eight bits, at the top of the result. Reads no byte in which none of them lies.
+// Returns the a_count bits from position a_bit on, at most eight, in the upper bits of a byte.
+// Reads the following byte of the buffer only if it contains some of these bits.
 unsigned GetBits(const unsigned char* a_buffer, uint64_t a_bit, unsigned a_count)
 {
     const unsigned char* byte = a_buffer + a_bit / 8;
@@ -30,7 +31,8 @@ unsigned GetBits(const unsigned char* a_buffer, uint64_t a_bit, unsigned a_count
     return (byte[0] << 8 | next) << shift >> 8 & 0xFF;
 }
 
-// Replaces up to eight bits inside one byte.
+// Replaces the a_count bits from position a_bit on by the upper bits of the byte a_value. All of
+// these bits must be in a single byte of the buffer.
 void PutBits(unsigned char* a_buffer, uint64_t a_bit, unsigned a_count, unsigned a_value)
 {
     unsigned char* byte = a_buffer + a_bit / 8;
@@ -38,7 +40,8 @@ void PutBits(unsigned char* a_buffer, uint64_t a_bit, unsigned a_count, unsigned
     *byte = static_cast<unsigned char>((*byte & ~mask) | (a_value >> a_bit % 8 & mask));
 }
 
-// Calls back with the position and length of each piece of a run that lies inside one byte.
+// Divides the a_count bits from position a_bit on into pieces, so that each piece is in a single
+// byte. Calls a_callback with the position of each piece, relative to a_bit, and its length.
 template <class Callback>
 void ForEachByte(uint64_t a_bit, uint64_t a_count, Callback a_callback)
 {
@@ -49,7 +52,7 @@ void ForEachByte(uint64_t a_bit, uint64_t a_count, Callback a_callback)
     }
 }
 
-// Writes one character for each bit, with a blank behind each group of eight.
+// Logs one character for each bit, and a space after every eighth character.
 template <class Character>
 void LogBitLine(uint64_t a_count, Character a_character)
 {
@@ -179,6 +182,7 @@ int COsMem::GetFreeContiguousList(OsMemList* a_list)
         OS_LOG_SEVERE("mem>>> a_posmemlist is null...");
         return OS_STS_FAILED;
     }
-    *a_list = {.count = 1, .entries = {0x40000000}}; // as good as no limit here
+    // The size isn't limited on this platform, so report a single large area.
+    *a_list = {.count = 1, .entries = {0x40000000}};
     return OS_STS_SUCCESS;
 }

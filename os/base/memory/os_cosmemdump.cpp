@@ -1,5 +1,5 @@
-// Pictures of the memory for people: the traces of single blocks, the table, and the map of
-// the whole process.
+// Logs single blocks and the table of all blocks, and writes the memory map of the process to a
+// file.
 
 #include <cerrno>
 #include <cstdio>
@@ -24,7 +24,8 @@ constexpr struct {
 };
 static_assert(std::size(s_types) == OS_MEMTYPE_LAST + 1);
 
-// Runs pmap on this process, its output in the file. No shell takes part.
+// Runs pmap for this process, without a shell, and writes its output to the file a_output. Returns
+// false if pmap can't be started.
 bool RunPmap(int a_output)
 {
     char self[32];
@@ -46,7 +47,8 @@ bool RunPmap(int a_output)
     return true;
 }
 
-// TavMemCrash.txt becomes TavMemCrash_hhmmssmmm.txt in the folder of the logs.
+// Returns the path of a new file in a_folder. The current time is added to the name:
+// TavMemCrash.txt becomes TavMemCrash_hhmmssmmm.txt.
 std::string DumpPath(const std::string& a_folder, const char* a_name)
 {
     const OsTimeRecord now = OsLocalTime();
@@ -77,7 +79,8 @@ void OsMemSayWhere(OsMemPlace a_place, unsigned a_flag)
                                          : "mem>>> Error occurred here...");
 }
 
-// One block at a time: the log is written while the others may go on.
+// Locks the table of blocks for one block at a time, so that other threads don't have to wait until
+// all lines are written.
 void COsMemImpl::Dump(const void* a_block, unsigned a_flag)
 {
     OS_LOG(a_flag, "mem>>> OsMemDump begin...");
@@ -109,7 +112,7 @@ void COsMemImpl::DumpSystem(const char* a_name)
     OS_LOG_DEBUG("mem>>> DumpSystem running...");
     const std::string folder = OsCfgText(OS_CFGTAG_LOG_DIRECTORY);
     if (folder.empty()) {
-        return; // not configured yet: there is no place for it
+        return; // the configuration isn't loaded, so there is no log folder
     }
     const std::string path = DumpPath(folder, a_name);
     const OsFd file = OsOpenFile(path, O_WRONLY | O_CREAT | O_TRUNC, 0666);
@@ -126,6 +129,6 @@ void COsMemImpl::DumpSystem(const char* a_name)
 void COsMemImpl::Fail(OsMemPlace a_place)
 {
     OsMemSayWhere(a_place);
-    Dump(nullptr, OS_LOGFLAG_MEMORY); // nobody debugs when it happens
+    Dump(nullptr, OS_LOGFLAG_MEMORY); // this flag is logged even at debug level 0
     DumpSystem("TavMemCrash.txt");
 }

@@ -1,4 +1,5 @@
-// COsMem as its callers see it: every operation goes to the implementation.
+// The functions of COsMem, which call the functions of COsMemImpl. Also the functions that allocate
+// and free memory with the global object g_posmem.
 
 #include <unistd.h>
 
@@ -189,7 +190,7 @@ void COsMem::DumpSystem(const char* a_name) { Forward(m_impl, &COsMemImpl::DumpS
 
 int COsMem::Validate(const char* a_file, int a_line)
 {
-    constexpr unsigned validates = 0x200; // a bit of the debug level
+    constexpr unsigned validates = 0x200; // bit of the debug level that turns on this message
     if ((OsLogLevel() & validates) != 0) {
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG,
                   "mem>>> if validation worked, you'd see a message here...");
@@ -197,7 +198,8 @@ int COsMem::Validate(const char* a_file, int a_line)
     return 1;
 }
 
-// No address space is reserved here: the byte only says that it went well.
+// Allocates only a single byte instead of a_size bytes, because callers just need a pointer that
+// isn't null.
 void* COsMem::ReserveVirtualMemory(uint64_t a_size)
 {
     if (a_size == 0) {

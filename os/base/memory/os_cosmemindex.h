@@ -1,4 +1,5 @@
-// Finds the slot of a block by its address: a hash table with open addressing, at most half full.
+// OsMemIndex, a hash table that finds the row of a memory block by its address. It uses open
+// addressing and is at most half full.
 
 #pragma once
 
@@ -9,9 +10,10 @@
 
 class OsMemIndex {
 public:
-    static constexpr uint32_t ms_none = UINT32_MAX;
+    static constexpr uint32_t ms_none = UINT32_MAX; // the address isn't in the table
 
-    // Before an Add, which then allocates nothing.
+    // Makes room for one more entry, so that the next Add doesn't allocate memory. Call it before
+    // each Add.
     void MakeRoom()
     {
         if (2 * (m_count + 1) > m_entries.size()) {
@@ -34,7 +36,7 @@ public:
         return i == m_entries.size() ? ms_none : m_entries[i].slot;
     }
 
-    // Gives the slot that the address had.
+    // Removes an address and returns its row, or ms_none.
     uint32_t Remove(const void* a_address)
     {
         size_t hole = Position(a_address);
@@ -42,7 +44,8 @@ public:
             return ms_none;
         }
         const uint32_t slot = m_entries[hole].slot;
-        // What was pushed behind the removed entry moves up, so that no search stops too early.
+        // Later entries may be there only because their own position was occupied. Move them up, so
+        // that a search for them doesn't stop at the hole.
         for (size_t i = Next(hole); m_entries[i].address != nullptr; i = Next(i)) {
             if (Distance(Home(m_entries[i].address), i) >= Distance(hole, i)) {
                 m_entries[hole] = m_entries[i];
@@ -64,7 +67,8 @@ private:
 
     size_t Home(const void* a_address) const
     {
-        // The low bits of addresses are alike; the product spreads all bits into the high ones.
+        // The low bits of most addresses are equal. The multiplication spreads all bits into the
+        // high bits, which are used.
         const uint64_t mixed = reinterpret_cast<uintptr_t>(a_address) * 0x9E3779B97F4A7C15ULL;
         return static_cast<size_t>(mixed >> m_shift);
     }

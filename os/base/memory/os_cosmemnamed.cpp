@@ -1,5 +1,5 @@
-// What the memory manager keeps by name: one block for each thread, and the pointers that
-// modules share. And the memory of host modules, which the manager does not keep at all.
+// The functions of COsMem for the named blocks of threads, for the named pointers that modules
+// share, and for memory that other modules own.
 
 #include <algorithm>
 #include <cstdio>
@@ -12,7 +12,8 @@
 
 namespace {
 
-// The names of threads' blocks look like ":name:1f3a:", the thread in hexadecimal digits.
+// The key of a thread's named block looks like ":name:1f3a:", with the id of the thread in
+// hexadecimal.
 std::string KeyOfName(std::string_view a_name) { return ":" + std::string(a_name) + ":"; }
 
 std::string KeyOfThread(std::string_view a_name)
@@ -53,7 +54,8 @@ void* COsMemImpl::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, OsMemPla
         OsMemSayWhere(a_place);
         return nullptr;
     }
-    // No other thread has this key, so the block stays ours without the lock.
+    // The key contains the id of this thread, so no other thread uses the block. The lock is
+    // therefore needed only for the search.
     const std::string key = KeyOfThread(a_name);
     const void* old = nullptr;
     size_t oldSize = 0;
@@ -100,8 +102,12 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemPlace a_place, unsigned
     }
 }
 
-// Finds and takes a block in one go: several threads may be looking for the same ones. Those of
-// threads that have ended go whatever the key.
+// Removes one named block from the table and returns it in *a_block: a block whose key starts with
+// a_key, or any block of a thread that has ended. If a_key is empty, only blocks of ended threads
+// are removed. Returns false if there is no such block.
+//
+// The lock is held from the search until the removal, because several threads may search for the
+// same block.
 bool COsMemImpl::TakeOfThread(const std::string& a_key, OsMemBlock* a_block,
                               OsMemCounters* a_counters)
 {

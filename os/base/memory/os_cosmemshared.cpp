@@ -1,5 +1,6 @@
-// Shared blocks: windows of files that several processes map. The lock on a file's first byte
-// is all that they agree on.
+// Shared blocks: files that several processes map into their memory. The part of the file that a
+// process has mapped is called the window. The processes coordinate only by a lock on the first
+// byte of the file.
 
 #include <algorithm>
 #include <cerrno>
@@ -31,8 +32,9 @@ bool CutFile(int a_file, size_t a_length)
     return ftruncate(a_file, static_cast<off_t>(a_length)) == 0;
 }
 
-// Takes the room on the disk at once: a full disk is an error here, and not the end of the
-// process when it writes to the window.
+// Extends a file to a_length bytes and reserves the disk space for it. Fails if the disk is full.
+// Without the reservation, the process would be ended by a signal later, when it writes to the
+// mapped memory.
 bool GrowFile(int a_file, size_t a_length)
 {
     const size_t length = LengthOf(a_file);
@@ -47,8 +49,9 @@ bool GrowFile(int a_file, size_t a_length)
     return result == 0 || (errno == EOPNOTSUPP && CutFile(a_file, a_length));
 }
 
-// Maps the window of a_size bytes from a_offset. What lies behind the end of the file could
-// not be touched: the file grows to it, or the window is refused.
+// Maps a_size bytes of the file, beginning at a_offset. Memory beyond the end of the file can't be
+// accessed, so a file that is too short is extended first. If it is read-only, the function fails
+// instead.
 bool MapView(const OsMemDetails& a_details, size_t a_offset, size_t a_size, OsMemView* a_view)
 {
     const int file = a_details.file.Get();
@@ -73,7 +76,8 @@ bool MapView(const OsMemDetails& a_details, size_t a_offset, size_t a_size, OsMe
     return true;
 }
 
-// Maps another window of a block, which may get shorter before. Gives what failed.
+// Maps another window of a block. If a_newLength is greater than 0 and less than *a_length,
+// shortens the block first. Returns null on success, otherwise an error message.
 const char* MapAnew(const OsMemDetails& a_details, size_t a_offset, size_t a_size,
                     int64_t a_newLength, size_t* a_length, OsMemView* a_view)
 {
@@ -82,7 +86,8 @@ const char* MapAnew(const OsMemDetails& a_details, size_t a_offset, size_t a_siz
     if (a_offset >= length) {
         return "mem>>> The offset is larger than the file...";
     }
-    // The file keeps whole units until the block is released.
+    // Shorten the file only to a multiple of s_cutUnit. ReleaseShared cuts it to the exact length
+    // if OS_SHAREDOPTION_CUTATRELEASE is set.
     const size_t kept = (length + s_cutUnit - 1) / s_cutUnit * s_cutUnit;
     if (isShorter && !CutFile(a_details.file.Get(), std::min(kept, *a_length))) {
         return "ftruncate failed...";
@@ -135,7 +140,8 @@ OsFd OpenFile(EOSSHAREDALLOC a_kind, const OsMemDetails& a_details)
     return file;
 }
 
-// Brings the file to the length of the block, where that is asked for.
+// Changes the length of the file to a_size, the length of the block, if a_kind or a_options require
+// this.
 bool SetLength(EOSSHAREDALLOC a_kind, int a_options, const OsMemDetails& a_details, size_t a_size)
 {
     const int file = a_details.file.Get();
@@ -161,8 +167,10 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t 
     struct stat state = {};
     const bool isNew = stat(a_path, &state) != 0;
     const bool getsLength = !isNew && (a_options & OS_SHAREDOPTION_SETLENGTH) != 0;
+    // If the file doesn't exist or is empty, return null without an error: another process may
+    // create the file later.
     if (a_kind == OS_SHAREDALLOC_OPEN && state.st_size == 0 && !getsLength) {
-        OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path); // perhaps not yet
+        OS_LOG_DEBUG("mem>>> no file to share...<%s>", a_path);
         return nullptr;
     }
     ChooseSharedMode();
@@ -193,7 +201,8 @@ void* COsMemImpl::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t 
     return address;
 }
 
-// Opens the file of a new block and maps its first window.
+// Opens the file of a new block and maps the first window. On failure returns false and logs the
+// reason.
 bool COsMemImpl::MapShared(OsMemBlock& a_block, EOSSHAREDALLOC a_kind, size_t a_offset,
                            size_t a_view, int a_options)
 {
@@ -240,9 +249,11 @@ void COsMemImpl::ReleaseShared(OsMemBlock& a_block)
     }
 }
 
-// Moves the window. The old one stays until the new one is there, so that after a failure the
-// caller still has something to free. The disk may take long, so the table is not locked
-// meanwhile: the details stay where they are as long as the caller has the block.
+// Unmaps the old window only after the new one has been mapped, so that the caller's pointer
+// remains valid after a failure.
+//
+// The table of blocks isn't locked during the mapping, because the disk may be slow. The details of
+// the block can be used without the lock, since only the caller can release the block.
 void* COsMemImpl::SharedRemap(const void* a_address, size_t a_offset, size_t a_size,
                               OsMemPlace a_place, int64_t a_length)
 {

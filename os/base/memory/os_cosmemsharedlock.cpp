@@ -1,4 +1,4 @@
-// Shared blocks that are there: their lock, their way to the disk, and what is known of them.
+// Locks shared blocks, writes them to the disk, and returns their properties.
 
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -31,7 +31,8 @@ void SayMode(const char* a_what, EOSSHAREDMODE a_mode)
 
 } // namespace
 
-// The lock belongs to this opening of the file: closing another one keeps it.
+// Uses F_OFD_SETLK, because such a lock belongs to the open file. A lock that is set with F_SETLK
+// would be released as soon as this process closes any other descriptor of the same file.
 bool OsMemSetLock(int a_file, short a_type)
 {
     struct flock lock = {};
@@ -91,7 +92,8 @@ EOSSTS COsMemImpl::SharedUnlock(const void* a_address, OsMemPlace a_place)
     });
 }
 
-// The disk may take long: nobody else waits for it.
+// The table of blocks isn't locked while the data is written, so that other threads don't have to
+// wait for the disk.
 EOSSTS COsMemImpl::SharedWrite(const void* a_address, bool a_invalidates)
 {
     const char* fault = nullptr;
@@ -177,7 +179,8 @@ EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_says)
     return m_sharedMode.exchange(a_mode);
 }
 
-// The first shared block settles it, unless somebody has.
+// Sets the mode of shared blocks to the configured one, unless the mode is already set. Called
+// before a shared block is allocated.
 void COsMemImpl::ChooseSharedMode()
 {
     if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {

@@ -1,4 +1,5 @@
-// Bytes as text: percent escapes, Base64, and a scramble for the eyes.
+// The functions of COsMem that convert bytes to text and back: percent encoding, Base64, and the
+// simple scrambling of HashString.
 
 #include <array>
 #include <cctype>
@@ -16,7 +17,7 @@ constexpr const char* s_urlSafeAlphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 constexpr uint8_t s_illegal = 255;
 
-// Reads both alphabets at once.
+// Creates the table for decoding Base64, which accepts both the standard and the URL-safe alphabet.
 constexpr std::array<uint8_t, 256> MakeSextets()
 {
     std::array<uint8_t, 256> sextets{};
@@ -29,7 +30,7 @@ constexpr std::array<uint8_t, 256> MakeSextets()
 }
 constexpr std::array<uint8_t, 256> s_sextets = MakeSextets();
 
-// ASCII alone, whatever the locale says.
+// Returns true only for ASCII letters and digits, regardless of the locale.
 bool IsLetterOrDigit(unsigned char a_byte) { return a_byte < 0x80 && std::isalnum(a_byte) != 0; }
 
 void SetLength(int* a_length, const unsigned char* a_begin, const unsigned char* a_end)
@@ -47,7 +48,9 @@ bool IsTooSmall(int64_t a_needed, int a_size, int a_sourceLength)
     return a_needed > a_size;
 }
 
-// Moves the printable characters around among themselves, each place by its own distance.
+// Replaces each printable ASCII character by another one. The distance between the two characters
+// depends on the position in the string. a_direction is 1 to scramble the string, and -1 to restore
+// it.
 void Scramble(char* a_text, int a_direction)
 {
     constexpr int first = ' ';
@@ -156,7 +159,7 @@ int COsMem::ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_l
     *a_length = 0;
     unsigned char* next = a_destination;
     unsigned bits = 0;
-    // The first "=" ends the data; what it leaves of a group is less than a byte.
+    // The data ends at the first "=". Bits that don't form a complete byte there are only padding.
     for (int i = 0; i < a_sourceLength && a_source[i] != '='; ++i) {
         const uint8_t sextet = s_sextets[a_source[i]];
         if (sextet == s_illegal) {
@@ -165,7 +168,7 @@ int COsMem::ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_l
         }
         bits = bits << 6 | sextet;
         if (i % 4 == 0) {
-            continue; // six bits are no byte yet
+            continue; // the first six bits of a group don't complete a byte
         }
         if (next == a_destination + a_size) {
             OS_LOG_ERROR("destination overflow...%d %d", a_size, a_sourceLength);

@@ -1,4 +1,4 @@
-// Maps files for reading.
+// Maps files into memory for reading.
 
 #include "os/base/memory/os_mappedfile.h"
 
@@ -20,7 +20,7 @@ OsMappedFile::OsMappedFile(const char* a_path, bool a_inOneGo)
     }
     const size_t size = static_cast<size_t>(state.st_size);
     if (static_cast<uint64_t>(state.st_size) != size) {
-        return; // too large for this process
+        return; // the file is too large for the address space
     }
     if (size > 0) {
         const int flags = MAP_PRIVATE | (a_inOneGo ? MAP_POPULATE : 0);
@@ -40,7 +40,8 @@ OsMappedFile::~OsMappedFile()
     }
 }
 
-// Older kernels can't: they read each page when it is touched, as without this.
+// Ignores a failure: older kernels don't support MADV_POPULATE_READ. They read each page when it is
+// accessed for the first time.
 void OsMappedFile::ReadAhead(std::string_view a_part)
 {
     const auto page = static_cast<uintptr_t>(sysconf(_SC_PAGESIZE));

@@ -1,23 +1,25 @@
-// A whole file in memory, for reading.
+// OsMappedFile, a file that is mapped into memory for reading.
 
 #pragma once
 
 #include <string_view>
 
-// Files that come and go are an ordinary thing: a missing one leaves the object empty, without
-// a word in the log.
+// The content of a file. If the file doesn't exist or can't be read, the object is false and the
+// content is empty. That isn't logged, because files can be deleted at any time.
 class OsMappedFile {
 public:
-    // Who reads all of it anyway gets it faster in one go.
+    // With a_inOneGo = true, the complete file is read immediately. This is faster if all of the
+    // content is needed.
     explicit OsMappedFile(const char* a_path, bool a_inOneGo = false);
     ~OsMappedFile();
     OsMappedFile(const OsMappedFile&) = delete;
     OsMappedFile& operator=(const OsMappedFile&) = delete;
 
     explicit operator bool() const { return m_isThere; }
-    // Not terminated. An empty file has an empty one.
+    // Returns the content, without a terminating NUL. It is valid as long as this object exists.
     std::string_view GetContent() const { return m_content; }
-    // The same for who reads all of a part.
+    // Reads a part of the content of a mapped file immediately. This is faster if all of that part
+    // is needed.
     static void ReadAhead(std::string_view a_part);
 
 private:

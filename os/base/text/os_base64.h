@@ -1,4 +1,4 @@
-// Bytes as a text of letters and digits.
+// OsBase64, which encodes bytes in Base64.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 #include "os/base/memory/os_cosmem.h"
 
-// Throws when there are more than a text can hold.
+// Returns the bytes in Base64. Throws std::length_error if there are more than 512 MB.
 inline std::string OsBase64(std::string_view a_bytes)
 {
     if (a_bytes.size() > 0x20000000) {

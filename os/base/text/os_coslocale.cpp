@@ -1,4 +1,4 @@
-// The language of the user interface, and the languages that the host has registered.
+// COsLocale: the language of the user interface, and the languages that were registered.
 
 #include "os/base/text/os_coslocale.h"
 
@@ -22,7 +22,7 @@ struct Language {
     uint32_t twain;
     const char* iso;
     const char* folder;
-    const char* locales; // separated by ";"
+    const char* locales; // beginnings of locale names, separated by ";"
 
     constexpr bool IsNeutral() const { return neutral == id; }
     constexpr bool IsRtl() const { return (twain & 0x10000) != 0; }
@@ -47,12 +47,13 @@ constexpr bool IsInOrder()
 }
 static_assert(IsInOrder(), "a row for each EOSLANGUAGE, in its order");
 
-// Within the table, the end marker included.
+// Returns whether the table has a row for this language. OS_LANGUAGE_LAST has a row, too.
 bool IsRow(int a_language) { return a_language >= 0 && a_language <= OS_LANGUAGE_LAST; }
-// One that can be in force.
+// Returns whether the language can be selected, unlike OS_LANGUAGE_LAST.
 bool IsLanguage(int a_language) { return IsRow(a_language) && a_language != OS_LANGUAGE_LAST; }
 
-// The first row whose column holds the text, in whatever case; the end marker when none does.
+// Searches from a_first on for a language whose column a_column is equal to a_text, ignoring case.
+// Returns OS_LANGUAGE_LAST if there is none.
 EOSLANGUAGE FindRow(const char* Language::*a_column, const char* a_text, EOSLANGUAGE a_first)
 {
     for (int i = a_first; a_text != nullptr && i < OS_LANGUAGE_LAST; ++i) {
@@ -65,7 +66,8 @@ EOSLANGUAGE FindRow(const char* Language::*a_column, const char* a_text, EOSLANG
 
 } // namespace
 
-// Another program's own takes nobody's place.
+// The first object becomes g_poslocale. Programs can create additional objects, which don't replace
+// it.
 COsLocale::COsLocale()
 {
     if (g_poslocale == nullptr) {
@@ -82,7 +84,8 @@ COsLocale::~COsLocale()
 
 const char* COsLocale::GetLanguageName() const { return s_languages[m_language].lexicon; }
 
-// The library asks for the locale of the process and never changes it.
+// Returns the language of the process's locale, which the library never changes. The language is
+// determined only once.
 EOSLANGUAGE COsLocale::GetCurrentLanguage()
 {
     if (m_systemLanguage != OS_LANGUAGE_NONE) {
@@ -253,8 +256,9 @@ EOSLANGUAGE COsLocale::GetRegisteredLanguage(EOSLANGUAGE a_after) const
     return OS_LANGUAGE_NONE;
 }
 
-// The current language, its neutral one, the neutral's other variants, and English. What is not
-// supported is passed over.
+// Returns the languages in which to search for a text, the best first: the current language, its
+// neutral language (German for Swiss German), the other variants of the neutral language, and
+// English. a_mode limits the list. Variants that aren't supported are left out.
 std::vector<EOSLANGUAGE> COsLocale::Candidates(EOSLANGFIND a_mode) const
 {
     std::vector<EOSLANGUAGE> candidates = {m_language};
@@ -298,7 +302,9 @@ const char* COsLocale::FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode
     return language == OS_LANGUAGE_NONE ? nullptr : s_languages[language].folder;
 }
 
-// A sublanguage that only came with its neutral has no texts of its own.
+// Returns the name of the language whose texts are used. For example, if German was registered
+// together with its variants, Swiss German has no texts of its own, and the function returns the
+// name of German.
 const char* COsLocale::GetLanguageLexicon(EOSLANGUAGE a_language) const
 {
     const EOSLANGUAGE language = a_language == OS_LANGUAGE_NONE ? m_language : a_language;
@@ -340,7 +346,8 @@ bool COsLocale::GetLanguageRtl(const char* a_lexicon) const
     return s_languages[language].IsRtl();
 }
 
-// No language has a Windows id here. A known name is a success all the same.
+// Windows language ids don't exist on this platform, so *a_id is always 0. Returns 0 if the
+// language exists, otherwise 1.
 int COsLocale::GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const
 {
     *a_id = 0;

@@ -1,5 +1,5 @@
-// COsLocale: the language of the user interface, the table of all languages, and the
-// conversions between character sets.
+// COsLocale: the language of the user interface, the list of all languages, and conversions between
+// character encodings.
 
 #pragma once
 
@@ -12,8 +12,8 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// The rows of the language table. The database compiler reads this header line by line: one
-// "NAME = number," a line.
+// All languages, in the order of the rows in os_coslanguages.inc. The database compiler reads this
+// header line by line, so each line must contain only one "NAME = number,".
 enum EOSLANGUAGE : int {
     OS_LANGUAGE_NONE = 0,
     OS_LANGUAGE_AUTO = 1,
@@ -149,59 +149,107 @@ enum EOSLANGUAGE : int {
     OS_LANGUAGE_LAST = 131,
 };
 
-// How a language is registered, a bit set.
+// Options of COsLocale::RegisterLanguage; they can be combined.
 enum EOSLANGREGISTER : int {
-    OS_LANGREGISTER_SUBLANGUAGES = 2,
-    OS_LANGREGISTER_DOCUMENTATION = 4, // find it by its folder; it must have one
+    OS_LANGREGISTER_SUBLANGUAGES = 2,  // include the variants of a neutral language
+    OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation; a_name is its folder
 };
 
-// How far FindLanguageId looks beyond the current language and its neutral one.
+// Which languages FindLanguageId returns after the current language and its neutral language. For
+// example, English is the neutral language of British English.
 enum EOSLANGFIND : int {
-    OS_LANGFIND_NEUTRAL = 0,
-    OS_LANGFIND_FAMILY = 1,
-    OS_LANGFIND_ENGLISH = 2, // the family, and English last
+    OS_LANGFIND_NEUTRAL = 0, // no others
+    OS_LANGFIND_FAMILY = 1,  // the other variants of the neutral language
+    OS_LANGFIND_ENGLISH = 2, // these variants, and English last
 };
 
+// The language of the user interface. A neutral language, such as English, has variants, such as
+// British English. The "lexicon" name of a language, such as "en_usa", is its name in XML and in
+// resource files.
 class OS_EXPORT COsLocale {
 public:
     COsLocale();
     ~COsLocale();
 
+    // Returns the lexicon name of the current language.
     const char* GetLanguageName() const;
+    // Returns 1 for metric units and 2 for US units. Always 2 on this platform.
     int GetMeasurement() const { return 2; }
-    EOSLANGUAGE GetCurrentLanguage(); // that of the system
+    EOSLANGUAGE GetCurrentLanguage(); // language of the system; English if unknown
+    // Set the current language. OS_LANGUAGE_NONE and OS_LANGUAGE_AUTO stand for the language of the
+    // system. If the language isn't supported, its neutral language is used, or else English.
     EOSSTS SetLanguage(EOSLANGUAGE a_language);
     EOSSTS SetLanguage(uint16_t a_twainCode);
     EOSSTS SetLanguage(const char* a_lexicon);
 
+    // Returns a_language if it is supported. If it isn't, and a_followParents is true, returns the
+    // neutral language if that is supported. Otherwise returns OS_LANGUAGE_NONE.
     EOSLANGUAGE CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const;
+    // Like CheckLanguage, but accepts only languages that were passed to RegisterLanguage, and not
+    // the variants that OS_LANGREGISTER_SUBLANGUAGES has included. If a_lexicon isn't null,
+    // *a_lexicon receives the lexicon name of the result. Initialize *a_lexicon, for example with
+    // an empty string: if it is null, the function returns OS_LANGUAGE_NONE.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
                                         const char** a_lexicon) const;
+    // Register a language as supported, by its number or its lexicon name. a_flags contains values
+    // of EOSLANGREGISTER. With a_reset = true, all other languages become unsupported. Before the
+    // first call with a_reset = true, all languages are supported.
     EOSSTS RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset);
     EOSSTS RegisterLanguage(const char* a_name, int a_flags, bool a_reset);
+    // Returns the next language after a_after that was registered, or included with its neutral
+    // language. Returns OS_LANGUAGE_NONE if there is none. To get the first language, pass
+    // OS_LANGUAGE_AUTO.
     EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
 
-    // The languages in which to look for a text, the best first; none (0, null) ends them.
+    // Return the languages in which to search for a text, the best first. a_index starts at 0.
+    // After the last language, the functions return OS_LANGUAGE_NONE or null.
     EOSLANGUAGE FindLanguageId(int a_index, EOSLANGFIND a_mode) const;
     const char* FindLanguageName(int a_index, EOSLANGFIND a_mode) const;
     const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
 
+    // Returns the lexicon name of a language, or of its neutral language if the language has no
+    // texts of its own. OS_LANGUAGE_NONE stands for the current language.
     const char* GetLanguageLexicon(EOSLANGUAGE a_language) const;
+    // Returns the language with this lexicon name. If a_lexicon is null, returns the current
+    // language.
     EOSLANGUAGE GetLanguageId(const char* a_lexicon) const;
+    // Returns whether the language is written from right to left. If a_lexicon is null, uses the
+    // current language.
     bool GetLanguageRtl(const char* a_lexicon) const;
+    // Sets *a_id to 0 on this platform. Returns 0 if the language exists, otherwise 1.
     int GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const;
-    const char* GetLangInfo(); // an XML fragment, owned by the library
+    const char* GetLangInfo(); // <languageinfo> of the current language
 
+    // Returns whether a_value starts with one of the strings in a_list, ignoring case. Semicolons
+    // separate the strings.
     static bool SearchSemiColonString(const char* a_list, const char* a_value);
 
-    // Conversions. Sizes count elements of the destination, lengths of -1 run to the NUL.
+    // Conversions between UTF-8, wide characters (Unicode), 16-bit characters (Unicode2), and the
+    // encoding of the locale (Multibyte and String).
+    //
+    // a_size is the number of elements in a_dst. a_length is the number of characters in a_src; -1
+    // means that a_src ends with a NUL. The destination is always terminated with a NUL. Errors are
+    // logged.
+
+    // Return the number of characters written, without the NUL. After an error, return the number
+    // of bytes read instead; callers can't distinguish the two results. A destination with
+    // strlen(a_src) + 1 elements is always large enough.
     static int CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyUnicode2FromUtf8(uint16_t* a_dst, int a_size, const char* a_src);
+    // Returns the number of bytes written, without the NUL, or 0 if they don't fit. Stops at an
+    // invalid character.
     static int CopyUtf8FromUnicode(char* a_dst, int a_size, const wchar_t* a_src, int a_length);
+    // Converts as many characters as fit into a_dst, and returns their number. Stops at an invalid
+    // character.
     static int CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_src, int a_length);
+    // Returns the number of bytes that the text needs in UTF-8, without the NUL.
     static int GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length);
+    // Return the number of elements written, including the NUL, or 0 if a character can't be
+    // converted. Functions without "Multibyte" in their names also return 0 for an empty string. If
+    // a_dst is too small, conversions from and to Unicode cut the text; the other functions copy
+    // nothing.
     static int CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
@@ -213,8 +261,8 @@ public:
 
 private:
     enum State : uint8_t {
-        UNREGISTERED = 0, // the host has not said which languages it wants
-        INCLUDED = 1,     // by its neutral language
+        UNREGISTERED = 0, // supported, since no languages have been registered
+        INCLUDED = 1,     // included with its neutral language
         REGISTERED = 2,
         UNSUPPORTED = 3,
     };
@@ -225,10 +273,10 @@ private:
 
     EOSLANGUAGE m_language = OS_LANGUAGE_EN_USA;
     bool m_isSet = false;
-    EOSLANGUAGE m_systemLanguage = OS_LANGUAGE_NONE; // none: not looked up yet
+    EOSLANGUAGE m_systemLanguage = OS_LANGUAGE_NONE; // OS_LANGUAGE_NONE: not determined yet
     std::array<State, ms_rows> m_states{};
     char m_langInfo[512] = {};
-    EOSLANGUAGE m_langInfoLanguage = OS_LANGUAGE_NONE; // what m_langInfo tells about
+    EOSLANGUAGE m_langInfoLanguage = OS_LANGUAGE_NONE; // the language that m_langInfo describes
 };
 
 OS_GLOBAL(COsLocale, g_poslocale);

@@ -1,4 +1,5 @@
-// Conversions between UTF-8, wide characters, 16-bit units and the text of the process's locale.
+// The conversions of COsLocale between UTF-8, wide characters, 16-bit characters and the encoding
+// of the locale.
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,7 +17,8 @@ namespace {
 constexpr uint32_t s_lastCharacter = 0x7FFFFFF;
 constexpr uint32_t s_lastUnit = 0xFFFF;
 
-// Zero-fills the destination, so that every way out leaves it terminated.
+// Fills the destination with zeros, so that the text is terminated wherever the conversion stops.
+// Returns false if an argument is missing.
 template <class Unit>
 bool Clear(Unit* a_dst, int a_size, const void* a_src)
 {
@@ -29,8 +31,11 @@ bool Clear(Unit* a_dst, int a_size, const void* a_src)
 
 bool IsCharacter(uint32_t a_value) { return !OsIsSurrogate(a_value) && a_value <= s_lastCharacter; }
 
-// A wide destination is asked for one place for each byte of a character, a narrow one for one
-// place. What stops early gives the bytes that it read, not the characters that it wrote.
+// Converts UTF-8 to wide or 16-bit characters. Returns the number of characters written or, after
+// an error, the number of bytes read.
+//
+// A character is written to a wide destination only if there are as many free elements as the
+// character has bytes in UTF-8. In a 16-bit destination, one free element is enough.
 template <class Unit>
 int FromUtf8(Unit* a_dst, int a_size, const char* a_src)
 {
@@ -56,7 +61,8 @@ int FromUtf8(Unit* a_dst, int a_size, const char* a_src)
     return written;
 }
 
-// Ends at the NUL, or after a_length units when that is not -1.
+// Returns whether a_src has a character at the position a_at. The text ends at the NUL or after
+// a_length characters. If a_length is -1, it ends only at the NUL.
 template <class Unit>
 bool IsMore(const Unit* a_src, int a_at, int a_length)
 {
@@ -72,7 +78,8 @@ int CopyText(char* a_dst, int a_size, const char* a_src)
     return static_cast<int>(std::strlen(a_dst)) + 1;
 }
 
-// The locale cannot show the text, so the log shows it in UTF-8, a "?" for what is no character.
+// Converts a text to UTF-8 for a log message. The encoding of the locale can't be used, because the
+// message reports that the conversion to this encoding has failed. Invalid characters become "?".
 std::string Utf8(const wchar_t* a_text)
 {
     std::string text;
@@ -168,7 +175,7 @@ int COsLocale::CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* 
 int COsLocale::CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src)
 {
     const int count = CopyUnicodeFromMultibyte(a_dst, a_size, a_src);
-    return count == 1 ? 0 : count; // an empty text
+    return count == 1 ? 0 : count; // 1 is only the NUL: return 0 for an empty string
 }
 
 int COsLocale::CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src)

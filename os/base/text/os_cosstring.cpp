@@ -1,4 +1,4 @@
-// Bounded text: copying, joining and formatting into buffers of a given size.
+// The functions of COsString that copy, append and format strings.
 
 #include "os/base/text/os_cosstring.h"
 
@@ -12,9 +12,11 @@
 
 namespace {
 
-constexpr size_t s_whole = SIZE_MAX; // a count that limits nothing
+constexpr size_t s_whole = SIZE_MAX; // the value of a_count for the complete string
 
-// The lines of one operation: destination, size, source, count; and count, source.
+// The log messages of a function, as formats for printf. The arguments of "missing" are the
+// destination, its size, the source and the count. The arguments of "overflow" are the count and
+// the source.
 struct Lines {
     const char* missing;
     const char* overflow;
@@ -34,14 +36,16 @@ bool IsMissing(const Char* a_dst, size_t a_size, const Char* a_src, size_t a_cou
     return true;
 }
 
-// The source of a limited copy need not be terminated: the line reads no further than the copy.
+// Logs that a_src doesn't fit into the destination. Logs at most a_count characters of a_src,
+// because a_src may have no NUL if a_count limits its length.
 template <class Char>
 void LogOverflow(const Char* a_src, size_t a_count, const Lines& a_lines)
 {
     OS_LOG_SEVERE(a_lines.overflow, static_cast<int>(std::min<size_t>(a_count, INT_MAX)), a_src);
 }
 
-// Writes at most a_count characters and a NUL behind the first a_used ones, or nothing.
+// Appends at most a_count characters of a_src, and a NUL, to the first a_used characters of a_dst.
+// If they don't fit, writes nothing, logs an error and returns false.
 template <class Char>
 bool Append(Char* a_dst, size_t a_size, size_t a_used, const Char* a_src, size_t a_count,
             const Lines& a_lines)
@@ -72,7 +76,8 @@ void Join(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count, const L
     }
 }
 
-// As the standard limited copy: NULs up to the count, and none behind a longer source.
+// Like strncpy, fills the destination with NULs up to a_count characters, but adds no NUL if the
+// source is longer.
 template <class Char>
 void CopyLimited(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
                  const Lines& a_lines)
@@ -90,7 +95,8 @@ void CopyLimited(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
     std::fill(a_dst + length, a_dst + end, Char{0});
 }
 
-// Gives the length of the whole text, or -1 when it had to be cut.
+// Appends formatted text to the first a_used characters of a_dst. Returns the length of the
+// complete string, or -1 if the text was cut.
 int Format(char* a_dst, size_t a_size, size_t a_used, const char* a_format, va_list a_args,
            const char* a_overflow)
 {
@@ -150,7 +156,7 @@ void COsString::SWcsNcpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src, si
 
 void COsString::SStrNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
 {
-    // Nothing to append is no mistake here, but it is one for SWcsNcat.
+    // A count of 0 isn't an error here, unlike in SWcsNcat.
     if (a_count == 0 && a_src != nullptr) {
         a_src = "";
         a_count = 1;
@@ -260,7 +266,7 @@ std::string_view OsStrTake(std::string_view* a_list, char a_separator)
     return part;
 }
 
-// FNV-1a.
+// The algorithm is FNV-1a.
 uint64_t OsStrHash(std::string_view a_text, uint64_t a_before)
 {
     uint64_t hash = a_before;

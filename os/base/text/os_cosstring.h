@@ -1,5 +1,6 @@
-// COsString: bounded text. A copy that does not fit writes nothing and says so in the log;
-// a formatted text is cut, and gives -1. Sizes count the NUL.
+// COsString, string functions that never write beyond the end of the destination. All sizes include
+// the terminating NUL. If the result doesn't fit, an error is logged. Functions that copy or append
+// then write nothing. Functions that format cut the text and return -1.
 
 #pragma once
 
@@ -12,7 +13,8 @@
 #include "os/base/os_global.h"
 #include "os/base/os_status.h"
 
-// 16 bytes, also in files; the fields in the byte order of the machine.
+// A GUID. Files contain the 16 bytes of this structure as they are, in the byte order of the
+// machine.
 struct GUID {
     uint32_t data1;
     uint16_t data2;
@@ -20,11 +22,14 @@ struct GUID {
     uint8_t data4[8];
 };
 
+// The functions are static and need no object. SStr and SMbs functions work on char strings, SWcs
+// functions on wide strings.
 class OS_EXPORT COsString {
 public:
-    static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null: nothing written
+    static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null on failure
     static void SStrCat(char* a_dst, size_t a_size, const char* a_src);
-    // As the standard limited copy: no NUL is added when n characters were copied.
+    // Copies at most a_count characters like strncpy: if a_src has a_count or more characters, no
+    // NUL is added.
     static void SStrNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SStrNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SWcsCpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src);
@@ -36,6 +41,9 @@ public:
     static void SMbsNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
     static void SMbsNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count);
 
+    // Format text like printf. Return the length of the complete string in a_dst. Return -1 if the
+    // text was cut, if a_dst or a_format is null, or if a_size is 0. SStrCatf appends the text to
+    // the string in a_dst.
     static int SStrPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
         __attribute__((format(printf, 3, 4)));
     static int SMbsPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
@@ -46,51 +54,78 @@ public:
         __attribute__((format(printf, 3, 4)));
     static int SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format, ...);
 
+    // Write a number as text and return a_dst. a_radix must be 10 or 16.
     static char* SStrFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
     static char* SStrFromNum64(int64_t a_value, char* a_dst, size_t a_size, int a_radix);
     static char* SMbsFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
-    // Two hexadecimal digits for each byte of a pointer, zero-padded, without a prefix.
+    // Writes a pointer as hexadecimal digits without a prefix, filled with zeros to the full width.
+    // Returns the number of digits, or 0 if they don't fit.
     static int PtrToStr(char* a_dst, int a_size, const void* a_pointer);
+    // Read a hexadecimal number, with or without "0x". The number ends at the first character that
+    // isn't a hexadecimal digit, or after a_count digits.
     static uint32_t StrToFastHex(const char* a_text);
     static uintptr_t StrToFastHexIntPtr(const char* a_text);
     static uint64_t StrToFastHex64(const char* a_text);
     static uint32_t StrToHex(const char* a_text, size_t a_count);
     static uintptr_t StrToHexIntPtr(const char* a_text, size_t a_count);
+    // Returns whether a_text contains only digits.
     static bool IsNum(const char* a_text);
 
+    // Search for a_needle in a_text, StrNstr only in the first a_count characters. StrIstr ignores
+    // case. Return null if a_needle isn't found.
     static const char* StrNstr(const char* a_text, const char* a_needle, size_t a_count,
                                bool a_caseless);
     static const char* StrIstr(const char* a_text, const char* a_needle);
-    static int StrWildCmp(const char* a_pattern, const char* a_text); // 0 is a match
+    // Returns 0 if a_text matches a_pattern, in which "*" stands for any text and "?" for any
+    // character.
+    static int StrWildCmp(const char* a_pattern, const char* a_text);
     static bool StrStartsWith(const char* a_text, const char* a_prefix, bool a_caseless);
     static bool StrEndsWith(const char* a_text, const char* a_suffix, bool a_caseless);
+    // StrFirstWhitespace returns the position of the first whitespace character, and
+    // StrFirstNonWhitespace that of the first character that isn't whitespace. If there is no such
+    // character, the functions return the end of a_text.
     static const char* StrFirstWhitespace(const char* a_text);
     static const char* StrFirstNonWhitespace(const char* a_text);
+    // Returns the length, or -1 if there is no NUL in the first a_max characters.
     static int SStrLen(const char* a_buffer, size_t a_max);
-    static int SUtf8Len(const char* a_text); // characters, not bytes
+    static int SUtf8Len(const char* a_text); // number of characters
 
+    // Like strtok_r and wcstok.
     static char* SStrTok(char* a_text, const char* a_delimiters, char** a_save);
     static wchar_t* SWcsTok(wchar_t* a_text, const wchar_t* a_delimiters, wchar_t** a_save);
+    // Copies a_src without the whitespace at its start and end.
     static void SStrTrim(char* a_dst, size_t a_size, const char* a_src);
+    // Replaces the first a_find in a_buffer, or with a_all = true each of them. Returns
+    // OS_STS_NOTAVAILABLE if a_buffer doesn't contain a_find.
     static EOSSTS SStrReplace(char* a_buffer, size_t a_size, const char* a_find,
                               const char* a_replacement, bool a_all);
-    // The copy is a tracked block, which the caller frees.
+    // Returns a copy of a_src with a_extra additional bytes, or null if there isn't enough memory.
+    // The caller frees the copy with OsMemFree.
     static char* StrDup(const char* a_src, const char* a_file, int a_line, size_t a_extra = 0);
 
+    // Convert between GUIDs and text. The text has 36 characters, or 38 with a_braces = true.
+    // StrCreateGuid creates a random GUID; a_dst or a_guid may be null.
     static bool StrFromGuid(char* a_dst, size_t a_size, const GUID* a_guid, bool a_braces);
     static bool StrToGuid(GUID* a_guid, const char* a_text, bool a_braces);
     static bool StrCreateGuid(char* a_dst, size_t a_size, GUID* a_guid, bool a_braces);
+    // Convert versions between text and numbers. A version is written as "3.2" (a_dotted = true) or
+    // "03020000".
     static EOSSTS StrConvertVersionToFields(const char* a_text, int* a_major, int* a_minor,
                                             int* a_patch, int* a_build);
     static int StrConvertVersionFromFields(char* a_dst, size_t a_size, bool a_dotted, int a_major,
                                            int a_minor, int a_patch, int a_build);
     static void StrConvertVersion(char* a_dst, size_t a_size, bool a_dotted, const char* a_text);
+    // Writes the SHA-256 hash of the data as 64 hexadecimal digits.
     static EOSSTS EncryptSHA256(char* a_dst, size_t a_size, const void* a_data, size_t a_length);
 
+    // Reads a line from standard input. Returns null at the end of the input.
     static char* SStrGet(char* a_buffer, size_t a_size);
+    // Returns whether standard input can be read without waiting. If a_characters isn't empty, the
+    // next character must also be one of these. a_flag has no effect.
     static bool SStrIsPendingStdin(const char* a_characters, int a_flag);
     static void StrConvertCToPascal(char*, size_t) {}
     static void StrConvertPascalToC(char*, size_t) {}
+    // Not implemented: always fail.
     static int Encrypt(unsigned char* a_out, int* a_outLength, const char* a_text,
                        const char* a_key, int a_number);
     static int Decrypt(char* a_out, int* a_outLength, const unsigned char* a_bytes, int a_count,
@@ -99,13 +134,14 @@ public:
 
 OS_GLOBAL(COsString, g_posstring);
 
-// Copies what fits, always terminated, without a word in the log: for texts of the outside
-// world that may be longer than the field that takes them. Gives false when it cut.
+// Copies as much of a_src as fits, and always adds a NUL. Returns false if the text was cut.
+// Doesn't log that: use this function for text from outside the library that may be too long.
 bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src);
 
-// Takes the first part off a list, with the separator behind it.
+// Returns the part of a list before the first separator, or the complete list if there is no
+// separator. Removes this part and the separator from *a_list.
 std::string_view OsStrTake(std::string_view* a_list, char a_separator);
 
-// Tells whether a text has changed: a 64-bit hash, equal for equal bytes. One that comes in pieces
-// gives the hash of those before with each.
+// Returns a 64-bit hash, with which changes of a text can be detected. To hash a text in pieces,
+// pass the result for the preceding pieces as a_before.
 uint64_t OsStrHash(std::string_view a_text, uint64_t a_before = 0xcbf29ce484222325);

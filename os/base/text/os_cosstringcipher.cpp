@@ -1,4 +1,5 @@
-// The digest as text, and the ciphers that this platform does not have.
+// The functions of COsString for SHA-256 and for encryption. Encryption isn't available on this
+// platform, so Encrypt and Decrypt always fail.
 
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"

@@ -1,4 +1,4 @@
-// Finding, comparing, splitting and replacing text.
+// The functions of COsString that search, compare, split and replace strings.
 
 #include "os/base/text/os_cosstring.h"
 
@@ -21,7 +21,8 @@ bool EqualCaseless(char a_first, char a_second)
            std::tolower(static_cast<uint8_t>(a_second));
 }
 
-// An empty needle is found in an empty text only.
+// Returns the first occurrence of a_needle, or null. An empty a_needle is found only in an empty
+// text.
 const char* Find(std::string_view a_text, std::string_view a_needle, bool a_caseless)
 {
     if (a_needle.empty()) {
@@ -67,7 +68,7 @@ const char* COsString::StrIstr(const char* a_text, const char* a_needle)
 int COsString::StrWildCmp(const char* a_pattern, const char* a_text)
 {
     const char* afterStar = nullptr;
-    const char* retry = nullptr; // where the text goes on when the last '*' takes one more
+    const char* retry = nullptr; // where to continue if the last '*' must match one more character
     while (*a_text != 0) {
         if (*a_pattern == '*') {
             afterStar = ++a_pattern;

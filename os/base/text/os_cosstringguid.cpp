@@ -1,4 +1,4 @@
-// GUIDs as text: writing, reading and making them.
+// The functions of COsString that create GUIDs and convert them to and from text.
 
 #include <cctype>
 #include <cstring>
@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr size_t s_guidLength = 36; // without braces
+constexpr size_t s_guidLength = 36; // in characters, without braces
 
-// Where the text has its dashes; every other character is a digit.
+// Returns whether a GUID has a dash at this position. All other characters are hexadecimal digits.
 bool IsDash(size_t a_at) { return a_at == 8 || a_at == 13 || a_at == 18 || a_at == 23; }
 
 } // namespace
@@ -59,13 +59,13 @@ bool COsString::StrToGuid(GUID* a_guid, const char* a_text, bool a_braces)
     a_guid->data2 = static_cast<uint16_t>(StrToHex(digits + 9, 4));
     a_guid->data3 = static_cast<uint16_t>(StrToHex(digits + 14, 4));
     for (size_t i = 0; i < sizeof(a_guid->data4); ++i) {
-        const size_t at = i < 2 ? 19 + 2 * i : 20 + 2 * i; // a dash stands behind the second byte
+        const size_t at = i < 2 ? 19 + 2 * i : 20 + 2 * i; // a dash follows the second byte
         a_guid->data4[i] = static_cast<uint8_t>(StrToHex(digits + at, 2));
     }
     return true;
 }
 
-// A random GUID, of version 4: two machines or processes never make the same one.
+// Creates a random GUID (version 4), which differs from those of all other machines and processes.
 bool COsString::StrCreateGuid(char* a_dst, size_t a_size, GUID* a_guid, bool a_braces)
 {
     GUID guid{};

@@ -1,4 +1,4 @@
-// Text from the standard input.
+// The functions of COsString that read from standard input.
 
 #include <cstdio>
 #include <cstring>
@@ -29,7 +29,6 @@ char* COsString::SStrGet(char* a_buffer, size_t a_size)
     return a_buffer;
 }
 
-// True when something can be read at once; with a list, when it begins with one of these.
 bool COsString::SStrIsPendingStdin(const char* a_characters, int /*a_flag*/)
 {
     pollfd input = {.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};

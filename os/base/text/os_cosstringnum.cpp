@@ -1,4 +1,4 @@
-// Numbers and pointers as text, and back.
+// The functions of COsString that convert numbers and pointers to and from text.
 
 #include "os/base/text/os_cosstring.h"
 
@@ -26,7 +26,8 @@ constexpr std::array<uint8_t, 256> MakeHexDigits()
 }
 constexpr std::array<uint8_t, 256> s_hexDigits = MakeHexDigits();
 
-// A longer text keeps its last digits.
+// Reads a hexadecimal number. If it has too many digits for its type, only the last digits are
+// used.
 template <class Number>
 Number ParseHex(const char* a_text, size_t a_count = SIZE_MAX)
 {

@@ -1,4 +1,4 @@
-// Versions as text, either 3.2 or 03020000.
+// The functions of COsString that convert versions, which are written as "3.2" or "03020000".
 
 #include <algorithm>
 #include <charconv>
@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t s_plainLength = 8; // four fields of two digits
+constexpr size_t s_plainLength = 8; // length of a version like 03020000: four fields of two digits
 
 int Number(std::string_view a_digits)
 {

@@ -1,4 +1,4 @@
-// SHA-256, in the steps and names of FIPS 180-4.
+// SHA-256. The steps and the names of the variables are those of FIPS 180-4.
 
 #include "os/base/text/os_sha256.h"
 
@@ -8,9 +8,9 @@
 namespace {
 
 constexpr size_t s_blockSize = 64;
-constexpr size_t s_lengthSize = 8; // the count of bits that ends the last block
+constexpr size_t s_lengthSize = 8; // bytes at the end of the last block, for the data length
 
-// The fractional parts of the cube roots of the first 64 primes.
+// The first 32 bits of the fractional parts of the cube roots of the first 64 primes.
 constexpr uint32_t s_k[64] = {
     0x428a2f98, 0x71374491, 0xb5c0fbcf, 0xe9b5dba5, 0x3956c25b, 0x59f111f1, 0x923f82a4, 0xab1c5ed5,
     0xd807aa98, 0x12835b01, 0x243185be, 0x550c7dc3, 0x72be5d74, 0x80deb1fe, 0x9bdc06a7, 0xc19bf174,

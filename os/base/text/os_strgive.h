@@ -1,4 +1,4 @@
-// Texts for callers: the one way to fill a buffer that a caller hands in.
+// Functions for strings that callers receive in a buffer or pass as a pointer.
 
 #pragma once
 
@@ -8,7 +8,8 @@
 
 #include "os/base/os_status.h"
 
-// The whole text, or an empty one and "no room"; never a cut one, nor what the buffer held before.
+// Copies a_text to the buffer of a caller. If the text doesn't fit, empties the buffer and returns
+// OS_STS_NOROOM. The caller thus never gets a part of the text, or the old content of the buffer.
 inline EOSSTS OsStrGive(char* a_buffer, size_t a_size, std::string_view a_text)
 {
     if (a_buffer == nullptr || a_size == 0) {
@@ -19,7 +20,7 @@ inline EOSSTS OsStrGive(char* a_buffer, size_t a_size, std::string_view a_text)
     return fits ? OS_STS_SUCCESS : OS_STS_NOROOM;
 }
 
-// A text that a caller may leave out, as a text that can be read.
+// Returns a_text, or a_missing if a_text is null.
 constexpr const char* OsStrOr(const char* a_text, const char* a_missing = "")
 {
     return a_text == nullptr ? a_missing : a_text;

@@ -1,4 +1,5 @@
-// A text in lower case: ASCII letters only, whatever the locale.
+// OsStrLower, which converts a string to lower case. It changes only ASCII letters, regardless of
+// the locale.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// A number as people and callers write it.
+// OsStrNumber, which reads numbers that users or other programs have written.
 
 #pragma once
 
@@ -8,8 +8,9 @@
 #include <string_view>
 #include <utility>
 
-// Digits, perhaps with a sign, with blanks around them, or with decimals, which are cut off. None
-// for anything else, for an empty text too, and for what doesn't fit.
+// Converts a decimal number to an integer. The number may have a sign, spaces around it, and
+// decimals, which are ignored. Returns nothing if a_text isn't a number or the value doesn't fit
+// into Number.
 template <class Number>
 std::optional<Number> OsStrNumber(std::string_view a_text)
 {

@@ -1,4 +1,4 @@
-// The bytes of one character.
+// Encodes and decodes single characters in UTF-8.
 
 #include "os/base/text/os_utf8.h"
 
@@ -29,7 +29,7 @@ int OsUtf8Decode(const char* a_text, uint32_t* a_value)
 
 int OsUtf8Size(uint32_t a_value)
 {
-    // Two bytes carry 11 bits, and every further one 5 more.
+    // Two bytes can contain 11 bits of a character, and each further byte adds 5 bits.
     return a_value < 0x80 ? 1 : (static_cast<int>(std::bit_width(a_value)) + 3) / 5;
 }
 

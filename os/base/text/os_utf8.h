@@ -1,4 +1,5 @@
-// UTF-8, one character at a time, in the old form that reaches six bytes.
+// Encodes and decodes single characters in UTF-8. Characters may have up to six bytes, as in the
+// original definition of UTF-8.
 
 #pragma once
 
@@ -7,18 +8,19 @@
 
 constexpr int OS_UTF8_MAXBYTES = 6;
 
-// Gives the bytes that the character takes; 0 where none begins or where it is cut short.
-// Never looks beyond a NUL.
+// Reads the first character of a_text and returns the number of its bytes. Returns 0 if a_text
+// doesn't start with a complete character. Never reads beyond a NUL.
 int OsUtf8Decode(const char* a_text, uint32_t* a_value);
 
-// Writes the character, without a NUL, and gives its bytes.
+// Writes a character without a NUL and returns the number of its bytes, at most OS_UTF8_MAXBYTES.
 int OsUtf8Encode(uint32_t a_value, char* a_bytes);
-int OsUtf8Size(uint32_t a_value);
+int OsUtf8Size(uint32_t a_value); // number of bytes in UTF-8
 
-// Half of a character of UTF-16: no character by itself.
+// Returns whether a_value is half of a UTF-16 surrogate pair, and therefore not a character by
+// itself.
 constexpr bool OsIsSurrogate(uint32_t a_value) { return a_value >= 0xD800 && a_value <= 0xDFFF; }
 
-// A file's text without the byte-order mark that some editors put before it.
+// Returns the text of a file without the byte order mark that some editors write before it.
 constexpr std::string_view OsUtf8SkipMark(std::string_view a_file)
 {
     constexpr std::string_view mark = "\xEF\xBB\xBF";

@@ -1,4 +1,5 @@
-// INI files by section and key: profiles, the constants of a user and the registry file.
+// The functions of COsCfg that read and change keys in INI files: in any file, in the constants
+// files and in registry.ini.
 
 #include <algorithm>
 #include <cctype>
@@ -17,7 +18,8 @@ namespace {
 
 OsProfileCache s_cache;
 
-// What would not read back as it was written.
+// Returns true if a_text contains no line break. A name or value with a line break would be split
+// into two lines.
 bool IsLine(const char* a_text) { return std::strpbrk(a_text, "\r\n") == nullptr; }
 
 EOSSTS Change(const char* a_file, const char* a_section, const char* a_key,
@@ -33,7 +35,7 @@ EOSSTS Change(const char* a_file, const char* a_section, const char* a_key,
 
 } // namespace
 
-// Always takes the lock: nobody outside could hold it already.
+// a_lock is ignored: the cache always acquires its lock, which no caller can already hold.
 EOSSTS COsCfg::ProfileGet(const char* a_file, const char* a_section, const char* a_key, char* a_out,
                           size_t a_size, [[maybe_unused]] bool a_lock)
 try {
@@ -72,7 +74,7 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// The constants files: the user's own once there is one, else the shared one.
+// Reads the user's own constants file if it exists, otherwise the file that all users share.
 EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out, size_t a_size)
 {
     const char* const own = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI);
@@ -84,7 +86,8 @@ EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out
                       a_size);
 }
 
-// The user's own file begins as a copy of the shared one. Another process may be making it now.
+// Creates the user's own constants file as a copy of the shared file. Holds the lock because
+// another process may be creating the same file.
 static EOSSTS CreateOwn(const char* a_own, const char* a_shared)
 {
     const OsProfileLock lock(a_own);

@@ -1,4 +1,5 @@
-// Reads INI files, merges our changes with those of other processes, and writes the files.
+// Reads INI files, merges the changes of this process with those of other processes, and writes the
+// files.
 
 #include "os/file/ini/os_coscfgprofilecache.h"
 
@@ -20,16 +21,18 @@ static constexpr const char* s_tooLarge = "profile is too large to be changed...
 
 OsProfileLock::OsProfileLock(const std::string& a_file)
 {
-    char resolved[PATH_MAX]; // the file that a link leads to is the one that is replaced
+    char resolved[PATH_MAX]; // if a_file is a link, its target will be replaced
     const std::string file = realpath(a_file.c_str(), resolved) == nullptr ? a_file : resolved;
     const size_t slash = file.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : file.substr(0, slash + 1);
     m_folder = OsFd(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!m_folder) {
-        m_isOurs = true; // nobody locks a folder that can't be opened
+        // A folder that can't be opened can't be locked, either. Continue without the lock.
+        m_isOurs = true;
         return;
     }
-    constexpr int limit = 10'000; // milliseconds: its owner may have been halted
+    // Don't wait forever, because the process that holds the lock may be suspended.
+    constexpr int limit = 10'000; // milliseconds
     for (int waited = 0; waited < limit && !m_isOurs; ++waited) {
         m_isOurs = flock(m_folder.Get(), LOCK_EX | LOCK_NB) == 0;
         if (!m_isOurs) {
@@ -41,7 +44,8 @@ OsProfileLock::OsProfileLock(const std::string& a_file)
     }
 }
 
-// A process that was forked meanwhile has the folder open too, and would keep the lock.
+// Releases the lock explicitly. A child process that was forked while this object existed has a
+// copy of the descriptor, which would keep the lock.
 OsProfileLock::~OsProfileLock()
 {
     if (m_folder && m_isOurs) {
@@ -60,8 +64,9 @@ bool OsProfileCache::Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
     return isDone;
 }
 
-// False when there is a file that can't be read now. What we know of it stays, and the next look
-// at it tries again.
+// Reads the file and applies the changes that haven't been written yet. Returns false if the file
+// exists but can't be read, or if the text becomes too large. If the file can't be read, the
+// previous text is kept, and the next Refresh tries again.
 bool OsProfileCache::Load(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);
@@ -73,15 +78,16 @@ bool OsProfileCache::Load(Profile& a_profile)
     }
     a_profile.text = OsIniText(*content);
     a_profile.state = state;
+    // If the file has grown, the changes may no longer fit.
     if (!Apply(a_profile.edits, a_profile.text)) {
-        OS_LOG_SEVERE(s_tooLarge, a_profile.path.c_str()); // it has grown meanwhile
+        OS_LOG_SEVERE(s_tooLarge, a_profile.path.c_str());
         return false;
     }
     return true;
 }
 
-// Another process may have written the file since: its changes and ours both count. Without a
-// file the text that we know stays.
+// Reads the file again if another process has changed it, and applies the changes of this process
+// to the new text. If the file no longer exists, the previous text is kept.
 void OsProfileCache::Refresh(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);
@@ -89,7 +95,7 @@ void OsProfileCache::Refresh(Profile& a_profile)
         if (!a_profile.edits.empty()) {
             OS_LOG_DEBUG("we're reloading over a dirty profile...<%s>", a_profile.path.c_str());
         }
-        std::ignore = Load(a_profile); // or the text that we know
+        std::ignore = Load(a_profile); // after an error, the previous text is used
     }
 }
 
@@ -100,7 +106,8 @@ OsProfileCache::Profile* OsProfileCache::Find(const std::string& a_path)
     return found == m_profiles.end() ? nullptr : &*found;
 }
 
-// All go at once, but for those with changes that can't be written now: their folder may come back.
+// Writes all files and removes them from the cache. A file that can't be written remains in the
+// cache, because its folder may become available again.
 void OsProfileCache::MakeRoom()
 {
     std::erase_if(m_profiles, [](Profile& a_profile) {
@@ -126,7 +133,7 @@ OsProfileCache::Profile* OsProfileCache::FindOrLoad(const std::string& a_path)
     }
     Profile& profile = m_profiles.emplace_back();
     profile.path = a_path;
-    std::ignore = Load(profile); // or an empty text
+    std::ignore = Load(profile); // after an error, the text is empty
     return &profile;
 }
 
@@ -154,7 +161,7 @@ EOSSTS OsProfileCache::Change(const std::string& a_path, Edit a_edit)
         return OS_STS_FAILED;
     }
     if (!isChange) {
-        return OS_STS_SUCCESS; // there was nothing to delete: the file stays as it is
+        return OS_STS_SUCCESS; // there was nothing to delete, so the file needn't be written
     }
     std::erase_if(profile->edits, [&](const Edit& a_old) {
         return strcasecmp(a_old.section.c_str(), a_edit.section.c_str()) == 0 &&
@@ -198,7 +205,7 @@ EOSSTS OsProfileCache::Flush(Profile& a_profile)
         OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
         return OS_STS_FAILED;
     }
-    chmod(path, OsSharedFileMode()); // whoever uses the file next may have to write it too
+    chmod(path, OsSharedFileMode()); // other users must be able to change the file, too
     a_profile.edits.clear();
     a_profile.state = OsFileState(a_profile.path);
     OS_LOG_DEBUG("profile successfully written...<%s>", path);

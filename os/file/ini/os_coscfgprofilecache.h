@@ -1,5 +1,4 @@
-// The cache of INI files: reads go to the texts that it holds, changes wait there until their file
-// is flushed.
+// A cache for INI files, and a lock for changing them.
 
 #pragma once
 
@@ -13,28 +12,40 @@
 #include "os/file/ini/os_initext.h"
 #include "os/file/os_filestate.h"
 
+// Reads and changes INI files, which are called profiles here. Changes are made in memory, and
+// Flush writes them to the file. Any thread may call the functions.
 class OsProfileCache {
 public:
+    // A change that hasn't been written to the file yet.
     struct Edit {
         std::string section;
         std::string key;
-        std::optional<std::string> value; // none: the key goes
+        std::optional<std::string> value; // no value: the key is deleted
     };
 
+    // Returns the value of a key, including changes that haven't been written to the file. Returns
+    // std::nullopt if the key doesn't exist.
     std::optional<std::string> Get(const std::string& a_path, const char* a_section,
                                    const char* a_key);
+    // Sets or deletes a key. Call Flush to write the change to the file.
     EOSSTS Change(const std::string& a_path, Edit a_edit);
-    bool IsChanged(const std::string& a_path); // and not flushed
+    // Returns true if the file has changes that Flush hasn't written yet.
+    bool IsChanged(const std::string& a_path);
+    // Writes the changes to the file. Changes that other processes have made to other keys in the
+    // meantime are kept. Fails if the file isn't in the cache: it was never read or changed, or it
+    // was removed to make space for other files.
     EOSSTS Flush(const std::string& a_path);
 
 private:
-    static constexpr size_t ms_most = 8; // without those that can't be written now
+    // The maximum number of files in the cache. It is exceeded only while some files can't be
+    // written.
+    static constexpr size_t ms_most = 8;
 
     struct Profile {
         std::string path;
-        OsFileState state;       // of the file when it was read
-        OsIniText text;          // the file with the edits
-        std::vector<Edit> edits; // not written yet
+        OsFileState state;       // the state of the file when it was read
+        OsIniText text;          // the content of the file, including the edits
+        std::vector<Edit> edits; // changes that haven't been written yet
     };
 
     static bool Apply(const std::vector<Edit>& a_edits, OsIniText& a_text);
@@ -45,21 +56,25 @@ private:
     Profile* FindOrLoad(const std::string& a_path) OS_REQUIRES(m_lock);
     void MakeRoom() OS_REQUIRES(m_lock);
 
-    OsMutex m_lock; // no spin lock, since files are written under it
+    OsMutex m_lock; // must not be a spin lock, because files are written while it is held
     std::vector<Profile> m_profiles OS_GUARDED_BY(m_lock);
 };
 
-// Keeps other processes from replacing the INI files of a folder while it lives: whoever reads one,
-// changes it and writes it again would undo their changes.
+// Locks the INI files in a folder, so that no other process can change them while this object
+// exists. Create this object before you read a file, and destroy it after you have written the
+// changed file. Otherwise changes that another process makes in between are lost.
 class OsProfileLock {
 public:
+    // Locks the folder that contains a_file. Gives up if another process still holds the lock after
+    // 10 seconds. Use the conversion to bool to check this.
     explicit OsProfileLock(const std::string& a_file);
     ~OsProfileLock();
     OsProfileLock(const OsProfileLock&) = delete;
     OsProfileLock& operator=(const OsProfileLock&) = delete;
-    explicit operator bool() const { return m_isOurs; }
+    explicit operator bool() const { return m_isOurs; } // false if another process holds the lock
 
 private:
-    OsFd m_folder; // a lock on the file itself would go with the file that is replaced
+    // The locked folder. A lock on the file itself would be lost when the file is replaced.
+    OsFd m_folder;
     bool m_isOurs = false;
 };

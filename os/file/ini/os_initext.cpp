@@ -1,4 +1,4 @@
-// Reads and edits the lines of an INI file, and makes a file of them again.
+// The implementation of OsIniText, which reads and changes the text of INI files.
 
 #include "os/file/ini/os_initext.h"
 
@@ -28,7 +28,8 @@ static std::string SectionLine(std::string_view a_section)
 
 static std::string KeyStart(std::string_view a_key) { return std::string(a_key) + '='; }
 
-// The number of a key like "@2"; one beyond all lines when it is too large for a number.
+// Returns the line number in a key such as "@2", or std::nullopt for other keys. If the number is
+// too large for size_t, returns SIZE_MAX, which is greater than any line number.
 static std::optional<size_t> LineNumber(std::string_view a_key)
 {
     size_t number = SIZE_MAX;
@@ -40,7 +41,8 @@ static std::optional<size_t> LineNumber(std::string_view a_key)
 
 std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most, bool* a_isRoots)
 {
-    // Another process may replace the file at any moment: its size is that of what is open.
+    // Another process may replace the file at any time. So the size and the owner are read from the
+    // open file, and not from the path.
     const OsFd file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
     struct stat state = {};
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
@@ -60,7 +62,8 @@ std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most, b
 
 OsIniText::OsIniText(std::string_view a_file, size_t a_most) : m_isCut(a_file.size() > a_most)
 {
-    if (m_isCut) { // half a value would read like a whole one
+    // Drop an incomplete last line, because its value would look complete.
+    if (m_isCut) {
         a_file = a_file.substr(0, a_file.substr(0, a_most).rfind('\n') + 1);
     }
     a_file = OsUtf8SkipMark(a_file);
@@ -100,7 +103,7 @@ std::optional<std::string_view> OsIniText::Get(std::string_view a_section,
         return std::nullopt;
     }
     if (const std::optional<size_t> number = LineNumber(a_key)) {
-        std::string_view line; // no copy: the result is a part of it
+        std::string_view line; // not a copy, because the result refers to the line
         if (*number < range->end - range->begin) {
             line = m_lines[range->begin + *number];
         }
@@ -149,7 +152,7 @@ bool OsIniText::Delete(std::string_view a_section, std::string_view a_key)
     return !m_isCut;
 }
 
-// Empty lines part the sections, and set comments off from the keys before them.
+// Inserts an empty line between sections, and between a key and a comment that follows it.
 std::string OsIniText::ToFile() const
 {
     std::string file;
@@ -193,7 +196,8 @@ std::optional<size_t> OsIniText::FindKey(Range a_range, std::string_view a_key) 
     return std::nullopt;
 }
 
-// Behind the last key. Comments that follow it belong to the section after this one.
+// Returns the index at which a new key is inserted: after the last key of the section. Comments
+// after the last key usually belong to the next section.
 size_t OsIniText::PlaceForKey(Range a_range) const
 {
     if (a_range.end == m_lines.size()) {

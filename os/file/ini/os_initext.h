@@ -1,4 +1,4 @@
-// The text of an INI file as lines: sections, keys and what else stands there.
+// The class OsIniText, which reads and changes the text of an INI file.
 
 #pragma once
 
@@ -8,36 +8,44 @@
 #include <string_view>
 #include <vector>
 
-// Names of sections and keys are compared without regard to case, to the letter otherwise: a
-// blank before "=" belongs to the key.
+// The text of an INI file. Names of sections and keys aren't case-sensitive. A blank before "=" is
+// part of the key's name.
 class OsIniText {
 public:
-    // Files are read so far and no farther. A longer one can be read, not changed: writing it
-    // would lose its rest.
+    // The maximum size of a file in bytes. A larger file can be read up to this size, but it can't
+    // be changed, because its end would be lost when it is written.
     static constexpr size_t ms_most = 8192;
 
     OsIniText() = default;
+    // a_file is the content of the file. If it is longer than a_most bytes, the end is ignored.
     explicit OsIniText(std::string_view a_file, size_t a_most = ms_most);
 
-    // False for a key that would read back as something else.
+    // Returns false if a_key isn't a valid name for a key: if it is empty, begins with '[' or ';',
+    // or is a line number such as "@2" (see Get).
     static bool CanHold(std::string_view a_key);
 
-    // Every key in its order, with the section that it stands in; before the first one that is "".
+    // Calls a_visit for each key, in the order of the file. For keys before the first section,
+    // a_section is an empty string.
     using Visit = std::function<void(const std::string& a_section, const std::string& a_key,
                                      std::string_view a_value)>;
     void ForEachKey(const Visit& a_visit) const;
 
-    // A key "@2" is the line with that number in the section, counted from 0, whatever its name.
+    // Returns the value of a key, or std::nullopt if it doesn't exist. The result is valid until
+    // this object is changed. If a_key is a line number such as "@2", returns the value in this
+    // line of the section, regardless of the key's name. The first line is "@0".
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
     bool Has(std::string_view a_section, std::string_view a_key) const;
-    // False when the file is, or would become, too long; nothing is changed then.
+    // Set adds a key or changes its value. Delete deletes a key if it exists. If the file is too
+    // large, or would become too large, both return false and don't change anything.
     bool Set(std::string_view a_section, std::string_view a_key, std::string_view a_value);
     bool Delete(std::string_view a_section, std::string_view a_key);
 
+    // Returns the text to write to the file.
     std::string ToFile() const;
 
 private:
-    // The lines of a section, without its name.
+    // The indexes of the lines of a section, without the line that contains its name. end is the
+    // index after the last line.
     struct Range {
         size_t begin;
         size_t end;
@@ -47,10 +55,12 @@ private:
     size_t PlaceForKey(Range a_range) const;
 
     std::vector<std::string> m_lines;
-    bool m_isCut = false;
+    bool m_isCut = false; // the file is too large, and its end is missing
 };
 
-// What a file holds: a_most bytes, and one more when there are more. Nothing when there is no such
-// file, or it can't be read. a_isRoots: nobody but root could have written it.
+// Reads a file. Returns std::nullopt if the file doesn't exist or can't be read. If the file is
+// larger than a_most bytes, returns the first a_most + 1 bytes, so that the caller can detect this.
+// *a_isRoots receives true if the file belongs to root and no other user can write to it. a_isRoots
+// may be null.
 std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most,
                                      bool* a_isRoots = nullptr);

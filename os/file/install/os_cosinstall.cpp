@@ -1,8 +1,10 @@
-// The facade of COsInstall, and its walks.
+// The functions of COsInstall, which forward each call to COsInstallImpl, and the functions that
+// return drivers, processes and program groups one by one.
 
 #include "os/file/install/os_cosinstallimpl.h"
 
-// Takes the next place of a walk; null at the end of the list.
+// Returns a pointer to the element with the index *a_next and increments *a_next. Returns null
+// after the last element. If a_isFirst is true, starts again with the first element.
 template <class T>
 static auto* Walk(T& a_list, bool a_isFirst, size_t* a_next)
 {

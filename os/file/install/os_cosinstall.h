@@ -1,5 +1,4 @@
-// COsInstall: for the maker's installers and uninstallers. Finds which of the products that they
-// know are on this machine, and removes them.
+// The class COsInstall, with which installers and uninstallers find and delete installed drivers.
 
 #pragma once
 
@@ -9,80 +8,101 @@
 #include "os/base/os_export.h"
 #include "os/file/os_cosfileinuse.h"
 
-// What the caller knows of one product. An array of these ends with an empty brand.
+// A product whose driver COsInstall can find and delete. The array of products that COsInstall
+// receives ends with an element whose brand is an empty string.
 struct OsFileProductList {
+    // A USB device of the product.
     struct Device {
         char name[64];
-        char vendorId[16]; // hexadecimal; an empty one ends the list
-        char productId[16];
+        char vendorId[16];  // hexadecimal; empty after the last device
+        char productId[16]; // hexadecimal
     };
     char brand[64];
-    char folder[64]; // also the name of its driver
-    char kind[193];  // "adf" for a sheet-fed scanner, "flatbed" for an accessory
-    char models[32][64];
+    char folder[64];     // the name of the driver, and of its folder
+    char kind[193];      // "adf" for a sheet-fed scanner, "flatbed" for an accessory
+    char models[32][64]; // names of the flatbeds that the product can use
     Device devices[32];
 };
 
-// What DeleteDriver does for a driver, a bit set.
+// Flags for OsInstallDriverItem::deletionFlags, which specify what COsInstall::DeleteDriver does.
+// Some of them run those uninstallCommands of the driver that begin with a certain prefix, such as
+// "CD=".
 enum : unsigned {
-    OS_INSTALLDELETE_ISIS = 2, // runs the uninstall commands that begin with "ISIS="
-    OS_INSTALLDELETE_CD = 4,   // "CD=": the driver's own uninstall script
-    OS_INSTALLDELETE_BRISKPANEL = 8,
-    OS_INSTALLDELETE_FOLDERS = 16, // the driver's folders, and its SANE backend
-    OS_INSTALLDELETE_SANELIST = 32,
-    OS_INSTALLDELETE_PROGRAMGROUPS = 64,
-    OS_INSTALLDELETE_FLATBEDS = 128, // all accessories, when no sheet-fed driver is left
-    OS_INSTALLDELETE_BRAND = 256,    // the maker's folders, when no driver is left
+    OS_INSTALLDELETE_ISIS = 2, // runs the uninstall commands with the prefix "ISIS="
+    OS_INSTALLDELETE_CD = 4,   // runs the driver's own uninstall script, which has the prefix "CD="
+    OS_INSTALLDELETE_BRISKPANEL = 8, // runs the uninstall commands with the prefix "BRISKPANEL="
+    OS_INSTALLDELETE_FOLDERS = 16,   // deletes the driver's folders and its SANE backend
+    OS_INSTALLDELETE_SANELIST = 32,  // deletes the driver from SANE's list of backends
+    OS_INSTALLDELETE_PROGRAMGROUPS = 64, // deletes the driver's program group folders
+    OS_INSTALLDELETE_FLATBEDS = 128, // deletes all flatbed drivers if no sheet-fed driver remains
+    OS_INSTALLDELETE_BRAND = 256,    // deletes the configured brand's folders if no driver remains
     OS_INSTALLDELETE_ALL = 65'535,
 };
 
-// One driver that was found.
+// A driver that COsInstall::UpdateDriverInfo has found.
 struct OsInstallDriverItem {
-    std::string name;   // the product's folder
-    std::string status; // the last sign of it: "folder", "inuse", "online"...
-    std::string kind;
-    std::string cd; // these three from its setup file
-    std::string dialog;
-    std::string publisher;
+    std::string name;      // the name of the driver, and of its folder
+    std::string status;    // why the driver is in the list, such as "folder", "inuse" or "online"
+    std::string kind;      // "adf" or "flatbed"
+    std::string cd;        // the value of "CD=" in the driver's setup.txt
+    std::string dialog;    // the value of "Dialog=" in the driver's setup.txt
+    std::string publisher; // the value of "PublisherName=" in the driver's setup.txt
     std::vector<std::string> models;
     std::vector<std::string> deviceNames;
     std::vector<std::string> hardwareIds;
-    std::vector<std::string> programGroups;
-    std::vector<std::string> uninstallCommands; // a prefix, and the path of a program
-    std::vector<OsFileAndProcess> processes;    // that hold its files
-    bool isOnline = false;
-    bool hasLegacyLog = false;
-    unsigned deletionFlags = 0; // set by the caller before DeleteDriver
+    std::vector<std::string> programGroups;     // always empty on Linux
+    std::vector<std::string> uninstallCommands; // a prefix such as "CD=" and the path of a program
+    std::vector<OsFileAndProcess> processes;    // processes that have files of the driver open
+    bool isOnline = false;                      // a scanner of this driver is connected
+    bool hasLegacyLog = false;                  // a log folder of an old version exists
+    unsigned deletionFlags = 0; // OS_INSTALLDELETE_...; set by the caller before DeleteDriver
 };
 
 class COsInstallImpl;
 
-// UpdateDriverInfo, then walk the drivers. To remove one, set its deletion flags and call
-// DeleteDriver: first as a dry run, which only tells the steps.
+// Finds installed drivers and deletes them. First call UpdateDriverInfo, then GetFirstDriver and
+// GetNextDriver until they return null. To delete a driver, set its deletionFlags and call
+// DeleteDriver. If a_isDryRun is true, the functions don't delete anything, but return the same
+// result as if they had. Use each object on one thread only.
 class OS_EXPORT COsInstall {
 public:
-    explicit COsInstall(const OsFileProductList* a_products); // which the caller keeps
+    // a_products isn't copied, and must remain valid as long as this object exists.
+    explicit COsInstall(const OsFileProductList* a_products);
     ~COsInstall();
 
-    // Ends the life of all items that were handed out.
+    // Searches the computer for installed drivers. All pointers that this object has returned
+    // before become invalid. If a_ignoreLogFolders is true, folders below /var are ignored.
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
     OsInstallDriverItem* GetFirstDriver();
     OsInstallDriverItem* GetNextDriver();
+    // GetFirstDriverProcess and GetNextDriverProcess return the processes that have files of the
+    // driver open, and null after the last process.
     const OsFileAndProcess* GetFirstDriverProcess(const OsInstallDriverItem* a_driver);
     const OsFileAndProcess* GetNextDriverProcess(const OsInstallDriverItem* a_driver);
+    // GetFirstDriverProgramGroup and GetNextDriverProgramGroup return the folders in
+    // OsInstallDriverItem::programGroups, and null after the last folder.
     const char* GetFirstDriverProgramGroup(const OsInstallDriverItem* a_driver);
     const char* GetNextDriverProgramGroup(const OsInstallDriverItem* a_driver);
+    // Returns the first driver that has a_name as its name, its dialog or one of its deviceNames
+    // (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
     OsInstallDriverItem* FindDriver(const char* a_name);
 
-    // OS_STS_FILENOTFOUND: there was nothing to delete; OS_STS_INCOMPLETE: something is left.
-    // OS_STS_BUSY: programs use the driver. The steps end with a null, and live until the next
-    // call.
+    // Deletes what the deletionFlags of the driver specify. *a_steps receives a list of strings
+    // that describe the steps. The list ends with a null pointer and is valid until the next call
+    // of a function that deletes something. a_steps may be null.
+    //
+    // Returns OS_STS_FILENOTFOUND if there was nothing to delete, and OS_STS_INCOMPLETE if a step
+    // has failed. Returns OS_STS_BUSY without deleting anything if programs are using the driver,
+    // and OS_STS_ACCESSDENIED if the process doesn't run as root.
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                         const char* const** a_steps = nullptr);
+    // Deletes all flatbed drivers, unless a sheet-fed driver is still installed.
     EOSSTS DeleteFlatbeds(bool a_isDryRun);
+    // Deletes the folders of the configured brand, unless a driver is still installed.
     EOSSTS DeleteBrand(bool a_isDryRun);
+    // Deletes the folders in OsInstallDriverItem::programGroups.
     EOSSTS DeleteProgramGroup(OsInstallDriverItem* a_driver, bool a_isDryRun);
-    EOSSTS DeleteStiWia(OsInstallDriverItem* a_driver, bool a_isDryRun); // Windows has these
+    EOSSTS DeleteStiWia(OsInstallDriverItem* a_driver, bool a_isDryRun); // does nothing on Linux
 
 private:
     OsPtr<COsInstallImpl> m_impl;

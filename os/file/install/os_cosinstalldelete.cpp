@@ -1,5 +1,5 @@
-// Removing drivers. This runs as root on people's machines: every step is written down, and what
-// isn't surely ours stays.
+// The part of COsInstallImpl that deletes drivers. It runs as root on users' computers. So every
+// step is recorded, and only files that certainly belong to the drivers are deleted.
 
 #include "os/file/install/os_cosinstallimpl.h"
 
@@ -12,7 +12,7 @@
 
 #include "os/process/os_costhread.h"
 
-// A file system that somebody mounted below the folder.
+// Returns true if another file system is mounted anywhere below a_folder.
 static bool HoldsMount(const std::string& a_folder)
 {
     bool holdsOne = false;
@@ -28,7 +28,8 @@ static bool HoldsMount(const std::string& a_folder)
     return holdsOne;
 }
 
-// The folder in which a person keeps his files. Services may have theirs among ours.
+// Returns true if a_folder contains the home folder of a user. Home folders of services are
+// ignored, because they may be in a folder of the drivers.
 static bool HoldsHome(const std::string& a_folder)
 {
     constexpr uid_t firstPerson = 1000;
@@ -42,8 +43,8 @@ static bool HoldsHome(const std::string& a_folder)
     return holdsOne;
 }
 
-// One removal, with all that follows from it. As a dry run it changes nothing, but goes on as if
-// it had.
+// A deletion, including everything that is deleted as a result of it. A dry run doesn't delete
+// anything, but continues as if it had.
 class OsRemoval {
 public:
     OsRemoval(bool a_isDryRun, std::vector<std::string>* a_steps)
@@ -53,15 +54,17 @@ public:
     }
 
     bool IsDryRun() const { return m_isDryRun; }
-    // False the second time: drivers can name each other.
+    // Returns false if a_driver was already visited. This prevents an endless recursion, because
+    // drivers can name each other as accessories.
     bool Visit(const OsInstallDriverItem* a_driver) { return m_visited.insert(a_driver).second; }
     void Record(const std::string& a_step) { m_steps->push_back(a_step); }
+    // Returns true if a_path exists and hasn't been deleted by the dry run.
     bool Exists(const std::string& a_path) const
     {
         return !m_deleted.contains(a_path) && COsFile::Exists(a_path.c_str());
     }
-    // With everything in it, but for what others keep there. A link goes without the folder that
-    // it leads to.
+    // Deletes a folder and its content. Fails if the folder contains another file system or the
+    // home folder of a user. For a symbolic link, deletes the link but not its target.
     EOSSTS DeleteFolder(const std::string& a_path)
     {
         if (HoldsMount(a_path) || HoldsHome(a_path)) {
@@ -79,7 +82,7 @@ private:
     const bool m_isDryRun;
     std::vector<std::string>* const m_steps;
     std::set<const OsInstallDriverItem*> m_visited;
-    std::set<std::string> m_deleted; // by the dry run
+    std::set<std::string> m_deleted; // folders that the dry run would have deleted
 };
 
 namespace {
@@ -87,7 +90,7 @@ namespace {
 constexpr const char* s_brandFolders[] = {"/opt/morva", "/usr/local/lib/twain/morva", "/var/morva"};
 constexpr const char* s_saneList = "/etc/sane.d/dll.conf";
 
-// What several steps come to.
+// Combines the results of several steps into one status.
 class Outcome {
 public:
     void Add(EOSSTS a_status)
@@ -108,15 +111,17 @@ private:
     bool m_hasDeleted = false;
 };
 
-// Uninstall scripts take as long as they take, but not for ever.
+// Runs an uninstall program and waits up to 30 minutes until it has ended.
 EOSSTS Run(const std::string& a_program)
 {
-    constexpr int limit = 30 * 60 * 1'000;
+    constexpr int limit = 30 * 60 * 1'000; // milliseconds
     COsThread child;
     const EOSSTS status = child.Spawn(0, a_program.c_str(), a_program.c_str(), nullptr);
     return status == OS_STS_SUCCESS ? child.SpawnWait(limit) : status;
 }
 
+// Runs the driver's uninstall commands that begin with a_prefix. a_step is the start of the
+// recorded description.
 EOSSTS RunCommands(OsRemoval& a_removal, const OsInstallDriverItem& a_driver,
                    const std::string& a_prefix, const std::string& a_step)
 {
@@ -125,7 +130,7 @@ EOSSTS RunCommands(OsRemoval& a_removal, const OsInstallDriverItem& a_driver,
         if (OsIsSameName(command.substr(0, a_prefix.size()), a_prefix)) {
             const std::string program = command.substr(a_prefix.size());
             a_removal.Record(a_step + a_driver.name + " - " + command);
-            // What went with another driver is deleted already.
+            // A program that doesn't exist was deleted together with another driver.
             outcome.Add(a_removal.IsDryRun() || !OsIsThere(program) ? OS_STS_SUCCESS
                                                                     : Run(program));
         }
@@ -160,13 +165,14 @@ void DeleteSaneBackend(OsRemoval& a_removal, const std::string& a_name)
     for (const auto& [path, isPattern] : files) {
         a_removal.Record("delete sane......................" + a_name + " - " + path);
         if (!a_removal.IsDryRun()) {
-            // Not all are there, and what stays does no harm.
+            // An error is ignored: some of these files never exist, and files that remain do no
+            // harm.
             std::ignore = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, isPattern);
         }
     }
 }
 
-// Takes the driver out of the list of SANE's backends, where it has a line of its own.
+// Deletes the line that contains only the driver's name from SANE's list of backends.
 void CleanSaneList(OsRemoval& a_removal, const std::string& a_name)
 {
     const std::string list = OsInstallReadFile(s_saneList);
@@ -184,7 +190,7 @@ void CleanSaneList(OsRemoval& a_removal, const std::string& a_name)
     a_removal.Record("clean /etc/sane.d/dll.conf of...." + a_name +
                      (isLast ? "" : " - \n" + a_name + '\n'));
     if (!a_removal.IsDryRun()) {
-        std::ignore = COsFile::ReplaceFile(s_saneList, rest.data(), rest.size()); // logs it
+        std::ignore = COsFile::ReplaceFile(s_saneList, rest.data(), rest.size()); // logs errors
     }
 }
 
@@ -200,7 +206,9 @@ EOSSTS DeleteProgramGroups(OsRemoval& a_removal, const OsInstallDriverItem& a_dr
     return outcome.GetStatus();
 }
 
-// Windows sets the variable for 32-bit programs, which see only half of the machine.
+// Returns true if this process may delete drivers, which requires root rights. On Windows,
+// PROCESSOR_ARCHITEW6432 is set for a 32-bit program on a 64-bit system. Such a program can't
+// access all folders, so it may not delete drivers, either.
 bool MayRemoveDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
@@ -221,7 +229,7 @@ bool COsInstallImpl::HasProduct(const OsRemoval& a_removal, const std::string& a
 
 bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
 {
-    std::set<std::string> known = {"vuscannerservice"}; // serves all drivers, and is none
+    std::set<std::string> known = {"vuscannerservice"}; // a program that all drivers use
     for (const OsFileProductList* product : Products()) {
         known.insert(product->folder);
     }
@@ -284,11 +292,11 @@ EOSSTS COsInstallImpl::RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a
     return outcome.GetStatus();
 }
 
-// The accessories that the driver brought go with it, unless another scanner needs them.
+// Deletes the flatbed drivers that belong to a_driver, unless another sheet-fed driver needs them.
 EOSSTS COsInstallImpl::RemoveAccessories(OsRemoval& a_removal, const OsInstallDriverItem& a_driver)
 {
     if (HasUnknownDriver(OsInstallDrivers())) {
-        return OS_STS_FILENOTFOUND; // it may need any of them
+        return OS_STS_FILENOTFOUND; // the unknown driver may need any of the flatbed drivers
     }
     const auto isNeeded = [&](const std::string& a_model) {
         return std::any_of(m_drivers.begin(), m_drivers.end(),
@@ -333,8 +341,9 @@ EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
     const auto hasDriver = [&](const std::string& a_folder) {
         return HasProduct(a_removal, a_folder, "") || HasUnknownDriver(a_folder);
     };
-    // The folders aren't ours when the caller knows no driver of the brand. A driver that is left
-    // uses what all of them share in the other folders.
+    // If the caller knows no product of the configured brand, the folders may belong to other
+    // software. If a driver remains installed, it needs the files that all drivers share in these
+    // folders.
     if (Products().empty() || hasDriver(OsInstallDrivers())) {
         return OS_STS_FILENOTFOUND;
     }

@@ -1,4 +1,4 @@
-// The inventory of a COsInstall: which drivers are on this machine.
+// The part of COsInstallImpl that finds the installed drivers.
 
 #include "os/file/install/os_cosinstallimpl.h"
 
@@ -22,7 +22,8 @@ std::string OsInstallReadFile(const std::string& a_path)
 {
     char* text = nullptr;
     uint32_t length = 0;
-    std::ignore = COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length); // or it is empty
+    // If the file can't be read, the result is an empty string.
+    std::ignore = COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length);
     const std::string result(OsStrOr(text), length);
     OsMemFree(text);
     return result;
@@ -47,15 +48,16 @@ constexpr const char* s_locations[] = {
     "/usr/local/lib64/libtwaindsm.so",
     "/var/morva",
 };
-constexpr std::string_view s_brandWord = "morva"; // in those paths
+constexpr std::string_view s_brandWord = "morva"; // the word that OsBrandPaths replaces
 
+// Returns the folder in which old versions of the driver a_name wrote their logs.
 std::string LegacyLogFolder(const std::string& a_name)
 {
     const std::string brand = OsInstallBrand();
     return "/var/" + (OsIsSameName(brand, "morva") ? "tav_morva" : brand) + '/' + a_name;
 }
 
-// The hardware ids of what is connected now.
+// Returns the hardware IDs of all connected USB devices, such as "USB\VID_1234&PID_5678".
 std::vector<std::string> ReadUsbDevices()
 {
     std::vector<std::string> ids;
@@ -88,7 +90,7 @@ std::string WithoutHexPrefix(std::string a_id)
     return a_id;
 }
 
-// What the product list tells of the driver.
+// Returns a description of the driver that contains only the data of the product list.
 OsInstallDriverItem Describe(const OsFileProductList& a_product)
 {
     OsInstallDriverItem item;
@@ -125,7 +127,7 @@ void ReadSetupFile(const std::string& a_path, OsInstallDriverItem* a_item)
     }
 }
 
-// The signs of a driver that has a folder of its own.
+// Reads the setup file in the driver's folder and searches for its uninstall script.
 void LookIntoFolder(const std::string& a_folder, OsInstallDriverItem* a_item)
 {
     ReadSetupFile(a_folder + "/lib/setup.txt", a_item);
@@ -136,6 +138,7 @@ void LookIntoFolder(const std::string& a_folder, OsInstallDriverItem* a_item)
     }
 }
 
+// Adds the processes in a_users that have files of the driver open.
 void AttachProcesses(const std::vector<OsFileAndProcess>& a_users, OsInstallDriverItem* a_item)
 {
     const std::string folder = '/' + a_item->name + '/';
@@ -171,7 +174,8 @@ std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
         OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
         return result;
     }
-    // Our layout has it in lower case. Other makers' installers write it as the maker does.
+    // The drivers' own installer uses the brand in lower case. Installers of other companies use
+    // its original spelling, so both must be searched.
     std::vector<std::string> names = {OsStrLower(brand)};
     if (brand != names.front() && names.front() != s_brandWord) {
         names.push_back(brand);
@@ -219,7 +223,7 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     }
     const std::vector<std::string> usbDevices = ReadUsbDevices();
 
-    // The last sign that is found names the status.
+    // Each successful check overwrites the status, so the status describes the last of them.
     for (const OsFileProductList* product : Products()) {
         OsInstallDriverItem item = Describe(*product);
         const std::string folder = OsInstallDrivers() + '/' + item.name;
@@ -250,7 +254,8 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     return OS_STS_SUCCESS;
 }
 
-// An accessory may have come with another driver, without a folder of its own.
+// Returns true if the driver is for flatbeds, and at least one of its models hasn't been found yet.
+// Such a driver may have been installed together with another driver, without its own folder.
 bool COsInstallImpl::IsMissingAccessory(const OsInstallDriverItem& a_item)
 {
     return OsIsSameName(a_item.kind, "flatbed") &&

@@ -1,4 +1,4 @@
-// What stands behind a COsInstall: the inventory, and the steps of a removal.
+// COsInstallImpl, the implementation of COsInstall, and functions that its .cpp files share.
 
 #pragma once
 
@@ -10,6 +10,7 @@
 
 class OsRemoval;
 
+// The implementation of COsInstall. Functions without a comment are described there.
 class COsInstallImpl {
 public:
     static constexpr const char* ms_missing = "m_posinstallimpl is null...";
@@ -17,6 +18,8 @@ public:
     explicit COsInstallImpl(const OsFileProductList* a_products) : m_products(a_products) {}
 
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
+    // GetDriver, GetProcess and GetProgramGroup return the first element if a_isFirst is true,
+    // otherwise the next one. They return null after the last element.
     OsInstallDriverItem* GetDriver(bool a_isFirst);
     const OsFileAndProcess* GetProcess(const OsInstallDriverItem* a_driver, bool a_isFirst);
     const char* GetProgramGroup(const OsInstallDriverItem* a_driver, bool a_isFirst);
@@ -29,13 +32,19 @@ public:
     EOSSTS DeleteProgramGroup(OsInstallDriverItem* a_driver, bool a_isDryRun);
 
 private:
-    // The products of the brand that this installation is for.
+    // Returns the products in m_products that belong to the configured brand.
     std::vector<const OsFileProductList*> Products() const;
-    // Whether the folder holds one of them, of that kind or, when it's empty, of any.
+    // Returns true if a_folder contains the driver of a product of the configured brand. If a_kind
+    // is "adf" or "flatbed", only searches for drivers of this kind. If a_kind is empty, searches
+    // for all drivers. Drivers that a_removal has deleted in its dry run are ignored.
     bool HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
                     const std::string& a_kind) const;
-    // Whether there is a driver that the caller's list, perhaps an older one, doesn't know.
+    // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
+    // can happen if the caller is older than the driver.
     bool HasUnknownDriver(const std::string& a_folder) const;
+    // Returns true if a_item is a flatbed driver and at least one of its models hasn't been found
+    // yet. Such a driver is listed even if it has no folder, because it may have been installed
+    // together with another driver.
     bool IsMissingAccessory(const OsInstallDriverItem& a_item);
 
     EOSSTS RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a_driver);
@@ -44,20 +53,21 @@ private:
     EOSSTS RemoveBrand(OsRemoval& a_removal);
 
     const OsFileProductList* const m_products;
-    std::vector<std::string> m_locations; // where drivers may have files
+    std::vector<std::string> m_locations; // paths at which drivers can be installed
     std::vector<OsInstallDriverItem> m_drivers;
-    std::vector<std::string> m_steps; // of the last removal
-    std::vector<const char*> m_stepPointers;
+    std::vector<std::string> m_steps;        // descriptions of the steps of the last deletion
+    std::vector<const char*> m_stepPointers; // m_steps in the form that DeleteDriver returns
 
-    // Where the walks are.
+    // The indexes of the elements that GetDriver, GetProcess and GetProgramGroup will return next.
     size_t m_driver = 0;
     size_t m_process = 0;
     size_t m_programGroup = 0;
 };
 
-std::string OsInstallBrand();
-std::string OsInstallDrivers(); // the folder in which each driver has its own
-// Paths of the maker's folders, under the brand's own name. None when it has no usable one.
+std::string OsInstallBrand();   // returns the name of the configured brand
+std::string OsInstallDrivers(); // returns the folder that contains a folder for each driver
+// Returns a_paths with the word "morva" replaced by the name of the configured brand. Returns an
+// empty list if this name can't be used in a path.
 std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths);
-bool OsIsSameName(const std::string& a_left, const std::string& a_right); // in any letter case
-std::string OsInstallReadFile(const std::string& a_path);                 // empty when missing
+bool OsIsSameName(const std::string& a_left, const std::string& a_right); // ignores the case
+std::string OsInstallReadFile(const std::string& a_path); // returns an empty string after an error

@@ -1,12 +1,25 @@
-// Sorts the rotations of a block in a time that grows with its length alone, whatever it holds.
+// Sorts the rotations of a block by induced sorting. The time depends only on the length of the
+// block and not on its content.
 //
-// A rotation is known by where it starts. It is low when it comes before the rotation that starts
-// one later, and high otherwise; a low one that follows a high one is a valley. When the valleys
-// are in order, two sweeps give all others their places: upwards, each high rotation is placed by
-// the one that starts one later, which is smaller and stands there already; then downwards the low
-// ones in the same way. The same sweeps, begun with the valleys in the order of their first symbols
-// only, sort them by their text up to the next valley. Numbered in this order they make a text of
-// half the length at most, and the order of its rotations is that of the valleys.
+// A rotation is identified by its start, which is a position in the block. The previous rotation is
+// the one that starts one position earlier, and the next rotation starts one position later. A
+// rotation is called low if it is smaller than the next rotation, otherwise high. A low rotation is
+// called a valley if the previous rotation is high.
+//
+// If the valleys are already sorted, a sweep sorts all other rotations in two passes:
+// - The first pass visits the rotations from the smallest to the largest. If the previous rotation
+//   of a visited one is high, the pass adds that previous rotation to the sorted list.
+// - The second pass visits the rotations from the largest to the smallest, and adds the low
+//   rotations in the same way.
+//
+// The valleys are sorted as follows:
+// - Sort them by their first symbol only, and run a sweep. The result is sorted by the text from
+//   each valley to the next one.
+// - Number the valleys in this order. Valleys with the same text up to the next valley get the same
+//   number.
+// - If some numbers are equal, write the numbers in the order of the block. This text has at most
+//   half the length of the block. Sort its rotations recursively, which results in the order of the
+//   valleys.
 
 #include "os/file/package/os_blocktransform.h"
 
@@ -14,33 +27,37 @@
 #include <cstring>
 #include <numeric>
 
-// The tables for one text; the text of its valleys has the next ones.
+// The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
 struct OsRotationLevel {
-    // Rotations by their first symbols. Behind the high ones of each symbol, and before its low
-    // ones, there is a spare place: what doesn't belong there is written all the same, to be
-    // written over, which costs less than a branch that nobody can foresee.
+    // The high and the low rotations, in groups with the same first symbol. Each group of high
+    // rotations has an unused element at its end, and each group of low rotations has one at its
+    // start. Sweep writes to this element even if the rotation doesn't belong to the group, and
+    // then doesn't advance the index. This is faster than a branch that the processor can't
+    // predict.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
-    std::vector<uint32_t> valleys;   // in the order of the text, from the last to the first
-    std::vector<uint32_t> sorted;    // the same by their text, behind a spare place
-    std::vector<uint32_t> sortedEnd; // of those with each first symbol
-    std::vector<uint32_t> lengths;   // up to the next valley, by half their start
-    std::vector<uint32_t> numbers;   // by half the start, too
-    std::vector<uint32_t> text;      // of the numbers
+    std::vector<uint32_t> valleys;   // from the last to the first position in the text
+    std::vector<uint32_t> sorted;    // the valleys in sorted order, after an unused first element
+    std::vector<uint32_t> sortedEnd; // index in sorted of the last valley with each first symbol
+    std::vector<uint32_t> lengths;   // distance to the next valley; index: half the valley's start
+    std::vector<uint32_t> numbers;   // number of the valley; index: half the valley's start
+    std::vector<uint32_t> text;      // the numbers of the valleys in the order of the text, twice
 };
 
 namespace {
 
-// No two of its rotations are equal. The symbols stand there twice, so that each rotation can be
-// read straight on.
+// A text whose rotations are all different. symbols contains the text twice in succession, so that
+// each rotation can be read without a jump back to the start.
 template <class Symbol>
 struct Text {
     const Symbol* symbols;
     uint32_t length;
-    uint32_t alphabet;
+    uint32_t alphabet; // every symbol is less than this
 };
 
+// Finds the valleys of a text (see the start of this file), and counts its high and low rotations
+// by their first symbol.
 template <class Symbol>
 void FindValleys(const Text<Symbol>& a_text, OsRotationLevel& a_level)
 {
@@ -50,7 +67,7 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationLevel& a_level)
     a_level.lowEnd.assign(a_text.alphabet, 0);
     a_level.valleys.resize(length / 2 + 1);
 
-    uint32_t first = 0; // a rotation that is high for certain
+    uint32_t first = 0; // the start of a rotation that is certainly high
     while (symbols[first] <= symbols[first + 1]) {
         ++first;
     }
@@ -61,13 +78,14 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationLevel& a_level)
         a_level.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
         a_level.lowEnd[symbols[start]] += isLow;
-        ++a_level.highEnd[symbols[start]]; // of all, for the moment
+        ++a_level.highEnd[symbols[start]]; // counts all rotations; LayOut subtracts the low ones
         isNextLow = isLow;
     }
     a_level.valleys.resize(valleys);
 }
 
-// From the counts of high and low rotations: where those of each symbol begin and end.
+// Converts the numbers of high and low rotations, which FindValleys has counted, into the start and
+// the end of each group.
 void LayOut(OsRotationLevel& a_level)
 {
     const size_t alphabet = a_level.highEnd.size();
@@ -86,8 +104,9 @@ void LayOut(OsRotationLevel& a_level)
     a_level.lows.resize(low);
 }
 
-// Needs the valleys in a_level.sorted. Calls a_take(start, the symbol before it, whether it is a
-// valley) for every rotation, from the last to the first.
+// Sorts all rotations. The sorted valleys must be in a_level.sorted. Calls a_take for each
+// rotation, from the largest to the smallest, with three arguments: the start of the rotation, the
+// symbol before this start, and whether the rotation is a valley.
 template <class Symbol, class Take>
 void Sweep(const Text<Symbol>& a_text, OsRotationLevel& a_level, const Take& a_take)
 {
@@ -132,7 +151,7 @@ void Sweep(const Text<Symbol>& a_text, OsRotationLevel& a_level, const Take& a_t
     }
 }
 
-// Puts the valleys in the order of their first symbols.
+// Sorts the valleys (see the start of this file) by their first symbol only.
 template <class Symbol>
 void SortByFirstSymbol(const Text<Symbol>& a_text, OsRotationLevel& a_level)
 {
@@ -148,8 +167,9 @@ void SortByFirstSymbol(const Text<Symbol>& a_text, OsRotationLevel& a_level)
     }
 }
 
-// Numbers the sorted valleys, those with the same text up to the next valley alike. Gives how many
-// numbers there are.
+// Assigns a number to each valley (see the start of this file) in sorted order. Valleys with the
+// same text up to the next valley get the same number. Returns how many different numbers there
+// are.
 template <class Symbol>
 uint32_t Number(const Text<Symbol>& a_text, OsRotationLevel& a_level)
 {
@@ -176,7 +196,8 @@ uint32_t Number(const Text<Symbol>& a_text, OsRotationLevel& a_level)
 
 using Levels = std::vector<std::unique_ptr<OsRotationLevel>>;
 
-// Makes the tables for a text ready for its last sweep.
+// Sorts the valleys of a text, which Sweep needs to sort all rotations. a_depth is the depth of the
+// recursion and the index of the level that is returned.
 template <class Symbol>
 OsRotationLevel& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
@@ -188,7 +209,8 @@ OsRotationLevel& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_
     LayOut(level);
     SortByFirstSymbol(a_text, level);
     const uint32_t count = static_cast<uint32_t>(level.valleys.size());
-    uint32_t row = count; // the sweep has read them all before it gives the first
+    // Sweep has read level.sorted completely before it first calls the lambda, which overwrites it.
+    uint32_t row = count;
     Sweep(a_text, level, [&](uint32_t a_start, uint32_t, bool a_isValley) {
         level.sorted[row] = a_start;
         row -= a_isValley;
@@ -210,7 +232,7 @@ OsRotationLevel& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_
     return level;
 }
 
-// The shortest text whose repetition is the whole block.
+// Returns the length of the shortest text that forms the complete block when it is repeated.
 uint32_t FindPeriod(const uint8_t* a_block, uint32_t a_length)
 {
     uint32_t period = a_length;
@@ -238,9 +260,10 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
 {
     if (a_length == 1) {
         *a_out = *a_block;
-        return 1; // as it has always been written
+        return 1; // the file format requires this row for a single byte
     }
-    // Equal rotations stand side by side, so each byte comes as often as the text repeats.
+    // If the block repeats a shorter text, only the rotations of this text are sorted. Each of them
+    // occurs as often in the sorted list as the text in the block.
     const uint32_t period = FindPeriod(a_block, a_length);
     const uint32_t repeats = a_length / period;
     if (period == 1) {
@@ -260,8 +283,11 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
     return primary;
 }
 
-// Row by row, the sorted rotations start with the same bytes, sorted, that they end with: the nth
-// of its kind in one column is the nth of its kind in the other.
+// m_next contains, for each row of the sorted rotations, the row of the rotation that starts one
+// position later. It is computed from the transformed block, which contains the last bytes of the
+// rotations. When these are sorted, they are the first bytes of the rotations. The nth occurrence
+// of a value among the first bytes is the same byte of the original block as its nth occurrence
+// among the last bytes.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

@@ -1,7 +1,9 @@
-// The Burrows-Wheeler transform of one block, and its way back.
+// The Burrows-Wheeler transform, which rearranges the bytes of a block so that equal bytes are
+// often adjacent. This makes the block easier to compress.
 //
-// Imagine the block turned by every number of bytes, and these rotations sorted: the last bytes
-// of them all, one after the other, hold the block's bytes with like ones side by side.
+// The transform sorts all rotations of the block. The transformed block consists of the last byte
+// of each rotation, in this order. To restore the original block, its row is also needed: the index
+// of the original block among the sorted rotations.
 
 #pragma once
 
@@ -12,20 +14,22 @@
 
 struct OsRotationLevel;
 
-// Keeps its tables from one block to the next.
+// Transforms blocks of bytes with the Burrows-Wheeler transform, and restores them. Use the same
+// object for many blocks, because it reuses the memory for its tables.
 class OsBlockTransform {
 public:
     OsBlockTransform();
     ~OsBlockTransform();
 
-    // Gives the row of the block itself, by which it is found again. Of rotations that are equal
-    // the block itself comes first, and the others from the last to the first.
+    // Writes the transformed block to a_out, which must have a_length bytes. Returns the row, a
+    // number that is necessary to restore the block. a_length must be greater than 0.
     uint32_t BWTTransform(uint8_t* a_out, const uint8_t* a_block, uint32_t a_length);
-    // False when there is no such row.
+    // Restores the original block from the transformed block a_bytes and the row that BWTTransform
+    // has returned for it. Returns false if a_row is invalid.
     bool BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length, uint32_t a_row);
 
 private:
-    std::vector<uint8_t> m_text;
-    std::vector<std::unique_ptr<OsRotationLevel>> m_levels;
-    std::vector<uint32_t> m_next;
+    std::vector<uint8_t> m_text; // the text that BWTTransform sorts, twice in succession
+    std::vector<std::unique_ptr<OsRotationLevel>> m_levels; // the tables of BWTTransform
+    std::vector<uint32_t> m_next;                           // the table of BWTUntransform
 };

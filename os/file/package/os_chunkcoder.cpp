@@ -1,6 +1,9 @@
-// A block of text is transformed so that like bytes stand side by side, each byte is replaced by
-// how many others came since it was last seen, and the many runs that this gives are shortened.
-// Blocks of other files only have their runs shortened.
+// The implementation of OsChunkCoder. A block of text is compressed in three steps:
+// - The Burrows-Wheeler transform rearranges the bytes, so that equal bytes are often adjacent.
+// - Each byte is replaced by the number of different bytes that have occurred since its last
+//   occurrence. This results in many zeros.
+// - Sequences of equal bytes are shortened.
+// For blocks of other files, only the last step is used.
 
 #include "os/file/package/os_chunkcoder.h"
 
@@ -15,18 +18,22 @@ namespace {
 
 constexpr char s_magic[] = "TAVCMP01";
 constexpr size_t s_magicSize = 8;
-constexpr uint32_t s_headerSize = 24; // the magic, u32 this size, u32 that of a block's header,
-                                      // u64 the decoded length
-constexpr uint32_t s_blockHeaderSize = 16; // of u32: method, row, decoded and packed length
+// The header of a stream: s_magic, u32 size of this header, u32 size of a block's header, u64 size
+// of the original data.
+constexpr uint32_t s_headerSize = 24;
+// The header of a block: u32 method, u32 row (see OsBlockTransform), u32 original size, u32
+// compressed size.
+constexpr uint32_t s_blockHeaderSize = 16;
 
-constexpr uint8_t s_mostInGroup = 127;
+constexpr uint8_t s_mostInGroup = 127; // see PackBits
 constexpr uint8_t s_runMark = 128;
 
-// The table of recently seen bytes, the last one first.
+// All 256 byte values in the order of their last occurrence, starting with the most recent one.
 class RecentBytes {
 public:
     RecentBytes() { std::iota(m_bytes, m_bytes + 256, uint8_t{0}); }
 
+    // Returns the position of a byte value in this order.
     uint8_t GetRank(uint8_t a_byte) const
     {
         if (a_byte == m_bytes[0]) {
@@ -36,7 +43,7 @@ public:
         return static_cast<uint8_t>(static_cast<const uint8_t*>(found) - m_bytes);
     }
 
-    // Moves the byte of that rank to the front.
+    // Moves the byte value at the position a_rank to the front and returns it.
     uint8_t Take(uint8_t a_rank)
     {
         const uint8_t byte = m_bytes[a_rank];
@@ -51,6 +58,7 @@ private:
     uint8_t m_bytes[256];
 };
 
+// Replaces each byte by its position in RecentBytes.
 void MoveToFront(uint8_t* a_bytes, size_t a_length)
 {
     RecentBytes recent;
@@ -61,6 +69,7 @@ void MoveToFront(uint8_t* a_bytes, size_t a_length)
     }
 }
 
+// Reverses MoveToFront.
 void UnmoveToFront(uint8_t* a_bytes, size_t a_length)
 {
     RecentBytes recent;
@@ -69,8 +78,10 @@ void UnmoveToFront(uint8_t* a_bytes, size_t a_length)
     }
 }
 
-// Groups of a control byte and what it stands for: up to 127 that many bytes as they are, from 129
-// one byte that comes as often as it is above 128.
+// Shortens sequences of equal bytes, and returns the size of the result. The result consists of
+// groups that begin with a control byte. A control byte from 1 to 127 is followed by this number of
+// unchanged bytes. A control byte above 128 is followed by a single byte, which is repeated
+// (control byte - 128) times.
 uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
 {
     uint8_t* control = a_out;
@@ -92,7 +103,7 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
         if (*control != 0) {
             open();
         }
-        // The last of the like bytes goes to the next group. So it is written, and stays.
+        // The last of the equal bytes becomes part of the next group, as the file format requires.
         const uint8_t* const first = a_in++;
         while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_mostInGroup) {
             ++a_in;
@@ -104,7 +115,7 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
     return static_cast<uint32_t>((*control == 0 ? control : out) - a_out);
 }
 
-// False when it doesn't give exactly a_length bytes.
+// Reverses PackBits. Returns false if the result doesn't have exactly a_length bytes.
 bool UnpackBits(uint8_t* a_out, size_t a_length, const uint8_t* a_in, size_t a_packedLength)
 {
     const uint8_t* const end = a_in + a_packedLength;
@@ -129,14 +140,15 @@ bool UnpackBits(uint8_t* a_out, size_t a_length, const uint8_t* a_in, size_t a_p
 
 } // namespace
 
+// The header of a block.
 struct OsChunkCoder::Block {
     uint32_t method;
-    uint32_t row;
+    uint32_t row; // from OsBlockTransform
     uint32_t length;
     uint32_t packedLength;
 };
 
-// Three like bytes in a row can become four, so a block can grow by a third.
+// PackBits can replace three equal bytes by four bytes, so a block can grow by a third.
 size_t OsChunkCoder::GetRoom(size_t a_length)
 {
     return s_headerSize +
@@ -192,7 +204,7 @@ EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const Sour
     return status == OS_STS_SUCCESS && length == 0 ? OS_STS_NOTHING : status;
 }
 
-// Into m_plain.
+// Decompresses a block into m_plain.
 EOSSTS OsChunkCoder::DecompressBlock(const Block& a_block, const uint8_t* a_in)
 {
     if (a_block.length > ms_blockSize) {
@@ -230,7 +242,7 @@ EOSSTS OsChunkCoder::Decompress(const Target& a_target, const uint8_t* a_stream,
         OS_LOG_ERROR("Not a compression file...");
         return OS_STS_FAILED;
     }
-    // Headers may have grown fields behind those that we know.
+    // Later versions may have added fields at the end of the headers.
     const size_t headerSize = OsReadNumber<uint32_t>(a_stream + 8);
     const size_t blockHeaderSize = OsReadNumber<uint32_t>(a_stream + 12);
     if (OsReadNumber<uint64_t>(a_stream + 16) == 0) {
@@ -252,7 +264,9 @@ EOSSTS OsChunkCoder::Decompress(const Target& a_target, const uint8_t* a_stream,
             OS_LOG_ERROR("PackBits failed...");
             return OS_STS_FAILED;
         }
-        if (block.method == OS_FILECOMPRESSION_STORED) { // of any length
+        // A stored block isn't compressed. It is passed on directly, because it may be larger than
+        // m_plain.
+        if (block.method == OS_FILECOMPRESSION_STORED) {
             status = a_target(in, block.packedLength);
         } else if ((status = DecompressBlock(block, in)) == OS_STS_SUCCESS) {
             status = a_target(m_plain, block.length);

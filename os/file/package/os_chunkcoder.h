@@ -1,5 +1,6 @@
-// The compressed stream that a piece of a file becomes: a header and, one after the other, blocks
-// of at most 64 KiB, each coded on its own.
+// The class OsChunkCoder, which compresses and decompresses parts of files. A compressed stream
+// consists of a header and a sequence of blocks. Each block is compressed separately and contains
+// up to 64 KiB of the original data.
 
 #pragma once
 
@@ -10,22 +11,28 @@
 #include "os/file/package/os_blocktransform.h"
 #include "os/file/package/os_fileprogress.h"
 
-// Keeps its tables from one piece to the next.
+// Compresses data into a stream, and decompresses such streams. Use the same object for many
+// streams, because it reuses its memory.
 class OsChunkCoder {
 public:
-    // Gives the next bytes, up to a_most; none at the end.
+    // Provides the data to compress. Copies up to a_most bytes to a_to and stores their number in
+    // *a_count, which is 0 at the end of the data.
     using Source = std::function<EOSSTS(uint8_t* a_to, size_t a_most, size_t* a_count)>;
+    // Receives decompressed data.
     using Target = std::function<EOSSTS(const uint8_t* a_from, size_t a_count)>;
 
-    // The most room that the stream of so many bytes can take.
+    // Returns the maximum size of the compressed stream for a_length bytes of data.
     static size_t GetRoom(size_t a_length);
 
-    // Tells a_progress of every block; a_written leaves out the one at which it was told to stop.
-    // OS_STS_NOTHING: the source has nothing, and there are no empty streams.
+    // Compresses all data that a_source provides. a_out must have the size that GetRoom returns.
+    // *a_written receives the size of the stream. Returns OS_STS_NOTHING if a_source provides no
+    // data, because a stream can't be empty. Reports each block to a_progress. If a_progress
+    // cancels the compression, *a_written doesn't include the last block.
     EOSSTS CompressChunk(uint8_t* a_out, size_t* a_written, const Source& a_source,
                          EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
 
-    // Fails when the stream is damaged, whatever it holds.
+    // Decompresses a stream and passes the data to a_target. The stream may come from an untrusted
+    // source: if it is damaged, the function returns an error.
     EOSSTS Decompress(const Target& a_target, const uint8_t* a_stream, size_t a_length);
 
 private:

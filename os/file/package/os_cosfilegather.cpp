@@ -1,5 +1,6 @@
-// Packages of many parts, as the logs of a driver are: first all files are listed, so that a caller
-// can show how far the work is, then they are packed. They may change, and vanish, in between.
+// Implements COsFile::PackageBegin, PackageAdd and PackageCreate, which create a package from
+// several sources. PackageAdd only lists the files, so that their total size is known when
+// PackageCreate starts to compress them. The files can change or disappear in between.
 
 #include <algorithm>
 #include <strings.h>
@@ -14,6 +15,7 @@
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"
 
+// The data of the package that is created with an OsFilePackageDetails.
 class OsFilePackageData {
 public:
     OsFilePackageData(bool a_withImages, OsFilePackageCallback a_callback, void* a_argument)
@@ -28,13 +30,14 @@ public:
     EOSSTS Create(const char* a_package, bool a_overwrite);
 
 private:
+    // A file or folder that will be added to the package.
     struct Item {
-        std::string source; // empty for a folder that is only in the package
-        std::string name;
+        std::string source; // absolute path; empty for a folder that exists only in the package
+        std::string name;   // path in the package
         uint64_t size;
         EOSFILETYPE type;
         EOSFILEACCESS access;
-        bool isTemporary; // it goes when it is safe in the package
+        bool isTemporary; // delete the source when the package is complete
     };
 
     EOSSTS AddItem(const Item& a_item);
@@ -46,7 +49,7 @@ private:
 
     const bool m_withImages;
     std::vector<Item> m_items;
-    std::vector<std::string> m_finished; // temporary files that are packed
+    std::vector<std::string> m_finished; // files to delete when the package is complete
     OsFilePackageProgress m_record;
     OsFileProgress m_progress;
 };
@@ -155,8 +158,9 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
     return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
 }
 
-// Packages of logs leave the house, and settings may have passwords. Without any the text is empty:
-// the file can go as it is.
+// Returns the content of an INI file with all passwords and other secrets replaced, because users
+// send packages with logs to other people. Returns an empty string if the file contains no secrets
+// and can be added as it is.
 static std::string WithoutSecrets(const std::string& a_path)
 {
     std::string text;
@@ -215,7 +219,7 @@ EOSSTS OsFilePackageData::WriteItem(OsPackageWriter& a_package, const Item& a_it
     entry.name = a_item.name;
     entry.type = a_item.type;
     entry.access = a_item.access;
-    entry.modified = OsLocalTime(); // where nothing better is known
+    entry.modified = OsLocalTime(); // used if the source has no time
     entry.accessed = entry.modified;
     return a_item.type == OS_FILETYPE_FOLDER ? WriteFolder(a_package, entry, a_item)
                                              : WriteFile(a_package, entry, a_item);

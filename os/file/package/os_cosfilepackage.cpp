@@ -1,4 +1,5 @@
-// COsFile::Package: a folder tree, a file, or the files that match a pattern, in one package.
+// Implements COsFile::Package, which writes a folder, a file, or all files that match a pattern
+// into a package.
 
 #include "os/file/package/os_cosfilepackage.h"
 
@@ -28,10 +29,10 @@ private:
     const bool m_recurse;
     const EOSFILECOMPRESSION m_method;
     OsPackageWriter m_package;
-    std::string m_root;       // the folder in the package to which all is added
-    std::string m_folderRoot; // the same for whole folders
-    uint64_t m_bytes = 0;
-    EOSSTS m_missing = OS_STS_SUCCESS; // why something isn't in the package
+    std::string m_root;       // the folder in the package to which single files are added
+    std::string m_folderRoot; // the folder in the package to which a complete folder is added
+    uint64_t m_bytes = 0;     // total size of the uncompressed files
+    EOSSTS m_missing = OS_STS_SUCCESS; // the first error for a file or folder that can't be read
     OsFilePackageProgress m_record;
     OsFileProgress m_progress{nullptr, &m_record};
 };
@@ -41,7 +42,8 @@ std::string Join(const std::string& a_folder, const std::string& a_name)
     return a_folder.empty() ? a_name : a_folder + '/' + a_name;
 }
 
-// Only the folder that was asked for keeps its access time: our own walk changes the others.
+// Returns an entry for a file or folder. The modification time is also used as the access time,
+// because the real access time of a folder changes when this process reads the folder.
 OsPackageEntry Describe(const OsFoundFile& a_info, const std::string& a_name)
 {
     return {0, a_name, a_info.type, a_info.access, a_info.modified, a_info.modified};
@@ -78,7 +80,7 @@ EOSSTS TreePackager::AddFile(const OsFoundFile& a_file, const std::string& a_nam
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }
-    m_bytes += size; // also of images that stay out
+    m_bytes += size; // also includes images that are left out
     if (status != OS_STS_SUCCESS || OsIsLeftOut(a_file, m_withImages) || !OsFitsInPackage(a_name)) {
         return status;
     }

@@ -1,5 +1,5 @@
-// The records and enumerations of packages: files that hold whole trees of folders and compressed
-// files.
+// The types for the package functions of COsFile, such as COsFile::Package. A package is a single
+// file that contains compressed files and folders.
 
 #pragma once
 
@@ -7,17 +7,19 @@
 
 #include "os/file/os_cosfile.h"
 
+// How the files in a package are compressed.
 enum EOSFILECOMPRESSION : uint32_t {
-    OS_FILECOMPRESSION_STORED = 0,    // can be read, is never written
-    OS_FILECOMPRESSION_AUTOMATIC = 1, // by the name, the size and the beginning of the file
-    OS_FILECOMPRESSION_TEXT = 2,      // small, and not so fast
-    OS_FILECOMPRESSION_RUNS = 3,      // fast; shortens only what repeats a byte
+    OS_FILECOMPRESSION_STORED = 0,    // not compressed; supported only for unpacking
+    OS_FILECOMPRESSION_AUTOMATIC = 1, // TEXT or RUNS, depending on the file
+    OS_FILECOMPRESSION_TEXT = 2,      // best for text; slower than RUNS
+    OS_FILECOMPRESSION_RUNS = 3,      // only shortens sequences of equal bytes
 };
 
-// How far the work on a package is. The sizes count the bytes of the files, not of the package.
+// The progress while a package is created or unpacked. All sizes are those of the uncompressed
+// files.
 struct OsFilePackageProgress {
-    uint32_t size = sizeof(OsFilePackageProgress);
-    void* argument = nullptr; // the caller's own
+    uint32_t size = sizeof(OsFilePackageProgress); // size of this structure
+    void* argument = nullptr;                      // the a_argument of PackageBegin
     uint32_t totalFiles = 0;
     uint64_t totalBytes = 0;
     uint32_t filesDone = 0;
@@ -25,41 +27,47 @@ struct OsFilePackageProgress {
     char currentFile[g_osPathSize] = {};
 };
 
-// An answer other than OS_STS_SUCCESS ends the work, which gives it as its own result:
-// OS_STS_CANCELLED when the user has had enough.
+// Called repeatedly while a package is created or unpacked. Return OS_STS_SUCCESS to continue. Any
+// other status, such as OS_STS_CANCELLED, ends the operation, which then returns this status.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
-// What becomes of a file that has the name of the package. The last three add a folder beside the
-// first one in it, called like that with something behind its name.
+// What COsFile::Package does if the package already exists: replace it, or add files to it. The
+// last three values change the path of a folder that is added. For example, with
+// OS_FILEPACKAGE_APPEND_EXTRA the folder "a" becomes "FIRST/extra/a", where FIRST is the first
+// folder in the package.
 enum EOSFILEPACKAGE : uint32_t {
-    OS_FILEPACKAGE_NEW = 1,
-    OS_FILEPACKAGE_APPEND = 2,
-    OS_FILEPACKAGE_APPEND_EXTRA = 3,    // "/extra"
-    OS_FILEPACKAGE_APPEND_LOCALLOW = 4, // "_locallow"
-    OS_FILEPACKAGE_APPEND_NORMAL = 5,   // "_normal"
+    OS_FILEPACKAGE_NEW = 1,             // replaces the package
+    OS_FILEPACKAGE_APPEND = 2,          // adds files to the package
+    OS_FILEPACKAGE_APPEND_EXTRA = 3,    // suffix "/extra"
+    OS_FILEPACKAGE_APPEND_LOCALLOW = 4, // suffix "_locallow"
+    OS_FILEPACKAGE_APPEND_NORMAL = 5,   // suffix "_normal"
 };
 
-// Asks whether CopyDirectory shall copy an entry: OS_STS_SUCCESS, or OS_STS_CANCELLED to pass over
-// it. OS_STS_NOTHING copies a folder with all that it holds, without asking again.
+// The argument of the callback of COsFile::CopyDirectory, which describes a file or folder. The
+// callback returns OS_STS_SUCCESS to copy it, and OS_STS_CANCELLED to skip it. For a folder,
+// OS_STS_SUCCESS means that the callback is also called for the folder's content. To copy the
+// complete folder without further calls, return OS_STS_NOTHING.
 struct OsFileCopyDirectoryInfo {
-    uint32_t size = sizeof(OsFileCopyDirectoryInfo);
-    const OsFileInfo* info = nullptr; // null for a folder
-    const char* path = nullptr;
-    void* argument = nullptr; // the caller's own
+    uint32_t size = sizeof(OsFileCopyDirectoryInfo); // size of this structure
+    const OsFileInfo* info = nullptr;                // null for a folder
+    const char* path = nullptr;                      // absolute path of the file or folder
+    void* argument = nullptr;                        // the a_argument of CopyDirectory
 };
 using OsFileCopyDirectoryCallback = EOSSTS (*)(OsFileCopyDirectoryInfo* a_info);
 
-// What a caller has of a package while it is gathered. PackageBegin clears all but the size.
 class OsFilePackageData;
+// A package that is being created with COsFile::PackageBegin, PackageAdd and PackageCreate.
+// PackageBegin initializes all members.
 struct OsFilePackageDetails {
     static constexpr uint32_t ms_everyLevel = UINT32_MAX;
+    // Excludes the folders with a certain name. PackageAdd doesn't add them to the package.
     struct Exclusion {
-        uint32_t level; // 0 is the folder that is added, 1 the ones in it
-        char name[64];  // of folders that stay out, in any letter case; empty: none
+        uint32_t level; // 0: directly in the added folder, 1: one level below, ...
+        char name[64];  // not case-sensitive; empty if this element is unused
     };
 
-    uint32_t size = sizeof(OsFilePackageDetails);
+    uint32_t size = sizeof(OsFilePackageDetails); // size of this structure
     uint32_t reserved[3] = {};
-    OsFilePackageData* data = nullptr;
-    Exclusion exclusions[4] = {}; // may change from one addition to the next
+    OsFilePackageData* data = nullptr; // internal
+    Exclusion exclusions[4] = {};      // for the next PackageAdd; can be changed after it
 };

@@ -1,4 +1,5 @@
-// COsFile::Unpackage: brings back the folders and files of a package, which may come from anybody.
+// Implements COsFile::Unpackage. The package may come from an untrusted source, so the paths in it
+// are checked.
 
 #include <algorithm>
 #include <fcntl.h>
@@ -14,7 +15,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What a package holds, as text for the log folder.
+// Writes a list of the package's content to a text file in the log folder. Does nothing if Open
+// wasn't called.
 class PackageDump {
 public:
     EOSSTS Open();
@@ -98,7 +100,8 @@ private:
 
     const fs::path m_folder;
     bool m_keep;
-    // The first folder of the package, when there is an old one: it stays until all is unpacked.
+    // The path of the first folder in the package, if this folder already exists. The existing
+    // folder is replaced when everything is unpacked.
     std::string m_replaced;
     OsSuccessor m_successor;
     OsFilePackageProgress m_record;
@@ -120,7 +123,7 @@ EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_en
         }
     }
     const fs::path path = FindWorkPlace(a_path);
-    fs::create_directories(path, error); // as open as the process lets its folders be
+    fs::create_directories(path, error); // with the default permissions of this process
     if (error) {
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
         return OsIsThere(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(error.value());
@@ -135,9 +138,10 @@ EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_en
 
 EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
-    std::error_code ignored;                               // what can't be made fails below
-    fs::create_directories(a_path.parent_path(), ignored); // single files have no folders
-    // A file that may not be written, or a link, makes room for ours.
+    // The package may contain no entry for the folder. If it can't be created, Decompress fails.
+    std::error_code ignored;
+    fs::create_directories(a_path.parent_path(), ignored);
+    // Delete an existing file first, because it may be write-protected or a symbolic link.
     unlink(a_path.c_str());
     uint64_t written = 0;
     EOSSTS status = a_entry.size == 0
@@ -162,7 +166,8 @@ EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entr
     return OS_STS_SUCCESS;
 }
 
-// Where an entry goes; empty when that would be outside the folder.
+// Returns the path to which an entry must be unpacked. Returns an empty path if it would be outside
+// m_folder.
 fs::path Unpackager::FindPlace(const std::string& a_name) const
 {
     fs::path place = m_folder;
@@ -178,6 +183,8 @@ fs::path Unpackager::FindPlace(const std::string& a_name) const
     return place;
 }
 
+// Returns the path to which a file is written first. For files in the folder that will be replaced,
+// this is a path in the temporary folder, otherwise it is a_place.
 fs::path Unpackager::FindWorkPlace(const fs::path& a_place) const
 {
     const std::string& place = a_place.native();
@@ -214,7 +221,7 @@ EOSSTS Unpackager::Unpack(const OsPackageEntry& a_entry)
     if (a_entry.type == OS_FILETYPE_FOLDER) {
         return MakeFolder(place, a_entry);
     }
-    // Packages had files whose names were too long for them.
+    // Skip entries without a name. Old packages contain them for files whose names were too long.
     return place == m_folder ? OS_STS_SUCCESS : MakeFile(FindWorkPlace(place), a_entry);
 }
 

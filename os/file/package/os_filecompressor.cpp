@@ -1,5 +1,7 @@
-// Behind the header come the pieces, each a length as a u32 and a compressed stream. A file of one
-// byte or none is too small for a stream: its piece size is 0, and its only piece is what it holds.
+// The implementation of OsFileCompressor. After the header of a compressed file, each piece
+// consists of its compressed size (u32) and a stream of OsChunkCoder. A stream needs at least two
+// bytes of data. So smaller files aren't compressed: the piece size in the header is 0, and the
+// only piece contains the original data.
 
 #include "os/file/package/os_filecompressor.h"
 
@@ -12,15 +14,18 @@
 namespace {
 
 constexpr std::string_view s_magic = "TAVSPL01";
-constexpr uint32_t s_headerSize = 28; // the magic, u32 this size, u32 that of the lengths, u64 the
-                                      // file's size, u32 the piece size
-constexpr uint32_t s_lengthSize = 4;
-constexpr uint32_t s_pieceSize = 32 * 1024 * 1024;
+// The header: s_magic, u32 size of this header, u32 s_lengthSize, u64 size of the original file,
+// u32 s_pieceSize.
+constexpr uint32_t s_headerSize = 28;
+constexpr uint32_t s_lengthSize = 4;               // bytes of the number in front of each piece
+constexpr uint32_t s_pieceSize = 32 * 1024 * 1024; // bytes of the original data in a piece
 
-// Some logs hold binary traces, which only their beginning shows.
+// Returns true if the first 32 bytes of the file are text without a line break, or if the file is
+// shorter. This check is necessary because some log files contain binary data.
 bool BeginsWithText(COsFile& a_file)
 {
-    constexpr size_t mark = 3; // may be anything
+    // The first bytes aren't checked, because they may be a byte order mark.
+    constexpr size_t mark = 3;
     char start[32];
     size_t count = 0;
     const bool isRead = a_file.Read(start, sizeof(start), &count) == OS_STS_SUCCESS &&
@@ -30,6 +35,8 @@ bool BeginsWithText(COsFile& a_file)
                        [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
 }
 
+// Returns OS_FILECOMPRESSION_TEXT for text files that aren't too large, otherwise
+// OS_FILECOMPRESSION_RUNS.
 EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
 {
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",
@@ -50,23 +57,25 @@ EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
 
 } // namespace
 
+// The header of a compressed file.
 struct OsFileCompressor::Header {
-    uint64_t size = 0; // of the file
-    uint32_t lengthSize = s_lengthSize;
+    uint64_t size = 0;                  // size of the original file in bytes
+    uint32_t lengthSize = s_lengthSize; // size of the number in front of each piece
 
     bool IsSmall() const { return size < 2; }
     void Write(uint8_t* a_bytes) const;
     EOSSTS Read(COsFile& a_input);
 };
 
+// A file that is being compressed or decompressed.
 struct OsFileCompressor::Job {
     COsFile& output;
     COsFile& input;
     OsFileProgress& progress;
     EOSFILECOMPRESSION method = OS_FILECOMPRESSION_AUTOMATIC;
     Header header = {};
-    uint64_t done = 0;    // of the file
-    uint64_t written = 0; // to the output
+    uint64_t done = 0;    // bytes of the original file that were processed
+    uint64_t written = 0; // bytes written to output
 
     EOSSTS Write(const uint8_t* a_bytes, size_t a_count);
 };
@@ -91,7 +100,7 @@ void OsFileCompressor::Header::Write(uint8_t* a_bytes) const
     OsWriteNumber<uint32_t>(a_bytes + 24, IsSmall() ? 0 : s_pieceSize);
 }
 
-// Headers may have grown fields behind those that we know.
+// Later versions may have added fields at the end of the header. They are skipped.
 EOSSTS OsFileCompressor::Header::Read(COsFile& a_input)
 {
     uint8_t bytes[s_headerSize] = {};
@@ -112,10 +121,10 @@ EOSSTS OsFileCompressor::Header::Read(COsFile& a_input)
     return a_input.SetFilePointer64(OS_FILEPOINTER_CURRENT, headerSize - s_headerSize);
 }
 
-// Makes the buffer large enough for a piece of a file of that size.
+// Ensures that m_packed is large enough for a compressed piece of a file with a_size bytes.
 bool OsFileCompressor::Reserve(uint64_t a_size)
 {
-    constexpr uint64_t least = 256 * 1024; // so that it seldom grows
+    constexpr uint64_t least = 256 * 1024; // so that the buffer rarely has to grow
     const size_t piece = static_cast<size_t>(std::clamp<uint64_t>(a_size, least, s_pieceSize));
     const size_t room = s_headerSize + s_lengthSize + OsChunkCoder::GetRoom(piece);
     if (m_packed.Count() >= room || m_packed.Alloc(room, OS_SOURCE, __LINE__)) {
@@ -125,8 +134,9 @@ bool OsFileCompressor::Reserve(uint64_t a_size)
     return false;
 }
 
-// Writes the next piece, the first one with the header in front of it. Finds out on the way when
-// somebody has cut the file: the piece may then be shorter, or none at all.
+// Compresses and writes the next piece. The first piece is written together with the header. If
+// another process has truncated the file, corrects header.size. The piece is then shorter, or isn't
+// written if no data remains.
 EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
 {
     const bool isFirst = a_job->done == 0;
@@ -160,7 +170,7 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
     return a_job->Write(m_packed.Get(), static_cast<size_t>(stream - m_packed.Get()) + packed);
 }
 
-// A file of one byte, or none.
+// Writes an empty file or a file of one byte, which aren't compressed.
 EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
 {
     uint8_t bytes[s_headerSize + s_lengthSize + 1];
@@ -181,7 +191,8 @@ EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
     return a_job->Write(bytes, s_headerSize + s_lengthSize + count);
 }
 
-// Corrects the size in a header that is written already.
+// Writes the header again, because the size of the original file has changed since the header was
+// written with the first piece.
 EOSSTS OsFileCompressor::RewriteHeader(Job* a_job)
 {
     uint8_t bytes[s_headerSize];

@@ -1,22 +1,28 @@
-// Whole files as packages hold them: compressed in pieces of 32 MiB, behind a small header.
+// The class OsFileCompressor, which compresses and decompresses complete files. A compressed file
+// consists of a header and one or more pieces. Each piece contains up to 32 MiB of the original
+// file.
 
 #pragma once
 
 #include "os/base/memory/os_cosmem.h"
 #include "os/file/package/os_chunkcoder.h"
 
-// Keeps its buffer from one file to the next.
+// Compresses and decompresses files. Use the same object for many files, because it reuses its
+// buffer.
 class OsFileCompressor {
 public:
-    // Writes a_input, which is at its beginning, where a_output is. Others may write to it
-    // meanwhile: what comes back is what it held, up to the size that it had at first.
+    // Compresses the file a_input, whose position must be 0, and writes the result to the current
+    // position of a_output. *a_written receives the size of the result. Other processes may write
+    // to the file at the same time: data that they append is ignored, and if they truncate the
+    // file, only the remaining data is compressed.
     EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                     EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
-    // The last Compress failed because a_input can't be read.
+    // Returns true if the last call of Compress failed because a_input could not be read.
     bool HasBadInput() const { return m_hasBadInput; }
 
-    // Makes the file a_output, which is gone again when this fails, and leaves a_input behind what
-    // it read.
+    // Decompresses the data at the current position of a_input and writes it to the new file
+    // a_output. *a_written receives the size of this file. On return, the position of a_input is
+    // the end of the compressed data. After an error, a_output is deleted.
     EOSSTS Decompress(const char* a_output, uint64_t* a_written, COsFile& a_input,
                       OsFileProgress& a_progress);
 
@@ -31,6 +37,6 @@ private:
     EOSSTS DecompressPiece(Job* a_job);
 
     OsChunkCoder m_coder;
-    OsBuffer<uint8_t> m_packed; // a piece
+    OsBuffer<uint8_t> m_packed; // a compressed piece
     bool m_hasBadInput = false;
 };

@@ -1,4 +1,4 @@
-// Tells a caller how far the work on his files is, and hears whether he wants it to go on.
+// The class OsFileProgress, which reports the progress of creating or unpacking a package.
 
 #pragma once
 
@@ -7,8 +7,12 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/file/package/os_cosfilepackage.h"
 
+// Updates a progress record and passes it to the caller's callback. For each file, call BeginFile,
+// Expect, AddBytes for each part, and EndFile. These functions return the status of the callback.
+// If it isn't OS_STS_SUCCESS, end the operation and return this status.
 class OsFileProgress {
 public:
+    // a_callback may be null. a_record must remain valid as long as this object exists.
     OsFileProgress(OsFilePackageCallback a_callback, OsFilePackageProgress* a_record)
         : m_callback(a_callback), m_record(a_record)
     {
@@ -20,7 +24,8 @@ public:
         return Tell();
     }
 
-    // What the file counts for, all in all: it may turn out longer or shorter.
+    // Sets the number of bytes that the current file adds to bytesDone. If the file turns out to be
+    // shorter or longer, AddBytes and EndFile still add exactly this number.
     void Expect(uint64_t a_bytes) { m_expected = a_bytes; }
     EOSSTS AddBytes(uint64_t a_bytes)
     {

@@ -1,4 +1,5 @@
-// Packages, byte for byte: all numbers are little-endian, all texts end with a NUL.
+// Reads and writes the headers and entries of packages. All numbers are little-endian, and all
+// strings end with a NUL.
 
 #include "os/file/package/os_packageformat.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 constexpr std::string_view s_tag = "TAVPKG01";
 
-// Where the fields of an entry stand.
+// The positions of the fields in an entry, in bytes.
 constexpr size_t s_sizeAt = 0;
 constexpr size_t s_nameAt = 8;
 constexpr size_t s_typeAt = 264;
@@ -19,6 +20,7 @@ constexpr size_t s_accessAt = 268;
 constexpr size_t s_accessedAt = 272;
 constexpr size_t s_modifiedAt = 288;
 
+// The fields of a time in an entry, in their order. Each has 16 bits.
 constexpr uint16_t OsTimeRecord::*s_timeFields[] = {
     &OsTimeRecord::year,   &OsTimeRecord::month,        &OsTimeRecord::dayOfWeek,
     &OsTimeRecord::day,    &OsTimeRecord::hour,         &OsTimeRecord::minute,
@@ -79,7 +81,7 @@ EOSSTS OsPackageReader::ReadHeader()
     m_header = {OsReadNumber<uint32_t>(bytes + 8), OsReadNumber<uint32_t>(bytes + 12),
                 OsReadNumber<uint64_t>(bytes + 16)};
     m_next = m_header.headerSize;
-    // Headers and entries may have grown fields behind those that we know.
+    // Later versions may have added fields at the end of the header and the entries.
     if (!std::equal(s_tag.begin(), s_tag.end(), bytes) || m_next < OsPackageHeader::ms_size ||
         m_next > m_size || m_header.entrySize < OsPackageEntry::ms_size) {
         OS_LOG_ERROR("Not a package file...<%s>", m_package.GetName().c_str());

@@ -1,5 +1,6 @@
-// What a package consists of: a header, then entries, each with the compressed file that it names
-// behind it. A folder has an entry in front of all that it holds, and the same again at its end.
+// The format of packages. A package consists of a header and a sequence of entries. The entry of a
+// file is followed by the compressed content of the file. The entry of a folder comes before the
+// entries of its content, and is usually repeated after them.
 
 #pragma once
 
@@ -7,41 +8,47 @@
 
 #include "os/file/package/os_cosfilepackage.h"
 
+// The header at the start of a package.
 struct OsPackageHeader {
     static constexpr uint32_t ms_size = 24;
-    uint32_t headerSize = ms_size;
-    uint32_t entrySize = 0;
-    uint64_t totalBytes = 0; // of the files as they were
+    uint32_t headerSize = ms_size; // in bytes
+    uint32_t entrySize = 0;        // size of each entry without the content that follows it
+    uint64_t totalBytes = 0;       // total size of the uncompressed files
 };
 
+// The entry for a file or folder.
 struct OsPackageEntry {
     static constexpr uint32_t ms_size = 304;
     static constexpr size_t ms_mostName = 255;
-    uint64_t size = 0; // of what follows
-    std::string name;  // with the names of the folders above it
+    uint64_t size = 0; // of the compressed content that follows this entry
+    std::string name;  // the path of the file or folder in the package
     EOSFILETYPE type = OS_FILETYPE_FOLDER;
     EOSFILEACCESS access = OS_FILEACCESS_READWRITE;
     OsTimeRecord accessed = {};
     OsTimeRecord modified = {};
 };
 
-// At the position of the file.
+// These functions write to the current position of a_package.
 EOSSTS OsWritePackageHeader(COsFile& a_package, uint64_t a_totalBytes);
 EOSSTS OsWritePackageEntry(COsFile& a_package, const OsPackageEntry& a_entry);
 
-// Reads a package from its beginning to its end, or to where it is damaged.
+// Reads the header and the entries of a package. Call ReadHeader first, then ReadEntry until it no
+// longer returns OS_STS_SUCCESS.
 class OsPackageReader {
 public:
-    // The package stays the caller's, and open.
+    // a_package must remain open as long as this object is used.
     explicit OsPackageReader(COsFile& a_package) : m_package(a_package) {}
 
     EOSSTS ReadHeader();
-    // Leaves the file at what follows the entry. OS_STS_NOTHING at the end.
+    // Reads the next entry. On return, the position of the file is the start of the content that
+    // follows the entry. Returns OS_STS_NOTHING at the end of the package, and OS_STS_FAILED if the
+    // package is damaged.
     EOSSTS ReadEntry(OsPackageEntry* a_entry);
 
     const OsPackageHeader& GetHeader() const { return m_header; }
-    uint64_t GetOffset() const { return m_offset; } // of the entry that was read last
-    uint64_t GetSize() const { return m_size; }
+    // Returns the position of the last entry that ReadEntry has tried to read.
+    uint64_t GetOffset() const { return m_offset; }
+    uint64_t GetSize() const { return m_size; } // size of the package in bytes
 
 private:
     COsFile& m_package;

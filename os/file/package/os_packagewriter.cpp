@@ -35,7 +35,7 @@ EOSSTS OsPackageWriter::Create(const char* a_path)
 
 EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
 {
-    constexpr int patience = 10 * 60 * 1'000; // large packages take minutes
+    constexpr int patience = 10 * 60 * 1'000; // milliseconds; writing a large package takes minutes
     uint64_t size = 0;
     const bool isThere = OsIsThere(a_path);
     EOSSTS status = OsOpenLocked(&m_old, a_path, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
@@ -52,7 +52,8 @@ EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
     return status == OS_STS_SUCCESS && size > 0 ? CopyOld(a_firstFolder) : status;
 }
 
-// An entry gets its bytes once its file stands behind it.
+// Returns true if the entry is complete. An entry is written after its content, so it contains only
+// zeros if the program was killed before that.
 static bool IsWhole(const OsPackageEntry& a_entry)
 {
     return a_entry.type == OS_FILETYPE_FILE || a_entry.type == OS_FILETYPE_FOLDER;
@@ -82,13 +83,15 @@ EOSSTS OsPackageWriter::CopyOld(std::string* a_firstFolder)
     }
     m_end = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetOffset();
     if (status != OS_STS_NOTHING) {
-        // Writers that were killed left half a file at the end, which nobody can read.
+        // The last entry is incomplete, because the program that wrote it was killed. The next
+        // entry overwrites it.
         OS_LOG_ERROR("Corrupt package file...%s", old.c_str());
     }
     return OS_STS_SUCCESS;
 }
 
-// Writes an entry at the end, with a_entry.size bytes that stand behind it already.
+// Writes an entry at m_end. If a_entry.size isn't 0, the content has already been written after the
+// position of the entry.
 EOSSTS OsPackageWriter::Add(const OsPackageEntry& a_entry)
 {
     EOSSTS status = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_end);
@@ -124,7 +127,7 @@ EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text)
     return a_file->SetFilePointer64(OS_FILEPOINTER_START, 0);
 }
 
-// Why there is nothing better.
+// Opens a temporary file with a message that contains the status a_reason.
 static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
 {
     char text[64];
@@ -132,7 +135,8 @@ static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
     return OsOpenTextForPackage(a_file, text);
 }
 
-// Behind the place of the entry, which then tells the length.
+// Compresses a_content, and writes the result after the position at which Add will write the entry.
+// Stores the compressed size in *a_entry.
 EOSSTS OsPackageWriter::Compress(OsPackageEntry* a_entry, COsFile& a_content,
                                  EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
@@ -155,7 +159,7 @@ EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
 {
     EOSSTS status = Compress(&a_entry, a_content, a_method, a_progress);
     if (status != OS_STS_SUCCESS && m_compressor.HasBadInput()) {
-        // One bad place on a disk must not cost all that can still be read.
+        // A read error in one file must not prevent the other files from being packaged.
         status = OpenReason(&a_content, OS_STS_IOERROR);
         if (status == OS_STS_SUCCESS) {
             status = Compress(&a_entry, a_content, a_method, a_progress);
@@ -166,7 +170,8 @@ EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
 
 EOSSTS OsPackageWriter::Finish(uint64_t a_bytes, bool a_mayReplace)
 {
-    // Behind the end there may be what was left of a file that couldn't be read.
+    // After m_end, there may be a part of a file that could not be read completely. SetEndOfFile
+    // deletes it.
     const bool isWritten = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_end) == OS_STS_SUCCESS &&
                            m_file.SetEndOfFile() == OS_STS_SUCCESS &&
                            m_file.SetFilePointer64(OS_FILEPOINTER_START, 0) == OS_STS_SUCCESS &&
@@ -183,7 +188,7 @@ EOSSTS OsPackageWriter::Finish(uint64_t a_bytes, bool a_mayReplace)
     return m_successor.TakePlace(a_mayReplace);
 }
 
-// No package can be unpacked in which "." or ".." is the name of a folder.
+// Uses the real name of the folders "." and "..", because Unpackage refuses the name "..".
 std::string OsNameInPackage(const OsFoundFile& a_folder)
 {
     const std::string& name = a_folder.name;

@@ -1,5 +1,5 @@
-// Writes a package, or adds to one. It is a new file in any case, which takes the place of the old
-// one when it is complete: what isn't finished leaves everything as it was.
+// The class OsPackageWriter, which creates packages and adds files to them, and functions that
+// prepare files for a package.
 
 #pragma once
 
@@ -8,25 +8,36 @@
 #include "os/file/package/os_filecompressor.h"
 #include "os/file/package/os_packageformat.h"
 
+// Creates a package, or adds files to an existing one. Call Create or Append, then Add and AddFile,
+// then Finish. Everything is written to a temporary file, which replaces the old package in Finish.
+// If Finish fails or isn't called, the old package isn't changed.
 class OsPackageWriter {
 public:
     ~OsPackageWriter();
 
+    // Starts a new package. Finish will replace an existing file with this path.
     EOSSTS Create(const char* a_path);
-    // Makes a new package when there is no file, or an empty one. a_firstFolder gets the name of
-    // the first folder in an old one. Others who add to it wait until we have finished.
+    // Starts to add files to an existing package. If the file doesn't exist or is empty, starts a
+    // new package. *a_firstFolder receives the path of the first folder in the existing package.
+    // Locks the package, so that other processes can't add to it until this object is destroyed.
+    // Waits up to 10 minutes for the lock.
     EOSSTS Append(const char* a_path, std::string* a_firstFolder);
-    bool IsNew() const { return m_isNew; }
-    // True for the absolute path of the old package or of the new one.
+    bool IsNew() const { return m_isNew; } // returns false if Append has found a package
+    // Returns true if a_path is the absolute path of the package or of its temporary file. Callers
+    // use this to avoid adding the package to itself.
     bool IsPackage(const std::string& a_path) const;
 
+    // Adds a folder or an empty file.
     EOSSTS Add(const OsPackageEntry& a_entry);
-    // Tells a_progress also of the end of the file. When the content can't be read, a_content
-    // becomes a file that says why.
+    // Compresses a_content and adds it as a file. If a_content can't be read, a_content is replaced
+    // by a temporary file with an error message, which is added instead. Also calls
+    // a_progress.EndFile().
     EOSSTS AddFile(OsPackageEntry a_entry, COsFile& a_content, EOSFILECOMPRESSION a_method,
                    OsFileProgress& a_progress);
 
-    // a_bytes is the size of all files that were added.
+    // Completes the package and gives it its final name. a_bytes is the total size of the
+    // uncompressed files that were added. If a_mayReplace is false and a file with this name
+    // exists, returns OS_STS_ALREADYEXISTS.
     EOSSTS Finish(uint64_t a_bytes, bool a_mayReplace = true);
 
 private:
@@ -35,27 +46,32 @@ private:
                     OsFileProgress& a_progress);
 
     OsSuccessor m_successor;
-    COsFile m_file;        // the successor
-    COsFileImpl m_old;     // locked while we add to it
-    bool m_isMade = false; // m_old is an empty file of ours, which only holds the lock
+    COsFile m_file;        // the temporary file
+    COsFileImpl m_old;     // the existing package, which Append has locked
+    bool m_isMade = false; // Append has created m_old as an empty file, only to lock it
     bool m_isNew = true;
-    uint64_t m_end = 0;
-    uint64_t m_totalBytes = 0;
+    uint64_t m_end = 0;        // position for the next entry in m_file
+    uint64_t m_totalBytes = 0; // size of the uncompressed files in the existing package
     OsFileCompressor m_compressor;
 };
 
-// What a folder is called in a package. Empty when its path ended with a slash: then only what it
-// holds is wanted.
+// Returns the name that a folder gets in a package. Returns an empty string if a_folder.name is
+// empty, because the path of the folder was specified with a slash at its end. In this case only
+// the content of the folder is added.
 std::string OsNameInPackage(const OsFoundFile& a_folder);
 
-// False, with a line in the log, when a name has no room in an entry.
+// Returns true if the path a_name is short enough for an entry. Otherwise logs an error and returns
+// false.
 bool OsFitsInPackage(const std::string& a_name);
 
-// What no package takes, whoever makes it. Pictures that belong to profiles are no images.
+// Returns true if a file must not be added to any package, such as a socket or a temporary file of
+// the imaging component. If a_withImages is false, also returns true for images, except for those
+// in folders of profiles.
 bool OsIsLeftOut(const OsFoundFile& a_file, bool a_withImages);
 
-// Opens a file that goes into a package. One that can't be read doesn't stop the package: a line
-// that says why stands for it.
+// Opens a file that will be added to a package. If the file can't be opened, opens a temporary file
+// with an error message instead, so that the other files can still be packaged.
 EOSSTS OsOpenForPackage(COsFile* a_file, const std::string& a_path);
-// A text that goes there in place of a file. It lies in one that vanishes when it is closed.
+// Opens a temporary file that contains a_text, which will be added to a package instead of a real
+// file. The temporary file is deleted when it is closed.
 EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text);

@@ -1,4 +1,4 @@
-// Opening packages and scripts, and the questions about them.
+// The functions of CPackage that open scripts and packages and return their properties.
 
 #include "os/file/package/pg_cpackageimpl.h"
 
@@ -17,7 +17,7 @@ static std::string Normalize(std::string a_path)
     return a_path;
 }
 
-// From the last dot on; none in the names of folders.
+// Returns the file name extension with its dot. Ignores dots in the names of folders.
 static std::string Extension(const std::string& a_path)
 {
     const size_t dot = a_path.rfind('.');
@@ -81,8 +81,9 @@ EPGSTS CPackageImpl::OpenFile(const char* a_path)
     return PG_STS_SUCCESS;
 }
 
-// Scripts of the maker's build lie in folders that say what they are for:
-// drive\version\model\type\name.script
+// Sets the version, model and type of the package from the path of its script. The build stores
+// scripts in folders of the form drive\version\model\type\name.script. Values in the script itself
+// will replace these values.
 void CPackageImpl::UseFolderNames(const std::string& a_path)
 {
     std::vector<std::string> parts;
@@ -157,7 +158,7 @@ EPGSTS CPackageImpl::Set(EPGFIELD a_field, const char* a_text)
     return PG_STS_FAILED;
 }
 
-// The fields from the file's description on are texts.
+// Returns a field as a string. Supports only the fields from PG_FIELD_FILEDESCRIPTION on.
 std::string CPackageImpl::GetText(EPGFIELD a_field, const PgFile& a_file) const
 {
     const std::string texts[] = {
@@ -210,14 +211,15 @@ void CPackage::BaseNameFromDir(char* a_folder, char* a_out)
         folder.pop_back();
         a_folder[folder.size()] = '\0';
     }
-    // Without a separator all of it is the name: npos + 1 is 0.
+    // If there is no backslash, the complete string is the name, because npos + 1 is 0.
     std::ignore = OsStrGive(a_out, g_osPathSize, folder.substr(folder.rfind('\\') + 1));
 }
 
 CPackage::CPackage() : m_impl(OS_NEW(CPackageImpl)) {}
 CPackage::~CPackage() = default;
 
-// Its statuses have no 0.
+// Forwards a call, and returns PG_STS_FAILED if a_impl is null. Forward would return 0, which isn't
+// a valid EPGSTS.
 template <class Operation, class... Args>
 static EPGSTS ForwardTo(const OsPtr<CPackageImpl>& a_impl, Operation a_operation, Args... a_args)
 {

@@ -1,6 +1,5 @@
-// CPackage: colour tables, firmware and the like, bundled for download to a scanner. Who builds a
-// package opens its script and packs; who uses it opens the package and asks, unpacks, or streams
-// what is meant for one destination.
+// The class CPackage, which creates and reads packages of files for a scanner, such as color tables
+// and firmware. These packages have nothing to do with those of COsFile::Package.
 
 #pragma once
 
@@ -11,8 +10,10 @@
 
 enum EPGSTS : int { PG_STS_SUCCESS = 1, PG_STS_FAILED = 2 };
 
+// The values that CPackage::Get returns. Those whose names begin with PG_FIELD_FILE belong to the
+// current file, which FileFirst and FileNext select. The others belong to the package.
 enum EPGFIELD : int {
-    PG_FIELD_FILEDATA = 1, // the current file's, like the next seven
+    PG_FIELD_FILEDATA = 1, // the content of the file
     PG_FIELD_FILETAG = 2,
     PG_FIELD_FILEDESCRIPTION = 3,
     PG_FIELD_FILEDESTINATION = 4,
@@ -20,13 +21,14 @@ enum EPGFIELD : int {
     PG_FIELD_FILESIZE = 6,
     PG_FIELD_FILETYPE = 7,
     PG_FIELD_FILEVERSION = 8,
-    PG_FIELD_LASTERROR = 9, // what the last failure was
-    PG_FIELD_MODEL = 10,    // the package's, like the rest
+    PG_FIELD_LASTERROR = 9, // the message of the last error
+    PG_FIELD_MODEL = 10,    // the number of the scanner model
     PG_FIELD_DESCRIPTION = 11,
     PG_FIELD_TYPE = 12,
     PG_FIELD_VERSION = 13,
 };
 
+// The component for which a file is intended.
 enum EPGDESTINATION : uint32_t {
     PG_DESTINATION_MIREL = 1, // the imaging component
     PG_DESTINATION_NONE = 2,
@@ -35,32 +37,46 @@ enum EPGDESTINATION : uint32_t {
 
 class CPackageImpl;
 
+// Creates and reads packages of files for a scanner, such as color tables and firmware. To create a
+// package, call OpenScript, then Pack. To use a package, call OpenPackage. Then Get returns its
+// properties, Unpack extracts its files, and GetPacket reads the files for one destination in
+// parts. After a failure, Get(PG_FIELD_LASTERROR) returns a message.
 class OS_EXPORT CPackage {
 public:
     CPackage();
     ~CPackage();
 
-    EPGSTS OpenFile(const char* a_path); // a script, or any file, which becomes a test firmware
+    // Opens a script, like OpenScript. For any other file, prepares a test package that contains
+    // this file as firmware. Call Pack to write the package.
+    EPGSTS OpenFile(const char* a_path);
+    // Reads a script, which describes a package and lists its files.
     EPGSTS OpenScript(const char* a_path);
+    // Opens an existing package. Fails if the file is incomplete.
     EPGSTS OpenPackage(const char* a_path);
     EPGSTS Close();
-    void Cleanup(); // as Close, but the last error stays
+    void Cleanup(); // like Close, but keeps the message of the last error
 
-    EPGSTS Pack();   // beside the script
-    EPGSTS Unpack(); // beside the package
+    EPGSTS Pack();   // writes the package to the folder of the script
+    EPGSTS Unpack(); // writes the files to the folder of the package
 
+    // FileFirst selects the first file as the current file, and FileNext the next one. FileNext
+    // fails after the last file.
     EPGSTS FileFirst();
     EPGSTS FileNext();
-    // Copies what fits into the buffer. A text ends with a zero when there is room for it.
+    // Copies a value to a_buffer. Numbers are returned as decimal strings. A value that doesn't fit
+    // is cut off, and a string then has no terminating NUL.
     EPGSTS Get(EPGFIELD a_field, char* a_buffer, int a_size);
     EPGSTS Set(EPGFIELD a_field, const char* a_text); // not supported
 
-    // The next piece of the files for one destination, until a_percent is 100. With size 0 the
-    // stream ends early, and the next call begins a new one.
+    // Reads the next part of the files for a_destination. Call this function until *a_percent is
+    // 100. *a_read receives the number of bytes. *a_fileDone is 1 if the part is the last one of a
+    // file, otherwise 0. To cancel, call the function with a_size 0. The next call then starts
+    // again with the first file.
     EPGSTS GetPacket(unsigned char* a_buffer, int a_size, int* a_read, int* a_percent,
                      unsigned char* a_fileDone, EPGDESTINATION a_destination);
 
-    // The last part of a folder's name with backslashes; it has room for g_osPathSize bytes.
+    // Copies the last part of a path with backslashes to a_out, which must have g_osPathSize bytes.
+    // If a_folder ends with a backslash, removes it from a_folder.
     static void BaseNameFromDir(char* a_folder, char* a_out);
 
 private:

@@ -1,4 +1,4 @@
-// The inside of CPackage: what the package holds, the file that is asked for, and the stream.
+// CPackageImpl, the implementation of CPackage.
 
 #pragma once
 
@@ -27,26 +27,29 @@ public:
                      unsigned char* a_fileDone, EPGDESTINATION a_destination);
 
 private:
+    // The progress of GetPacket through the files for one destination. All sizes are in bytes.
     struct Stream {
-        size_t file = 0; // index of the file that is being read
-        uint32_t fileRead = 0;
-        uint64_t read = 0; // of all files
-        uint64_t total = 0;
+        size_t file = 0;       // index of the current file in m_package.files
+        uint32_t fileRead = 0; // already read from the current file
+        uint64_t read = 0;     // already read from all files
+        uint64_t total = 0;    // total size of these files
     };
 
-    EPGSTS Fail(const char* a_operation, const std::string& a_what);
+    EPGSTS Fail(const char* a_operation, const std::string& a_what); // stores and logs an error
     void UseFolderNames(const std::string& a_path);
     std::string GetText(EPGFIELD a_field, const PgFile& a_file) const;
+    // Returns the path of the file a_name in the folder of the package.
     std::string PathBeside(const std::string& a_name) const;
+    // Returns true if a_name is the name of the package file itself.
     bool IsOwnName(const std::string& a_name) const;
     bool BeginStream(EPGDESTINATION a_destination);
     EPGSTS ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size);
     void EndStream();
 
-    std::string m_path;
-    std::string m_error;
+    std::string m_path;  // of the package
+    std::string m_error; // the message of the last error
     PgPackage m_package;
-    size_t m_current = 0; // index of the file that the questions are about
-    COsFile m_packets;    // open while a stream runs
+    size_t m_current = 0; // index of the file to which Get refers
+    COsFile m_packets;    // the package, which is open while GetPacket reads it
     Stream m_stream;
 };

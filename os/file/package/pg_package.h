@@ -1,5 +1,6 @@
-// What a package of colour tables or firmware holds: read from a script by who builds it, from the
-// table at the start of its file by who uses it.
+// The content and the file format of the packages of CPackage. The description of a package is read
+// from a script when the package is created, and from the table in the package file when it is
+// used.
 
 #pragma once
 
@@ -9,7 +10,9 @@
 #include <string_view>
 #include <vector>
 
-enum EPGTYPE : uint32_t { // those that the code names
+// The type of a package, or of a file in it. pg_packagescript.cpp contains the complete list of
+// types.
+enum EPGTYPE : uint32_t {
     PG_TYPE_NONE = 0,
     PG_TYPE_COLORTABLE = 1,
     PG_TYPE_FIRMWARE = 2,
@@ -17,17 +20,19 @@ enum EPGTYPE : uint32_t { // those that the code names
     PG_TYPE_ECDO = 11,
 };
 
+// The description of a file in a package.
 struct PgFile {
     std::string name;
     std::string description;
     std::string version;
     uint32_t type = 0;
-    uint32_t destination = 0;
-    uint32_t offset = 0; // of its data, in the package file
+    uint32_t destination = 0; // an EPGDESTINATION
+    uint32_t offset = 0;      // position of its data in the package file
     uint32_t size = 0;
-    std::array<char, 16> tag = {};
+    std::array<char, 16> tag = {}; // a copy of an identification in the file's data, if it has one
 };
 
+// The description of a package.
 struct PgPackage {
     uint32_t model = 0;
     uint32_t type = 0;
@@ -36,27 +41,33 @@ struct PgPackage {
     std::vector<PgFile> files;
 };
 
-// The file: a byte that names the format, the table, and the data of the files one after the other.
+// A package file consists of a byte that identifies the format, the table, and the data of all
+// files in succession.
 inline constexpr char g_pgFormat = 1;
 inline constexpr size_t g_pgTableSize = 32'768;
 inline constexpr size_t g_pgDataStart = 1 + g_pgTableSize;
 inline constexpr size_t g_pgMostFiles = 127;
-// The longest texts that the table has room for.
-inline constexpr size_t g_pgLongestName = 63; // also of a description
+// The maximum length of strings in the table.
+inline constexpr size_t g_pgLongestName = 63; // for names and descriptions
 inline constexpr size_t g_pgLongestVersion = 31;
 
+// PgWriteTable converts the description of a package to the table of a package file, and
+// PgReadTable converts it back. a_table must have g_pgTableSize bytes.
 std::string PgWriteTable(const PgPackage& a_package);
 PgPackage PgReadTable(std::string_view a_table);
 
-// Fills in what the script says; the error names the line where it went wrong.
+// Reads the description of a package from the text of a script. If the script contains an error,
+// returns false and stores a message with the line in *a_error.
 bool PgReadScript(std::string_view a_script, PgPackage* a_package, std::string* a_error);
 
-// The ending of a package's file name; some types have none.
+// Returns the file name extension of a package of this type, such as ".qnpgfw". Returns an empty
+// string for types that have none.
 std::string_view PgExtension(uint32_t a_packageType);
 
-// Parts of files. Without success the error says what went wrong with which file.
+// PgReadFile reads a complete file, and PgReadPiece reads a_size bytes of a file. After an error,
+// they return false and store a message with the path in *a_error.
 bool PgReadFile(const std::string& a_path, std::string* a_content, std::string* a_error);
 bool PgReadPiece(const std::string& a_path, uint32_t a_offset, size_t a_size, char* a_buffer,
                  std::string* a_error);
-// The table of a package file that is complete.
+// Reads the description of a package from the package file. Also fails if the file is incomplete.
 bool PgReadHead(const std::string& a_path, PgPackage* a_package, std::string* a_error);

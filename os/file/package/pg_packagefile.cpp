@@ -1,4 +1,4 @@
-// Package files: written from the files beside a script, and taken apart again.
+// The functions of CPackage that write package files and extract files from them.
 
 #include "os/file/package/pg_cpackageimpl.h"
 
@@ -7,15 +7,16 @@
 
 namespace {
 
-// Models whose files carry a tag that the package repeats, the first and the last of each range.
+// A range of scanner models, including the first and the last one. The files for these models
+// contain a tag, which is copied to the table of the package.
 struct ModelRange {
     uint32_t first;
     uint32_t last;
 };
 constexpr ModelRange s_taggedModels[] = {
-    {0, 0}, // a package that is for no model in particular
+    {0, 0}, // packages that aren't for a specific model
 };
-constexpr size_t s_tagStart = 70;
+constexpr size_t s_tagStart = 70; // position of the tag in a file
 
 std::array<char, 16> ReadTag(uint32_t a_model, const std::string& a_data)
 {
@@ -51,7 +52,7 @@ bool Read(COsFile* a_file, const std::string& a_path, char* a_buffer, size_t a_s
     return true;
 }
 
-// Back to back, so that nothing in the file belongs to two files, or to none.
+// Returns true if the data of all files fills the package file exactly, without gaps and overlaps.
 bool IsComplete(const PgPackage& a_package, uint64_t a_fileSize)
 {
     uint64_t end = g_pgDataStart;
@@ -125,7 +126,7 @@ bool CPackageImpl::IsOwnName(const std::string& a_name) const
     return PathBeside(a_name) == m_path;
 }
 
-// The package appears in one step, when all its files are in it.
+// Writes the package file only when the content of all files is complete.
 EPGSTS CPackageImpl::Pack()
 {
     if (m_path.empty()) {
@@ -155,7 +156,8 @@ EPGSTS CPackageImpl::Pack()
     return PG_STS_SUCCESS;
 }
 
-// A package may come from anywhere: its names stay in its folder, and leave the package alone.
+// Refuses file names that lead to another folder or would overwrite the package itself, because the
+// package may come from an untrusted source.
 EPGSTS CPackageImpl::Unpack()
 {
     if (m_path.empty()) {

@@ -1,4 +1,5 @@
-// The script of a package: a section [PACKAGE], a section [FILE] for each file, KEY=value lines.
+// Reads the script of a package. A script contains a section [PACKAGE], and a section [FILE] for
+// each file. The sections consist of lines of the form KEY=value.
 
 #include "os/file/package/pg_package.h"
 
@@ -13,11 +14,12 @@ namespace {
 
 constexpr std::string_view s_blanks = " \t";
 
+// A type of packages or files, and its name in scripts.
 struct TypeWord {
     std::string_view word;
     uint32_t type;
-    bool isForPackages;
-    std::string_view extension;
+    bool isForPackages;         // false if only files can have this type
+    std::string_view extension; // extension of package files with this type
 };
 constexpr TypeWord s_types[] = {
     {"COLORTABLE", 1, true, ".qnpgct"}, {"FIRMWARE", 2, true, ".qnpgfw"},
@@ -61,7 +63,7 @@ std::string_view Unquote(std::string_view a_text)
     return a_text;
 }
 
-// Reads line after line into the package, up to the first error.
+// Reads a script line by line and stores its values in a PgPackage. Stops at the first error.
 class ScriptReader {
 public:
     explicit ScriptReader(PgPackage* a_package) : m_package(a_package) {}
@@ -77,14 +79,15 @@ private:
     bool ReadType(uint32_t* a_type, std::string_view a_value);
     bool Check();
 
-    // A text that the table has no room for is left out; the check at the end misses it.
+    // Stores a value. Ignores a value that is too long for the table of the package file, so that
+    // Check reports it as missing if it is required.
     static bool Store(std::string* a_field, size_t a_longest, std::string_view a_value);
     bool Fail(std::string_view a_what, std::string_view a_text);
 
     PgPackage* const m_package;
     bool m_isInFile = false;
-    std::string_view m_line; // the last one that says something
-    long m_number = 1;
+    std::string_view m_line; // the last line that contains more than a comment
+    long m_number = 1;       // number of this line
     std::string m_error;
 };
 

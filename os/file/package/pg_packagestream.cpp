@@ -1,4 +1,4 @@
-// Streaming the files of a package that are meant for one destination.
+// Implements CPackage::GetPacket, which reads the files for one destination in parts.
 
 #include "os/file/package/pg_cpackageimpl.h"
 
@@ -21,11 +21,12 @@ bool CPackageImpl::BeginStream(EPGDESTINATION a_destination)
 void CPackageImpl::EndStream()
 {
     if (m_packets.IsOpen()) {
-        std::ignore = m_packets.Close(); // it was only read
+        std::ignore = m_packets.Close(); // no error is possible, because the file was only read
     }
 }
 
-// Half a firmware must never pass for a whole one: fewer bytes than there should be are a failure.
+// Reads the next a_size bytes of a file. Fails if the package file contains fewer bytes, because an
+// incomplete firmware must never be treated as complete.
 EPGSTS CPackageImpl::ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size)
 {
     const uint32_t position = a_file.offset + m_stream.fileRead;

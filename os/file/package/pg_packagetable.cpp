@@ -1,5 +1,5 @@
-// The table at the start of a package file: 128 records of 256 bytes, the first one for the package
-// and the others for its files.
+// Reads and writes the table at the start of a package file. It consists of 128 records of 256
+// bytes. The first record describes the package, and the others describe its files.
 
 #include "os/file/package/pg_package.h"
 
@@ -12,7 +12,7 @@ namespace {
 constexpr size_t s_recordSize = 256;
 static_assert((1 + g_pgMostFiles) * s_recordSize == g_pgTableSize);
 
-// Where the fields of a record begin.
+// The positions of the fields in the record of the package, and in the record of a file.
 enum PackageField : size_t {
     MODEL = 0,
     PACKAGETYPE = 4,
@@ -30,7 +30,7 @@ enum FileField : size_t {
     TAG = 176,
 };
 
-// A text and the zero behind it.
+// Reads a string of up to a_longest characters, which ends with a NUL if it is shorter.
 std::string ReadText(const char* a_field, size_t a_longest)
 {
     return {a_field, strnlen(a_field, a_longest)};

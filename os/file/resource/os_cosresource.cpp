@@ -1,4 +1,4 @@
-// Finds the resources behind a file, and changes them.
+// The implementation of COsResource, except for the functions that return versions.
 
 #include "os/file/resource/os_cosresource.h"
 
@@ -45,13 +45,14 @@ public:
     void FindClose() { m_listing.reset(); }
 
 private:
-    std::shared_ptr<const OsMappedFile> m_file; // while open
+    std::shared_ptr<const OsMappedFile> m_file; // null if no resource is open
     std::string_view m_data;
-    std::optional<std::vector<OsResource>> m_listing; // what is left of it
+    std::optional<std::vector<OsResource>> m_listing; // what FindNext will return
 };
 
-// The library's own resources are read one after the other: it stays where it is, unless somebody
-// has replaced it.
+// Returns a mapping of this library in memory. Several resources of this library are usually read
+// one after the other, so the mapping is kept for later calls. If the library file has been
+// replaced, the new file is mapped.
 static std::shared_ptr<const OsMappedFile> MapOwn(const std::string& a_path)
 {
     static OsMutex s_lock;
@@ -139,7 +140,7 @@ EOSSTS COsResourceImpl::FindNext(char* a_name, size_t a_size)
         return OS_STS_NOTHING;
     }
     const EOSSTS status = OsStrGive(a_name, a_size, m_listing->front().name);
-    if (status == OS_STS_SUCCESS) { // else the caller may come back with more room
+    if (status == OS_STS_SUCCESS) { // after an error, the next call returns the same name
         m_listing->erase(m_listing->begin());
     }
     return status;

@@ -1,4 +1,5 @@
-// COsResource: the resources appended to a library file, read in place.
+// The class COsResource, which reads and changes the resources of a library. A resource is a named
+// block of data that is appended to the library file.
 
 #pragma once
 
@@ -11,42 +12,56 @@
 #include "os/base/os_object.h"
 #include "os/base/os_status.h"
 
+// The type of a resource. All resources are texts.
 enum EOSRESOURCETYPE : int { OS_RESOURCETYPE_TEXT = 1 };
 
-// The file name that means this library.
+// Pass this string as a_file to use the resources of this library itself.
 inline constexpr const char* g_osResourceLocal = "OsResourceGetLocal";
 
 class COsResourceImpl;
 
+// Reads and changes the resources of a library, which are named texts at the end of the library
+// file. An object can open one resource at a time.
 class OS_EXPORT COsResource {
 public:
     COsResource();
     ~COsResource();
 
+    // Opens the resource a_name, which isn't case-sensitive. Returns OS_STS_NOTAVAILABLE if the
+    // file has no such resource. Fails if this object already has an open resource.
     EOSSTS Open(const char* a_file, const char* a_name,
                 EOSRESOURCETYPE a_type = OS_RESOURCETYPE_TEXT);
-    const char* GetPointer() const; // valid until Close, not terminated
+    const char* GetPointer() const; // valid until Close; not terminated with a NUL
     size_t GetSize() const;
-    std::string_view GetText() const; // without a byte-order mark
+    std::string_view GetText() const; // valid until Close; without a byte-order mark
     void Close();
 
+    // List the names of the resources in a file. Call FindFirst, then FindNext until it returns
+    // OS_STS_NOTHING. If a name doesn't fit into the buffer, both functions return OS_STS_NOROOM,
+    // and the next FindNext returns the same name.
     EOSSTS FindFirst(const char* a_file, char* a_name, size_t a_size);
     EOSSTS FindNext(char* a_name, size_t a_size);
     void FindClose();
 
+    // Returns the version number in the resource a_name. If the file has no such resource, returns
+    // the result of GetVersionInfo, or OS_STS_NOTAVAILABLE if a_noFallback is true.
     static EOSSTS GetVersion(const char* a_file, char* a_buffer, size_t a_size, const char* a_name,
                              bool a_noFallback);
+    // Returns the version number of a .NET assembly, and OS_STS_NOTAVAILABLE for other files.
     static EOSSTS GetVersionInfo(const char* a_file, char* a_buffer, size_t a_size,
                                  bool a_reserved);
-    // Reads a resource, or adds, replaces or (size 0) removes one.
+    // If a_read is true, copies the resource to a_data, and its size to *a_outSize. Returns
+    // OS_STS_NOROOM if the resource is larger than a_size. If a_read is false, adds or replaces the
+    // resource with the a_size bytes at a_data. If a_size is 0, deletes the resource.
     static EOSSTS Update(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type,
                          size_t a_size, void* a_data, bool a_read, size_t* a_outSize);
+    // Writes the content of a resource to the file a_output.
     static EOSSTS Dump(const char* a_file, const char* a_name, const char* a_output,
                        bool a_reserved);
 
 private:
     friend class COsResourceImpl;
-    static std::string GetPath(const char* a_file); // the full one
+    static std::string GetPath(const char* a_file); // returns the absolute path
 
     OsPtr<COsResourceImpl> m_impl;
 };

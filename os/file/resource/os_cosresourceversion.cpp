@@ -1,4 +1,4 @@
-// The part of COsResource that reads the version of a program or library.
+// The functions of COsResource that return the version of a program or library.
 
 #include "os/file/resource/os_cosresource.h"
 
@@ -36,12 +36,12 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// Runs a program on a file and looks for a word in what it writes. a_rest: what follows the word
-// on its line.
+// Runs a program with an option and the path of a file, and searches its output for a_word. Returns
+// true if the word is found. *a_rest then receives the rest of the line after this word.
 static bool FindInOutput(const char* a_program, const char* a_option, const std::string& a_path,
                          const char* a_word, std::string* a_rest)
 {
-    constexpr int timeout = 5000;
+    constexpr int timeout = 5000; // milliseconds
     COsThread program;
     if (program.Spawn(OS_SPAWNFLAGS_PIPES, a_program, a_program, a_option, a_path.c_str(),
                       nullptr) != OS_STS_SUCCESS) {

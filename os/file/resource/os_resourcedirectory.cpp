@@ -1,5 +1,6 @@
-// Reads and writes the directory of the resources behind a file. The build uses it too, before
-// there is a library: it needs nothing of it.
+// Reads and writes the directory of resources in a library file. The build also uses this file in a
+// tool that appends the resources to the library. That tool is built without the library, so this
+// file must not need any other .cpp file.
 
 #include "os/file/resource/os_resourcedirectory.h"
 
@@ -10,8 +11,9 @@
 
 #include "os/base/os_bytes.h"
 
-// Entries of a name, an offset and a size fill the last bytes of the file. They are used from the
-// last but one down; the last holds the mark.
+// The directory consists of the last 64 entries of 56 bytes in the file. The last entry contains
+// only s_mark. The entries before it, from the last to the first, contain the name, the offset and
+// the size of a resource. An empty name ends the list.
 static constexpr size_t s_entrySize = 56;
 static constexpr size_t s_entryCount = 64;
 static constexpr size_t s_size = s_entrySize * s_entryCount;

@@ -1,4 +1,5 @@
-// The directory at the end of a file that holds resources: where each of them lies.
+// Reads and writes the resources in a library file. A directory at the end of the file contains the
+// name and the position of each resource.
 
 #pragma once
 
@@ -8,23 +9,28 @@
 
 #include "os/base/os_status.h"
 
-// Names are compared without regard to case.
+// A resource, which is a named block of data. Names aren't case-sensitive.
 struct OsResource {
     std::string name;
     std::string_view data;
 };
 
+// The resources of a library file. To change them, call Read, then Set, then Write. This object
+// doesn't copy any data. So the strings that are passed to Read and Set must remain valid as long
+// as this object is used.
 struct OsResourceDirectory {
-    std::string_view image; // the file without its resources
+    std::string_view image; // the content of the file without its resources
     std::vector<OsResource> resources;
 
-    // OS_STS_NOTAVAILABLE: the file has no directory, all of it is image. OS_STS_FAILED: it has
-    // one that points out of the file. The file must outlive what is read.
+    // Reads the directory at the end of a_file, which is the complete content of the library file.
+    // Returns OS_STS_NOTAVAILABLE if there is no directory, and OS_STS_FAILED if the directory
+    // contains a position outside the file.
     EOSSTS Read(std::string_view a_file);
+    // Returns the resource with this name, or null.
     OsResource* Find(std::string_view a_name);
-    // Replaces the resource of that name, or adds it. False when there is no room in the
-    // directory, or in it for the name.
+    // Replaces the resource with this name, or adds it. Returns false if the directory is full or
+    // if the name is empty or too long.
     bool Set(std::string_view a_name, std::string_view a_data);
-    // The whole file with its resources behind it.
+    // Returns the new content of the library file, including the resources and the directory.
     std::string Write() const;
 };

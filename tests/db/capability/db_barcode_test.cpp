@@ -1,4 +1,5 @@
-// Barcodes: which are read, by whom, and where.
+// Tests of the settings for barcodes: which types are read, by the device or the imaging component,
+// and in which region of the sheet.
 
 #include "tests/support/model_settings.h"
 

@@ -1,4 +1,4 @@
-// Which cameras bring images, and in which form.
+// Tests of the settings that select the cameras and the format of their images.
 
 #include "os/config/os_coscfg.h"
 #include "tests/support/model_settings.h"
@@ -12,7 +12,7 @@ class Cameras : public ModelSettings {
 protected:
     using ModelSettings::ModelSettings;
 
-    // Whether each is on, in the order of Values.
+    // Returns 1 for each camera that is on, and 0 for the others, in the order of Values().
     static std::vector<int> On(int a_window = 0)
     {
         std::vector<int> all = Values(DB_ID_CAMERAENABLE, a_window);
@@ -57,8 +57,9 @@ TEST_F(Cameras, EachScannedSideKeepsOne)
     EXPECT_EQ(Turn(colorRear, true), DB_STS_SUCCESS);
     EXPECT_EQ(Turn(bitonalRear, false), DB_STS_SUCCESS);
     EXPECT_THAT(On(), ElementsAre(1, 0, 0, 1));
+    // In windows other than the base window, all cameras can be off.
     Set(DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_TRUE, colorFront, 3);
-    Set(DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE, colorFront, 3); // other windows are free
+    Set(DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE, colorFront, 3);
     {
         const CDbDoing loading(DB_STATE_PROFILE);
         EXPECT_EQ(Turn(colorRear, false), DB_STS_SUCCESS);

@@ -1,4 +1,4 @@
-// How images are cut out of a sheet and set straight, and what their edges are filled with.
+// Tests of the settings for cropping, deskewing and filling the edges of images.
 
 #include "tests/support/model_settings.h"
 

@@ -1,4 +1,5 @@
-// Colors that are dropped: the scanner's own, and those that it has learned.
+// Tests of the settings for dropout colors: the colors of the scanner, and those that it has
+// learned.
 
 #include "tests/support/model_settings.h"
 
@@ -26,7 +27,9 @@ protected:
         for (const EDBID id : {DB_ID_ECDO, DB_ID_ECDOCUSTOM, DB_ID_ECDOAGGRESSIVENESS,
                                DB_ID_ECDOTREATASCOLOR, DB_ID_ECDOINCLUDENONDROPPED}) {
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-                At(id, bin).SetAccess(DB_ACCESS_READWRITE); // as before the device was asked
+                // Begin with the access that the settings have before the device has listed its
+                // colors.
+                At(id, bin).SetAccess(DB_ACCESS_READWRITE);
             }
         }
         db.FixDefaultAll();

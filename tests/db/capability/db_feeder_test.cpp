@@ -1,4 +1,4 @@
-// How sheets are fed, and what happens when several come as one.
+// Tests of the settings for the feeder, and for sheets that are fed together (multifeeds).
 
 #include "tests/support/model_settings.h"
 
@@ -58,7 +58,7 @@ TEST_F(Feeder, HearsMultifeedsWithOneSensorAtLeast)
     EXPECT_EQ(Access(DB_ID_MULTIFEEDSOUND), DB_ACCESS_READWRITE);
 }
 
-// Users choose any file; what counts is a copy that stays theirs.
+// Users can choose any sound file. The driver uses a copy in its own folder.
 TEST_F(Feeder, KeepsTheSoundForMultifeeds)
 {
     const DbSetting sound = DbAt(DB_ID_MULTIFEEDSOUND);
@@ -76,7 +76,8 @@ TEST_F(Feeder, KeepsTheSoundForMultifeeds)
     EXPECT_TRUE(kept.ends_with("/sounds/ding.wav")) << kept;
     EXPECT_EQ(InstalledTree::Read(kept), "ding");
 
-    // The same file under other names, or its bare one, isn't lost.
+    // The user can also choose the copy itself, by another path or only by its name. The copy must
+    // not be deleted then.
     const std::string link = Tree().Path("link.wav");
     std::filesystem::create_symlink(kept, link);
     const std::string folder = std::filesystem::path(kept).parent_path();
@@ -88,7 +89,7 @@ TEST_F(Feeder, KeepsTheSoundForMultifeeds)
     EXPECT_EQ(sound.Set(link), DB_STS_SUCCESS);
     EXPECT_EQ(InstalledTree::Read(kept), "ding");
 
-    // A second session works out the same.
+    // The default sound is the same in each session.
     db.StartOver();
     db.FixDefaultAll();
     const std::string first = sound.Text(DbOf::DEFAULT);

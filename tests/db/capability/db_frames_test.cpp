@@ -1,4 +1,4 @@
-// Frames, and the paper sizes that stand for them.
+// Tests of the settings for frames, and for the paper sizes that set them.
 
 #include "db/profile/db_profilesettings.h"
 #include "tests/support/model_settings.h"

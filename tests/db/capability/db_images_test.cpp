@@ -1,4 +1,4 @@
-// What the scanner makes of an image: its form, its colors, and what it finds out about the page.
+// Tests of the settings for images: their format and colors, and what the scanner detects in them.
 
 #include "tests/support/model_settings.h"
 
@@ -20,7 +20,8 @@ class Images : public ModelSettings {
 protected:
     using ModelSettings::ModelSettings;
 
-    // A setting's accesses for each value of the one that it follows.
+    // After the setting `id` is changed to `value`, the settings in `accesses` must have these
+    // accesses.
     struct Case {
         EDBID id;
         int value;

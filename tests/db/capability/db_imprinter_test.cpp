@@ -1,4 +1,4 @@
-// What the imprinter prints, and when it can be told.
+// Tests of the settings for the imprinter: what it prints, and when these settings can be changed.
 
 #include "tests/support/model_settings.h"
 
@@ -98,7 +98,8 @@ TEST_F(Imprinter, PrintsWhatFitsOnALine)
     EXPECT_THAT(Sent("printerwritesequence3"), ElementsAre(Codes("YTE")));
 }
 
-// An index has to be printed somewhere; without one there is nothing left to print.
+// Indexes must be printed, so turning them on also turns on the imprinter. When they are turned
+// off, nothing is left to print, and the imprinter is turned off.
 TEST_F(Imprinter, FollowsTheIndexes)
 {
     const DbSetting sequence = DbAt(DB_ID_PRINTERWRITESEQUENCESTRING);

@@ -1,4 +1,4 @@
-// Sides, sleeves and sizes of the paper, and how many sheets are taken.
+// Tests of the settings for the paper: its sides, sleeves and sizes, and the number of sheets.
 
 #include "tests/support/model_settings.h"
 
@@ -140,7 +140,7 @@ TEST_F(Paper, ImagesSnapToSomeSizesAtLeast)
     g_dbTable.FixCurrentAll(sizes.Datum());
     EXPECT_THAT(Sent("snaptosize"), ElementsAre("usledger", "usletter"));
 
-    // An application knows but two others.
+    // The description of a model can restrict the list of sizes, here to A3 and A4.
     db.Config().EnumAdd("app_snaptosize_action", "constrain");
     for (const char* const word : {"a3", "a4"}) {
         db.Config().EnumAdd("app_snaptosize", word);

@@ -1,4 +1,4 @@
-// What capabilities do when a model is known, and when another one changes.
+// Tests of the rules for settings: how they adapt to the model, and to changes of other settings.
 
 #include "db/values/db_cdbenum.h"
 #include "db/values/db_cdbtable.h"
@@ -25,7 +25,7 @@ protected:
         return *static_cast<CDbEnum*>(CDbDatum::DbDatumFind(0, a_id, a_bin));
     }
 
-    // Works the defaults out again, from a list and with other keys of the model.
+    // Replaces the values of a_enum, then lets its rule determine the default again.
     void Fix(CDbEnum& a_enum, std::initializer_list<int> a_values)
     {
         a_enum.InitEnumLong(DB_ACCESS_READWRITE, DB_DEVICEDATA_FWADFFLATBEDMIREL,
@@ -66,11 +66,11 @@ TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
     EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_FLATBED));
     EXPECT_TRUE(source.HasCurrentItem(DB_ID_PAPERSOURCE_ENUM_ADFFLATBED));
 
-    // Patches are read by the feeder.
+    // Only the feeder detects patch codes, so it becomes a paper source in addition to the flatbed.
     ASSERT_EQ(DbSetting(&source).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_TOGGLEPATCH).Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
     EXPECT_EQ(source.GetCurrentLong(), DB_ID_PAPERSOURCE_ENUM_ADFFLATBED);
-    // The feeder doesn't hear of the flatbed.
+    // The task for the feeder's device library doesn't mention the flatbed.
     EXPECT_THAT(Sent(source), HasSubstr("<papersource>adf</papersource>"));
 }
 
@@ -135,7 +135,8 @@ TEST_F(Capabilities, TheLogTellsWhatShutASetting)
                           "was:readwrite by:STAMPBORDER"));
 }
 
-// One shared rule for all of a kind, by what the part in use lists.
+// Settings for diagnostics and meters are available if the selected device (DB_ID_FIRMWARE) has
+// them.
 TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
 {
     const auto ask = [&](EDBID a_id) {
@@ -156,7 +157,8 @@ TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
     EXPECT_EQ(ask(DB_ID_MAGNIFICATIONREARX), DB_ACCESS_DISABLED);
 }
 
-// Whoever looks at something hears of it, also when that only followed another change.
+// After any change, the access of every setting is correct, even if it depends on the change only
+// indirectly.
 TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
 {
     for (const char* key :
@@ -346,7 +348,8 @@ TEST_F(Capabilities, BothImagesOfASideFindColorAlike)
     EXPECT_THAT(read(DB_ID_AUTOCOLORAMOUNT), ElementsAre(1, 1, 1, 1));
 }
 
-// One image of each side, and nothing that makes more or fewer.
+// Both sides can be merged into one image only if each of them has a single image, and if no other
+// setting adds or removes images.
 TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
 {
     const auto put = [](EDBID a_id, int a_bin, int a_value) {
@@ -384,7 +387,7 @@ TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
         EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITEDISABLED) << id;
         EXPECT_THAT(Sent(merge), HasSubstr(">none<")) << id;
         put(id, bin, before);
-        turnAll(); // some causes turn cameras off
+        turnAll(); // some of the settings turn cameras off
         EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE) << id;
     }
 }

@@ -1,4 +1,4 @@
-// Service, power, and what the front end shows.
+// Tests of the settings for service and power, and for the messages that the front end shows.
 
 #include "os/config/os_coscfg.h"
 #include "tests/support/model_settings.h"
@@ -56,7 +56,8 @@ TEST_F(Service, WritesTheSerialNumberWithItsWindow)
     EXPECT_EQ(number.Text(), "3");
 }
 
-// Old front ends show warnings while the lamps warm up, new ones what they are told.
+// For old front ends, only warnings and the warm-up of the lamps are shown by default. For front
+// ends with a newer protocol, INDICATORS is on, so all kinds of messages are shown.
 TEST_F(Service, LetsTheFrontEndShowMessages)
 {
     EXPECT_EQ(Number(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_TRUE);

@@ -1,4 +1,4 @@
-// Stamps: their text, their graphic and their border.
+// Tests of the settings for stamps: their text, graphic and border.
 
 #include "os/config/os_coscfg.h"
 #include "tests/support/model_settings.h"
@@ -9,7 +9,8 @@ class StampSettings : public ModelSettings {
 protected:
     StampSettings() { Set(DB_ID_STAMPTEXT, DB_ID_STAMPTEXT_ENUM_ON); }
 
-    // A PNG's head says all that is asked for.
+    // Writes a PNG file that consists only of a header. The database doesn't read the rest of such
+    // files.
     std::string AddGraphic(const std::string& a_name)
     {
         const std::string path =
@@ -65,12 +66,12 @@ TEST_F(StampSettings, HaveColorsOfSixDigits)
         EXPECT_EQ(color.Set(std::string(text)), DB_STS_FAILED) << text;
     }
     EXPECT_THAT(Sent("stamptextcolorhex"), ElementsAre("00ff00"));
-    // Profiles bring what nobody has checked.
+    // Values from profiles aren't checked, so markup in them must be sent in a CDATA section.
     ASSERT_EQ(color.Force("<a/>"), DB_STS_SUCCESS);
     EXPECT_THAT(Documents(), testing::HasSubstr("<stamptextcolorhex><![CDATA[<a/>]]>"));
 }
 
-// Users add and remove files at any time.
+// Users can add and remove graphics at any time, so the list must be kept up to date.
 TEST_F(StampSettings, OfferTheGraphicsThatThereAre)
 {
     const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME);

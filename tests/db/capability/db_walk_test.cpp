@@ -1,5 +1,5 @@
-// Somebody who sets whatever there is, in any order. To let it walk for longer, each time another
-// way: --gtest_filter='*Walk*' --gtest_shuffle --gtest_repeat=1000
+// Tests that change random settings, and check all settings after each step. To run the tests for
+// longer, with other steps each time: --gtest_filter='*Walk*' --gtest_shuffle --gtest_repeat=1000
 
 #include "os/document/os_cosxmldocument.h"
 #include "os/document/os_cosxmltask.h"
@@ -37,7 +37,7 @@ protected:
 
     int Pick(int a_min, int a_max) { return std::uniform_int_distribution(a_min, a_max)(m_random); }
 
-    // A value that it can have, or seldom one that it can't.
+    // Returns a random value for a setting. A few of the values aren't allowed at the moment.
     int ValueFor(const DbSetting& a_setting)
     {
         const std::span<const int> values = a_setting.List(Pick(0, 9) ? DbOf::NOW : DbOf::DEFAULT);
@@ -48,7 +48,7 @@ protected:
         return Pick(0, 1) ? Pick(limits.min, limits.max) : Pick(0, 1) ? limits.min : limits.max;
     }
 
-    // What isn't within its list or limits.
+    // Returns an error message if the value of the setting isn't in its list or within its limits.
     static std::string Fault(CDbDatum& a_datum)
     {
         const int value = a_datum.GetCurrentLongNoCallback();
@@ -65,7 +65,8 @@ protected:
                          std::to_string(value) + ", not up to " + std::to_string(limits.max);
     }
 
-    // What is asked once more says the same, since it heard of all that it looks at.
+    // Updates the setting again, and returns an error message if this changes it. In that case, the
+    // setting hasn't reacted to an earlier change that it depends on.
     static std::string Missed(CDbDatum& a_datum)
     {
         const auto state = [&] {
@@ -73,10 +74,11 @@ protected:
                    std::to_string(a_datum.GetCurrentLongNoCallback()) + " from " +
                    std::to_string(DbSetting(&a_datum).Limits().min);
         };
-        // These wait for a change that means them: the content of blank pages for its mode, a
-        // number of sheets or images that is too large for a flatbed for the next paper source, the
-        // orientation for more of the frame than its left side, and the longest document for a
-        // frame, while it goes by the cameras of the window that is selected.
+        // These settings don't react to every change that they depend on. BLANKPAGECONTENT reacts
+        // only to BLANKPAGEMODE. PAGECOUNT and XFERCOUNT can be too large for a flatbed until the
+        // paper source changes. ORIENTATION doesn't react if only the left side of a frame changes.
+        // PAGESIZELIMIT reacts only to frames, but also depends on the cameras of the selected
+        // window.
         const auto exceptions = {DB_ID_BLANKPAGECONTENT, DB_ID_ORIENTATION, DB_ID_PAGECOUNT,
                                  DB_ID_PAGESIZELIMIT, DB_ID_XFERCOUNT};
         if (a_datum.GetWindow() != 0 || !a_datum.IsSupported() ||
@@ -127,12 +129,13 @@ TEST_P(Walk, LeavesEverySettingWithinItsLimits)
             EXPECT_EQ(Fault(*datum) + Missed(*datum), "") << "step " << step << ": " << way;
         }
         if (step % 50 == 0) {
-            std::ignore = db.MakeXmlAll(ReadBack, ReadBack); // it may have no cameras
+            std::ignore = db.MakeXmlAll(ReadBack, ReadBack); // fails if no camera is on
         }
     }
 }
 
-// What was set apart, and also what is shut by now.
+// When the sides may no longer differ, each setting gets the same state on both sides. This
+// includes settings that were different before, and settings that are disabled now.
 TEST_P(Walk, MakesBothSidesTheSame)
 {
     const auto state = [](EDBID a_id, int a_bin) {
@@ -162,7 +165,8 @@ TEST_P(Walk, MakesBothSidesTheSame)
         db.CopySidesDifferent();
         for (int id = 1; id < DB_ID_LAST; ++id) {
             for (const EDBBIN front : {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT}) {
-                // The first two are a camera's own; the third waits for its mode.
+                // PIXELFLAVOR and CAMERAENABLE can differ between the cameras. BLANKPAGECONTENT
+                // reacts only to BLANKPAGEMODE.
                 const auto exceptions = {DB_ID_PIXELFLAVOR, DB_ID_CAMERAENABLE,
                                          DB_ID_BLANKPAGECONTENT};
                 if (std::ranges::count(exceptions, id) == 0) {

@@ -1,4 +1,5 @@
-// The database as its callers see it: values, lists and limits, and what a change brings about.
+// Tests of the database as its callers use it: values, lists and limits, and the effects of
+// changes.
 
 #include "db/core/db_cdatabase.h"
 
@@ -22,7 +23,7 @@ class Database : public testing::Test, public LoadedDatabase {
 protected:
     Database() : LoadedDatabase("tav900") {}
 
-    // How often the device would have been told a value.
+    // Counts how often a value is exchanged with the device.
     struct Calls final : DbDevice {
         int count = 0;
         void Exchange(CDbDatum&) override { ++count; }
@@ -87,9 +88,11 @@ TEST_F(Database, TextsAreLimited)
     EXPECT_EQ(message.Set(longest), DB_STS_SUCCESS);
     EXPECT_EQ(message.Set((longest + "x")), DB_STS_BADVALUE);
     EXPECT_EQ(message.Text(), longest);
-    EXPECT_EQ(message.Set(longest + "\xE4"), DB_STS_BADVALUE); // in Latin-1
+    // This string is also one character too long. Its last character is "ä" in Latin-1.
+    EXPECT_EQ(message.Set(longest + "\xE4"), DB_STS_BADVALUE);
 
-    // Characters count, and the bytes that a profile can hold.
+    // The limit is in characters. There is another limit in bytes, because profiles can't store
+    // longer strings.
     message->SetSizetMaxString(1000);
     std::string umlauts;
     for (int i = 0; i < 600; ++i) {
@@ -180,7 +183,7 @@ TEST_F(Database, LimitsAreKeptConsistent)
             << row.value << " " << row.min << " " << row.max << " " << row.step;
         EXPECT_EQ(range.Limits().step, row.storedStep);
     }
-    for (const int value : {0, 6, 9, 10}) { // the maximum lies off the steps
+    for (const int value : {0, 6, 9, 10}) { // 10 isn't a multiple of the step, but the maximum
         EXPECT_EQ(range->Validate({}, value), DB_STS_SUCCESS) << value;
     }
     for (const int value : {-3, 4, 11}) {
@@ -240,7 +243,7 @@ TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
     EXPECT_NE(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_FRONT), nullptr);
 }
 
-// ---- The whole
+// ---- All settings
 
 TEST_F(Database, WhatWasRememberedComesBackWhole)
 {
@@ -250,7 +253,7 @@ TEST_F(Database, WhatWasRememberedComesBackWhole)
     const std::vector<int> list(source.List().begin(), source.List().end());
     const int values[] = {source.Number(), range.Number(), DbSetting(window).Number()};
     const int max = range.Limits().max;
-    // These two shut each other: the first one stays open.
+    // These two settings exclude each other. The one that was set first remains available.
     const DbSetting merge = DbAt(DB_ID_IMAGEMERGE);
     ASSERT_EQ(merge.Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_SPLITDOCUMENTCOUNT).Set(DB_ID_SPLITDOCUMENTCOUNT_ENUM_INTOTWOIMAGES),
@@ -265,7 +268,7 @@ TEST_F(Database, WhatWasRememberedComesBackWhole)
     window->Put(values[2] + 1);
     {
         const CDbDoing exchange(DB_STATE_DEVICEEXCHANGE);
-        window->ForceCurrentLong(values[2] + 1); // the scanner says what it was told
+        window->ForceCurrentLong(values[2] + 1); // as when the scanner confirms a value
     }
     ASSERT_EQ(DbAt(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED), DB_STS_SUCCESS);
     db.RestoreAll(DbMemory::TASK);
@@ -316,7 +319,8 @@ TEST_F(Database, OneLivesAtATime)
 
 // ---- Threads
 
-// Another thread's change reaches everybody, also while the first one waits for the device.
+// While a thread waits for the device, other threads can change settings. The waiting thread then
+// uses their changes.
 TEST_F(Database, NobodyWaitsForAnothersDevice)
 {
     struct Device final : DbDevice {
@@ -361,7 +365,7 @@ TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
                 faults += std::string_view(db.GetXmlTask()->GetTaskBuffer()).find(mine) ==
                           std::string_view::npos;
                 db.NotifyResetAll();
-                if (i % 50 == 0) { // a scan that somebody starts meanwhile
+                if (i % 50 == 0) { // also create the tasks of a scan setup
                     faults += db.MakeXmlAll(nullptr, nullptr) != OS_STS_SUCCESS;
                     faults += std::string_view(db.GetDbMakeXml()->GetTaskBuffer())
                                   .find("<setwindoworder>") == std::string_view::npos;
@@ -398,7 +402,7 @@ TEST_F(Database, BrokenResourcesFail)
             for (size_t at = place; at < spoiled.size(); at += 997) {
                 spoiled[at] = static_cast<char>(random >> at % 23);
             }
-            std::ignore = load(spoiled); // may be a text that still reads
+            std::ignore = load(spoiled); // some damaged texts are still valid
         }
     }
 }

@@ -1,4 +1,4 @@
-// What the connected model supports, in the capabilities of a loaded database.
+// Tests of how the settings of a database are adapted to the connected model.
 
 #include <gtest/gtest.h>
 
@@ -57,7 +57,8 @@ TEST_F(Model, ListsAreCutToWhatItNames)
     m_database.FixDefaultEnumFromDbConfig(destination, DB_CONFIGTARGET_COMMON);
     EXPECT_EQ("uppertray rearexit ", Words(destination));
 
-    // Barcodes that the imaging component reads, since the device reads none.
+    // The device reads no barcodes, so the list contains the types that the imaging component
+    // reads.
     CDbEnum& barcodes = Enum(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT);
     ASSERT_TRUE(m_database.Config().ProcessReportInquiryXml(
         "mirel",
@@ -69,7 +70,7 @@ TEST_F(Model, ListsAreCutToWhatItNames)
     EXPECT_EQ(DB_ACCESS_READWRITE, barcodes.GetAccess());
     EXPECT_TRUE(barcodes.HasCurrentItem(barcodes.GetCurrentLong()));
 
-    // With a flatbed, both have to read them.
+    // With a flatbed, the imaging components of both devices must support a type.
     m_database.Config().Add("modeldirectoryflatbed");
     m_database.Config().EnumAdd("mirel_barcodetype", "ean8", DB_CONFIGTARGET_FLATBED);
     m_database.BuildDefaultEnumFromDbConfig(barcodes, "mirel", true);
@@ -98,7 +99,7 @@ TEST_F(Model, FlatbedIsMeantWhenItIsTheSource)
 
     CDbDatum* const source = Datum(DB_ID_PAPERSOURCE);
     source->ForceCurrentLong(DB_ID_PAPERSOURCE_ENUM_FLATBED);
-    EXPECT_FALSE(m_database.NeedScanFromFlatbed(false)); // there is none
+    EXPECT_FALSE(m_database.NeedScanFromFlatbed(false)); // there is no flatbed
     EXPECT_TRUE(m_database.NeedScanFromFlatbed(true));
     m_database.Config().Add("modeldirectoryflatbed");
     EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
@@ -110,7 +111,7 @@ TEST_F(Model, FlatbedIsMeantWhenItIsTheSource)
     EXPECT_TRUE(m_database.NeedScanFromFlatbed(false));
     m_database.ClearDbState(DB_STATE_FLATBEDSCAN);
 
-    // A preview shows what was scanned last, and a flatbed has no rear camera.
+    // A preview without a new scan shows the last scan, which was made on the flatbed here.
     Datum(DB_ID_PREVIEWMODE)->ForceCurrentLong(DB_ID_PREVIEWMODE_ENUM_TRUE);
     Datum(DB_ID_PREVIEWIMAGEACQUIRE)->ForceCurrentLong(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
     m_database.SetScanSource(DB_SCANSOURCE_FLATBED);
@@ -128,7 +129,7 @@ TEST_F(Model, MetersAreThoseThatTheDeviceLists)
     };
     EXPECT_EQ(DB_ACCESS_READWRITE, access(1, DB_ID_METERPOWER, "meterpower", true));
     EXPECT_EQ(DB_ACCESS_HIDDEN, access(1, DB_ID_METERTRAY, "metertray", true));
-    // The flatbed lists none.
+    // Without a list of meters, the flatbed has only the meters that aren't restricted to feeders.
     EXPECT_EQ(DB_ACCESS_HIDDEN, access(2, DB_ID_METERPOWER, "meterpower", true));
     EXPECT_EQ(DB_ACCESS_READWRITE, access(2, DB_ID_METERFIRSTSCAN, "meterfirstscan", false));
 }

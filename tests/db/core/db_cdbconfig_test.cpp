@@ -1,4 +1,5 @@
-// What a scanner supports: keys, the reports and models that fill them, and damaged ones.
+// Tests of CDbConfig, which stores what a scanner supports. They check its keys, and how it reads
+// them from the descriptions of models and the inquiries of devices, even if these are damaged.
 
 #include <gtest/gtest.h>
 
@@ -60,7 +61,7 @@ TEST_F(Config, KeysHoldTextsNumbersOrNothing)
     for (const auto& [text, number] : cases) {
         m_config.SetNumber("key", 77, s_common);
         m_config.SetString("key", text, s_common);
-        m_config.Add("key", s_common); // changes nothing
+        m_config.Add("key", s_common); // doesn't change the value
         EXPECT_STREQ(text, m_config.GetString("key", s_common));
         EXPECT_EQ(number, m_config.GetNumber("key", s_common)) << text;
     }
@@ -141,7 +142,7 @@ TEST_F(Config, ReportsBecomeKeys)
         EXPECT_EQ(exists, m_config.Exists(key, s_common)) << key;
     }
 
-    // A component's own words have names of their own.
+    // Keys from an inquiry of the imaging component get the prefix "mirel".
     const char* list = "<reportinquiry><enum><id>language</id><value>x</value></enum>"
                        "<range><id>a</id><rangemax>7</rangemax></range></reportinquiry>";
     ASSERT_TRUE(DbConfigRead(m_config, list, {.isImaging = true}));
@@ -176,12 +177,12 @@ TEST_F(Config, ReportsThatMakeNoSenseFail)
 
 TEST_F(Config, ModelsNeedNoDevice)
 {
-    EXPECT_EQ(17700u, m_config.RangeGetMax("zoomtofitwidth", s_common)); // all models
-    EXPECT_FALSE(Process("tav900"));                                     // nobody has reported yet
+    EXPECT_EQ(17700u, m_config.RangeGetMax("zoomtofitwidth", s_common)); // the same for all models
+    EXPECT_FALSE(Process("tav900")); // the device hasn't reported anything yet
     ASSERT_TRUE(Load("<string><id>vendor</id><value>Morva</value></string>"));
     EXPECT_FALSE(Load("<string><id>vendor</id><value>Other</value></string>"));
     EXPECT_FALSE(Process("nosuch"));
-    EXPECT_FALSE(Process(nullptr)); // the device has told none
+    EXPECT_FALSE(Process(nullptr)); // the device hasn't reported its model
 
     ASSERT_TRUE(Process("tav900"));
     EXPECT_STREQ("Morva", m_config.GetString("vendor", s_common));
@@ -192,7 +193,7 @@ TEST_F(Config, ModelsNeedNoDevice)
     EXPECT_FALSE(m_config.Exists("duplex", s_common));
     EXPECT_EQ(0u, m_config.GetNumber("multifeedcount", s_common));
 
-    // The next session of the same scanner.
+    // Begin the next session with the same scanner.
     m_config.SetNumber("multifeedcount", 3, s_common);
     ASSERT_TRUE(Load("<string><id>vendor</id><value>Other</value></string>"));
     EXPECT_TRUE(Process(nullptr));
@@ -220,7 +221,7 @@ TEST_F(Config, TheDeviceHasTheLastWord)
     EXPECT_TRUE(m_config.Exists("duplex", s_common));
     EXPECT_EQ("fr_fra ", Members("language", s_flatbed));
 
-    // A flatbed that went away while the device was opened.
+    // If the flatbed is disconnected while the scanner is being opened, its limits aren't used.
     CDbConfig without;
     without.Add("modeldirectoryflatbed", s_common);
     without.LoadReportInquiry("<a></a>", false, false, DB_ID_FIRMWARE_ENUM_ADF);
@@ -260,8 +261,9 @@ TEST_F(Config, DamagedTextsEndInAFailure)
               g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DRIVER_PATH, library.c_str()));
     std::minstd_rand random(1);
     for (int round = 0; round < 1000; ++round) {
-        if (round % 50 ==
-            0) { // a change of a library, and a line about an error, wait for the disk
+        // Damage the descriptions of the models only in some rounds, because it is slow to write
+        // them into the library file.
+        if (round % 50 == 0) {
             std::string damaged = Damage(whole, random) + " ";
             ASSERT_EQ(OS_STS_SUCCESS,
                       COsResource::Update(library.c_str(), "DBCONFIG", OS_RESOURCETYPE_TEXT,

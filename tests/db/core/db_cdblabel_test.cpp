@@ -1,4 +1,4 @@
-// The texts that users read, in their language.
+// Tests of CDbLabel, which contains the texts for users in their language.
 
 #include <gtest/gtest.h>
 
@@ -36,8 +36,12 @@ TEST_F(Label, IsInTheNearestLanguageThatThereIs)
         const char* language;
         const char* text;
     } cases[] = {
-        {"fr_fra", "Oui"}, {"fr_can", "Oui"}, {"sv_swe", "On"},
-        {"en_usa", "On"},  {"de_deu", "On"}, // its column isn't told: the first
+        {"fr_fra", "Oui"},
+        {"fr_can", "Oui"},
+        {"sv_swe", "On"},
+        {"en_usa", "On"},
+        // The list of languages has no column number for German, so the first language is used.
+        {"de_deu", "On"},
     };
     for (const auto& [language, text] : cases) {
         Speak(language);
@@ -51,7 +55,7 @@ TEST_F(Label, IsInTheNearestLanguageThatThereIs)
     ASSERT_EQ(OS_STS_SUCCESS, m_labels.Open(s_texts));
     EXPECT_STREQ("De %s", m_labels.Get("from"));
     EXPECT_STREQ("", m_labels.Get("cut"));
-    EXPECT_STREQ("<From></c><a> %s", english); // somebody still shows it
+    EXPECT_STREQ("<From></c><a> %s", english); // strings that were returned before remain valid
     EXPECT_EQ(nullptr, m_labels.Get("nosuch"));
     EXPECT_EQ("cut", m_labels.GetAt(0)->name);
     EXPECT_EQ(nullptr, m_labels.GetAt(3));
@@ -79,7 +83,8 @@ TEST_F(Label, DamagedTextsEndInAFailure)
     few.replace(few.rfind("<a>"), few.npos, "</labels>");
     std::minstd_rand random(1);
     for (int round = 0; round < 500; ++round) {
-        g_poslog->SetHopeless(round > 20); // each line about an error waits for the disk
+        // Log only the errors of the first rounds, because logging is slow.
+        g_poslog->SetHopeless(round > 20);
         CDbLabel labels;
         const std::string damaged = Damage(few, random);
         if (labels.Open(damaged + " ") != OS_STS_SUCCESS) {

@@ -1,4 +1,4 @@
-// Graphics for stamps: listed, added, deleted and brought back.
+// Tests of CDbStamps: graphics for stamps are listed, added, deleted and restored.
 
 #include <gtest/gtest.h>
 
@@ -43,7 +43,7 @@ protected:
         return static_cast<CDbEnum*>(
             CDbDatum::DbDatumFind(0, DB_ID_STAMPGRAPHICFILENAME, DB_BIN_MACHINE));
     }
-    // The names of the graphics that can be chosen, and before them the chosen one.
+    // Returns the name of the selected graphic, followed by the names of all available graphics.
     std::string Names()
     {
         CDbEnum* const datum = List();
@@ -110,11 +110,11 @@ TEST_F(Stamps, OfTheModelComeBackAndOfTheUserDoNot)
     };
     const std::string user =
         COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED) + std::string("/profiles/stamps/");
-    WritePng(user + "paid.png", 10, 10); // the user's own of the same name
+    WritePng(user + "paid.png", 10, 10); // a user's graphic with the same name as one of the model
     EXPECT_EQ(DB_STS_SUCCESS, remove(m_factory));
     EXPECT_EQ(DB_STS_SUCCESS, remove(user + "logo.png"));
     EXPECT_EQ(DB_STS_SUCCESS, remove(user + "logo_copy.png"));
-    EXPECT_EQ(DB_STS_FAILED, remove(m_source)); // is no stamp
+    EXPECT_EQ(DB_STS_FAILED, remove(m_source)); // isn't in a folder for stamps
     EXPECT_EQ(DB_STS_FAILED, remove(user + "../../../../../logo.png"));
     EXPECT_TRUE(COsFile::Exists(m_source.c_str()));
     EXPECT_TRUE(COsFile::Exists(m_factory.c_str()));

@@ -1,4 +1,4 @@
-// Versions that somebody has told, and those that are read from programs.
+// Tests of CDbVersion: versions that were set, and versions that are read from program files.
 
 #include <gtest/gtest.h>
 

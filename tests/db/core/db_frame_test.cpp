@@ -1,4 +1,4 @@
-// Frames on a page, and paper sizes.
+// Tests of frames and paper sizes.
 
 #include <gtest/gtest.h>
 
@@ -49,7 +49,9 @@ TEST_F(Frames, PaperSizesHaveNames)
     EXPECT_EQ(10200, get(1, 10200, DB_ID_FRAMEWIDTH));
     EXPECT_EQ(0, get(85, 10200, DB_ID_FRAMEWIDTH));
 
-    // The user's own: inches or centimeters, and hundredths of them. The last line counts.
+    // Paper sizes that the user has defined. Width and height are each a whole number of inches or
+    // centimeters, followed by hundredths. If there are several valid lines for a size, the last
+    // one applies.
     const char* const lines[] = {"USER2 inches 5 50 7 25",
                                  "broken USER3 cm 1",
                                  "USER3 cm 10 0 15 0",
@@ -117,7 +119,7 @@ TEST_F(Frames, ACameraThatMayWakeUpNeedsAFrame)
     EXPECT_FALSE(db.IsDefinedCropbox(other));
 }
 
-// The others begin with the frames of the largest sheet.
+// Windows that aren't used still have the default frame, which must not affect the paper size.
 TEST_F(Frames, OnlyWindowsThatAreUsedCount)
 {
     constexpr int size = DB_ID_SUPPORTEDSIZES_ENUM_A5;

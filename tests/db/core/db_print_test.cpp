@@ -1,4 +1,4 @@
-// What is printed, stamped and counted: the texts behind the codes, and image addresses.
+// Tests of what is printed and stamped: the texts that print codes stand for, and image addresses.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -22,7 +22,8 @@ protected:
         }
     }
 
-    // The sequence prints four texts with image addresses, else one.
+    // Returns print codes of the maximum length, in which the last quarter begins with a_last. With
+    // image addresses, each quarter of the codes creates a separate text.
     std::string Sequence(const std::string& a_last)
     {
         const size_t length = At(DB_ID_PRINTERWRITESEQUENCESTRING).GetSizetMaxString();
@@ -104,7 +105,8 @@ TEST_F(Print, EachTextHasItsLimit)
     db.SetLastPrinterError(nullptr);
     EXPECT_EQ("", db.GetLastPrinterError());
 
-    // Codes behind the last quarter, or a sequence without room for quarters.
+    // Codes after the fourth text belong to the fourth text. If the maximum length is too small for
+    // four texts, all codes create a single text. Neither is an error.
     for (const size_t length : {163, 3}) {
         At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(length);
         codes.assign(200, 'Z');
@@ -217,7 +219,8 @@ protected:
         Put(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
     }
 
-    // As a pass does it, whatever classes the capabilities have.
+    // Changes a setting, and applies the rules for image addresses to the settings that depend on
+    // it.
     void Change(EDBID a_id, int a_value)
     {
         At(a_id).CopyCurrentLong(a_value);
@@ -270,9 +273,9 @@ TEST_F(Addresses, ATemplateSetsFieldsAndAddress)
         const char* address;
     } cases[] = {
         {3, "FFFFFFFFF,333333,222222,111111,", "A.1.0.0"},
-        {9, "FFFFFFFFF,,,,", "A.1.0.0"}, // leaves the address
+        {9, "FFFFFFFFF,,,,", "A.1.0.0"}, // this template doesn't change the address
         {5, "FFFFFFFFF,111111111,,,", "A.1"},
-        {1, "FFFFFFFFF,111111111,,,", "A.1"}, // custom
+        {1, "FFFFFFFFF,111111111,,,", "A.1"}, // user-defined template: the fields don't change
     };
     for (const auto& [value, fields, address] : cases) {
         Change(DB_ID_IMAGEADDRESSTEMPLATES, value);
@@ -349,7 +352,7 @@ TEST_F(Addresses, TextsAreChecked)
         {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "AB.1X", DB_STS_BADVALUE},
         {{"FFFFFFFFF", "", "222222", ""}, DB_ID_IMAGEADDRESS, "\n", DB_STS_BADVALUE},
         {{"", "", "", ""}, DB_ID_IMAGEADDRESS, "", DB_STS_BADVALUE},
-        {{"FFF", "", "", ""}, DB_ID_IMAGEADDRESS_B, "333", DB_STS_BADVALUE}, // needs a level 2
+        {{"FFF", "", "", ""}, DB_ID_IMAGEADDRESS_B, "333", DB_STS_BADVALUE}, // there is no level 2
         {{"FFF", "222", "", ""}, DB_ID_IMAGEADDRESS_C, "22", DB_STS_BADVALUE},
         {{"FFF", "222", "", ""}, DB_ID_IMAGEADDRESS_C, "33", DB_STS_SUCCESS},
         {{"FFF", "222", "", ""}, DB_ID_IMAGEADDRESS_C, "FF", DB_STS_SUCCESS},
@@ -367,7 +370,7 @@ TEST_F(Addresses, TextsAreChecked)
         EXPECT_EQ(hasReason, db.GetLastImageAddressError() != "") << text;
     }
 
-    // A level 2 can't go before the level 3.
+    // The field for level 2 can't be removed while there is one for level 3.
     PutFields("FFF", "222", "333", "");
     PutText(DB_ID_IMAGEADDRESS_B, "22");
     EXPECT_EQ(DB_STS_BADVALUE, m_rules.Validate(At(DB_ID_IMAGEADDRESS_B), {}, ""));

@@ -1,4 +1,4 @@
-// The documents that set up a scan, as the device library and the imaging component get them.
+// Tests of the scan setup: the tasks that the device library and the imaging component receive.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -29,7 +29,7 @@ protected:
         return db.MakeXmlAll([this] { return ToImaging(); }, [this] { return ToDevice(); });
     }
 
-    // Command, camera and window of each document.
+    // Returns the command of a task, followed by its camera and window.
     static std::string Title(const std::string& a_document)
     {
         const size_t begin = a_document.find("\t<") + 2;
@@ -63,12 +63,13 @@ protected:
 
     std::vector<std::string> m_toDevice;
     std::vector<std::string> m_toImaging;
-    std::vector<bool> m_flatbeds; // whether each document was for the flatbed
-    std::string m_failing;        // the command that the device answers so:
+    std::vector<bool> m_flatbeds; // for each task, whether the flatbed was selected
+    std::string m_failing;        // command for which the device returns m_answer
     EOSSTS m_answer = OS_STS_SUCCESS;
 
 private:
-    // The answer's values go into the same text, as they do when a callback tells the device one.
+    // Stores the task. Then overwrites the buffer of the task, as happens if a callback sends a
+    // value to the device.
     EOSSTS ToDevice()
     {
         COsXmlTask& task = *db.GetDbMakeXml();
@@ -97,7 +98,7 @@ TEST_P(Setup, EveryPartOfAScanIsDescribedOnce)
     ASSERT_EQ(OS_STS_SUCCESS, Send());
 
     std::vector<std::string> titles = Titles(m_toDevice);
-    std::erase_if(titles, [](const std::string& a_title) { // not every model stamps and sorts
+    std::erase_if(titles, [](const std::string& a_title) { // only some models can stamp and sort
         return a_title == "stampconfig" || a_title.starts_with("sort");
     });
     EXPECT_EQ(titles, Titles(m_toImaging));
@@ -110,7 +111,7 @@ TEST_P(Setup, EveryPartOfAScanIsDescribedOnce)
     EXPECT_THAT(XmlValues(m_toDevice.back(), "windowid"),
                 testing::UnorderedElementsAre("window_002", "window_004", "window_005"));
 
-    // What a scanner needs for a picture.
+    // The scanner needs these elements for each image.
     const std::string& rear = Document("windowadd rear window_005");
     EXPECT_THAT(rear, HasSubstr("<windowtype>color</windowtype>"));
     EXPECT_THAT(XmlValues(rear, "imageresolutionx"), ElementsAre("300_dpi"));
@@ -184,7 +185,8 @@ TEST_F(Setup900, AFeederAndItsFlatbedEachGetAConfiguration)
     EXPECT_EQ(1u, m_toDevice.size());
     EXPECT_EQ(0, db.GetEdbidFirmwareForceDownload());
 
-    // Nor does an end by an exception leave it, as when memory is short.
+    // If an exception ends the scan setup, such as for lack of memory, the selection of the device
+    // is reset, too.
     const auto refuse = []() -> EOSSTS { throw std::bad_alloc(); };
     EXPECT_THROW(std::ignore = db.MakeXmlAll(refuse, refuse), std::bad_alloc);
     EXPECT_EQ(0, db.GetEdbidFirmwareForceDownload());
@@ -234,7 +236,8 @@ TEST_F(Setup900, APreviewBringsTheImageThatIsShown)
                 ElementsAre("setconfig", "createcamera rear", "windowadd rear window_005",
                             "setwindoworder window_005"));
 
-    // Colors are learned from the color image: the bitonal one is only named.
+    // To learn a color, the scanner delivers only the color image. The order of the windows still
+    // contains the window for the bitonal image.
     db.GetEcdoCustomSettings()->name = "(none)";
     Put(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00);
     CDatabase::SetDbState(DB_STATE_ECDOLEARNING);
@@ -268,7 +271,7 @@ TEST_F(Setup900, BarcodesAreLookedForInARegion)
                                   "\t\t\t</region>\n"
                                   "\t\t</barcode>\n"));
 
-    // A value without a word costs its own part, not the document.
+    // A value without a keyword is left out. The rest of the task is sent.
     PutList(DB_ID_BARCODETYPE, {DB_ID_BARCODETYPE_ENUM_EAN8, 99}, DB_BIN_COLOR_FRONT);
     ASSERT_EQ(OS_STS_SUCCESS, Send());
     EXPECT_THAT(Document("createcamera front"),

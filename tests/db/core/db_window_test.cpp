@@ -1,4 +1,4 @@
-// Windows, sides and images: what is copied, moved and linked.
+// Tests of windows, sides and image types: how their settings are copied, moved and linked.
 
 #include <gtest/gtest.h>
 
@@ -48,7 +48,7 @@ TEST_F(Windows, TheCurrentCameraIsOneThatIsOn)
 {
     const struct {
         std::initializer_list<int> cameras;
-        int first; // of the list
+        int first; // first window in the list
         int expected;
     } cases[] = {
         {{2, 4}, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00, DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00},
@@ -107,7 +107,7 @@ TEST_F(Windows, ASelectionIsCopiedWhole)
         auto& types = static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, bin));
         PutList(DB_ID_BARCODETYPE, {2, 3, 4}, bin);
         types.SetSelectionList(true);
-        types.SetAccess(DB_ACCESS_READWRITE); // barcodes are wanted
+        types.SetAccess(DB_ACCESS_READWRITE); // as if barcodes were enabled
         Put(DB_ID_BARCODETYPE, 2, bin);
     }
     auto& front = static_cast<CDbEnum&>(At(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT));
@@ -138,7 +138,7 @@ TEST_F(Windows, ADeletedWindowMakesRoom)
         EXPECT_EQ(widths[window - 1], DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, window).Number());
         EXPECT_EQ(window < 5, DbIsCameraOn(window, DB_BIN_COLOR_FRONT)) << window;
     }
-    // Whoever can't be chosen isn't taken for another.
+    // A window that isn't in the list can't be deleted, and no other window is deleted instead.
     EXPECT_EQ(DB_STS_BADVALUE, db.DeleteCurrentWindow(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_04));
     EXPECT_EQ(4000, DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 3).Number());
 }
@@ -187,7 +187,7 @@ TEST_F(Windows, OneSettingIsCopiedAsItsPartnerCanTakeIt)
     EXPECT_EQ(DB_STS_SUCCESS, db.CopyImageToImage(bitonal, front));
     EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, bitonal->GetCurrentLong());
 
-    // In a window the limits stay those of all windows.
+    // Copying a setting in window 2 doesn't change the base window.
     CDbDatum* const width = &At(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 2);
     ASSERT_EQ(DB_STS_SUCCESS, DbSetting(width).Set(5000));
     const int before = DbAt(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 0).Number();
@@ -264,7 +264,7 @@ TEST_F(Windows, ImagesDifferWhileASideBringsTwo)
     db.FixImagesDifferent(false);
     EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_TRUE, DbAt(DB_ID_IMAGESDIFFERENT).Number());
 
-    // Then the one that is left gives the other its settings, once.
+    // If only one image type is still on, its settings are copied to the other one, but only once.
     TurnOn({DB_BIN_BITONAL_FRONT});
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, DB_BIN_BITONAL_FRONT);
     Put(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);

@@ -1,4 +1,4 @@
-// Profiles: settings under a name, in files that people keep.
+// Tests of profiles, which store settings under a name in a file.
 
 #include <algorithm>
 #include <dlfcn.h>
@@ -41,7 +41,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A driver that is opened again and again, as people do.
+// A database with profiles. Open() creates the database again, as in a new session.
 class Profiles : public testing::Test {
 protected:
     Profiles() { Open(); }
@@ -98,7 +98,8 @@ protected:
                              Profile(a_name, a_id, Contrast(a_contrast)));
     }
 
-    // As people see them: the current one has a mark, "!" once it was changed.
+    // Returns the names of all profiles in alphabetical order. The current profile has the suffix
+    // "*", or "!" if settings were changed since it was saved.
     std::vector<std::string> List()
     {
         std::vector<std::string> names;
@@ -145,7 +146,7 @@ Values Read()
     return values;
 }
 
-// Each to another value that it can have, as far as the others let it.
+// Sets each setting to another allowed value, unless other settings prevent this.
 void ChangeAll()
 {
     std::vector<CDbDatum*> datums;
@@ -206,7 +207,8 @@ TEST_F(Profiles, KeepAllSettings)
     }
 }
 
-// Some settings end or shut each other: what was set last counts, and a file can't tell that.
+// Some settings turn off or disable others, so the order of changes matters. A file doesn't contain
+// this order. The scan setup must still be the same after the file is loaded.
 TEST_F(Profiles, HaveTheScannerToldTheSameAgain)
 {
     Open("tav900");
@@ -266,7 +268,7 @@ TEST_F(Profiles, HaveTheScannerToldTheSameAgain)
     for (size_t i = 0; i < ways.size(); ++i) {
         ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
         ways[i]();
-        std::ignore = DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30); // shared, and not saved yet
+        std::ignore = DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30); // all profiles share it; not saved yet
         const std::string before = told();
         for (const char* const part : {"profileiaprinter", "profilenoiaprinter"}) {
             const std::string file = OsXmlElement(Db().Profiles().ReportDataFile(part), "filename");
@@ -281,7 +283,7 @@ TEST_F(Profiles, HaveTheScannerToldTheSameAgain)
     }
 }
 
-// Nor does anything else that the one before has left.
+// A new session must not be affected by anything that the last profile has left in this process.
 TEST_F(Profiles, DoNotReachTheNextSession)
 {
     fs::create_directories(Folder() / "stamps");
@@ -291,7 +293,8 @@ TEST_F(Profiles, DoNotReachTheNextSession)
             std::string("\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\0\1\0\0\0\1rest", 28));
     }
     Open("tav900");
-    const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME); // it goes on from one to the next
+    // This setting isn't reset when another profile is selected.
+    const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME);
     const int before = graphic.Number();
     ASSERT_EQ(graphic.List().size(), 2u);
     ASSERT_EQ(DbAt(DB_ID_STAMPGRAPHIC).Set(DB_ID_STAMPGRAPHIC_ENUM_ON), DB_STS_SUCCESS);
@@ -332,12 +335,13 @@ TEST_F(Profiles, KeepSortingRules)
 
     ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, rules.c_str()), OS_STS_SUCCESS);
-    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30), DB_STS_SUCCESS); // which all profiles share
+    ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30), DB_STS_SUCCESS); // shared by all profiles
     EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(sorter.GetAll(false), rules);
 
-    // Several settings of which one was refused: rules that weren't saved yet come back, too.
+    // If one of several settings in a task is refused, all are restored, including sorting rules
+    // that weren't saved yet.
     ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, none.c_str()), OS_STS_SUCCESS);
     const std::string file = OsXmlElement(Db().Profiles().ReportDataFile("profileall"), "filename");
     ASSERT_EQ(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, rules.c_str()), OS_STS_SUCCESS);
@@ -348,7 +352,7 @@ TEST_F(Profiles, KeepSortingRules)
     EXPECT_EQ(sorter.GetAll(false), rules);
 }
 
-// ---- Their life
+// ---- Creating, changing, renaming and deleting
 
 TEST_F(Profiles, AreMadeChangedRenamedAndDeleted)
 {
@@ -434,7 +438,8 @@ TEST_F(Profiles, ThatCameWithTheDriverLeaveFilesOfTheirNameAlone)
     EXPECT_EQ(Contrast(), 8);
 }
 
-// An administrator may put one into everybody's folder.
+// An administrator can add a profile for all users in the file "profile.shared". If a user changes
+// this profile, the file stays the same.
 TEST_F(Profiles, CanBeAddedForAll)
 {
     fs::create_directories(Folder());
@@ -491,7 +496,8 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
     }
     EXPECT_EQ(List().size(), std::size(good) + 1);
 
-    // Old files have others, which programs may remember.
+    // Old files can contain profile names in other encodings. Programs may have stored these names,
+    // so the names must still work.
     const char* const old = "Gr\xfc\xdf"
                             "e\1";
     InstalledTree::Write(Folder() / "old.profile", Profile(old, "old", ""));
@@ -500,7 +506,7 @@ TEST_F(Profiles, SurviveOddNamesOrRefuseThem)
         EXPECT_EQ(Db().Profiles().SetCurrent(name), DB_STS_SUCCESS) << name;
     }
 
-    // Those for another scanner are in nobody's way.
+    // Profiles for other kinds of scanners are ignored, so their names can be used.
     std::string other = Profile("Other", "other", "");
     other.insert(other.find("\t</header>"), "<type>velbrook</type>");
     InstalledTree::Write(Folder() / "other.profile", other);
@@ -528,7 +534,7 @@ TEST_F(Profiles, HavePicturesOfTheirOwn)
     EXPECT_EQ(Db().Profiles().SetCurrent("First"), DB_STS_SUCCESS);
     EXPECT_EQ(picture(), first);
 
-    // By another way into the folder it is still the same file.
+    // If the new path leads to the picture that the profile already has, the picture isn't lost.
     const fs::path kept = OsXmlElement(Db().Profiles().ProfileItem(1), "graphicfilename");
     const fs::path detour = kept.parent_path() / "../graphics" / kept.filename();
     EXPECT_EQ(Db().Profiles().Rename("", detour.c_str()), DB_STS_SUCCESS);
@@ -548,7 +554,7 @@ TEST_F(Profiles, ObeyTheInstallation)
         std::ignore =
             g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_CONFIG, a_bits);
     };
-    forbid("030"); // to change anything, and to export
+    forbid("030"); // forbids all changes, and the export
     SetContrast(3);
     EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS) << "nobody is bothered";
     ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
@@ -559,7 +565,7 @@ TEST_F(Profiles, ObeyTheInstallation)
     EXPECT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_NOTMODIFIABLE);
     EXPECT_EQ(Db().Profiles().Import(package.c_str(), false, ""), DB_STS_NOTMODIFIABLE);
 
-    forbid("1"); // to use the built-in one
+    forbid("1"); // forbids the built-in profile
     Open();
     EXPECT_THAT(List(), ElementsAre("Mine*"));
     forbid("0");
@@ -573,7 +579,7 @@ TEST_F(Profiles, ObeyTheInstallation)
     EXPECT_EQ(CountFiles(elsewhere), 1);
 }
 
-// ---- What can't be read
+// ---- Unreadable files
 
 TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
 {
@@ -590,7 +596,8 @@ TEST_F(Profiles, ThatCantBeReadHideNoOtherAndStay)
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "One", "Three"));
     EXPECT_EQ(InstalledTree::Read(files[1]).size(), whole.size() / 2);
 
-    // One that is spoiled later changes nothing, and isn't written over.
+    // If a file is damaged after it was listed, its profile can't be selected, and the file isn't
+    // overwritten.
     ASSERT_EQ(Db().Profiles().SetCurrent("One"), DB_STS_SUCCESS);
     InstalledTree::Write(files[2], "<profile>");
     EXPECT_EQ(Db().Profiles().SetCurrent("Three"), DB_STS_FAILED);
@@ -627,7 +634,7 @@ TEST_F(Profiles, TakeNoHarmFromDamagedFiles)
     }
 }
 
-// ---- Files that lie over a profile
+// ---- Data files with settings for the current profile
 
 TEST_F(Profiles, TakeSettingsFromFiles)
 {
@@ -657,7 +664,8 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
 
-    // They are saved, also when only something was changed since that all profiles share.
+    // When a profile is saved, it gets the values that were loaded from a data file, even if the
+    // only later change was to a setting that all profiles share.
     ASSERT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     ASSERT_EQ(Db().Profiles().SetCurrent("profileall", file.c_str(), 1'000'000), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(30), DB_STS_SUCCESS);
@@ -665,7 +673,8 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     EXPECT_EQ(Db().Profiles().SetCurrent("Default"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
 
-    // A part of the settings leaves the others alone, but for what it excludes.
+    // If a data file contains only some of the settings, loading it doesn't change the others,
+    // except those that can't be combined with the new values.
     Open("tav900");
     const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
     ASSERT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
@@ -690,7 +699,8 @@ TEST_F(Profiles, TakeSettingsFromFiles)
               DB_STS_SUCCESS);
     EXPECT_EQ(frame.Number(), height) << "its sheets are longer";
 
-    // What follows from the cameras stands in no file.
+    // Settings that depend on the selected cameras aren't in the data file. They must be correct
+    // after the file is loaded.
     for (const char* const group : {"profileall", "profilenoiaprinter"}) {
         ASSERT_EQ(Db().SetCameras(
                       {DB_ID_WINDOWBIN_ENUM_REARBITONAL_00, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00}),
@@ -703,7 +713,8 @@ TEST_F(Profiles, TakeSettingsFromFiles)
     }
 }
 
-// They travel, and accessories are switched off.
+// A profile may come from a scanner with more accessories, or from a time when these were turned
+// on.
 TEST_F(Profiles, ServeScannersWithFewerParts)
 {
     Open("tav900");
@@ -731,7 +742,7 @@ TEST_F(Profiles, ServeScannersWithFewerParts)
     EXPECT_EQ(Db().Profiles().SetCurrent("Stack"), DB_STS_SUCCESS);
     EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE).Number(), DB_ID_PAPERSOURCE_ENUM_ELEVATOR250);
 
-    // Another model's feeder has its middle elsewhere.
+    // In other models, the center of the feeder is at another position, so the frame is moved.
     const std::string file = OsXmlElement(Db().Profiles().ReportDataFile("profileall"), "filename");
     const std::string text = InstalledTree::Read(file);
     InstalledTree::Write(
@@ -768,7 +779,7 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     Open();
     EXPECT_EQ(timeout(), common) << "also at the next start";
 
-    // What another process has saved meanwhile stays.
+    // Values that another process has saved in the meantime are kept.
     const std::string share = InstalledTree::Read(Folder() / "profile.share");
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Reset(), DB_STS_SUCCESS);
     ASSERT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
@@ -781,7 +792,7 @@ TEST_F(Profiles, ShareWhatTheyWantTo)
     EXPECT_EQ(timeout(), common);
     EXPECT_EQ(DbAt(DB_ID_TRANSPORTAUTOSTART).Number(), DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE);
 
-    // One that wants its own keeps it.
+    // If ADFUNIQUE is on, the profile has its own values for these settings.
     ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_ADFUNIQUE).Set(DB_ID_ADFUNIQUE_ENUM_TRUE), DB_STS_SUCCESS);
     ASSERT_EQ(DbAt(DB_ID_TRANSPORTTIMEOUT).Set(common + 1), DB_STS_SUCCESS);
@@ -854,7 +865,7 @@ TEST_F(Profiles, OfTheAdministratorCanBeReadOnly)
     EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_NOTMODIFIABLE);
 }
 
-// ---- Old ones
+// ---- Profiles of earlier versions
 
 TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
 {
@@ -890,7 +901,8 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
     Open();
     EXPECT_EQ(InstalledTree::Read(Folder() / "old.profile"), now) << "once is enough";
 
-    // They had no sound of their own.
+    // These profiles contain no sound, or a sound file that doesn't exist, so the default sound is
+    // used.
     InstalledTree::Write(Folder() / "sounds/multifeed.wav", "ding");
     for (const char* const sound : {"", "gone.wav"}) {
         const std::string value = std::string("<d i='multifeedsound'><m>") + sound + "</m></d>\n";
@@ -900,7 +912,7 @@ TEST_F(Profiles, OfEarlierDriversAreConvertedAndKept)
         EXPECT_THAT(DbAt(DB_ID_MULTIFEEDSOUND).Text(), HasSubstr("multifeed.wav"));
     }
 
-    // Other programs compare what it becomes.
+    // Other programs compare converted profiles, so the conversion must always return this text.
     EXPECT_EQ(
         DbConvertProfileIni("[Header]\nfamily=old\nid=1\nl_en_usa=Old\n[ICAP_GRAYSCALE]\na=TRUE"
                             "\n[CAP_CAMERAORDER]\na=x\n[CAP_MULTIFEEDSOUND]\na=a.wav\n"),
@@ -970,11 +982,12 @@ TEST_F(Profiles, TravelInPackages)
     InstalledTree::Write(Folder() / "stamps/<packagelist>", "seal");
     InstalledTree::Write(Folder() / "empty", "");
     InstalledTree::Write(Folder() / ".x.profile.12.3.new", "half");
-    fs::rename(Folder(), Folder().parent_path() / ".profiles.1.1.old"); // by a killed import
+    // An import that was killed has left the profiles in this folder.
+    fs::rename(Folder(), Folder().parent_path() / ".profiles.1.1.old");
     ASSERT_EQ(Db().Profiles().Export(package.c_str(), ""), DB_STS_SUCCESS);
     EXPECT_THAT(InstalledTree::Read(package), testing::StartsWith("*PROFILEPACKAGE*"));
 
-    // Who imports them shuts nobody out.
+    // After an import, all users can still write to the folders.
     fs::remove_all(Folder());
     ASSERT_EQ(COsFile::Create(Folder().c_str()), OS_STS_SUCCESS);
     InstalledTree::Write(Folder() / "other", "gone");
@@ -990,7 +1003,7 @@ TEST_F(Profiles, TravelInPackages)
     EXPECT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 6);
 
-    // What isn't whole, or leads elsewhere, changes nothing.
+    // A package that is incomplete, or contains paths to other folders, changes nothing.
     const std::string whole = InstalledTree::Read(package);
     const auto list = [](const std::string& a_path, const char* a_bytes) {
         return "*PROFILEPACKAGE*data<packagelist><packageitem><type>file</type><offset>16</offset>"
@@ -998,7 +1011,7 @@ TEST_F(Profiles, TravelInPackages)
                std::string(a_bytes) + "</bytes><path><![CDATA[" + a_path +
                "]]></path></packageitem></packagelist>";
     };
-    std::string tags; // each could be where the list begins
+    std::string tags; // each tag could be the start of the list
     while (tags.size() < 1'600'000) {
         tags += "<packagelist>";
     }
@@ -1020,7 +1033,7 @@ TEST_F(Profiles, BringTheirStampsAlong)
     const fs::path stamps = Folder() / "stamps";
     const auto openWith = [&](const char* a_one, const char* a_other) {
         fs::remove_all(stamps);
-        for (const char* const name : {a_one, a_other}) { // a PNG's head says all that is asked for
+        for (const char* const name : {a_one, a_other}) { // the header of a PNG file is sufficient
             const std::string head(
                 "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\x10\0\0\0\x10\x08\x06\0\0\0", 29);
             InstalledTree::Write(stamps / name, head + std::string(8, '\0'));
@@ -1040,7 +1053,8 @@ TEST_F(Profiles, BringTheirStampsAlong)
     const std::string package = m_services.Tree().Path("all.package");
     ASSERT_EQ(Db().Profiles().Export(package.c_str(), nullptr), DB_STS_SUCCESS);
 
-    // What comes from another computer names a graphic in a folder of that one.
+    // A profile from another computer contains the path of a graphic on that computer. The graphic
+    // with the same name on this computer is used.
     const std::string file = m_services.Tree().Path("brought");
     InstalledTree::Write(file, Profile("Brought", "1",
                                        "<d i='stampgraphicfilename'><m>/elsewhere/stamps/a.png</m>"
@@ -1049,13 +1063,13 @@ TEST_F(Profiles, BringTheirStampsAlong)
     EXPECT_EQ(stamped(), "a.png");
     ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
 
-    openWith("x.png", "y.png"); // as many others
+    openWith("x.png", "y.png"); // the same number of graphics, with other names
     ASSERT_EQ(Db().Profiles().Import(package.c_str(), false, nullptr), DB_STS_SUCCESS);
     EXPECT_THAT(stamped(), testing::AnyOf("a.png", "b.png")) << "the others have gone";
     ASSERT_EQ(Db().Profiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(stamped(), "b.png");
 
-    // Another program may have given it a new one since.
+    // Another program may have changed the name of the graphic in the profile.
     std::string profile = InstalledTree::Read(Files()[0]);
     profile.replace(profile.find("b.png"), 5, "c.png");
     InstalledTree::Write(Files()[0], profile);
@@ -1067,7 +1081,7 @@ TEST_F(Profiles, BringTheirStampsAlong)
 
 static std::string s_homeOfAnn;
 
-// Stands in front of the system's own.
+// Replaces the function of the C library, to simulate the user "ann" with her own home folder.
 extern "C" int getpwnam_r(const char* a_name, passwd* a_entry, char* a_texts, size_t a_size,
                           passwd** a_found)
 {
@@ -1109,11 +1123,11 @@ TEST_F(ProfilesInHomes, AreBroughtToWhoNeverScanned)
     EXPECT_EQ(profiles, 1);
 }
 
-// ---- Two processes, a killed one, a full disk
+// ---- Several processes, killed processes and full disks
 
 namespace {
 
-// A second driver in the tree of the first.
+// The database of a second driver, which uses the same folders as the first.
 struct OtherDriver {
     OtherDriver()
     {
@@ -1132,7 +1146,8 @@ struct OtherDriver {
 
 } // namespace
 
-// Saves the profile that it is told again and again, with the same number in two settings.
+// Saves the profile a_args[0] repeatedly, with the same number in two settings. If a_args[1] is
+// given, the process is killed when a file that it writes exceeds this size in bytes.
 SECOND_PROCESS(SavingDriver)
 {
     OtherDriver driver;
@@ -1191,7 +1206,8 @@ TEST_F(Profiles, SurviveAWriterThatDiesHalfWay)
     EXPECT_EQ(Db().Profiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(CountFiles(Folder()), 2) << "what they left has gone";
 
-    // Who imports some moves the old ones aside, where two folders can't change places.
+    // If two folders can't be exchanged, an import first renames the old one. It may be killed
+    // after that.
     fs::rename(Folder(), Folder().parent_path() / ".profiles.1.1.old");
     Open();
     EXPECT_THAT(List(), ElementsAre("Default Settings*", "Kept"));

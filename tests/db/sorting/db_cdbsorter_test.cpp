@@ -1,4 +1,4 @@
-// The sorting rules of a scanner that knows all ways to sort.
+// Tests of CDbSorter, which stores the sorting rules. The scanner supports all ways to sort.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -40,7 +40,7 @@ protected:
     {
         return sorter.ProcessSortmgrSend(Element("sortmgr" + a_command, a_rules));
     }
-    // "success", or what the caller of the driver would read.
+    // Sends a command to the sorter. Returns the status that the front end would receive.
     std::string Do(const std::string& a_command, const std::string& a_rules)
     {
         const DbSorterReply reply = Send(a_command, a_rules);
@@ -50,12 +50,12 @@ protected:
     {
         return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_rule));
     }
-    // As a profile does.
+    // Sets the rules as when a profile is loaded. Returns false if some of them aren't supported.
     static bool Load(int a_scope, const std::string& a_rules)
     {
         return DbSetSortingRules(a_scope, a_rules, a_rules);
     }
-    // All that rules say can be kept.
+    // Saves and loads the current rules, and returns "success" if they are still the same.
     std::string KeepAndLoad()
     {
         const std::string rules = Rules();
@@ -63,7 +63,7 @@ protected:
         return !isTaken ? "refused" : Rules() != rules ? "changed: " + Rules() : "success";
     }
     std::string Rules() const { return sorter.GetAll(false); }
-    // The values of an element in the rules, in turn: "5 6 ".
+    // Returns the values of an element in the rules, such as "5 6 ".
     std::string Values(const std::string& a_element) const { return Values(Rules(), a_element); }
     static std::string Values(const std::string& a_xml, const std::string& a_element)
     {
@@ -73,7 +73,7 @@ protected:
         }
         return values;
     }
-    // What people see of a setting.
+    // Returns an element from the report about a setting, such as its value or access.
     static std::string Report(const std::string& a_xml, const std::string& a_id,
                               const std::string& a_element)
     {
@@ -84,11 +84,11 @@ protected:
     CDbSorter& sorter = *db.GetDbSorter();
 };
 
-// Where a rule stands, and a setting of it with two values.
+// A test case: a list of sorting rules, and two values for a setting in these rules.
 struct ListCase {
     const char* name;
-    std::string before; // the group, which has to be there
-    std::string begin;  // around the rule
+    std::string before; // group that must exist first
+    std::string begin;  // start tags around the rule
     std::string rule;
     std::string end;
     std::string setting;
@@ -142,7 +142,7 @@ TEST_P(SorterList, TakesRulesUntilItIsFull)
     Add(list.first);
     EXPECT_EQ(list.first + " ", Values());
 
-    // A change, with each of its ends.
+    // A change can be cancelled or confirmed.
     ASSERT_EQ("success", Do("changebegin", Id(0)));
     EXPECT_EQ("success", Do("settingchanged", Id(0) + Setting(list.second)));
     EXPECT_EQ("success", Do("changeend", Id(0), ms_cancel));
@@ -155,7 +155,7 @@ TEST_P(SorterList, TakesRulesUntilItIsFull)
     EXPECT_STREQ(list.replyToEnd, reply.kind);
     EXPECT_EQ(list.second + " ", Values());
 
-    // Who thinks better of it leaves no trace, whatever he has begun with.
+    // If the user cancels a new rule, nothing of it remains, regardless of what it contained.
     for (const std::string& content : {Setting(list.first), std::string()}) {
         const std::string before = Rules();
         ASSERT_EQ("success", Do("addbegin", content));
@@ -185,7 +185,7 @@ TEST_P(SorterList, TakesRulesUntilItIsFull)
     EXPECT_EQ("success", Do("delete", Id(list.most - 1)));
     EXPECT_EQ(list.most - 1, count());
 
-    // What the scanner has got is what a profile has kept.
+    // After the rules were saved and loaded, they are the same.
     const std::string rules = Rules();
     sorter.Clear(g_dbSorterAll);
     EXPECT_EQ("", Values());
@@ -208,7 +208,7 @@ TEST_F(Sorter, BeginsWithoutRules)
     EXPECT_FALSE(sorter.IsProfileModified());
 }
 
-// ---- What may be in a text
+// ---- Strings in rules
 
 TEST_F(Sorter, KeepsTextsThatLookLikeXmlOrRefusesThem)
 {
@@ -241,13 +241,14 @@ TEST_F(Sorter, KeepsTextsThatLookLikeXmlOrRefusesThem)
         EXPECT_EQ(kept + " ", Values("sortbarcodecomparestring"));
         EXPECT_EQ("success", KeepAndLoad());
     }
-    // Nothing could keep this one.
+    // A string with "]]>" can't be stored, so it is refused.
     EXPECT_EQ("badvalue",
               Do("settingchanged", Barcode(Element("sortbarcoderule",
                                                    Element("sortbarcodecomparestring", "a]]>b")))));
     EXPECT_EQ(kept + " ", Values("sortbarcodecomparestring"));
 
-    // Where any word goes, it spoils nothing either.
+    // A value can look like the end of the rules. The rules must still be saved and loaded
+    // correctly.
     for (const char* const setting : {"sortmultifeedpaperdestination", "sortmultifeedenable"}) {
         std::ignore = Do("set", Element("sortmultifeedconfig",
                                         OsXmlMake(setting, "</sortmultifeedconfig>", true)));
@@ -281,7 +282,7 @@ TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
     }
     ASSERT_EQ("success", KeepAndLoad());
 
-    // Tasks of all that they can consist of, in any order.
+    // Send random combinations of commands, rules and settings.
     const struct {
         const char* begin;
         std::vector<const char*> settings;
@@ -333,7 +334,7 @@ TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
     EXPECT_GT(done, 500);
 }
 
-// ---- The rules of each way to sort
+// ---- Rules for each way to sort
 
 TEST_F(Sorter, RulesBySizeStayApart)
 {
@@ -372,7 +373,7 @@ TEST_F(Sorter, PatchesThatAllRulesCatchComeLast)
     ASSERT_EQ("success", Do("addend", rule("")));
     EXPECT_EQ("all ", Values("sortpatchtype"));
 
-    // Another one's patch isn't offered, nor taken.
+    // A patch type that another rule uses isn't offered, and isn't accepted.
     DbSorterReply reply = Send("addbegin", rule(Element("sortpatchtype", "all")));
     EXPECT_STREQ("completeitem", reply.kind);
     EXPECT_EQ("patchtransfer", Report(reply.rules, "sortpatchtype", "valuecurrent"));
@@ -390,7 +391,7 @@ TEST_F(Sorter, PatchesThatAllRulesCatchComeLast)
     EXPECT_EQ("patchtransfer all ", Values("sortpatchtype"));
     EXPECT_EQ("3 1 ", Values("sortpatchfollowingcount"));
 
-    // Whoever cancels isn't shown where the rules are: they stay there.
+    // Cancelling a change doesn't move the rule to another position.
     const auto patch = [](const char* a_type) {
         return Element("sortpatchrule", Element("sortpatchtype", a_type));
     };
@@ -426,7 +427,8 @@ TEST_F(Sorter, GroupsOfBarcodeRulesMove)
     EXPECT_EQ("lowertray uppertray rearexit ", Values("sortbarcodepaperdestination"));
 }
 
-// While somebody is at a group, he may edit its rules; a cancel takes them back, too.
+// While a group is being changed, its rules can be changed, too. Cancelling the change of the group
+// also restores these rules.
 TEST_F(Sorter, AGroupComesBackWithItsRules)
 {
     const auto group = [](const std::string& a_content) {
@@ -503,7 +505,7 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
     const std::string barcode = "<sortbarcodeconfig>\n\t<sortbarcodeenable>true"
                                 "</sortbarcodeenable>\n\t<sortbarcodeuserotatedimage>false"
                                 "</sortbarcodeuserotatedimage>\n</sortbarcodeconfig>\n";
-    // A group of profiles for barcodes leaves the others alone.
+    // Loading only the barcode rules doesn't change the others.
     ASSERT_TRUE(Load(g_dbSorterAll, patch));
     ASSERT_TRUE(Load(g_dbSorterBarcode, (barcode + patch)));
     EXPECT_EQ("true false true false ", Values("sortbarcodeenable") +
@@ -513,14 +515,15 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
     sorter.Clear(g_dbSorterBarcode);
     EXPECT_EQ("false true ", Values("sortbarcodeenable") + Values("sortpatchenable"));
 
-    // Who switches off what the profile has on changes it, until that is saved.
+    // If a rule of the profile is turned off, the profile is reported as modified until it is
+    // saved.
     ASSERT_EQ("success", Do("settingchanged",
                             Element("sortpatchconfig", Element("sortpatchenable", "false"))));
     EXPECT_TRUE(sorter.IsProfileModified());
     sorter.SaveProfile();
     EXPECT_FALSE(sorter.IsProfileModified());
 
-    // What can't be done here stays in the profile.
+    // Rules that this scanner doesn't support aren't loaded, but remain in the profile.
     const std::string strange = "<sortpatchconfig><sortpatchrule><sortpatchtype>patchtype99"
                                 "</sortpatchtype></sortpatchrule></sortpatchconfig>";
     EXPECT_FALSE(Load(g_dbSorterAll, strange));
@@ -528,7 +531,7 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
     EXPECT_TRUE(sorter.IsProfileModified());
 }
 
-// The scan history keeps them so.
+// The scan history stores the rules in packed form.
 TEST_F(Sorter, RulesCanBePacked)
 {
     ASSERT_EQ("success", Do("set", Barcode(Element("sortbarcoderule", ""))));

@@ -1,4 +1,4 @@
-// What is kept of a scanner: its counts and the history of its scans.
+// Tests of the data that is stored for each scanner: its counters and the history of its scans.
 
 #include "dev/data/dev_cdevdata.h"
 
@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 
 static constexpr EDBID_FIRMWARE s_part = DB_ID_FIRMWARE_ENUM_ADF;
 
-// ---- Between processes
+// ---- Several processes
 
 SECOND_PROCESS(DataCounter)
 {
@@ -116,7 +116,7 @@ protected:
     {
         return XmlValues(Report(a_more), "totalimagecount");
     }
-    // Does it in a copy of this process, where it may end badly.
+    // Runs a_work in a child process, so that a crash doesn't end the test.
     template <class Work>
     static void Apart(Work a_work)
     {
@@ -179,7 +179,7 @@ TEST_F(DeviceHistory, CutAnywhereGivesAllScansBeforeTheCut)
     EXPECT_EQ(before, 3U);
 }
 
-// Whoever mistypes its number makes no scanner.
+// A request with a mistyped serial number must not create a folder for that scanner.
 TEST_F(DeviceHistory, OfAScannerThatNobodyHasIsEmpty)
 {
     const fs::path data = m_session.Tree().Path("var/morva/tav100/data");

@@ -1,5 +1,4 @@
-// What is told and remembered of a scanner: logs for people and programs, its description, and the
-// list of all scanners.
+// Tests of the logs about a scanner, of its stored description, and of the list of all scanners.
 
 #include "dev/data/dev_cdevdatalog.h"
 
@@ -88,7 +87,7 @@ TEST(DeviceLog, TellsPeopleAndProgramsTheSame)
                 HasSubstr("\n\t<meterpower>12.3</meterpower>"));
 }
 
-// ---- A scanner that is open
+// ---- An open scanner
 
 class DeviceDescription : public testing::Test {
 protected:
@@ -197,7 +196,8 @@ TEST(DeviceLogs, AreThereForFrontEnds)
     }
 }
 
-// Beside that of this model's driver, which lies in our folders.
+// GetFileSetScanIni() finds the log of other ISIS drivers. It ignores a log in the folder of this
+// model's driver.
 TEST(IsisLog, IsFoundWhereItsSettingsSay)
 {
     const RunningServices services;
@@ -218,7 +218,7 @@ TEST(IsisLog, IsFoundWhereItsSettingsSay)
     EXPECT_EQ(CDevData::GetIsisName(), "morva");
 }
 
-// ---- Who has a scanner open
+// ---- Scanners in use
 
 SECOND_PROCESS(ScannerKeeper)
 {
@@ -252,7 +252,7 @@ TEST_F(DeviceDescription, IsListedWithWhoeverHasItOpen)
     EXPECT_FALSE(fs::exists(mark));
     EXPECT_THAT(read("deviceonline"), ElementsAre("false"));
     EXPECT_THAT(read("devicebusy"), ElementsAre("false"));
-    fs::create_directory(Folder() + "/../.7.1.new"); // by a program that was killed then
+    fs::create_directory(Folder() + "/../.7.1.new"); // as if left by a killed program
     EXPECT_THAT(read("serialnumber"), ElementsAre("SIM00001"));
 
     SecondProcess keeper("ScannerKeeper", {mark});

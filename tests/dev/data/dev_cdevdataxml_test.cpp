@@ -1,4 +1,5 @@
-// The tasks of a front end that keeps scanners' data, with a driver and without.
+// Tests of DataEntry, through which front ends manage the data of scanners. The driver doesn't have
+// to be open for this.
 
 #include <cstdlib>
 #include <filesystem>
@@ -29,7 +30,7 @@ protected:
     void SetUp() override { ASSERT_EQ(Do("<interfaceopen/>"), "success"); }
     void TearDown() override { Do("<interfaceclose/>"); }
 
-    // Gives the status.
+    // Sends commands to DataEntry, and returns the status of the reply.
     std::string Do(const std::string& a_commands)
     {
         m_reply = DataEntry(("<task id='7'>" + a_commands + "</task>").c_str());
@@ -45,7 +46,8 @@ protected:
         return m_driver.Tree().Path("var/morva/" + a_program + "/const.ini");
     }
 
-    // The programs that are told, their level, and whether all agree.
+    // Returns the programs that write debug logs, and the logging level. The last string is "true"
+    // if the settings of the programs differ.
     std::vector<std::string> Debug()
     {
         EXPECT_EQ(Do("<debugget/>"), "success");
@@ -55,7 +57,7 @@ protected:
         return debug;
     }
 
-    RunningDriver m_driver; // isn't open yet
+    RunningDriver m_driver; // opened only by some of the tests
     std::string m_reply;
 };
 
@@ -75,7 +77,7 @@ TEST_F(DataTasks, HaveOneCommandEach)
     EXPECT_EQ(Do("<debugget/>"), "fail") << "that has ended the session";
 }
 
-// Elements that some command knows, with values that some element takes.
+// Returns a task that combines existing commands, elements and values at random.
 static std::string RandomTask(std::minstd_rand& a_random)
 {
     using Words = std::vector<std::string>;
@@ -130,9 +132,9 @@ static std::string RandomTask(std::minstd_rand& a_random)
 
 TEST_F(DataTasks, EndInAStatusWhateverTheySay)
 {
-    ASSERT_EQ(m_driver.Open().Status(), "success"); // keeps the services when a session ends
+    ASSERT_EQ(m_driver.Open().Status(), "success"); // so that the OS services keep running
     const fs::path before = fs::current_path();
-    fs::current_path(m_driver.Tree().Path("tmp")); // for files whose names are values
+    fs::current_path(m_driver.Tree().Path("tmp")); // because some values are used as file names
     std::minstd_rand random(20);
     for (int i = 0; i < 300; ++i) {
         std::string task = RandomTask(random);
@@ -140,7 +142,7 @@ TEST_F(DataTasks, EndInAStatusWhateverTheySay)
             task = Damage(task, random);
         }
         EXPECT_THAT(Do(task), Not(IsEmpty())) << i << ": " << task;
-        Do("<interfaceopen/>"); // it may have been closed
+        Do("<interfaceopen/>"); // opens DataEntry again if the task has closed it
     }
     fs::current_path(before);
 }
@@ -244,7 +246,8 @@ TEST_F(DataTasks, SwitchTheFilesOfIsisWhereItIsInstalled)
     const std::string other = "<settings driver=\"other\">\n<logging>true</logging></settings>";
     InstalledTree::Write(driver, "<config>\n" + other + "\n</config>\n");
     EXPECT_THAT(Debug(), ElementsAre("1", "true"));
-    for (int i = 0; i < 2; ++i) { // new elements, then those that are there
+    // The first <debugset> adds the elements to the file, the second one changes them.
+    for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(Do(set), "success");
         EXPECT_THAT(Debug(), ElementsAre("isis", "1", "false"));
     }

@@ -1,4 +1,4 @@
-// A sheet of which the scanner isn't sure, and the program that asks a person about it.
+// Tests of the assistant, which shows a doubtful sheet to the user, who decides what to do with it.
 
 #include <chrono>
 #include <gmock/gmock.h>
@@ -18,8 +18,8 @@ namespace {
 
 constexpr size_t s_imagesOfASheet = 2;
 
-// Three sheets; the scanner proposes to keep the second one. With an imaging component, and
-// without.
+// Scans three sheets. The scanner asks the user what to do with the second one, and suggests
+// keeping it. The parameter is the script of the imaging component, or null for scans without it.
 class Assistant : public testing::TestWithParam<const char*> {
 protected:
     Assistant()
@@ -29,7 +29,7 @@ protected:
         program.emplace();
     }
 
-    // The scan waits with its question.
+    // Scans until the scanner's question has been shown to the user.
     void Ask()
     {
         ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
@@ -61,7 +61,7 @@ protected:
             driver.Release(image);
         }
     }
-    // Images that still come.
+    // Fetches the remaining images, and returns their number.
     size_t Finish()
     {
         size_t images = 0;
@@ -75,7 +75,7 @@ protected:
     }
 
     RunningDriver driver{{"sheets 3", "sheet 2 question keep"}, GetParam()};
-    std::optional<PlayedProgram> program; // its addresses go before the driver's services
+    std::optional<PlayedProgram> program; // must be destroyed before the driver's OS services
     std::vector<std::string> shown;
 };
 INSTANTIATE_TEST_SUITE_P(Driver, Assistant, testing::Values(nullptr, ""), [](const auto& a_info) {
@@ -114,7 +114,7 @@ TEST_P(Assistant, WithoutAnAnswerTheScannersProposalCounts)
     }
     EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
 
-    setenv("TAV_FORCETOLLMERENUI", "none", 1); // nor is there a program
+    setenv("TAV_FORCETOLLMERENUI", "none", 1); // as if no assistant were installed
     driver.Control("sheets 3");
     EXPECT_EQ(driver.Scan().size(), 3 * s_imagesOfASheet + 1);
 }

@@ -1,5 +1,5 @@
-// What people are told and asked, and what they do in the settings window, beside a front end that
-// is never kept waiting for them.
+// Tests of the settings window: its messages, the preview and the user's commands. The front end
+// must never have to wait for the user.
 
 #include <chrono>
 #include <filesystem>
@@ -42,7 +42,7 @@ TEST(Messages, TellOfAJamAndTheBatchGoesOn)
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
 }
 
-// Nobody is there to answer, so nobody waits.
+// Without a settings window, no user can answer a message, so the driver doesn't wait.
 TEST(Messages, KeepNobodyWaitingWithoutAProgram)
 {
     RunningDriver driver({"sheets 3", "on getoutput 4 answer paperjam"});
@@ -69,11 +69,11 @@ TEST(Messages, EndWithWhatTheyAreAbout)
     EXPECT_EQ(driver.Next().Status(), "paperjam") << "nobody will answer any more";
     EXPECT_TRUE(WaitUntil([&] { return driver.Event() == "uibutton cancel"; }));
     EXPECT_EQ(driver.Do("<scanend/><uiend/>").Status(), "success");
-    driver.OpenWindow(); // people get a new one
+    driver.OpenWindow(); // starts a new window
     driver.Jam();
 }
 
-// No scan would end, and take the box with it.
+// The user must be able to close this message, because there is no scan whose end would close it.
 TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
 {
     WindowedDriver driver({"sheets 1"});
@@ -85,11 +85,12 @@ TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
     std::string heard;
     do {
         heard = driver.program->HearUntil("<dialog");
-    } while (heard.find("deviceoffline") != heard.npos); // it may be told twice
+    } while (heard.find("deviceoffline") != heard.npos); // the message may be shown twice
     EXPECT_THAT(heard, HasSubstr("<dialogclear>"));
 }
 
-// The program comes later than what it has to tell; what is over by then isn't told any more.
+// The program of the settings window may start after an operation has begun. It then shows the
+// current messages, but none that are outdated.
 TEST(Messages, StartTheProgramThatTellsThem)
 {
     WindowedDriver driver({"sheets 2"});
@@ -105,7 +106,8 @@ TEST(Messages, StartTheProgramThatTellsThem)
                     HasSubstr("<messagetype>" + std::string(type) + "</messagetype>"));
     }
 
-    // An installation may want a new one for each.
+    // With this configuration value, the program of the settings window is ended after each scan,
+    // and started again for the next one.
     ASSERT_EQ(g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_GUI_BOUNCE, "1"),
               OS_STS_SUCCESS);
     auto ended = std::async(std::launch::async, [&] { return driver.Do("<scanend/>").Status(); });
@@ -141,7 +143,7 @@ TEST(Preview, ShowsOneImageAndLeavesTheScannerToOthers)
     EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
 }
 
-// While a preview waits for its paper.
+// The user and the front end can end a preview that is still waiting for its image.
 TEST(Preview, EndsWhenPeopleOrTheFrontEndWant)
 {
     WindowedDriver driver({"sheets 5"});
@@ -193,7 +195,7 @@ TEST(Preview, FailsOnceTheJamHasBeenRead)
                 Not(""));
 }
 
-// People may press Cancel when the picture is there already.
+// The user can still press Cancel after the image was delivered. The preview must be over then.
 TEST(Preview, IsOverAfterACancel)
 {
     WindowedDriver driver({"sheets 5"});
@@ -204,9 +206,9 @@ TEST(Preview, IsOverAfterACancel)
     EXPECT_EQ(driver.Get("previewmode").Value(), "false") << "changes ask for no new one";
 }
 
-// ---- The end
+// ---- Scans and the window
 
-// Nobody has canceled the scan.
+// If the settings window ends, the scan continues, because the user hasn't cancelled it.
 TEST(SettingsWindow, MayGoWhileAScanBegins)
 {
     WindowedDriver driver({"sheets 1"});
@@ -221,7 +223,8 @@ TEST(SettingsWindow, MayGoWhileAScanBegins)
     EXPECT_EQ(driver.Next().Status(), "success");
 }
 
-// Its scanner may still wait for paper, and would take something else for it.
+// While a scan is waiting for paper, the settings window can't begin another operation. The scan
+// would use the sheet that is meant for that operation.
 TEST(SettingsWindow, TakesTheScannerFromNoScan)
 {
     WindowedDriver driver({"sheets 0"});
@@ -241,7 +244,7 @@ TEST(SettingsWindow, TakesTheScannerFromNoScan)
         RunningDriver::Control("sheets 0");
     }
 
-    // What was clicked last isn't news for the next window.
+    // After the front end has fetched this event and closed the window, clicks are refused.
     EXPECT_EQ(driver.Event(), "uibutton ok");
     EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
     const size_t before = driver.Log().size();
@@ -269,14 +272,16 @@ TEST(SettingsWindow, HasTheScannerForAsLongAsItIsOpen)
     RunningDriver::Control("sheets 3");
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
 
-    // Unless each scan shall take it for itself.
+    // With this configuration value, the settings window doesn't reserve the scanner. Each scan
+    // reserves it separately.
     std::ignore =
         g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UI_RESOURCE_BEGIN_END, "0");
     EXPECT_EQ(driver.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
     RunningDriver::Control("sheets 1");
     EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
     EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
-    RunningDriver::Control("on setupbegin 1 answer disconnected"); // so it is taken anew
+    // After this status, the driver must reserve the scanner again.
+    RunningDriver::Control("on setupbegin 1 answer disconnected");
     EXPECT_THAT(driver.Reply("<requestok></requestok>"), HasSubstr("success"));
     EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
     EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));

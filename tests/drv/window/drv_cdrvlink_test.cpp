@@ -1,3 +1,4 @@
+// Tests of CDrvLink, the connection between the driver and a program such as the settings window.
 #include "drv/window/drv_cdrvlink.h"
 
 #include <chrono>
@@ -23,7 +24,7 @@ namespace {
 
 constexpr int s_settings = 10'000;
 
-// A program of a link's, as its argument says.
+// A program that CDrvLink starts. The argument selects what it does.
 SECOND_PROCESS(UiProgram)
 {
     const std::string& way = a_args.front();
@@ -66,7 +67,7 @@ constexpr DrvLinkNames s_names = {"GUI",      "DRV2GUI",    "GUI2DRV", "drv2g>>>
 
 class Link : public testing::Test, public RunningServices, public DrvLinkOwner {
 protected:
-    void TearDown() override { link.Stop({}); } // its threads call us
+    void TearDown() override { link.Stop({}); } // the threads of the link call this object
 
     void Do(const DrvLinkTask& a_task) override
     {
@@ -95,8 +96,8 @@ protected:
 
     OsMutex lock;
     std::vector<std::string> done;
-    size_t size = 0;  // of what stood in them
-    std::string last; // the same of the last one
+    size_t size = 0;  // total size of the content of all commands
+    std::string last; // the content of the last command
     std::atomic<int> ends = 0;
     CDrvLink link{*this, s_names};
 };
@@ -113,7 +114,7 @@ TEST_F(Link, TakesTasksHoweverTheyArrive)
     for (size_t at = 0; at < halves.size(); at += 30'000) {
         program.Write(halves.substr(at, 30'000));
     }
-    program.Say("<now/>"); // which Do never sees
+    program.Say("<now/>"); // handled by DoAtOnce, not by Do
     program.Write("<task bytes='00000000000000000071' reply='00000000000000000000'></task>");
     program.Say("<e/>");
     ASSERT_TRUE(WaitUntil([&] { return Count() == 5; }));
@@ -135,7 +136,7 @@ TEST_F(Link, TakesTasksHoweverTheyArrive)
     leaver.join();
     EXPECT_EQ(ends, 1);
     EXPECT_FALSE(link.IsRunning());
-    link.Tell("<late/>"); // to nobody
+    link.Tell("<late/>"); // there is no program, so nothing happens
 }
 
 TEST_F(Link, EndsWhateverItsProgramDoes)
@@ -152,9 +153,11 @@ TEST_F(Link, EndsWhateverItsProgramDoes)
         ASSERT_TRUE(link.Start({.path = "/no/program", .arguments = {}, .environment = {}}));
         EXPECT_TRUE(WaitUntil([&] { return ends == 2; }));
 
-        done.clear(); // the next one is as good as the first
+        done.clear(); // after the failures, another program can be started
         ASSERT_TRUE(Start("hurries"));
-        size_t before = 0; // each is logged, and a busy disk is slow: it goes on while some come
+        // Tasks are logged, which is slow on a busy disk. Wait as long as the number of tasks
+        // increases.
+        size_t before = 0;
         while (before <= s_settings && WaitUntil([&] { return Count() != before; })) {
             before = Count();
         }

@@ -1,4 +1,4 @@
-// The commands of the settings window, as its program gives them.
+// Tests of the commands that the settings window sends to the driver.
 
 #include <chrono>
 #include <filesystem>
@@ -18,7 +18,7 @@ using testing::Not;
 
 namespace {
 
-// Of a model that has everything.
+// A driver with an open settings window.
 class Window : public WindowedDriver {
 public:
     explicit Window(std::vector<std::string> a_lines = {"flatbed", "sheets 3"})
@@ -33,7 +33,7 @@ public:
         return Reply("<setvalue><id>" + a_id + "</id><value>" + a_value + "</value>" + a_selection +
                      "</setvalue>");
     }
-    // The same as Reply, with somebody who closes each box that comes.
+    // Like Reply, but also closes all messages that are shown until the reply arrives.
     std::string ReplyWithBoxes(const std::string& a_command)
     {
         const std::string number = std::to_string(program->Say(a_command));
@@ -104,7 +104,7 @@ TEST(UiCommands, SetValuesAndTellWhatFollows)
                 AllOf(HasSubstr("<value>flatbed</value>"), HasSubstr("<reportaccesses>")));
     EXPECT_EQ(Status(window.Set("papersource", "adf")), "success");
 
-    // A frame takes the place of cropping that finds one by itself.
+    // Setting a frame turns off automatic cropping, but a refused value doesn't.
     EXPECT_EQ(Status(window.Set("imagecroppingmode", "automatic")), "success");
     EXPECT_EQ(Status(window.Set("imageoffsetx", "999999")), "badvalue");
     EXPECT_EQ(window.Value("imagecroppingmode"), "automatic");
@@ -235,7 +235,8 @@ TEST(UiCommands, TakeStampsBack)
                              "</stampgraphicfilename></stampgraphicadd>"),
                 HasSubstr("<reportenum>"))
         << "people choose from the new list";
-    // Whoever also switches texts off before he cancels wants his dates as they were.
+    // If the user cancels, the date format is restored, even if the text was turned off in the
+    // meantime.
     EXPECT_EQ(Status(window.Set("stamptext", "on")), "success");
     EXPECT_EQ(Status(window.Set("stamptextdateformat", "ddmmyyyy")), "success");
     EXPECT_EQ(Status(window.Reply("<stamptextremember></stamptextremember>")), "success");
@@ -270,7 +271,7 @@ TEST(UiCommands, ServeTheScanner)
     EXPECT_EQ(Status(window.Reply("<diagnosticend></diagnosticend>")), "success");
     EXPECT_THAT(window.Reply("<calibratereset></calibratereset>"), HasSubstr("<reportvalues>"));
 
-    // Nobody waits for a sheet that nobody wants to be measured any more.
+    // When the user ends the calibration, the driver no longer waits for the calibration sheet.
     EXPECT_EQ(Status(window.Set("adfautostart", "true")), "success");
     const auto start = std::chrono::steady_clock::now();
     window.program->Say("<calibratebegin></calibratebegin>");
@@ -299,7 +300,7 @@ TEST(UiCommands, KeepNobodyWaiting)
         EXPECT_EQ(window.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
     }
 
-    // New firmware comes whole, whoever wants to go.
+    // New firmware is always sent completely, even if the front end closes the window.
     RunningDriver::Control("on downloadbegin delay 2000");
     auto begun = std::async(std::launch::async, [&] {
         return Status(window.Reply("<downloadbegin><datafile><filename>/dev/null</filename>"
@@ -331,7 +332,7 @@ TEST(UiCommands, TeachColors)
     Window window({"sheets 6"});
     EXPECT_EQ(Status(window.Set("contrast", "7")), "success");
     EXPECT_EQ(Status(window.Reply("<requestpreview></requestpreview>")), "success");
-    EXPECT_THAT(window.Reply("<ecdocustombegin></ecdocustombegin>"), // ends it
+    EXPECT_THAT(window.Reply("<ecdocustombegin></ecdocustombegin>"), // ends the preview
                 HasSubstr("<reportprofilesdirectory>"));
     EXPECT_THAT(window.Reply("<getecdocustom></getecdocustom>"),
                 HasSubstr("<ecdo>violet stamp</ecdo>"));
@@ -361,7 +362,8 @@ TEST(UiCommands, TeachColors)
     EXPECT_EQ(amounts(), before) << "which nobody goes by now";
 }
 
-// A window that closes in the middle of something leaves a scanner that scans.
+// If the window closes during an operation, the driver ends the operation, and the scanner can
+// scan.
 TEST(UiCommands, EndWithTheWindow)
 {
     if (!IsRunAs("tav900")) {
@@ -389,7 +391,7 @@ TEST(UiCommands, EndWithTheWindow)
     }
 }
 
-// Whatever a program says, it hears something.
+// Every command gets a reply, even if it isn't allowed at the moment.
 TEST(UiCommands, AreAllAnswered)
 {
     if (!IsRunAs("tav900")) {

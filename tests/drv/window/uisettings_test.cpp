@@ -1,4 +1,5 @@
-// What the settings window is told, and what changes ask of its preview, without a window.
+// Tests of the reports for the settings window, and of the changes that require a new preview. No
+// window is opened.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -68,7 +69,7 @@ TEST_F(UiSettings, TellWhatHasChanged)
     EXPECT_THAT(reports.Changes(), IsEmpty());
 }
 
-// Everything at once is much longer than any text of a fixed size.
+// The report about all settings can be of any length.
 TEST_F(UiSettings, AreNeverCut)
 {
     std::vector<std::string> words;
@@ -90,7 +91,7 @@ TEST_F(UiSettings, AskForANewPreviewWhereItWouldDiffer)
     struct Case {
         EDBID id;
         int value;
-        bool isFollowed; // the preview is scanned anew by itself
+        bool isFollowed; // the preview is updated automatically
         bool isHigh;
         bool isScan;
         bool isQuestion;
@@ -137,7 +138,7 @@ TEST_F(UiSettings, AskForANewPreviewWhereItWouldDiffer)
 TEST_F(UiSettings, OfStampsComeBack)
 {
     Set(DB_ID_STAMPTEXT, DB_ID_STAMPTEXT_ENUM_ON);
-    stamps.RestoreText(); // nothing was remembered
+    stamps.RestoreText(); // does nothing, because no text was stored
     const auto text = [](EDBID a_id) { return DbAt(a_id).Text(); };
     ASSERT_EQ(DbAt(DB_ID_STAMPTEXTMESSAGE1).Set("first"), DB_STS_SUCCESS);
     stamps.RememberText();

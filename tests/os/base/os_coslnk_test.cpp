@@ -37,7 +37,8 @@ TEST(Lnk, ComparesAsUnsignedBytes)
     EXPECT_EQ(-999, OsLnkCompareCallback(nullptr, "a", 1));
 }
 
-// Many small pools come and go while the list follows a plain vector.
+// Makes random changes to a list with small pools of four records, and compares the list with a
+// vector after each change.
 TEST(Lnk, KeepsItsOrderThroughAnyChange)
 {
     COsLnk list(sizeof(Record), 4, CompareKey);
@@ -54,7 +55,7 @@ TEST(Lnk, KeepsItsOrderThroughAnyChange)
 
     for (int serial = 0; serial < 5000; ++serial) {
         const Record record = {static_cast<int>(random() % 8), serial};
-        // In turns the list grows and shrinks.
+        // The list grows for 100 changes, then shrinks for 100.
         const bool grows = serial / 100 % 2 == 0;
         const unsigned action = random() % (grows ? 4 : 8);
         if (action == 0 || model.empty()) {
@@ -69,7 +70,7 @@ TEST(Lnk, KeepsItsOrderThroughAnyChange)
             list.GetFirstAndLock(__func__, __FILE__, __LINE__);
             ASSERT_TRUE(list.Add(&record, recordAt(index)));
             model.insert(model.begin() + index + 1, record);
-        } else if (action == 3) { // the first with an equal key
+        } else if (action == 3) { // removes the first record with an equal key
             list.Remove(&record, false, true);
             const auto equal = std::find_if(model.begin(), model.end(), [&](const Record& a_each) {
                 return a_each.key == record.key;
@@ -77,7 +78,7 @@ TEST(Lnk, KeepsItsOrderThroughAnyChange)
             if (equal != model.end()) {
                 model.erase(equal);
             }
-        } else { // this very record, though others have an equal key
+        } else { // removes this record only, not others with an equal key
             const int index = pick();
             list.GetFirstAndLock(__func__, __FILE__, __LINE__);
             list.Remove(recordAt(index), false, false);
@@ -115,12 +116,15 @@ TEST(Lnk, HoldsItsLockOnlyWhereTheCallerMustRelease)
     COsLnk list(sizeof(int), 4);
     const int one = 1;
     const int two = 2;
-    EXPECT_EQ(nullptr, list.GetFirstAndLock(__func__, __FILE__, __LINE__)); // held, though empty
+    // GetFirstAndLock locks the list even if it is empty.
+    EXPECT_EQ(nullptr, list.GetFirstAndLock(__func__, __FILE__, __LINE__));
     list.Unlock();
-    EXPECT_EQ(nullptr, list.GetFirstAndLock("", __FILE__, __LINE__)); // refused: not held
+    // An empty function name is refused, and the list isn't locked.
+    EXPECT_EQ(nullptr, list.GetFirstAndLock("", __FILE__, __LINE__));
     list.Unlock();
     EXPECT_TRUE(list.Add(&one));
-    EXPECT_EQ(nullptr, list.FindAndLock(__func__, __FILE__, __LINE__, &two)); // not held
+    // Nothing is found, so the list isn't locked.
+    EXPECT_EQ(nullptr, list.FindAndLock(__func__, __FILE__, __LINE__, &two));
     EXPECT_EQ(nullptr, list.FindAndLock(__func__, __FILE__, __LINE__, nullptr));
     EXPECT_NE(nullptr, list.FindAndLock(__func__, __FILE__, __LINE__, &one));
     list.Unlock();

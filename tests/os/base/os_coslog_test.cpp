@@ -152,7 +152,7 @@ TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
     EXPECT_THAT(Log(), testing::StartsWith("00000 "));
     EXPECT_THAT(Log(), EndsWith("kept\r\n"));
     EXPECT_THAT(Log(), Not(HasSubstr("lost")));
-    // Once it was there, it is made again.
+    // If the log folder existed before and was deleted, the log creates it again.
     std::filesystem::remove_all(m_tree.Path("logs"));
     Write("again");
     EXPECT_THAT(Log(), EndsWith("again\r\n"));
@@ -161,7 +161,9 @@ TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
 TEST_F(LogTest, AFileThatCannotBeOpenedIsReplaced)
 {
     const char* fallback = "/tmp/tav.log";
-    const OsFd turn(open("/tmp", O_RDONLY)); // the place is one for all who run this at a time
+    // All processes on this computer use the same fallback file, so tests that run at the same time
+    // take turns.
+    const OsFd turn(open("/tmp", O_RDONLY));
     ASSERT_EQ(0, flock(turn.Get(), LOCK_EX));
     unlink(fallback);
     ASSERT_EQ(0, symlink(m_tree.Path("victim").c_str(), fallback));
@@ -271,7 +273,7 @@ TEST_F(LogTest, SixtyFourThreadsHaveRoom)
     EXPECT_THAT(Log(), HasSubstr("room again"));
 }
 
-// A cancel must not leave a lock of the log behind.
+// A thread that is cancelled while it writes to the log must not leave the log locked.
 TEST_F(LogTest, ACancelledThreadLeavesTheLogUsable)
 {
 #ifdef __SANITIZE_ADDRESS__

@@ -38,7 +38,7 @@ TEST(Time, ConvertsBothWays)
     const int64_t farAway = INT64_MAX;
     EXPECT_EQ(OS_STS_FAILED, COsTime::ConvertTimetToSystem(&farAway, &back));
 
-    // After 2038 too, in both builds.
+    // Times after 2038 must work, also in the 32-bit build.
     setenv("TZ", "UTC-2", 1);
     tzset();
     ASSERT_EQ(OS_STS_SUCCESS, COsTime::GetLocalTime(&back, 4102444800));
@@ -113,7 +113,8 @@ TEST(Time, GivesTheEndOfAWait)
     EXPECT_GE(OsTimeGetPerformanceDiff(start), 0.019);
 }
 
-// Gives a status other than success at its last call.
+// Counts down the calls of a timer. When `left` reaches 0, Call returns an error status, which ends
+// the timer.
 struct Countdown {
     std::atomic<int> left;
     static EOSSTS Call(void* a_self)

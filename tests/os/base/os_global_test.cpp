@@ -1,4 +1,5 @@
-// The services' objects, while other threads of the host still ask for them.
+// Tests that other threads of the host process may use the OS services while these start and stop,
+// and when memory is short.
 
 #include "os/base/os_global.h"
 
@@ -58,7 +59,8 @@ TEST(Services, ABufferMayOutliveThem)
     OsServicesStop();
 }
 
-// Whatever allocation fails, callers get an answer.
+// Repeats a_work while memory is short. At first, all allocations fail. In each round, more of them
+// succeed. a_work must never throw an exception.
 template <class Work>
 void ExpectAnAnswerWithoutMemory(Work a_work)
 {
@@ -98,7 +100,7 @@ TEST(Services, NeverThrowAtACallerWithoutMemory)
     ExpectAnAnswerWithoutMemory(work);
 }
 
-// Nor do the functions that need no object.
+// If memory is short, the functions for files must not throw exceptions, either.
 TEST(Services, AnswerForFilesWithoutMemory)
 {
 #ifdef __SANITIZE_ADDRESS__

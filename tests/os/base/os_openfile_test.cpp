@@ -1,4 +1,5 @@
-// Links that somebody else may have put into a folder that everybody may write.
+// Tests of files and links in a shared folder. Because every user can write there, a link of
+// another user must not lead the library to other files.
 
 #include "os/base/os_openfile.h"
 
@@ -25,7 +26,8 @@ namespace {
 
 class SharedFolder : public testing::Test {
 protected:
-    // A link of that user from a file of the folder to the secret, which is root's.
+    // Creates a link in the shared folder that belongs to a_user. It points to a file of root,
+    // whose path is m_secret.
     std::string Link(uid_t a_user)
     {
         InstalledTree::Write(m_secret, "secret");
@@ -58,7 +60,7 @@ TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", Link(m_other).c_str()));
     EXPECT_EQ("secret", InstalledTree::Read(m_secret));
 
-    // The log is one of those files.
+    // The log file is opened with the same check.
     char log[512];
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
     fs::rename(Link(m_other), log);
@@ -67,7 +69,7 @@ TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
     EXPECT_EQ("secret", InstalledTree::Read(m_secret));
     EXPECT_NE(std::string::npos, InstalledTree::Read(log).find("hello"));
 
-    // Nor does one of ours that leads to theirs.
+    // A link of this user to a link of another user isn't followed either.
     const std::string theirs = Link(m_other);
     const std::string ours = OsServiceFile("lists", "ours");
     fs::create_symlink("link", ours);
@@ -76,7 +78,7 @@ TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
     EXPECT_EQ("new", Read(theirs)) << "a file now";
     EXPECT_EQ("secret", InstalledTree::Read(m_secret));
 
-    // Nor do the locks of the events that processes share.
+    // A link in place of the lock file for named events isn't followed either.
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     fs::remove(common + "/ossync.lock");
     fs::rename(Link(m_other), common + "/ossync.lock");
@@ -84,7 +86,8 @@ TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
     EXPECT_EQ("secret", InstalledTree::Read(m_secret));
 }
 
-// Somebody may have moved a folder to another disk, with all that people keep in it.
+// Users may have moved a folder to another disk and replaced it by a link. If the link belongs to
+// another user, the library doesn't follow the link, but it must not delete or replace it either.
 TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
 {
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
@@ -108,7 +111,8 @@ TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
     EXPECT_NE(std::string::npos, InstalledTree::Read(log).find("isn't followed...<" + common));
 
-    // Whom the folder belongs to could replace all in it.
+    // If the parent folder belongs to the owner of the link, the link is followed: this user could
+    // replace everything there anyway.
     const std::string root = fs::path(common).parent_path();
     ASSERT_EQ(0, chown(root.c_str(), m_other, m_other));
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(common.c_str()));
@@ -118,7 +122,7 @@ TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
     EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
 }
 
-// What was a folder may be a link in the next moment.
+// Another process may replace a folder by a link at any moment, even after the folder was checked.
 TEST_F(SharedFolder, LeadsNowhereWhileSomebodyExchangesWhatIsThere)
 {
     if (IsEmulated()) {
@@ -149,7 +153,8 @@ SECOND_PROCESS(KilledMaker)
                                  : COsFile::WriteFile(a_args[1].c_str(), "");
 }
 
-// Others look for it at any moment, also when whoever makes it is killed.
+// Other users may open a new file or folder at any moment. It must get its permissions before it
+// gets its name, even if the process that creates it is killed.
 TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
 {
     umask(077);
@@ -162,7 +167,7 @@ TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
     EXPECT_EQ(0777u, InstalledTree::Mode(list));
 
-    // Also on another disk, to which root has moved the folder.
+    // The permissions are also set if root has moved the folder to another disk.
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     const std::string moved = m_services.Tree().Path("moved");
     fs::remove(list);
@@ -180,20 +185,20 @@ TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Link(0).c_str(), "newer"));
     EXPECT_EQ("newer", InstalledTree::Read(m_secret));
 
-    // In a folder of one's own anybody's are.
+    // In a folder that only this user can write, links of all users are followed.
     const std::string own = m_services.Tree().Path("link");
     fs::create_symlink(m_secret, own);
     ASSERT_EQ(0, lchown(own.c_str(), m_other, m_other));
     EXPECT_EQ("newer", Read(own));
 
-    // One that leads to itself is a mistake, but not another user's.
+    // A link to itself can't be opened, but it isn't deleted like a link of another user.
     const std::string loop = m_services.Tree().Path("loop");
     fs::create_symlink(loop, loop);
     EXPECT_FALSE(OsOpenFile(loop, O_WRONLY | O_CREAT, 0666));
     EXPECT_EQ(ELOOP, errno);
     EXPECT_TRUE(fs::is_symlink(loop));
 
-    // Some lead to what has no name.
+    // Links to objects without a name, such as a pipe, can be opened.
     int ends[2];
     ASSERT_EQ(0, pipe(ends));
     EXPECT_TRUE(OsOpenFile("/dev/fd/" + std::to_string(ends[0]), O_RDONLY));

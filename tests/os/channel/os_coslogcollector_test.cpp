@@ -16,7 +16,7 @@
 
 namespace {
 
-// A service on a port of its own, since tests run at the same time.
+// Returns an address with a free port, because several tests may run at the same time.
 std::string FreeAddress()
 {
     COsSocket socket;
@@ -35,7 +35,8 @@ SECOND_PROCESS(SecondCollector)
     return 0;
 }
 
-// Logs into a folder of its own, as every program does.
+// Sends a text for its own log to the collector at a_args[0]. Because this program has another
+// name, it also has another log folder.
 SECOND_PROCESS(ProgramOfAnotherName)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>setup</uniquename>\n\t<entity>utility</entity>\n"
@@ -50,7 +51,7 @@ SECOND_PROCESS(ProgramOfAnotherName)
     return 0;
 }
 
-// Has forked a process that does nothing.
+// Runs a collector in a process that has also forked a child. The child does nothing.
 SECOND_PROCESS(ForkingCollector)
 {
     const MeetingPlace place(a_args[1]);
@@ -66,7 +67,7 @@ class LogCollector : public testing::Test {
 protected:
     LogCollector() { std::filesystem::create_directories(folder); }
 
-    // What stands in the file once the collector has taken everything.
+    // Sends a_data for the log file a_path, and returns the content of the file afterwards.
     std::string Collected(const std::string& a_path, const std::string& a_data)
     {
         EXPECT_EQ(OS_STS_SUCCESS, collector.Send(a_path.c_str(), a_data.data(), a_data.size()));
@@ -93,7 +94,8 @@ TEST_F(LogCollector, AppendsWhatOthersSend)
     const std::string large(1'000'000, 'x');
     EXPECT_EQ(large, Collected(folder + "/tav.log", large));
 
-    // One that logs elsewhere finds the collector by its address.
+    // A collector with another log folder detects the running one, because both use the same
+    // address.
     const std::string elsewhere = tree.Path("logs/log.2");
     SecondProcess second("SecondCollector", {address, elsewhere});
     EXPECT_EQ("4 notowner", second.ReadLine());
@@ -140,7 +142,8 @@ TEST_F(LogCollector, ForkedProcessDoesNotKeepThePlaceOfADeadOne)
     kill(child, SIGKILL);
 }
 
-// Anybody on the machine can name a path here, and the collector may be root.
+// Any program on the computer can send a path to the collector, which may run as root. The
+// collector must therefore write only to log files.
 TEST_F(LogCollector, RefusesFilesThatAreNoLogs)
 {
     const std::string outside = tree.Path("outside.log");

@@ -24,7 +24,8 @@ TEST_F(RingBuffer, CarriesWhatFits)
     ASSERT_EQ(OS_STS_SUCCESS, connector.Connect(path.c_str()));
     char buffer[32];
     EXPECT_EQ(OS_STS_NOTAVAILABLE, connector.Read(buffer, sizeof buffer, &count));
-    for (int i = 0; i < 100; ++i) { // past the end of the ring, from every place in it
+    // Each round writes and reads data across the end of the ring, starting at another position.
+    for (int i = 0; i < 100; ++i) {
         ASSERT_EQ(OS_STS_SUCCESS, creator.Write("0123456789abcdefgh", 18, &count));
         ASSERT_EQ(16U, count);
         ASSERT_EQ(OS_STS_NOTAVAILABLE, creator.Write("x", 1, &count));
@@ -42,7 +43,8 @@ TEST_F(RingBuffer, CarriesWhatFits)
     EXPECT_NE(OS_STS_SUCCESS, COsRingBuffer().Connect(path.c_str())) << "its file has gone";
 }
 
-// Whatever another process put there, this one stays inside the block.
+// Another process may write anything into the shared memory. This process must not access memory
+// outside the block.
 TEST_F(RingBuffer, RefusesWhatIsNoRing)
 {
     EXPECT_EQ(OS_STS_FILENOTFOUND, connector.Connect(path.c_str()));
@@ -55,7 +57,7 @@ TEST_F(RingBuffer, RefusesWhatIsNoRing)
     InstalledTree::Write(path, "short");
     EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str()));
 
-    std::string block(320 + 64, '\xff'); // positions that cannot be
+    std::string block(320 + 64, '\xff'); // impossible read and write positions
     block.replace(0, 4, std::string("\x40\0\0\0", 4));
     block.replace(64, 4, std::string(4, '\0'));
     InstalledTree::Write(path, block);

@@ -28,7 +28,8 @@ using namespace std::chrono_literals;
 using testing::MatchesRegex;
 using Clock = std::chrono::steady_clock;
 
-// Connects, and sends everything back until the channel ends. Arguments: folder, address, port.
+// Connects to a_args (folder, address, port) and sends all received data back until the channel is
+// closed.
 SECOND_PROCESS(Echo)
 {
     const MeetingPlace place(a_args[0]);
@@ -69,7 +70,7 @@ TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
     SecondProcess echo("Echo", {place.Folder(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
 
-    // Pieces of every size around those of messages and rings.
+    // Some of the pieces are smaller than a message and the ring buffer, and others are larger.
     std::string sent(3'000'000, ' ');
     std::iota(sent.begin(), sent.end(), '\0');
     std::thread writer([&] {
@@ -85,7 +86,8 @@ TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
     EXPECT_TRUE(sent == received) << received.size();
 }
 
-// Connects, writes, says so, and waits for its end. The same arguments.
+// Connects to a_args (folder, address, port), writes a text, prints the status, and waits until it
+// is killed.
 SECOND_PROCESS(DyingClient)
 {
     const MeetingPlace place(a_args[0]);
@@ -111,7 +113,8 @@ TEST_P(Channel, NoticesThatThePeerWasKilled)
     EXPECT_LT(Clock::now() - start, 10s) << "it would wait so long for one that lives";
 }
 
-// A process that has only the number of one that has ended.
+// Starts a process with the id a_pid, which no other process may have. Returns a negative number if
+// this isn't permitted.
 pid_t ForkAs(pid_t a_pid)
 {
     clone_args arguments{};
@@ -135,7 +138,7 @@ TEST_P(Channel, TakesNobodyElseForItsPeer)
     const pid_t number = dying.Pid();
     dying.Kill();
     dying.Wait();
-    std::this_thread::sleep_for(20ms); // the system counts when processes begin in 10 ms
+    std::this_thread::sleep_for(20ms); // start times of processes are measured in units of 10 ms
     const pid_t other = ForkAs(number);
     if (other < 0) {
         GTEST_SKIP() << "only root can choose the number of a process";
@@ -146,7 +149,8 @@ TEST_P(Channel, TakesNobodyElseForItsPeer)
     waitpid(other, nullptr, 0);
 }
 
-// From the client's side, which learns from the name who its server is.
+// Listens at a new channel of type a_args[1] and prints its address and port. Accepts a client and
+// waits until it is killed.
 SECOND_PROCESS(DyingServer)
 {
     const MeetingPlace place(a_args[0]);
@@ -187,11 +191,11 @@ TEST_P(Channel, TakesWhatAClientLeftThatHasGone)
     EXPECT_EQ("last words", text);
 }
 
-// A program that ends before it has connected: nobody will come.
+// If the child process ends before it has connected, Accept returns instead of waiting forever.
 TEST_P(Channel, AcceptEndsWithTheChild)
 {
     Create(GetParam());
-    COsThread own; // a thread alone, without a program
+    COsThread own; // has started no program
     EXPECT_EQ(OS_STS_TIMEOUT, server.Accept(10, &own, nullptr));
     COsThread hasty;
     ASSERT_EQ(OS_STS_SUCCESS, hasty.Spawn(0, "/bin/true", "/bin/true", nullptr));
@@ -234,7 +238,8 @@ TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
 
 class LocalChannel : public Channel {
 protected:
-    // Whether something still carries the name of a process's channels.
+    // Returns true if a file or a message queue with the name of the process's channel still
+    // exists.
     bool IsNamed(pid_t a_pid, const std::string& a_port) const
     {
         const std::string mark = "_pid" + std::to_string(a_pid);
@@ -277,14 +282,15 @@ TEST_P(LocalChannel, SurvivesALackOfMemory)
         }
         ASSERT_FALSE(IsNamed(getpid(), "")) << good;
     } while (ScarceMemory::HasFailed());
-    while (good-- > 0) { // to its end
+    // In this loop, only the first `good` allocations succeed, and all later ones fail.
+    while (good-- > 0) {
         const ScarceMemory scarce(good);
         COsSocket socket;
         std::ignore = socket.Create(nullptr, "", GetParam(), "TEST");
     }
 }
 
-// It lives and doesn't read: whoever writes has to notice.
+// The peer is running, but doesn't read. Write must time out.
 TEST_P(LocalChannel, WaitsForABusyPeerButNotForEver)
 {
     Create(GetParam());
@@ -296,7 +302,7 @@ TEST_P(LocalChannel, WaitsForABusyPeerButNotForEver)
     EXPECT_LT(Clock::now() - start, 15s);
 }
 
-// Connects as somebody who may not remove the server's names.
+// Connects as a user who isn't permitted to delete the files of the server.
 SECOND_PROCESS(ClientOfAnotherUser)
 {
     const MeetingPlace place(a_args[0]);
@@ -314,7 +320,7 @@ static void MeetAnotherUser(EOSSOCKETTYPE a_type, long a_user)
     if (geteuid() != 0) {
         GTEST_SKIP() << "only root can be somebody else";
     }
-    umask(0); // as in a service for everybody
+    umask(0); // as in a service for all users
     const InstalledTree tree;
     const MeetingPlace place(tree.Path("log"));
     COsSocket server;
@@ -334,7 +340,8 @@ static void MeetAnotherUser(EOSSOCKETTYPE a_type, long a_user)
 TEST(MessageQueue, SeesAClientOfAnotherUser) { MeetAnotherUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
 TEST(TcpPeer, IsTheUserWhoHasConnected) { MeetAnotherUser(OS_SOCKETTYPE_TCP, 65'534); }
 
-// One direction only: the first letter of the name tells the client which.
+// Tests channels for one direction. The first letter of the port tells the client whether the
+// server reads ("r") or writes ("w").
 TEST_P(LocalChannel, GoesOneWay)
 {
     const bool isShared = GetParam() == OS_SOCKETTYPE_SHAREDMEMORY;

@@ -15,7 +15,6 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// The request comes back as the reply.
 std::string Echo(const std::string& a_request)
 {
     return "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + a_request;
@@ -37,7 +36,7 @@ Reply Request(COsSocket& a_socket, const std::string& a_url, const char* a_metho
         a_socket.HttpRequest(a_url.c_str(), a_method, a_body.data(), a_body.size(), &block, &size,
                              a_milliseconds, nullptr, nullptr, &reply.httpStatus);
     if (block != nullptr) {
-        reply.text = static_cast<const char*>(block); // read as text, as callers do
+        reply.text = static_cast<const char*>(block); // read up to the NUL, as callers do
         EXPECT_EQ(reply.text.size(), size);
         OsMemFree(block);
     } else {
@@ -107,7 +106,8 @@ TEST_F(Http, ReportsWhatTheServerDoes)
     }
 }
 
-// A long poll ends on request; others on the same object go on.
+// HttpCancel ends a request that another thread is waiting for. Later requests on the same object
+// work normally.
 TEST_F(Http, CancelsWhatRuns)
 {
     std::atomic<bool> isPolled = false;

@@ -15,7 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// A server and its client in this process.
+// A connected server and client in this process.
 class Tcp : public testing::Test {
 protected:
     void SetUp() override
@@ -50,7 +50,8 @@ TEST_F(Tcp, ExchangesTexts)
     EXPECT_EQ(OS_STS_SUCCESS, server.WriteString("", &count));
     EXPECT_EQ(0U, count);
 
-    // Nothing there: an accepted end without a time-out says so at once, others wait.
+    // There is no data to read. With a time-out of 0, a read from the accepted socket returns
+    // immediately. With other time-outs, reads wait.
     EXPECT_EQ(OS_STS_DISCONNECTED, ReadText(server, 0, &text));
     EXPECT_EQ(OS_STS_TIMEOUT, ReadText(server, 50, &text));
     EXPECT_EQ(OS_STS_TIMEOUT, ReadText(client, 50, &text));
@@ -61,7 +62,8 @@ TEST_F(Tcp, ExchangesTexts)
     EXPECT_EQ(OS_STS_BADARGUMENT, client.WriteString("late", &count));
 }
 
-// More than the system's buffers hold: the reader is slower than the writer.
+// Writes more than fits into the buffers of the system, so that the writer must wait for the
+// reader.
 TEST_F(Tcp, WritesEverythingOrFails)
 {
     Open();
@@ -122,7 +124,7 @@ TEST_F(Tcp, SelectTellsWhatIsPossible)
     EXPECT_EQ(1, readable);
 }
 
-// A graceful end loses nothing of what was sent last, and waits for the peer.
+// A graceful close sends all remaining data first, and waits until the peer has closed, too.
 TEST_F(Tcp, ClosesGracefully)
 {
     Open();
@@ -148,7 +150,9 @@ TEST_F(Tcp, ClosesGracefully)
 TEST_F(Tcp, GivesAPortBackAtOnce)
 {
     Open();
-    server.Close(false); // the side that closes first keeps the fading connection
+    // The server closes first, so its port stays in the state TIME_WAIT. It must be possible to use
+    // the port again anyway.
+    server.Close(false);
     client.Close(false);
     EXPECT_EQ(OS_STS_SUCCESS, server.Create("localhost", port, OS_SOCKETTYPE_TCP, "again"));
     EXPECT_EQ(OS_STS_SUCCESS, server.Listen(1));
@@ -160,7 +164,7 @@ TEST_F(Tcp, ConnectFailsInTime)
     server.Close(false);
     EXPECT_EQ(OS_STS_FAILED, client.Connect(address, port)) << "refused";
 
-    // A server that accepts nobody: its queue is full, and the system drops further requests.
+    // This server accepts no connection. Its queue is full, so the system drops further requests.
     COsSocket full;
     ASSERT_EQ(OS_STS_SUCCESS, full.Create(nullptr, "0", OS_SOCKETTYPE_TCP, "full"));
     ASSERT_EQ(OS_STS_SUCCESS, full.Listen(0));
@@ -172,8 +176,8 @@ TEST_F(Tcp, ConnectFailsInTime)
     EXPECT_LT(Clock::now() - start, 2s);
 }
 
-// A cancel that comes while a thread is busy ends it in the next call that can wait. Inside a
-// destructor that would end the whole process.
+// When a busy thread is cancelled, it ends in the next call that can wait. If that call were in a
+// destructor, the whole process would end.
 TEST(SocketWait, LeavesACancelledThreadInPeace)
 {
 #ifdef __SANITIZE_ADDRESS__

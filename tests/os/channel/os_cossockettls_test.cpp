@@ -16,8 +16,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// A server that gives each line back reversed, with a certificate for "localhost" that the system
-// trusts.
+// Runs a TLS server that sends each line back reversed. The system trusts its certificate for
+// "localhost".
 class Tls : public testing::Test {
 protected:
     void SetUp() override
@@ -69,7 +69,7 @@ TEST_F(Tls, SecuresOrFails)
     ASSERT_EQ(OS_STS_SUCCESS, Connect("localhost", OS_SOCKETTLS_ON));
     EXPECT_EQ(304, client.IsSecure());
     EXPECT_EQ(OS_STS_TIMEOUT, ReadText(client, 20, &text));
-    // More than one record, and more than one read takes.
+    // Sends more data than fits into one TLS record. A single read doesn't return all of it.
     std::string lines;
     std::string reversed;
     for (int i = 0; i < 10'000; ++i) {
@@ -97,7 +97,7 @@ TEST_F(Tls, SecuresOrFails)
     EXPECT_EQ(304, client.IsSecure());
 }
 
-// A peer that takes connections and says nothing.
+// This server accepts connections, but never sends anything.
 TEST(TlsSilence, IsBounded)
 {
     COsSocket server;

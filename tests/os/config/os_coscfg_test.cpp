@@ -16,7 +16,7 @@ const OsCfgName s_sections[] = {
 const OsCfgName s_tags[] = {{"ForceUnits", 1001}, {"Debug", 1002}, {nullptr, 1000}};
 const char* s_values[4 * 3] = {};
 
-// A configuration as the services make it, with a caller's own keys.
+// A configuration as the OS services create it, with additional keys of a caller.
 class Configuration : public testing::Test {
 protected:
     Configuration()
@@ -64,7 +64,7 @@ TEST_F(Configuration, ReadsByNumberNameAndKind)
     EXPECT_STREQ("", m_config->Get("dsIdentity", "NoSuchKey"));
     EXPECT_STREQ("Morva", m_config->Get(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT));
 
-    // Both tables know the key: the caller's own comes first.
+    // If both the library and the caller have defined a key, the key of the caller is used.
     Set(1001, 1002, "mine");
     EXPECT_STREQ("mine", m_config->Get("dsIdentity", "Debug"));
 
@@ -74,8 +74,9 @@ TEST_F(Configuration, ReadsByNumberNameAndKind)
     EXPECT_EQ(7, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
 }
 
-// Of a line only the value is trimmed, and only in front. A key that both tables name is set in
-// both; the caller's array gets its own values back.
+// Spaces in the file are ignored only if they are directly before a value. If the library and the
+// caller have defined the same key, its value is set for both. The destructor restores the caller's
+// array of values.
 TEST_F(Configuration, ReadsConstantsFiles)
 {
     InstalledTree::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"), "ForceTiffVersion=1\r\n"
@@ -107,7 +108,7 @@ TEST_F(Configuration, ReadsConstantsFiles)
     EXPECT_EQ(nullptr, s_values[2 * 3 + 1]);
 }
 
-// Everybody may write it: root runs no program that another user names.
+// If other users can write to the file, root must not run programs that are named there.
 TEST_F(Configuration, NamesProgramsForRootOnlyWhereRootAloneWrites)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
@@ -123,14 +124,15 @@ TEST_F(Configuration, NamesProgramsForRootOnlyWhereRootAloneWrites)
 
 TEST_F(Configuration, ClaimsTheVersionOfAConstantsFile)
 {
-    EXPECT_STREQ("3.2", m_config->GetVersion()); // the library's own
+    EXPECT_STREQ("3.2", m_config->GetVersion()); // version of the library
     InstalledTree::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"),
                          "[dsIdentity]\nVersion.MinorNum=09\n");
     m_config->Load();
     EXPECT_STREQ("0.9", m_config->GetVersion());
 }
 
-// A start with arguments that nobody understands has no folders.
+// If the start arguments are invalid, the configuration has no folders, but the keys of a caller
+// still work.
 TEST_F(Configuration, TakesACallersTableWithoutFolders)
 {
     COsCfg config("tav", OS_CFGENTITY_UNDEFINED, nullptr, nullptr, false, nullptr);

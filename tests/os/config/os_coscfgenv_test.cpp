@@ -19,7 +19,7 @@ using testing::StartsWith;
 TEST(Environment, CopiesWhatFits)
 {
     const struct {
-        const char* variable; // null: unset
+        const char* variable; // null: the variable isn't set
         const char* fallback;
         EOSSTS status;
         const char* value;
@@ -68,7 +68,7 @@ std::string Variable(const char* a_name)
     return value == nullptr ? "" : value;
 }
 
-// Every localtime of the host reads it, on any thread.
+// Other threads may read the environment at any time, for example in localtime.
 TEST(Environment, GrowsUnderThoseWhoReadIt)
 {
     std::atomic<bool> isOver = false;
@@ -150,8 +150,8 @@ TEST(InheritedArguments, AreTakenOnlyWhole)
     EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTSDISABLED"));
 }
 
-// Several drivers in one process share its environment. What a thread has published for itself
-// stays while others publish, also when its library reads it late.
+// Several drivers in one process share its environment. The arguments that a thread has published
+// remain valid for this thread while others publish theirs, even if a library reads them later.
 TEST(InheritedArguments, AreEachThreadsOwnUntilTheyAreCleared)
 {
     const auto publish = [] {
@@ -171,7 +171,7 @@ TEST(InheritedArguments, AreEachThreadsOwnUntilTheyAreCleared)
     setenv("TAV_OSSERVICESARGUMENTS", others.c_str(), 1);
     EXPECT_EQ(s_arguments, get());
 
-    // Threads that have ended leave nothing.
+    // The variables of ended threads are removed.
     for (int i = 0; i < 10; ++i) {
         std::thread(publish).join();
     }
@@ -192,7 +192,9 @@ TEST(InheritedArguments, AreEachThreadsOwnUntilTheyAreCleared)
     EXPECT_EQ(others, get());
 }
 
-// A library that is being loaded reads them, and may itself load libraries and start programs.
+// The arguments are published while a library is being loaded, which reads them. That library may
+// load further libraries and start programs. Other threads have to wait until the arguments are
+// withdrawn.
 TEST(InheritedArguments, ArePublishedWhileALibraryLoads)
 {
     setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);

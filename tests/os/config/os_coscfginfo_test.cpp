@@ -19,7 +19,7 @@ TEST(CfgInfo, KnowsTheMachine)
 
     const int64_t kernel = info.GetNumber(OS_CFGINFO_OS_KERNELNUMBER);
     EXPECT_EQ(major * 100 + minor, kernel / 10'000);
-    EXPECT_GT(kernel, 2063200); // what the USB transport asks for
+    EXPECT_GT(kernel, 2063200); // minimum for the USB transport
     EXPECT_EQ(3, info.GetNumber(OS_CFGINFO_OS_PLATFORM));
     EXPECT_STREQ("3", info.GetString(OS_CFGINFO_OS_PLATFORM));
     EXPECT_STREQ(system.nodename, info.GetString(OS_CFGINFO_NET_HOSTNAME));

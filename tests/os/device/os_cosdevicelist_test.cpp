@@ -158,7 +158,8 @@ TEST_F(DeviceList, MergesWhatIsKnown)
     EXPECT_STREQ("777", target.serialnumber);
     EXPECT_FALSE(COsDeviceList::Update(nullptr, &source));
 
-    // Field by field, as callers have them: texts of any length, and those that they don't know.
+    // Update also accepts all fields as separate arguments. Callers pass null for strings that they
+    // don't know.
     OsUsbFind other = UsbDevice("1324");
     const auto value = [](const auto& a_field) -> decltype(auto) {
         if constexpr (std::is_convertible_v<decltype(a_field), const char*>) {
@@ -172,7 +173,7 @@ TEST_F(DeviceList, MergesWhatIsKnown)
             EXPECT_TRUE(COsDeviceList::Update(&other, value(target.*a_fields)...));
         },
         g_osUsbFindFields);
-    other.surprisecountdown = 2; // which nobody takes over
+    other.surprisecountdown = 2; // the only field that Update doesn't copy
     EXPECT_EQ(0, memcmp(&target, &other, sizeof target));
 }
 

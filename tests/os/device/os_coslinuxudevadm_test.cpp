@@ -1,4 +1,4 @@
-// What the system's udevadm says, in records.
+// Tests that the output of udevadm is converted to device records.
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@
 
 namespace {
 
-// The last event in a text, if there is one.
+// Returns the device record of the last event in a_text, or an empty record if there is no event.
 OsUsbFind Parse(bool a_isUsb, const std::string& a_text)
 {
     OsUdevEvents events(a_isUsb);
@@ -76,7 +76,8 @@ TEST(UdevEvents, OfScanners)
     }
 }
 
-// The system's own files have a serial number as the device says it.
+// The file "serial" of a device contains the serial number as the device reports it. In the events
+// of udev, some characters of the serial number are replaced.
 TEST(UdevEvents, HaveTheirOwnSerialNumbers)
 {
     const char* const cases[][2] = {
@@ -108,7 +109,7 @@ TEST(UdevEvents, OfNetworkInterfaces)
     EXPECT_EQ(OS_USBWIRE_UNDEFINED, parse("enp3s0").eosusbwire);
 }
 
-// What this computer has: a machine without an "eth0" lists nothing.
+// The result depends on this computer: the list is empty if there is no interface "eth0".
 TEST(UdevMonitor, ListsTheInterfacesThatAreThere)
 {
     RunningServices services;

@@ -1,4 +1,4 @@
-// A client follows the scanner service, played by a second process, which may be killed.
+// Tests of a client of the scanner service. A second process plays the service, and may be killed.
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,8 @@
 
 namespace {
 
-// Each line is a list of scanners, by their serial numbers; "events X" are buttons.
+// Plays the scanner service. A line of input contains the serial numbers of all connected scanners.
+// A line that begins with "events " is written to the file for button events.
 SECOND_PROCESS(ScannerService)
 {
     OsServicesStart(nullptr);
@@ -45,7 +46,8 @@ SECOND_PROCESS(ScannerService)
 
 class ServiceClient : public testing::Test {
 protected:
-    // What changed, as "+1" and "-1", and the events.
+    // Appends a record to m_heard: the given event, then "+1" or "-1" for each scanner that was
+    // connected or disconnected since the last call.
     void Hear(std::string a_heard)
     {
         for (const OsUsbFind& device : m_client.Poll()) {
@@ -79,7 +81,7 @@ protected:
 
 TEST_F(ServiceClient, HearsOfScannersButtonsAndTheEnd)
 {
-    // By these names it is known to run.
+    // The client detects the service by these names in its command line.
     auto service = std::make_unique<SecondProcess>(
         "ScannerService",
         std::vector<std::string>{"vuscannerservice",

@@ -1,4 +1,5 @@
-// The list in which every process that has a scanner keeps an entry as long as it lives.
+// Tests of the file pnp.list. Each process that uses a scanner has an entry there as long as it
+// runs.
 
 #include <gtest/gtest.h>
 
@@ -32,7 +33,7 @@ std::string Entry(const std::string& a_name)
     return COsDeviceList::CreateDeviceList(Device(a_name), {.isPnpList = true});
 }
 
-// "added 1, removed 2"
+// Returns the changes in a list from Poll, such as "added 1, removed 2".
 std::string Changes(const std::string& a_text)
 {
     std::string changes;
@@ -51,7 +52,7 @@ std::string Poll(COsUsbPnpList& a_list)
     return Changes(text);
 }
 
-// A process with an entry: it says that it is there, and keeps it until it is told to go.
+// Adds an entry to the list and prints "there". Keeps the entry until a line of input arrives.
 SECOND_PROCESS(PnpClient)
 {
     OsServicesStart(nullptr);
@@ -73,7 +74,7 @@ SECOND_PROCESS(PnpClient)
 void Kill(SecondProcess& a_process)
 {
     a_process.Kill();
-    a_process.Wait(); // until all that it held is free
+    a_process.Wait(); // wait until its locks are released
 }
 
 class PnpList : public testing::Test {
@@ -87,7 +88,7 @@ protected:
     RunningServices m_services;
 };
 
-// Programs of other versions read the same file.
+// The layout of the file must not change, because other versions of the library read it, too.
 TEST_F(PnpList, IsLaidOutAsEver)
 {
     COsUsbPnpList reader;
@@ -101,7 +102,7 @@ TEST_F(PnpList, IsLaidOutAsEver)
     ASSERT_EQ(OS_STS_SUCCESS, first.Open("<device>1</device>"));
     EXPECT_EQ(8208u, Content().size());
     EXPECT_STREQ("<device>1</device>", Content().c_str() + 4112);
-    // One slot and no room for the end of the text.
+    // This entry fills its slot in the file completely, so the slot has no space for a NUL.
     const std::string full = "<device>" + std::string(4096 - 17, 'x') + "</device>";
     COsUsbPnpList second;
     ASSERT_EQ(OS_STS_SUCCESS, second.Open(full.c_str()));
@@ -171,7 +172,8 @@ TEST_F(PnpList, TellsOfTheProcessesThatComeAndGo)
         Kill(second);
         EXPECT_EQ("removed 2", Poll(list));
     }
-    // What it has forked lives on, without the entry.
+    // If a process ends, its entry is removed, even if a child process that it has forked is still
+    // running.
     SecondProcess parent("PnpClient", {"3", "forks"});
     ASSERT_EQ("there", parent.ReadLine());
     const int child = std::stoi(parent.ReadLine());
@@ -181,7 +183,8 @@ TEST_F(PnpList, TellsOfTheProcessesThatComeAndGo)
     kill(child, SIGKILL);
 }
 
-// Every moment in which a client can be killed: others go on, and its entry is wiped.
+// A process may be killed at any moment. Its entry is then removed, and other processes can still
+// use the list.
 TEST_F(PnpList, SurvivesItsClients)
 {
     COsUsbPnpList list;
@@ -225,7 +228,7 @@ TEST_F(PnpList, AccessoriesButtonsAndSlots)
     EXPECT_EQ("", Poll(scanner));
 }
 
-// What other programs announce, with a record and without.
+// Other programs create their entries with BuildPnpListEntry, with or without a device record.
 TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
 {
     char entry[2048];
@@ -253,7 +256,8 @@ TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
     EXPECT_EQ(OS_USBWIRE_USB, devices[0].eosusbwire);
 }
 
-// Its entry says that the network isn't one that the scanner makes itself.
+// The entry of this scanner contains <ssidadhoc>false</ssidadhoc>, because the network isn't
+// created by the scanner itself. The search must still find the entry.
 TEST_F(PnpList, FindsAScannerInAWirelessNetwork)
 {
     const OsUsbFind device = Device("1", OS_USBWIRE_WIFI);

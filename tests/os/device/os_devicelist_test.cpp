@@ -1,4 +1,4 @@
-// Lists of scanners as documents and as files that processes share.
+// Tests of device lists as XML texts, and as files that several processes use.
 
 #include <gtest/gtest.h>
 
@@ -90,7 +90,8 @@ TEST_F(DeviceLists, ReadWhatTheyWrote)
     }
 }
 
-// A scanner names itself, and the network names its networks: no name changes the list.
+// Scanners and networks may have any names. These names must not change the structure of the XML
+// text.
 TEST_F(DeviceLists, NoTextEndsItsElement)
 {
     OsUsbFind device = Device(OS_USBWIRE_USB, "1]]></serialnumber></usb></device>");
@@ -185,7 +186,7 @@ TEST_F(DeviceLists, FilesAreWrittenWhenTheyChange)
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
     EXPECT_EQ(text, File("usb.list"));
 
-    // The same words in another order.
+    // The new list differs from the previous one only in the order of some digits.
     m_list.LinkRemoveAll();
     const OsUsbFind other = Device(OS_USBWIRE_USB, "00002413");
     ASSERT_TRUE(m_list.LinkCreate(&other));
@@ -204,7 +205,8 @@ TEST_F(DeviceLists, ClientsHaveACopyBesideTheirData)
     const OsUsbFind device = Device(OS_USBWIRE_USB, "42");
     ASSERT_TRUE(m_list.LinkCreate(&device));
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("tav100.pnp.list", &m_list));
-    // Who reads the process finds it before the number of the product.
+    // UpdateFile also writes a copy of the list to the data folder of the scanner. The first <pid>
+    // element in this copy contains the id of this process. The USB product id comes later.
     EXPECT_EQ(std::to_string(getpid()),
               OsXmlElement(InstalledTree::Read(data + "42" + name), "pid"));
     EXPECT_EQ("0xfffe", OsXmlElement(File("tav100.pnp.list"), "pid"));
@@ -218,7 +220,7 @@ TEST_F(DeviceLists, ClientsHaveACopyBesideTheirData)
     EXPECT_EQ("", File("tav100.pnp.list"));
     EXPECT_EQ("", InstalledTree::Read(data + "42" + name));
 
-    // A scanner can call itself what it likes.
+    // A scanner may report anything as its serial number, also a path.
     m_list.LinkRemoveAll();
     const OsUsbFind evil = Device(OS_USBWIRE_USB, "../../../evil");
     ASSERT_TRUE(m_list.LinkCreate(&evil));
@@ -244,7 +246,8 @@ TEST_F(DeviceLists, DamagedTextsEndInAStatus)
     EXPECT_NE(OS_STS_SUCCESS, m_list.Load(false, text.substr(0, text.size() / 2).c_str()));
 }
 
-// Writes lists of one scanner and of forty in turn.
+// Writes a list with one scanner and a list with forty scanners in turn, until the process is
+// killed.
 SECOND_PROCESS(ListWriter)
 {
     OsServicesStart(nullptr);
@@ -296,7 +299,8 @@ TEST_F(DeviceLists, DeviceConfigurations)
     ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, text.c_str()));
     EXPECT_EQ(0x1209, Records(m_list).at(0).vid);
 
-    // Models that don't use the service count as having no devices.
+    // A device without data is ignored, as in the lists of models that don't use the scanner
+    // service.
     ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, "<devicelist><device/></devicelist>"));
     EXPECT_TRUE(m_list.LinkIsEmpty());
 }

@@ -1,4 +1,4 @@
-// How a driver finds its scanner in the lists that others write.
+// Tests how a driver searches for its scanner in the device lists that other processes write.
 
 #include <gtest/gtest.h>
 
@@ -41,7 +41,7 @@ std::string List(const std::vector<OsUsbFind>& a_devices)
     return COsDeviceList::CreateDeviceList(list);
 }
 
-// The serial numbers of what was found.
+// Returns the serial numbers of all devices that the search has found.
 std::string Found(OsUsbProbeVariant& a_probe)
 {
     std::string numbers;
@@ -86,7 +86,7 @@ TEST_F(UsbProbe, FindsWhatTheServiceListsForThisModel)
     EXPECT_FALSE(probe.Online(&device, nullptr));
 }
 
-// A process that has a device, as long as nobody closes its input.
+// Keeps an entry for the device a_args[0] in pnp.list until the input of the process is closed.
 SECOND_PROCESS(PnpTeller)
 {
     OsServicesStart(nullptr);
@@ -124,7 +124,7 @@ TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
     const auto flatbed = tell(Device("2", "flatbed", 2));
     auto scanner = tell(Device("1"));
     const auto nameless = tell(Device("3", "models", 1, OS_USBWIRE_ETHER));
-    for (int round = 0; round < 2; ++round) { // the second time nothing has changed
+    for (int round = 0; round < 2; ++round) { // nothing has changed in the second round
         ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
         EXPECT_EQ("1 2 ", Found(probe));
     }
@@ -142,7 +142,7 @@ TEST_F(UsbProbe, Simulates)
     OsUsbFind usual = Device("5", "models", 2);
     usual.simdefault = true;
     const std::string accepted = List({Device("4", "models", 1), usual});
-    // What isn't written is added by hand.
+    // CreateDeviceList doesn't write the element <simdefault>, so it is added here.
     std::string marked = accepted;
     marked.insert(marked.find("</vuscannerservice>", marked.find("model2")) + 19,
                   "<simdefault>true</simdefault>");
@@ -169,7 +169,8 @@ TEST_F(UsbProbe, Simulates)
     }
 }
 
-// On the cable a list with a scanner of a kind that nobody knows counts up to there.
+// If the list of supported devices contains a device of an unknown type, only the devices before it
+// are used.
 TEST_F(UsbProbe, StopsAtAScannerOfAnUnknownKind)
 {
     for (const char* const kind : {"<group>models", "<devicetype>adf"}) {

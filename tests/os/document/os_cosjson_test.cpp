@@ -16,7 +16,8 @@ class Json : public testing::Test {
 protected:
     bool Load(const std::string& a_text) { return m_json.Load(a_text.c_str(), &m_position, true); }
 
-    // The value and the number of its type.
+    // Returns the type of a value as a number, followed by the value. Returns "(none)" if there is
+    // no such value.
     std::string Get(const char* a_path)
     {
         char value[256] = "old";
@@ -76,7 +77,7 @@ TEST_F(Json, AnswersValuesByPath)
     EXPECT_EQ(12u, length);
     char small[12];
     EXPECT_FALSE(m_json.Get("a.c[2]", small, sizeof(small), nullptr, false, &length));
-    EXPECT_EQ(13u, length); // the size that it takes
+    EXPECT_EQ(13u, length); // the required size, with the NUL
     EXPECT_STREQ("", small);
 }
 
@@ -90,7 +91,7 @@ TEST_F(Json, AnswersFromAnArray)
     EXPECT_EQ(3, m_json.FindKey("[].name", 2, 0));
     EXPECT_EQ(-1, m_json.FindKey("[].name", 2, 1));
     EXPECT_EQ(3, m_json.FindKey("[].name", 2, 2));
-    EXPECT_EQ(-1, m_json.FindKey("[].name", 4, 0)); // no object ends the search
+    EXPECT_EQ(-1, m_json.FindKey("[].name", 4, 0)); // the search ends at the number 5
     EXPECT_EQ(-1, m_json.FindKey("[].", 0, 0));
     EXPECT_EQ(-1, m_json.FindKey("name", 0, 0));
     char value[8];
@@ -102,7 +103,7 @@ TEST_F(Json, SaysWhereATextIsWrong)
 {
     const struct {
         const char* text;
-        uint64_t position; // in characters
+        uint64_t position; // number of characters before the error
     } cases[] = {
         {"", 0},           {" \n", 2},         {"x", 0},
         {"\"text\"", 0},   {"{} x", 3},        {"{\"ä\": x}", 6},
@@ -144,7 +145,9 @@ TEST_F(Json, BoundsItsDepth)
 
 TEST_F(Json, GivesXml)
 {
-    std::string items; // larger than any fixed share of the text
+    // The XML text is much longer than the JSON text, so it wouldn't fit into a buffer that is
+    // based on the size of the JSON text.
+    std::string items;
     std::string expected;
     for (int i = 0; i < 1000; ++i) {
         items += ",1";
@@ -184,7 +187,7 @@ TEST_F(Json, WritesTheEditListAsJson)
     EXPECT_FALSE(m_json.EditMakeString(&text));
     EXPECT_EQ("6null", Get("c"));
 
-    ASSERT_TRUE(m_json.Load(nullptr, nullptr, true)); // an empty document
+    ASSERT_TRUE(m_json.Load(nullptr, nullptr, true)); // loads an empty document
     ASSERT_TRUE(m_json.EditMakeString(&text));
     EXPECT_STREQ(L"", text);
     OsMemFree(text);
@@ -202,7 +205,8 @@ TEST_F(Json, CarriesAnyText)
     }
 }
 
-// Cut, mixed up and random texts: an answer every time, and what loads can be read.
+// Loads incomplete, changed and random texts. This must not crash, and all elements of a loaded
+// document must be readable.
 TEST_F(Json, TakesAnyText)
 {
     const std::string good = R"({"a": [1, -2.5e+3, {"b": 'x\n\u12aF'}], c_$: \"q\", d: [[], {}]})";

@@ -1,4 +1,4 @@
-// Documents and the cursor that reads them.
+// Tests of COsXml: loads XML documents and reads them with the cursor.
 
 #include <gtest/gtest.h>
 
@@ -55,7 +55,7 @@ TEST(COsXml, LoadsOnlyWhatTheSystemWrites)
         {Nested(64), OS_STS_SUCCESS},
 
         {"", OS_STS_FAILED},
-        {"<a/>", OS_STS_FAILED}, // too short for anything
+        {"<a/>", OS_STS_FAILED}, // shorter than any valid document
         {"       ", OS_STS_FAILED},
         {"\xEF\xBB\xBF<a></a>", OS_STS_FAILED},
         {"text <a></a>", OS_STS_FAILED},
@@ -88,7 +88,7 @@ TEST(COsXml, LoadsOnlyWhatTheSystemWrites)
                   xml.DocumentGetState());
     }
     EXPECT_EQ(OS_STS_FAILED, xml.DocumentLoad(nullptr));
-    // Not a byte behind the length counts.
+    // Text beyond the given length isn't read.
     EXPECT_EQ(OS_STS_SUCCESS, xml.DocumentLoad("<a></a></a>", 7));
     EXPECT_EQ(OS_STS_FAILED, xml.DocumentLoad("<ab></ab>", 8));
 }
@@ -108,7 +108,7 @@ TEST(COsXml, CursorMoves)
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeChild());
     EXPECT_EQ("b", Name(xml));
     EXPECT_EQ(2, xml.NodeGetDepth());
-    // What fails leaves the cursor.
+    // If a move fails, the cursor keeps its position.
     EXPECT_EQ(OS_STS_NOTHING, xml.NodeChild());
     EXPECT_EQ(OS_STS_NOTHING, xml.NodeSibling());
     EXPECT_EQ("b", Name(xml));
@@ -139,7 +139,7 @@ TEST(COsXml, ContentIsTheTextBetweenTheTags)
     EXPECT_EQ("1", Content(xml));
     EXPECT_EQ("1", Content(xml, true));
 
-    // Places count from the start of the text that was passed in.
+    // The offset is relative to the start of the loaded text.
     int offset = 0;
     int length = 0;
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeGetContentLocation(&offset, &length));
@@ -149,7 +149,7 @@ TEST(COsXml, ContentIsTheTextBetweenTheTags)
     EXPECT_EQ("x<y]", Content(xml));
     EXPECT_EQ("<![CDATA[x<y]]]>", Content(xml, true));
 
-    // Texts that don't fit change nothing.
+    // If a text doesn't fit into the buffer, the buffer isn't changed.
     char small[5] = "kept";
     EXPECT_EQ(OS_STS_NOROOM, xml.NodeGetContent(small, 4, false));
     EXPECT_EQ(OS_STS_NOROOM, xml.NodeGetContent(small, 5, true));
@@ -239,7 +239,8 @@ TEST(COsXml, StateHandsADocumentToAnotherThread)
     EXPECT_EQ(OS_XMLSTATE_SKIP, xml.DocumentGetState());
 }
 
-// Visits every element and reads all that the cursor gives.
+// Visits all elements from the cursor on, and reads everything that the cursor offers. Returns the
+// number of elements.
 static int ReadAll(COsXml& a_xml)
 {
     char buffer[512];
@@ -283,7 +284,8 @@ TEST(COsXml, ATextInSeveralPartsArrivesWhole)
         EXPECT_EQ(element + std::string("<w>1</w>"), Content(xml)) << "as it was written";
         ASSERT_EQ(OS_STS_SUCCESS, xml.NodeChild());
         EXPECT_EQ(content, Content(xml)) << element;
-        // Whoever reads it gets the same, and so does a reader of what was read.
+        // Other functions that read the element must return the same content. This also applies to
+        // `kept`, a text that was created from the content.
         const std::string kept = "<v>" + Content(xml, true) + "</v>";
         for (const std::string& written : {text, kept}) {
             char found[64] = "";
@@ -325,7 +327,8 @@ TEST(COsXml, BrokenTextsEndInAStatus)
                 text += piece;
             }
         }
-        // A block of its own, so that a byte too far is seen.
+        // Copies the text into a block of its exact size, so that the sanitizers detect reads
+        // beyond the end.
         const std::vector<char> exact(text.begin(), text.end() - static_cast<long>(below(3)));
         if (xml.DocumentLoad(exact.data(), exact.size()) == OS_STS_SUCCESS) {
             ++loaded;

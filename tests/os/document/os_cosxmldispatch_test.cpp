@@ -1,4 +1,4 @@
-// Documents walked against templates of handlers.
+// Tests of COsXml::Dispatch, which calls the handlers of a template for the elements of a document.
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 
 #include "os/document/os_cosxml.h"
 
-// Writes down which handler was called for which element.
+// Records which handlers were called for which elements.
 class XmlRecorder {
 public:
     OS_XML_HANDLER(XmlRecorder, Enter) { return Note("+", a_callback); }
@@ -71,7 +71,7 @@ TEST_F(COsXmlDispatch, CallsHandlersInTheOrderOfTheDocument)
         {"<a><b><d/></b><c/></a>", "+a0 +b1 +d2 -d2 -b1 +c1 -c1 -a0 "},
         {"<a><c/><b/></a>", "+a0 ~c1 +c1 -c1 ~b1 +b1 -b1 -a0 "},
         {"<a><b/><b/></a>", "+a0 +b1 -b1 ~b1 +b1 -b1 -a0 "},
-        // Nothing inside an unknown element is looked at.
+        // The elements inside an unknown element are skipped.
         {"<a><x><b/></x><c/></a>", "+a0 ?x1 +c1 -c1 -a0 "},
         {"<a><b/><c><x/><y/></c></a>", "+a0 +b1 -b1 +c1 ?x2 ?y2 -c1 -a0 "},
         {"<x><b/></x>", "?x0 "},
@@ -85,7 +85,7 @@ TEST_F(COsXmlDispatch, CallsHandlersInTheOrderOfTheDocument)
 
 TEST_F(COsXmlDispatch, FindsRepeatedNamesFromWhereItStands)
 {
-    // The second <b> of the template has other children than the first.
+    // The template contains <b> twice, with different child elements.
     ASSERT_EQ(OS_STS_SUCCESS, Template("<a unknown='this.Unknown'><b><x" + s_both +
                                        "/></b><c/><b><y" + s_both + "/></b></a>"));
     EXPECT_EQ("+x2 -x2 +y2 -y2 ", Walk("<a><b><x/></b><b><y/></b></a>"));
@@ -108,7 +108,7 @@ TEST_F(COsXmlDispatch, HandlerSeesItsElement)
         if (a_callback->xml->NodeGetProperty("id", buffer, sizeof(buffer)) == OS_STS_SUCCESS) {
             seen += buffer;
         }
-        // Whatever a handler does to the cursor ends with it.
+        // A handler may move the cursor. Dispatch restores the cursor's position afterwards.
         for (int count = 0; count < 5; ++count) {
             std::ignore = a_callback->xml->NodePop();
         }
@@ -120,7 +120,7 @@ TEST_F(COsXmlDispatch, HandlerSeesItsElement)
     };
     ASSERT_EQ(OS_STS_SUCCESS, m_xml.DocumentLoadAndDispatch(text.c_str(), &seen));
     EXPECT_EQ("one<i/>7<two>", seen);
-    // The walk leaves the document and its cursor as they were.
+    // After the dispatch, the document and its cursor are unchanged.
     char content[100];
     EXPECT_EQ(OS_STS_SUCCESS, m_xml.NodeGetContent(content, sizeof(content), false));
     EXPECT_EQ(text.substr(9, text.size() - 13), content);
@@ -145,7 +145,7 @@ TEST_F(COsXmlDispatch, HandlerEndsTheWalk)
     EXPECT_EQ(OS_STS_BUSY, m_xml.DocumentLoadAndDispatch("<a><b/></a>", nullptr));
     EXPECT_EQ("+a0 +b1 ", m_recorder.Take());
 
-    // The document under a walk can't be replaced; freed, it ends the walk.
+    // A handler can't load another document. If it frees the document, the dispatch ends.
     m_recorder.m_also = [](OsXmlCallback* a_callback) {
         EXPECT_EQ(OS_STS_FAILED, a_callback->xml->DocumentLoad("<c></c>"));
         EXPECT_EQ(OS_STS_FAILED, a_callback->xml->DispatchFree());

@@ -1,4 +1,4 @@
-// Documents in the packed form of the scan history.
+// Tests of the packed form of XML documents, which the scan history uses.
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 
 class COsXmlPack : public testing::Test {
 protected:
-    // "failed" on failure.
+    // Returns the packed document, or "failed".
     static std::string Pack(const std::string& a_xml, const char* a_dictionary = nullptr)
     {
         unsigned char* packed = nullptr;
@@ -59,7 +59,7 @@ TEST_F(COsXmlPack, ContentsComeBackAsTheyWere)
         {"-1", "\x0B\xFF"s},
         {"-256", "\x0C\x00\xFF"s},
         {"-2147483648", "\x0E\x00\x00\x00\x80"s},
-        // What would change as a number stays a text.
+        // Contents that would change if they were stored as a number are stored as text.
         {"007", "\x05"s + "007\0"s},
         {"+5", "\x05"s + "+5\0"s},
         {"-0", "\x05"s + "-0\0"s},
@@ -82,11 +82,11 @@ TEST_F(COsXmlPack, ContentsComeBackAsTheyWere)
 
 TEST_F(COsXmlPack, DictionaryShortensNamesAndContents)
 {
-    // Offsets that use every bit, an odd one among them.
+    // The offsets of the entries in the dictionary need more than 8 bits, and one offset is odd.
     const std::string dictionary = "sort\0"s + std::string(300, 'x') + "\0rule\0on\0\0"s;
     const std::string xml = "<sort><rule><on>on</on><other>text</other></rule></sort>";
     const std::string packed = Pack(xml, dictionary.c_str());
-    // rule is at 306 = 0x132, on at 311 = 0x137.
+    // The offset of "rule" is 306 = 0x132, and that of "on" is 311 = 0x137.
     EXPECT_EQ("\x01\x00\x21\x13\x73\x13\x76\x13\x02other\0\x05text\0\x04\x04"s, packed);
     EXPECT_EQ("\t<sort>\n\t\t<rule>\n\t\t\t<on>on</on>\n\t\t\t<other><![CDATA[text]]></other>\n"
               "\t\t</rule>\n\t</sort>",

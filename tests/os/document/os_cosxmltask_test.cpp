@@ -15,7 +15,7 @@ constexpr const char* s_envelopeOfNothing = "<task bytes='00000000000000000099' 
 
 class XmlTask : public testing::Test {
 protected:
-    // What stands between the envelope's lines.
+    // Returns the text between <task> and </task>.
     std::string Body()
     {
         const std::string text = m_task.GetTaskBuffer();
@@ -36,7 +36,7 @@ TEST_F(XmlTask, WritesTheEnvelope)
                  m_task.GetTaskBuffer());
     EXPECT_EQ(99u, m_task.Size());
 
-    // The writer is used again; nothing of the first task stays.
+    // The object can be used for another task, which contains nothing of the first one.
     m_task.StartTask(0, 0, "success");
     m_task.FinalizeTask();
     std::string expected = COsXmlTask::ReportStatusSuccess();
@@ -114,7 +114,8 @@ TEST_F(XmlTask, PassesReadyTextThrough)
         const char* expected;
     } cases[] = {
         {"\n\t<a>1</a>\n\t", 0, 0, "\t<a>1</a>\n"},
-        {"\n<a>1</a>", 9, 0, "<a>1</a>"}, // the length counts the dropped line feed
+        // The line feed at the start is dropped, but it is included in the length.
+        {"\n<a>1</a>", 9, 0, "<a>1</a>"},
         {"<a>1</a>\n<b>", 9, 0, "<a>1</a>\n"},
         {"<a>", 100, 0, "<a>"},
         {"<a>\n\t1\n</a>\n", 0, 3, "\t\t<a>\n\t\t\t1\n\t\t</a>\n"},
@@ -139,9 +140,11 @@ TEST_F(XmlTask, WritesDocumentsWithoutAnEnvelope)
     m_task.FinalizeNonTask("profile");
     const std::string profile = "<profile>\n\t<header>\n\t\t<id>x</id>\n\t</header>\n</profile>\n";
     EXPECT_EQ(profile, m_task.GetTaskBuffer());
-    EXPECT_EQ(profile.size() + 1, m_task.Size()); // stored with its NUL
+    // The size includes the NUL.
+    EXPECT_EQ(profile.size() + 1, m_task.Size());
 
-    // An indented root is a command: arguments stand in it, commands one deeper.
+    // This root element is indented by one level, so the commands in it are at level 2. An argument
+    // can also be added directly to the root element.
     m_task.StartNonTask("report", 1);
     m_task.AddArgument("id", 3);
     m_task.StartCommand("item", 2);
@@ -149,7 +152,7 @@ TEST_F(XmlTask, WritesDocumentsWithoutAnEnvelope)
     m_task.FinalizeNonTask("report");
     EXPECT_STREQ("\t<report>\n\t\t<id>3</id>\n\t\t<item>\n\t\t</item>\n\t</report>\n",
                  m_task.GetTaskBuffer());
-    m_task.SetId(1); // there is no place for it
+    m_task.SetId(1); // fails: this root element has no id
     EXPECT_TRUE(m_task.IsError(true));
     EXPECT_EQ(0, std::strncmp("\t<report>", m_task.GetTaskBuffer(), 9));
 }
@@ -176,12 +179,12 @@ TEST_F(XmlTask, RefusesWhatIsOutOfOrder)
         EXPECT_TRUE(m_task.IsError(false)) << each.what;
         m_task.FinalizeTask();
         EXPECT_STREQ(s_envelopeOfNothing, m_task.GetTaskBuffer()) << each.what;
-        each.act(m_task); // nothing is open any more
+        each.act(m_task); // fails again, because the task is complete
         EXPECT_STREQ(s_envelopeOfNothing, m_task.GetTaskBuffer()) << each.what;
     }
     m_task.StartTask(0, 0, nullptr);
     m_task.StartCommand("a", 1);
-    m_task.FinalizeTask(); // the command is open
+    m_task.FinalizeTask(); // fails: the command isn't complete
     EXPECT_TRUE(m_task.IsError(true));
 }
 
@@ -194,7 +197,7 @@ TEST_F(XmlTask, StaysWithinItsBuffer)
     while (!m_task.IsError(false)) {
         m_task.AddArgument("value", std::string(100, 'x').c_str());
     }
-    // Whole elements, as many as fit.
+    // The buffer contains only complete elements, and as many as fit.
     EXPECT_EQ(0u, (m_task.Size() - begin) % line.size());
     EXPECT_LT(65536 - line.size(), m_task.Size() + 1);
     EXPECT_GT(65536u, m_task.Size());
@@ -217,7 +220,7 @@ TEST_F(XmlTask, RewritesTasksFromElsewhere)
                  "reply='00000000000000000004'>\n<x id='1'/>\n</task>\n",
                  m_task.GetTaskBuffer());
 
-    // Numbers of another length, or outside the envelope, are not written over.
+    // Numbers that don't have 20 digits, and attributes outside the <task> element, aren't changed.
     const char* const strange = "<task id='1' bytes='2'>\n<x reply='00000000000000000000'/></task>";
     ASSERT_EQ(0, m_task.SetTaskBuffer(strange));
     m_task.SetId(3);
@@ -230,7 +233,8 @@ TEST_F(XmlTask, RewritesTasksFromElsewhere)
 TEST(XmlTaskText, GivesTheNumberOfATask)
 {
     EXPECT_EQ(42, COsXmlTask::GetTaskId(" \r\n\t<task id='00000000000000000042'>"));
-    EXPECT_EQ(42, COsXmlTask::GetTaskId("<task id='0000000000000000042'>")); // 19 digits
+    // An id with 19 digits instead of 20 can be read, too.
+    EXPECT_EQ(42, COsXmlTask::GetTaskId("<task id='0000000000000000042'>"));
     EXPECT_EQ(0, COsXmlTask::GetTaskId("<task><x id='00000000000000000042'>"));
     EXPECT_EQ(0, COsXmlTask::GetTaskId("<tusk id='00000000000000000042'>"));
     EXPECT_EQ(0, COsXmlTask::GetTaskId("<task id='"));
@@ -276,7 +280,7 @@ TEST_F(XmlTask, PassesAComponentsReplyOn)
     EXPECT_STREQ("<task bytes='00000000000000000099' id='00000000000000000010' "
                  "reply='00000000000000000021'>\n</task>\n",
                  COsXmlTask::FixReplyTaskAttributes(request, "<task>\n</task>", &m_task, &counter));
-    // A reply without room is no reply.
+    // A reply that doesn't fit into the buffer is replaced by a failure.
     const std::string large = "<task>" + std::string(70000, 'x') + "</task>";
     EXPECT_EQ(COsXmlTask::ReportStatusFail(),
               COsXmlTask::FixReplyTaskAttributes(request, large.c_str(), &m_task, &counter));

@@ -1,4 +1,5 @@
-// Values searched in the raw text of tasks and replies.
+// Tests of the functions that search for values in the text of tasks and replies, without creating
+// an XML document.
 
 #include <gtest/gtest.h>
 
@@ -75,7 +76,7 @@ TEST(COsXmlText, GetContentOfWideText)
 
 TEST(COsXmlText, ReplaceContentWithinTheBuffer)
 {
-    // Longer than any fixed buffer on the way.
+    // The contents are longer than any fixed buffer that the function might use.
     const std::string old(3000, 'o');
     const std::string content(3010, 'n');
     char text[3100];

@@ -41,8 +41,8 @@ protected:
     OsFileInfo m_info;
 };
 
-// The link to nothing comes first, last or in the middle, as the system likes: it never ends
-// the listing.
+// The order of the files depends on the system. A broken link must not end the search, wherever it
+// is in the list.
 TEST_F(FindFiles, ListsWhatMatchesAndPassesOverDeadLinks)
 {
     EXPECT_THAT(Find("lists/*.list"), UnorderedElementsAre("2Tav100.list", "2b.list"));

@@ -17,7 +17,8 @@ class FilesInUse : public testing::Test {
 protected:
     ~FilesInUse() override { OsMemFree(m_rows); }
 
-    // A program of that name, which the system finds before any other.
+    // Installs a program with the name lsof that prints a_output, and puts it first in the search
+    // path.
     void PutLsof(const std::string& a_output)
     {
         InstalledTree::Write(Path("bin/output"), a_output);

@@ -13,7 +13,8 @@ public:
     OS_XML_HANDLER(CFileTestHandler, EnterTask) { return OS_STS_UPDATE; }
 };
 
-// What the simulator's library has at global scope.
+// These functions replace functions of the simulator's library. They are at global scope, so that
+// they have the same symbols as the original ones.
 struct SimCallback;
 __attribute__((used)) int CSimTolvane_Create(SimCallback*) { return 7; }
 class CFileTestSimulator {
@@ -26,7 +27,8 @@ namespace {
 
 class SharedLibrary : public testing::Test {
 protected:
-    // A library of our own: a copy of the mathematics, in a folder whose name holds ".so".
+    // Copies the C math library, so that no other code has loaded the file. The name of its folder
+    // contains ".so".
     SharedLibrary() : m_path(m_tree.Path("j.sommer/libcopy"))
     {
         void* const library = dlopen("libm.so.6", RTLD_LAZY);

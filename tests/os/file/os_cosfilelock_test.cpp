@@ -24,8 +24,8 @@ EOSSTS Lock(COsFile& a_file, int a_milliseconds = 0, uint32_t a_offset = 0)
     return a_file.Lock(a_offset, 1, a_milliseconds, "test", true, false);
 }
 
-// Holds the first byte of a file; each line it reads makes it go on: to let go after a moment,
-// and to end.
+// Locks the first byte of a file and prints the status. The first line of input releases the lock
+// after 250 ms, and the second one ends the process.
 SECOND_PROCESS(LockHolder)
 {
     std::string line;
@@ -76,7 +76,7 @@ TEST_F(FileLock, EndsWithItsOwner)
     holder.Kill();
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 10'000));
 
-    // A process that we started meanwhile doesn't keep it.
+    // A child process that was started while the lock was held doesn't keep the lock.
     const std::string other = m_tree.Path("other");
     SecondProcess child("LockHolder", {other});
     ASSERT_EQ("0", child.ReadLine());
@@ -86,7 +86,8 @@ TEST_F(FileLock, EndsWithItsOwner)
     EXPECT_EQ(OS_STS_SUCCESS, Lock(next));
 }
 
-// A host may fork at any moment. The child has our files open too, closes its copies, and stays.
+// A host process may fork at any moment. The child process has copies of all open files. It must
+// not keep the locks, whether it closes the copies or not.
 TEST_F(FileLock, BelongsToTheProcessThatOpenedTheFile)
 {
     const std::string alone = m_tree.Path("alone");
@@ -135,12 +136,14 @@ TEST_F(FileLock, BelongsToTheProcessThatOpenedTheFile)
 TEST_F(FileLock, ExcludesOtherObjectsOfTheProcess)
 {
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
-    for (int i = 0; i < 2; ++i) { // the first one's end must not take our lock along
+    // When another object is destroyed, the lock of this one must remain.
+    for (int i = 0; i < 2; ++i) {
         COsFile other;
         EXPECT_EQ(OS_STS_SUCCESS, Open(other, m_name));
         EXPECT_EQ(OS_STS_BUSY, Lock(other));
     }
-    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file)); // ours already, and not counted
+    // The file is locked already. Locks aren't counted, so one Unlock is enough.
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
     EXPECT_EQ(OS_STS_SUCCESS, m_file.Unlock(0, 1));
     COsFile other;
     EXPECT_EQ(OS_STS_SUCCESS, Open(other, m_name));
@@ -171,8 +174,8 @@ TEST_F(FileLock, HoldsSixtyFourRanges)
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 0, 64));
 }
 
-// Who waits for a file that its holder then deletes must not write where nobody reads, and finds
-// nothing to read.
+// Another process deletes the file while this one waits for its lock. A writer must then create a
+// new file, instead of writing to the deleted one. A reader must report that there is no file.
 TEST_F(FileLock, WhoWaitedForADeletedFileGoesByItsName)
 {
     for (const bool isWriter : {false, true}) {

@@ -21,7 +21,8 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-// The owner of a watch: counts the calls that follow the first one, and may act in them.
+// Counts the callbacks of a monitor and can execute an action in them. The initial callback is
+// counted separately.
 class Owner {
 public:
     static EOSSTS Called(void* a_file)
@@ -57,7 +58,7 @@ public:
         return m_calls;
     }
 
-    std::function<void()> action; // set before the watch starts, as the next
+    std::function<void()> action; // set both actions before the monitor is started
     std::function<void()> initialAction;
     std::atomic<int> initialCalls{0};
 
@@ -76,7 +77,7 @@ protected:
     }
 
     std::string Path(const std::string& a_name) const { return m_folder + "/" + a_name; }
-    // In one step, so that there is one change to tell.
+    // Writes a file in one step, so that only one change is reported.
     void Put(const std::string& a_name, const std::string& a_content)
     {
         const std::string whole = m_services.Tree().Path("whole");
@@ -134,8 +135,9 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
     EXPECT_EQ(expected, m_owner.Calls());
 }
 
-// Who writes a file empties it first, and nobody is to see that. On a busy machine a writer may be
-// held up for longer than a watch has patience: such a round says nothing.
+// A program that writes a file usually empties it first. The monitor must not report this as a
+// separate change. On a busy machine, the writer may be interrupted for too long; such a round
+// isn't evaluated.
 TEST_F(FileMonitor, TakesAWriteForOneChange)
 {
     int rounds = 0;
@@ -149,7 +151,8 @@ TEST_F(FileMonitor, TakesAWriteForOneChange)
             file << "one";
         }
         const bool isInTime = std::chrono::steady_clock::now() < start + 50ms;
-        Put("b.list", std::to_string(calls)); // the one change, behind the other
+        // This single change is reported after the other one.
+        Put("b.list", std::to_string(calls));
         EXPECT_TRUE(m_owner.WaitForCalls(calls + 1));
         m_file.MonitorStop();
         if (isInTime) {
@@ -171,7 +174,7 @@ TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)
     EXPECT_TRUE(m_owner.WaitForCalls(1));
 }
 
-// People may enter a folder of the system that they can't list.
+// Users may be able to open files in a folder that they aren't permitted to list.
 TEST_F(FileMonitor, SeesOneFileInAFolderThatItCannotList)
 {
     ObeyPermissions();
@@ -214,7 +217,7 @@ TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
     EXPECT_EQ(OS_STS_SUCCESS, writer.Open(Path("a.list").c_str(), OS_FILEOPEN_EXISTING,
                                           OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE));
     for (int i = 1; i <= 10; ++i) {
-        const std::string text = std::to_string(100 + i); // always of one length
+        const std::string text = std::to_string(100 + i); // same length for all texts
         EXPECT_EQ(OS_STS_SUCCESS, writer.SetFilePointer(OS_FILEPOINTER_START, 0));
         EXPECT_EQ(OS_STS_SUCCESS, writer.Write(text.data(), text.size(), nullptr));
         ASSERT_TRUE(m_owner.WaitForCalls(i));
@@ -312,7 +315,8 @@ TEST_F(FileMonitor, ObeysItsFirstCall)
     EXPECT_EQ(0, m_owner.Calls());
 }
 
-// The owner may take its things down as soon as MonitorStop has returned.
+// After MonitorStop has returned, the owner may be destroyed. MonitorStop must therefore wait for a
+// running callback.
 TEST_F(FileMonitor, StopWaitsForACallbackThatStoppedItself)
 {
     std::atomic<bool> isIn = false;
@@ -321,7 +325,8 @@ TEST_F(FileMonitor, StopWaitsForACallbackThatStoppedItself)
         m_file.MonitorStop();
         isIn = true;
         std::this_thread::sleep_for(100ms);
-        std::ignore = WatchFile(m_file); // too late: the other thread stops us
+        // This has no effect, because the other thread is stopping the monitor.
+        std::ignore = WatchFile(m_file);
         isOut = true;
     };
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));

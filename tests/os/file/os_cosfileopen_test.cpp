@@ -40,7 +40,7 @@ TEST_F(OpenFile, EachModeCreatesAndCutsOnlyWhatItShould)
     const struct {
         EOSFILEOPEN open;
         EOSFILEACCESS access;
-        EOSSTS missing; // the result without a file
+        EOSSTS missing; // status if the file doesn't exist
         const char* content;
     } rows[] = {
         {OS_FILEOPEN_CREATE, OS_FILEACCESS_READ, OS_STS_FILENOTFOUND, "old"},
@@ -79,7 +79,7 @@ TEST_F(OpenFile, WhatIsWrittenIsThereAtOnce)
     EXPECT_EQ(65536, m_file.SetPrintfBufferSize(8));
     EXPECT_EQ(-1, m_file.Printf("12345678"));
 
-    // Back from the end, by a two's-complement offset in both widths.
+    // Moves back from the end, with negative offsets of 32 and 64 bits.
     EXPECT_EQ(OS_STS_SUCCESS, m_file.SetFilePointer(OS_FILEPOINTER_END, static_cast<uint32_t>(-2)));
     EXPECT_EQ("12", ReadText());
     EXPECT_EQ(OS_STS_SUCCESS,
@@ -163,8 +163,8 @@ TEST_F(OpenFile, ARefusedOpenLeavesTheHoldersFileAlone)
     EXPECT_FALSE(COsFile::Exists(m_name.c_str()));
 }
 
-// A lock file comes and goes with its owner. Whoever opens it while it goes must not hold a file
-// that others no longer see.
+// A temporary lock file is deleted when its owner closes it. A process that opens the file at this
+// moment must not get the deleted file, because other processes would then create a new file.
 TEST_F(OpenFile, ALockFileHasOneOwnerAtATime)
 {
     std::atomic<int> owners{0};
@@ -207,7 +207,8 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootAreOpenedToEverybody)
     };
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), "511"));
     EXPECT_EQ(0660u, modeAfterOpen(m_tree.Root().c_str(), "0660"));
-    EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), "")); // before the defaults load
+    // The configuration value is empty until the defaults are loaded.
+    EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), ""));
     EXPECT_EQ(0600u, modeAfterOpen("", "511"));
     EXPECT_EQ(0600u, modeAfterOpen("/elsewhere", "511"));
 }

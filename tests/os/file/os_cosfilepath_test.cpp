@@ -36,9 +36,10 @@ TEST(FilePath, AppendsAndLeavesNothingOfWhatDoesNotFit)
     } rows[] = {
         {"/tmp", "C:x", "/tmp/x"},
         {"a/", "b", "a/b"},
-        {"", "x", "/x"}, // the root, without its slash
+        {"", "x", "/x"}, // an empty path is the root folder
         {"/a/b", "/c//d", "/a/b/c/d"},
-        {"/a/b/c/d/e/f", "ghi", "/a/b/c/d/e/f/ghi"}, // with its NUL exactly the size
+        // Fits exactly, with the NUL.
+        {"/a/b/c/d/e/f", "ghi", "/a/b/c/d/e/f/ghi"},
         {"/a/b/c/d/e/f", "ghij", ""},
     };
     for (const auto& row : rows) {

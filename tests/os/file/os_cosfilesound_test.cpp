@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 class Sound : public testing::Test {
 protected:
-    // The player writes down what it gets.
+    // Installs a player that writes its arguments to a file.
     Sound()
     {
         InstalledTree::Write(Path("player"), "#!/bin/sh\nfor a; do echo \"<$a>\"; done > " +
@@ -44,7 +44,7 @@ TEST_F(Sound, ReachesThePlayerAsOneArgument)
     EXPECT_EQ("<--quiet>\n<file=" + m_sound + ">\n", Played());
 }
 
-// The sound system writes into a file what it would play.
+// ALSA is configured so that it writes the samples to a file instead of playing them.
 TEST_F(Sound, IsPlayedByTheMachinesOwnPlayer)
 {
     const std::string samples(8000, 'x');

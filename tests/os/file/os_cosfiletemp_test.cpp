@@ -41,7 +41,8 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetTempDirFromOs(path, sizeof(path)));
     EXPECT_STREQ("/tmp", path);
 
-    // Half a path would be another one.
+    // If the path doesn't fit into the buffer, nothing is returned: a part of the path would be a
+    // different folder.
     char small[4] = "abc";
     EXPECT_EQ(OS_STS_NOROOM, COsFile::GetTempDirFromOs(small, sizeof(small)));
     EXPECT_STREQ("", small);
@@ -88,7 +89,7 @@ TEST_F(WaitForFile, EndsWhenTheLengthIsAsWanted)
     InstalledTree::Write(m_name, "abc");
     const struct {
         const char* comparison;
-        uint32_t least; // the range of values that 3 bytes satisfy
+        uint32_t least; // smallest and largest value for which the comparison is true
         uint32_t most;
     } rows[] = {{"<=", 3, 4}, {"<", 4, 4}, {"=", 3, 3}, {">=", 2, 3}, {">", 2, 2}};
     for (const auto& row : rows) {

@@ -85,7 +85,7 @@ TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
         EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), Files());
     }
 
-    // Nor does a device become a file.
+    // A pipe isn't replaced by a file.
     ASSERT_EQ(0, mkfifo(m_tree.Path("pipe").c_str(), 0600));
     EXPECT_EQ(OS_STS_FAILED, COsFile::ReplaceFile(m_tree.Path("pipe").c_str(), "new", 3));
     EXPECT_TRUE(fs::is_fifo(m_tree.Path("pipe")));
@@ -189,12 +189,12 @@ TEST_F(WholeFile, FoldersAreMadeWithTheirParentsAndOpenToEverybody)
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(folder.c_str()));
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create("./"));
 
-    // What is in the way is no folder, and doesn't become one.
+    // Creating a folder fails if its path contains a broken link or a file.
     ASSERT_EQ(0, symlink("nothing", m_tree.Path("dead").c_str()));
     EXPECT_EQ(OS_STS_FAILED, COsFile::Create(m_tree.Path("dead").c_str()));
     EXPECT_EQ(OS_STS_FAILED, COsFile::Create(m_tree.Path("override.ini/x").c_str()));
 
-    // A name is no pattern for others.
+    // Wildcards in a name have no special meaning.
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(m_tree.Path("What1").c_str()));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(m_tree.Path("What?").c_str()));
     EXPECT_TRUE(fs::exists(m_tree.Path("What?")));

@@ -9,7 +9,8 @@
 
 namespace {
 
-// A console tool in a terminal of its own: it shows every line that it reads, until an empty one.
+// A program that runs in its own terminal. It reads lines and prints them, until it has read an
+// empty line.
 class Console {
 public:
     explicit Console(const char* a_color, bool a_withEditor = true)
@@ -38,7 +39,7 @@ public:
         waitpid(m_pid, nullptr, 0);
     }
 
-    // What the terminal shows, up to that text.
+    // Waits until the terminal has shown a_text, and returns the output up to there.
     std::string ReadTo(const std::string& a_text)
     {
         constexpr int milliseconds = 10'000;

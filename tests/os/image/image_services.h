@@ -1,5 +1,5 @@
-// What the tests of image files stand on: running services and an image object that can write every
-// format.
+// ImageServices: a fixture for tests of image files. It provides running OS services and an image
+// object that can write every format.
 
 #pragma once
 

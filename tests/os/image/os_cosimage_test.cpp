@@ -75,7 +75,8 @@ TEST_F(Image, IsStraightWhereItsLengthsWereRounded)
 {
     ScannedPicture picture(Path(""), RGB, NONE);
     picture.resolution = 250;
-    for (const char* const told : {"321", "327"}) { // 66 and 68 rows
+    // The picture has 67 rows, but these reported heights correspond to 66 and 68 rows.
+    for (const char* const told : {"321", "327"}) {
         std::string report = picture.Report();
         report.replace(report.find("<imageheight>322") + 13, 3, told);
         ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("page.tif").c_str(), report.c_str()));
@@ -140,7 +141,8 @@ TEST_F(Image, IsRefusedWithoutAFile)
     EXPECT_EQ(OS_STS_FAILED, m_image->Create(nullptr, report.c_str()));
     EXPECT_EQ(OS_STS_FAILED, m_image->Create(Path("page.tif").c_str(), nullptr));
 
-    // Over its own bytes an image would lose them.
+    // The output file must not be the file with the scanned image, because writing would destroy
+    // the image.
     const std::string bytes = InstalledTree::Read(fax.file);
     std::filesystem::create_symlink("scanned.raw", Path("link.tif"));
     EXPECT_EQ(OS_STS_FAILED, Create("link.tif", fax));
@@ -151,7 +153,7 @@ TEST_F(Image, ThatTheDiskDoesntTakeLeavesNoFile)
 {
     const ScannedPicture picture(Path(""), RGB, NONE);
     signal(SIGXFSZ, SIG_IGN);
-    const rlimit limit = {8192, 8192}; // from here on no file can grow above it
+    const rlimit limit = {8192, 8192}; // no file can grow beyond 8192 bytes now
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_EQ(OS_STS_FAILED, Create("page.tif", picture));
     EXPECT_FALSE(std::filesystem::exists(Path("page.tif")));
@@ -198,7 +200,7 @@ TEST_F(Image, PagesStandOneBehindTheOther)
     EXPECT_FALSE(std::filesystem::exists(book));
     ASSERT_EQ(OS_STS_SUCCESS, add(*m_image, picture, first));
     EXPECT_EQ(222U + picture.bytes, std::filesystem::file_size(book));
-    COsImage other; // that knows only the file
+    COsImage other; // has no information about the earlier pages
     picture = ScannedPicture(Path(""), RGB, NONE);
     picture.resolution = 150;
     ASSERT_EQ(OS_STS_SUCCESS, add(other, picture, next));
@@ -210,7 +212,7 @@ TEST_F(Image, PagesStandOneBehindTheOther)
     EXPECT_EQ(0, Difference(picture.pixels, see(1)));
     EXPECT_EQ(0, Difference(gray.pixels, see(2)));
 
-    // What fails leaves the pages before.
+    // If a page can't be written, the earlier pages remain unchanged.
     const std::string bytes = InstalledTree::Read(book);
     signal(SIGXFSZ, SIG_IGN);
     const rlimit limit = {bytes.size() + 4096, bytes.size() + 4096};
@@ -234,7 +236,8 @@ TEST_F(Image, OfEveryKindOpensAsBitmap)
         EXPECT_EQ("101x67 300x300", Look(Path("page.bmp")));
         EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
 
-        // Without the file's header: bottom-up, and as scanned.
+        // These formats have no file header. The rows of .dib are bottom-up, and those of .rawbmp
+        // are in the scanned order.
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.dib", picture));
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.rawbmp", picture));
         const std::string bmp = InstalledTree::Read(Path("page.bmp"));
@@ -244,7 +247,8 @@ TEST_F(Image, OfEveryKindOpensAsBitmap)
     }
 }
 
-// Decodes with another program, as a host would with its own codec.
+// Decodes an image with another program. A host process can register such a function to use its own
+// decoder.
 EOSSTS Decode(void* a_context, const char* a_input, uint32_t, EOSIMAGECOMPRESSION, EOSIMAGEFORMAT,
               uint32_t, uint32_t, const char* a_output, uint32_t* a_outputBytes)
 {

@@ -67,12 +67,16 @@ constexpr struct {
 
 TEST_F(OpenedImage, IsDescribedAsItWasWritten)
 {
-    m_image->SetMetadata(std::string(20'000, 'm')); // longer than what a reader looks at in one go
-    constexpr int resolutions[] = {300, 250, 72};   // the last two don't divide 1200
+    // These metadata are longer than the first block that a reader loads.
+    m_image->SetMetadata(std::string(20'000, 'm'));
+    // Lengths are in units of 1/1200 inch. With the last two resolutions, the size of a pixel isn't
+    // a multiple of this unit.
+    constexpr int resolutions[] = {300, 250, 72};
     size_t files = 0;
     for (const auto& f : s_files) {
         ScannedPicture picture(Path(""), f.format, f.compression);
-        const bool isFixed = std::string_view(f.file).ends_with("jpg"); // it is copied as it is
+        // A JPEG stream is copied, including its resolution.
+        const bool isFixed = std::string_view(f.file).ends_with("jpg");
         picture.resolution = isFixed ? 300 : resolutions[files++ % std::size(resolutions)];
         SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file << " "
                                         << picture.resolution);
@@ -93,7 +97,7 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
         ASSERT_EQ(OS_STS_SUCCESS, m_image->Save(Path("copy").c_str()));
         EXPECT_EQ(InstalledTree::Read(file), InstalledTree::Read(Path("copy")));
 
-        // From one file to the other.
+        // An opened file can be converted to another file.
         if (!isBitmap) {
             ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("other.pdf").c_str(), m_report.c_str()));
             RunProgram("pdfimages " + Path("other.pdf") + " " + Path("seen"));
@@ -102,7 +106,8 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
         }
         EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     }
-    // The next image from the scanner may have the name of a file that was open.
+    // The scanner may deliver its next image in a file that has the same name as one that was open
+    // before.
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     std::filesystem::copy(picture.file, Path("page.bmp"),
                           std::filesystem::copy_options::overwrite_existing);
@@ -114,7 +119,8 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
 TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
 {
     std::mt19937 random(7);
-    COsLog* const log = g_poslog.Take(); // thousands of errors go to the disk
+    // Don't log the thousands of errors, because writing them takes too long.
+    COsLog* const log = g_poslog.Take();
     for (const auto& f : s_files) {
         SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file);
         const ScannedPicture picture(Path(""), f.format, f.compression);
@@ -132,7 +138,8 @@ TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
                 const size_t place = random() % std::min(bytes.size(), header + 30);
                 bytes[place] = static_cast<char>(random() % 5 == 0 ? 0xFF : random());
             }
-            std::filesystem::remove(file); // to write over it is much slower
+            // Overwriting the file would be much slower.
+            std::filesystem::remove(file);
             InstalledTree::Write(file, bytes);
             if (Open(file) == OS_STS_SUCCESS) {
                 EXPECT_LE(Data().size(), bytes.size());
@@ -162,7 +169,7 @@ TEST_F(OpenedImage, SaysWhatItCannotGive)
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     const std::string file = Path("page.dib");
     const uint32_t bytes = 104 * 67;
-    // A file that was just written can be read, too, when the caller wants it.
+    // A file that was just written can be read as well, if the caller requests this.
     ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str(), false, true));
     EXPECT_EQ(OS_STS_NOROOM, m_image->GetHeaderData(buffer, 16, &count));
     EXPECT_EQ(1064u, count);

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 class PdfImage : public ImageServices {
 protected:
-    // As the driver writes its pages.
+    // Creates a PDF page with the same arguments as the driver.
     EOSSTS Create(const ScannedPicture& a_picture, const std::string& a_profile,
                   const char* a_certificate = nullptr, const char* a_password = nullptr)
     {
@@ -26,7 +26,7 @@ protected:
                                OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false, false,
                                0, a_certificate, a_password, a_profile.c_str(), true);
     }
-    // The image in the page, as a PDF reader sees it.
+    // Returns the image that a PDF reader extracts from the page.
     Pixels See(const std::string& a_options = "")
     {
         RunProgram("pdfimages " + a_options + " " + m_page + " " + Path("seen"));
@@ -34,7 +34,8 @@ protected:
         RunProgram("rm " + Path("seen-000.p?m"));
         return pixels;
     }
-    // A key with its certificate, alone and together in a file with the password "secret".
+    // Creates a key and a certificate in separate files, and both together in a .pfx file with the
+    // password "secret".
     void MakeKey(const std::string& a_name)
     {
         const std::string name = Path(a_name);
@@ -96,7 +97,8 @@ TEST_F(PdfImage, OpensWithEitherPasswordOnly)
     }
 }
 
-// No common program reads such files, so this goes the reader's way with OpenSSL's own.
+// Common programs can't read files that are encrypted for a certificate. Therefore the test
+// decrypts the file step by step with OpenSSL.
 TEST_F(PdfImage, OpensForTheOwnerOfTheCertificate)
 {
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
@@ -153,7 +155,8 @@ TEST_F(PdfImage, CarriesAValidSignature)
     EXPECT_THAT(look("Öffne mich"), testing::AllOf(HasSubstr("Signature is Valid"),
                                                    HasSubstr("Total document signed")));
     Configure(OS_CFGTAG_PDFRASTER_PFX_FILE00, "");
-    const std::string old = Path("old.pfx"); // as earlier programs wrote them
+    // A key file in the format of older programs.
+    const std::string old = Path("old.pfx");
     RunProgram("openssl pkcs12 -export -legacy -passout pass:secret -inkey " + Path("office.key") +
                " -in " + Path("office.pem") + " -out " + old);
     ASSERT_EQ(OS_STS_SUCCESS, Create(picture, "", old.c_str(), "secret"));
@@ -211,7 +214,8 @@ TEST_F(PdfImage, IsNeverLessProtectedThanAsked)
 TEST_F(PdfImage, NeedsItsEncoderAndRoom)
 {
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE);
-    Configure(OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "2"); // for a host that speaks TWAIN
+    // With this value, PDF/raster is supported only if the host process uses TWAIN.
+    Configure(OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "2");
     m_image.emplace();
     EXPECT_EQ(OS_STS_FAILED, Create(picture, ""));
     setenv("TAV_TWAINPROTOCOL", "2.4", 1);
@@ -220,7 +224,7 @@ TEST_F(PdfImage, NeedsItsEncoderAndRoom)
 
     fs::remove(m_page);
     signal(SIGXFSZ, SIG_IGN);
-    const rlimit limit = {8192, 8192}; // from here on no file can grow above it
+    const rlimit limit = {8192, 8192}; // no file can grow beyond 8192 bytes now
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_EQ(OS_STS_IOERROR, Create(picture, s_passwords)) << "it may have room later";
     EXPECT_FALSE(fs::exists(m_page));

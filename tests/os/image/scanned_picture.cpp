@@ -1,4 +1,4 @@
-// Pictures from a formula, compressed by other programs than ours.
+// Creates test images from a formula, and compresses them with other programs than the library.
 
 #include "tests/os/image/scanned_picture.h"
 
@@ -65,7 +65,7 @@ int Difference(const Pixels& a_left, const Pixels& a_right)
     return most;
 }
 
-// Gradients with a frame and bars in them.
+// Returns the brightness of a pixel. The image consists of gradients with dark bars.
 static uint8_t Shade(int a_x, int a_y, int a_colour)
 {
     const bool isBar = a_y % 20 < 7 && a_x % 12 < 5 && a_x > 20;
@@ -86,7 +86,7 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
     const bool isBw = a_format == OS_IMAGEFORMAT_BW;
     const int colours = a_format == OS_IMAGEFORMAT_RGB24 ? 3 : 1;
     std::string rows;
-    std::string portable; // has a set bit for black
+    std::string portable; // in the PBM format, in which 1 means black
     for (int y = 0; y < pixels.height; ++y) {
         std::string row;
         for (int x = 0; x < pixels.width; ++x) {
@@ -131,7 +131,7 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
 
 std::string ScannedPicture::Report() const
 {
-    const auto units = [this](int a_pixels) { // whole ones, none too few
+    const auto units = [this](int a_pixels) { // converts pixels to 1/1200 inch, rounded up
         return (a_pixels * 1200 + resolution - 1) / resolution;
     };
     std::ostringstream report;

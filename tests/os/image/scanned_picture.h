@@ -1,4 +1,4 @@
-// Pictures as a scanner delivers them, and the eyes of other programs on the files made of them.
+// Test images as a scanner delivers them, and helpers that read image files with other programs.
 
 #pragma once
 
@@ -6,31 +6,32 @@
 
 #include "os/image/os_cosimage.h"
 
-// What a program prints. The test fails when the program does.
+// Runs a shell command and returns its output. The test fails if the command fails.
 std::string RunProgram(const std::string& a_command);
 
 struct Pixels {
     int width = 0;
     int height = 0;
-    std::string rgb; // three bytes each
+    std::string rgb; // three bytes for each pixel
 };
-// The picture that a_command prints in one of the portable formats.
+// Runs a_command, which must print an image in the PBM, PGM or PPM format, and returns its pixels.
 Pixels ReadPixels(const std::string& a_command);
-// The largest difference between two pixels in one colour; 256 for pictures of different sizes.
+// Returns the largest difference between two pixels in any color, or 256 if the images differ in
+// size.
 int Difference(const Pixels& a_left, const Pixels& a_right);
 
-// An odd-sized picture with gradients and edges, at 300 dots per inch.
+// An image of 101 x 67 pixels with gradients and sharp edges, at 300 dots per inch.
 struct ScannedPicture {
     ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_format,
                    EOSIMAGECOMPRESSION a_compression, int a_padding = 0,
                    const std::string& a_jpegOptions = "");
 
-    std::string Report() const; // with what a test has changed
+    std::string Report() const; // builds <reportimage> from the members
 
-    std::string file; // the bytes as they come from the scanner
+    std::string file; // path of the file with the scanned data
     std::string compressionWord;
     std::string formatWord;
-    std::string extra; // elements
+    std::string extra; // further elements for the report
     int resolution = 300;
     int bytes = 0;
     Pixels pixels;

@@ -12,6 +12,10 @@
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/emulator.h"
 
+// The source code of the fake device library, which is compiled during the test. The library
+// appends each task to the file "tasks" in its folder. The file "answer" can contain a command, a
+// status and a count. The next tasks with this command then get this status, as often as the count
+// says. All other tasks get the status "success".
 static const char* const s_source = R"(
 #include <cstdio>
 #include <cstdlib>
@@ -87,7 +91,8 @@ extern "C" bool Report(const char* a_name, const char* a_elements, void* a_recor
 static void Compile(const std::string& a_library, const std::string& a_folder,
                     const std::string& a_config)
 {
-    // Neither a fake cable nor a sanitizer is the compiler's business.
+    // The compiler must run without the library that simulates USB devices, and without leak
+    // detection.
     const std::string compiler =
         "LD_PRELOAD= ASAN_OPTIONS=detect_leaks=0 c++ -shared -fPIC -x c++ -DFOLDER='\"" + a_folder +
         "\"' - -o " + a_library + (sizeof(void*) == 4 ? " -m32" : "");
@@ -173,7 +178,8 @@ Disguise::Disguise(const InstalledTree& a_tree, const std::string& a_program, pi
 {
     const std::string name = a_tree.Path("disguise");
     InstalledTree::Write(name, a_program);
-    // An emulator tells a process of its own command line itself.
+    // An emulator provides the command line of the current process itself, so mounting another file
+    // has no effect there.
     m_isSeen = !(IsEmulated() && a_process == getpid()) && unshare(CLONE_NEWNS) == 0 &&
                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                mount(name.c_str(), m_commandLine.c_str(), nullptr, MS_BIND, nullptr) == 0;

@@ -1,4 +1,5 @@
-// A scanner model whose libraries write down what they are told.
+// FakeModel: a scanner model with fake libraries, which record the tasks that they get. Disguise:
+// makes a process look like another program.
 
 #pragma once
 
@@ -11,20 +12,24 @@
 
 class FakeModel {
 public:
-    // Installed as device.so, and with a_hasEvents also as deviceevent.so.
+    // Compiles the library and installs it as device.so. If a_hasEvents is true, it is also
+    // installed as deviceevent.so.
     FakeModel(const InstalledTree& a_tree, const std::string& a_name, bool a_hasEvents = false);
 
     std::string Library(const char* a_name = "device.so") const { return m_folder + "/" + a_name; }
-    // What stands in its <device>, on a connection: "usb", "ether"...
+    // Returns the content of a <device> element for a scanner of this model. a_wire is the name of
+    // the connection, such as "usb" or "ether".
     std::string Device(const std::string& a_wire, const std::string& a_serialNumber = "1") const;
 
-    // The next a_count times the command is answered so: "busy", "fail", "crash".
+    // Sets the status with which the library replies to the next a_count tasks with this command,
+    // such as "busy" or "fail". With "crash", the library throws an exception instead.
     void Answer(const std::string& a_command, const std::string& a_status, int a_count) const;
-    std::string Tasks() const; // as they came
+    std::string Tasks() const; // all tasks, in their order
     std::vector<std::string> Commands() const;
     size_t Count(const std::string& a_command) const;
 
-    // Calls what was registered under that name; false when nothing is.
+    // Calls the callback that was registered under the name a_callback. Returns false if there is
+    // none.
     bool Report(const std::string& a_callback, const std::string& a_elements,
                 OsUsbFind* a_record = nullptr) const;
     bool IsLoaded() const;
@@ -34,8 +39,9 @@ private:
     const std::string m_folder;
 };
 
-// While it lives, the calling thread and those that it starts take a process for another program;
-// the other tests on this computer don't. Not seen where the system forbids that.
+// Makes a process look like another program: while the object exists, the calling thread and the
+// threads that it starts afterwards see a_program as the command line of a_process. Other tests on
+// this computer aren't affected. IsSeen returns false if the system doesn't permit this.
 class Disguise {
 public:
     Disguise(const InstalledTree& a_tree, const std::string& a_program, pid_t a_process = getpid());
@@ -43,6 +49,6 @@ public:
     bool IsSeen() const { return m_isSeen; }
 
 private:
-    const std::string m_commandLine; // as the system shows it
+    const std::string m_commandLine; // path of the process's command line in /proc
     bool m_isSeen = false;
 };

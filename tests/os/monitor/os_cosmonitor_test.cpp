@@ -1,5 +1,5 @@
-// Clients of the scanner service, and what they are told. The service is played by a second
-// process, which may be killed.
+// Tests of clients of the scanner service: which events and connections they report. A second
+// process plays the service, and may be killed.
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -28,13 +28,15 @@ using testing::Not;
 
 namespace {
 
-// What programs are known by lies in their arguments.
+// Returns the names by which clients detect the scanner service. The process must have them in its
+// command line.
 std::vector<std::string> ServiceNames()
 {
     return {"vuscannerservice", COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)};
 }
 
-// Runs until its input ends, and tells when it is ready; with "online" it holds the marker.
+// Plays the scanner service until its input is closed. Prints "online" if it has locked the file
+// that shows that a service is running.
 SECOND_PROCESS(MonitorService)
 {
     OsServicesStart(nullptr);
@@ -74,7 +76,8 @@ protected:
         test->m_heard.push_back(std::to_string(record.connection));
         return OS_STS_SUCCESS;
     }
-    // The next thing that it is told; empty when nothing comes.
+    // Returns the next message or connection change that the client has reported, or an empty
+    // string if there is none.
     std::string Next()
     {
         const auto has = [this] {
@@ -141,7 +144,7 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
     EXPECT_EQ("<callback><event>button</event><username><![CDATA[ann]]></username>"
               "<owner><![CDATA[a<b]]></owner><source>adf</source><button>3</button></callback>",
               Next());
-    Event(now - 100, R"("username":"ann","Event":"4")"); // before our time
+    Event(now - 100, R"("username":"ann","Event":"4")"); // too old to be reported
     Event(now, "no JSON");
     Event(now, R"("username":"bob","Event":"Paper")");
     EXPECT_EQ("<callback><event>paper</event><username><![CDATA[bob]]></username></callback>",
@@ -161,13 +164,13 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
                       HasSubstr("<ocpgraphicwidth>128<"), HasSubstr("<ocpgraphicheight>64<")));
     EXPECT_EQ("1", Next());
 
-    // Started again, it hears again what is there.
+    // When the monitor is started again, it reports the connected scanner again.
     usb.MonitorStop();
     ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
     EXPECT_THAT(Next(), HasSubstr("<event>connected<"));
     EXPECT_EQ("1", Next());
 
-    // It survives a service that is killed and started again.
+    // The client continues when the service is killed and started again.
     service->Kill();
     service->Wait();
     EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
@@ -176,7 +179,8 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
     EXPECT_THAT(Next(), HasSubstr("<event>connected<"));
     EXPECT_EQ("1", Next());
 
-    // The software is being removed: the service ends, with its marker.
+    // If the service ends and its lock file is deleted while an uninstaller is running, the client
+    // reports that the software is being removed.
     if (!disguise.IsSeen()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
@@ -189,10 +193,11 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
     EXPECT_EQ("2", Next());
 }
 
-// One in the network may serve another computer now: its buttons aren't for us.
+// A network scanner may be used by another computer now. Its button events must not be reported
+// then.
 TEST_F(MonitorClient, HearsNothingOfAScannerThatSomebodyElseHas)
 {
-    UseOwnNetwork(); // it answers at port 80
+    UseOwnNetwork(); // port 80 must be free
     WebScanner scanner(80);
     scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
     scanner.Answer("DELETE /api/scanner/event?PCID=" + OsPcId(), 403, "");
@@ -206,13 +211,15 @@ TEST_F(MonitorClient, HearsNothingOfAScannerThatSomebodyElseHas)
     Event(COsTime::GetTimeStamp(), R"("username":"ann","Event":"3")");
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
                nullptr, Hear, this);
-    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart()); // it has looked at the scanner and the event
+    // Now the monitor has queried the scanner and has read the event.
+    ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
     EXPECT_EQ(2u, scanner.Heard().size());
     List("2");
     EXPECT_THAT(Next(), AllOf(HasSubstr("<event>connected<"), HasSubstr("[2]"))) << "this is ours";
 }
 
-// Models of old share one list, in which processes tell of the scanners that they work with.
+// Processes that use scanners of older models list them in the common file pnp.list. The client
+// must report these scanners, too.
 TEST_F(MonitorClient, HearsOfTheScannersOfOtherProcesses)
 {
     const std::string entry =
@@ -254,11 +261,12 @@ TEST_F(MonitorClient, OfTheNewListsOnlyLeavesTheOldOneAlone)
     plain.MonitorStop();
 }
 
-// A scanner in the network that serves one computer at a time.
+// Some network scanners serve only one computer at a time. The scanner reports whether another
+// computer uses it.
 TEST(MonitorOwnership, IsAskedFromTheScanner)
 {
     RunningServices services;
-    UseOwnNetwork(); // it answers at port 80
+    UseOwnNetwork(); // port 80 must be free
     OsUsbFind device = ScannerRecord(OS_USBWIRE_ETHER, "1");
     OsSetField(device.address, "127.0.0.1");
     EXPECT_FALSE(OsIsScannerOfOthers(device)) << "it doesn't answer";
@@ -330,7 +338,7 @@ TEST(MonitorListener, HearsOneThingAfterTheOther)
 {
     RunningServices services;
     std::atomic<int> running = 0;
-    std::vector<int> last(4, -1); // of each thread
+    std::vector<int> last(4, -1); // last number of each thread
     OsMonitorListener listener(nullptr, nullptr);
     listener.Do([] { FAIL() << "closed"; });
     listener.Open();

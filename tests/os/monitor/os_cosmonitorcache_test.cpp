@@ -1,4 +1,5 @@
-// Scanners that the device monitor looks after: their model's libraries, and their buttons.
+// Tests of the button monitors. A button monitor loads the device library of a connected scanner
+// and handles the scanner's buttons.
 
 #include "os/monitor/os_cosmonitorcache.h"
 
@@ -49,7 +50,7 @@ protected:
     {
         InstalledTree::Write(m_buttonFile, "<ocpbuttons>\n" + a_buttons + "</ocpbuttons>\n");
     }
-    // A program that writes its arguments into a file, one a line.
+    // Creates a program that writes its arguments to a file, one per line. Returns its path.
     std::string Program()
     {
         const std::string program = m_tree.Path("a program");
@@ -65,7 +66,8 @@ protected:
     COsMonitorCacheMgr m_caches;
 };
 
-// Its libraries are loaded from there, perhaps by root.
+// The folder of a model must not lead to another place, because libraries are loaded from it,
+// possibly by root.
 TEST_F(MonitorCaches, AModelHasNoFolderElsewhere)
 {
     const std::string device = "<device><usb></usb></device><folder>";
@@ -73,7 +75,7 @@ TEST_F(MonitorCaches, AModelHasNoFolderElsewhere)
     EXPECT_EQ("", OsMonitorDevice(device + "../../tmp/x</folder>").folder);
 }
 
-// Looks after a scanner with the rights of the user in the first argument.
+// Runs a button monitor for the scanner a_args[1], with the permissions of the user a_args[0].
 SECOND_PROCESS(UsersService)
 {
     if (setuid(static_cast<uid_t>(std::stoul(a_args[0]))) != 0) {
@@ -135,7 +137,8 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
     ASSERT_TRUE(WaitUntil([&] { return fs::exists(m_events); }));
     EXPECT_THAT(InstalledTree::Read(m_events), HasSubstr("\"Event\":\"monitoring\""));
 
-    // A press, and those that mean nothing.
+    // A button without a program is ignored. A button with a program is reported, and its program
+    // is started.
     OsUsbFind record = {};
     std::strcpy(record.folder, "fake");
     fs::remove(m_events);
@@ -150,8 +153,9 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
         return InstalledTree::Read(program + ".out") == "$(reboot) 'x\n\n</argument>\n";
     })) << InstalledTree::Read(program + ".out");
 
-    // Other buttons, while it is open: the scanner is locked for them alone. Whoever writes them
-    // empties the file first, and may be held up.
+    // If the buttons change while the device library is open, the scanner is locked only until it
+    // has received the new buttons. Here, the program that writes the button file empties the file
+    // first, and is interrupted before it writes the buttons.
     {
         std::ofstream file(m_buttonFile);
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -160,7 +164,7 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 3; }));
     EXPECT_EQ(2u, model.Count("setocpbuttons"));
 
-    // Switched off and on, it has forgotten them.
+    // A scanner that was switched off has lost its buttons, so they are sent again.
     EXPECT_TRUE(model.Report("connectionchange", "<deviceonline>true</deviceonline>"));
     EXPECT_TRUE(model.Report("connectionchange", "<deviceonline>false</deviceonline>"));
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 5; }));
@@ -202,12 +206,13 @@ TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
     EXPECT_EQ(nullptr, m_caches.Find(model.Device("ether", "2")));
     EXPECT_EQ(nullptr, m_caches.Find(model.Device("usb")));
 
-    // Whoever logs in is told to all, also to those who come later.
+    // A login is reported to all device libraries, including those that are opened later.
     m_caches.MonitorUserChanged({true, "7", "somebody]]>"});
     EXPECT_THAT(model.Tasks(), HasSubstr("<loggedin>true</loggedin>"));
     EXPECT_EQ("true\n7\nsomebody]]>", InstalledTree::Read(OsServiceFile("lists", "user.list")));
 
-    // On the cable the same scanner is better: the other connection is given up for it in time.
+    // If the same scanner is also connected by USB, the button monitor for the network connection
+    // ends, because USB is preferred.
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
                                 OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY, "5000");
     OsUsbFind other = {};
@@ -224,7 +229,8 @@ TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
     }));
 
     m_caches.Delete(usb);
-    m_caches.Delete(usb); // somebody else has noticed, too
+    // Another thread may detect the same disconnection. The second call has no effect.
+    m_caches.Delete(usb);
     ASSERT_TRUE(WaitUntil([&] { return model.Count("monitorbegin") == 3; }));
     EXPECT_EQ(2u, model.Count("monitorend"));
     EXPECT_EQ(1u, m_caches.GetAll().size());
@@ -236,12 +242,12 @@ TEST_F(MonitorCaches, TwoScannersOfAModelTakeTurnsWithItsLibrary)
     SetButtons(Button(1, "/bin/true", "<owner>any</owner>"));
     const OsMonitorCachePtr first = m_caches.New(true, true, model.Device("usb", "1"));
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
-    m_caches.New(true, true, model.Device("ether", "1")); // disturbs nobody
+    m_caches.New(true, true, model.Device("ether", "1")); // no effect on the USB scanner
     const OsMonitorCachePtr second = m_caches.New(true, true, model.Device("usb", "2"));
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 4; }));
     m_caches.Delete(second);
     ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 6; }));
-    std::string opened; // and closed
+    std::string opened; // order in which the library is opened and closed
     for (const std::string& command : model.Commands()) {
         opened += command == "interfaceopen" ? "o" : command == "interfaceclose" ? "c" : "";
     }
@@ -294,7 +300,8 @@ TEST_F(MonitorCaches, WhoConnectsScannersHasThemForHimself)
 
 TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
 {
-    // Programs are known by their names, also to tests that run at the same time.
+    // Running programs are detected by their name. The name must therefore be unique, because other
+    // tests may run at the same time.
     const std::string sleeper = m_tree.Path("sleeper" + std::to_string(getpid()));
     fs::copy_file("/bin/sleep", sleeper);
     const std::string button = "<program>" + sleeper + "</program><argument>1</argument>";

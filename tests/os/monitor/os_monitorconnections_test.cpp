@@ -1,4 +1,5 @@
-// The scanner service: which scanners it looks for, which of them it serves, and whom it tells.
+// Tests of the scanner service: for which scanners it runs button monitors, which scanners it
+// reports to clients, and on which connections it searches.
 
 #include "os/monitor/os_monitorconnections.h"
 
@@ -47,7 +48,8 @@ protected:
     {
         Report(a_wire, a_serialNumber, OS_USBMONITORACTION_REMOVED);
     }
-    // The scanners that clients are told of.
+    // Returns the device list for clients, with the connection and the serial number of each
+    // scanner.
     static std::string Listed()
     {
         std::vector<OsUsbFind> devices;
@@ -95,7 +97,8 @@ TEST_F(Connections, OfChosenScannersAreToldInTheOrderOfTheirQuality)
     EXPECT_EQ(0u, Served());
 }
 
-// Its buttons work, but nobody is told.
+// Scanners on USB that no user has chosen get a button monitor, but they aren't reported to
+// clients.
 TEST_F(Connections, OfOtherScannersCountOnTheCable)
 {
     Choose(Device("wifi"));

@@ -1,4 +1,5 @@
-// The scanners that users choose, and how the scanner service follows.
+// Tests of the filters, in which users choose their scanners, and of how the scanner service
+// applies them.
 
 #include "os/monitor/os_monitorfilters.h"
 
@@ -28,7 +29,8 @@ using testing::Not;
 
 namespace fs = std::filesystem;
 
-// The service, as far as it follows a filter: it lists the scanners that stand in it.
+// Plays the part of the scanner service that reads the filter of a model and lists the scanners in
+// it.
 class FollowingService {
 public:
     explicit FollowingService(const std::string& a_model)
@@ -56,7 +58,7 @@ private:
                     std::ignore =
                         OsWriteListFile(OsServiceFile("filters", m_model + ".pistatus"), "busy");
                 }
-                std::ignore = // last: who waits for it goes on at once
+                std::ignore = // written last, because other code waits for this file
                     OsWriteListFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -100,7 +102,8 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_THAT(report, HasSubstr("<status>notconfigured</status>"));
 
-    // Something that its library needs may be missing for the moment.
+    // The filter of an installed model must be kept even if the model's library can't be loaded
+    // now.
     std::string config = "<devdevicelist>" + List(model.Device("usb")) + "</devdevicelist>";
     const std::string broken = m_tree.Path("opt/morva/broken/lib/device.so");
     InstalledTree::Write(broken, "library");
@@ -127,7 +130,8 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     }
     EXPECT_EQ(1, count);
 
-    // The clients' lists begin empty, and are filled though the scanners are the same.
+    // Loading the filters empties the device lists for clients. The lists must then be written
+    // again, even if the scanners are the same.
     COsDeviceList::ms_isUpdateFileArmed = true;
     const auto fill = [&] {
         std::ignore = COsDeviceList::UpdateFile("fake.pnp.list", &m_chosen);
@@ -142,13 +146,14 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     EXPECT_TRUE(m_chosen.LinkIsEmpty());
     EXPECT_FALSE(OsFilterAdd(m_chosen, "<devicelist><vuscannerservice>true</vuscannerservice>"));
 
-    // Who looks for his scanners without the service has no filter there.
+    // If the computer is configured to search for scanners without the service, the filter of the
+    // model is deleted.
     setenv("TAV_FORCEPROBE", "0", 1);
     EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
     EXPECT_FALSE(fs::exists(File("fake.filter")));
 }
 
-// Decided before the services start.
+// A separate base class, because the variable must be set before the services start.
 struct UsersFolders {
     UsersFolders() { setenv("TAV_USEUSERSFOLDER", "1", 1); }
 };
@@ -175,7 +180,7 @@ TEST_F(UsersFilters, WereEverybodysOnce)
     OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
     EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons"))) << "he has some of his own";
 
-    // One folder under two names is nobody's legacy.
+    // If the old folder is the current one under another name, its files must remain.
     OsFilterLoad(m_chosen, true, nullptr, OsFilterFolder() + "/");
     EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
 }
@@ -206,7 +211,8 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
     EXPECT_EQ(InstalledTree::Read("/etc/hostname"),
               InstalledTree::Read(File(user + ".displayimage")));
 
-    // On the cable: the model's own scanner.
+    // If the caller requests a result without a pairing id, the scanner of this model on USB is
+    // chosen, regardless of the given devices.
     change = {};
     change.isOnlyList = true;
     change.devices = "anything";
@@ -227,8 +233,8 @@ TEST_F(Filters, TheServiceFollowsWhatIsChosen)
                              user + ".displaystring", user + ".displayimage", model + "b.buttons"));
 }
 
-// Waits for a service that doesn't run. With an argument the disk is full as soon as the service
-// has forgotten the scanners.
+// Changes the filter while no scanner service is running, so the call waits for the service. With
+// an argument, the disk becomes full as soon as the previous scanners were removed from the filter.
 SECOND_PROCESS(ConnectionTool)
 {
     OsServicesStart(nullptr);
@@ -252,7 +258,8 @@ TEST_F(Filters, AToolThatIsKilledLosesNoScanners)
     OsFilterChange change;
     change.devices = before;
     for (const bool isServiceNext : {true, false}) {
-        for (const std::string& filter : {before, List("")}) { // a second one finds an emptied list
+        // The second time, the filter is already empty.
+        for (const std::string& filter : {before, List("")}) {
             InstalledTree::Write(File(model + ".filter"), filter);
             SecondProcess tool("ConnectionTool");
             EXPECT_TRUE(WaitUntil([&] { return OsFilterGet().find("new") != std::string::npos; }));
@@ -299,15 +306,16 @@ TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
         R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})";
     scanner.Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
     OsFilterChange change;
-    change.pairingId = "127.0.0.1:1 7FOOoOOl"; // as somebody reads 127.0.0.1 from the panel
+    // The hexadecimal form of 127.0.0.1, with letters that look like the digits on the panel.
+    change.pairingId = "127.0.0.1:1 7FOOoOOl";
     std::string result;
-    // What goes wrong leaves the scanners that were chosen before.
+    // If the scanner's reply can't be used, the previously chosen scanners remain in the filter.
     const std::string before = List("<folder>before</folder>");
     InstalledTree::Write(File(model + ".filter"), before);
     scanner.Answer("GET /api/config/settings", {{200, "no JSON"}, {200, settings}});
     EXPECT_EQ(OS_STS_FAILED, OsFilterSet(m_known, change, &result));
     EXPECT_EQ(before, OsFilterGet());
-    ASSERT_TRUE(WaitUntil([&] { // the service has them back, too
+    ASSERT_TRUE(WaitUntil([&] { // the service lists these scanners again, too
         return InstalledTree::Read(OsServiceFile("lists", model + ".pnp.list")).find("before") !=
                std::string::npos;
     }));

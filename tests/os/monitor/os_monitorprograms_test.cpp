@@ -1,4 +1,5 @@
-// The programs that scanners' buttons start: by whom, as whom, and how often.
+// Tests of the programs that are started by scanner buttons: which program is started, as which
+// user, and how often.
 
 #include "os/monitor/os_monitorprograms.h"
 
@@ -26,7 +27,8 @@ using testing::HasSubstr;
 
 namespace {
 
-// Hears of an event, as the service's programs do. Where the others stand is the first argument.
+// Starts the program of a button for the event a_args[1], as the processes of the scanner service
+// do. a_args[0] is the configuration of the test.
 SECOND_PROCESS(ButtonStarter)
 {
     setenv("TAV_OVERRIDEINI", a_args[0].c_str(), 1);
@@ -40,7 +42,7 @@ SECOND_PROCESS(ButtonStarter)
     return 0;
 }
 
-// Saves the buttons in the second argument as the user in the first one.
+// Writes the button file a_args[1] as the user a_args[0].
 SECOND_PROCESS(ButtonSaver)
 {
     const bool isHim = setuid(static_cast<uid_t>(std::stoul(a_args[0]))) == 0;
@@ -51,10 +53,12 @@ class ButtonPrograms : public testing::Test {
 protected:
     ButtonPrograms()
     {
-        chmod(m_tree.Root().c_str(), 0755); // for the programs of others
+        // Other users must be able to start programs in this folder.
+        chmod(m_tree.Root().c_str(), 0755);
         fs::create_directories(m_tree.Path("out"));
         chmod(m_tree.Path("out").c_str(), 0777);
-        // "1": a driver that it opens isn't the service's.
+        // The output must end with "1": a driver that the program opens must not use the arguments
+        // of the scanner service.
         InstalledTree::Write(m_program, "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\" "
                                         "$TAV_OSSERVICESARGUMENTSDISABLED) >> " +
                                             m_out + "\n");
@@ -80,19 +84,22 @@ protected:
             const std::string out = InstalledTree::Read(m_out);
             return std::count(out.begin(), out.end(), '\n') == static_cast<long>(a_lines);
         })) << InstalledTree::Read(m_out);
-        // One that still runs isn't started again.
+        // Wait for the end of the program, because it isn't started again while it is running.
         EXPECT_TRUE(WaitUntil([&] { return !OsProcessRunsProgram(m_program, geteuid()); }));
         return InstalledTree::Read(m_out);
     }
 
     const RunningServices m_services;
     const InstalledTree& m_tree = m_services.Tree();
-    const std::string m_program = m_tree.Path("bin/sh"); // as many command lines have it
+    // The command lines of many other programs contain this name, too. They must not be mistaken
+    // for this program.
+    const std::string m_program = m_tree.Path("bin/sh");
     const std::string m_out = m_tree.Path("out/started");
     const std::string m_ours = "0\n" + m_tree.Root() + "\na b c 1\n";
 };
 
-// Anybody may write an event: it only says which button.
+// Any user can write an event. It therefore contains only the number of a button, and the program
+// is read from the button file of the model.
 TEST_F(ButtonPrograms, AreThoseThatTheFileOfTheModelNames)
 {
     Press("none", "\"program\":\"" + m_program + "\",\"Event\":\"3\"");
@@ -106,7 +113,7 @@ TEST_F(ButtonPrograms, AreThoseThatTheFileOfTheModelNames)
     EXPECT_EQ(m_ours + m_ours, Started(6));
     programs.MonitorStop();
 
-    // What was pressed before the service began is over.
+    // Events from before the start of the service are ignored.
     Press("one", "\"Event\":\"3\",\"EventSeqNum\":\"3\"");
     fs::last_write_time(OsServiceFile("lists", "one.events"),
                         fs::file_time_type::clock::now() - std::chrono::minutes(1));
@@ -148,7 +155,8 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
     EXPECT_EQ(his, Started(3));
     EXPECT_EQ(0777u, InstalledTree::Mode(OsButtonFile("his"))) << "common to all users";
 
-    // Of root's own nobody knows who has written it, until root saves it again.
+    // If other users could write a button file of root, its programs aren't started, because their
+    // author is unknown. When root saves the file again, only root can write it.
     SetButton("ours");
     const std::string ours = OsButtonFile("ours");
     chmod(ours.c_str(), 0777);
@@ -165,7 +173,8 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
     EXPECT_TRUE(OsButtonStart(ours, 3, "press"));
     EXPECT_EQ(his + m_ours, Started(6));
 
-    // Whoever saves them next has them for himself: they start as him, not as the one before.
+    // If another user saves the file, it belongs to this user, and its programs are started as this
+    // user.
     for (const uid_t next : {user->pw_uid, user->pw_uid + 1}) {
         EXPECT_EQ(OS_STS_SUCCESS,
                   SecondProcess("ButtonSaver", {std::to_string(next), ours}).Wait());
@@ -174,7 +183,8 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
         EXPECT_EQ(next, state.st_uid);
     }
 
-    // So have the pictures on the panel, which everybody sees.
+    // The images for the buttons are shown on the scanner's panel, where all users see them. They
+    // are therefore read with the permissions of the file's owner.
     const std::string secret = m_tree.Path("secret.png");
     const std::string document = "<ocpbuttons><button><buttonnumber>1</buttonnumber><program>" +
                                  m_program + "</program><filename>" + secret +

@@ -1,4 +1,5 @@
-// What programs ask a device monitor.
+// Tests of the functions by which programs request device lists and network settings from a
+// monitor.
 
 #include "os/usb/os_cosusb.h"
 
@@ -30,7 +31,7 @@ protected:
     {
         InstalledTree::Write(a_file, List(a_devices));
     }
-    // The addresses of its records, or "none".
+    // Returns the IPv4 addresses in the list, or "none" if there is no list.
     static std::vector<std::string> Addresses(const OsPtr<COsDeviceList>& a_list)
     {
         std::vector<std::string> addresses;
@@ -80,13 +81,13 @@ TEST_F(MonitorSnapshots, TellWhatTheServiceHasFound)
     EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)),
                 ElementsAre("1.1.1.1"));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_WIFI));
-    // The address that the chosen name has now.
+    // If a scanner was chosen by its host name, the list contains its current address.
     WriteList(OsFilterFolder() + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + ".filter",
               Device("staticip", "<ipdns>127.0.0.3</ipdns>"));
     EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_STATICIP)),
                 ElementsAre("127.0.0.3"));
 
-    // Models that aren't installed don't count.
+    // Scanners of models that aren't installed are not in the list.
     OsUsbFind other = {};
     other.vid = 1;
     ASSERT_TRUE(monitor.Known().LinkCreate(&other));
@@ -97,7 +98,7 @@ TEST_F(MonitorSnapshots, TellWhatTheServiceHasFound)
     EXPECT_EQ("<niclist>1</niclist>", monitor.NicsGet());
 }
 
-// Whatever request for memory fails.
+// If a memory allocation fails, the caller gets either no list or a complete one.
 TEST_F(MonitorSnapshots, AreWholeOrNone)
 {
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);

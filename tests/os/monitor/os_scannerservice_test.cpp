@@ -1,4 +1,4 @@
-// The scanner service, with a script in its place.
+// Tests of how the scanner service is started. A script replaces the service.
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,8 @@
 
 namespace {
 
-// Gives the file in which it tells of its starts; another one says what it has of us.
+// Installs the script. Returns the path of a file to which the script adds a line at each start.
+// The script also writes its open files, its folder and its session to the file "inherited".
 std::string Install(const InstalledTree& a_tree)
 {
     const std::string program = a_tree.Path("opt/morva/vuscannerservice/vuscannerservice");
@@ -56,7 +57,8 @@ TEST(ScannerService, IsStartedOnceWhereItIsMissing)
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
                                 OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE_TIMEOUT, "2000");
     EXPECT_EQ(1u, COsUsb::IsVuScannerServiceAvailable(false, nullptr));
-    COsUsb::StartVuscannerserviceDesktop(); // nothing is installed
+    // This has no effect, because the service isn't installed.
+    COsUsb::StartVuscannerserviceDesktop();
     const std::string starts = Install(services.Tree());
     std::thread starter(COsUsb::StartVuscannerserviceDesktop);
     EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(starts) == "-d\n"; }));
@@ -70,7 +72,8 @@ TEST(ScannerService, IsStartedOnceWhereItIsMissing)
         << "its files, its folder, and a session of its own";
     starter.join();
     EXPECT_EQ(OS_STS_SUCCESS, lock.Lock(0, 1, 0, "", false, false));
-    COsUsb::StartVuscannerserviceDesktop(); // somebody else does it
+    // This has no effect, because another process is starting the service.
+    COsUsb::StartVuscannerserviceDesktop();
     EXPECT_EQ(OS_STS_SUCCESS, lock.Close());
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
                                 OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, "0");

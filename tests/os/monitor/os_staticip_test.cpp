@@ -1,4 +1,4 @@
-// Scanners at configured addresses come and go.
+// Tests of COsStaticip, which monitors scanners at configured addresses.
 
 #include <gtest/gtest.h>
 
@@ -26,7 +26,7 @@ class StaticipTest : public testing::Test, public RunningServices {
 protected:
     StaticipTest()
     {
-        UseOwnNetwork(); // scanners answer at port 80
+        UseOwnNetwork(); // port 80 must be free
         COsDeviceList::ms_isUpdateFileArmed = true;
         std::ignore =
             g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_NET_STATICIP_PROBE, "50");
@@ -53,7 +53,8 @@ protected:
                   m_watch.Start([this](const OsUsbFind& a_device) { Tell(a_device); }, 0));
     }
 
-    // Keeps the list of what is connected, as the device monitor does.
+    // Records the change and updates the list of connected devices, as the monitor of the scanner
+    // service does.
     void Tell(const OsUsbFind& a_device)
     {
         const bool isAdded = a_device.pnp == OS_USBMONITORACTION_ADDED;

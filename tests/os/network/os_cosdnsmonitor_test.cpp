@@ -1,4 +1,6 @@
-// Scanners that announce themselves, with a script in place of the program that listens.
+// Tests of COsDnsMonitor, which finds scanners that announce themselves in the network. The monitor
+// runs a program that receives the announcements (the browser). In these tests, a script replaces
+// the browser.
 
 #include <gtest/gtest.h>
 
@@ -20,7 +22,7 @@
 
 namespace {
 
-// The only interface of this network gets a name, and comes up.
+// Renames the only interface of this network namespace, and enables it.
 void RaiseInterface(const char* a_name)
 {
     const OsFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -48,7 +50,8 @@ protected:
     {
         COsDeviceList::ms_isUpdateFileArmed = true;
         InstalledTree::Write(m_lines, "");
-        const std::string now = Tree().Path("now"); // what is there at a look
+        // This file contains what the browser prints if it only lists the current scanners.
+        const std::string now = Tree().Path("now");
         InstalledTree::Write(now, "");
         InstalledTree::Write(Tree().Path("browser"),
                              "#!/bin/sh\n[ $1 = -tpr ] && exec cat " + now + "\necho \"$*\" >> " +
@@ -83,8 +86,9 @@ protected:
                                            [this](const OsUsbFind& a_device) { Tell(a_device); }));
     }
 
-    // What the browser says next, and in a word what the monitor makes of it. A scanner that is
-    // there for the purpose ends the list.
+    // Adds lines to the output of the browser. Returns the changes that the monitor reports, such
+    // as "+42@10.0.0.2 ". To detect that all lines were processed, an additional scanner is
+    // announced after them.
     std::string Hear(const std::string& a_lines)
     {
         const std::string end = "end" + std::to_string(++m_ends);
@@ -106,8 +110,10 @@ protected:
 
     void Tell(const OsUsbFind& a_device)
     {
+        // The monitor must not hold its lock during this callback. Otherwise, CacheGetSnapshot
+        // would wait forever.
         EXPECT_TRUE(m_monitor.CacheGetSnapshot() != nullptr ||
-                    a_device.pnp == OS_USBMONITORACTION_REMOVED); // no lock is held
+                    a_device.pnp == OS_USBMONITORACTION_REMOVED);
         const std::lock_guard guard(m_lock);
         m_told += (a_device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
                   std::string(a_device.serialnumber) + "@" + a_device.address + " ";
@@ -154,7 +160,8 @@ TEST_F(DnsMonitorTest, FollowsTheNetwork)
         {"-;eth0;IPv4;Scanner1;_scanner._tcp;local\r", "-42@10.0.0.3 "},
         {"-;eth0;IPv4;Scanner1;_scanner._tcp;local", ""},
         {"=;eth0;;;;;;;;\n;;;;;;;;;;;;;;\n=\n" + std::string(100'000, 'x'), ""},
-        {Line("IPv4", "fe80::1"), "+42@10.0.0.7 "}, // our connections speak IPv4
+        // Connections need IPv4, so the host name is resolved.
+        {Line("IPv4", "fe80::1"), "+42@10.0.0.7 "},
         {Line("IPv4", "10.0.0.7"), ""},
         {"=;eth0;IPv4;s;_scanner._tcp;local;unknown.local;fe80::2;1;\"sn=3\"", ""},
     };
@@ -164,7 +171,8 @@ TEST_F(DnsMonitorTest, FollowsTheNetwork)
     EXPECT_EQ("-vpr _scanner._tcp\n", InstalledTree::Read(Tree().Path("starts")));
 }
 
-// After a power cut the browser may have nothing new to tell.
+// After a power failure, the browser may not report that a scanner has another address now. The
+// monitor therefore also lists the scanners regularly.
 TEST_F(DnsMonitorTest, FindsScannersThatComeBackElsewhere)
 {
     NameInterface("eth0");
@@ -180,21 +188,22 @@ TEST_F(DnsMonitorTest, FindsScannersThatComeBackElsewhere)
         })) << a_told;
     };
     look(Line("IPv4", "10.0.0.3"), "-42@10.0.0.2 +42@10.0.0.3 ");
-    std::string other = Line("IPv4", "10.0.0.3"); // of the same name
+    std::string other = Line("IPv4", "10.0.0.3"); // another scanner with the same name
     other.replace(other.find("sn=42"), 5, "sn=43");
     look(other, "-42@10.0.0.3 +43@10.0.0.3 ");
 }
 
-// As at boot, where the service is there before the network.
+// When a computer starts, the scanner service may be running before the network is available.
 TEST_F(DnsMonitorTest, FindsScannersOfAnInterfaceThatHasJustCome)
 {
-    ASSERT_EQ(0, unshare(CLONE_NEWNET)); // a network that is down
+    ASSERT_EQ(0, unshare(CLONE_NEWNET)); // all interfaces are disabled here
     Start();
     RaiseInterface("eth0");
     EXPECT_EQ("+42@10.0.0.2 ", Hear(Line("IPv4", "10.0.0.2")));
 }
 
-// Whoever leaves while nobody listens isn't told of.
+// If the browser ends, all scanners are reported as disconnected, because the monitor can't detect
+// their removal.
 TEST_F(DnsMonitorTest, ForgetsAllWhenTheBrowserEnds)
 {
     NameInterface("eth0");

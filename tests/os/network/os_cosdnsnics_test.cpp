@@ -1,4 +1,4 @@
-// The interfaces of this computer.
+// Tests of COsDnsNics, the list of this computer's network interfaces.
 
 #include <gtest/gtest.h>
 

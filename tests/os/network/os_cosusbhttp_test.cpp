@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
-// With the answers of one that nobody else uses. Whoever waits for an event waits long.
+// A simulated scanner that no other computer uses. It doesn't reply to requests for events.
 class Scanner : public WebScanner {
 public:
     Scanner()
@@ -95,7 +95,8 @@ protected:
     COsUsbHttp client{~0U, folder.c_str(), nullptr, true, nullptr, 0};
 };
 
-// From the settings over the registration to a button, and to the end.
+// Tests a complete session: the client reads the settings, registers at the scanner, receives a
+// button event, and ends.
 TEST_F(UsbHttp, BringsAButtonsEvent)
 {
     scanner.Answer(
@@ -119,7 +120,7 @@ TEST_F(UsbHttp, BringsAButtonsEvent)
     EXPECT_THAT(scanner.Last("GET /api/scanner/event"), HasSubstr("&EventSeqNum=0&Timeout=30&LP"));
     EXPECT_TRUE(WaitUntil([&] { return Event().find("monitoring") != std::string::npos; }));
 
-    // What a scanner says of programs is no reason to start them.
+    // If an event from the scanner names a program, this program must not be started.
     scanner.Answer(
         "GET /api/scanner/event?",
         {{200, R"({"Event":"3","EventSeqNum":"7","program":"/bin/evil","Username":"x"})"},
@@ -149,7 +150,8 @@ TEST_F(UsbHttp, WritesWhoseButtonItWas)
     EXPECT_TRUE(json.Load(event.c_str(), nullptr));
 }
 
-// New buttons, and the end of the user's session, end a poll that would go on for half a minute.
+// A request for events can last 30 seconds. It must end when the buttons change or the user logs
+// out.
 TEST_F(UsbHttp, RegistersAgain)
 {
     ASSERT_TRUE(Start());
@@ -167,7 +169,8 @@ TEST_F(UsbHttp, RegistersAgain)
     client.MonitorUserChanged("true", "2", "bob");
     EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > posts; }));
 
-    // Where that is in use, a file says that the user has gone.
+    // With this configuration value, the existence of the file "logout" means that the user has
+    // logged out.
     SetTime(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, "1");
     const std::string gone = OsServiceFile("filters", "logout");
     InstalledTree::Write(gone, "");
@@ -201,7 +204,8 @@ TEST_F(UsbHttp, WaitsForItsTurn)
     EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
 }
 
-// The set-up program pairs this computer with a scanner, and waits for the outcome.
+// A setup program requests the pairing of this computer with a scanner by writing a file, and waits
+// for a file with the result.
 TEST_F(UsbHttp, CompletesAPairing)
 {
     const auto file = [](const char* a_ending) {
@@ -224,7 +228,8 @@ TEST_F(UsbHttp, CompletesAPairing)
     if (!wizard.IsSeen()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
-    ASSERT_TRUE(client.MonitorStart(nullptr)); // its threads see the program as well
+    // Start the threads only now, so that they also see the command line that Disguise has changed.
+    ASSERT_TRUE(client.MonitorStart(nullptr));
     const struct {
         int answer;
         EOSSTS status;
@@ -246,7 +251,8 @@ TEST_F(UsbHttp, CompletesAPairing)
     }
 }
 
-// One that has to be secure hears nothing in clear; one that may be is asked both ways.
+// If TLS is required, no request is sent without it. If TLS is optional, requests are sent with and
+// without it.
 TEST_F(UsbHttp, IsAsSecureAsAsked)
 {
     WriteList("on");
@@ -310,7 +316,8 @@ TEST_F(UsbHttp, KeepsThePinToItself)
     EXPECT_EQ("nothing", OsWithoutPin("nothing"));
 }
 
-// The scanner is asked every few seconds as long as it is there.
+// A connected scanner is queried every few seconds. If it never replies, this must be logged only
+// once.
 TEST_F(UsbHttp, SaysOnceThatTheCableIsSilent)
 {
     InstalledTree::Write(folder + "/pnp.list",
@@ -340,7 +347,7 @@ TEST_F(UsbHttp, FramesRequestsForTheCable)
     EXPECT_EQ(56, COsUsbHttpImpl::UsbFrame("DELETE", "http://usb/api", "")[4]);
     EXPECT_EQ("", COsUsbHttpImpl::UsbFrame("PUT", "http://usb/api", ""));
 
-    // Developers can have transfers as files, each in one of its own.
+    // For debugging, each transfer can be written to a separate file.
     SetTime(OS_CFGTAG_FORCE_USB_EVENT_DUMP, "1");
     const auto* const bytes = reinterpret_cast<const unsigned char*>("a\0b");
     client.UsbEventDump(true, "../x", bytes, 3);
@@ -389,7 +396,8 @@ TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
     EXPECT_FALSE(OsReadPanelButtons("<ocpbuttons><button>", 0, "ann", 9, &buttons));
 }
 
-// An installation brings the devices on the cable up to date, and keeps the network scanners.
+// The installation of a driver replaces the USB devices in the filter and keeps the network
+// scanners.
 TEST_F(UsbHttp, PrimesAFilter)
 {
     const std::string file = folder + "/tav100.filter";

@@ -22,7 +22,7 @@ protected:
         data.eth0IpAddress = "192.168.0.7";
         return data;
     }
-    // What a model that can do everything says of itself.
+    // Loads the list of known devices with a model that supports all connections.
     void Know()
     {
         const std::string start = "<device><group>models</group><devicetype>adf</devicetype>"
@@ -53,7 +53,7 @@ TEST_F(WebApi, ReadsWhatAScannerSays)
     EXPECT_EQ(70, data.wifiLinkQuality);
     EXPECT_EQ("", data.mdl) << "too long for any model";
 
-    // The short form tells less, and takes nothing away.
+    // The short form contains fewer values. The other values remain unchanged.
     EXPECT_TRUE(COsWebApi::GetWebApiData(
         R"({"Status":{"SerialNum":"4711","UserMode":"SINGLE","USB_HOST_CONNECTED":"1"}})", &data,
         false));
@@ -125,7 +125,8 @@ TEST_F(WebApi, FindsAllWaysToAScanner)
     EXPECT_EQ(1U, COsWebApi::BuildOsUsbFindArray(data, known, "").size());
 }
 
-// What it says becomes part of lists that others read.
+// The values of a scanner are written to device lists, and must not change the structure of these
+// XML texts.
 TEST_F(WebApi, SuffersOddScanners)
 {
     Know();
@@ -146,7 +147,8 @@ TEST_F(WebApi, SuffersOddScanners)
     EXPECT_EQ(4, devices) << filter;
 }
 
-// A filter names the scanner on each of its connections, whatever that is like at the moment.
+// A filter contains the scanner on all its connections, without values that may change, such as the
+// speed.
 TEST_F(WebApi, WritesAFilter)
 {
     Know();

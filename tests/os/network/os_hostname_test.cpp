@@ -1,4 +1,4 @@
-// Scanners are found by the names that people give them.
+// Tests of OsHostAddress, which returns the address of a scanner for its host name.
 
 #include <gtest/gtest.h>
 
@@ -20,7 +20,8 @@ TEST(HostName, OfScannersThatAreAnnounced)
 </device>
 <device><wifi><mdnsname>empty._scanner._tcp.local</mdnsname></wifi></device>
 </devicelist>)");
-    EXPECT_EQ("", OsHostAddress("scanner1.local")); // nobody announces anything to this process
+    // The search for announced scanners isn't turned on yet.
+    EXPECT_EQ("", OsHostAddress("scanner1.local"));
     g_osMonitorMask = OS_MONITORMASK_DNS;
     const struct {
         const char* host;

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Everybody on this computer has the same one, whoever comes first and whatever he finds.
+// All processes on this computer must use the same id. An invalid file is replaced.
 TEST(PcId, StaysTheSame)
 {
     const RunningServices services;

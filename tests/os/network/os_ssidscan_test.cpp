@@ -1,4 +1,5 @@
-// The wireless networks that the system's tools print, with scripts in their place.
+// Tests that the output of the system's tools is converted to a list of wireless networks. Scripts
+// take the place of the tools.
 
 #include <gtest/gtest.h>
 

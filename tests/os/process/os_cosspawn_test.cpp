@@ -31,7 +31,7 @@ SECOND_PROCESS(ChildWriter)
     return 3;
 }
 
-// Writes as many letters as it is told to, and a short line.
+// Writes a line with a_args[0] letters to standard error, and then a short line.
 SECOND_PROCESS(ChildChatterbox)
 {
     const std::string text = std::string(std::stoul(a_args[0]), 'x') + "\nnext\n";
@@ -50,7 +50,7 @@ SECOND_PROCESS(ChildStubborn)
     }
 }
 
-// Leaves a child of its own behind, which keeps the output open.
+// Ends immediately, but leaves a child process running that keeps the output open.
 SECOND_PROCESS(ChildParent)
 {
     if (fork() == 0) {
@@ -66,7 +66,8 @@ SECOND_PROCESS(ChildShowsVariable)
     return 0;
 }
 
-// Starts a program that ends with the thread that has started it.
+// Starts a program that must end when the thread that has started it ends. Prints the program's
+// process id.
 SECOND_PROCESS(ChildOfAThread)
 {
     const InstalledTree tree;
@@ -124,7 +125,7 @@ TEST_F(Child, GivesItsLinesAndItsExitCode)
 
 TEST_F(Child, LongLinesAreCut)
 {
-    for (const char* length : {"15", "600", "200000"}) { // of letters, before the line's end
+    for (const char* length : {"15", "600", "200000"}) { // number of letters in the line
         ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildChatterbox", length));
         EXPECT_EQ(OS_STS_NOROOM, ReadLine(10'000, 16));
         EXPECT_EQ(std::string(15, 'x'), m_line);
@@ -182,7 +183,8 @@ TEST_F(Child, EndsAtTheLatestWhenItIsKilled)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildStubborn"));
     EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
-    EXPECT_EQ(OS_STS_FAILED, Spawn(0, "ChildWriter")); // one at a time
+    // An object can run only one process at a time.
+    EXPECT_EQ(OS_STS_FAILED, Spawn(0, "ChildWriter"));
     EXPECT_EQ(OS_STS_TIMEOUT, m_child.SpawnWait(0));
     const uint64_t pid = m_child.SpawnProcessId();
     EXPECT_TRUE(COsThread::IsProcessRunning(pid, false));
@@ -228,7 +230,8 @@ TEST_F(Child, HasAnEnvironmentOfItsOwn)
     EXPECT_EQ(nullptr, std::getenv("LD_LIBRARY_PATH"));
 }
 
-// The host may end and start again: its lock and its port have to be free then.
+// A service must not keep files of the host process open. Otherwise locks and ports would remain in
+// use when the host process has ended.
 TEST_F(Child, AServiceKeepsNoFileOfTheHost)
 {
     int ends[2];
@@ -241,7 +244,8 @@ TEST_F(Child, AServiceKeepsNoFileOfTheHost)
     m_child.SpawnStop(0);
 }
 
-// Some computers show nobody the processes of others.
+// Some computers hide the processes of other users. The library must still detect whether such a
+// process is running.
 TEST_F(Child, LivesAlsoWhereNobodySeesIt)
 {
     if (unshare(CLONE_NEWNS) != 0 ||
@@ -265,7 +269,7 @@ TEST_F(Child, LivesAlsoWhereNobodySeesIt)
 
 TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
 {
-    // Nothing else on the machine may carry the names, not even this test run a second time.
+    // The name must be unique on this computer, also if this test runs twice at the same time.
     const std::string name = "lonelychild" + std::to_string(getpid());
     const std::string names = "/bin/absent" + name + "|/usr/L" + name.substr(1);
     uint64_t pid = 0;
@@ -278,7 +282,7 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
     EXPECT_TRUE(OsProcessIsAlive(pid));
     uint64_t found = 0;
     const std::string user = getpwuid(geteuid())->pw_name;
-    // A program shows its arguments a moment after it has started.
+    // The arguments of a program become visible a moment after its start.
     EXPECT_TRUE(WaitUntil([&] {
         return COsThread::FindProcessByName(names.c_str(), 0, &found, 1, user.c_str()) ==
                OS_STS_SUCCESS;

@@ -31,7 +31,7 @@ protected:
 
 } // namespace
 
-// Answers each "ping" with a "pong", until it is killed.
+// Replies to each event "ping" with the event "pong", until the process is killed.
 SECOND_PROCESS(SyncEcho)
 {
     const MeetingPlace place(a_args[0]);
@@ -59,7 +59,7 @@ SECOND_PROCESS(SyncMutexHolder)
     return 0;
 }
 
-// Holds the lock of the file itself, as for a moment every operation does.
+// Holds the lock inside the shared file a_args[0]. Every operation holds this lock for a moment.
 SECOND_PROCESS(SyncLockHolder)
 {
     OsSyncFile file;
@@ -72,7 +72,7 @@ SECOND_PROCESS(SyncLockHolder)
     return 0;
 }
 
-// A host that was killed while it held the folder, and had forked a process before.
+// Locks the folder a_args[0], forks a child process, and waits until it is killed.
 SECOND_PROCESS(SyncForkingHost)
 {
     const OsSyncFolderLock folder(a_args[0]);
@@ -83,7 +83,7 @@ SECOND_PROCESS(SyncForkingHost)
     return 0;
 }
 
-// Does everything that can be done with the objects, again and again, until it is killed.
+// Uses all operations of COsSync again and again, until the process is killed.
 SECOND_PROCESS(SyncBusybody)
 {
     const MeetingPlace place(a_args[0]);
@@ -132,7 +132,8 @@ TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
     COsSync second;
     COsSync other;
     ASSERT_EQ(OS_STS_SUCCESS, first.EventCreate("done"));
-    ASSERT_EQ(OS_STS_SUCCESS, second.EventCreate("done")); // joins the first
+    // EventCreate opens the existing event.
+    ASSERT_EQ(OS_STS_SUCCESS, second.EventCreate("done"));
     ASSERT_EQ(OS_STS_SUCCESS, other.EventOpen("done"));
     first.EventClose();
     EXPECT_EQ(OS_STS_SUCCESS, second.EventSet());
@@ -142,7 +143,8 @@ TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
     COsSync fresh;
     ASSERT_EQ(OS_STS_SUCCESS, fresh.EventCreate("done", nullptr, true));
     EXPECT_EQ(OS_STS_SUCCESS, second.EventSet());
-    second.EventClose(); // must not take the name from the fresh one
+    // The old event has the same name. Closing it must not delete the file of the new event.
+    second.EventClose();
     EXPECT_EQ(OS_STS_TIMEOUT, fresh.EventWait(0));
     COsSync last;
     EXPECT_EQ(OS_STS_SUCCESS, last.EventOpen("done"));
@@ -158,7 +160,8 @@ TEST_F(Sync, LastLivingCreatorTakesTheNameAway)
     ASSERT_EQ(OS_STS_SUCCESS, last.EventCreate("done"));
     OsSyncFile file;
     ASSERT_EQ(OS_STS_SUCCESS, file.Open(Path("event_done")));
-    ++file.Group()->objects[0].object; // of a process that had our id before us
+    // Simulates the entry of an earlier process with the same process id.
+    ++file.Group()->objects[0].object;
     last.EventClose();
     EXPECT_FALSE(std::filesystem::exists(Path("event_done")));
 }
@@ -174,19 +177,22 @@ TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
 
     COsSync remote;
     ASSERT_EQ(OS_STS_SUCCESS, remote.EventOpen("cancel"));
-    EXPECT_EQ(OS_STS_SUCCESS, remote.EventSet()); // before anybody waits
+    // The event is set before a thread waits for it. The next wait must still detect it.
+    EXPECT_EQ(OS_STS_SUCCESS, remote.EventSet());
     char name[512];
     ASSERT_EQ(OS_STS_SUCCESS, data.EventWait(0, name, sizeof(name)));
     EXPECT_STREQ("cancel", name);
     EXPECT_EQ(OS_STS_SUCCESS, data.EventSet());
-    EXPECT_EQ(OS_STS_TIMEOUT, remote.EventWait(0)); // hears only its own
+    // This object receives only its own event.
+    EXPECT_EQ(OS_STS_TIMEOUT, remote.EventWait(0));
     ASSERT_EQ(OS_STS_SUCCESS, data.EventWait(0, name, sizeof(name)));
     EXPECT_STREQ("data", name);
 
     data.EventClose();
     EXPECT_EQ(OS_STS_SUCCESS, twin.EventCreate("data", "channel"));
     EXPECT_EQ(OS_STS_SUCCESS, twin.EventSet());
-    EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0)); // the group outlives its first event
+    // The group still exists, although its first event was closed.
+    EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0));
 }
 
 TEST_F(Sync, ANameInAGroupIsTaken)
@@ -198,7 +204,7 @@ TEST_F(Sync, ANameInAGroupIsTaken)
     COsSync alone;
     EXPECT_EQ(OS_STS_ALREADYEXISTS, alone.EventCreate("data"));
     data.EventClose();
-    // As a killed creator leaves it.
+    // Simulates the file that remains if the creator of an event is killed.
     std::filesystem::create_hard_link(Path("group_channel"), Path("event_data"));
     ASSERT_EQ(OS_STS_SUCCESS, alone.EventCreate("data"));
     EXPECT_EQ(OS_STS_SUCCESS, other.EventSet());
@@ -235,7 +241,7 @@ TEST_F(Sync, ClosesWholeOnACancelledThread)
         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
         while (std::chrono::steady_clock::now() < end) {
         }
-        event.EventClose(); // here the cancel is met
+        event.EventClose(); // the thread is cancelled in this call
         return a_thread;
     };
     COsThread thread;
@@ -273,12 +279,13 @@ TEST_F(Sync, MutexPassesOnWhenItsOwnerEnds)
     ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexCreate("shared"));
     ASSERT_EQ(OS_STS_SUCCESS, rival.MutexOpen("shared"));
     EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0));
-    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0)); // it isn't counted
+    // Claims aren't counted, so a single release is enough.
+    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0));
     EXPECT_EQ(OS_STS_TIMEOUT, rival.MutexClaim(10));
     mutex.MutexRelease("shared");
     EXPECT_EQ(OS_STS_SUCCESS, rival.MutexClaim(0));
     EXPECT_EQ(OS_STS_TIMEOUT, mutex.MutexClaim(0));
-    rival.MutexClose(); // gives it back
+    rival.MutexClose(); // releases the mutex
 
     std::thread([&mutex] { EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0)); }).join();
     ASSERT_EQ(OS_STS_SUCCESS, rival.MutexOpen("shared"));
@@ -289,7 +296,8 @@ TEST_F(Sync, MutexPassesOnWhenItsOwnerEnds)
     ASSERT_EQ("held", holder.ReadLine());
     EXPECT_EQ(OS_STS_TIMEOUT, mutex.MutexClaim(10));
     holder.Kill();
-    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(3'000)); // though nobody has collected it yet
+    // The mutex is released although this process hasn't waited for the killed process yet.
+    EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(3'000));
 }
 
 TEST_F(Sync, TalksToAnotherProcessAndNoticesItsEnd)
@@ -308,7 +316,8 @@ TEST_F(Sync, TalksToAnotherProcessAndNoticesItsEnd)
     echo.Kill();
     EXPECT_EQ(OS_STS_PEERDIED, pong.EventWait(10'000));
     EXPECT_EQ(OS_STS_FAILED, pong.EventIncludeProcessId(static_cast<uint64_t>(echo.Pid())));
-    EXPECT_EQ(128 + SIGKILL, echo.Wait()); // its exit status was left to its parent
+    // The library must leave the exit status to the parent process.
+    EXPECT_EQ(128 + SIGKILL, echo.Wait());
 }
 
 TEST_F(Sync, RefusesFilesThatItCannotShare)
@@ -316,7 +325,8 @@ TEST_F(Sync, RefusesFilesThatItCannotShare)
     COsSync event;
     InstalledTree::Write(Path("event_short"), "12345678");
     EXPECT_EQ(OS_STS_FAILED, event.EventOpen("short"));
-    EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("short")); // nobody uses it: begun anew
+    // No process uses the file, so it is created again.
+    EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("short"));
 
     std::fstream file(Path("event_short"), std::ios::binary | std::ios::in | std::ios::out);
     file.seekp(offsetof(OsSyncGroup, mutexSize));
@@ -326,7 +336,7 @@ TEST_F(Sync, RefusesFilesThatItCannotShare)
     EXPECT_EQ(OS_STS_FAILED, other.EventCreate("short"));
 }
 
-// The power went while somebody held the lock: nobody will ever give it back.
+// After a power failure, the file may contain a lock whose owner no longer exists.
 TEST_F(Sync, DoesNotWaitForTheLockOfTheDead)
 {
     COsSync event;
@@ -345,7 +355,8 @@ TEST_F(Sync, DoesNotWaitForTheLockOfTheDead)
     EXPECT_EQ(OS_STS_SUCCESS, other.EventCreate("past"));
 }
 
-// A host may fork at any moment, also while another thread is at work on the folder.
+// A host process may fork at any moment, even while another thread has locked the folder. The child
+// process must not keep the lock.
 TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderLocked)
 {
     pid_t child = 0;
@@ -365,7 +376,8 @@ TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderLocked)
     waitpid(child, nullptr, 0);
 }
 
-// Not even in the moment in which the lock's file is opened.
+// The child process must not keep the lock even if the process forks while the lock file is being
+// opened.
 TEST_F(Sync, ProcessesForkedAtAnyMomentDoNotKeepTheFolderLocked)
 {
     std::atomic<bool> isEnding = false;
@@ -407,7 +419,7 @@ TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderOfADeadHost)
     kill(child, SIGKILL);
 }
 
-// Whichever request fails, the next call has what it needs.
+// After a failed allocation, the next call must work normally.
 TEST_F(Sync, SurvivesALackOfMemory)
 {
     int good = 0;
@@ -478,7 +490,8 @@ TEST_F(Sync, SurvivesProcessesKilledAtAnyMoment)
         ASSERT_EQ("ready", two.ReadLine());
         std::this_thread::sleep_for(std::chrono::microseconds(37 * i));
         one.Kill();
-        ASSERT_EQ(OS_STS_SUCCESS, event.EventWait(5'000)) << i; // from the other one
+        // The other process sets the event.
+        ASSERT_EQ(OS_STS_SUCCESS, event.EventWait(5'000)) << i;
         two.Kill();
         ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(5'000)) << i;
         mutex.MutexRelease("shared");

@@ -20,7 +20,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-// What a thread procedure does, and what the test sees of it.
+// Shows what a thread procedure has done: how often its loop has run, and whether its objects were
+// destroyed.
 struct Work {
     std::atomic<int> turns{0};
     std::atomic<bool> unwound{false};
@@ -60,8 +61,8 @@ void* Deaf(void* a_thread)
     return nullptr;
 }
 
-// The address sanitizer doesn't notice that a cancelled thread leaves its functions, and takes
-// what they had on the stack for errors of those that run there next.
+// The address sanitizer doesn't notice that the functions of a cancelled thread have ended. It
+// would report errors in the functions that use the same stack memory next.
 class ThreadCancel : public testing::Test {
 protected:
     void SetUp() override
@@ -92,7 +93,7 @@ TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
         EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
         EXPECT_EQ(OS_THREADCMD_RUN, thread.GetCommand());
         EXPECT_TRUE(work.unwound);
-        // The system needs a moment to forget it.
+        // The system still shows the ended thread for a moment.
         EXPECT_TRUE(WaitUntil([&] { return !COsThread::IsThreadRunning(thread.GetId()); }));
     }
 }
@@ -130,7 +131,7 @@ TEST_F(ThreadCancel, EndsWhoDoesNotListen)
     }
 }
 
-// A destructor that is at work when the cancel comes.
+// An object whose destructor is running when the thread is cancelled.
 class SlowToGo {
 public:
     explicit SlowToGo(Work& a_work) : m_work(a_work) {}
@@ -160,7 +161,7 @@ TEST_F(ThreadCancel, WaitsForDestructors)
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
 
-// Writes when it goes, as whatever keeps a file does.
+// An object that writes to a file in its destructor, where the thread must not be cancelled.
 class WritesAtItsEnd {
 public:
     ~WritesAtItsEnd() { EXPECT_EQ(1, write(m_file.Get(), "x", 1)); }
@@ -273,7 +274,8 @@ TEST(Thread, ReportsHowItsStartWent)
 TEST(Thread, HasAnIdOfItsOwnAlsoInAForkedProcess)
 {
     const uint64_t self = COsThread::GetThreadId();
-    EXPECT_EQ(COsThread::GetProcessId(), self); // the main thread
+    // On the main thread, the id of the thread is the id of the process.
+    EXPECT_EQ(COsThread::GetProcessId(), self);
     uint64_t other = 0;
     std::thread([&other] { other = COsThread::GetThreadId(); }).join();
     EXPECT_NE(self, other);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// The services of a program, wherever its folders may lie.
+// Runs the OS services as a program of the kind "application".
 class Application {
 public:
     Application()
@@ -61,7 +61,8 @@ TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
     EXPECT_EQ(tree.Path(".scannerlogs/morva"), Folder(OS_CFGTAG_ROOT_PATH));
     EXPECT_EQ(1, COsCfg::UseUsersFolder());
     EXPECT_EQ(tree.Path("Desktop"), Folder(OS_CFGTAG_DESKTOP_DIRECTORY));
-    EXPECT_FALSE(COsFile::Exists(tree.Path("Desktop").c_str())); // not ours to make
+    // The library must not create this folder.
+    EXPECT_FALSE(COsFile::Exists(tree.Path("Desktop").c_str()));
 
     char folder[g_osPathSize];
     EXPECT_TRUE(COsCfg::GetUsersFolder(nullptr, folder, sizeof folder, false));
@@ -110,8 +111,8 @@ TEST(Folders, OfAUserAreFoundByAServiceToo)
     EXPECT_STREQ("/var/morva", folder);
 }
 
-// The whole path comes out in lower case. Each start leaves the log of the one before, and the
-// folders of others, as they are.
+// The path of the log folder is converted to lower case. A start must not change the logs of
+// earlier starts, or folders of other programs.
 TEST(Folders, TakeTheLogWhereItIsWanted)
 {
     InstalledTree tree;
@@ -135,7 +136,8 @@ TEST(Folders, TakeTheLogWhereItIsWanted)
         EXPECT_THAT(log, testing::StartsWith(root + "/log.2024/acme/log.2"));
         EXPECT_EQ(tree.Path("var/acme"), Folder(OS_CFGTAG_ROOT_PATH));
 
-        // A started driver logs there as well, and still knows its model.
+        // A driver that this program starts logs to the same folder, and still uses the name of its
+        // own model.
         SecondProcess driver("StartedDriver");
         EXPECT_EQ(tree.Path("var/acme"), driver.ReadLine());
         EXPECT_EQ("tav100", driver.ReadLine());

@@ -22,7 +22,7 @@ SECOND_PROCESS(Logger)
     return 0;
 }
 
-// As a start names its folder: the time and its process.
+// Returns the name of a log folder as the library creates it, with the start time and the process.
 std::string Log(int a_year) { return "log." + std::to_string(a_year) + "0102030405067890"; }
 
 TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
@@ -42,10 +42,11 @@ TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
     for (const std::string& name : expected) {
         make(name);
     }
-    fs::remove(folder + Log(2019) + "/log.lock"); // somebody else's, in spite of its name
+    // Without a lock file, this isn't a log folder of the library, although it has such a name.
+    fs::remove(folder + Log(2019) + "/log.lock");
     fs::last_write_time(folder + Log(2020) + "/log.lock", fs::file_time_type::clock::now());
     fs::create_directory_symlink(folder + "device", folder + Log(1999));
-    // One process logs into a folder inside its parent's; the parent has gone.
+    // This process logs to a folder inside the log folder of its parent process, which has ended.
     SecondProcess logger("Logger", {folder + Log(2021) + "/sub"});
     ASSERT_EQ("ready", logger.ReadLine());
 
@@ -59,7 +60,7 @@ TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
         }
         return names;
     };
-    // 2020 is just being made, 2021 and 2023 are in use.
+    // The folder of 2020 was just created. Those of 2021 and 2023 are in use.
     for (const int year : {1999, 2019, 2020, 2021, 2023, 2025, 2026}) {
         expected.insert(Log(year));
     }

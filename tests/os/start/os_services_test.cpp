@@ -29,14 +29,15 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-// What is there for libraries and programs that are started now. The variable itself may stay.
+// Returns the arguments that are passed to libraries and programs if they are started now. If there
+// are none, the variable may still exist, but be empty.
 std::string Published()
 {
     const char* const arguments = getenv("TAV_OSSERVICESARGUMENTS");
     return arguments == nullptr ? "" : arguments;
 }
 
-// The driver's own start: a utility, which logs below its model's folder.
+// A driver starts the services as a "utility", which logs to a folder below that of its model.
 TEST(Services, StartInAnInstalledTreeAndStopAgain)
 {
     InstalledTree tree;
@@ -55,10 +56,10 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_EQ(fs::path(log).parent_path(), COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
         EXPECT_EQ(log, COsCfg::GetText(OS_CFGTAG_TAV_LOG));
         EXPECT_EQ(6, COsCfg::GetLong(OS_CFGTAG_FORCE_TIFF_VERSION, 0));
-        // Everybody who scans writes here.
+        // All users who scan write to this folder.
         EXPECT_EQ(fs::perms::all, fs::status(fs::path(log).parent_path()).permissions());
 
-        // From the resources of the library.
+        // These values are stored in the resources of the library.
         char copyright[64];
         EXPECT_STREQ("3.2", g_poscfg->GetVersion());
         EXPECT_TRUE(COsCfg::BrandGetCopyright(copyright, sizeof copyright));
@@ -79,7 +80,8 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
     }
 }
 
-// A collector may have started them before the driver comes, which has keys of its own.
+// Another component in this process, such as a log collector, may have started the OS services
+// before the driver. The driver then adds its own configuration keys.
 TEST(Services, StayUntilTheLastUserStops)
 {
     const OsCfgName sections[] = {{"dsIdentity", 1001}, {nullptr, 1000}};
@@ -98,7 +100,8 @@ TEST(Services, StayUntilTheLastUserStops)
     InstalledTree::Write(file, "\xEF\xBB\xBF[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
     OsServicesStart(table);
     EXPECT_STREQ("3", g_poscfg->Get(1001, 1001));
-    EXPECT_STREQ("0", COsCfg::GetText(OS_CFGTAG_DEBUG_REQUEST)); // the others' keys stay
+    // Keys that existed before aren't changed.
+    EXPECT_STREQ("0", COsCfg::GetText(OS_CFGTAG_DEBUG_REQUEST));
     OsServicesStop();
     EXPECT_EQ(config, g_poscfg);
 
@@ -168,8 +171,8 @@ SECOND_PROCESS(StartedService)
     return isItself ? 0 : 1;
 }
 
-// An application keeps its files under its name, each start with a log folder of its own. The
-// drivers that it starts log there too, and share its root.
+// An application has a folder with its name, and a separate log folder for each start. Drivers that
+// it starts log to the same folder and use the same root folder.
 TEST(Services, PassTheirPlacesOnToStartedPrograms)
 {
     g_szOsXml = s_application;
@@ -198,7 +201,7 @@ TEST(Services, PassTheirPlacesOnToStartedPrograms)
     EXPECT_EQ(0, service.SpawnExitCode()) << "it starts programs for buttons, whoever started it";
 }
 
-// The front end named "twain" has no constants file yet.
+// In the first round, the front end "twain" has no constants file.
 TEST(Services, KnowWhoOpensTheDriver)
 {
     InstalledTree tree;
@@ -229,7 +232,8 @@ TEST(Services, PublishNothingWhenToldSo)
         EXPECT_EQ("", Published());
     }
 
-    // The arguments of whoever started an application aren't for what it starts itself.
+    // With <inherit>false</inherit>, an application doesn't pass on the arguments that it got from
+    // its parent process.
     g_szOsXml = "<arguments>\n\t<uniquename>tav</uniquename>\n\t<entity>application</entity>\n"
                 "\t<inherit>false</inherit>\n</arguments>";
     setenv("TAV_OSSERVICESARGUMENTS", "<arguments>above</arguments>", 1);
@@ -237,7 +241,8 @@ TEST(Services, PublishNothingWhenToldSo)
     EXPECT_EQ("", Published());
 }
 
-// Nobody knows the places of such a program, so those of whoever started it stay.
+// The library doesn't know the folders of a program of an unknown kind. The arguments of its parent
+// process are therefore passed on unchanged.
 TEST(Services, PublishNothingForAnUnknownKindOfProgram)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>tav</uniquename>\n\t<entity>toaster</entity>\n"
@@ -253,8 +258,9 @@ TEST(Services, PublishNothingForAnUnknownKindOfProgram)
     EXPECT_STREQ(above, getenv("TAV_OSSERVICESARGUMENTS"));
 }
 
-// A host may open several models. Each has its own places, also when another was there first; but
-// what another model's program starts logs there.
+// A host process may use several models. Each has its own folders, regardless of the order in which
+// they are opened. However, a driver that was started by a program of another model logs to the
+// folder of that model.
 TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
 {
     InstalledTree tree;
@@ -274,7 +280,8 @@ TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
     EXPECT_EQ(root + "/tav900/isis/log/driver/driver_tav100.log", driver.ReadLine());
 }
 
-// Whatever strips a library takes them away: its labels, its capabilities and its models.
+// Tools such as strip remove the resources of a library: its labels, settings and models. This must
+// be logged.
 TEST(Services, SayThatTheLibraryHasLostItsResources)
 {
     const InstalledTree tree;
@@ -291,7 +298,7 @@ TEST(Services, SayThatTheLibraryHasLostItsResources)
         HasSubstr("the library has lost its resources...<" + stripped));
 }
 
-// The configuration only replaces it with one of its own.
+// The log filter in the arguments is used, unless the configuration contains another one.
 TEST(Services, KeepTheLogFilterOfTheirStart)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>driver</uniquename>\n\t<entity>utility</entity>\n"
@@ -302,7 +309,7 @@ TEST(Services, KeepTheLogFilterOfTheirStart)
                 HasSubstr("DebugFilter=<~os_cosmem tavhal tavprot>"));
 }
 
-// A service that looks after several models starts each one's library as that model.
+// A service for several models starts the library of each model with the name of that model.
 TEST(Services, TakeAnotherModelForWhatIsStarted)
 {
     RunningServices services;

@@ -1,4 +1,5 @@
-// A host that opens scanners of two models: it has a library of each, and both run at once.
+// Tests of a host process that uses scanners of two models at the same time. It has loaded the
+// library of each model.
 
 #include <dlfcn.h>
 #include <filesystem>
@@ -21,7 +22,7 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// The installed library of a model, reached as a host does: by the names that it exports.
+// Uses the installed library of a model as a host process does, through its exported functions.
 class ModelLibrary {
 public:
     ModelLibrary(const InstalledTree& a_tree, const std::string& a_model, const char* a_value)
@@ -41,7 +42,7 @@ public:
             ("<task id='00000000000000000001'>" + a_commands + "</task>").c_str());
     }
 
-    // Its places, its values and its log are its own.
+    // Checks that the library uses its own folders, configuration values and log.
     void ExpectAtHome(const char* a_line) const
     {
         SCOPED_TRACE(m_data + ", " + a_line);
@@ -55,7 +56,8 @@ public:
         EXPECT_THAT(InstalledTree::Read(log), HasSubstr(a_line));
     }
 
-    // What it starts is told these places, whoever has published others meanwhile.
+    // Checks that programs that this library starts get its folders, even if the other library has
+    // published its own before.
     void ExpectPassedOn() const
     {
         const auto publish = Function<void(bool)>("_ZN6COsCfg32OsCfgServicesArgumentsSetAndLockEb");
@@ -96,7 +98,7 @@ private:
 
     std::string m_data;
     std::string m_value;
-    void* m_module = nullptr; // stays, as with hosts that open their scanners again
+    void* m_module = nullptr; // never unloaded, as in host processes that open scanners again
 };
 
 TEST(TwoModels, InOneHostLeaveEachOtherAlone)
@@ -137,7 +139,8 @@ TEST(TwoModels, ChangeTheEnvironmentAtTheSameTime)
     large.ExpectEnvironment(count);
 }
 
-// Each device library works in the library of its own model, whichever a host has opened first.
+// Each device library must use the OS services of its own model's library, regardless of which
+// driver the host process has opened first.
 TEST(TwoModels, HaveDeviceLibrariesOfTheirOwn)
 {
     ASSERT_EQ(0, unshare(CLONE_NEWNS));
@@ -155,7 +158,7 @@ TEST(TwoModels, HaveDeviceLibrariesOfTheirOwn)
     EXPECT_EQ(expected, std::string(text, fread(text, 1, sizeof text, output.get())));
 }
 
-// How many images a scan of three sheets gives; its driver is opened for it.
+// Opens the driver, scans three sheets, and returns the number of images.
 int Scan(const ModelLibrary& a_driver)
 {
     int images = 0;

@@ -1,4 +1,4 @@
-// What other programs ask the transport about networks.
+// Tests of the functions of COsUsb that return names of networks and scanners.
 
 #include <gtest/gtest.h>
 

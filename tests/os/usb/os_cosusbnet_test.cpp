@@ -1,4 +1,5 @@
-// The transport with a scanner in the network, found through the list of the scanner service.
+// Tests of the transport with a simulated network scanner, which is found through the device list
+// of the scanner service.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -32,7 +33,8 @@ protected:
                                              OnCallback, this);
     }
 
-    // What the scanner service writes when it sees the scanner on these connections.
+    // Returns the device list that the scanner service writes if it finds the scanner on these
+    // connections.
     std::string List(std::initializer_list<EOSUSBWIRE> a_wires) const
     {
         OsUsbFind device = m_scanner.Device();
@@ -113,10 +115,10 @@ protected:
     NetScanner m_scanner;
     RunningServices m_services;
     std::string m_list;
-    unsigned m_flags = 0; // of the pipes
+    unsigned m_flags = 0; // the flags for opening the pipes
     std::atomic<int> m_connection = 0;
     uint8_t m_packet[16] = {};
-    std::atomic<int> m_events = 0; // bytes
+    std::atomic<int> m_events = 0; // size of all received events in bytes
     std::atomic<int> m_ends = 0;
     COsUsb m_usb{nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST};
 };
@@ -138,14 +140,15 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     m_scanner.Unplug();
     EXPECT_EQ(OS_STS_DISCONNECTED, Read(&text));
     EXPECT_TRUE(WaitUntil([&] { return m_connection == OS_USBCONNECTION_DISCONNECTED; }));
-    auto again = std::async([&] { return Read(&text); }); // the next request connects
+    // The next read connects again.
+    auto again = std::async([&] { return Read(&text); });
     EXPECT_TRUE(WaitUntil([&] { return m_connection == OS_USBCONNECTION_CONNECTED; }));
     m_scanner.Send(OS_USBPIPE_BULKIN, "the next page");
     EXPECT_EQ(OS_STS_SUCCESS, again.get());
     EXPECT_EQ("the next page", text);
     EXPECT_EQ(1, m_usb.IsLocked());
 
-    // Two attempts: who reads hears nothing of the loss.
+    // With two attempts, a read continues after the connection was lost, and returns no error.
     EXPECT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYBULKIN, 2));
     const int connects = m_scanner.connects;
     again = std::async([&] { return Read(&text); });
@@ -158,14 +161,16 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     m_usb.Close(false, __FILE__, __LINE__);
 }
 
-// A page whose connection has gone ends there: what the scanner sends next isn't its rest.
+// If the connection is lost during a page, the page ends there. The next data from the scanner
+// belongs to another page.
 TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     std::string text;
     for (const int attempts : {0, 3}) {
         EXPECT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYBULKIN, attempts));
-        ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents()); // their thread hears first of the loss
+        // The thread that waits for events detects the loss of the connection first.
+        ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
         m_connection = 0;
         m_scanner.Send(OS_USBPIPE_BULKIN, std::string(300, 'a'));
         ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
@@ -179,7 +184,7 @@ TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
         EXPECT_EQ("the next page", text);
     }
 
-    // The rest is awaited, and the connection breaks.
+    // The connection is lost while the rest of a frame is read.
     m_scanner.Send(OS_USBPIPE_BULKIN, NetScanner::Frame(std::string(300, 'a')).substr(0, 150),
                    false);
     ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
@@ -188,7 +193,7 @@ TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
     m_scanner.Unplug();
     EXPECT_EQ(OS_STS_DISCONNECTED, rest.get()) << "in spite of its attempts";
 
-    // Who gives back his lock in the middle of a page doesn't want the rest.
+    // If the caller releases the scanner lock during a page, the rest of the page is discarded.
     m_scanner.Unplug();
     m_usb.Close(false, __FILE__, __LINE__);
     ASSERT_EQ(OS_STS_SUCCESS, Open());
@@ -201,7 +206,7 @@ TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
     EXPECT_EQ("the next page", text);
 }
 
-// A cancel may come in the middle of a frame.
+// If a read is cancelled in the middle of a frame, the next read returns the rest.
 TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
 {
     const auto cancel = [&](EOSUSBIOCTL a_code) {
@@ -220,7 +225,7 @@ TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
     EXPECT_EQ("the first half, and the second", begun + text);
 
-    // An event is told as a whole.
+    // An event is reported only when it is complete.
     const std::string event = NetScanner::Frame("button 5");
     for (size_t cut = 1; cut < event.size(); cut += 2) {
         ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
@@ -237,7 +242,8 @@ TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
     }
 }
 
-// Who only waits for events hears that the scanner has gone, or has them find it again.
+// When the connection is lost, waiting for events ends with a notification. If retries are set, the
+// transport connects again instead.
 TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
@@ -255,7 +261,7 @@ TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
 
     ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, 2));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
-    for (int round = 1; round <= 3; ++round) { // an event lies between them
+    for (int round = 1; round <= 3; ++round) { // the retries are counted from the last event
         m_connection = 0;
         m_scanner.Unplug();
         EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
@@ -271,7 +277,8 @@ TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
     EXPECT_EQ(1, m_ends);
 }
 
-// An unlock closes the pipes; the scanner is as near as before.
+// Releasing the lock closes the pipes. The scanner is still connected, so no loss of the connection
+// is reported.
 TEST_F(NetTransport, EndsItsReadsWithTheLock)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
@@ -291,7 +298,7 @@ TEST_F(NetTransport, EndsItsReadsWithTheLock)
     EXPECT_EQ(1, m_usb.IsLocked());
 }
 
-// The thread of the events may look for the scanner just then.
+// Close must not wait for the events thread, which may be searching for the scanner at this moment.
 TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
@@ -319,7 +326,8 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; })) << "the client takes his own";
 
-    // Who waits for events gets his lock back, and asks for them again.
+    // If the caller was waiting for events, the transport locks the scanner again when it is back.
+    // The caller then has to wait for events again.
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
@@ -333,7 +341,7 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
-    // But not when he has given it back meanwhile.
+    // The scanner isn't locked again if the caller has released the lock while it was disconnected.
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
     EXPECT_TRUE(WaitUntil([&] { return m_events == 12; }));
     Publish(nobody);
@@ -346,7 +354,8 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
-    // The scanner leaves its cable for the wireless network, but not before it has to.
+    // If the scanner is also found on Wi-Fi, the transport keeps using Ethernet. It changes to
+    // Wi-Fi only when the scanner is no longer found on Ethernet.
     Publish(List({OS_USBWIRE_WIFI, OS_USBWIRE_ETHER}));
     EXPECT_TRUE(WaitForConnection(3)) << "connected again";
     EXPECT_STREQ("ETHER", m_usb.GetWire(nullptr));
@@ -360,7 +369,7 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     EXPECT_EQ("a page", text);
 }
 
-// Whatever the list's thread does just then, nobody waits for it who has what it needs.
+// Close must not block while another thread processes a change of the device list.
 TEST_F(NetTransport, ClosesWhileTheListChanges)
 {
     for (int round = 0; round < 20; ++round) {
@@ -382,7 +391,8 @@ TEST_F(NetTransport, LeavesOutEventsThatOnlyTheCableHas)
     m_scanner.Send(OS_USBPIPE_BULKIN, "a page");
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
 
-    // Without a value the retries are cleared, and the time-out is the usual one again.
+    // If OS_USBIOCTL_RETRYBULKIN is called without a value, it turns off the retries and resets the
+    // time-out to its default.
     std::ignore = m_usb.SetTimeout(OS_USBPIPE_BULKIN, 5);
     EXPECT_EQ(OS_STS_SUCCESS,
               m_usb.Ioctl(OS_USBIOCTL_RETRYBULKIN, nullptr, 0, nullptr, 0, nullptr, 0));
@@ -397,7 +407,7 @@ TEST_F(NetTransport, ShowsWhatGoesOverThePipes)
     uint8_t command[] = "a command";
     EXPECT_EQ(OS_STS_SUCCESS, m_usb.Ioctl(OS_USBIOCTL_BULKOUT, nullptr, 0, command, 9, nullptr, 0));
     std::string text;
-    EXPECT_EQ(OS_STS_SUCCESS, Read(&text)); // what was sent
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text)); // returns the sent command
     m_scanner.Send(OS_USBPIPE_BULKIN, std::string(150, 'x'));
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));

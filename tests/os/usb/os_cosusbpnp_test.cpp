@@ -1,4 +1,5 @@
-// Transports in several processes: they tell each other of their devices, and lock one scanner.
+// Tests of transports in several processes. Each transport adds its device to a list that the other
+// processes read. Only one transport at a time can lock a scanner.
 
 #include <gtest/gtest.h>
 
@@ -33,7 +34,7 @@ EOSSTS OpenSimulated(COsUsb& a_usb, COsFile* a_library = nullptr)
     return status == OS_STS_SUCCESS ? a_usb.OpenAndLock(&request, true) : status;
 }
 
-// A helper that lives as long as the test wants.
+// Forks a child process that runs until its input is closed.
 EOSSTS Fork()
 {
     if (fork() == 0) {
@@ -44,8 +45,8 @@ EOSSTS Fork()
     return OS_STS_SUCCESS;
 }
 
-// A process that works with the device of a library; each line that it gets is one more thing to
-// do. An empty one ends it.
+// Uses a device of the library a_args[0]. Each line of input is a command, and an empty line ends
+// the process.
 SECOND_PROCESS(UsbClient)
 {
     OsServicesStart(nullptr);
@@ -89,7 +90,7 @@ protected:
                                       config.size(), config.data(), false, nullptr));
     }
 
-    // What it answers, as the process writes it.
+    // Sends a command to the process, and returns the status that the process prints.
     static std::string Ask(SecondProcess& a_process, const std::string& a_what)
     {
         a_process.WriteLine(a_what);
@@ -118,7 +119,8 @@ TEST_F(UsbProcesses, TellOfTheirDevices)
         EXPECT_EQ(OS_STS_SUCCESS, usb.PnpGetSerialNumbers(numbers, sizeof numbers));
         EXPECT_EQ(std::string("0815\0", 6), std::string(numbers, 6));
         EXPECT_EQ(OS_STS_NOROOM, usb.PnpGetSerialNumbers(numbers, 5));
-        for (const int mode : {1, 2, 3, 4}) { // whoever watches scanners may ask, too
+        // Transports with a monitor can query the list, too.
+        for (const int mode : {1, 2, 3, 4}) {
             COsUsb watcher(nullptr, nullptr, nullptr, nullptr, true,
                            static_cast<EOSUSBMONITORMODE>(mode), "<devicelist></devicelist>");
             EXPECT_EQ(OS_STS_SUCCESS, watcher.IsResourceAvailable("flat")) << mode;
@@ -137,7 +139,8 @@ TEST_F(UsbProcesses, TellOfTheirDevices)
     }
     EXPECT_EQ(OS_STS_FILENOTFOUND, usb.IsResourceAvailable("flat"));
 
-    // Neither is listed: one without a type, and one that the library doesn't know.
+    // These devices aren't listed. The first one has no device type, and the second one isn't in
+    // the list of supported devices.
     COsResource config;
     ASSERT_EQ(OS_STS_SUCCESS, config.Open(m_library.c_str(), "DEVICECONFIG"));
     for (const char* const name : {"Morva untold", "Morva"}) {

@@ -59,7 +59,8 @@ TEST_F(NetPipes, LocksAndTalks)
     EXPECT_EQ(OS_STS_SUCCESS, Read(OS_USBPIPE_BULKIN, 100));
     EXPECT_EQ("a command", text);
 
-    // A frame in parts; the last one has more room than is needed.
+    // A frame can be read in parts. A read never continues with the next frame, even if the buffer
+    // has space for more.
     scanner.Send(OS_USBPIPE_IMAGEFRONT, "0123456789");
     scanner.Send(OS_USBPIPE_IMAGEFRONT, "next");
     std::string all;
@@ -128,7 +129,7 @@ TEST_F(NetPipes, LosesTheScannerAndComesBack)
     EXPECT_EQ(std::future_status::timeout, reading.wait_for(50ms));
     pipes.Cancel(OS_USBPIPE_BULKIN);
     EXPECT_EQ(OS_STS_CANCELLED, reading.get());
-    pipes.Cancel(OS_USBPIPE_BULKIN); // nobody reads
+    pipes.Cancel(OS_USBPIPE_BULKIN); // no effect, because no thread is reading
     ASSERT_EQ(OS_STS_SUCCESS, Write(OS_USBPIPE_BULKOUT, "still there"));
     EXPECT_EQ(OS_STS_SUCCESS, Read(OS_USBPIPE_BULKIN, 100));
 
@@ -140,13 +141,13 @@ TEST_F(NetPipes, LosesTheScannerAndComesBack)
     ASSERT_EQ(OS_STS_SUCCESS, pipes.Claim());
     EXPECT_EQ(OS_STS_SUCCESS, Write(OS_USBPIPE_BULKOUT, "here again"));
 
-    // Half a frame, and then nothing.
+    // The scanner sends half of a frame and then nothing more.
     scanner.Send(OS_USBPIPE_IMAGEFRONT, std::string("\x20\0\0\0\1\0\x10\0\0\0\0\0\0\0\0\0half", 20),
                  false);
     EXPECT_EQ(OS_STS_DISCONNECTED, Read(OS_USBPIPE_IMAGEFRONT, 100, 100));
     EXPECT_EQ("half", text);
 
-    // The end reaches whoever waits, also for the lock.
+    // End cancels all waiting threads, including a thread that waits for the scanner lock.
     scanner.Answer({"waking"});
     auto locking = std::async(std::launch::async, [&] { return pipes.Claim(); });
     std::this_thread::sleep_for(100ms);
@@ -156,7 +157,8 @@ TEST_F(NetPipes, LosesTheScannerAndComesBack)
     EXPECT_LT(Clock::now() - start, 3s);
 }
 
-// Whatever arrives: a status, and no byte behind the buffer.
+// When random data arrives, a read must end with a status, and must never write beyond the end of
+// the buffer.
 TEST_F(NetPipes, SurvivesRandomFrames)
 {
     std::mt19937 random(11);
@@ -166,7 +168,7 @@ TEST_F(NetPipes, SurvivesRandomFrames)
         for (char& byte : bytes) {
             byte = static_cast<char>(random() % 3 == 0 ? random() : 0);
         }
-        if (i % 2 == 0 && bytes.size() > 7) { // a header that looks right
+        if (i % 2 == 0 && bytes.size() > 7) { // a valid header
             bytes.replace(4, 4, std::string("\1\0\x10\0", 4));
         }
         scanner.Send(OS_USBPIPE_IMAGEFRONT, bytes, false);

@@ -1,4 +1,5 @@
-// Set-up programs ask what is at an address that somebody typed.
+// Tests of the function by which setup programs query the scanner at an address that a user has
+// entered.
 
 #include <filesystem>
 #include <gmock/gmock.h>

@@ -26,7 +26,8 @@ protected:
     uint32_t TypeOf(const void* a_block)
     {
         OsMemSettings settings;
-        std::ignore = m_mem.GetSettings(a_block, &settings, 1); // none: the type stays 0
+        // GetSettings fails if the block was released. The type then remains 0.
+        std::ignore = m_mem.GetSettings(a_block, &settings, 1);
         return settings.type;
     }
 
@@ -72,7 +73,8 @@ TEST_F(MemTest, ThousandsOfBlocksAreFoundAgain)
         }
     }
     EXPECT_EQ(0U, TypeOf(blocks.front()));
-    // A leak shows once, not with every block.
+    // So many allocated blocks look like a memory leak. The log contains a single message about
+    // this, not one for each block.
     const std::string log = Log();
     const size_t first = log.find("mem>>> No free slots...");
     EXPECT_NE(std::string::npos, first);
@@ -86,7 +88,8 @@ TEST_F(MemTest, WhatIsTooLargeGivesNull)
     EXPECT_THAT(Log(), ContainsRegex("one  *11 .*mem>>> Error occurred here..."));
 }
 
-// Nobody debugs when it happens: an ordinary log tells who had the memory.
+// Allocations usually fail on computers where no debug messages are logged. The log must therefore
+// list the allocated blocks even without debug messages.
 TEST_F(MemTest, AFailureLeavesTheTableOfBlocks)
 {
     m_log->SetDebugLevel(0);
@@ -132,7 +135,8 @@ TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
     char* others = nullptr;
     std::thread([&] { others = take(10); }).join();
     EXPECT_NE(grown, others);
-    EXPECT_TRUE(WaitUntil([&] { // the system forgets a thread soon
+    // The system still shows the ended thread for a moment.
+    EXPECT_TRUE(WaitUntil([&] {
         m_mem.ThreadSafeFree(nullptr, "one.cpp", 11);
         return TypeOf(others) == 0;
     }));

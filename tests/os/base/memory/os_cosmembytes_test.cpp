@@ -101,7 +101,7 @@ TEST(Uri, EscapesAllButLettersAndDigits)
 
 TEST(Bits, MoveAlone)
 {
-    // Against copying bit by bit, for every start and many lengths.
+    // Compares the result bit by bit with the source, for all start positions and many lengths.
     const Bytes source = {0x5A, 0xC3, 0x0F, 0x99, 0x71};
     const auto bit = [](const Bytes& a_bytes, size_t a_at) {
         return a_bytes[a_at / 8] >> (7 - a_at % 8) & 1;
@@ -132,7 +132,8 @@ TEST(Bits, MoveAlone)
 
 TEST(Checksum, FollowsTheStandard)
 {
-    const unsigned char words[] = {0x00, 0x01, 0xF2, 0x03, 0xF4, 0xF5, 0xF6, 0xF7}; // of RFC 1071
+    // The example of RFC 1071.
+    const unsigned char words[] = {0x00, 0x01, 0xF2, 0x03, 0xF4, 0xF5, 0xF6, 0xF7};
     const uint16_t sum = COsMem::ChecksumInternet(words, 8);
     EXPECT_EQ(0x22, sum & 0xFF);
     EXPECT_EQ(0x0D, sum >> 8);
@@ -140,7 +141,7 @@ TEST(Checksum, FollowsTheStandard)
     EXPECT_EQ(static_cast<uint16_t>(~6), COsMem::ChecksumInternet(odd, 3));
     EXPECT_EQ(0, COsMem::ChecksumInternet(nullptr, 3));
     EXPECT_EQ(0, COsMem::ChecksumInternet(odd, 0));
-    // More words than a sum of 32 bits can take.
+    // The sum of so many words doesn't fit into 32 bits.
     EXPECT_EQ(0, COsMem::ChecksumInternet(Bytes(1 << 20, 0xFF).data(), 1 << 20));
 
     int running = 0x1FFF0;

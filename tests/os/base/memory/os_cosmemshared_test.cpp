@@ -27,7 +27,8 @@ char* Remap(char* a_block, size_t a_offset, size_t a_size, int64_t a_length = -1
 
 EOSSTS Lock(void* a_block) { return g_posmem->SharedLock(a_block, "test.cpp", 1); }
 
-// Opens the file, tells what it finds there, then tries the lock at each line that it gets.
+// Opens the shared file and prints its content. For each character of input, tries to lock the
+// block and prints the status.
 SECOND_PROCESS(Sharer)
 {
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
@@ -62,7 +63,7 @@ TEST_F(SharedTest, ProcessesShareContentAndLock)
         return std::stoi(other.ReadLine());
     };
     EXPECT_EQ(OS_STS_UNLOCKED, tryLock());
-    // Another look at the file in this process must not drop the lock.
+    // Opening and closing the file a second time in this process must not release the lock.
     OsMemFree(Share(OS_SHAREDALLOC_OPEN, m_path, 0, 0, s_whole));
     EXPECT_EQ(OS_STS_UNLOCKED, tryLock());
     EXPECT_EQ(OS_STS_UNLOCKED, m_mem.SharedUnlock(block, "test.cpp", 1));
@@ -101,7 +102,8 @@ TEST_F(SharedTest, AWindowMovesThroughAFile)
         EXPECT_EQ(content.substr(move.offset, move.view), std::string(block, move.view));
     }
     EXPECT_EQ(nullptr, Remap(block, content.size(), 1));
-    EXPECT_EQ(content.back(), block[2]); // the old window is still there
+    // After the failure, the previous view of the file is still mapped.
+    EXPECT_EQ(content.back(), block[2]);
     OsMemFree(block);
     EXPECT_EQ(content, InstalledTree::Read(m_path));
 }
@@ -111,7 +113,8 @@ TEST_F(SharedTest, AFileIsAsLongAsItsBlockNeeds)
     char* block =
         Share(OS_SHAREDALLOC_CREATE, m_path, 300'000, 0, 1024, OS_SHAREDOPTION_CUTATRELEASE);
     ASSERT_NE(nullptr, block);
-    EXPECT_EQ(nullptr, Remap(block, 100'000, 0, 100'000)); // refused: nothing is cut
+    // Remap fails, because the view would extend beyond the new length. The file isn't shortened.
+    EXPECT_EQ(nullptr, Remap(block, 100'000, 0, 100'000));
     EXPECT_EQ(300'000U, FileSize());
     block = Remap(block, 0, 0, 100'000);
     ASSERT_NE(nullptr, block);
@@ -123,7 +126,8 @@ TEST_F(SharedTest, AFileIsAsLongAsItsBlockNeeds)
     EXPECT_EQ(100'000U, FileSize());
     EXPECT_EQ(OS_STS_FAILED, m_mem.GetSettings(m_path.c_str(), &settings, 1));
 
-    // A window behind the end: a writable file grows, a read-only one is refused.
+    // This view begins beyond the end of the file. If the file is writable, it grows. Otherwise,
+    // the view is refused.
     EXPECT_EQ(nullptr,
               Share(OS_SHAREDALLOC_OPEN, m_path, 200'000, 150'000, 10, OS_SHAREDOPTION_READONLY));
     block = Share(OS_SHAREDALLOC_OPEN, m_path, 200'000, 150'000, 10);
@@ -164,7 +168,7 @@ TEST_F(SharedTest, EachKindTreatsTheFileInItsWay)
         OsMemFree(block);
         EXPECT_STREQ(row.after, InstalledTree::Read(m_path).c_str()) << row.kind;
     }
-    OsMemFree(Share(OS_SHAREDALLOC_KEEP, m_path, 10, 0, 10)); // a new one
+    OsMemFree(Share(OS_SHAREDALLOC_KEEP, m_path, 10, 0, 10)); // creates the missing file
     EXPECT_EQ(10U, FileSize());
 }
 

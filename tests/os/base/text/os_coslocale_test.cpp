@@ -72,7 +72,8 @@ TEST(Language, FallsBackToWhatTheHostRegistered)
     EXPECT_STREQ("fr_fra", lexicon);
     EXPECT_EQ(OS_LANGUAGE_NONE, locale.CheckLanguageAndNeutral("fr_can", false, &lexicon));
 
-    // By its folder; a language without one is left out.
+    // A language can be registered by the name of its folder. OS_LANGUAGE_TWAIN_EN_USA has no
+    // folder, so it isn't registered.
     EXPECT_EQ(OS_STS_SUCCESS,
               locale.RegisterLanguage("Dutch_Belgian", OS_LANGREGISTER_DOCUMENTATION, true));
     EXPECT_EQ(OS_LANGUAGE_NL_BEL, locale.GetRegisteredLanguage(OS_LANGUAGE_AUTO));
@@ -89,7 +90,8 @@ TEST(Language, CandidatesEndInEnglish)
     EXPECT_EQ((std::vector<std::string>{"nl_bel", "nl_nld", "en_usa"}),
               Names(locale, OS_LANGFIND_ENGLISH));
 
-    // A neutral language that nobody registered does not end the search.
+    // "fr_fra", the main language of this family, isn't registered. The other languages are found
+    // anyway.
     EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_FR_CHE, 0, true));
     EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_FR_BEL, 0, false));
     EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_FR_CHE));
@@ -126,7 +128,8 @@ TEST(SystemLanguage, FollowsTheLocaleOfTheProcess)
         {"pt_BR.UTF-8", "pt_bra"}, {"pt_PT.UTF-8", "pt_prt"},  {"nb_NO.UTF-8", "nb_nor"},
         {"fi_FI.UTF-8", "fi_fin"}, {"fil_PH.UTF-8", "en_usa"}, {"sr_RS.UTF-8@latin", "sr_latn_srb"},
     };
-    // One system locale lends itself to all names: only the name matters here.
+    // COsLocale reads only the name of the system's locale. Links to one existing locale are
+    // therefore enough for all names.
     const InstalledTree tree;
     setenv("LOCPATH", tree.Root().c_str(), 1);
     for (const auto& row : cases) {
@@ -149,7 +152,7 @@ TEST(Utf8, ConvertsOnlyWhatFits)
     EXPECT_EQ(0, COsLocale::CopyUnicodeFromUtf8(wide, 2, "\xC3\xBC"));
     EXPECT_EQ(std::wstring(), wide);
 
-    // A cut sequence ends the text: nothing behind its NUL is looked at.
+    // An incomplete UTF-8 sequence ends the text. The bytes after the NUL must not be read.
     const char cut[] = {'a', '\xE6', '\x97', 0, '\xA5', '\xA5', 0};
     wchar_t room[16];
     EXPECT_EQ(1, COsLocale::CopyUnicodeFromUtf8(room, 16, cut));
@@ -194,7 +197,8 @@ TEST(Multibyte, FollowsTheLocaleOfTheProcess)
     EXPECT_EQ(0, COsLocale::CopyUnicodeFromString(wide, 8, ""));
     EXPECT_EQ(4, COsLocale::CopyMultibyteFromUnicode(text, 4, L"abcdef"));
     EXPECT_STREQ("abc", text);
-    EXPECT_EQ(0, COsLocale::CopyMultibyteFromUnicode(text, 4, L"\u65E5")); // not in "C"
+    // The locale "C" doesn't have this character.
+    EXPECT_EQ(0, COsLocale::CopyMultibyteFromUnicode(text, 4, L"\u65E5"));
     EXPECT_EQ(4, COsLocale::CopyMultibyteFromString(text, 4, "abc"));
     EXPECT_EQ(0, COsLocale::CopyStringFromUtf8(text, 4, ""));
     EXPECT_STREQ("", text);

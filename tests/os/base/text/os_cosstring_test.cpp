@@ -9,7 +9,7 @@
 
 namespace {
 
-// A buffer that holds a text and knows its size.
+// A text buffer of a fixed size.
 template <size_t Size>
 struct Field {
     char text[Size] = {};
@@ -52,7 +52,8 @@ TEST(BoundedText, LimitedCopyAddsNoNulBehindALongerSource)
 
     COsString::SStrNcpy(field, 4, "abcdef", 6);
     EXPECT_STREQ("ab", field);
-    COsString::SStrNcpy(field, 4, "xyz", 100); // fits although the count does not
+    // The text fits, although the given count doesn't.
+    COsString::SStrNcpy(field, 4, "xyz", 100);
     EXPECT_STREQ("xyz", field);
     COsString::SStrNcat(field, 8, "abcdef", 0);
     EXPECT_STREQ("xyz", field);
@@ -180,7 +181,8 @@ TEST(Utf8Length, CountsCharactersInEveryLocale)
     EXPECT_EQ(0, COsString::SUtf8Len(""));
     EXPECT_EQ(4, COsString::SUtf8Len("B\xC3\xBCro"));
     EXPECT_EQ(2, COsString::SUtf8Len("\xE6\x97\xA5\xF0\x9F\x96\xA8"));
-    // Cut, overlong, a lone continuation, half a UTF-16 character.
+    // Invalid UTF-8: an incomplete sequence, an overlong one, a single continuation byte, and half
+    // of a surrogate pair.
     for (const char* text : {"a\xE6\x97", "\xC0\xAF", "\x80", "\xED\xA0\x80", "\xFF"}) {
         EXPECT_EQ(0, COsString::SUtf8Len(text));
     }
@@ -242,7 +244,7 @@ TEST(VersionText, IsNormalised)
     };
     for (const auto& row : cases) {
         Field<16> field(row.text);
-        COsString::StrConvertVersion(field, 16, true, field); // in place
+        COsString::StrConvertVersion(field, 16, true, field); // converts in place
         EXPECT_STREQ(row.dotted, field) << row.text;
         COsString::StrConvertVersion(field, 16, false, row.text);
         EXPECT_STREQ(row.plain, field) << row.text;
@@ -257,7 +259,8 @@ TEST(Sha256, GivesTheStandardDigests)
     } cases[] = {
         {"", "E3B0C44298FC1C149AFBF4C8996FB92427AE41E4649B934CA495991B7852B855"},
         {"abc", "BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD"},
-        // The length just fits into the last block, and just does not.
+        // With 55 bytes, the length fits into the last block; with 56 bytes, it needs another
+        // block.
         {std::string(55, 'a'), "9F4390F8D30C2DD92EC9F095B65E2B9AE9B0A925A5258E241C9F1E910F734318"},
         {std::string(56, 'a'), "B35439A4AC6F0948B6D6F9E3C6AF0F5F590CE20F1BDE7090EF7970686EC6738A"},
         {std::string(1000000, 'a'),
@@ -282,7 +285,7 @@ TEST(StandardInput, GivesLines)
     EXPECT_TRUE(COsString::SStrIsPendingStdin("kl", 0));
     close(ends[1]);
     Field<8> field;
-    EXPECT_STREQ("", COsString::SStrGet(field, 1)); // room for the end alone
+    EXPECT_STREQ("", COsString::SStrGet(field, 1)); // the buffer has space only for the NUL
     EXPECT_STREQ("line", COsString::SStrGet(field, 8));
     EXPECT_STREQ("1234567", COsString::SStrGet(field, 8));
     EXPECT_EQ(nullptr, COsString::SStrGet(field, 8));

@@ -80,14 +80,16 @@ TEST_F(Profile, WritesKeysBackInTheirPlaces)
     EXPECT_EQ(OS_STS_SUCCESS, Flush());
     EXPECT_EQ("; head\n[one]\na=longer\nnew=x\n\n;about two\n\n[two]\n; tail\nc=\n\n[three]\nd=4\n",
               Read());
-    EXPECT_EQ(0777u, InstalledTree::Mode(m_file)); // the next user edits it too
+    // Other users must be able to edit the file.
+    EXPECT_EQ(0777u, InstalledTree::Mode(m_file));
 }
 
 TEST_F(Profile, CreatesAFile)
 {
     EXPECT_EQ("(none)", Get("main", "key"));
     EXPECT_EQ(OS_STS_SUCCESS, COsCfg::ProfileDelete(m_file.c_str(), "main", "key"));
-    EXPECT_EQ(OS_STS_SUCCESS, Flush()); // nothing has changed: nothing is written
+    // Nothing has changed, so no file is created.
+    EXPECT_EQ(OS_STS_SUCCESS, Flush());
     EXPECT_NE(0, access(m_file.c_str(), F_OK));
     EXPECT_EQ(OS_STS_SUCCESS, Set("main", "key", "1"));
     EXPECT_EQ(OS_STS_SUCCESS, Flush());
@@ -110,7 +112,7 @@ TEST_F(Profile, RefusesWhatWouldNotReadBack)
     EXPECT_EQ("[main]\nkey=1\n", Read());
 }
 
-// What another process writes in the meantime, even within the same second, is seen and kept.
+// Changes of other processes are detected and kept, even if they happen within the same second.
 TEST_F(Profile, MergesWithOtherWriters)
 {
     Write("[main]\na=1\nb=1\n");
@@ -132,13 +134,13 @@ TEST_F(Profile, KeepsTheRestOfALargeFile)
     large.append(8192 - large.size() - 8, 'x') += "\nkey=value\n[late]\nkey=1\n";
     Write(large);
     EXPECT_EQ("1", Get("main", "first"));
-    EXPECT_EQ("(none)", Get("main", "key")); // cut in the middle: no value at all
+    EXPECT_EQ("(none)", Get("main", "key")); // the line is incomplete, so it is ignored
     EXPECT_EQ(OS_STS_FAILED, Set("main", "first", "2"));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileDelete(m_file.c_str(), "main", "first"));
     EXPECT_EQ(OS_STS_SUCCESS, Flush()); // there is nothing to write
     EXPECT_EQ(large, Read());
 
-    // A file may grow until it is full, and can then still be read whole.
+    // A file can be filled up to the maximum size. All of it can still be read.
     Write("[main]\n");
     int count = 0;
     while (Set("main", ("key" + std::to_string(count)).c_str(), "value") == OS_STS_SUCCESS) {
@@ -195,7 +197,8 @@ TEST_F(Profile, WritesChangedFilesBeforeItForgetsThem)
     EXPECT_EQ("[main]\nkey=1\n", Read());
     EXPECT_EQ("1", Get("main", "key"));
 
-    // A folder that is away for a moment, like one on a server.
+    // A folder may be temporarily unavailable, for example on a server. The changes are then
+    // written later.
     const std::string folder = m_tree.Path("server");
     m_file = folder + "/test.ini";
     Write("[main]\nkey=1\n");
@@ -238,7 +241,7 @@ TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
     EXPECT_NE(std::string::npos, Read().find("b=4\n"));
 
-    // What was set is written, even if somebody has deleted the file since.
+    // Changed values are written even if another process has deleted the file.
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "5"));
     unlink(m_file.c_str());
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
@@ -274,7 +277,8 @@ SECOND_PROCESS(ProfileWriter)
     }
 }
 
-// Another process saves shorter and longer values in turns.
+// Another process replaces the file with a shorter and a longer version in turn. Readers must
+// always get one of the two values.
 TEST_F(Profile, IsReadWholeWhileItIsReplaced)
 {
     const std::string files[] = {"[main]\nfolder=/srv/scans\n",
@@ -311,7 +315,7 @@ TEST_F(Profile, IsWholeWhereverItsWriterIsKilled)
     }
 }
 
-// Whatever a file holds: it is read without a crash, and what is set reads back.
+// Reads random files. This must not crash, and values that are set afterwards must be readable.
 TEST_F(Profile, TakesAnyFile)
 {
     std::mt19937 random(7);

@@ -60,7 +60,8 @@ void Delete(COsInstall& a_install, const std::string& a_name, unsigned a_flags, 
     std::cout << status << '\n';
 }
 
-// An uninstaller that takes its root folder for the whole machine, and does what it is told.
+// Runs an uninstaller that can only change files below a_args[0], which is its root folder. The
+// other arguments are the commands to execute.
 SECOND_PROCESS(Uninstaller)
 {
     OsServicesStart(nullptr);
@@ -71,7 +72,8 @@ SECOND_PROCESS(Uninstaller)
         return 0;
     }
     if (!fs::exists("/test-root")) {
-        return 1; // never on a real machine
+        // Never uninstall anything on the real machine.
+        return 1;
     }
     setenv("PATH", "/bin", 1);
     COsInstall install(s_products);
@@ -151,7 +153,7 @@ protected:
         Put(script, "#!/bin/sh\necho ran > " + a_folder + ".ran\n");
         fs::permissions(Path(script), fs::perms::owner_all);
     }
-    // With the libraries that it needs.
+    // Copies a program and the libraries that it needs.
     void CopyProgram(const std::string& a_path) const
     {
         const auto copy = [this](const std::string& a_file) {
@@ -169,7 +171,7 @@ protected:
         pclose(list);
     }
 
-    // What the uninstaller shows, line by line.
+    // Runs the uninstaller with the given commands, and returns its output.
     std::string Run(std::vector<std::string> a_commands) const
     {
         a_commands.insert(a_commands.begin(), Path(""));
@@ -178,7 +180,7 @@ protected:
         for (std::string line; (line = uninstaller.ReadLine()) != "end";) {
             shown += line + '\n';
             if (shown.ends_with("\n\n\n") || line.starts_with("no root")) {
-                break; // it has ended
+                break; // the uninstaller has ended
             }
         }
         return shown;
@@ -191,7 +193,8 @@ protected:
         }
         return files;
     }
-    // What a run takes away, without what lies below it.
+    // Returns the files and folders that have been deleted since a_before. The contents of a
+    // deleted folder aren't included.
     std::set<std::string> Deleted(const std::set<std::string>& a_before) const
     {
         const std::set<std::string> after = Files();
@@ -225,7 +228,8 @@ TEST_F(Install, FindsTheDriversOfItsBrand)
 
 TEST_F(Install, DeletesWhatItWasAskedForAndNoMore)
 {
-    // The accessory has no folder of its own: it may have come with the scanner.
+    // The flatbed has no folder in /opt, so it may have been installed with the scanner. Its other
+    // files are therefore deleted, too.
     const std::string shown =
         "0\ntav100 uninstallcd\ntav200 online\nflat7 flatbed\n"
         "delete cd........................tav100 - CD=/opt/morva/tav100/install/uninstall.sh\n"
@@ -260,7 +264,7 @@ TEST_F(Install, DeletesTheBrandWithItsLastDriver)
     Run({"list", "delete tav200 65535"});
     EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, Deleted(before));
 
-    // A driver that came after this uninstaller is nobody's last one.
+    // If another driver was installed after the list was read, the common files must remain.
     PutDriver("/opt/morva/tav900");
     Run({"list", "delete tav100 65535"});
     EXPECT_TRUE(fs::exists(Path("/opt/morva/tav900/install")));
@@ -280,7 +284,7 @@ TEST_F(Install, DeletesTheBrandWithItsLastDriver)
 
 TEST_F(Install, DeletesAccessoriesWithoutAScanner)
 {
-    PutDriver("/opt/morva/flat7"); // these two name each other
+    PutDriver("/opt/morva/flat7"); // each is an accessory of the other
     PutDriver("/opt/morva/flat8");
     const std::set<std::string> before = Files();
     const std::string drivers =
@@ -328,7 +332,7 @@ TEST_F(Install, LeavesWhatAnotherDriverNeeds)
     Run({"list", "delete tav200 65535"});
     EXPECT_TRUE(fs::exists(Path("/var/morva/common")));
 
-    // This one came after the uninstaller, and is only half there.
+    // This driver was installed after the list was read, and its installation is incomplete.
     Put("/opt/morva/tav900/lib/x.so");
     const std::set<std::string> before = Files();
     Run({"list", "delete tav100 65535", "deleteflatbeds", "deletebrand"});

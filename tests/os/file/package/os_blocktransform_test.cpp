@@ -13,7 +13,8 @@ const uint8_t* Bytes(const std::string& a_text)
     return reinterpret_cast<const uint8_t*>(a_text.data());
 }
 
-// The same by comparing whole rotations: right, and far too slow for a block of 64 KiB.
+// Computes the same result as BWTTransform, but by comparing complete rotations of the block. This
+// is simple, but far too slow for blocks of 64 KiB.
 std::string TransformPlainly(const std::string& a_block, uint32_t* a_row)
 {
     std::vector<size_t> starts = {0};
@@ -51,7 +52,8 @@ protected:
     OsBlockTransform m_transform;
 };
 
-// Few letters and whole repeats give what is hard to sort: long likeness, and equal rotations.
+// The blocks consist of few letters and repeated parts. Their rotations are hard to sort, because
+// they have long common beginnings or are equal.
 TEST_F(TransformBlocks, GivesTheOrderOfComparedRotations)
 {
     std::mt19937 random(5);

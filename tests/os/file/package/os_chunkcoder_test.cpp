@@ -96,7 +96,8 @@ TEST_F(CodeChunks, WritesTheBytesThatEverybodyReads)
     }
 }
 
-// Three like bytes at a time are what packs worst; 65,537 bytes end with a block of one byte.
+// Groups of three equal bytes are the worst case for the compression. A text of 65,537 bytes ends
+// with a block of one byte.
 TEST_F(CodeChunks, BringsBackWhatItCompressed)
 {
     std::mt19937 random(7);
@@ -140,20 +141,20 @@ TEST_F(CodeChunks, RefusesDamagedStreams)
         header + Block(0, 0, 0, "abcd").substr(0, 19),
         header + Block(1, 0, 4,
                        "\x04"
-                       "abcd"), // no such method
+                       "abcd"), // unknown method
         header + Block(3, 0, 4,
                        "\x03"
-                       "abc"), // too few
+                       "abc"), // too little data
         header + Block(3, 0, 4,
                        "\x84"
                        "a\x01"
-                       "b"), // too many
+                       "b"), // too much data
         header + Block(3, 0, 4,
                        "\x04"
                        "abc"),
         header + Block(2, 4, 4,
                        "\x04"
-                       "abcd"), // no such row
+                       "abcd"), // invalid row number
         header + Block(3, 0, 0xFFFFFFFF,
                        "\x04"
                        "abcd"),
@@ -166,7 +167,8 @@ TEST_F(CodeChunks, RefusesDamagedStreams)
     Compress("text", OS_FILECOMPRESSION_AUTOMATIC, OS_STS_FAILED);
 }
 
-// Whatever a changed stream holds, the coder stays inside its buffers, which the sanitizers watch.
+// Decompressing a changed stream may fail, but must not access memory outside the buffers. The
+// sanitizers check this.
 TEST_F(CodeChunks, SurvivesWhatAnybodyMayChange)
 {
     std::string text;
@@ -199,7 +201,8 @@ TEST_F(CodeChunks, StopsAtTheBlockAtWhichItIsTold)
     m_progress.Expect(100'000);
     const std::string text(200'000, 'a');
     const std::string stream = Compress(text, OS_FILECOMPRESSION_RUNS, OS_STS_CANCELLED);
-    EXPECT_EQ(100'000u, m_record.bytesDone); // never more than expected
+    // The reported progress never exceeds the expected number of bytes.
+    EXPECT_EQ(100'000u, m_record.bytesDone);
     std::string back;
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream, &back));
     EXPECT_EQ(text.substr(0, 65'536), back);

@@ -102,7 +102,7 @@ TEST_F(GatherPackages, ACancelledThreadTakesItsPackageBack)
         return OS_STS_CANCELLED;
     };
     std::thread([&] {
-        const OsNoCancel door; // as for the threads of a host
+        const OsNoCancel door; // prevents cancelling, as the library does for host threads
         EXPECT_EQ(OS_STS_CANCELLED, Create());
     }).join();
     EXPECT_FALSE(fs::exists(m_package));
@@ -179,7 +179,8 @@ TEST_F(GatherPackages, ABadPlaceOnTheDiskCostsOneFile)
     EXPECT_EQ(std::string(100'000, 'c'), InstalledTree::Read(Path("back/logs/c")));
 }
 
-// Other programs go on with their logs: they append, begin anew and delete.
+// Other programs may append to their logs, shorten or delete them while the package is being
+// created.
 TEST_F(GatherPackages, LogsMayChangeMeanwhile)
 {
     const std::string text(200'000, 't');

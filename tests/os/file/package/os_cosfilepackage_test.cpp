@@ -42,7 +42,7 @@ protected:
         return COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), a_keep, nullptr, a_dump);
     }
 
-    // The type and the name of each entry.
+    // Returns the type and the name of each entry in the package.
     std::vector<std::string> List(uint64_t* a_totalBytes = nullptr)
     {
         OsPackageHeader header;
@@ -127,7 +127,8 @@ TEST_F(PackageFiles, AddsToPackagesAndNeverSpoilsThem)
     EXPECT_EQ(OS_STS_FAILED, Package("logs", OS_FILEPACKAGE_APPEND));
     EXPECT_EQ("no package", InstalledTree::Read(m_package));
 
-    // Older versions wrote in place, and left half a file when they were killed.
+    // Older versions wrote directly to the package. If they were killed, the package ends with an
+    // incomplete entry, which is removed.
     InstalledTree::Write(m_package, before);
     std::vector<std::string> whole = List();
     whole.push_back("2./a");
@@ -197,7 +198,7 @@ TEST_F(PackageFiles, ManyAddAtTheSameTime)
                             {"2a/file", "2b/file", "2c/file", "2d/file", "2e/file", "2f/file"}));
 }
 
-// What can't be read is said; the rest is there.
+// Files that can't be read are reported by the status. All other files are copied.
 TEST_F(PackageFiles, NothingIsLeftOutInSilence)
 {
     const std::string logs = std::string(200, 'd') + '/' + std::string(200, 'e') + "/logs";
@@ -230,7 +231,7 @@ TEST_F(PackageFiles, NothingIsLeftOutInSilence)
     fs::permissions(Path(logs + "/closed"), fs::perms::owner_all);
 }
 
-// Whatever machine wrote it: another one reads it.
+// A package must have the same content on every machine, because it is read on other machines.
 TEST_F(PackageFiles, TheBytesAreTheSameEverywhere)
 {
     std::string text;
@@ -312,7 +313,7 @@ TEST_F(PackageFiles, TheDumpTellsWhatIsInside)
                                 " u32OsFileAccess..........3 (readwrite)\r\n"));
 }
 
-// Writes a package that no writer would.
+// Creates packages with entries that the library itself would not write.
 class ForeignPackages : public PackageFiles {
 protected:
     void MakePackage(const std::vector<OsPackageEntry>& a_entries)

@@ -18,7 +18,7 @@ class CompressFiles : public testing::Test {
 protected:
     CompressFiles() { m_record.argument = this; }
 
-    // Packs a file of that name and content, or what is there already, and gives the stream.
+    // Compresses the file a_name and returns the compressed stream.
     std::string Compress(const std::string& a_name, EOSSTS a_expected = OS_STS_SUCCESS,
                          EOSFILECOMPRESSION a_method = OS_FILECOMPRESSION_AUTOMATIC)
     {
@@ -42,7 +42,7 @@ protected:
         return packed.substr(5);
     }
 
-    // Unpacks to "back".
+    // Decompresses a_stream to the file m_back.
     EOSSTS Decompress(const std::string& a_stream)
     {
         InstalledTree::Write(m_packed, a_stream + "behind");
@@ -93,12 +93,12 @@ TEST_F(CompressFiles, LargeFilesComeBackPieceByPiece)
 {
     const std::string content = std::string(s_piece - 1, 'a') + "bc";
     InstalledTree::Write(m_tree.Path("large"), content);
-    m_progress.Expect(content.size() + 7); // it was longer when it was listed
+    m_progress.Expect(content.size() + 7); // the file was longer when it was listed
     const std::string stream = Compress("large");
     EXPECT_EQ(1u, m_record.filesDone);
     EXPECT_EQ(content.size() + 7, m_record.bytesDone);
     const std::string lastPiece = "\x01\0\0\0\x02\0\0\0\x01"
-                                  "c"s; // one block of one byte
+                                  "c"s; // one block with one byte
     EXPECT_EQ(lastPiece, stream.substr(stream.size() - lastPiece.size()));
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream));
     EXPECT_TRUE(content == InstalledTree::Read(m_back));
@@ -131,7 +131,7 @@ TEST_F(CompressFiles, TheNameAndTheBeginningChooseTheMethod)
     Compress("noending", OS_STS_FAILED, OS_FILECOMPRESSION_STORED);
 }
 
-// Whoever writes a log doesn't wait for us.
+// Another program may change a log while the log is being compressed.
 TEST_F(CompressFiles, FilesMayChangeMeanwhile)
 {
     const std::string content(s_piece + 100, 'a');
@@ -145,7 +145,8 @@ TEST_F(CompressFiles, FilesMayChangeMeanwhile)
         const std::string stream = Compress("log");
         m_tell = [] { return OS_STS_SUCCESS; };
         EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream)) << size;
-        const size_t expected = std::clamp(size, size_t{65536}, content.size()); // one block
+        // The decompressed file contains at least one complete block of 65,536 bytes.
+        const size_t expected = std::clamp(size, size_t{65536}, content.size());
         EXPECT_TRUE(content.substr(0, expected) == InstalledTree::Read(m_back)) << size;
     }
 }

@@ -37,7 +37,7 @@ protected:
         return "[FILE]\nNAME=" + a_name + "\nDESTINATION=" + a_destination +
                "\nTYPE=FIRMWARE\nVERSION=2\nDESCRIPTION=d\n";
     }
-    // Three files, of which the scanner gets two.
+    // Creates a package with three files. Two of them are for the scanner.
     void PackThree(const std::string& a_name = "b.bin")
     {
         Put("a.bin", std::string(10, 'a'));
@@ -129,7 +129,7 @@ TEST_F(ScannerPackage, TakesDefaultsFromTheFoldersOfAScript)
     EXPECT_EQ(32'769u, fs::file_size(Path("1.5/5000/ct/x.qnpgct")));
 }
 
-// The bytes that other programs read.
+// Other programs read these packages, so every byte must be correct.
 TEST_F(ScannerPackage, WritesTheFormatOfItsFile)
 {
     std::string firmware(100, 'x');
@@ -213,7 +213,8 @@ TEST_F(ScannerPackage, StreamsTheFilesOfOneDestination)
     EXPECT_EQ(PG_STS_SUCCESS, next(PG_DESTINATION_NONE));
     EXPECT_EQ(100, percent);
 
-    // Cut while it is read: what came is no whole firmware.
+    // If the package is shortened while it is read, the firmware is incomplete and must not be
+    // reported as complete.
     next(PG_DESTINATION_SCANNER);
     fs::resize_file(PackagePath(), fs::file_size(PackagePath()) - 19);
     EXPECT_EQ(PG_STS_FAILED, next(PG_DESTINATION_SCANNER));
@@ -234,7 +235,8 @@ TEST_F(ScannerPackage, RefusesWhatIsNoWholePackage)
     EXPECT_EQ(PG_STS_FAILED, open(whole.substr(0, 1'000)));
     EXPECT_EQ(PG_STS_FAILED, open("\2" + whole.substr(1)));
     std::string overlapping = whole;
-    overlapping[1 + 512 + 72] = 1; // the second file begins with the first
+    // Makes the second file begin at the offset of the first one.
+    overlapping[1 + 512 + 72] = 1;
     EXPECT_EQ(PG_STS_FAILED, open(overlapping));
     EXPECT_EQ(PG_STS_FAILED, m_package.Unpack());
     EXPECT_EQ(PG_STS_FAILED, m_package.Pack());
@@ -243,7 +245,7 @@ TEST_F(ScannerPackage, RefusesWhatIsNoWholePackage)
 TEST_F(ScannerPackage, WritesNothingOutsideItsFolder)
 {
     for (const std::string name : {"../evil", "sub/x", "..\\evil", "..", "test.qnpgfw"}) {
-        PackThree("12345678901"); // as long as the longest of the names
+        PackThree("12345678901"); // as long as the longest name in the list above
         std::string package = InstalledTree::Read(PackagePath());
         package.replace(1 + 512, 11, name + std::string(11 - name.size(), '\0'));
         Put("test.qnpgfw", package);

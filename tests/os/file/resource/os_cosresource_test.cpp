@@ -1,4 +1,4 @@
-// Resources behind a file: found, changed, and refused when their directory lies.
+// Tests of COsResource: resources that are appended to a file, such as a library.
 
 #include <gtest/gtest.h>
 
@@ -21,7 +21,7 @@ protected:
         return COsResource::Update(m_path.c_str(), a_name.c_str(), OS_RESOURCETYPE_TEXT,
                                    a_data.size(), a_data.data(), false, nullptr);
     }
-    // The text of a resource, or the status in brackets.
+    // Returns the text of a resource, or the status in brackets if there is none.
     std::string Get(const char* a_name)
     {
         COsResource resource;
@@ -107,7 +107,7 @@ TEST_F(COsResourceFile, UpdateReadsIntoTheCallersBuffer)
     EXPECT_EQ(OS_STS_NOTAVAILABLE, read("B", 5));
 }
 
-// A listing stays where it is until there is room for the next name.
+// If a name doesn't fit into the buffer, the next call returns the same name again.
 TEST_F(COsResourceFile, ListsOnlyWholeNames)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Set("FIRST", "1"));
@@ -146,7 +146,7 @@ TEST_F(COsResourceFile, OpenOnceAtATime)
     ASSERT_EQ(OS_STS_SUCCESS, resource.Open(m_path.c_str(), "A"));
     EXPECT_EQ(OS_STS_FAILED, resource.Open(m_path.c_str(), "A"));
     EXPECT_EQ("<a/>", resource.GetText());
-    // What is mapped stays, whatever happens to the file.
+    // An open resource stays valid when the file is replaced.
     ASSERT_EQ(OS_STS_SUCCESS, Set("A", "new"));
     EXPECT_EQ("<a/>", resource.GetText());
     resource.Close();
@@ -170,17 +170,19 @@ TEST_F(COsResourceFile, DirectoryThatLiesIsRefused)
     for (int round = 0; round < 500; ++round) {
         std::string bad = good;
         if (round % 10 == 0) {
-            bad.erase(random() % 5100, random() % 300); // the offsets stay
+            bad.erase(random() % 5100, random() % 300); // now the offsets are wrong
         } else {
-            // A name, an offset or a size, small or huge.
+            // Changes a name, an offset or a size to a random value, which may be small or very
+            // large.
             const size_t field = bad.size() - s_entrySize * (2 + random() % 2) + 8 * (random() % 6);
             const uint64_t value = random() >> random() % 64;
             bad.replace(field, 8, reinterpret_cast<const char*>(&value), 8);
         }
-        remove(m_path.c_str()); // writing over a file would wait for the disk
+        // Deleting the file first is faster than writing to it, which would wait for the disk.
+        remove(m_path.c_str());
         InstalledTree::Write(m_path, bad);
         List();
-        // Read every byte that is handed out.
+        // Reads all bytes of the resources.
         const std::string text = Get("A") + Get("B");
         refused += text == "[1][1]";
         if (text == "[1][1]") {
@@ -211,7 +213,7 @@ TEST(COsResource, LibraryCarriesItsVersionAndBrand)
     EXPECT_STREQ("", version);
     EXPECT_EQ(OS_STS_FILENOTFOUND, COsResource::GetVersion(tree.Path("nosuch").c_str(), version,
                                                            sizeof(version), "VERSION", true));
-    // A file that no version can be had from, with a name that a shell would take apart.
+    // This file contains no version, and its name contains characters that a shell would interpret.
     const std::string odd = tree.Path("a'b\" $(touch x).dll");
     InstalledTree::Write(odd, "text");
     EXPECT_EQ(OS_STS_NOTAVAILABLE,
