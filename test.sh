@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# Installs what is missing, builds, and runs all tests: ./test.sh [native|x86-32|sanitize|threads]
-# Tests of other users, small disks and networks need root.
+# Installs missing packages, builds the project and runs all tests:
+#     ./test.sh [native|x86-32|sanitize|threads]
+# Run the script as root: tests that use other users, small disks or networks require it.
 set -euo pipefail
 cd "$(dirname "$0")"
 
@@ -11,8 +12,9 @@ echo "== Building $preset"
 cmake --preset "$preset"
 cmake --build --preset "$preset"
 echo "== Testing $preset"
-# Apart from other processes, where that is allowed: the driver would heed a set-up program among them. The
-# shell comes first there, and so collects those that tests leave behind.
+# Run the tests in a separate process namespace, if that is allowed. Otherwise, the driver would
+# detect an installer that is running on this machine, and behave differently. The shell is the
+# first process in the namespace, so it reaps the processes that tests leave behind.
 alone=(unshare --pid --fork --kill-child --mount-proc)
 "${alone[@]}" true 2>/dev/null || alone=()
 "${alone[@]}" bash -c 'ctest --preset "$0"; exit' "$preset"

@@ -1,8 +1,8 @@
-# The name under which each source logs. People filter by it, so it is part of the product: a file that
-# was split off a larger source keeps that source's name.
+# The names of the source files in log lines. Users filter the log by these names, so they must not
+# change: if a source file is divided, the new files keep the log name of the old one.
 
-# A name, and how the files of its source are called that don't begin with it. The longest beginning
-# of a file's name counts.
+# Sets the log name a_name for all source files whose names begin with a_name or with one of the other
+# arguments. If several beginnings match a file, the longest one is used.
 function(log_name a_name)
     foreach(beginning ${a_name} ${ARGN})
         set(LOG_NAME_${beginning} ${a_name} PARENT_SCOPE)
@@ -91,7 +91,8 @@ log_name(os_services)
 log_name(os_xmlelement)
 log_name(pg_cpackage pg_package)
 
-# Gives each source its name, as OS_SOURCE. One without a name doesn't compile once it logs.
+# Defines OS_SOURCE for each source file, with its log name as the value. A source file without a log
+# name can't be compiled if it contains a log call.
 function(name_sources)
     foreach(source IN LISTS ARGN)
         cmake_path(GET source STEM beginning)

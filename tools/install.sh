@@ -1,12 +1,15 @@
 #!/usr/bin/env bash
-# Installs what a build and its tests need and the machine lacks: install.sh native|x86-32|sanitize|threads
+# Installs the packages that a build and its tests need, unless they are installed already:
+#     install.sh native|x86-32|sanitize|threads
+# With WINDOW=yes in the environment, also installs the packages for the settings window.
 set -euo pipefail
 
 preset=$1
 packages=(cmake ninja-build g++ ccache python3 gettext googletest procps xdg-user-dirs libcurl4 libedit2 lsof
     alsa-utils libssl-dev openssl xxd libtiff-tools netpbm imagemagick libjpeg-turbo-progs
     poppler-utils qpdf libusb-1.0-0-dev)
-# The fake USB cable of the tests; it can't be installed for two kinds of processors at once.
+# The packages that simulate USB devices for the tests. They can't be installed for two processor
+# architectures at the same time, so the 32-bit build does without them.
 usb_cable=(libumockdev-dev umockdev pkg-config udev usbutils)
 case $preset in
 native) packages+=(clang libbenchmark-dev libpugixml-dev "${usb_cable[@]}") ;;
@@ -17,7 +20,8 @@ sanitize | threads) packages+=("${usb_cable[@]}") ;;
     exit 2
     ;;
 esac
-[[ ${WINDOW:-} != yes ]] || packages+=(python3-tk python3-pil libfribidi0 fonts-dejavu-core fonts-wqy-microhei) # in all languages
+# The settings window needs Python, and fonts for all languages.
+[[ ${WINDOW:-} != yes ]] || packages+=(python3-tk python3-pil libfribidi0 fonts-dejavu-core fonts-wqy-microhei)
 
 root=()
 ((EUID == 0)) || root=(sudo)
@@ -36,7 +40,8 @@ install_missing() {
     "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"
 }
 
-# Some kernels don't run 32-bit programs; an emulator does it for them.
+# Makes sure that 32-bit programs run. If the kernel doesn't support them, installs an emulator and
+# registers it with the kernel.
 run_32_bit_programs() {
     local probe formats=/proc/sys/fs/binfmt_misc
     probe=$(mktemp)

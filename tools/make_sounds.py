@@ -1,4 +1,4 @@
-"""Writes the sounds that the scanner plays on the computer: make_sounds.py FOLDER"""
+"""Writes the sound files for events of the scanner: make_sounds.py FOLDER"""
 
 import array
 import math
@@ -7,12 +7,12 @@ import sys
 import wave
 
 RATE = 16000
-# Each sound: its tones, in hertz and seconds.
+# The tones of each sound file: frequency in hertz (0 is silence) and duration in seconds.
 SOUNDS = {"multifeed.wav": [(880, 0.15), (0, 0.05), (660, 0.3)]}
 
 
 def samples(tones):
-    """A tone rises and fades, so that it doesn't click."""
+    """Yields the samples of all tones. Each tone fades in and out, so that it doesn't click."""
     for frequency, seconds in tones:
         count = int(RATE * seconds)
         for i in range(count):

@@ -1,4 +1,4 @@
-// The header that makes the bytes of an image a TIFF file.
+// TiffHeader: the header that makes a TIFF file out of the pixel data of an image.
 
 #pragma once
 
@@ -9,12 +9,13 @@ struct TiffImage {
     uint32_t width; // in pixels
     uint32_t height;
     uint32_t dpi;
-    uint32_t bytes;
-    uint32_t samples; // of a pixel: 3 for colors
-    uint32_t bits;    // of a sample
-    bool isGroup4;    // fax pages
+    uint32_t bytes;   // size of the pixel data
+    uint32_t samples; // per pixel: 3 for color images, otherwise 1
+    uint32_t bits;    // per sample
+    bool isGroup4;    // true: ITU-T Group 4 (fax) compression; false: uncompressed
 };
 
+// Returns the header. The pixel data must follow immediately after it in the file.
 inline std::string TiffHeader(const TiffImage& a_image)
 {
     std::string header;
@@ -28,14 +29,15 @@ inline std::string TiffHeader(const TiffImage& a_image)
         uint16_t tag;
         uint16_t type;
         uint32_t count;
-        uint32_t value; // or where it stands
+        uint32_t value; // the value itself, or its position in the file
     };
     constexpr uint32_t entries = 11;
     constexpr uint32_t resolution = 8 + 2 + entries * 12 + 4;
     constexpr uint32_t bits = resolution + 8;
     constexpr uint32_t pixels = bits + 8;
     const bool isColor = a_image.samples == 3;
-    // 0: the lowest value is white, 1: the highest, 2: red, green, blue
+    // How to interpret a pixel: 0 if the lowest value is white, 1 if the highest is white, 2 for
+    // RGB.
     const uint32_t meaning = isColor ? 2 : a_image.isGroup4 ? 0 : 1;
 
     header = "II*";
@@ -60,7 +62,7 @@ inline std::string TiffHeader(const TiffImage& a_image)
         put(entry.count, 4);
         put(entry.value, 4);
     }
-    put(0, 4); // no further page
+    put(0, 4); // there is no second image
     put(a_image.dpi, 4);
     put(1, 4);
     for (int sample = 0; sample < 4; ++sample) {

@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Brings the files of translators up to date with the English texts, and says what they lack.
+# Updates all translation files (data/languages/*.po) with the current English texts, and prints how
+# many texts of each language aren't translated.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 

@@ -1,4 +1,5 @@
-// What the scanner learns of colors.
+// <autocolorlearn>: scans sheets from which the scanner learns how much color a color page
+// contains.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
@@ -17,7 +18,7 @@ public:
         if (status != DEV_STS_SUCCESS) {
             return Answer(status);
         }
-        m_gui.Start(); // where there is one, people see what goes on
+        m_gui.Start(); // so that the user sees the progress
         status = m_driver.AutoColorLearn();
         m_device.ResourceEnd();
         const bool isSaid = status == DEV_STS_SUCCESS || status == DEV_STS_NOTENOUGHCOLOR ||
@@ -30,7 +31,8 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "autocolorlearn",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvColorCommands::ExitAutocolorlearn>,
-     .about = "Learns from at least five sheets what counts as a page with color",
+     .about =
+         "Scans at least five sheets, and learns from them how much color a color page contains.",
      .after = "autocolorcontent=custom"},
 };
 constexpr DrvCommandGroup g_drvColorCommands = DrvMakeGroup<DrvColorCommands, s_commands>();

@@ -1,5 +1,4 @@
-// What a caller has to say to the device library itself: most of it goes there as it is. Beside it
-// the graphics that can be stamped onto pages.
+// Commands that are passed to the device library, and commands for the graphics of digital stamps.
 
 #include "db/core/db_cdatabase.h"
 #include "db/print/db_cdbstamps.h"
@@ -50,33 +49,41 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "setocpbuttons",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::SetOcpButtons>>,
-     .about = "Gives the buttons of the scanner's panel their names"},
+     .about = "Labels the buttons on the scanner's panel."},
     {.name = "sortappconfig",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::Sortappconfig>>,
-     .about = "Tells the scanner how the application sorts sheets"},
+     .about =
+         "Prepares the scanner for sorting by your program, which then chooses a tray for each "
+         "sheet with `<appinput>`."},
     {.name = "appinput",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
      .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::Appinput>>,
-     .about = "Gives the scanner what the application has decided on the sheet that waits"},
+     .about =
+         "Chooses the tray for a sheet that is waiting inside the scanner. The replies with the "
+         "images of such a sheet contain `<paperdestination>parked</paperdestination>`.",
+     .example = "<sortapppaperdestination>uppertray</sortapppaperdestination>"},
     {.name = "setupbegin",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::ExitSetupbegin>,
-     .about = "Begins to set the scanner up before a scan; with `<setupscan>`, for the next one"},
+     .about = "Tells the device library that settings follow. You don't need this command, because "
+              "the driver does this before each scan."},
     {.name = "setupend",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::ExitSetupend>,
-     .about = "Ends that, or takes it back with `<cancel>`"},
+     .about = "Ends `<setupbegin>`. You don't need this command either."},
     {.name = "stampgraphicadd",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicAdd>>,
-     .about = "Adds a graphic to those that stamps can show, as a copy of the file",
+     .about = "Copies a picture into the folder of the driver, so that it can be stamped on "
+              "images. Then selects this picture.",
      .example = "<stampgraphicfilename>/tmp/seal.png</stampgraphicfilename>",
      .after = "stampgraphic=on"},
     {.name = "stampgraphicdelete",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicDelete>>,
-     .about = "Deletes such a copy. The setting `stampgraphicfilename` lists them",
+     .about = "Deletes a picture that `<stampgraphicadd>` has copied. The setting "
+              "`stampgraphicfilename` lists all pictures.",
      .example = "<stampgraphicfilename>/var/morva/tav900/profiles/stamps/seal.png"
                 "</stampgraphicfilename>",
      .after = "<stampgraphicadd>"},

@@ -1,5 +1,5 @@
-// Colors that the scanner learns to leave out. The device library knows them, or the imaging
-// component: it gets each command as it came, and its reply becomes ours.
+// Commands for custom dropout colors, which users teach the scanner. The device library or the
+// imaging component executes these commands, and its reply is returned to the front end.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
@@ -15,11 +15,13 @@ public:
         if (reply.IsSuccess()) {
             m_device.EcdoCustomBegin();
         } else {
-            std::ignore = Tell(s_end); // some may have begun
+            // One of the device libraries or imaging components may have started the operation.
+            std::ignore = Tell(s_end);
         }
         return Answer(reply);
     }
-    // Also after a failure: the scanner may have gone.
+    // Restores the settings of the driver even if the scanner reports an error, because the scanner
+    // may be offline.
     EOSSTS ExitEnd(const DrvCall& a_call)
     {
         const DrvRelayed reply = Tell(a_call);
@@ -47,12 +49,13 @@ public:
     }
 
 private:
-    // Device libraries and imaging components work with the colors, whoever knows them.
+    // Sends a command to both the device library and the imaging component, because both use the
+    // colors. Returns the reply of the device library.
     DrvRelayed Tell(const DrvCall& a_call)
     {
         return DrvRelayToAll(m_device, a_call.name == s_end.name, [&](EDBID_FIRMWARE a_part) {
             std::ignore = DrvRelay(m_device, true, a_part, a_call.name, a_call.content);
-            return DrvRelay(m_device, false, a_part, a_call.name, a_call.content); // which counts
+            return DrvRelay(m_device, false, a_part, a_call.name, a_call.content);
         });
     }
     using CDrvProcessCommands::Answer;
@@ -65,6 +68,8 @@ private:
     static inline const DrvCall s_end = {"ecdocustomend", ""};
 };
 
+// A table row for a command that is passed on unchanged to the device library or the imaging
+// component.
 #define DRV_FORWARDED(a_name, a_about, ...)                                                        \
     {                                                                                              \
         .name = a_name, .states = DRV_IN_ECDOCUSTOM,                                               \
@@ -77,31 +82,33 @@ static constexpr DrvCommand s_commands[] = {
      .leadsTo = DRV_STATE_ECDOCUSTOM,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitBegin>,
      .leave = DrvDo<&DrvEcdoCustomCommands::Leave>,
-     .about = "Begins to change the colors that people have taught the scanner to drop"},
+     .about = "Starts to edit the custom colors."},
     {.name = "ecdocustomend",
      .states = DRV_IN_INITIALIZED | DRV_IN_ECDOCUSTOM,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitEnd>,
-     .about = "Ends that",
+     .about = "Ends editing the custom colors.",
      .after = "<ecdocustombegin>"},
-    DRV_FORWARDED("ecdocustomdelete", "Deletes such a color", .example = "<ecdo>pink note</ecdo>",
-                  .after = "<ecdocustomnew>"),
-    DRV_FORWARDED("ecdocustomexport", "Writes them into a file"),
-    DRV_FORWARDED("ecdocustomimport", "Reads them from such a file"),
-    DRV_FORWARDED("ecdocustomnew", "Begins a new color", .example = "<ecdo>pink note</ecdo>"),
-    DRV_FORWARDED("ecdocustomrename", "Gives one another name",
+    DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
+                  .example = "<ecdo>pink note</ecdo>", .after = "<ecdocustomnew>"),
+    DRV_FORWARDED("ecdocustomexport", "Saves the custom colors in a file."),
+    DRV_FORWARDED("ecdocustomimport", "Loads custom colors from a file."),
+    DRV_FORWARDED("ecdocustomnew", "Creates a custom color.", .example = "<ecdo>pink note</ecdo>"),
+    DRV_FORWARDED("ecdocustomrename", "Renames a custom color.",
                   .example = "<ecdo>pink note</ecdo><newecdo>rose</newecdo>",
                   .after = "<ecdocustomnew>"),
-    DRV_FORWARDED("ecdocustomreset", "Takes back what wasn't saved"),
-    DRV_FORWARDED("ecdocustomsave", "Keeps the color under its name"),
-    DRV_FORWARDED("ecdocustomsettingsmultiple", "Sets what several sheets have taught"),
-    DRV_FORWARDED("ecdocustomsettingssingle", "Sets what a single sheet has taught"),
-    DRV_FORWARDED("getecdocustom", "Tells the colors, and what they are made of"),
+    DRV_FORWARDED("ecdocustomreset", "Undoes all changes of custom colors that you haven't saved."),
+    DRV_FORWARDED("ecdocustomsave", "Saves the custom color."),
+    DRV_FORWARDED("ecdocustomsettingsmultiple", "Changes the settings of several custom colors."),
+    DRV_FORWARDED("ecdocustomsettingssingle", "Changes the settings of a single custom color."),
+    DRV_FORWARDED("getecdocustom", "Returns the list of the custom colors."),
     {.name = "ecdocustomlearnvariability",
      .states = DRV_IN_ALL,
      .isInterrupting = true,
      .exit = DrvDo<&DrvEcdoCustomCommands::ExitLearnVariability>,
-     .about = "Scans a sheet, to learn how much its color varies",
+     .about = "Scans the sample sheets in the feeder, from which the scanner learns how much the "
+              "custom color varies. `<sessionbegin>` must have named a settings window, which "
+              "shows the progress.",
      .after = "<uibegin>"},
 };
 #undef DRV_FORWARDED

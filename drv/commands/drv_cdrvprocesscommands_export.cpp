@@ -1,4 +1,4 @@
-// What leaves the driver as one file: all profiles, or all logs.
+// <export>: writes all profiles, or all logs, to a single file.
 
 #include "db/core/db_cdatabase.h"
 #include "db/profile/db_cdbprofilelist.h"
@@ -9,7 +9,8 @@ class DrvExportCommand : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // Whoever watches a package being made may do so while the scanner is busy, or gone.
+    // The action "status" queries the progress of a log package. It doesn't lock the scanner, so
+    // that it also works while the scanner is offline or used by another program.
     EOSSTS ExitExport(const DrvCall& a_call)
     {
         DrvScannerHold scanner;
@@ -52,8 +53,8 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScanner::OWN,
      .exit = DrvDo<&DrvExportCommand::ExitExport>,
-     .about = "Packs all profiles into a file, or with `qnlog` all that support wants to see. "
-              "`notavailable`: settings have changed, and belong to no profile",
+     .about = "Saves all profiles in a file. With the id `qnlog`, saves a [log package for the "
+              "manufacturer's support](data.md#log-packages-for-support) instead.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<reset>"},
 };

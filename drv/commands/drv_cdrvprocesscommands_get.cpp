@@ -1,4 +1,4 @@
-// <get>: a capability by its word, or one of the lists and documents that have a name of their own.
+// <get>: returns a setting, a list, a profile or a log.
 
 #include <algorithm>
 
@@ -23,7 +23,8 @@ public:
 private:
     using Report = EOSSTS (DrvGetCommand::*)();
 
-    // What is no capability has a row.
+    // Returns the function that writes the report for m_id. The table lists all IDs that don't
+    // stand for a single setting, except those of logs, which are in FindLog.
     Report FindReport() const
     {
         static constexpr std::pair<std::string_view, Report> s_reports[] = {
@@ -87,7 +88,7 @@ private:
             "success", [](CDrvReports& a_reports) { return a_reports.AddWindowList(); }, "fail");
     }
 
-    // ---- Texts that others have ready
+    // ---- Reports that other objects create as XML text
 
     EOSSTS ReportText(const std::string& a_text)
     {
@@ -115,7 +116,7 @@ private:
     struct Log {
         std::string_view id;
         int kind;
-        bool isAlways = false; // the driver writes it, whatever the scanner has
+        bool isAlways = false; // the driver itself writes this log, so all scanners have it
     };
     const Log* FindLog() const
     {
@@ -187,7 +188,7 @@ private:
         });
     }
 
-    // ---- What only the device knows
+    // ---- Values from the device session
 
     EOSSTS ReportOutputImageCount()
     {
@@ -241,8 +242,9 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "get",
      .states = DRV_IN_SESSION,
      .exit = DrvDo<&DrvGetCommand::ExitGet>,
-     .about = "Tells a setting, and what can be chosen. `idlist` names all that the scanner has, "
-              "`eventlist` tells what has happened",
+     .about = "Returns the value of a setting, and the values that it can have. With the id "
+              "`idlist`, it returns the names of all settings, and with `eventlist` the latest "
+              "[events](front-end.md#events).",
      .example = "<id>contrast</id>"},
 };
 constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>();

@@ -1,4 +1,4 @@
-// The scanner measures itself, and moves its parts one by one, for whoever looks after it.
+// Commands for calibration and diagnostics of the scanner.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_calibration.h"
@@ -9,7 +9,7 @@ class DrvMaintenanceCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- Calibration. No other program gets the scanner before the end.
+    // ---- Calibration. The scanner remains locked from <calibratebegin> to <calibrateend>.
 
     EOSSTS ExitCalibratebegin(const DrvCall& a_call)
     {
@@ -46,7 +46,8 @@ public:
         return Answer(status);
     }
 
-    // A result is told once.
+    // Returns the result of the calibration only once. The next <calibratestatus> fails with the
+    // status "invalidstate".
     EOSSTS ExitCalibratestatus()
     {
         const EDEVSTS status = m_device.Calibration().GetStatus();
@@ -75,7 +76,8 @@ public:
         m_device.ResourceEnd();
         return Answer(status);
     }
-    void LeaveCalibration() { std::ignore = ExitCalibrateend(); } // the scanner may have gone
+    // Errors are ignored, because the scanner may be offline.
+    void LeaveCalibration() { std::ignore = ExitCalibrateend(); }
 
     // ---- Diagnostics
 
@@ -84,7 +86,7 @@ public:
     {
         for (const auto& [element, text] :
              {std::pair("diagnostictype", &m_type), std::pair("diagnosticvalue", &m_value)}) {
-            if (a_call[element]) { // else it is the last one's
+            if (a_call[element]) { // otherwise, use the text from the last <diagnosticrun>
                 *text = a_call.Text(element);
             }
         }
@@ -102,7 +104,8 @@ public:
     void LeaveDiagnostics() { std::ignore = m_device.Diagnostics().End(); }
 
 private:
-    // False for one that the scanner doesn't have. Without one the last counts.
+    // Selects the type of the calibration. If the command doesn't contain a type, the previous one
+    // remains selected. Returns false if the scanner doesn't support the type.
     static bool TakeType(const DrvCall& a_call)
     {
         if (!a_call["calibrationtype"]) {
@@ -118,7 +121,8 @@ private:
         return isTaken;
     }
 
-    std::string m_type; // of the last diagnostic
+    // The type and value from the last <diagnosticrun>.
+    std::string m_type;
     std::string m_value;
 };
 
@@ -128,43 +132,47 @@ static constexpr DrvCommand s_commands[] = {
      .leadsTo = DRV_STATE_CALIBRATE,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratebegin>,
      .leave = DrvDo<&DrvMaintenanceCommands::LeaveCalibration>,
-     .about = "Prepares a calibration; people put the sheet for it into the feeder",
+     .about = "Prepares a calibration. After this command, the user puts the calibration sheet "
+              "into the feeder.",
      .example = "<calibrationtype>image</calibrationtype>"},
     {.name = "calibraterun",
      .states = DRV_IN_CALIBRATE,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibraterun>,
-     .about = "Begins to calibrate. `calibratestatus` tells how it goes"},
+     .about = "Starts the calibration."},
     {.name = "calibratestatus",
      .states = DRV_IN_CALIBRATE,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratestatus>,
-     .about = "Tells how the calibration goes: `busy`, or once how it ended",
+     .about = "Returns `busy` while the calibration is running. After the end, it returns the "
+              "result, but only once.",
      .after = "<calibraterun>"},
     {.name = "calibratereset",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratereset>,
-     .about = "Takes the scanner's calibration back to the maker's"},
+     .about = "Restores the calibration that the manufacturer has made."},
     {.name = "calibrateend",
      .states = DRV_IN_CALIBRATE,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibrateend>,
-     .about = "Ends the calibration, whatever it does"},
+     .about = "Ends the calibration, even if it is still running."},
     {.name = "diagnosticbegin",
      .states = DRV_IN_INITIALIZED,
      .leadsTo = DRV_STATE_DIAGNOSTIC,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticbegin>,
      .leave = DrvDo<&DrvMaintenanceCommands::LeaveDiagnostics>,
-     .about = "Lets parts of the scanner be moved and read one by one"},
+     .about = "Starts the diagnostic mode, in which you can test single parts of the scanner."},
     {.name = "diagnosticrun",
      .states = DRV_IN_DIAGNOSTIC,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticrun>,
-     .about = "Moves or reads one part",
+     .about =
+         "Switches, moves or reads one part of the scanner. The reply to `<sessionbegin>` lists "
+         "the possible types in `diagnostictype`.",
      .example = "<diagnostictype>diaglampfront</diagnostictype>"
                 "<diagnosticvalue>on</diagnosticvalue>"},
     {.name = "diagnosticend",
      .states = DRV_IN_INITIALIZED | DRV_IN_DIAGNOSTIC,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
      .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticend>,
-     .about = "Ends that, and puts all parts back to work"},
+     .about = "Ends the diagnostic mode. All parts work normally again."},
 };
 constexpr DrvCommandGroup g_drvMaintenanceCommands =
     DrvMakeGroup<DrvMaintenanceCommands, s_commands>();

@@ -1,4 +1,4 @@
-// Windows and profiles that come and go, and settings that go back to what they were.
+// Commands that create, change and delete image windows and profiles, and <reset>.
 
 #include <optional>
 
@@ -30,7 +30,7 @@ public:
                        ? Answer(m_database.Profiles().Delete(a_call.Text("text").c_str()))
                        : Refuse(id);
         }
-        std::vector<std::string> tags; // the window, and the one that is current then
+        std::vector<std::string> tags; // the window to delete, and the window to select afterwards
         for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
             if (one.Name() == "windowtag") {
                 tags.push_back(one.Text());
@@ -92,13 +92,15 @@ private:
 
     // ---- Windows
 
-    // A camera, and the format of its images.
+    // A camera, and the image format for its window.
     struct Image {
         EDBBIN bin;
         int format;
     };
 
-    // Without a format that the camera knows, the kind of image stays the current one.
+    // Returns the camera and the image format for a new window. An empty a_camera stands for the
+    // current camera and its format. If a_format isn't valid, the current image type and format are
+    // used. Returns an empty value if the camera isn't available.
     std::optional<Image> FindImage(const std::string& a_camera, const std::string& a_format)
     {
         const EDBBIN current = DbBinOf(m_database.GetWindowBin());
@@ -138,7 +140,8 @@ private:
         return Answer("nomemory");
     }
 
-    // What is refused half-way leaves everything as it was.
+    // Turns on a camera in a window, makes this window the current one, and sets its image format.
+    // If a step fails, the previous steps are undone.
     EOSSTS TurnOn(const DbSetting& a_camera, const Image& a_image)
     {
         const int before = m_database.GetWindowBin();
@@ -189,7 +192,9 @@ private:
 
     // ---- Settings
 
-    // What everything goes back to reaches the scanner with the next scan.
+    // Resets all settings to their built-in values if a_isAll is true. Otherwise, applies the
+    // current profile again. After a complete reset, the settings aren't sent to the scanner
+    // immediately (DB_STATE_DEVICEEXCHANGE), but with the next scan.
     EOSSTS ResetAll(bool a_isAll)
     {
         std::optional<CDbDoing> exchange;
@@ -203,7 +208,8 @@ private:
         return AnswerChanges();
     }
 
-    // With the other side and the other kind of image, while these are the same.
+    // Resets a setting. If the other side or the other image type must have the same value, their
+    // settings are reset as well.
     EDBSTS ResetBoth(const DbSetting& a_setting)
     {
         const DbSetting linkedSide = m_database.GetLinkedSide(a_setting);
@@ -214,7 +220,8 @@ private:
         return status == DB_STS_SUCCESS ? other : status;
     }
 
-    // A frame goes to where paper lies: in a feeder that isn't the edge.
+    // If a_setting is the horizontal position of the image's region, sets it to the position of the
+    // paper, which some feeders center. Does nothing for other settings.
     void PlaceFrame(const DbSetting& a_setting)
     {
         if (a_setting->GetId() != DB_ID_FRAMEXOFFSET) {
@@ -232,7 +239,7 @@ private:
     {
         for (const EDBID id : a_region.ids) {
             if (id != DB_ID_UNDEFINED && DbAt(id)) {
-                std::ignore = ResetBoth(DbAt(id)); // it is there
+                std::ignore = ResetBoth(DbAt(id)); // can't fail, because the setting exists
             }
         }
         PlaceFrame(DbAt(a_region.ids.front()));
@@ -243,7 +250,8 @@ private:
 
     EOSSTS ResetCapability(const std::string& a_id)
     {
-        // Switches, and what they switch on.
+        // The first setting of each pair turns the second one on or off. If the first one is reset,
+        // the second one is reset as well.
         static constexpr std::pair<EDBID, EDBID> s_partners[] = {
             {DB_ID_ADFTIMEOUTENABLED, DB_ID_TRANSPORTTIMEOUT},
             {DB_ID_BATCHCOUNTENABLED, DB_ID_BATCHCOUNT},
@@ -278,31 +286,36 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "create",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitCreate>,
-     .about = "Saves the settings as a new profile, and takes it. `badvalue`: the name is taken",
+     .about = "Saves the current settings as a new profile, and selects this profile. The status "
+              "is `badvalue` if there is already a profile with this name. To save the settings in "
+              "the current profile, leave out `<profileitem>`.",
      .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
     {.name = "destroy",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitDestroy>,
-     .about = "Deletes the *current* profile, and takes the one that is named",
+     .about =
+         "**Deletes the current profile.** Then selects the profile that you name in `<text>`.",
      .example = "<id>profile</id><text>Default</text>",
      .after = "<create>"},
     {.name = "reset",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitReset>,
-     .about =
-         "Takes the settings back to those of the profile; without the `<id>` to the scanner's "
-         "own. `language`, `imagecount`, `paperondemand` and those of messages stay",
+     .about = "Discards all changes that you haven't saved in the current profile. Without `<id>`, "
+              "resets all settings to their defaults. Neither of these changes `language`, "
+              "`imagecount`, "
+              "`paperondemand`, `indicatorsmode`, `uimessage` and `uiprogress`. With the id of a "
+              "setting, resets only this setting to its default.",
      .example = "<id>profile</id>"},
     {.name = "rename",
      .states = DRV_IN_ALL,
      .exit = DrvDo<&DrvObjectCommands::ExitRename>,
-     .about = "Gives the current profile another name",
+     .about = "Renames the current profile.",
      .example = "<id>profile</id><profileitem><text>Letters</text></profileitem>",
      .after = "<create>"},
     {.name = "import",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvObjectCommands::ExitImport>,
-     .about = "Replaces all profiles, and what belongs to them, by those of such a file",
+     .about = "**Deletes all profiles**, and replaces them by those in the file.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<export>"},
 };

@@ -1,4 +1,4 @@
-// The first command of a driver's life, and the last: <interfaceopen> and <interfaceclose>.
+// <interfaceopen> and <interfaceclose>, the first and the last command that a driver executes.
 
 #include <array>
 #include <strings.h>
@@ -15,7 +15,8 @@
 #include "os/document/os_tasklibrary.h"
 #include "os/document/os_xmlelement.h"
 
-// Set by front ends that look for the driver's event in the global name space.
+// Front ends set this variable to true if they expect the name of the driver's named event to begin
+// with "Global\".
 extern "C" {
 OS_EXPORT bool g_blIsISIS = false;
 }
@@ -78,9 +79,9 @@ public:
     }
 
 private:
-    // ---- What the caller wants
+    // ---- The elements of <interfaceopen>
 
-    // Under the elements' own names.
+    // Stores the listed elements of a_group in the configuration, each under its own name.
     void Keep(const OsXmlNode& a_group, std::initializer_list<const char*> a_elements)
     {
         for (const char* const name : a_elements) {
@@ -122,11 +123,12 @@ private:
         }
     }
 
-    // ---- An opening
+    // ---- Opening the driver
 
     std::string Config(const char* a_key) { return OsStrOr(m_database.Config().GetString(a_key)); }
 
-    // An installation can have images saved that the caller didn't ask for.
+    // Turns on a_setting if the configuration value a_tag is true. The setting specifies whether
+    // images are saved for debugging.
     static void KeepImages(std::string& a_setting, EDBCFGTAG a_tag)
     {
         if (a_setting == "off" &&
@@ -155,7 +157,9 @@ private:
         reply.FinalizeTask();
     }
 
-    // Each caller has a folder of its own. What it calls itself must not lead elsewhere.
+    // Creates the folder for the front end's profiles and returns its path. a_caller is a name that
+    // the front end has sent, so it is converted to a safe file name, which can't refer to another
+    // folder.
     std::string MakeProfileFolder(const std::string& a_caller)
     {
         const std::string profiles = m_database.Profiles().Folders().user;
@@ -171,7 +175,8 @@ private:
         return folder;
     }
 
-    // Which scanner is at an address? Its library is asked, and nothing is opened.
+    // Handles the element <staticip>. Asks the device library which scanner has this IP address,
+    // and returns the library's device list to the front end. Doesn't open the scanner.
     EOSSTS AskStaticAddress()
     {
         std::array<char, g_osPathSize> path;
@@ -203,14 +208,16 @@ private:
         task.FinalizeCommand("interfaceopen");
         task.FinalizeTask();
         std::string reply;
-        std::ignore = library.Ask(task.GetTaskBuffer(), &reply); // then there is no device
+        // If this fails, the device list is empty.
+        std::ignore = library.Ask(task.GetTaskBuffer(), &reply);
         const std::string devices = OsXmlElement(reply, "reportdevicelist");
 
         task.StartTask(1, 0, nullptr);
         task.StartCommand("interfaceclose", 1);
         task.FinalizeCommand("interfaceclose");
         task.FinalizeTask();
-        std::ignore = library.Ask(task.GetTaskBuffer(), &reply); // it goes in any case
+        // Errors don't matter, because the library is unloaded next.
+        std::ignore = library.Ask(task.GetTaskBuffer(), &reply);
 
         return Answer("reportdevicelist", [&](COsXmlTask& a_reply) {
             a_reply.AddPassThrough(devices.data(), devices.size(), 0);
@@ -230,7 +237,8 @@ static constexpr DrvCommand s_commands[] = {
      .logState = 3,
      .enter = DrvDo<&DrvOpenCommands::EnterInterfaceopen>,
      .exit = DrvDo<&DrvOpenCommands::ExitInterfaceopen>,
-     .about = "Loads the driver and the scanner's device library: the first task",
+     .about = "Opens the driver, which loads the device library of the scanner. This must be the "
+              "first command.",
      .example = "<callername>myprogram</callername>"},
     {.name = "interfaceclose",
      .states = DRV_IN_ALL,
@@ -241,6 +249,7 @@ static constexpr DrvCommand s_commands[] = {
      .isInterrupting = true,
      .logState = 1,
      .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>,
-     .about = "Ends whatever is still open: the last task"},
+     .about = "Closes the driver, and ends everything that is still running. This must be the last "
+              "command."},
 };
 constexpr DrvCommandGroup g_drvOpenCommands = DrvMakeGroup<DrvOpenCommands, s_commands>();

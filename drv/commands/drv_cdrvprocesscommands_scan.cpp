@@ -1,4 +1,4 @@
-// The commands of a scan, from <scanbegin> to <scanend>.
+// Commands for scans, from <scanbegin> to <scanend>.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_cdevevents.h"
@@ -23,7 +23,8 @@ public:
         }
         if (m_driver.ScanBegin(DRV_SCANTYPE_SCAN) != OS_STS_SUCCESS) {
             m_driver.LetGoOfScanner();
-            // Front ends may close the driver next, and with it what the user is reading.
+            // Let the user read the error message first: the front end may close the driver next,
+            // which also closes the message.
             m_gui.AwaitAnswer();
             return OS_STS_FAILED;
         }
@@ -36,7 +37,8 @@ public:
     void UndoScanbegin()
     {
         if (m_hasBegun) {
-            m_driver.FinishScan(); // the caller won't
+            // The front end doesn't send <scanend> after a failed <scanbegin>.
+            m_driver.FinishScan();
         }
     }
 
@@ -71,7 +73,8 @@ public:
     }
     EOSSTS ExitScanrequeststop()
     {
-        std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE); // it ends by itself, too
+        // This fails if the scan has already ended.
+        std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE);
         return Answer("success");
     }
 
@@ -97,7 +100,7 @@ public:
     }
 
 private:
-    bool m_hasBegun = false; // the last <scanbegin>
+    bool m_hasBegun = false; // the last <scanbegin> has started a scan
 };
 
 static constexpr DrvCommand s_commands[] = {
@@ -110,25 +113,27 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvScanCommands::ExitScanbegin>,
      .undo = DrvDo<&DrvScanCommands::UndoScanbegin>,
      .leave = DrvDo<&DrvScanCommands::LeaveScan>,
-     .about = "Begins to scan what lies in the feeder"},
+     .about = "Starts to scan the sheets in the feeder. If a scan is already running, the driver "
+              "first ends it and deletes its images."},
     {.name = "getoutput",
      .states = DRV_IN_SCAN,
-     .isOnce = true, // the page has left the queue
+     .isOnce = true, // can't be repeated, because it removes the image from the queue
      .logState = 6,
      .exit = DrvDo<&DrvScanCommands::ExitGetoutput>,
-     .about = "Gives the next image, and where its file lies. `noimageready`: ask again. "
-              "`endofoutput`: there are no more"},
+     .about = "Returns the name of the file with the next image. If the status is `noimageready`, "
+              "send the command again. `endofoutput` means that there are no more images."},
     {.name = "imageend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
      .exit = DrvDo<&DrvScanCommands::ExitImageend>,
      .about =
-         "Gives the oldest image back, whichever is named: its file goes. The scanner has room for "
-         "a few only",
+         "Deletes the file of the oldest image that you have received, **whatever file name you "
+         "send**. Send this command for each image, because the scanner can store only a few.",
      .example = "<imagefilename>/tmp/image1</imagefilename>"},
     {.name = "scanrequeststop",
      .states = DRV_IN_SCAN,
      .exit = DrvDo<&DrvScanCommands::ExitScanrequeststop>,
-     .about = "Stops the feeder. What has been scanned can still be fetched"},
+     .about =
+         "Stops the feeder. You can still fetch the images of the sheets that have been scanned."},
     {.name = "scanend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
@@ -136,6 +141,8 @@ static constexpr DrvCommand s_commands[] = {
      .isInterrupting = true,
      .logState = 4,
      .exit = DrvDo<&DrvScanCommands::ExitScanend>,
-     .about = "Ends the scan, and counts what went through"},
+     .about =
+         "Ends the scan, and deletes the files of its images. The reply contains counts, such as "
+         "how often several sheets were fed together (`<multifeedcount>`)."},
 };
 constexpr DrvCommandGroup g_drvScanCommands = DrvMakeGroup<DrvScanCommands, s_commands>();

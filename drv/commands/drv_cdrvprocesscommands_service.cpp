@@ -1,4 +1,4 @@
-// What a scanner's service needs: new firmware, and the meters of what wears out.
+// Commands for firmware updates, and for the meters of parts that wear out.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"
@@ -8,13 +8,13 @@ class DrvServiceCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- Firmware. No other program gets the scanner before the end.
+    // ---- Firmware. The scanner remains locked from <downloadbegin> to <downloadend>.
 
     EOSSTS ExitDownloadbegin(const DrvCall& a_call)
     {
         const OsXmlNode data = a_call["datafile"];
         const std::string file = data["filename"].Text();
-        const std::string begin = data["dataoffset"].Text(); // few callers say one
+        const std::string begin = data["dataoffset"].Text(); // optional
         const std::optional<unsigned> offset = OsStrNumber<unsigned>(begin.empty() ? "0" : begin);
         const unsigned size = OsStrNumber<unsigned>(data["datasize"].Content()).value_or(0);
         if (file.empty() || size == 0 || !offset) {
@@ -39,11 +39,11 @@ public:
     }
     void LeaveDownload()
     {
-        std::ignore = m_device.DownloadEnd(); // the scanner may have gone
+        std::ignore = m_device.DownloadEnd(); // fails if the scanner is offline
         m_device.ResourceEnd();
     }
 
-    // ---- Meters. They are allowed at any time, also before there is a scanner.
+    // ---- Meters. These commands are allowed in all states, even before a session begins.
 
     EOSSTS ExitGetconsumablemeters()
     {
@@ -74,29 +74,33 @@ static constexpr DrvCommand s_commands[] = {
      .leadsTo = DRV_STATE_DOWNLOAD,
      .exit = DrvDo<&DrvServiceCommands::ExitDownloadbegin>,
      .leave = DrvDo<&DrvServiceCommands::LeaveDownload>,
-     .about = "Takes new firmware for the scanner",
+     .about = "Prepares a firmware update. `<datasize>` is the size of the file in bytes.",
      .example = "<datafile><filename>/tmp/firmware.bin</filename><datasize>77</datasize>"
                 "</datafile>"},
     {.name = "downloadrun",
      .states = DRV_IN_DOWNLOAD,
      .exit = DrvDo<&DrvServiceCommands::ExitDownloadrun>,
-     .about = "Sends it to the scanner"},
+     .about = "Sends the new firmware to the scanner. **Don't interrupt this.**"},
     {.name = "downloadend",
      .states = DRV_IN_DOWNLOAD,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
      .exit = DrvDo<&DrvServiceCommands::ExitDownloadend>,
-     .about = "Ends the download"},
+     .about = "Ends the firmware update."},
     {.name = "getconsumablemeters",
      .states = DRV_IN_ALL,
      .exit = DrvDo<&DrvServiceCommands::ExitGetconsumablemeters>,
-     .about = "Tells how far the parts that wear out are"},
+     .about = "Returns the counters of the parts that wear out, such as rollers."},
     {.name = "setconsumablemeter",
      .states = DRV_IN_ALL,
      .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::SetConsumableMeter>>,
-     .about = "Sets one of these meters"},
+     .about =
+         "Changes the counter of a part that wears out. Which elements the command needs depends "
+         "on the scanner model."},
     {.name = "resetconsumablemeter",
      .states = DRV_IN_ALL,
      .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>,
-     .about = "Begins one of these meters anew, once its part has been replaced"},
+     .about =
+         "Resets the counter of a part that wears out, after it has been replaced. Which elements "
+         "the command needs depends on the scanner model."},
 };
 constexpr DrvCommandGroup g_drvServiceCommands = DrvMakeGroup<DrvServiceCommands, s_commands>();

@@ -1,5 +1,4 @@
-// The commands around scanning: a session with the scanner, the scanner for one caller alone, and
-// the computer's sleep.
+// Commands for sessions, for locking the scanner, and for the computer's sleep mode.
 
 #include <string>
 #include <utility>
@@ -19,7 +18,7 @@ class DrvSessionCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- A session
+    // ---- Sessions
 
     EOSSTS EnterSessionbegin()
     {
@@ -41,7 +40,7 @@ public:
         }
         m_gui.Allow();
         if (IsGuiWanted()) {
-            m_gui.Start(); // if there is one
+            m_gui.Start(); // no effect if there is no settings window
         }
         const EDEVSTS status = m_device.SessionBegin();
         if (status != DEV_STS_SUCCESS && status != DEV_STS_NOTCOMPLETE) {
@@ -75,7 +74,7 @@ public:
         return Answer("success");
     }
 
-    // ---- The scanner for this caller alone
+    // ---- Locking the scanner
 
     EOSSTS ExitResourcebegin()
     {
@@ -97,7 +96,7 @@ public:
         return Answer("success");
     }
 
-    // ---- The computer falls asleep, or wakes
+    // ---- Sleep mode of the computer
 
     EOSSTS ExitNotifydevicestatus(const DrvCall& a_call)
     {
@@ -107,8 +106,9 @@ public:
     }
 
 private:
-    // What the caller can do, and what it wants. The configuration has it under the element's own
-    // name, for this session.
+    // Stores an element of <sessionbegin>, in which the front end specifies what it supports or
+    // prefers. Most elements are stored in the configuration under their own names, and are deleted
+    // when the next session begins.
     void TakeWish(const OsXmlNode& a_wish)
     {
         const std::string name(a_wish.Name());
@@ -139,11 +139,12 @@ private:
         m_wishes.push_back(a_name);
         m_database.Config().SetString(a_name, a_text);
     }
-    // Values that the caller supports, or doesn't, as the action says. They cut what the model has
-    // left of the capability's list.
+    // Reads an element of <setsupport>, which lists values of a setting. The <action> is
+    // "constrain" if the front end supports only these values, and "remove" if it supports all
+    // others. The setting then offers only the supported values.
     void TakeSupport(const OsXmlNode& a_enum)
     {
-        OsXmlNode id = a_enum["id"]; // of several, each has what follows it
+        OsXmlNode id = a_enum["id"]; // each <id> applies to the elements after it
         for (OsXmlNode one = a_enum.First(); one; one = one.Next()) {
             if (one.Name() == "id") {
                 id = one;
@@ -159,7 +160,9 @@ private:
         m_database.Config().EnumAdd(a_list, a_member);
     }
 
-    // On machines that take long to start it, the settings window can be started in advance.
+    // Returns true if the configuration requires that the settings window's program is started when
+    // the session begins. On slow computers, the user then doesn't have to wait for the program
+    // later.
     static bool IsGuiWanted()
     {
         static constexpr long s_onSlowMachines = 2;
@@ -169,8 +172,9 @@ private:
                                          : delay != 0;
     }
 
-    std::vector<std::string> m_wishes; // keys of the configuration that go with the session
-    std::vector<std::pair<std::string, std::string>> m_members; // lists, and what is in them
+    std::vector<std::string> m_wishes; // configuration keys to delete when the next session begins
+    // Lists in the configuration, and the values that this session has added to them.
+    std::vector<std::pair<std::string, std::string>> m_members;
 };
 
 static constexpr DrvCommand s_commands[] = {
@@ -181,14 +185,16 @@ static constexpr DrvCommand s_commands[] = {
      .logState = 4,
      .enter = DrvDo<&DrvSessionCommands::EnterSessionbegin>,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionbegin>,
-     .about = "Opens the scanner, and tells what it can do",
+     .about = "Connects to the scanner. The reply describes what the scanner supports.",
      .example = "<language>en_usa</language>"},
     {.name = "sessionbounce",
      .states = DRV_IN_OPENED | DRV_IN_SESSION,
      .leadsAlwaysTo = DRV_STATE_OPENED,
      .isInterrupting = true,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionbounce>,
-     .about = "Has the scanner forget its session, whoever has it"},
+     .about =
+         "Like `<sessionend>`, but also sends `sessionbounce` to the scanner. What the scanner "
+         "does then depends on the model."},
     {.name = "sessionend",
      .states = DRV_IN_ALL,
      .leadsAlwaysTo = DRV_STATE_OPENED,
@@ -196,33 +202,38 @@ static constexpr DrvCommand s_commands[] = {
      .isInterrupting = true,
      .logState = 3,
      .exit = DrvDo<&DrvSessionCommands::ExitSessionend>,
-     .about = "Closes the scanner"},
+     .about = "Disconnects from the scanner."},
     {.name = "resourcebegin",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvSessionCommands::ExitResourcebegin>,
-     .about = "Takes the scanner for this program alone, until the next `<scanend>`"},
+     .about = "Reserves the scanner for your program until the next `<scanend>` or "
+              "`<resourceend>`."},
     {.name = "resourceend",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvSessionCommands::ExitResourceend>,
-     .about = "Gives it back to the others earlier"},
+     .about = "Releases the scanner after `<resourcebegin>`. Not needed after a scan."},
     {.name = "resourcelock",
      .states = DRV_IN_ALL,
      .scanner = DrvScanner::OWN,
      .isOnce = true,
      .exit = DrvDo<&DrvSessionCommands::ExitResourcelock>,
-     .about = "Takes the scanner for this program alone, over several scans"},
+     .about =
+         "Reserves the scanner for your program until `<resourceunlock>`, even for several scans."},
     {.name = "resourceunlock",
      .states = DRV_IN_ALL,
      .scanner = DrvScanner::OWN,
      .isOnce = true,
      .exit = DrvDo<&DrvSessionCommands::ExitResourceunlock>,
-     .about = "Gives it back to the others. Until the session ends the driver itself then takes "
-              "the scanner for no task any more: lock it around each of yours"},
+     .about =
+         "Releases the scanner after `<resourcelock>`. For the rest of the session, the driver "
+         "then reserves the scanner only for scans: send `<resourcelock>` before all other "
+         "commands, and `<resourceunlock>` after them."},
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
-     .scanner = DrvScanner::OWN, // it tells whether there is one
+     .scanner = DrvScanner::OWN, // must also work while the scanner is offline
      .exit = DrvDo<&DrvSessionCommands::ExitNotifydevicestatus>,
-     .about = "Tells that the computer falls asleep, or wakes",
+     .about = "Tells the driver that the computer is going to sleep (`false`), or has woken up "
+              "(`true`).",
      .example = "<deviceonline>false</deviceonline>"},
 };
 constexpr DrvCommandGroup g_drvSessionCommands = DrvMakeGroup<DrvSessionCommands, s_commands>();

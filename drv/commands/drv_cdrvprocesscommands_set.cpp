@@ -1,5 +1,4 @@
-// <set> and <setmany>: new values for capabilities. The elements only say what is wanted; it is
-// applied at the end of each <set>.
+// <set> and <setmany>: change settings. Each <set> is first read completely and then applied.
 
 #include <algorithm>
 #include <optional>
@@ -17,7 +16,7 @@ class DrvSetCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    // ---- One setting, and what else it has changed
+    // ---- <set>: changes a setting and reports all settings that have changed as a result
 
     EOSSTS ExitSet(const DrvCall& a_call)
     {
@@ -59,7 +58,7 @@ public:
         return Answer(status.data());
     }
 
-    // ---- All of them, or none
+    // ---- <setmany>: applies several <set> elements, or none if one of them fails
 
     EOSSTS EnterSetmany()
     {
@@ -90,14 +89,16 @@ public:
     void UndoSetmany()
     {
         if (m_many) {
-            m_many.reset(); // only what has changed is stored again
+            // End DB_STATE_COMMAND first, because RestoreAll would also set unchanged settings in
+            // this state.
+            m_many.reset();
             OsCatch([this] { m_database.RestoreAll(DbMemory::TASK); }, 0);
             std::ignore = Answer("badvalue");
         }
     }
 
 private:
-    // ---- What is wanted
+    // ---- Reading a <set>
 
     EOSSTS Take(const OsXmlNode& a_set)
     {
@@ -160,7 +161,7 @@ private:
                               "<datafile> subcommand");
     }
 
-    // Limits in a region are those of the element before them.
+    // Reads a region. Each <range> contains the limits of the element before it.
     EOSSTS TakeRegion(const OsXmlNode& a_region)
     {
         std::string last;
@@ -233,7 +234,8 @@ private:
         m_set.numbers[a_name] = number.value_or(0);
         return number ? OS_STS_SUCCESS : Refuse("badvalue", text.c_str());
     }
-    // All that stand in a_group, under a_front and their names.
+    // Stores the numbers in the child elements of a_group whose names are in a_names. The keys in
+    // m_set.numbers are these names, preceded by a_front.
     EOSSTS TakeNumbers(const OsXmlNode& a_group, const std::string& a_front,
                        std::initializer_list<std::string_view> a_names)
     {
@@ -273,9 +275,9 @@ private:
         return OS_STS_SUCCESS;
     }
 
-    // ---- What becomes of it
+    // ---- Applying a <set>
 
-    // Gives the status word.
+    // Applies m_set and returns the status for the reply.
     const char* Apply()
     {
         CDrvSetter setter(m_database, m_set);
@@ -323,12 +325,12 @@ private:
                    : "fail";
     }
 
-    // The file goes once it has been read.
+    // Reads a file with values that override settings (COverride), and deletes the file.
     const char* SetOverride()
     {
         const int size = m_set.Number("datasize");
         COsFile file;
-        uint64_t there = 0; // callers may say any size
+        uint64_t there = 0; // the size of the file, because <datasize> may be wrong
         bool isRead = size > 0 &&
                       file.Open(m_set.fileName.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                                 OS_FILESHARE_NONE) == OS_STS_SUCCESS &&
@@ -336,12 +338,12 @@ private:
         std::string text(std::min<uint64_t>(std::max(size, 0), there), '\0');
         size_t length = 0;
         isRead = isRead && file.Read(text.data(), text.size(), &length) == OS_STS_SUCCESS;
-        std::ignore = file.Close(); // it may not be open
+        std::ignore = file.Close(); // fails if the file couldn't be opened
         if (!isRead) {
             OS_LOG_ERROR("Failed to read override file...<%s> %d", m_set.fileName.c_str(), size);
             return "fail";
         }
-        std::ignore = COsFile::Delete(m_set.fileName.c_str(), OS_FILETYPE_FILE); // it has said so
+        std::ignore = COsFile::Delete(m_set.fileName.c_str(), OS_FILETYPE_FILE); // logs errors
         text.resize(length);
         return COverride::Process(text, &m_database) == OS_STS_SUCCESS ? "success" : "fail";
     }
@@ -364,21 +366,22 @@ private:
     }
 
     DrvSetRecord m_set;
-    std::optional<CDbDoing> m_many; // a <setmany> goes on
+    std::optional<CDbDoing> m_many; // set while a <setmany> is executed
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "set",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvSetCommands::ExitSet>,
-     .about = "Changes a setting",
+     .about = "Changes a setting.",
      .example = "<id>contrast</id><valuecurrent>20</valuecurrent>"},
     {.name = "setmany",
      .states = DRV_IN_INITIALIZED,
      .enter = DrvDo<&DrvSetCommands::EnterSetmany>,
      .exit = DrvDo<&DrvSetCommands::ExitSetmany>,
      .undo = DrvDo<&DrvSetCommands::UndoSetmany>,
-     .about = "Changes several settings, or none (`badvalue`) when one can't be changed",
+     .about = "Changes several settings. If one of them can't be changed, the status is "
+              "`badvalue`, and none of them changes.",
      .example = "<set><id>contrast</id><valuecurrent>20</valuecurrent></set>"
                 "<set><id>documenttype</id><valuecurrent>photo</valuecurrent></set>"},
 };

@@ -1,4 +1,4 @@
-// <sortmgrsend>: people edit the rules by which the scanner sorts.
+// <sortmgrsend>: changes the rules by which the scanner sorts sheets.
 
 #include "db/core/db_cdatabase.h"
 #include "db/sorting/db_cdbsorter.h"
@@ -22,7 +22,11 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "sortmgrsend",
      .states = DRV_IN_INITIALIZED,
      .enter = DrvDo<&DrvSortingCommands::EnterSortmgrsend>,
-     .about = "Edits the rules by which the scanner sorts sheets",
+     .about =
+         "Changes the rules by which the scanner sorts the sheets into its trays. The four kinds "
+         "of rules are `sortbarcodeconfig`, `sortmultifeedconfig`, `sortpatchconfig` and "
+         "`sortsizeconfig`. With `<sortmgrget>` instead of `<sortmgrset>`, the reply contains "
+         "the rules and the values that they can have.",
      .example = "<sortmgrset><sortpatchconfig><sortpatchenable>true</sortpatchenable>"
                 "</sortpatchconfig></sortmgrset>"},
 };

@@ -1,7 +1,7 @@
-// <twaindirect>: settings for the next scans, as a TWAIN Direct task asks for them.
+// <twaindirect>: changes settings for the next scans according to a TWAIN Direct task.
 //
-// An encryption profile that the task chooses holds for one scan. The next scan's images have no
-// encrypted copies unless a new task asks for them.
+// The task may specify an encryption profile. The driver then writes encrypted copies of the
+// images, but only for the next scan.
 
 #include "db/core/db_cdatabase.h"
 #include "dev/dev_callerfolder.h"
@@ -24,14 +24,15 @@ public:
         CProcessSwordTask task(m_database);
         std::string encryptionProfile;
         if (task.Deserialize(text.c_str())) {
-            std::ignore = task.ProcessAndRun(&encryptionProfile); // the reply says what has failed
+            std::ignore = task.ProcessAndRun(&encryptionProfile); // errors are in the task's reply
             m_database.SetEncryptionProfile(encryptionProfile.c_str());
         }
         return Deliver(task.GetTaskReply());
     }
 
 private:
-    // Behind it readers find zeros, up to a full block.
+    // Writes the reply of the TWAIN Direct task to a file, and returns the name of this file in the
+    // reply to the command. The file is padded with zeros to a multiple of 64 KiB.
     EOSSTS Deliver(const std::string& a_reply)
     {
         static constexpr size_t s_block = 0x10000;
@@ -53,10 +54,12 @@ static constexpr DrvCommand s_commands[] = {
      .states = DRV_IN_INITIALIZED,
      .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>,
      .about =
-         "Sets up a scan as a TWAIN Direct task in JSON wants it. What was taken, or is wrong with "
-         "it, stands in the file that the reply names, in its first `<datasize>` bytes. An "
-         "attribute with `\"vendor\":\"example.morva\"` is a setting under its own name",
-     .example = R"(<task>{"actions":[{"action":"configure"}]}</task>)"},
+         "Changes settings according to a task in JSON, as defined by the standard TWAIN Direct. "
+         "The reply names a JSON file with the result, of which you must read only the first "
+         "`<datasize>` bytes.",
+     .example = R"(<task>{"actions":[{"action":"configure","streams":[{"sources":[{"pixelFormats":)"
+                R"([{"pixelFormat":"rgb24","attributes":[{"attribute":"resolution","values":)"
+                R"([{"value":300}]}]}]}]}]}]}</task>)"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =
     DrvMakeGroup<DrvTwaindirectCommands, s_commands>();

@@ -1,4 +1,5 @@
-// The settings window, which the front end opens and closes. What people do in it comes as events.
+// <uibegin> and <uiend>: open and close the settings window. While the window is open, events
+// notify the front end of the buttons that the user presses there.
 
 #include <optional>
 
@@ -33,7 +34,7 @@ public:
             }
             m_driver.SetWindowHasScanner(true);
         }
-        m_database.RememberAll(DbMemory::WINDOW); // for whoever cancels
+        m_database.RememberAll(DbMemory::WINDOW); // to be restored if the user cancels
         m_gui.OpenWindow(mode, a_call.IsTrue("modal"));
         return Answer("success");
     }
@@ -47,7 +48,7 @@ public:
         }
     }
 
-    // With the settings for support, which people may have changed in the window.
+    // The reply contains the settings for debugging, because the user may have changed them.
     EOSSTS ExitUiend()
     {
         Close();
@@ -79,7 +80,8 @@ public:
     }
 
 private:
-    // The window has the scanner for as long as it is open, unless each scan takes it for itself.
+    // Returns true if the scanner is locked as long as the window is open. Otherwise, each scan
+    // locks the scanner.
     bool IsKeepingScanner()
     {
         constexpr long asModelSays = 2;
@@ -98,10 +100,10 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvDo<&DrvUiWindowCommands::ExitUibegin>,
      .leave = DrvDo<&DrvUiWindowCommands::Close>,
      .about =
-         "Opens the settings window, if `<sessionbegin>` has named its program as `<ui>`; with "
-         "the mode `setup` nobody can scan from it. The event `uibutton` tells that people are "
-         "done with it",
-     .example = "<modal>false</modal><uimode>scan</uimode>"},
+         "Opens the [settings window](front-end.md#showing-a-settings-window), whose program "
+         "you have named in `<sessionbegin>`. With the mode `setup`, the user can't start scans "
+         "from the window.",
+     .example = "<uimode>scan</uimode>"},
     {.name = "uiend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,
      .leadsAlwaysTo = DRV_STATE_INITIALIZED,
@@ -109,6 +111,6 @@ static constexpr DrvCommand s_commands[] = {
      .isInterrupting = true,
      .logState = 4,
      .exit = DrvDo<&DrvUiWindowCommands::ExitUiend>,
-     .about = "Closes the settings window"},
+     .about = "Closes the settings window."},
 };
 constexpr DrvCommandGroup g_drvUiCommands = DrvMakeGroup<DrvUiWindowCommands, s_commands>();

@@ -1,5 +1,5 @@
-// What the pages show works: their examples are done here. Those that list commands and settings
-// are made of the tables that the driver walks; tools/pages.sh writes them anew.
+// Tests that the examples in the pages of docs/ work. The tables of commands and settings in these
+// pages are generated from the driver's own tables. tools/pages.sh writes them.
 
 #include <algorithm>
 #include <bit>
@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <map>
 #include <set>
 #include <sstream>
@@ -26,11 +27,12 @@ namespace {
 std::string PngHead()
 {
     std::string head = "\x89PNG\r\n\x1A\n";
-    head.resize(32); // without a size
+    head.resize(32); // the header of a PNG file, without the size of the picture
     return head;
 }
 
-// Pages speak of a whole computer, tests have a folder.
+// Returns an example from a page, with its path changed to a path below a_root. The pages use
+// absolute paths, but a test has its own root folder.
 std::string Below(const std::string& a_root, std::string a_example)
 {
     if (const size_t path = a_example.find(">/"); path != a_example.npos) {
@@ -39,7 +41,7 @@ std::string Below(const std::string& a_root, std::string a_example)
     return a_example;
 }
 
-// What stands between the backticks of a page, "contrast=20".
+// Returns the strings between backticks in a text, such as "contrast=20".
 std::vector<std::string> CodeIn(std::string_view a_text)
 {
     std::vector<std::string> code;
@@ -72,17 +74,18 @@ std::string ExampleOf(const DrvCommand& a_command)
     return "<" + name + ">" + a_command.example + "</" + name + ">";
 }
 
+// Returns the states in which a command is allowed, as docs/commands.md names them. Closed isn't
+// mentioned if other states are allowed as well: while the driver is closed, it executes only
+// <interfaceopen>.
 std::string StatesOf(const DrvCommand& a_command)
 {
     static constexpr const char* s_states[] = {
-        "",          "closed",     "opened",   "session",        "scan",
+        "",          "closed",     "opened",   "ready",          "scan",
         "calibrate", "diagnostic", "download", "color learning", "window",
     };
     static_assert(std::size(s_states) == DRV_STATE_LAST);
     if ((a_command.states & DRV_IN_SESSION) == DRV_IN_SESSION) {
-        return a_command.states == DRV_IN_ALL       ? "any state"
-               : a_command.states == DRV_IN_SESSION ? "any state of a session"
-                                                    : "any state but closed";
+        return a_command.states == DRV_IN_SESSION ? "any except opened" : "any";
     }
     std::string states;
     for (int state = DRV_STATE_CLOSED; state < DRV_STATE_LAST; ++state) {
@@ -93,26 +96,50 @@ std::string StatesOf(const DrvCommand& a_command)
     return states;
 }
 
-std::string Commands()
+std::string RowOf(const DrvCommand& a_command)
 {
-    std::string page = "| Command | Does | Allowed in |\n|---|---|---|\n";
+    EXPECT_NE(nullptr, a_command.about)
+        << "say in the row of <" << a_command.name << "> what it does";
+    const std::string after = a_command.after;
+    const bool isSetting = after.find('=') != after.npos;
+    return "| `" + ExampleOf(a_command) + "` | " + OsStrOr(a_command.about) + " | " +
+           StatesOf(a_command) + (isSetting ? ", with `" + after + "`" : "") + " |\n";
+}
+
+// Returns a_page with a new row for each command. The rows stay in their order and sections, which
+// are edited in the page. Commands that the page lacks are added to its last table.
+std::string Commands(const std::string& a_page)
+{
+    std::map<std::string, const DrvCommand*, std::less<>> commands;
     for (const DrvCommand* const command : AllCommands()) {
-        EXPECT_NE(nullptr, command->about)
-            << "say in the row of <" << command->name << "> what it does";
-        page += "| `" + ExampleOf(*command) + "` | " + OsStrOr(command->about) + " | " +
-                StatesOf(*command) +
-                (*command->after == '\0' ? "" : ", after `" + std::string(command->after) + "`") +
-                " |\n";
+        commands.emplace(command->name, command);
+    }
+    std::string page;
+    std::istringstream lines(a_page);
+    for (std::string line; std::getline(lines, line);) {
+        constexpr std::string_view front = "| `<"; // the name of the command follows
+        if (!line.starts_with(front)) {
+            page += line + "\n";
+            continue;
+        }
+        const size_t end = line.find('>');
+        const auto command = commands.extract(line.substr(front.size(), end - front.size()));
+        page += command.empty() ? "" : RowOf(*command.mapped());
+    }
+    for (const auto& [name, command] : commands) {
+        page += RowOf(*command);
     }
     return page;
 }
 
-// Does the examples of the page, each in the states that it names. The table says how to get there.
+// Runs the examples of commands. Each example runs in the states in which the page allows its
+// command. The driver's table of commands (DrvCommand) specifies which commands lead to these
+// states.
 class CommandExamples : public WindowedDriver {
 public:
     CommandExamples() : WindowedDriver({})
     {
-        EXPECT_TRUE(KeepServices()); // it is closed, and opened again
+        EXPECT_TRUE(KeepServices()); // the examples close the driver and open it again
         InstalledTree::Write(Tree().Path("tmp/firmware.bin"), std::string(77, 'x'));
         InstalledTree::Write(Tree().Path("tmp/seal.png"), PngHead());
     }
@@ -129,7 +156,7 @@ public:
         }
     }
 
-    // Of a page that is written by hand.
+    // Runs all examples in a page that is written by hand. a_page is the text of the page.
     void DoAll(const std::string& a_page)
     {
         for (const std::string& example : CodeIn(a_page)) {
@@ -141,7 +168,7 @@ public:
             });
             if (command != commands.end()) {
                 Reach(DRV_STATE_INITIALIZED);
-                Control("button 1"); // an event
+                Control("button 1"); // so that there is an event to report
                 Run(**command, example);
             }
         }
@@ -179,7 +206,8 @@ private:
         if (after.starts_with('<')) {
             const DrvCommand& other = Find(std::string_view(after).substr(1, after.size() - 2));
             if (&other != m_last && IsAllowed(other, m_state)) {
-                DoAfterOthers(other, true); // it may be done already
+                // This command may fail, because it may have been run already.
+                DoAfterOthers(other, true);
             }
         } else if (const size_t sign = after.find('='); sign != after.npos) {
             EXPECT_EQ(Set(after.substr(0, sign), after.substr(sign + 1)).Status(), "success");
@@ -190,14 +218,14 @@ private:
     void DoExample(const DrvCommand& a_command) { Run(a_command, ExampleOf(a_command)); }
     void Run(const DrvCommand& a_command, std::string a_example, bool a_mayFail = false)
     {
-        const int leadsTo = a_command.leadsTo | a_command.leadsAlwaysTo; // it has one of them
+        const int leadsTo = a_command.leadsTo | a_command.leadsAlwaysTo; // one of them is 0
         a_example = Below(Tree().Root(), a_example);
         if (a_command.name == "sessionbegin") {
             a_example.insert(a_example.rfind('<'), "<ui>*</ui>");
             program.emplace();
         }
         if (leadsTo == DRV_STATE_OPENED || leadsTo == DRV_STATE_CLOSED) {
-            program->Leave(); // else it is waited for
+            program->Leave(); // otherwise, the driver waits for the end of this program
         }
         Control("sheets 9");
         for (int sheet = 1; sheet <= 9; ++sheet) {
@@ -211,7 +239,7 @@ private:
                 a_example.find("eventlist") == a_example.npos ? "busy noimageready" : "fail";
             WaitUntil([&] {
                 status = Do(a_example).Status();
-                return later.find(status) == later.npos; // those ask again
+                return later.find(status) == later.npos; // with these statuses, it is sent again
             });
         }
         EXPECT_TRUE(status == "success" || a_mayFail) << a_example << ": " << status;
@@ -225,11 +253,13 @@ private:
 
 // ---- Settings
 
-// The example of a setting and what it needs stay as somebody has written them into the page, since
-// he knows what people want. Whether they work, and all else, is asked anew.
+// The columns of the table that are written by hand: an example value, the effect of the setting,
+// and what it requires. The test checks that the examples work. The other columns are generated.
 struct SettingRow {
     std::string value;
+    std::string about;
     std::string needs;
+    std::vector<std::string> names; // of the settings in this row; all of them have the same values
 };
 
 class SettingExamples : public RunningDriver {
@@ -241,7 +271,8 @@ public:
         InstalledTree::Write(Tree().Path("tmp/alarm.wav"), "RIFF");
     }
 
-    // From the settings as the scanner comes. Gives what has been refused.
+    // Resets all settings, then changes those in a_settings. a_images is the image type to scan.
+    // Returns which changes were refused.
     std::string Try(const std::string& a_images, const std::vector<std::string>& a_settings)
     {
         Do("<reset></reset>");
@@ -253,28 +284,35 @@ public:
         return refused;
     }
 
-    std::string Row(const DbLookup2& a_record, SettingRow a_row)
+    std::string Row(const SettingRow& a_row)
     {
-        Set("language", "en_usa"); // a reset leaves it as it is
-        std::string label = a_record.label;
-        std::erase(label, '&'); // marks the key of a window's field
-        label.resize(label.find_last_not_of(": ") + 1);
-        const std::string example = a_record.driverLexicon + ("=" + a_row.value);
-        std::vector<std::string> steps = CodeIn(a_row.needs);
-        steps.push_back(example);
-        for (const char* const images : {"bitonal", "color"}) {
-            if (!a_row.needs.starts_with(images[0] == 'b' ? "color" : "black and white")) {
-                const std::string refused = Try(images, steps);
-                EXPECT_EQ(!refused.empty(), a_row.needs == "can only be read")
-                    << "mend the example in docs/settings.md, or say what it needs: " << refused;
+        std::string settings;
+        std::string values;
+        for (const std::string& name : a_row.names) {
+            EXPECT_NE(a_row.about, "") << "say in docs/settings.md what " << name << " does";
+            const std::string example = name + "=" + a_row.value;
+            std::vector<std::string> steps = CodeIn(a_row.needs);
+            steps.push_back(example);
+            for (const char* const images : {"bitonal", "color"}) {
+                if (!a_row.needs.starts_with(images[0] == 'b' ? "color" : "black-and-white")) {
+                    const std::string refused = Try(images, steps);
+                    EXPECT_EQ(!refused.empty(), a_row.needs == "(read-only)")
+                        << "mend the example in docs/settings.md, or say what it needs: "
+                        << refused;
+                }
             }
+            const std::string own = ValuesOf(name);
+            EXPECT_TRUE(values.empty() || values == own) << "give " << name << " its own row";
+            values = own;
+            settings += settings.empty() ? "`" + example + "`" : ", `" + name + "`";
         }
-        return "| `" + example + "` | " + a_row.needs + " | " + label + " | " + ValuesOf(a_record) +
+        return "| " + settings + " | " + a_row.about + " | " + a_row.needs + " | " + values +
                " |\n";
     }
 
 private:
-    // "imageresolutionx=300_dpi"; several values for the list of images. Gives what is refused.
+    // Changes a setting, such as "imageresolutionx=300_dpi". Returns an error message if the change
+    // is refused. The value of windowenabledlist can contain several images.
     std::string Step(const std::string& a_setting)
     {
         const std::string id = a_setting.substr(0, a_setting.find('='));
@@ -287,71 +325,112 @@ private:
         return status == "success" ? "" : a_setting + " is " + status + ". ";
     }
 
-    // What can be chosen now.
-    std::string ValuesOf(const DbLookup2& a_record)
+    // Returns the last two columns of a row: the default, and the values that the setting accepts
+    // now. The defaults of texts are left out.
+    std::string ValuesOf(const std::string& a_name)
+    {
+        const DriverReply reply = Get(a_name);
+        const DriverReply initial = {reply["reportrangedefault"] + reply["reportenumdefault"]};
+        const bool isShown = !initial.text.empty() && reply["readonly"] == "false";
+        return (isShown ? "`" + Plain(initial.Value()) + "`" : "") + " | " +
+               AcceptedBy(a_name, reply);
+    }
+
+    // Returns a path without the folder in which the test runs, and other values unchanged.
+    std::string Plain(const std::string& a_value) const
+    {
+        return a_value.substr(a_value.starts_with(Tree().Root()) ? Tree().Root().size() : 0);
+    }
+
+    std::string AcceptedBy(const std::string& a_name, const DriverReply& a_reply) const
     {
         static constexpr std::pair<EDBID, const char*> s_units[] = {
 #include "db_units.inc"
         };
-        const DriverReply reply = Get(a_record.driverLexicon);
-        if (const DriverReply range = {reply["range"]}; !range.text.empty()) {
-            const auto* const unit = std::ranges::find(
-                s_units, a_record.id, [](const auto& a_unit) { return a_unit.first; });
+        if (const DriverReply range = {a_reply["range"]}; !range.text.empty()) {
+            const EDBID id = g_dbTable.database->LookupDriverLexicon(a_name.c_str())->id;
+            const auto* const unit =
+                std::ranges::find(s_units, id, [](const auto& a_unit) { return a_unit.first; });
             const std::string step = range["rangestep"];
             return range["rangemin"] + " to " + range["rangemax"] +
-                   (unit == std::end(s_units) ? "" : ", in " + std::string(unit->second)) +
+                   (unit == std::end(s_units) ? "" : ", in units of " + std::string(unit->second)) +
                    (step == "1" ? "" : ", in steps of " + step);
         }
         std::string values;
-        const std::string list = reply["enum"];
+        const std::string list = a_reply["enum"];
         for (OsXmlElements items(list, "value"); items.Next();) {
-            std::string value(items.Content());
-            if (value.starts_with(Tree().Root())) {
-                value.erase(0, Tree().Root().size());
-            }
-            values += (values.empty() ? "`" : ", `") + value + "`";
+            values += (values.empty() ? "`" : ", `") + Plain(std::string(items.Content())) + "`";
         }
-        return values.empty() ? "a text" : values;
+        return values.empty() ? "text" : values;
     }
 };
+
+// Returns the cells of a table row such as "| a | b |", or an empty list for other lines.
+std::vector<std::string> CellsOf(std::string_view a_line)
+{
+    constexpr std::string_view separator = " | ";
+    std::vector<std::string> cells;
+    if (!a_line.starts_with("| ") || !a_line.ends_with(" |")) {
+        return cells;
+    }
+    a_line = a_line.substr(2, a_line.size() - 4);
+    for (size_t end = 0; (end = a_line.find(separator)) != a_line.npos;) {
+        cells.emplace_back(a_line.substr(0, end));
+        a_line.remove_prefix(end + separator.size());
+    }
+    cells.emplace_back(a_line);
+    return cells;
+}
 
 std::string Settings(const std::string& a_page)
 {
     SettingExamples examples;
-    std::map<std::string, SettingRow> rows;
-    std::istringstream lines(a_page);
-    for (std::string line; std::getline(lines, line);) {
-        const size_t second = std::min(line.find(" | "), line.size());
-        const std::vector<std::string> code = CodeIn(line.substr(0, second));
-        const std::string cell = line.substr(second, line.find(" |", second + 3) - second);
-        if (code.size() == 1 && code[0].find('=') != code[0].npos) {
-            const size_t sign = code[0].find('=');
-            rows[code[0].substr(0, sign)] = {code[0].substr(sign + 1), cell.substr(3)};
-        } else if (const std::vector<std::string> wish = CodeIn(cell); !wish.empty()) {
-            const bool isColor = cell.find("in black and white") == cell.npos;
-            EXPECT_EQ(examples.Try(isColor ? "color" : "bitonal", wish), "") << line;
-        }
-    }
+    std::set<std::string> names; // of the settings without a row
     const std::string ids = examples.Get("idlist").text;
-    std::set<std::string, std::less<>> names;
     for (OsXmlElements items(ids, "id"); items.Next();) {
         names.emplace(items.Content());
     }
-    std::string page = "| Example | Needs | Is called | Values |\n|---|---|---|---|\n";
+    std::map<std::string, SettingRow> rows; // sorted by the first setting in each
+    std::istringstream lines(a_page);
+    for (std::string line; std::getline(lines, line);) {
+        const std::vector<std::string> cells = CellsOf(line);
+        if (cells.size() == 5 && cells[0].starts_with('`')) {
+            // The first cell contains an example, and the names of further settings.
+            std::vector<std::string> settings = CodeIn(cells[0]);
+            const size_t sign = settings.front().find('=');
+            SettingRow row = {settings.front().substr(sign + 1), cells[1], cells[2], {}};
+            settings.front().erase(sign);
+            std::ranges::copy_if(settings, std::back_inserter(row.names),
+                                 [&](const auto& a_name) { return names.erase(a_name) != 0; });
+            if (!row.names.empty()) {
+                rows[row.names.front()] = row;
+            }
+        } else if (cells.size() == 2) { // a common task, and the settings for it
+            const bool isColor = cells[1].find("black-and-white") == line.npos;
+            EXPECT_EQ(examples.Try(isColor ? "color" : "bitonal", CodeIn(cells[1])), "") << line;
+        }
+    }
     for (const std::string& name : names) {
-        page += examples.Row(*g_dbTable.database->LookupDriverLexicon(name.c_str()), rows[name]);
+        rows[name].names = {name};
+    }
+    std::string page =
+        "| Example | Effect | Requires | Default | Values |\n|---|---|---|---|---|\n";
+    for (const auto& [first, row] : rows) {
+        page += examples.Row(row);
     }
     return page;
 }
 
 // ---- The pages
 
-// What is made of tables is the last table of its page; what stands above it is written by hand.
+// Compares a page, or its end, with the text that a_make generates. tools/pages.sh sets
+// SCANCORE_WRITE_PAGES to replace this part of the page. Everything above is written by hand.
 void Check(const char* a_name, const std::function<std::string(const std::string& a_page)>& a_make)
 {
     const std::string file = std::string(SOURCE_DIR "/docs/") + a_name;
     const std::string before = InstalledTree::Read(file);
-    const std::string page = before.substr(0, before.rfind("\n\n") + 2) + a_make(before);
+    const std::string end = a_make(before);
+    const std::string page = before.substr(0, before.find(end.substr(0, end.find('\n')))) + end;
     if (std::getenv("SCANCORE_WRITE_PAGES") != nullptr) {
         InstalledTree::Write(file, page);
     }
@@ -359,10 +438,7 @@ void Check(const char* a_name, const std::function<std::string(const std::string
         << a_name << " is out of date: run tools/pages.sh, and commit what it changes";
 }
 
-TEST(Pages, TellAllCommands)
-{
-    Check("commands.md", [](const std::string&) { return Commands(); });
-}
+TEST(Pages, TellAllCommands) { Check("commands.md", Commands); }
 
 TEST(Pages, TellAllSettings)
 {
@@ -371,7 +447,8 @@ TEST(Pages, TellAllSettings)
     }
 }
 
-// What happens without being asked for: the driver's events, and the calls of device libraries.
+// The pages must describe all events that the driver reports, and all callbacks that device
+// libraries call.
 TEST(Pages, TellAllEvents)
 {
     RunningDriver driver;
@@ -412,7 +489,8 @@ TEST(Pages, TellWhoLooksAfterScannersWhatWorks)
     std::filesystem::create_directory(driver.Tree().Path("tmp/logs"));
     std::istringstream lines(InstalledTree::Read(SOURCE_DIR "/docs/data.md"));
     for (std::string line; std::getline(lines, line);) {
-        if (line.starts_with("| `") && !line.starts_with("| `<interfaceclose>")) { // the last
+        // The last example closes DataEntry, so it isn't run here.
+        if (line.starts_with("| `") && !line.starts_with("| `<interfaceclose>")) {
             const std::string example = Below(driver.Tree().Root(), CodeIn(line).front());
             const std::string reply = OsStrOr(DataEntry(("<task>" + example + "</task>").c_str()));
             EXPECT_EQ(OsXmlElement(reply, "status"), example.starts_with("<set>") ? "" : "success")

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# A program keeps its log, memory and configuration while another model's library comes and goes:
-# linked_program.sh PROGRAM LIBRARY
+# Checks that a program keeps its log, memory and configuration while it loads and unloads the
+# library of another model.
+# Usage: linked_program.sh PROGRAM LIBRARY
 set -euo pipefail
 root=$(mktemp -d)
 trap 'rm -rf "$root"' EXIT
@@ -10,5 +11,5 @@ export TAV_OVERRIDEINI=$root/override.ini HOME=$root TERM=dumb
 log=$("$1" "$2")
 grep -q "before the other library" "$log"
 grep -q "after the other library" "$log"
-# Nothing but the marked symbols can be seen.
+# The library must export only the symbols that are marked for it.
 ! nm -DC --defined-only "$2" | grep -E "COs[A-Za-z]*Impl::|g_pos"

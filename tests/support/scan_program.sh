@@ -1,8 +1,9 @@
 #!/usr/bin/env bash
-# The example of a front end keeps whole pages only, and says what is wrong: scan_program.sh BUILD
+# Checks that the example front end keeps only complete pages, and that it reports errors.
+# Usage: scan_program.sh BUILD
 set -euo pipefail
 if [[ ${IS_ALONE:-} != yes ]]; then
-    IS_ALONE=yes exec unshare -m "$0" "$@" # its small disk is nobody else's
+    IS_ALONE=yes exec unshare -m "$0" "$@" # mount the small disk for this test only
 fi
 root=$(mktemp -d)
 trap 'umount "$root/pages"; rm -rf "$root"' EXIT
@@ -11,7 +12,8 @@ mount -t tmpfs -o size=30m tmpfs "$root/pages"
 ln -s "$1/stage/opt" "$root/opt"
 export TAV_OVERRIDEINI=$root HOME=$root TMPDIR=$root/tmp TERM=dumb
 
-# Its status, a text that it has to say, and what it is told.
+# Runs the program. Arguments: the expected exit status, a text that the output must contain, and
+# the arguments for the program.
 expect() {
     local status=0 wanted=$1 text=$2
     shift 2

@@ -1,4 +1,4 @@
-"""The catalogue's tool: what it makes of a small catalogue, and which mistakes stop it."""
+"""Tests the tool tools/catalogue: the files that it generates, and the mistakes that stop it."""
 
 import re
 import runpy
@@ -29,7 +29,7 @@ TRAY = 'group = "paper"\n[TRAY]\nid = 7\nvalues = "noyes"\nlabel = "Tray"\n'
 
 
 def translated(texts):
-    """A language's file."""
+    """Returns the content of a translation file with these texts."""
     header = {"": "Content-Type: text/plain; charset=UTF-8\\n"}
     flag = "#, c-format\n"
     return "\n".join(
@@ -46,7 +46,7 @@ class CatalogueTest(unittest.TestCase):
         self.out = Path(folder.name) / "out"
 
     def run_tool(self, capabilities, **files):
-        """Returns what the tool complains about."""
+        """Runs the tool with a small catalogue. Returns its error message, or an empty string."""
         for name, text in (FILES | {"capabilities/paper.toml": capabilities} | files).items():
             path = self.data / name
             path.parent.mkdir(parents=True, exist_ok=True)
@@ -109,7 +109,10 @@ class CatalogueTest(unittest.TestCase):
                 self.assertEqual({bin: int(default) for bin, default in found}, expected)
 
     def test_a_translation_reaches_its_labels(self):
-        """Each text once, texts with different numbers too; a gap shows the English."""
+        """Labels with the same text share a translation, also if only a number differs.
+
+        Labels without a translation are English.
+        """
         texts = """
             red = "Red & hot"
             blue = "Blue\\nsky"
@@ -143,7 +146,7 @@ class CatalogueTest(unittest.TestCase):
         hours = "%s: %d.%1.1d hours {0} {1}"
         cases = {
             (hours, "%s: {1} %d,%1.1d Std. {0}"): "",
-            (hours, "%d.%1.1d %s {0} {1}"): "format specifications",  # msgfmt says so
+            (hours, "%d.%1.1d %s {0} {1}"): "format specifications",  # reported by msgfmt
             (hours, "%s: %d.%1.1d {0}"): "has other fields",
             ("Wait.", "请稍候。"): "",
             ("Wait.", "Bitte war"): "is it cut?",
@@ -199,7 +202,7 @@ class CatalogueTest(unittest.TestCase):
             "<sortsize><enum><id>side</id><value>rear</value></enum></sortsize>"
             "</reportinquiry></m1></dbconfig>",
         )
-        report = self.made("inquiry_m1.xml")  # of a scanner that has everything
+        report = self.made("inquiry_m1.xml")  # the simulated scanner has all parts of the model
         self.assertIn("<enum><id>side</id><value>rear</value></enum>", report)
         self.assertNotIn("flatbed", report)
         device = self.made("deviceconfig_m1.xml")
@@ -251,7 +254,8 @@ class CatalogueTest(unittest.TestCase):
         model += 'group = "models"\ndevicetype = "adf"\nusb = { vid = 1 }'
         self.assertEqual(self.run_tool(TRAY, **{"models/m2.toml": model}), "")
         self.assertIn("Two", self.made("deviceconfig_m2.xml"))
-        self.assertNotIn("Two", self.made("deviceconfig_m1.xml"))  # has no device, but a file
+        # The model m1 has no device, but still gets a file.
+        self.assertNotIn("Two", self.made("deviceconfig_m1.xml"))
         (self.data / "models/m2.toml").unlink()
         self.assertEqual(self.run_tool(TRAY), "")
         self.assertFalse(list(self.out.glob("*_m2.xml")))
@@ -304,7 +308,7 @@ class CatalogueTest(unittest.TestCase):
                 self.assertFalse(self.out.exists())
 
     def test_the_header_has_the_form_that_the_compiler_reads(self):
-        """One name and number a line; the device's bits four characters behind the equals sign."""
+        """dbc requires a name and a number on each line. Device bits and groups are hexadecimal."""
         self.run_tool(TRAY)
         lines = (self.out / "db_def.h").read_text().splitlines()
         for line in [line for line in lines if " DB_" in line]:

@@ -1,4 +1,4 @@
-"""What the code shows has a text: every label that it names, with the fields that it fills."""
+"""Tests that each label that the C++ code uses has a text, with the placeholders that it fills."""
 
 import re
 import subprocess
@@ -18,15 +18,17 @@ from translations import Translations, fields  # noqa: E402
 CATALOGUE = read(ROOT / "data")
 LABELS = check(CATALOGUE)
 
-# A label in C++: what LabelGet asks for, or a name that looks like one, as in a table. English
-# that stands in for a missing text may come next; behind a refusal (E_) it is a line for the log.
+# Finds the names of labels in C++ code: the first argument of LabelGet, or a string that looks like
+# such a name, for example in a table. The string after the name can be the English text for a
+# missing label. After the name of a refusal (E_...), it is a text for the log.
 NAMED = re.compile(
     r'(?:LabelGet\(\s*"|"(?=E_[A-Z]|about_|autocolorlearn_|colortable_|mess+age[a-z]))'
     r'([\w()]+)"(?:,\s*"([^"]*)")?'
 )
-ELEMENTS = {"messagecleared", "messagerelay", "messagetimeout", "messagetype"}  # of tasks, not labels
+# These are elements of tasks, not labels.
+ELEMENTS = {"messagecleared", "messagerelay", "messagetimeout", "messagetype"}
 
-# Settings of the sorter whose values no model says.
+# The settings of the sorter whose values aren't listed in modelkeys.toml.
 NOYES = ["false", "true"]
 SORTING = {
     "sortbarcodeenable": NOYES,
@@ -39,7 +41,7 @@ SORTING = {
 
 
 def mistakes(code):
-    """What is wrong with the labels that a piece of C++ names."""
+    """Returns the mistakes in the label names that some C++ code uses."""
     found = []
     for name, english in NAMED.findall(code):
         if name in ELEMENTS:
@@ -78,7 +80,7 @@ class LabelsTest(unittest.TestCase):
                 self.assertEqual(mistakes(code), expected)
 
     def test_every_value_of_a_sorting_setting_has_a_text(self):
-        """The sorter looks for the setting's name, "_" and the value."""
+        """The sorter looks up a label by the setting's name, "_" and the value."""
         said = Keys(load(ROOT / "data/modelkeys.toml"), CATALOGUE.capabilities).allowed
         settings = SORTING | {key: values for key, values in said.items() if key.startswith("sort")}
         for rule in ("sortbarcode", "sortpatch"):
@@ -87,7 +89,7 @@ class LabelsTest(unittest.TestCase):
         self.assertEqual(names - LABELS.keys(), set())
 
     def test_translators_find_every_text_in_their_file(self):
-        """Who changes an English text runs tools/translations.sh."""
+        """Run tools/translations.sh after each change of an English text."""
         folder = ROOT / "data/languages"
         with tempfile.NamedTemporaryFile("w", suffix=".pot", encoding="utf-8") as template:
             template.write(Translations(folder, LABELS).template())

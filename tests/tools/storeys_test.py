@@ -1,13 +1,13 @@
-"""Each storey calls only downwards: no source includes a header of a room above its own."""
+"""Tests the layers: no source file includes a header from a folder of a higher layer."""
 
 import re
 import unittest
 from pathlib import Path
 
 ROOT = Path(__file__).parents[2]
-# From the ground up. Rooms on one line need each other.
+# The layers, from the lowest to the highest. The folders in one layer may use each other.
 FLOORS = [
-    ["openusb", "pdfras"],  # libraries of their own, which ours loads by their headers
+    ["openusb", "pdfras"],  # separate libraries, of which the driver only uses the headers
     ["os/base"],
     ["os/config"],
     ["os/process", "os/file"],

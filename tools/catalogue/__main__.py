@@ -1,4 +1,4 @@
-"""Makes the headers and the sources of the resources from the catalogue: catalogue DATA OUT"""
+"""Generates headers and the sources of the resources from the catalogue: catalogue DATA OUT"""
 
 import sys
 from pathlib import Path
@@ -27,7 +27,7 @@ def main(data: Path, out: Path) -> None:
         "labels.pot": translations.template(),
         "dbconfig.xml": writers.dbconfig(models),
     }
-    for model in models[1:]:  # behind what they share
+    for model in models[1:]:  # the first one contains what all models share
         files[f"deviceconfig_{model.name}.xml"] = writers.deviceconfig(model)
         for name, report in writers.inquiries(model).items():
             files[f"inquiry_{name}.xml"] = report
@@ -36,11 +36,11 @@ def main(data: Path, out: Path) -> None:
         _write(out / name, text)
     for old in (*out.glob("deviceconfig_*.xml"), *out.glob("inquiry_*.xml")):
         if old.name not in files:
-            old.unlink()  # of a model that has gone
+            old.unlink()  # its model was deleted
 
 
 def _write(path: Path, text: str) -> None:
-    """A file that stays as it is keeps its time, so that nothing is built again for it."""
+    """Writes the file only if its content changes, so that the build doesn't repeat steps."""
     if not path.exists() or path.read_text(encoding="utf-8") != text:
         path.write_text(text, encoding="utf-8")
 

@@ -1,27 +1,30 @@
-"""What has to hold for the catalogue as a whole and for each record; see check()."""
+"""Checks each record of the catalogue, and the catalogue as a whole. See check()."""
 
 import re
 from collections import Counter
 
 from model import ACCESS, Capability, Catalogue, Mistake, Setting
 
-NUMBERS = range(-(2**31), 2**31)  # the compiled form has 32 bits for each
-MOST_OFFERED = 128  # the compiled form's room for a list
-LONGEST_TEXT = 1023  # bytes
-LONGEST_LABEL = 8191  # bytes
-LONGEST_LABEL_NAME = 255  # characters
+NUMBERS = range(-(2**31), 2**31)  # the compiled resources store numbers in 32 bits
+MOST_OFFERED = 128  # values in a list of the compiled resources
+LONGEST_TEXT = 1023  # in bytes
+LONGEST_LABEL = 8191  # in bytes
+LONGEST_LABEL_NAME = 255  # in characters
 CONSTANT = re.compile(r"[A-Z0-9_]+\Z")
 
 
 def check(catalogue: Catalogue) -> dict[str, str]:
-    """All labels by name, those of the capabilities and their values included."""
+    """Returns all labels by name, including those of settings and their values.
+
+    Raises a Mistake with all errors that it finds in the catalogue.
+    """
     mistakes = [
         f"groups.toml: {name} can't be {bit!r}, a group is one bit"
         for name, bit in catalogue.groups.items()
         if not isinstance(bit, int) or bit.bit_count() != 1
     ]
     names = Counter()
-    owners = {}  # of ids, and of the words in profiles and commands
+    owners = {}  # which setting has an id, or a keyword in profiles and commands
     labels = dict(catalogue.labels)
     for each in catalogue.capabilities:
         names[each.name] += 1
@@ -44,7 +47,7 @@ def check(catalogue: Catalogue) -> dict[str, str]:
 
 
 def _labels_of(capability: Capability) -> dict[str, str]:
-    """By the names under which the product looks them up; one without an element has none."""
+    """Returns a setting's labels by name. Without an element, it has no labels."""
     if not capability.element:
         return {}
     values = {f"enum_{capability.element}_{value.word}": value.label for value in capability.values}
@@ -52,17 +55,17 @@ def _labels_of(capability: Capability) -> dict[str, str]:
 
 
 def _of_capability(capability: Capability, groups: dict[str, int]) -> list[str]:
-    # The compiler of the resources finds the constants by their capitals.
+    # The compiler of the resources (dbc) recognizes constants by their capital letters.
     constants = [capability.name, *(value.constant for value in capability.values)]
     found = [f'"{name}" can\'t be a constant' for name in constants if not CONSTANT.match(name)]
     if capability.group not in groups:
         found.append(f'unknown group "{capability.group}"')
     words = [capability.element, capability.driver, *(value.word for value in capability.values)]
     found += [f'"{word}" can\'t be a word' for word in words if set(word) & set("<>&\'\" ")]
-    # A word may stand twice where the constants tell its values apart.
+    # Two values may have the same keyword, but not the same constant.
     counts = Counter(value.constant for value in capability.values)
     found += [f"two values with the constant {name}" for name, count in counts.items() if count > 1]
-    # Words that are known but can't be chosen share the number 0.
+    # Several values may have the number 0. These keywords are understood, but can't be chosen.
     counts = Counter(value.number for value in capability.values if value.number)
     found += [f"two values with the number {each}" for each, count in counts.items() if count > 1]
     for setting in capability.settings:
@@ -107,7 +110,7 @@ def _of_label(name: str, text: str) -> list[str]:
 
 
 def of_text(text: str) -> list[str]:
-    """What the compiled form can't hold of a label's text, in any language."""
+    """Returns the reasons why the compiled resources can't store a label's text."""
     found = []
     if len(text.encode()) > LONGEST_LABEL:
         found.append(f"the label is longer than {LONGEST_LABEL}")

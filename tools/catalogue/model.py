@@ -1,14 +1,15 @@
-"""What the catalogue's records look like once they are read."""
+"""The records of the catalogue, as the reader returns them."""
 
 from dataclasses import dataclass, field
 
-# The labels' languages, in the order of their columns; the first is that of the catalogue.
+# The languages of the labels, in the order of their columns. The first is the language of the
+# catalogue.
 LANGUAGES = (
     "en_usa ar_arb ch_chn ch_twn cs_cze de_deu el_grc es_esp fr_fra hu_hun "
     "it_ita jp_jpn ko_kor nl_nld pl_pol pt_bra ro_rom ru_rus tr_tur"
 ).split()
 
-# The access that a capability has before any rule has run, by its number.
+# The numbers for the access that a setting has before any rule has run.
 ACCESS = {
     "undefined": 0,
     "disabled": 1,
@@ -21,12 +22,13 @@ ACCESS = {
     "enabled": 8,
 }
 
-# The bins of the capability database, by number; the search bin holds names only.
+# The bins of the database: the machine and the cameras, each at the index that is its number.
+# SEARCH contains no values, only the names of the settings.
 BINS = ["SEARCH", "MACHINE", "BITONAL_FRONT", "BITONAL_REAR", "COLOR_FRONT", "COLOR_REAR"]
 
 
 class Mistake(Exception):
-    """What is wrong with the catalogue, one line for each mistake."""
+    """Raised if the catalogue has mistakes. The message has a line for each of them."""
 
 
 @dataclass(frozen=True)
@@ -36,27 +38,27 @@ class Value:
     number: int
     word: str
     label: str
-    constant: str  # how its constant's name ends
+    constant: str  # last part of the name of its C++ constant
 
 
 @dataclass(frozen=True)
 class Setting:
-    """What a capability starts with in one bin."""
+    """The initial state of a setting for the machine or for one camera."""
 
     bin: str
     access: str
     default: int | str
-    offered: tuple[int, ...] = ()  # enumerations: the numbers to choose from
-    chosen: tuple[int, ...] = ()  # those of a set that it begins with; none: all of them
+    offered: tuple[int, ...] = ()  # enumerations: numbers of the allowed values
+    chosen: tuple[int, ...] = ()  # multiple choice: the initial values; empty: all offered
     min: int = 0
     max: int = 0
     step: int = 0
-    length: int = 0  # texts: the most characters
+    length: int = 0  # strings: maximum length in characters
 
 
 @dataclass(frozen=True)
 class Capability:
-    """One capability, with everything that the product knows of it."""
+    """A setting of the scanner, with everything that the library stores about it."""
 
     name: str
     id: int
@@ -69,13 +71,13 @@ class Capability:
     label: str
     values: tuple[Value, ...]
     settings: tuple[Setting, ...]
-    unit: str = ""  # what a range counts, if its label doesn't say so
-    after: str = ""  # the capability that it follows in the registry, if its id doesn't say so
+    unit: str = ""  # ranges: unit of the value, if the label doesn't name it
+    after: str = ""  # name of the setting before this one in the registry; empty: ordered by id
 
 
 @dataclass
 class Catalogue:
     groups: dict[str, int] = field(default_factory=dict)
-    profile: dict[str, str] = field(default_factory=dict)  # the built-in profile's header
-    capabilities: list[Capability] = field(default_factory=list)  # in the registry's order
+    profile: dict[str, str] = field(default_factory=dict)  # header of the built-in profile
+    capabilities: list[Capability] = field(default_factory=list)  # in the order of the registry
     labels: dict[str, str] = field(default_factory=dict)  # by name

@@ -1,4 +1,4 @@
-"""Reads the models: what each scanner can do, and its devices. README.md in data/ tells how."""
+"""Reads the scanner models: what they support, and their devices. See data/README.md."""
 
 import re
 from dataclasses import dataclass
@@ -7,20 +7,20 @@ from pathlib import Path
 from model import Capability, Mistake
 from reader import load
 
-# What a key holds, by the table of modelkeys.toml that lists it.
+# The type of a key's value, by the table in modelkeys.toml that lists the key.
 KINDS = {"lists": list, "ranges": dict, "flags": bool, "texts": str}
 
-# What a model may do to the values of a capability that has no list of its own.
+# What a model can do with the values of a setting that modelkeys.toml has no list for.
 ACTIONS = ("constrain", "remove", "support")
 
-# The sorter's features; the library keeps what a model says of each as one text.
+# The ways to sort sheets. The library stores a model's values for each of them as one string.
 SORTING = ("sortbarcode", "sortmultifeed", "sortpatch", "sortsize")
 
-# What a model says in tables of their own.
+# The keys of a model whose values are tables, with the type of the value.
 TABLES = {each: dict for each in [*ACTIONS, *SORTING, "flatbed"]} | {"device": list}
 
-# What is said of a device, as a type or as the words to choose from; it may do without a model, and
-# without a network.
+# The keys of a device. Each has the type of its value, or a list of the allowed values. The keys
+# "model" and "network" are optional.
 DEVICE = {
     "devicefriendlyname": str,
     "model": str,
@@ -30,28 +30,29 @@ DEVICE = {
     "network": list,
 }
 
-# How a scanner is connected that is also found in the network.
+# The network connections that a device can have in addition to USB.
 NETWORK = ("ether", "wifi", "staticip")
 
-# The library has 512 places for a model; what devices and callers say at run time needs some.
+# The library can store 512 values for a model. Some of them are reserved for values that devices
+# and callers add at run time.
 MOST_PLACES = 400
-LONGEST_KEY = 63  # characters, with the device and the word
+LONGEST_KEY = 63  # in characters, including the device and the keyword
 
-# A list of words, a range, a flag or a text, by its key.
+# The values of a model by their keys: lists of keywords, ranges, flags and strings.
 Said = dict[str, list | dict | bool | str]
 
 
 @dataclass(frozen=True)
 class Model:
     name: str
-    said: Said  # of each scanner of the model
-    reported: Said  # the same, and what the simulated one has besides
+    said: Said  # what all scanners of the model support
+    reported: Said  # the same, and what only the simulated scanner supports
     sorting: dict[str, Said]
     devices: list[dict]
 
 
 class Keys:
-    """What a model can say: modelkeys.toml, and the words of the capabilities."""
+    """The keys that a model can have, and their allowed values."""
 
     def __init__(self, tables: dict, capabilities: list[Capability]) -> None:
         enums = [each for each in capabilities if each.kind == "enum"]
@@ -81,7 +82,10 @@ class Keys:
 
 
 def read_models(folder: Path, capabilities: list[Capability]) -> list[Model]:
-    """What all models have in common, then each model; or a Mistake that names each wrong key."""
+    """Returns what all models share, followed by each model.
+
+    Raises a Mistake that lists all errors.
+    """
     keys = Keys(load(folder / "modelkeys.toml"), capabilities)
     common = folder / "models/common.toml"
     paths = sorted({*common.parent.glob("*.toml")} - {common})
@@ -164,7 +168,7 @@ def _model(name: str, content: dict, parts: dict) -> Model:
 
 
 def _said(content: dict) -> Said:
-    """Each value under the key by which the library looks it up."""
+    """Returns the values by the keys under which the library looks them up."""
     said = _own(content)
     said |= {f"{key}_flatbed": value for key, value in content.get("flatbed", {}).items()}
     for action in ACTIONS:
@@ -178,7 +182,10 @@ def _own(content: dict) -> Said:
 
 
 def _stored(said: Said) -> list[str]:
-    """The keys that the library makes of it, at their longest: one for each word and bound."""
+    """Returns the longest keys that the library can make of the values.
+
+    Lists have a key for each keyword, ranges have a key for each limit.
+    """
     return [
         f"{key}_adf_enum_{each}" if isinstance(value, list) else key
         for key, value in said.items()

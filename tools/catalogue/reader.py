@@ -1,4 +1,4 @@
-"""Reads the catalogue's files; README.md in data/ says what a record may hold."""
+"""Reads the files of the catalogue. data/README.md describes their records."""
 
 import re
 import tomllib
@@ -6,8 +6,8 @@ from pathlib import Path
 
 from model import Capability, Catalogue, Mistake, Setting, Value
 
-# What a record may say, and of what type it is. What is shared may stand at the top of a file,
-# for all its records.
+# The keys that a record can have, and the types of their values. The SHARED keys can also be at the
+# top of a file, where they apply to all its records.
 SHARED = {"group": str, "scope": str, "sent": bool}
 SETTING = {
     "access": str,
@@ -33,7 +33,7 @@ RECORD = SHARED | SETTING | {
     "color": dict,
 }
 
-# What only one kind of capability has.
+# The keys that only one kind of setting can have, with this kind.
 KINDS = {
     "values": "enum",
     "only": "enum",
@@ -46,12 +46,16 @@ KINDS = {
     "length": "string",
 }
 
-# The kinds of camera that a record may tell apart, with the bin that stands for both sides.
+# The image types for which a record can have different values. Each has the bin of its front
+# camera, whose values apply to both sides.
 CAMERAS = {"bitonal": "BITONAL_FRONT", "color": "COLOR_FRONT"}
 
 
 def read(folder: Path) -> Catalogue:
-    """The whole catalogue, or a Mistake that names every record that can't be read."""
+    """Returns the complete catalogue.
+
+    Raises a Mistake that lists all records that can't be read.
+    """
     lists = load(folder / "values.toml")
     catalogue = Catalogue(load(folder / "groups.toml"), load(folder / "profile.toml"))
     mistakes = []
@@ -92,7 +96,7 @@ def _check_keys(record: dict, types: dict) -> None:
     for key, value in record.items():
         if key not in types:
             raise Mistake(f"unknown key {key}")
-        # To Python, true and false are numbers too.
+        # In Python, a bool is also an int.
         is_flag = isinstance(value, bool)
         if not isinstance(value, types[key]) or (is_flag and types[key] is not bool):
             raise Mistake(f"{key} can't be {value!r}")
@@ -179,7 +183,7 @@ def _setting(bin: str, place: dict, kind: str, values: tuple[Value, ...]) -> Set
         step = place.get("step", 1)
         limits = {"min": place["min"], "max": place["max"], "step": step}
         return Setting(bin, access, place["default"], **limits)
-    # Of two values with one word, the word means the first.
+    # If two values have the same keyword, it stands for the first of them.
     numbers = {value.word: value.number for value in reversed(values)}
     named = {*place.get("offered", []), *place.get("chosen", []), place.get("default", "")}
     if unknown := named - {*numbers, ""}:
@@ -199,7 +203,10 @@ def _text(text: str) -> str:
 
 
 def _registry_order(capabilities: list[Capability]) -> list[Capability]:
-    """By scope, then by id; one that says which other it follows stands right behind it."""
+    """Sorts the settings by scope, then by id.
+
+    A setting with the key "after" follows directly after the one that it names.
+    """
     scopes = ["machine", "camera", "window"]
     ordered = sorted(capabilities, key=lambda each: (scopes.index(each.scope), each.id))
     for moved in [each for each in ordered if each.after]:

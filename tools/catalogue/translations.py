@@ -1,4 +1,4 @@
-"""The texts as translators get them, and what they make of them: the PO files of gettext."""
+"""Creates the template for translators, and reads their translations (PO files of gettext)."""
 
 import gettext
 import json
@@ -14,29 +14,29 @@ from checks import of_text
 from model import LANGUAGES, Mistake
 from reader import load
 
-NUMBER = "{number}"  # in texts that differ only in it
+NUMBER = "{number}"  # stands for the number in texts that are otherwise the same
 MARKUP = set("<>&")
 
-# How a whole text ends, by the end of the English one: the first that fits.
+# How a complete translation can end, by the end of the English text. The first match applies.
 ENDS = {
     "...": ("...", "…"),
     ".": (".", "。"),
-    "?": ("?", "？", "؟", ";"),  # the last is Greek
+    "?": ("?", "？", "؟", ";"),  # the last is the Greek question mark
     ":": (":", "："),
 }
 
 
 @dataclass(frozen=True)
 class Message:
-    """What is translated once, for all labels that show it."""
+    """A text that is translated once, for all labels that contain it."""
 
     text: str
-    context: str = ""  # the label's name, where it means something else than others with its text
+    context: str = ""  # the label's name, if other labels have the same text with another meaning
 
 
 @dataclass(frozen=True)
 class Notes:
-    """What notes.toml says."""
+    """The content of notes.toml."""
 
     same: list[str] = field(default_factory=list)
     apart: list[str] = field(default_factory=list)
@@ -44,7 +44,7 @@ class Notes:
 
 
 class Translations:
-    """What the labels are in other languages, and the template for it."""
+    """The translations of the labels, and the template for translators."""
 
     def __init__(self, folder: Path, labels: dict[str, str]) -> None:
         notes = folder / "notes.toml"
@@ -57,7 +57,10 @@ class Translations:
             raise Mistake(f'notes.toml: no label or text "{min(gone)}"')
 
     def _find_messages(self) -> dict[str, Message]:
-        """By the labels' names; what reads the same in every language has none."""
+        """Returns the messages by label name.
+
+        Texts that are the same in all languages are left out.
+        """
         families = defaultdict(set)
         for text in self._labels.values():
             families[_numberless(text)].add(text)
@@ -70,10 +73,10 @@ class Translations:
         return found
 
     def template(self) -> str:
-        """labels.pot: all that there is to translate, with what helps to understand it."""
-        settings = defaultdict(dict)  # those of which a message is a value
+        """Returns the content of labels.pot: all texts to translate, with notes for translators."""
+        settings = defaultdict(dict)  # labels of the settings that have a message as a value
         for name, message in self._messages.items():
-            known = settings[message]  # also one that is no value
+            known = settings[message]  # also adds messages that are no value of a setting
             setting = name.removeprefix("enum_").partition("_")[0]
             if setting != name and setting in self._labels:
                 known[self._labels[setting]] = None
@@ -93,7 +96,10 @@ class Translations:
         return "\n".join([*lines, f"msgid {quoted(message.text)}", 'msgstr ""\n'])
 
     def read(self) -> dict[str, dict[str, str]]:
-        """The labels that languages have, by language and name; a gap is no mistake."""
+        """Returns the translated labels by language and name.
+
+        A label may be missing in a language.
+        """
         languages = {}
         mistakes = []
         for path in sorted(self._folder.glob("*.po")):
@@ -122,7 +128,7 @@ class Translations:
 
 
 class _Gap(gettext.NullTranslations):
-    """What a language lacks."""
+    """Returns empty texts for messages that a language lacks."""
 
     def gettext(self, message: str) -> str:
         return ""
@@ -150,7 +156,7 @@ def _find(catalog: gettext.NullTranslations, message: Message) -> str:
 
 
 def mistakes_of(text: str, english: str) -> list[str]:
-    """What is wrong with a translation, as far as that shows without knowing its language."""
+    """Returns the mistakes in a translation that can be found without knowing its language."""
     if not text:
         return []
     found = of_text(text)
@@ -167,7 +173,7 @@ def mistakes_of(text: str, english: str) -> list[str]:
 
 
 def fields(text: str) -> list[str]:
-    """The places that the program fills: %s and %d in their order, then {0}, {1}."""
+    """Returns the placeholders in a text: %s and %d in their order, then {0} and {1}."""
     return re.findall(r"%[\d.]*([a-z])", text) + sorted(re.findall(r"\{\w+\}", text))
 
 

@@ -1,16 +1,17 @@
-"""The files that the build makes from the catalogue."""
+"""Functions that return the content of the files that the build generates from the catalogue."""
 
 from model import ACCESS, BINS, LANGUAGES, Capability, Catalogue, Setting
 from models import Model, Said
 
-# The kinds of capability: the class that holds them, its number, and the type of their values.
+# The kinds of settings: the C++ class of their objects, its number, and the type of their values.
 KINDS = {
     "range": ("CDbRange", 1, "LONG"),
     "enum": ("CDbEnum", 2, "LONG"),
     "string": ("CDbString", 3, "STRING"),
 }
 
-# The parts of the scanner that a value may be sent to.
+# The receivers of a value: the firmware of the feeder (ADF) or the flatbed, and the imaging
+# component.
 DEVICEDATA = {
     "NONE": 0,
     "FWADF": 0x1,
@@ -22,7 +23,10 @@ DEVICEDATA = {
 
 
 def header(catalogue: Catalogue) -> str:
-    """db_def.h, which C++ compiles and the database compiler reads line by line."""
+    """Returns db_def.h.
+
+    C++ compiles it, and the compiler of the resources reads it line by line.
+    """
     ids = {each.name: each.id for each in sorted(catalogue.capabilities, key=lambda each: each.id)}
     containers = {kind.upper(): number for kind, (_, number, _) in KINDS.items()}
     access = {word.upper(): number for word, number in ACCESS.items()}
@@ -50,7 +54,7 @@ def _enum(name: str, prefix: str, numbers: dict[str, int], form: str = "d") -> s
 
 
 def registry(catalogue: Catalogue) -> str:
-    """db_registry.inc, one row for each capability in the order in which their objects are made."""
+    """Returns db_registry.inc: a row for each setting, in the order in which they are created."""
     comment = "// Each capability's scope, base class and name. Made from data/ by the build.\n"
     rows = [
         f"DB_CAPABILITY({each.scope.upper()}, {KINDS[each.kind][0]}, {each.name})\n"
@@ -60,20 +64,20 @@ def registry(catalogue: Catalogue) -> str:
 
 
 def sent(catalogue: Catalogue) -> str:
-    """db_sent.inc: the ids of which the device is told the value."""
+    """Returns db_sent.inc: the ids of the settings whose values are sent to the device."""
     comment = "// What the device is told. Made from data/ by the build.\n"
     return comment + "".join(f"DB_ID_{each.name},\n" for each in catalogue.capabilities if each.sent)
 
 
 def units(catalogue: Catalogue) -> str:
-    """db_units.inc: what numbers count, for the pages."""
+    """Returns db_units.inc: the units of numbers, for the documentation."""
     comment = "// What numbers count. Made from data/ by the build.\n"
     rows = [f'{{DB_ID_{each.name}, "{each.unit}"}},\n' for each in catalogue.capabilities if each.unit]
     return comment + "".join(rows)
 
 
 def lookup(catalogue: Catalogue) -> str:
-    """lookup.dbc: the words and numbers of the capabilities and their values."""
+    """Returns lookup.dbc: the keywords and numbers of the settings and their values."""
     return _element("lookup_dbc", [_lookup_item(each) for each in catalogue.capabilities])
 
 
@@ -95,7 +99,7 @@ def _lookup_item(capability: Capability) -> str:
 
 
 def database(catalogue: Catalogue) -> str:
-    """database.dbc: the built-in profile, with what every capability that exists starts with."""
+    """Returns database.dbc: the built-in profile, with the initial state of each setting."""
     profile = [f"<{name}><![CDATA[{text}]]></{name}>" for name, text in catalogue.profile.items()]
     records = [
         _database_record(each)
@@ -138,7 +142,10 @@ def _database_bin(capability: Capability, setting: Setting) -> str:
 
 
 def labels(english: dict[str, str], translations: dict[str, dict[str, str]]) -> str:
-    """labels.dbc: the columns up to the last language that there is; a gap shows the English."""
+    """Returns labels.dbc, with a column for each language.
+
+    Labels without a translation are English.
+    """
     last = max((LANGUAGES.index(language) for language in translations), default=0)
     columns = [(language, translations.get(language, {})) for language in LANGUAGES[: last + 1]]
     items = []
@@ -154,12 +161,12 @@ def _label(language: str, text: str) -> str:
 
 
 def dbconfig(models: list[Model]) -> str:
-    """dbconfig.xml: what each model can do, in the form in which devices report it."""
+    """Returns dbconfig.xml: what each model supports, in the format of a device's inquiry."""
     return _element("dbconfig", [_element(model.name, [_inquiry(model, model.said)]) for model in models])
 
 
 def inquiries(model: Model) -> dict[str, str]:
-    """What each of the model's devices reports of itself, by the device's name."""
+    """Returns the inquiry of each simulated device of the model, by the device's name."""
     end = "_flatbed"
     said = model.reported.items()
     feeder = {key: value for key, value in said if not key.endswith(end)}
@@ -193,7 +200,7 @@ def _report(said: Said) -> list[str]:
 
 
 def deviceconfig(model: Model) -> str:
-    """The devices that the model's own libraries serve."""
+    """Returns the list of the devices that the device libraries of the model support."""
     devices = [
         _element("device", _device(model.name, device, wire))
         for device in model.devices
@@ -214,9 +221,9 @@ def _device(model: str, device: dict, wire: str) -> list[str]:
         f"<model>{model}</model>",
         f"<devicefriendlyname>{_text(device['devicefriendlyname'])}</devicefriendlyname>",
         f"<folder>{model}</folder>",
-        # By this name processes tell each other of the scanner.
+        # Processes use this name when they notify each other about the scanner.
         f"<devicefilename>{model}</devicefilename>",
-        # The scanner service looks for the device and lists it for its users.
+        # The scanner service searches for the device, and lists it for its clients.
         "<vuscannerservice>true</vuscannerservice>",
         "<usenewpnplist>true</usenewpnplist>",
         _element(wire, identity),

@@ -1,5 +1,6 @@
-// A computer at work: the scanner service, drivers, and programs that wait for a scanner, each a
-// process with a library of its own. They come, go and are killed.
+// Tests of the programs that run together on a computer: the scanner service, drivers, and clients
+// that wait for a scanner. Each is a separate process with its own copy of the library, and may be
+// killed.
 
 #include <algorithm>
 #include <csignal>
@@ -10,7 +11,6 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
-#include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 #include "os/process/os_costhread.h"
@@ -29,7 +29,7 @@ int Print(const char* a_message, void*)
     return 0;
 }
 
-// A program that waits for a scanner, and prints what it hears.
+// Runs a client of the scanner service, and prints the events that it receives.
 SECOND_PROCESS(ScannerClient)
 {
     OsServicesStart(nullptr);
@@ -49,7 +49,8 @@ protected:
     Computer()
     {
         Plug();
-        // Models are folders, and the loader takes links to one file for one library.
+        // Each model needs its own copies of the libraries, because the loader treats links to the
+        // same file as a single library.
         for (const std::string model : {"tav100", "tav900", "vuscannerservice"}) {
             fs::create_directories(System() / model);
             const bool isModel = model != "vuscannerservice";
@@ -66,7 +67,7 @@ protected:
         }
     }
 
-    // A tav100 is on the cable.
+    // Simulates a scanner of the model tav100 on USB. Only this process and its children see it.
     static void Plug()
     {
         const fs::path device = "/sys/bus/usb/devices/1-1";
@@ -79,12 +80,13 @@ protected:
         InstalledTree::Write(device / "serial", "42\n");
     }
     fs::path System() const { return m_services.Tree().Path("opt/morva"); }
-    // The processes in whose command line, or environment, that text stands.
+    // Returns the ids of all processes with a_text in their file /proc/ID/a_file, such as "cmdline"
+    // or "environ".
     static std::vector<pid_t> Find(const char* a_file, const std::string& a_text)
     {
         std::vector<pid_t> found;
         for (const auto& process : fs::directory_iterator("/proc")) {
-            const pid_t id = std::atoi(process.path().filename().c_str()); // 0: no process
+            const pid_t id = std::atoi(process.path().filename().c_str()); // 0 for other files
             if (id != 0 &&
                 InstalledTree::Read(process.path() / a_file).find(a_text) != std::string::npos) {
                 found.push_back(id);
@@ -102,7 +104,7 @@ protected:
         }));
         kill(services.front(), a_signal);
     }
-    // The programs of the system that a service listens to.
+    // Returns how many udevadm processes the scanner services of this test have started.
     size_t Helpers() const
     {
         const std::vector<pid_t> ours = Find("environ", m_services.Tree().Root());
@@ -111,7 +113,8 @@ protected:
                 return std::ranges::count(ours, a_process) != 0;
             }));
     }
-    // A front end that scans a sheet; true when its pages arrive.
+    // Starts a front end that scans a_sheets sheets with a scanner of a_model. IsDone waits for the
+    // front end and returns true if the scan was successful.
     std::unique_ptr<COsThread> Scan(const std::string& a_model, const char* a_sheets = "1")
     {
         auto driver = std::make_unique<COsThread>();
@@ -137,22 +140,20 @@ protected:
 
 TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
 {
-    // The first drivers start the service, once.
+    // The first drivers start the scanner service. It is started only once.
     const auto first = Scan("tav100");
     const auto second = Scan("tav900");
     EXPECT_TRUE(IsDone(*first));
     EXPECT_TRUE(IsDone(*second));
     EXPECT_TRUE(WaitUntil([&] { return Services().size() == 1; }));
 
-    // Somebody chooses the scanner on the cable, and the programs hear of it.
-    {
-        COsUsb tool(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
-                    "<devicelist></devicelist>");
-        char* devices = nullptr;
-        EXPECT_EQ(OS_STS_SUCCESS,
-                  tool.MonitorConfigureSet("usb", nullptr, "false", &devices, nullptr, nullptr));
-        OsMemFree(devices);
-    }
+    // When a user chooses the scanner on USB, the clients are notified.
+    const std::string wizard = System() / "tav100/lib/morvasetupwizard";
+    fs::copy_file(BUILD_DIR "/morvasetupwizard", wizard);
+    COsThread chooser;
+    ASSERT_EQ(OS_STS_SUCCESS,
+              chooser.Spawn(0, wizard.c_str(), wizard.c_str(), static_cast<char*>(nullptr)));
+    EXPECT_TRUE(IsDone(chooser));
     EXPECT_TRUE(WaitUntil([&] { return IsListed(); })) << List();
     SecondProcess client("ScannerClient");
     SecondProcess killed("ScannerClient");
@@ -162,7 +163,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
         EXPECT_EQ("ready", each->ReadLine());
     }
 
-    // A second service has nothing to do, and touches nothing.
+    // A second service ends without changing anything.
     const std::string list = List();
     COsThread another;
     ASSERT_EQ(OS_STS_SUCCESS,
@@ -170,7 +171,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     EXPECT_EQ(OS_STS_SUCCESS, another.SpawnWait(20'000));
     EXPECT_EQ(list, List());
 
-    // One of each is killed: a client, a driver in the middle of a batch, the service.
+    // Kill a client, then the service, and then a driver during a scan.
     const auto batch = Scan("tav900", "5000");
     const std::string page = m_services.Tree().Path("pages tav900/page0009.tif");
     ASSERT_TRUE(WaitUntil([&] { return fs::exists(page); }));
@@ -183,7 +184,7 @@ TEST_F(Computer, ServesWhoeverComesGoesOrIsKilled)
     EXPECT_EQ("connected", client.ReadLine());
     EXPECT_TRUE(IsListed()) << List();
 
-    // The end of the service is the end of its lists.
+    // When the service ends, it deletes its device lists.
     KillService(SIGTERM);
     EXPECT_EQ("disconnected", client.ReadLine());
     EXPECT_TRUE(WaitUntil([&] { return Services().empty(); }));
