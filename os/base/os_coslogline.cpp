@@ -121,7 +121,12 @@ void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a
         slot->busy = true;
         slot->error = a_error;
         slot->line = a_line;
-        isWritten = WriteLine(*slot, a_file, a_flag, a_format, a_args);
+        try {
+            isWritten = WriteLine(*slot, a_file, a_flag, a_format, a_args);
+        } catch (...) {
+            slot->busy = false;
+            throw;
+        }
         slot->busy = false;
     }
     if (a_flag != OS_LOGFLAG_SEVERE || m_assertMode == 0) {

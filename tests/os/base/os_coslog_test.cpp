@@ -18,6 +18,7 @@
 #include "os/base/os_fd.h"
 #include "os/process/os_costhread.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/scarce_memory.h"
 
 namespace {
 
@@ -156,6 +157,17 @@ TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
     std::filesystem::remove_all(m_tree.Path("logs"));
     Write("again");
     EXPECT_THAT(Log(), EndsWith("again\r\n"));
+}
+
+TEST_F(LogTest, OnlyLinesWithoutMemoryAreLost)
+{
+    Start();
+    {
+        const ScarceMemory scarce(0);
+        Write("lost");
+    }
+    Write("kept");
+    EXPECT_THAT(Log(), EndsWith(" kept\r\n"));
 }
 
 TEST_F(LogTest, AFileThatCannotBeOpenedIsReplaced)
