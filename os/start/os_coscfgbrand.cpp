@@ -63,12 +63,14 @@ std::string OsBrandSetting(const char* a_key)
 int COsCfg::TlsSecurityLevel()
 try {
     static const int s_level = [] {
+        const OsShortage shortage;
         const std::string level = OsBrandSetting("tlssecuritylevel");
+        shortage.ThrowIfAny(); // the level is read only once, so it must be right
         return level == "0" || level == "2" ? std::atoi(level.c_str()) : 1;
     }();
     return s_level;
 }
-OS_CATCH(0)
+OS_CATCH(2) // the level is unknown, so don't allow connections without TLS
 
 bool COsCfg::BrandGetCopyright(char* a_buffer, size_t a_size)
 try {

@@ -10,6 +10,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
+#include "tests/support/scarce_memory.h"
 #include "tests/support/second_process.h"
 
 namespace {
@@ -94,7 +95,11 @@ TEST(Folders, AreNobodysInAService)
     EXPECT_EQ(3, COsCfg::UseUsersFolder(true, &useLocal));
     EXPECT_EQ(0, COsCfg::UseUsersFolder());
     EXPECT_EQ(1, useLocal);
-    EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
+    int good = 0;
+    do {
+        const ScarceMemory scarce(good++, 1);
+        EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
+    } while (ScarceMemory::HasFailed());
 }
 
 TEST(Folders, OfAUserAreFoundByAServiceToo)
