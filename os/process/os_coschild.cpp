@@ -211,7 +211,8 @@ bool OsChild::Collect()
 bool OsChild::HasEnded()
 {
     const OsGuard guard(s_mutex);
-    if (!m_hasEnded && Collect()) {
+    // Another function may have collected the exit status already, so always remove the child.
+    if (Collect()) {
         std::erase_if(s_running, [this](const auto& a_child) { return a_child.get() == this; });
     }
     return m_hasEnded;

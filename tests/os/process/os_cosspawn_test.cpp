@@ -198,6 +198,16 @@ TEST_F(Child, EndsAtTheLatestWhenItIsKilled)
     EXPECT_EQ(128 + SIGKILL, m_child.SpawnExitCode());
 }
 
+TEST_F(Child, HasJustEndedOnlyOnce)
+{
+    ASSERT_EQ(OS_STS_SUCCESS, Spawn(0, "ChildStubborn"));
+    const uint64_t pid = m_child.SpawnProcessId();
+    kill(static_cast<pid_t>(pid), SIGKILL);
+    EXPECT_TRUE(WaitUntil([pid] { return !OsProcessIsAlive(pid); }));
+    m_child.SpawnStop(0);
+    EXPECT_FALSE(COsThread::IsProcessRunning(pid, true));
+}
+
 TEST_F(Child, EndIsSeenThoughItsOutputStaysOpen)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildParent"));
