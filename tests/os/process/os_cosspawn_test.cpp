@@ -240,6 +240,17 @@ TEST_F(Child, HasAnEnvironmentOfItsOwn)
     EXPECT_EQ(nullptr, std::getenv("LD_LIBRARY_PATH"));
 }
 
+// If the host process has closed its standard input, the new pipe has descriptor 0.
+TEST_F(Child, HasAnInputThoughTheHostHasNone)
+{
+    close(STDIN_FILENO);
+    ASSERT_EQ(OS_STS_SUCCESS,
+              m_child.Spawn(OS_SPAWNFLAGS_PIPES | OS_SPAWNFLAGS_ENDSWITHTHREAD, "/bin/readlink",
+                            "readlink", "/proc/self/fd/0", nullptr));
+    EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
+    EXPECT_TRUE(m_line.starts_with("pipe:")) << m_line;
+}
+
 // A service must not keep files of the host process open. Otherwise locks and ports would remain in
 // use when the host process has ended.
 TEST_F(Child, AServiceKeepsNoFileOfTheHost)
