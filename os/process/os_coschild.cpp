@@ -19,6 +19,7 @@
 #include "os/base/os_costime.h"
 #include "os/base/os_fd.h"
 #include "os/base/os_mutex.h"
+#include "os/file/os_fileio.h"
 #include "os/process/os_costhread.h"
 
 namespace {
@@ -154,7 +155,8 @@ int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
     }
     int error = *a_pid < 0 ? errno : 0;
     report.Reset();
-    if (*a_pid > 0 && read(answer.Get(), &error, sizeof error) > 0) {
+    size_t length = 0;
+    if (*a_pid > 0 && OsReadAll(answer.Get(), &error, sizeof error, &length) && length > 0) {
         waitpid(*a_pid, nullptr, 0);
     }
     return error;
