@@ -14,10 +14,11 @@ COsUsbHttp::COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (
                             : nullptr)
 {
     if (a_pcid != nullptr && a_size > 0) {
+        *a_pcid = '\0';
         const auto give = [&] {
             return OsStrGive(a_pcid, a_size, COsUsbHttpImpl::ReadPcId(OsStrOr(a_testFolder)));
         };
-        std::ignore = OsCatch(give, OS_STS_FAILED); // if the id doesn't fit, a_pcid is empty
+        std::ignore = OsCatch(give, OS_STS_FAILED); // after a failure, a_pcid is empty
     }
 }
 

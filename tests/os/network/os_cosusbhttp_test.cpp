@@ -14,6 +14,7 @@
 #include "os/network/os_panelbuttons.h"
 #include "tests/os/monitor/fake_model.h"
 #include "tests/support/running_services.h"
+#include "tests/support/scarce_memory.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 #include "tests/support/web_scanner.h"
@@ -262,6 +263,16 @@ TEST_F(UsbHttp, IsAsSecureAsAsked)
     WriteList("try");
     ASSERT_TRUE(client.MonitorStart(nullptr));
     EXPECT_GE(scanner.Count("GET"), 2);
+}
+
+TEST_F(UsbHttp, AlwaysAnswersTheRequestForTheIdentifier)
+{
+    char id[64] = "not written";
+    {
+        const ScarceMemory scarce(0);
+        const COsUsbHttp noClient(0, nullptr, nullptr, false, id, sizeof id);
+    }
+    EXPECT_STRNE("not written", id);
 }
 
 static std::string s_traced;
