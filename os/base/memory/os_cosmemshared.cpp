@@ -76,8 +76,8 @@ bool MapView(const OsMemDetails& a_details, size_t a_offset, size_t a_size, OsMe
     return true;
 }
 
-// Maps another window of a block. If a_newLength is greater than 0 and less than *a_length,
-// shortens the block first. Returns null on success, otherwise an error message.
+// Maps another window of a block. If a_newLength is greater than 0 and less than *a_length, also
+// shortens the block. Returns null on success, otherwise an error message.
 const char* MapAnew(const OsMemDetails& a_details, size_t a_offset, size_t a_size,
                     int64_t a_newLength, size_t* a_length, OsMemView* a_view)
 {
@@ -86,17 +86,20 @@ const char* MapAnew(const OsMemDetails& a_details, size_t a_offset, size_t a_siz
     if (a_offset >= length) {
         return "mem>>> The offset is larger than the file...";
     }
-    // Shorten the file only to a multiple of s_cutUnit. ReleaseShared cuts it to the exact length
-    // if OS_SHAREDOPTION_CUTATRELEASE is set.
+    const size_t size = a_size == 0 ? COsMem::GetPageSize() : a_size;
+    if (!MapView(a_details, a_offset, std::min(size, length - a_offset), a_view)) {
+        return "mem>>> mmap failed...";
+    }
+    // Shorten the file last. If the new window couldn't be mapped after that, the old one could
+    // reach beyond the end of the file. Shorten it only to a multiple of s_cutUnit. ReleaseShared
+    // cuts it to the exact length if OS_SHAREDOPTION_CUTATRELEASE is set.
     const size_t kept = (length + s_cutUnit - 1) / s_cutUnit * s_cutUnit;
     if (isShorter && !CutFile(a_details.file.Get(), std::min(kept, *a_length))) {
+        munmap(a_view->pages, a_view->mapped);
         return "ftruncate failed...";
     }
     *a_length = length;
-    const size_t size = a_size == 0 ? COsMem::GetPageSize() : a_size;
-    const bool isMapped =
-        MapView(a_details, a_offset, std::min(size, *a_length - a_offset), a_view);
-    return isMapped ? nullptr : "mem>>> mmap failed...";
+    return nullptr;
 }
 
 const char* FindFault(EOSSHAREDALLOC a_kind, const char* a_path, size_t a_view,

@@ -3,8 +3,10 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "os/config/os_coscfg.h"
+#include "tests/support/emulator.h"
 #include "tests/support/installed_tree.h"
 #include "tests/support/second_process.h"
 
@@ -116,6 +118,18 @@ TEST_F(SharedTest, AFileIsAsLongAsItsBlockNeeds)
     // Remap fails, because the view would extend beyond the new length. The file isn't shortened.
     EXPECT_EQ(nullptr, Remap(block, 100'000, 0, 100'000));
     EXPECT_EQ(300'000U, FileSize());
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they need address space
+    if (!IsEmulated()) { // the emulator ignores RLIMIT_AS
+        // The same if there is no address space for the new view.
+        rlimit limit;
+        ASSERT_EQ(0, getrlimit(RLIMIT_AS, &limit));
+        const rlimit none = {0, limit.rlim_max};
+        ASSERT_EQ(0, setrlimit(RLIMIT_AS, &none));
+        EXPECT_EQ(nullptr, Remap(block, 0, 0, 100'000));
+        ASSERT_EQ(0, setrlimit(RLIMIT_AS, &limit));
+        EXPECT_EQ(300'000U, FileSize());
+    }
+#endif
     block = Remap(block, 0, 0, 100'000);
     ASSERT_NE(nullptr, block);
     EXPECT_EQ(131'072U, FileSize());
