@@ -34,8 +34,10 @@ static bool IsFirst(const std::string& a_model, std::string a_event)
         return true; // starting the program twice is better than not at all
     }
     std::string events(size, '\0');
-    if (file.Read(events.data(), size, nullptr) != OS_STS_SUCCESS ||
-        ("\n" + events).find("\n" + a_event) != events.npos) {
+    if (file.Read(events.data(), size, nullptr) != OS_STS_SUCCESS) {
+        events.clear(); // start the program in this case, too
+    }
+    if (("\n" + events).find("\n" + a_event) != events.npos) {
         return false;
     }
     events += a_event;
