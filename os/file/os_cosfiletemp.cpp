@@ -74,7 +74,8 @@ try {
     const OsTimeRecord now = OsLocalTime();
     char time[32];
     std::snprintf(time, sizeof(time), "%02d%02d%02d", now.hour, now.minute, now.second);
-    std::string path = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/") + time + a_name;
+    std::string path =
+        COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/") + time + OsStrOr(a_name);
     PathNormalize(path.data(), '/');
     return OsStrGive(a_out, a_size, path.c_str());
 }

@@ -48,6 +48,7 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     EXPECT_STREQ("", small);
     EXPECT_EQ(OS_STS_NOROOM, COsFile::GetTempDir(small, sizeof(small)));
     EXPECT_EQ(OS_STS_NOROOM, COsFile::GetLogTempName("trace.txt", small, sizeof(small)));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetLogTempName(nullptr, path, sizeof(path)));
 }
 
 TEST(FileNames, AreMadeSafe)
