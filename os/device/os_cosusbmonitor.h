@@ -7,7 +7,7 @@
 class COsUsbMonitor {
 public:
     // a_known contains the supported models. Other devices are ignored.
-    explicit COsUsbMonitor(COsDeviceList* a_known) : m_known(a_known), m_udevadm(a_known) {}
+    explicit COsUsbMonitor(COsDeviceList* a_known) : m_udevadm(a_known) {}
 
     // Starts to monitor USB. a_listener is called on a separate thread for each scanner that is
     // connected or disconnected. The scanners that are connected already are reported before this
@@ -18,7 +18,6 @@ public:
     OsPtr<COsDeviceList> CacheGetSnapshot() { return m_cache.GetSnapshot(); }
 
 private:
-    COsDeviceList* const m_known; // the supported models
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
     COsLinuxUdevadm m_udevadm; // declared last, so that it ends before m_cache is destroyed
