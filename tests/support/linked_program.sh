@@ -12,4 +12,5 @@ log=$("$1" "$2")
 grep -q "before the other library" "$log"
 grep -q "after the other library" "$log"
 # The library must export only the symbols that are marked for it.
-! nm -DC --defined-only "$2" | grep -E "COs[A-Za-z]*Impl::|g_pos"
+symbols=$(nm -DC --defined-only "$2")
+! grep -E "COs[A-Za-z]*Impl::|g_pos" <<<"$symbols"
