@@ -62,7 +62,9 @@ enum EOSFILEMANGLE : int {
     OS_FILEMANGLE_SIMULATOR = 3, // "A_B" stands for the function A::A_B(SimCallback*)
 };
 // A flag for COsFile::SharedLibraryLoad. During the loading of the alternate library (see
-// a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of this library.
+// a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of this library. The
+// dynamic linker doesn't search this folder, because it reads the variable only when the process
+// starts.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,

@@ -163,7 +163,8 @@ public:
     // Returns 6 if this process runs as root, otherwise 4.
     static int GetProcessIntegrity();
     // Returns the start time of a process in seconds since 1970 (UTC), or 0 if the process isn't
-    // running. If a_pid is 0, returns the start time of this process.
+    // running. If a_pid is 0, returns the start time of this process. If the system hides the start
+    // time from the current user, returns the time at which the system was started.
     static int64_t GetProcessStartTime(uint64_t a_pid);
     // Finds a running process whose command line contains one of the names in a_names. a_names
     // consists of up to four names, separated by "|". a_pids is an array with a_count elements: the

@@ -121,7 +121,8 @@ public:
     // Reads a line from standard input. Returns null at the end of the input.
     static char* SStrGet(char* a_buffer, size_t a_size);
     // Returns whether standard input can be read without waiting. If a_characters isn't empty, the
-    // next character must also be one of these. a_flag has no effect.
+    // next character must also be one of these. Doesn't detect input that SStrGet has already read
+    // into the buffer of stdin. a_flag has no effect.
     static bool SStrIsPendingStdin(const char* a_characters, int a_flag);
     static void StrConvertCToPascal(char*, size_t) {}
     static void StrConvertPascalToC(char*, size_t) {}

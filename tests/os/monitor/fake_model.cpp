@@ -33,7 +33,7 @@ static std::string Value(const std::string& a_xml, const std::string& a_name)
     return at == a_xml.npos ? "" : a_xml.substr(at + a_name.size() + 2, end - at - a_name.size() - 2);
 }
 
-// "command status count", in a file beside us.
+// Returns the status for a task. The file "answer" contains a command, a status and a count.
 static std::string Status(const std::string& a_task)
 {
     char command[64] = "", status[64] = "";
