@@ -50,6 +50,8 @@ public:
 
     EOSSTS ExitGetoutput()
     {
+        // The number is always 0 if the scanner counts the sheets itself.
+        const bool isCounted = m_device.Scan().GetRemaining() > 0;
         DevOutput output;
         const EDEVSTS status = m_driver.GetOutput(&output);
         if (status != DEV_STS_SUCCESS) {
@@ -61,7 +63,7 @@ public:
             a_reply.AddArgument("outputsheetcount", output.sheetCount);
             a_reply.AddArgument("outputsheetimagecount", output.sheetImageCount);
         });
-        if (m_device.Scan().GetRemaining() == 0) {
+        if (isCounted && m_device.Scan().GetRemaining() == 0) {
             m_device.Events().AllowImages(false);
         }
         return result;

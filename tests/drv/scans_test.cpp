@@ -91,6 +91,24 @@ TEST(Scans, FeedSheetsOnRequest)
     EXPECT_TRUE(isBetweenSheets()) << "nobody has asked for the next one yet";
 }
 
+// The scanner counts the sheets itself, so the driver doesn't know how many images will follow.
+TEST(Scans, AnnounceTheImagesOfEachSheet)
+{
+    if (!IsRunAs("tav900")) {
+        return;
+    }
+    RunningDriver driver({"on getoutput 4 hang"}); // the first image of the second sheet
+    ASSERT_EQ(driver.Open().Status(), "success");
+    ASSERT_EQ(driver.Set("sheetcount", "2").Status(), "success");
+    driver.Do("<scanbegin/>");
+    driver.Release(driver.Next());
+    driver.Release(driver.Next());
+    driver.Get("eventlist"); // contains the events of the first sheet
+    driver.Control("release");
+    EXPECT_TRUE(WaitUntil(
+        [&] { return driver.Get("eventlist").text.find("imageavailable") != std::string::npos; }));
+}
+
 static const char* const s_encrypted = "<type>password</type><passwordUser>reader</passwordUser>"
                                        "<passwordOwner>owner</passwordOwner>";
 static const char* const s_direct =
