@@ -34,7 +34,7 @@ std::optional<DrvUiValue> DrvUiValue::Read(const DbSetting& a_setting, const std
         return value;
     }
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        const std::optional<int> number = OsStrNumber<int>(a_text);
+        const std::optional<int> number = a_text.empty() ? 0 : OsStrNumber<int>(a_text);
         value.m_number = number.value_or(0);
         return number ? std::optional(value) : std::nullopt;
     }

@@ -97,6 +97,7 @@ TEST(UiCommands, SetValuesAndTellWhatFollows)
             << bad;
     }
     EXPECT_THAT(window.Set("contrast", "7"), HasSubstr("<value>7</value>")) << "as it was";
+    EXPECT_THAT(window.Set("contrast", ""), HasSubstr("<value>0</value>"));
     EXPECT_EQ(Status(window.Set("papersource", "moon")), "badvalue");
     EXPECT_THAT(window.Set("nothing", "1"),
                 AllOf(HasSubstr("success"), HasSubstr("<id>nothing</id>")));
