@@ -278,7 +278,6 @@ static void TakeTexts(std::array<const char*, Count>* a_texts, int a_firstId)
 DbPrintFields CDatabase::GetPrinterFields()
 {
     DbPrintFields fields = {
-        .codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING),
         .delimiter = DbAt(DB_ID_PRINTERDATEDELIMITER).Number(),
         .dateFormat = DbAt(DB_ID_PRINTERDATEFORMAT).Number(),
         .timeFormat = DbAt(DB_ID_PRINTERTIMEFORMAT).Number(),
@@ -288,6 +287,9 @@ DbPrintFields CDatabase::GetPrinterFields()
         .documentIndex = DbAt(DB_ID_INDEXINGDOCUMENT).Number(),
         .sheetIndex = DbAt(DB_ID_INDEXINGSHEET).Number(),
     };
+    // Reading the indexes can call the device. Other texts may be set during the call, so the
+    // pointers to the texts are taken afterwards.
+    fields.codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
     TakeTexts(&fields.messages, DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     TakeTexts(&fields.addresses, DB_ID_IMAGEADDRESS_A);
     return fields;

@@ -84,6 +84,21 @@ TEST_F(Print, CodesStandForTexts)
     EXPECT_EQ("", db.GetLastPrinterError());
 }
 
+// Reading an index calls the device, which may also report new codes.
+TEST_F(Print, CodesAreThoseAfterTheDeviceWasCalled)
+{
+    struct Device final : DbDevice {
+        void Exchange(CDbDatum&) override
+        {
+            PutText(DB_ID_PRINTERWRITESEQUENCESTRING, std::string(40, 'Z').c_str());
+        }
+    } device;
+    Open({DB_ID_PRINTERWRITESEQUENCESTRING, DB_ID_INDEXINGSHEET});
+    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, "S");
+    At(DB_ID_INDEXINGSHEET).RegisterCallback(DB_CALLBACK_GETLONG, &device);
+    EXPECT_EQ(db.GetPrinterFields().codes, std::string(40, 'Z'));
+}
+
 TEST_F(Print, EachTextHasItsLimit)
 {
     At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(160);
