@@ -14,7 +14,6 @@ void CDbEnum::InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a
     Init(a_access, a_deviceData, a_value);
     m_currentList.clear();
     m_defaultList.clear();
-    m_savedList.reset();
     m_profileList.reset();
     m_isSelectionList = false;
 }
@@ -91,12 +90,8 @@ void CDbEnum::DeleteDefaultItem(int a_value)
 void CDbEnum::SetSelectionList(bool a_isOn)
 {
     m_isSelectionList = a_isOn;
-    if (!a_isOn) {
-        return;
-    }
-    NewProfileContainer(); // profiles contain the selected values
-    if (!m_savedList) {
-        m_savedList = m_defaultList;
+    if (a_isOn) {
+        NewProfileContainer(); // profiles contain the selected values
     }
 }
 

@@ -74,7 +74,6 @@ private:
     std::vector<int> m_currentList;
     std::vector<int> m_defaultList;
     DbRemembered<std::vector<int>> m_restoreList;
-    std::optional<std::vector<int>> m_savedList;
     std::optional<std::vector<int>> m_profileList;
     bool m_isSelectionList = false;
 };
