@@ -65,12 +65,15 @@ static bool GiveWhole(Component* a_component, const Picked& a_image)
 
 // Adds a result that contains a_rows instead of the rows of the scanner's image, which must be
 // uncompressed. a_top is the position of the first row in the scanner's image. a_top and a_height
-// are in 1/1200 inch.
+// are in 1/1200 inch. Returns false if the disk is full.
 static bool GiveRows(Component* a_component, const Picked& a_image, std::string_view a_rows,
                      int a_top, int a_height)
 {
     const std::string file = NextFile(a_component, a_image.file);
-    std::ofstream(file, std::ios::binary) << a_rows;
+    std::ofstream stream(file, std::ios::binary);
+    if (!(stream << a_rows).flush()) {
+        return false;
+    }
     std::string report = With(a_image.report, "imageheight", std::to_string(a_height));
     report =
         With(report, "imageoffsety", std::to_string(Value(a_image.report, "imageoffsety") + a_top));
@@ -90,9 +93,11 @@ static bool GiveParts(Component* a_component, const Picked& a_image)
     const int part = rows / a_component->split;
     const size_t size = static_cast<size_t>(part) * (bytes.size() / static_cast<size_t>(rows));
     for (int i = 0; i < a_component->split; ++i) {
-        GiveRows(a_component, a_image,
-                 std::string_view(bytes).substr(static_cast<size_t>(i) * size, size),
-                 i * part * 1200 / dpi, part * 1200 / dpi);
+        if (!GiveRows(a_component, a_image,
+                      std::string_view(bytes).substr(static_cast<size_t>(i) * size, size),
+                      i * part * 1200 / dpi, part * 1200 / dpi)) {
+            return false;
+        }
     }
     return true;
 }

@@ -16,6 +16,7 @@
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
 #include "tests/support/damage.h"
+#include "tests/support/disk_faults.h"
 #include "tests/support/thread_count.h"
 #include "tests/support/wait_until.h"
 
@@ -138,6 +139,16 @@ TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
         }
         EXPECT_EQ(found, heights);
     }
+}
+
+TEST(Mirel, FailsWithoutRoomForItsImages)
+{
+    MirelSession session("merge", s_inProcess);
+    ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    FillDisk(600'000); // enough for the images of the scanner
+    EXPECT_EQ(session.ScanOne(), DEV_STS_FAIL);
 }
 
 TEST(Mirel, CallersMayKeepAllImagesOfAScan)
