@@ -173,10 +173,14 @@ static bool Flatbed(Device* a_device, Arguments)
     return true;
 }
 
+namespace {
+
 struct Command {
     std::string_view word;
     bool (*run)(Device* a_device, Arguments a_rest);
 };
+
+} // namespace
 
 static constexpr Command s_commands[] = {
     {"sheets", Sheets},   {"sheet", SetSheet}, {"pace", Pace},     {"warmup", Warmup},

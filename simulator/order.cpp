@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace {
+
 // A command, and the states (Part::begun) on which it depends: those that it needs, those that bar
 // it, those that it begins, and those that it ends.
 struct Order {
@@ -11,6 +13,8 @@ struct Order {
     unsigned begins = 0;
     unsigned ends = 0;
 };
+
+} // namespace
 
 static constexpr Order s_orders[] = {
     {"interfaceopen", 0, 0, OPEN},

@@ -126,10 +126,14 @@ static bool For(Part* a_part, Arguments a_rest)
     return TakeWord(&a_rest) != a_part->name || DoLines(a_part, a_rest).empty();
 }
 
+namespace {
+
 struct Command {
     std::string_view word;
     bool (*run)(Part* a_part, Arguments a_rest);
 };
+
+} // namespace
 
 static constexpr Command s_commands[] = {
     {"on", On},     {"answer", Answer},   {"reply", Reply}, {"delay", Delay},
