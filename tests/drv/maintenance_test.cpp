@@ -51,18 +51,17 @@ TEST(MaintenanceCommands, CalibrateAndTellTheResultOnce)
 // Front ends may end a session without ending these operations first.
 TEST(MaintenanceCommands, EndWithTheSession)
 {
-    for (const char* const begin : {"calibratebegin", "diagnosticbegin", "ecdocustombegin"}) {
-        SCOPED_TRACE(begin);
-        RunningDriver driver;
-        ASSERT_EQ(driver.Open().Status(), "success");
-        ASSERT_EQ(driver.Do("<" + std::string(begin) + "/>").Status(), "success");
+    RunningDriver driver;
+    ASSERT_EQ(driver.Open().Status(), "success");
+    for (const std::string name : {"calibrate", "diagnostic", "ecdocustom"}) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(driver.Do("<" + name + "begin/>").Status(), "success");
         EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "invalidstate");
         EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
-        const std::string end = std::string(begin).replace(std::string(begin).size() - 5, 5, "end");
-        EXPECT_THAT(driver.Log(), HasSubstr(" " + end + " "));
+        EXPECT_THAT(driver.Log(), HasSubstr(" " + name + "end "));
         ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+        driver.Control("sheets 1");
         EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
-        break; // a process can open the driver only once
     }
 }
 
