@@ -24,12 +24,6 @@ bool IsRunAs(const char* a_model)
         ADD_FAILURE() << "the library didn't take itself for " << a_model;
         return false;
     }
-    // This check has no effect, because no program sets this variable.
-    constexpr const char* variable = "SCANCORE_TESTS_RUN_AS";
-    if (getenv(variable) != nullptr) {
-        ADD_FAILURE() << "this is still the library of the " << OsCfgModel();
-        return false;
-    }
     const InstalledTree tree;
     const fs::path folder = tree.Path(std::string(a_model) + "/lib");
     const fs::path library = OsCfgOwnFile();
