@@ -266,15 +266,31 @@ TEST(DriverEntry, TellsOfEventsWhileItIsBusy)
     EXPECT_THAT(events, HasSubstr("id='00000000000000000007' reply='00000000000000000009'"));
 }
 
-TEST(DriverEntry, GetsAScannerOnceAnotherProgramHasLeftIt)
+// After a failed <sessionbegin>, the driver unloads the device library. This also ends the problem
+// that the test has simulated.
+TEST_P(EachModel, GetsTheScannerOnceItIsFreeAndOn)
 {
-    RunningDriver driver;
-    ASSERT_EQ(driver.Do("<interfaceopen/>").Status(), "success");
-    driver.Control("on resourcelock answer busy");
-    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "busy");
-    EXPECT_EQ(driver.Get("contrast").Status(), "invalidstate");
-    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
-    EXPECT_EQ(Summary(driver.Scan()).substr(0, 18), "front bw, rear bw,");
+    if (!IsRunAs(GetParam())) {
+        return;
+    }
+    const bool hasFlatbed = GetParam() == std::string("tav900");
+    RunningDriver driver({}, "");
+    ASSERT_EQ(driver
+                  .Do("<interfaceopen><simulate><simflag><id>flatbed</id></simflag></simulate>"
+                      "</interfaceopen>")
+                  .Status(),
+              "success");
+    for (const auto& [problem, status] :
+         {std::pair("on resourcelock answer busy", "busy"), std::pair("offline", "fail")}) {
+        driver.Control(problem);
+        EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), status);
+        EXPECT_EQ(driver.Get("contrast").Status(), "invalidstate");
+        EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << problem;
+        EXPECT_EQ(Summary(driver.Scan()).substr(0, 18), "front bw, rear bw,");
+        EXPECT_EQ(driver.Set("papersource", "flatbed").Status(),
+                  hasFlatbed ? "success" : "badvalue");
+        EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    }
 }
 
 TEST(DriverEntry, AsksWhichScannerIsAtAnAddressAndOpensNone)
