@@ -19,8 +19,8 @@
 static void CDatabaseSet(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
-    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
-    const int values[] = {source.List()[0], source.List()[1]};
+    const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
+    const int values[] = {source.GetValueList()[0], source.GetValueList()[1]};
     size_t turn = 0;
     for (auto _ : a_state) {
         if (source.Set(values[++turn % 2]) != DB_STS_SUCCESS) {
@@ -31,7 +31,7 @@ static void CDatabaseSet(benchmark::State& a_state)
 BENCHMARK(CDatabaseSet);
 
 // Handlers for a task that requests the same change as the benchmark CDatabaseSet. The benchmark
-// TaskOfCDatabaseSet measures how long it takes to parse this task, call the handlers and write the
+// DispatchSetTask measures how long it takes to parse this task, call the handlers and write the
 // reply.
 class SetBenchmarkHandlers {
 public:
@@ -43,7 +43,7 @@ public:
     size_t m_seen = 0;
 };
 
-static void TaskOfCDatabaseSet(benchmark::State& a_state)
+static void DispatchSetTask(benchmark::State& a_state)
 {
     const std::string task = "<task bytes='00000000000000000191' id='00000000000000000007' "
                              "reply='00000000000000000000'>\n\t<set>\n\t\t<id>papersource</id>\n"
@@ -66,14 +66,14 @@ static void TaskOfCDatabaseSet(benchmark::State& a_state)
     }
     benchmark::DoNotOptimize(handlers.m_seen);
 }
-BENCHMARK(TaskOfCDatabaseSet);
+BENCHMARK(DispatchSetTask);
 
 static void CDatabaseFixDefaultAll(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
     // Create the sound file for which FixDefaultAll searches.
-    const InstalledTree& tree = model.Tree();
-    InstalledTree::Write(tree.Path("opt/morva/tav100/lib/profiles/sounds/multifeed.wav"), "RIFF");
+    const TemporaryRoot& tree = model.Tree();
+    TemporaryRoot::Write(tree.Path("opt/morva/tav100/lib/profiles/sounds/multifeed.wav"), "RIFF");
     for (auto _ : a_state) {
         model.db.FixDefaultAll();
     }
@@ -82,7 +82,7 @@ BENCHMARK(CDatabaseFixDefaultAll)->Unit(benchmark::kMicrosecond);
 
 // Changes the settings that offer several values, one after the other. The argument is the number
 // of changes.
-static void CDatabaseSets(benchmark::State& a_state)
+static void CDatabaseSetInTurn(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
     std::vector<CDbEnum*> choices;
@@ -106,20 +106,20 @@ static void CDatabaseSets(benchmark::State& a_state)
         }
     }
 }
-BENCHMARK(CDatabaseSets)->Arg(300)->Arg(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(CDatabaseSetInTurn)->Arg(300)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
 static void CDatabaseLoad(benchmark::State& a_state)
 {
     RunningServices services;
     for (auto _ : a_state) {
         CDatabase db;
-        LoadModel(db, "tav900");
+        LoadModelSettings(db, "tav900");
     }
 }
 BENCHMARK(CDatabaseLoad)->Unit(benchmark::kMicrosecond);
 
 // Returns the text of the resource LABELS without the labels in other languages than English.
-static std::string OnlyEnglish(std::string_view a_labels)
+static std::string RemoveOtherLanguages(std::string_view a_labels)
 {
     std::string text;
     while (!a_labels.empty()) {
@@ -140,7 +140,7 @@ static void CDbLabelOpen(benchmark::State& a_state)
     if (resource.Open(g_osResourceLocal, "LABELS") != OS_STS_SUCCESS) {
         a_state.SkipWithError("LABELS");
     }
-    const std::string one = a_state.range(0) == 1 ? OnlyEnglish(resource.GetText()) : "";
+    const std::string one = a_state.range(0) == 1 ? RemoveOtherLanguages(resource.GetText()) : "";
     for (auto _ : a_state) {
         CDbLabel labels;
         if (labels.Open(one) != OS_STS_SUCCESS) {

@@ -14,7 +14,7 @@
 
 namespace fs = std::filesystem;
 
-static fs::path Folder()
+static fs::path GetProfileFolderPath()
 {
     return fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) / "profiles";
 }
@@ -28,15 +28,15 @@ public:
     {
         std::vector<std::pair<CDbDatum*, int>> values[2];
         for (const int which : {0, 1}) {
-            DbVisitSettings([which](CDbDatum& a_datum) {
+            DbForEachSetting([which](CDbDatum& a_datum) {
                 const DbSetting setting(&a_datum);
                 if (a_datum.GetWindow() == 0 && a_datum.GetId() != DB_ID_LANGUAGE &&
-                    setting.List().size() > 1) {
-                    std::ignore = setting.Set(setting.List()[which]);
+                    setting.GetValueList().size() > 1) {
+                    std::ignore = setting.Set(setting.GetValueList()[which]);
                 }
             });
-            isSaved = db.Profiles().Create(ms_names[which], "") == DB_STS_SUCCESS && isSaved;
-            DbVisitSettings([&](CDbDatum& a_datum) {
+            isSaved = db.GetProfiles().Create(ms_names[which], "") == DB_STS_SUCCESS && isSaved;
+            DbForEachSetting([&](CDbDatum& a_datum) {
                 if (a_datum.GetDataType() == DB_DATATYPE_LONG && a_datum.GetWindow() == 0 &&
                     DbIsInGroup(a_datum, g_dbProfileGroups)) {
                     values[which].emplace_back(&a_datum, a_datum.GetCurrentLongNoCallback());
@@ -65,7 +65,7 @@ static void ProfileSetCurrent(benchmark::State& a_state)
     TwoProfiles profiles;
     int turn = 0;
     for (auto _ : a_state) {
-        if (!profiles.isSaved || profiles.db.Profiles().SetCurrent(
+        if (!profiles.isSaved || profiles.db.GetProfiles().SetCurrent(
                                      TwoProfiles::ms_names[++turn % 2]) != DB_STS_SUCCESS) {
             a_state.SkipWithError("not applied");
         }
@@ -88,23 +88,23 @@ static void ProfileSetOneByOne(benchmark::State& a_state)
 }
 BENCHMARK(ProfileSetOneByOne)->Unit(benchmark::kMicrosecond);
 
-static constexpr int s_count = 1000;
+static constexpr int s_profileCount = 1000;
 
-// Creates s_count profiles, which differ only in their names.
-static void MakeProfiles(CDatabase& a_db)
+// Creates s_profileCount profiles, which differ only in their names.
+static void CreateProfiles(CDatabase& a_db)
 {
-    std::ignore = a_db.Profiles().Create("Invoices", "");
+    std::ignore = a_db.GetProfiles().Create("Invoices", "");
     std::string text;
-    for (const auto& entry : fs::directory_iterator(Folder())) {
+    for (const auto& entry : fs::directory_iterator(GetProfileFolderPath())) {
         if (entry.path().extension() == ".profile") { // the folder also contains other files
-            text = InstalledTree::Read(entry.path());
+            text = TemporaryRoot::Read(entry.path());
         }
     }
-    for (int i = 1; i < s_count; ++i) {
+    for (int i = 1; i < s_profileCount; ++i) {
         const std::string name = std::to_string(i);
         std::string other = text;
         other.replace(other.find("Invoices"), 8, name);
-        InstalledTree::Write(Folder() / (name + ".profile"), other);
+        TemporaryRoot::Write(GetProfileFolderPath() / (name + ".profile"), other);
     }
 }
 
@@ -112,21 +112,21 @@ static void ProfileListLoad(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
     if (a_state.range(0) != 0) {
-        MakeProfiles(model.db);
+        CreateProfiles(model.db);
     }
     for (auto _ : a_state) {
         std::ignore = model.db.Load();
     }
 }
-BENCHMARK(ProfileListLoad)->Arg(0)->Arg(s_count)->Unit(benchmark::kMicrosecond);
+BENCHMARK(ProfileListLoad)->Arg(0)->Arg(s_profileCount)->Unit(benchmark::kMicrosecond);
 
 static void ReadProfileFiles(benchmark::State& a_state)
 {
     LoadedDatabase model("tav900");
-    MakeProfiles(model.db);
+    CreateProfiles(model.db);
     std::vector<char> buffer(1'000'000);
     for (auto _ : a_state) {
-        for (const auto& entry : fs::directory_iterator(Folder())) {
+        for (const auto& entry : fs::directory_iterator(GetProfileFolderPath())) {
             FILE* const file = fopen(entry.path().c_str(), "rb");
             setvbuf(file, nullptr, _IONBF, 0);
             benchmark::DoNotOptimize(fread(buffer.data(), 1, buffer.size(), file));

@@ -22,12 +22,12 @@ struct Line {
     bool isElement;
 };
 
-std::vector<Line> LinesOf(std::string_view a_document)
+std::vector<Line> ParseLines(std::string_view a_xml)
 {
     std::vector<Line> lines;
-    while (!a_document.empty()) {
-        const std::string_view line = a_document.substr(0, a_document.find('\n'));
-        a_document.remove_prefix(line.size() + 1);
+    while (!a_xml.empty()) {
+        const std::string_view line = a_xml.substr(0, a_xml.find('\n'));
+        a_xml.remove_prefix(line.size() + 1);
         const size_t open = line.find('<');
         const size_t end = line.find('>');
         const size_t close = line.rfind("</");
@@ -43,20 +43,20 @@ std::vector<Line> LinesOf(std::string_view a_document)
     return lines;
 }
 
-struct Scan {
-    EOSSTS Collect()
+struct ScanSetup {
+    EOSSTS StoreTask()
     {
-        documents.push_back(loaded.db.GetDbMakeXml()->GetTaskBuffer());
+        tasks.push_back(loaded.db.GetDbMakeXml()->GetTaskBuffer());
         return OS_STS_SUCCESS;
     }
-    EOSSTS Take()
+    EOSSTS IgnoreTask()
     {
         benchmark::DoNotOptimize(loaded.db.GetDbMakeXml());
         return OS_STS_SUCCESS;
     }
 
     LoadedDatabase loaded{"tav900"};
-    std::vector<std::string> documents;
+    std::vector<std::string> tasks;
 };
 
 size_t Print(char* a_buffer, size_t a_size, const std::vector<Line>& a_lines)
@@ -75,9 +75,10 @@ size_t Print(char* a_buffer, size_t a_size, const std::vector<Line>& a_lines)
 
 void Setup_MakeXmlAll(benchmark::State& a_state)
 {
-    Scan scan;
+    ScanSetup scan;
     for (auto _ : a_state) {
-        if (scan.loaded.db.MakeXmlAll(nullptr, [&] { return scan.Take(); }) != OS_STS_SUCCESS) {
+        if (scan.loaded.db.MakeXmlAll(nullptr, [&] { return scan.IgnoreTask(); }) !=
+            OS_STS_SUCCESS) {
             a_state.SkipWithError("the set-up failed");
         }
     }
@@ -86,14 +87,14 @@ BENCHMARK(Setup_MakeXmlAll);
 
 void Setup_snprintf(benchmark::State& a_state)
 {
-    Scan scan;
+    ScanSetup scan;
     std::vector<char> buffer(0x60000);
     std::vector<std::vector<Line>> all;
-    if (scan.loaded.db.MakeXmlAll(nullptr, [&] { return scan.Collect(); }) != OS_STS_SUCCESS) {
+    if (scan.loaded.db.MakeXmlAll(nullptr, [&] { return scan.StoreTask(); }) != OS_STS_SUCCESS) {
         a_state.SkipWithError("the set-up failed");
     }
-    for (const std::string& document : scan.documents) {
-        all.push_back(LinesOf(document));
+    for (const std::string& document : scan.tasks) {
+        all.push_back(ParseLines(document));
         Print(buffer.data(), buffer.size(), all.back());
         if (document != buffer.data()) {
             a_state.SkipWithError("the texts differ");

@@ -19,7 +19,7 @@
 #include <vector>
 
 // Returns the names of the benchmarks that a_arguments select, one per line.
-static std::stringstream Names(std::vector<char*> a_arguments)
+static std::stringstream ListBenchmarks(std::vector<char*> a_arguments)
 {
     std::string list = "--benchmark_list_tests=true";
     a_arguments.push_back(list.data());
@@ -33,7 +33,7 @@ static std::stringstream Names(std::vector<char*> a_arguments)
 }
 
 // Returns the command-line filter for each group.
-static std::vector<std::string> Groups(std::stringstream a_names)
+static std::vector<std::string> CreateGroupFilters(std::stringstream a_names)
 {
     std::vector<std::string> groups;
     std::string last;
@@ -54,18 +54,19 @@ class Reporter : public benchmark::BenchmarkReporter {
 public:
     bool ReportContext(const Context& a_context) override
     {
-        return m_usual->ReportContext(a_context);
+        return m_defaultReporter->ReportContext(a_context);
     }
     void ReportRuns(const std::vector<Run>& a_runs) override
     {
         m_hasFailed = m_hasFailed || std::ranges::any_of(a_runs, &Run::error_occurred);
-        m_usual->ReportRuns(a_runs);
+        m_defaultReporter->ReportRuns(a_runs);
     }
-    void Finalize() override { m_usual->Finalize(); }
+    void Finalize() override { m_defaultReporter->Finalize(); }
     bool HasFailed() const { return m_hasFailed; }
 
 private:
-    const std::unique_ptr<BenchmarkReporter> m_usual{benchmark::CreateDefaultDisplayReporter()};
+    const std::unique_ptr<BenchmarkReporter> m_defaultReporter{
+        benchmark::CreateDefaultDisplayReporter()};
     bool m_hasFailed = false;
 };
 
@@ -94,7 +95,7 @@ int main(int a_argc, char** a_argv)
         return reporter.HasFailed() ? EXIT_FAILURE : EXIT_SUCCESS;
     }
     const std::vector<char*> arguments(a_argv, a_argv + a_argc);
-    const std::vector<std::string> groups = Groups(Names(arguments));
+    const std::vector<std::string> groups = CreateGroupFilters(ListBenchmarks(arguments));
     bool isWell = !groups.empty();
     for (size_t i = 0; i < groups.size(); ++i) {
         setenv(s_isGroup, std::to_string(i).c_str(), 1);

@@ -17,7 +17,7 @@ constexpr size_t s_megabyte = 1024 * 1024;
 
 // Returns a text like the log of a driver during a scan. Some of its lines are frequent, others
 // rare.
-std::string MakeLog(size_t a_size)
+std::string CreateLogText(size_t a_size)
 {
     struct Kind {
         const char* source;
@@ -85,11 +85,11 @@ bool Decompress(const std::string& a_from, const std::string& a_to)
            compressor.Decompress(a_to.c_str(), &written, from, progress) == OS_STS_SUCCESS;
 }
 
-const InstalledTree& LargeLog()
+const TemporaryRoot& CreateLargeLog()
 {
-    static const InstalledTree tree;
+    static const TemporaryRoot tree;
     [[maybe_unused]] static const bool isMade = [] {
-        InstalledTree::Write(tree.Path("driver.log"), MakeLog(64 * s_megabyte));
+        TemporaryRoot::Write(tree.Path("driver.log"), CreateLogText(64 * s_megabyte));
         return true;
     }();
     return tree;
@@ -97,16 +97,16 @@ const InstalledTree& LargeLog()
 
 void CompressLog(benchmark::State& a_state)
 {
-    const InstalledTree& tree = LargeLog();
-    Measure(a_state, 64 * s_megabyte,
-            [&] { return Compress(tree.Path("driver.log"), tree.Path("packed")); });
+    const TemporaryRoot& tree = CreateLargeLog();
+    MeasureProcessorTime(a_state, 64 * s_megabyte,
+                         [&] { return Compress(tree.Path("driver.log"), tree.Path("packed")); });
 }
 BENCHMARK(CompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void CompressLogBzip2(benchmark::State& a_state)
 {
-    const InstalledTree& tree = LargeLog();
-    Measure(a_state, 64 * s_megabyte, [&] {
+    const TemporaryRoot& tree = CreateLargeLog();
+    MeasureProcessorTime(a_state, 64 * s_megabyte, [&] {
         return RunProgram({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
     });
 }
@@ -114,18 +114,18 @@ BENCHMARK(CompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void DecompressLog(benchmark::State& a_state)
 {
-    const InstalledTree& tree = LargeLog();
+    const TemporaryRoot& tree = CreateLargeLog();
     Compress(tree.Path("driver.log"), tree.Path("packed"));
-    Measure(a_state, 64 * s_megabyte,
-            [&] { return Decompress(tree.Path("packed"), tree.Path("back")); });
+    MeasureProcessorTime(a_state, 64 * s_megabyte,
+                         [&] { return Decompress(tree.Path("packed"), tree.Path("back")); });
 }
 BENCHMARK(DecompressLog)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void DecompressLogBzip2(benchmark::State& a_state)
 {
-    const InstalledTree& tree = LargeLog();
+    const TemporaryRoot& tree = CreateLargeLog();
     RunProgram({"bzip2", "-9", "-k", "-f", tree.Path("driver.log")});
-    Measure(a_state, 64 * s_megabyte, [&] {
+    MeasureProcessorTime(a_state, 64 * s_megabyte, [&] {
         return RunProgram({"bzip2", "-d", "-k", "-f", tree.Path("driver.log.bz2")});
     });
 }
@@ -135,29 +135,30 @@ BENCHMARK(DecompressLogBzip2)->UseManualTime()->Unit(benchmark::kMillisecond);
 // sort strings, because long parts of the strings are equal.
 void CompressMegabyte(benchmark::State& a_state, const std::string& a_pattern)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     std::string text;
     while (text.size() < s_megabyte) {
         text += a_pattern;
     }
     text.resize(s_megabyte);
-    InstalledTree::Write(tree.Path("text"), text);
-    Measure(a_state, s_megabyte, [&] { return Compress(tree.Path("text"), tree.Path("packed")); });
+    TemporaryRoot::Write(tree.Path("text"), text);
+    MeasureProcessorTime(a_state, s_megabyte,
+                         [&] { return Compress(tree.Path("text"), tree.Path("packed")); });
 }
-BENCHMARK_CAPTURE(CompressMegabyte, Log, MakeLog(s_megabyte))->UseManualTime();
+BENCHMARK_CAPTURE(CompressMegabyte, Log, CreateLogText(s_megabyte))->UseManualTime();
 BENCHMARK_CAPTURE(CompressMegabyte, Letter, std::string("a"))->UseManualTime();
-BENCHMARK_CAPTURE(CompressMegabyte, Pattern, MakeLog(1000))->UseManualTime();
+BENCHMARK_CAPTURE(CompressMegabyte, Pattern, CreateLogText(1000))->UseManualTime();
 
 constexpr size_t s_files = 10'000;
 constexpr size_t s_fileSize = 2000;
 
-const InstalledTree& SmallLogs()
+const TemporaryRoot& CreateSmallLogs()
 {
-    static const InstalledTree tree;
+    static const TemporaryRoot tree;
     [[maybe_unused]] static const bool isMade = [] {
-        const std::string log = MakeLog(s_files * s_fileSize);
+        const std::string log = CreateLogText(s_files * s_fileSize);
         for (size_t file = 0; file < s_files; ++file) {
-            InstalledTree::Write(tree.Path("tree/" + std::to_string(file / 100) + '/' +
+            TemporaryRoot::Write(tree.Path("tree/" + std::to_string(file / 100) + '/' +
                                            std::to_string(file) + ".log"),
                                  log.substr(file * s_fileSize, s_fileSize));
         }
@@ -168,8 +169,8 @@ const InstalledTree& SmallLogs()
 
 void PackageTree(benchmark::State& a_state)
 {
-    const InstalledTree& tree = SmallLogs();
-    Measure(a_state, s_files * s_fileSize, [&] {
+    const TemporaryRoot& tree = CreateSmallLogs();
+    MeasureProcessorTime(a_state, s_files * s_fileSize, [&] {
         return COsFile::Package(tree.Path("package").c_str(), tree.Path("tree").c_str(), true,
                                 OS_FILEPACKAGE_NEW, true, OS_FILECOMPRESSION_AUTOMATIC, nullptr,
                                 nullptr) == OS_STS_SUCCESS;
@@ -179,8 +180,8 @@ BENCHMARK(PackageTree)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void PackageTreeTar(benchmark::State& a_state)
 {
-    const InstalledTree& tree = SmallLogs();
-    Measure(a_state, s_files * s_fileSize, [&] {
+    const TemporaryRoot& tree = CreateSmallLogs();
+    MeasureProcessorTime(a_state, s_files * s_fileSize, [&] {
         return RunProgram({"tar", "-C", tree.Path(""), "-cjf", tree.Path("tar"), "tree"});
     });
 }

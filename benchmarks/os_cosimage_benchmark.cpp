@@ -20,7 +20,7 @@ public:
         for (char& pixel : pixels) {
             pixel = static_cast<char>(random());
         }
-        InstalledTree::Write(Path("scanned"), pixels);
+        TemporaryRoot::Write(Path("scanned"), pixels);
         InstallPdfEncoder();
     }
     void Copy(benchmark::State& a_state)
@@ -49,7 +49,8 @@ private:
     std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
     void Write(benchmark::State& a_state, const std::function<bool()>& a_work)
     {
-        Measure(a_state, ms_bytes, a_work, [&] { std::filesystem::remove(Path("page")); });
+        MeasureProcessorTime(a_state, ms_bytes, a_work,
+                             [&] { std::filesystem::remove(Path("page")); });
     }
 
     RunningServices m_services;

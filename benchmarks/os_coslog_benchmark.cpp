@@ -14,7 +14,7 @@ namespace {
 
 void LogLine(benchmark::State& a_state)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     COsLog log("benchmark", tree.Path("tav.log").c_str(), 1, nullptr);
     int count = 0;
     for (auto _ : a_state) {
@@ -23,9 +23,9 @@ void LogLine(benchmark::State& a_state)
 }
 BENCHMARK(LogLine);
 
-void LogLineByHand(benchmark::State& a_state)
+void LogLineWithoutCOsLog(benchmark::State& a_state)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     const std::string path = tree.Path("tav.log");
     const char line[] = "00042 130911123 os_coslog_benchmark                 22     0 T12345 S9 V. "
                         "image 100000 of <batch>\r\n";
@@ -35,6 +35,6 @@ void LogLineByHand(benchmark::State& a_state)
         close(file);
     }
 }
-BENCHMARK(LogLineByHand);
+BENCHMARK(LogLineWithoutCOsLog);
 
 } // namespace

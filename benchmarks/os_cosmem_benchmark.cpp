@@ -13,7 +13,7 @@ constexpr size_t s_blockSize = 4096;
 constexpr size_t s_liveBlocks = 2000;
 
 template <class Take, class Release>
-void TakeAndRelease(benchmark::State& a_state, Take a_take, Release a_release)
+void MeasureAllocation(benchmark::State& a_state, Take a_take, Release a_release)
 {
     std::vector<void*> live(s_liveBlocks);
     for (void*& block : live) {
@@ -32,14 +32,14 @@ void TakeAndRelease(benchmark::State& a_state, Take a_take, Release a_release)
 void MemManager(benchmark::State& a_state)
 {
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
-    TakeAndRelease(
+    MeasureAllocation(
         a_state, [] { return OsMemAlloc(s_blockSize); }, [](void* a_block) { OsMemFree(a_block); });
 }
 BENCHMARK(MemManager);
 
 void MemHeap(benchmark::State& a_state)
 {
-    TakeAndRelease(
+    MeasureAllocation(
         a_state, [] { return std::calloc(1, s_blockSize); }, [](void* a_block) { free(a_block); });
 }
 BENCHMARK(MemHeap);

@@ -62,8 +62,8 @@ void Pipe(benchmark::State& a_state)
 
 void Channel(benchmark::State& a_state, EOSSOCKETTYPE a_type)
 {
-    const InstalledTree tree;
-    const MeetingPlace place(tree.Root());
+    const TemporaryRoot tree;
+    const SharedObjectFolder place(tree.RootPath());
     COsSocket server;
     COsSocket client;
     char address[64];
@@ -95,12 +95,12 @@ void MessageQueue(benchmark::State& a_state)
     Channel(a_state, OS_SOCKETTYPE_MESSAGEQUEUE_READONLY);
 }
 
-void Sizes(benchmark::internal::Benchmark* a_benchmark)
+void SetBufferSizes(benchmark::internal::Benchmark* a_benchmark)
 {
     a_benchmark->Arg(1 << 10)->Arg(64 << 10)->UseRealTime()->Unit(benchmark::kMillisecond);
 }
-BENCHMARK(Pipe)->Apply(Sizes);
-BENCHMARK(SharedMemory)->Apply(Sizes);
-BENCHMARK(MessageQueue)->Apply(Sizes);
+BENCHMARK(Pipe)->Apply(SetBufferSizes);
+BENCHMARK(SharedMemory)->Apply(SetBufferSizes);
+BENCHMARK(MessageQueue)->Apply(SetBufferSizes);
 
 } // namespace

@@ -13,18 +13,18 @@
 
 namespace {
 
-// Runs a_answer in a second process, which the destructor kills.
+// Runs a_work in a second process, which the destructor kills.
 template <class Answer>
-class Peer {
+class ForkedProcess {
 public:
-    explicit Peer(Answer a_answer) : m_pid(fork())
+    explicit ForkedProcess(Answer a_work) : m_pid(fork())
     {
         if (m_pid == 0) {
-            a_answer();
+            a_work();
             _exit(0);
         }
     }
-    ~Peer()
+    ~ForkedProcess()
     {
         kill(m_pid, SIGKILL);
         waitpid(m_pid, nullptr, 0);
@@ -34,12 +34,12 @@ private:
     pid_t m_pid;
 };
 
-void EventFdThereAndBack(benchmark::State& a_state)
+void EventFdRoundTrip(benchmark::State& a_state)
 {
     const int ping = eventfd(0, 0);
     const int pong = eventfd(0, 0);
     uint64_t count = 0;
-    const Peer peer([ping, pong] {
+    const ForkedProcess peer([ping, pong] {
         uint64_t one = 1;
         while (read(ping, &one, sizeof(one)) > 0 && write(pong, &one, sizeof(one)) > 0) {
         }
@@ -53,18 +53,18 @@ void EventFdThereAndBack(benchmark::State& a_state)
     close(ping);
     close(pong);
 }
-BENCHMARK(EventFdThereAndBack)->UseRealTime();
+BENCHMARK(EventFdRoundTrip)->UseRealTime();
 
-void NamedEventThereAndBack(benchmark::State& a_state)
+void NamedEventRoundTrip(benchmark::State& a_state)
 {
-    const InstalledTree tree;
-    const MeetingPlace place(tree.Root());
+    const TemporaryRoot tree;
+    const SharedObjectFolder place(tree.RootPath());
     COsSync ping;
     COsSync pong;
     if (ping.EventCreate("ping") != OS_STS_SUCCESS || pong.EventCreate("pong") != OS_STS_SUCCESS) {
         return a_state.SkipWithError("no events");
     }
-    const Peer peer([] {
+    const ForkedProcess peer([] {
         COsSync remotePing;
         COsSync remotePong;
         if (remotePing.EventOpen("ping") != OS_STS_SUCCESS ||
@@ -81,6 +81,6 @@ void NamedEventThereAndBack(benchmark::State& a_state)
         }
     }
 }
-BENCHMARK(NamedEventThereAndBack)->UseRealTime();
+BENCHMARK(NamedEventRoundTrip)->UseRealTime();
 
 } // namespace

@@ -10,7 +10,7 @@
 #include "os/document/os_cosxml.h"
 
 // Returns a task of 64 KiB that changes one setting after another.
-static const std::string& Task()
+static const std::string& GetLargeTask()
 {
     static const std::string text = [] {
         std::string task = "<task bytes='00000000000000065536' id='00000000000000000007' "
@@ -45,7 +45,7 @@ public:
 // Returns a template that assigns handlers to 200 elements: the task, 49 commands with three
 // arguments each, and three others. Arguments have a handler for their start. Commands have a
 // handler for their start and another one for their end.
-static std::string Template()
+static std::string CreateTemplate()
 {
     const auto command = [](const std::string& a_name) {
         return "<" + a_name +
@@ -65,27 +65,27 @@ static void COsXmlLoad(benchmark::State& a_state)
 {
     COsXml xml;
     for (auto _ : a_state) {
-        if (xml.DocumentLoad(Task().data(), Task().size()) != OS_STS_SUCCESS) {
+        if (xml.DocumentLoad(GetLargeTask().data(), GetLargeTask().size()) != OS_STS_SUCCESS) {
             a_state.SkipWithError("not loaded");
         }
     }
-    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * Task().size()));
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * GetLargeTask().size()));
 }
 BENCHMARK(COsXmlLoad);
 
 static void PugixmlLoad(benchmark::State& a_state)
 {
     pugi::xml_document xml;
-    xml.load_buffer(Task().data(), Task().size());
+    xml.load_buffer(GetLargeTask().data(), GetLargeTask().size());
     // This block stops the heap from returning memory to the system after each document. Otherwise,
     // the benchmark would measure the system more than the parser.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
-        if (!xml.load_buffer(Task().data(), Task().size())) {
+        if (!xml.load_buffer(GetLargeTask().data(), GetLargeTask().size())) {
             a_state.SkipWithError("not loaded");
         }
     }
-    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * Task().size()));
+    a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * GetLargeTask().size()));
 }
 BENCHMARK(PugixmlLoad);
 
@@ -94,8 +94,8 @@ static void COsXmlDispatch(benchmark::State& a_state)
     COsXml xml;
     XmlBenchmarkHandlers handlers;
     if (xml.DispatchAddObject("this", "XmlBenchmarkHandlers", &handlers) != OS_STS_SUCCESS ||
-        xml.DispatchLoad(Template().c_str(), dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS ||
-        xml.DocumentLoad(Task().data(), Task().size()) != OS_STS_SUCCESS) {
+        xml.DispatchLoad(CreateTemplate().c_str(), dlopen(nullptr, RTLD_NOW)) != OS_STS_SUCCESS ||
+        xml.DocumentLoad(GetLargeTask().data(), GetLargeTask().size()) != OS_STS_SUCCESS) {
         a_state.SkipWithError("not loaded");
     }
     for (auto _ : a_state) {

@@ -19,7 +19,7 @@ struct Value {
     int number;
 };
 
-std::vector<Value> Values()
+std::vector<Value> CreateValues()
 {
     std::vector<Value> values;
     for (int i = 0; i < 1000; ++i) {
@@ -72,7 +72,7 @@ size_t WriteWithPrintf(char* a_buffer, const std::vector<Value>& a_values)
 
 void Reply_COsXmlTask(benchmark::State& a_state)
 {
-    const std::vector<Value> values = Values();
+    const std::vector<Value> values = CreateValues();
     COsXmlTask task(nullptr, s_size);
     std::vector<char> expected(s_size);
     WriteWithPrintf(expected.data(), values);
@@ -90,7 +90,7 @@ BENCHMARK(Reply_COsXmlTask);
 
 void Reply_snprintf(benchmark::State& a_state)
 {
-    const std::vector<Value> values = Values();
+    const std::vector<Value> values = CreateValues();
     std::vector<char> buffer(s_size);
     size_t length = 0;
     for (auto _ : a_state) {

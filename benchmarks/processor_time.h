@@ -14,7 +14,7 @@
 
 // Returns the processor time in seconds that this process and its finished child processes have
 // used.
-inline double ProcessorTime()
+inline double GetProcessorSeconds()
 {
     double seconds = 0;
     for (const int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
@@ -32,7 +32,7 @@ inline double ProcessorTime()
 // before each iteration and isn't measured. Call UseManualTime() for benchmarks that use this
 // function.
 template <class Work>
-void Measure(
+void MeasureProcessorTime(
     benchmark::State& a_state, size_t a_bytes, const Work& a_work,
     const std::function<void()>& a_prepare = [] {})
 {
@@ -44,11 +44,11 @@ void Measure(
     sched_setaffinity(0, sizeof(one), &one);
     for (auto _ : a_state) {
         a_prepare();
-        const double start = ProcessorTime();
+        const double start = GetProcessorSeconds();
         if (!a_work()) {
             a_state.SkipWithError("it failed");
         }
-        a_state.SetIterationTime(ProcessorTime() - start);
+        a_state.SetIterationTime(GetProcessorSeconds() - start);
     }
     sched_setaffinity(0, sizeof(before), &before);
     a_state.SetBytesProcessed(static_cast<int64_t>(a_state.iterations() * a_bytes));

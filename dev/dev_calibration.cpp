@@ -21,19 +21,19 @@ void DevCalibration::Show(EDEVMSG a_message, int a_value) const
 }
 
 // Sends a command for the calibration type that is selected in the settings.
-EDEVSTS DevCalibration::Ask(EDBID_FIRMWARE a_part, const char* a_command,
-                            const DevElements& a_others)
+EDEVSTS DevCalibration::SendCalibrationCommand(EDBID_FIRMWARE a_device, const char* a_command,
+                                               const DevElementWriter& a_otherElements)
 {
-    const DbSetting type = DbAt(DB_ID_CALIBRATIONTYPE);
-    const DbLookupEnum* const word = type.Word(type.Number());
+    const DbSetting type = DbGetSetting(DB_ID_CALIBRATIONTYPE);
+    const DbValueNames* const word = type.FindValueNames(type.GetNumber());
     if (word == nullptr) {
         OS_LOG_ERROR("Unrecognized DB_ID_CALIBRATIONTYPE...");
         return DEV_STS_FAIL;
     }
-    return m_parts.device.Do(a_part, a_command, [&](COsXmlTask& a_task) {
+    return m_parts.device.SendCommand(a_device, a_command, [&](COsXmlTask& a_task) {
         a_task.AddArgument("calibrationtype", word->lexicon);
-        if (a_others) {
-            a_others(a_task);
+        if (a_otherElements) {
+            a_otherElements(a_task);
         }
     });
 }
@@ -51,46 +51,46 @@ EDEVSTS DevCalibration::Begin()
     }
     Show(DEV_MSG_SHOW);
     m_isCancelled = false;
-    m_part = m_parts.database.GetFirmware();
-    m_warm = {};
-    EDEVSTS status = AwaitPaper();
+    m_device = m_parts.database.GetFirmware();
+    m_lampsWarmTime = {};
+    EDEVSTS status = WaitForSheet();
     if (status == DEV_STS_SUCCESS) {
-        status = BeginDevice();
+        status = BeginInDevice();
     }
     m_status.store(status);
     return status;
 }
 
-bool DevCalibration::Rest(int a_milliseconds) const
+bool DevCalibration::SleepAllowingTasks(int a_durationMs) const
 {
-    if (m_parts.driver.rest) {
-        return m_parts.driver.rest(a_milliseconds);
+    if (m_parts.driver.sleepAllowingTasks) {
+        return m_parts.driver.sleepAllowingTasks(a_durationMs);
     }
-    COsTime::Sleep(a_milliseconds);
+    COsTime::Sleep(a_durationMs);
     return true;
 }
 
 // Waits up to 10 seconds until the calibration sheet is in the feeder, because the user may have to
 // walk to the scanner first.
-EDEVSTS DevCalibration::AwaitPaper()
+EDEVSTS DevCalibration::WaitForSheet()
 {
     constexpr seconds longest(10);
     constexpr int step = 250;
-    const int type = DbAt(DB_ID_CALIBRATIONTYPE).Number();
+    const int type = DbGetSetting(DB_ID_CALIBRATIONTYPE).GetNumber();
     const bool isOfPanel = type == DB_ID_CALIBRATIONTYPE_ENUM_LCDCONTRAST ||
                            type == DB_ID_CALIBRATIONTYPE_ENUM_TOUCHSCREEN;
     const auto isEmpty = [this] {
         return m_scan.IsFeederLoaded(true) == DB_ID_FEEDERLOADED_ENUM_FALSE;
     };
-    if (m_part == DB_ID_FIRMWARE_ENUM_FLATBED || isOfPanel ||
-        DbAt(DB_ID_TRANSPORTAUTOSTART).Number() != DB_ID_TRANSPORTAUTOSTART_ENUM_TRUE ||
+    if (m_device == DB_ID_FIRMWARE_ENUM_FLATBED || isOfPanel ||
+        DbGetSetting(DB_ID_TRANSPORTAUTOSTART).GetNumber() != DB_ID_TRANSPORTAUTOSTART_ENUM_TRUE ||
         !isEmpty()) {
         return DEV_STS_SUCCESS;
     }
     Show(DEV_MSG_WAITPAPER, static_cast<int>(longest.count()));
     const Clock::time_point end = Clock::now() + longest;
     do {
-        const bool isWanted = Rest(step);
+        const bool isWanted = SleepAllowingTasks(step);
         if (m_isCancelled || !isWanted) {
             return DEV_STS_CANCEL;
         }
@@ -104,35 +104,36 @@ EDEVSTS DevCalibration::AwaitPaper()
 
 // Begins the calibration in the device. Succeeds even if the lamps are still warming up, because
 // the calibration thread waits for them.
-EDEVSTS DevCalibration::BeginDevice()
+EDEVSTS DevCalibration::BeginInDevice()
 {
     constexpr const char* time = "lampwarmuptime";
     constexpr int64_t longest = 3600;
     // Delete the previous time, because the reply may not contain a new one.
     m_parts.database.Config().SetNumber(time, 0);
-    const DevDoubt doubt;
-    const EDEVSTS status = Ask(m_part, "calibratebegin", [](COsXmlTask& a_task) {
-        const bool isKept =
-            DbAt(DB_ID_CALIBRATEKEEPIMAGE).Number() == DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE;
-        a_task.AddArgument("calibrationsavedata", isKept ? "true" : "false");
-        const std::string folder = DbAt(DB_ID_CALIBRATIONDIRECTORY).Text();
-        if (!folder.empty()) {
-            a_task.AddArgumentCheck("calibrationdirectory", folder.c_str());
-        }
-    });
+    const DevUncertainResult doubt;
+    const EDEVSTS status =
+        SendCalibrationCommand(m_device, "calibratebegin", [](COsXmlTask& a_task) {
+            const bool isKept = DbGetSetting(DB_ID_CALIBRATEKEEPIMAGE).GetNumber() ==
+                                DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE;
+            a_task.AddArgument("calibrationsavedata", isKept ? "true" : "false");
+            const std::string folder = DbGetSetting(DB_ID_CALIBRATIONDIRECTORY).GetString();
+            if (!folder.empty()) {
+                a_task.AddArgumentCheck("calibrationdirectory", folder.c_str());
+            }
+        });
     const auto warmup = std::clamp(static_cast<int64_t>(m_parts.database.Config().GetNumber(time)),
                                    int64_t{0}, longest);
-    m_warm = Clock::now() + seconds(warmup);
+    m_lampsWarmTime = Clock::now() + seconds(warmup);
     if (status == DEV_STS_LAMPSWARMINGUP) {
         m_parts.events.Set(DEV_EVENT_LAMPSWARMING, std::to_string(warmup));
     } else if (status != DEV_STS_SUCCESS) {
-        m_isBegun = doubt.HasBeen();
+        m_hasBegunInDevice = doubt.HasOccurred();
         // The result is ignored, because the earlier error is returned.
-        std::ignore = EndDevice();
+        std::ignore = EndInDevice();
         Show(DEV_MSG_FAIL);
         return status;
     }
-    m_isBegun = true;
+    m_hasBegunInDevice = true;
     return DEV_STS_SUCCESS;
 }
 
@@ -156,7 +157,7 @@ EDEVSTS DevCalibration::Run()
 
 void DevCalibration::RunThread()
 {
-    const EDEVSTS status = OsCatch([this] { return Measure(); }, DEV_STS_FAIL);
+    const EDEVSTS status = OsCatchExceptions([this] { return CalibrateDevice(); }, DEV_STS_FAIL);
     m_status.store(status);
     if (status != DEV_STS_CANCEL) {
         Show(status == DEV_STS_SUCCESS          ? DEV_MSG_SUCCESS
@@ -166,26 +167,26 @@ void DevCalibration::RunThread()
     }
 }
 
-EDEVSTS DevCalibration::Measure()
+EDEVSTS DevCalibration::CalibrateDevice()
 {
-    if (!AwaitLamps()) {
+    if (!WaitForLamps()) {
         return DEV_STS_CANCEL;
     }
-    const bool isTest =
-        DbAt(DB_ID_CALIBRATIONTYPE).Number() == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST;
+    const bool isTest = DbGetSetting(DB_ID_CALIBRATIONTYPE).GetNumber() ==
+                        DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST;
     Show(isTest ? DEV_MSG_TESTING : DEV_MSG_CALIBRATING);
-    const EDEVSTS run = m_parts.device.Do(m_part, "calibraterun");
-    const EDEVSTS end = EndDevice();
+    const EDEVSTS run = m_parts.device.SendCommand(m_device, "calibraterun");
+    const EDEVSTS end = EndInDevice();
     if (run == DEV_STS_DOUBLEDOCUMENT || run == DEV_STS_PAPERJAM) {
         return run;
     }
     return run == DEV_STS_SUCCESS && end == DEV_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
 }
 
-bool DevCalibration::AwaitLamps()
+bool DevCalibration::WaitForLamps()
 {
     constexpr seconds shortest(2); // shorter times aren't shown to the user
-    const auto left = [this] { return m_warm - Clock::now(); };
+    const auto left = [this] { return m_lampsWarmTime - Clock::now(); };
     if (left() > shortest) {
         Show(DEV_MSG_WARMUP, static_cast<int>(std::chrono::ceil<seconds>(left()).count()));
     }
@@ -197,9 +198,10 @@ bool DevCalibration::AwaitLamps()
 
 // ---- End
 
-EDEVSTS DevCalibration::EndDevice()
+EDEVSTS DevCalibration::EndInDevice()
 {
-    return m_isBegun.exchange(false) ? m_parts.device.Do(m_part, "calibrateend") : DEV_STS_SUCCESS;
+    return m_hasBegunInDevice.exchange(false) ? m_parts.device.SendCommand(m_device, "calibrateend")
+                                              : DEV_STS_SUCCESS;
 }
 
 // Waits up to 3 minutes for the calibration thread, because a scanner can't be stopped before it
@@ -208,7 +210,7 @@ void DevCalibration::Stop()
 {
     constexpr int longest = 180'000; // milliseconds
     m_isCancelled = true;
-    m_parts.device.EndThread(&m_thread, longest);
+    m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
     EDEVSTS busy = DEV_STS_BUSY;
     // If the thread hasn't stored a result, the calibration was cancelled.
     m_status.compare_exchange_strong(busy, DEV_STS_CANCEL);
@@ -219,14 +221,15 @@ EDEVSTS DevCalibration::End()
     Show(DEV_MSG_CLEAR);
     Stop();
     if (!m_parts.events.IsOnline()) {
-        m_isBegun = false; // an offline scanner has ended the calibration itself
+        m_hasBegunInDevice = false; // an offline scanner has ended the calibration itself
         return DEV_STS_FAIL;
     }
-    return EndDevice();
+    return EndInDevice();
 }
 
 EDEVSTS DevCalibration::Reset()
 {
-    return m_parts.events.IsOnline() ? Ask(m_parts.database.GetFirmware(), "calibratereset")
-                                     : DEV_STS_FAIL;
+    return m_parts.events.IsOnline()
+               ? SendCalibrationCommand(m_parts.database.GetFirmware(), "calibratereset")
+               : DEV_STS_FAIL;
 }

@@ -22,7 +22,10 @@ class CDevScan;
 // this lock.
 class DevCalibration {
 public:
-    DevCalibration(const DevParts& a_parts, CDevScan& a_scan) : m_parts(a_parts), m_scan(a_scan) {}
+    DevCalibration(const DevSessionParts& a_parts, CDevScan& a_scan)
+        : m_parts(a_parts), m_scan(a_scan)
+    {
+    }
     ~DevCalibration() { Stop(); }
     DevCalibration(const DevCalibration&) = delete;
     DevCalibration& operator=(const DevCalibration&) = delete;
@@ -55,22 +58,23 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    EDEVSTS Ask(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_others = {});
-    bool Rest(int a_milliseconds) const;
-    EDEVSTS AwaitPaper();
-    EDEVSTS BeginDevice();
+    EDEVSTS SendCalibrationCommand(EDBID_FIRMWARE a_device, const char* a_command,
+                                   const DevElementWriter& a_otherElements = {});
+    bool SleepAllowingTasks(int a_durationMs) const;
+    EDEVSTS WaitForSheet();
+    EDEVSTS BeginInDevice();
     void RunThread();
-    EDEVSTS Measure();
-    bool AwaitLamps();
-    EDEVSTS EndDevice();
+    EDEVSTS CalibrateDevice();
+    bool WaitForLamps();
+    EDEVSTS EndInDevice();
     void Show(EDEVMSG a_message, int a_value = 0) const;
 
-    const DevParts m_parts;
+    const DevSessionParts m_parts;
     CDevScan& m_scan;
-    EDBID_FIRMWARE m_part = DB_ID_FIRMWARE_ENUM_ADF; // the device that is being calibrated
-    Clock::time_point m_warm;                        // when the lamps of the device will be warm
+    EDBID_FIRMWARE m_device = DB_ID_FIRMWARE_ENUM_ADF; // the device that is being calibrated
+    Clock::time_point m_lampsWarmTime;                 // when the lamps of the device will be warm
     std::atomic<bool> m_isCancelled = false;
-    std::atomic<bool> m_isBegun = false; // <calibrateend> must still be sent, exactly once
+    std::atomic<bool> m_hasBegunInDevice = false; // <calibrateend> must still be sent, exactly once
     std::atomic<EDEVSTS> m_status = DEV_STS_PROCESSERROR;
     COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

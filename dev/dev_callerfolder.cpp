@@ -9,44 +9,45 @@
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_costhread.h"
 
-// The name of each process's subfolder consists of this string and the OsProcessMark of the
+// The name of each process's subfolder consists of this string and the OsProcessIdentity of the
 // process.
-static constexpr std::string_view s_beginning = "caller.";
+static constexpr std::string_view s_folderPrefix = "caller.";
 
-static bool IsShared(const std::string& a_logFolder)
+static bool IsSharedLogFolder(const std::string& a_logFolder)
 {
     return a_logFolder.starts_with(std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) +
                                    "/isis/log/");
 }
 
-std::string DevCallerFolder()
+std::string DevFrontEndFolderPath()
 {
     const std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    return IsShared(folder) ? folder + "/" + std::string(s_beginning) +
-                                  std::to_string(OsProcessGetMark(COsThread::GetProcessId()))
-                            : folder;
+    return IsSharedLogFolder(folder)
+               ? folder + "/" + std::string(s_folderPrefix) +
+                     std::to_string(OsProcessGetIdentity(COsThread::GetProcessId()))
+               : folder;
 }
 
-std::string DevCallerFile(const std::string& a_name)
+std::string DevFrontEndFilePath(const std::string& a_fileName)
 {
-    const std::string folder = DevCallerFolder();
-    if (!OsIsThere(folder)) {
-        DevDropCallerFolders(); // otherwise, the folders of ended processes would accumulate
+    const std::string folder = DevFrontEndFolderPath();
+    if (!OsPathExists(folder)) {
+        DevDeleteOldFrontEndFolders(); // otherwise, the folders of ended processes would accumulate
     }
-    OsNeedFolder(folder);
-    return folder + "/" + a_name;
+    OsCreateFolderIfMissing(folder);
+    return folder + "/" + a_fileName;
 }
 
-void DevDropCallerFolders()
+void DevDeleteOldFrontEndFolders()
 {
     OsForEachEntry(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), [](const OsFolderEntry& a_entry) {
         const std::string& name = a_entry.name;
-        OsProcessMark mark = 0;
-        if (name.starts_with(s_beginning) &&
-            std::from_chars(name.data() + s_beginning.size(), name.data() + name.size(), mark).ec ==
-                std::errc() &&
-            !OsProcessLives(mark)) {
-            OsDropFolder(a_entry.path);
+        OsProcessIdentity mark = 0;
+        if (name.starts_with(s_folderPrefix) &&
+            std::from_chars(name.data() + s_folderPrefix.size(), name.data() + name.size(), mark)
+                    .ec == std::errc() &&
+            !OsProcessIsRunning(mark)) {
+            OsDeleteFolder(a_entry.path);
         }
         return true;
     });

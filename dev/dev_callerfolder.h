@@ -7,8 +7,9 @@
 // Returns the folder for files that the driver writes for the front end, such as logs and encrypted
 // pages. Processes can share the default log folder, so each process has a subfolder there. If the
 // front end has configured its own log folder, that folder is returned.
-std::string DevCallerFolder();
-// Returns the path of the file a_name in DevCallerFolder(), and creates the folder if necessary.
-std::string DevCallerFile(const std::string& a_name);
+std::string DevFrontEndFolderPath();
+// Returns the path of the file a_fileName in DevFrontEndFolderPath(), and creates the folder if
+// necessary.
+std::string DevFrontEndFilePath(const std::string& a_fileName);
 // Deletes the subfolders of processes that have ended.
-void DevDropCallerFolders();
+void DevDeleteOldFrontEndFolders();

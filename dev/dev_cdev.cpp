@@ -18,45 +18,46 @@
 #include "os/base/os_leavebehind.h"
 #include "os/usb/os_cosusb.h"
 
-CDev::CDev(CDatabase* a_database, DevDriver a_driver)
-    : m_database(*a_database), m_driver(std::move(a_driver)),
-      m_messages(OS_NEED(DevMessages, m_driver)),
+CDev::CDev(CDatabase* a_database, DevDriverCallbacks a_driver)
+    : m_database(*a_database), m_driverCallbacks(std::move(a_driver)),
+      m_messages(OS_NEED(DevMessages, m_driverCallbacks)),
       m_events(OS_NEED(
-          CDevEvents, [this] { m_scan->Wake(); }, m_driver.scanFromFlatbed)),
+          CDevEvents, [this] { m_scan->WakeThread(); }, m_driverCallbacks.continueOnFlatbed)),
       m_device(OS_NEED(CDevDevice, m_database, *m_events)), m_mirel(OS_NEED(CDevMirel, m_database)),
-      m_data(OS_NEED(CDevData)), m_scan(OS_NEED(CDevScan, Parts())),
-      m_capabilities(OS_NEED(DevCapabilities, Parts(), *m_scan)),
-      m_calibration(OS_NEED(DevCalibration, Parts(), *m_scan)),
-      m_diagnostics(OS_NEED(DevDiagnostics, Parts())),
-      m_logPackage(OS_NEED(DevLogPackage, *this, Parts()))
+      m_data(OS_NEED(CDevData)), m_scan(OS_NEED(CDevScan, GetParts())),
+      m_scannerSettings(OS_NEED(DevScannerSettings, GetParts(), *m_scan)),
+      m_calibration(OS_NEED(DevCalibration, GetParts(), *m_scan)),
+      m_diagnostics(OS_NEED(DevDiagnostics, GetParts())),
+      m_logPackage(OS_NEED(DevLogPackage, *this, GetParts()))
 {
 }
 
-DevParts CDev::Parts()
+DevSessionParts CDev::GetParts()
 {
-    return {*this, m_database, m_driver, *m_messages, *m_events, *m_device, *m_mirel, *m_data};
+    return {*this,     m_database, m_driverCallbacks, *m_messages,
+            *m_events, *m_device,  *m_mirel,          *m_data};
 }
 
 // Closes the device libraries first. This ends their threads, which could otherwise call objects
 // that are already destroyed.
 CDev::~CDev()
 {
-    OsCatch([this] { m_scan->End(); }, 0);
-    OsCatch([this] { InterfaceClose(); }, 0);
+    OsCatchExceptions([this] { m_scan->End(); }, 0);
+    OsCatchExceptions([this] { InterfaceClose(); }, 0);
     // A thread that hangs in a library may still return, and the library may still call callbacks.
     // So the objects that the thread and the callbacks use are never destroyed.
-    if (CDevDevice::HasGivenUp()) {
+    if (CDevDevice::HasAbandonedLibrary()) {
         m_events->Close();
-        OsLeaveBehind(std::move(m_scan));
-        OsLeaveBehind(std::move(m_device));
-        OsLeaveBehind(std::move(m_events));
+        OsLeakOnPurpose(std::move(m_scan));
+        OsLeakOnPurpose(std::move(m_device));
+        OsLeakOnPurpose(std::move(m_events));
     }
 }
 
 const char* CDev::GetLexiconStatus(EDEVSTS a_status)
 {
-    for (const DevStatusWord& word : g_devStatusWords) {
-        if (word.IsOf(a_status)) {
+    for (const DevStatusKeyword& word : g_devStatusKeywords) {
+        if (word.Matches(a_status)) {
             return word.word;
         }
     }
@@ -73,5 +74,5 @@ void CDev::StopThreads()
     m_logPackage->Stop();
 }
 
-EDEVSTS CDev::GetDeviceStatusCallback() { return m_capabilities->GetStatus(); }
-void CDev::ReadCounters() { m_capabilities->ReadCounters(); }
+EDEVSTS CDev::GetDeviceStatusCallback() { return m_scannerSettings->GetStatus(); }
+void CDev::ReadSheetCounters() { m_scannerSettings->ReadSheetCounters(); }

@@ -19,21 +19,21 @@ class CDevScan;
 class COsUsb;
 class COsXmlTask;
 class DevCalibration;
-class DevCapabilities;
+class DevScannerSettings;
 class DevDiagnostics;
 class DevLogPackage;
 class DevMessages;
 struct DeviceLog;
-struct DevParts;
+struct DevSessionParts;
 
 // Callbacks with which the device session calls the driver. Each may be empty. They are never
 // called on a library thread.
-struct DevDriver {
+struct DevDriverCallbacks {
     // Continues a scan on the flatbed. Called if the scan may use either the feeder or the flatbed,
     // and the feeder is empty.
-    std::function<void()> scanFromFlatbed = {};
+    std::function<void()> continueOnFlatbed = {};
     // Called when devices have been connected or disconnected. a_list is a <pnpchange> element.
-    std::function<void(const std::string& a_list)> pnpChange = {};
+    std::function<void(const std::string& a_list)> notifyPnpChange = {};
     // Called with each record of a scan before CDevScan::GetOutput can return it. a_text is the
     // report of an image or of a question to the user. It is empty for records that only have a
     // status, such as the end of a sheet. a_deviceText is the device library's report if the user
@@ -43,10 +43,10 @@ struct DevDriver {
     // Returns true if the callback has processed the record. In this case, GetOutput doesn't return
     // the record.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
-        offerRecord = {};
+        processRecord = {};
     // Waits for a_milliseconds while an operation polls the scanner. Other tasks can use the driver
     // during the wait. Returns false if the program that started the operation has ended.
-    std::function<bool(int a_milliseconds)> rest = {};
+    std::function<bool(int a_milliseconds)> sleepAllowingTasks = {};
     // Shows a message to the user and returns immediately. a_text is the text of messages that have
     // no fixed text, otherwise null. a_value is the time that some messages show, such as the
     // remaining seconds (see EDEVMSG), otherwise 0.
@@ -56,7 +56,7 @@ struct DevDriver {
 
 // The output of CDevScan::GetOutput: an image if GetOutput returns DEV_STS_SUCCESS, or the user's
 // answer to a question of the scanner if it returns DEV_STS_USERINPUT.
-struct DevOutput {
+struct DevScanOutput {
     std::string text; // the content of the image's <reportimage> element, or the user's answer
     int imageCount = 0;
     int sheetCount = 0;
@@ -72,7 +72,7 @@ struct DevOutput {
 class CDev {
 public:
     // a_driver may be omitted if no driver is open, for example to create log packages.
-    explicit CDev(CDatabase* a_database, DevDriver a_driver = {});
+    explicit CDev(CDatabase* a_database, DevDriverCallbacks a_driver = {});
     // Ends a running scan and closes the device.
     ~CDev();
     CDev(const CDev&) = delete;
@@ -82,10 +82,10 @@ public:
 
     // Starts loading the imaging component in the background. Optional: this saves time if the
     // caller has other work to do before it calls InterfaceOpen.
-    void BeginInterfaceOpen();
+    void StartLoadingMirel();
     // Loads and opens the device libraries and imaging components, and creates the named event that
     // the front end waits for.
-    EDEVSTS InterfaceOpen(EDEVDRIVER a_kind);
+    EDEVSTS InterfaceOpen(EDEVDRIVER a_interface);
     void InterfaceClose();
 
     // The parts of this object. They exist as long as the object, also before SessionBegin and
@@ -102,7 +102,7 @@ public:
     // Processes the changes that device libraries have reported since the last call, such as a lost
     // connection, and updates the database. The driver calls this at the start of each task. It
     // also calls this when the front end fetches events, unless another task is running.
-    void ApplyNews();
+    void ApplyReportedChanges();
 
     // Starts a session with the scanner. If all its devices are online, the session is ready when
     // the function returns. Otherwise, the function returns DEV_STS_NOTCOMPLETE, or DEV_STS_SUCCESS
@@ -127,7 +127,7 @@ public:
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
     void ResourceEnd();
     // Notifies the device libraries that the computer goes to sleep (false) or has woken up (true).
-    void NotifyDeviceStatusDeviceOnline(bool a_isOnline);
+    void NotifyDeviceStatusDeviceOnline(bool a_isComputerAwake);
 
     // Defined in dev_cdevsetup.cpp.
 
@@ -136,22 +136,22 @@ public:
     // a_isFlatbed is true, the flatbed is set up, regardless of the paper source in the settings.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
     // Reads the document and sheet counters from the scanner. Call this after a scan.
-    void ReadCounters();
+    void ReadSheetCounters();
 
     // Defined in dev_cdevservice.cpp: single tasks for the device library. Input parameters named
     // a_xml are XML elements that are sent to the device unchanged.
 
-    // Sends any task to the device library of a_part and returns the reply. The reply is empty if
+    // Sends any task to the device library of a_device and returns the reply. The reply is empty if
     // the library isn't loaded or doesn't reply.
-    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
-    // Sends any task to the imaging component of a_part and returns the reply. If the component
+    std::string ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task);
+    // Sends any task to the imaging component of a_device and returns the reply. If the component
     // doesn't reply, returns a reply with the status "fail".
-    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    std::string MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task);
     // Sends a task with a_xml as its content to an imaging component, and returns the reply. The
     // setting DB_ID_FIRMWARE selects the device whose component gets the task.
     std::string PassThroughMirel(const char* a_xml);
     // Reads the setting a_id from the device into the database.
-    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS GetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
     // Reads the list of detected cartridges from the device into the database.
     EDEVSTS GetCartridgeDetected();
     // SetupBegin and SetupEnd carry out the front end's commands <setupbegin> and <setupend>.
@@ -173,12 +173,12 @@ public:
     EDEVSTS SetConsumableMeter(const char* a_xml);
     EDEVSTS ResetConsumableMeter(const char* a_xml);
     // Reads the meter a_id from the device into the database.
-    EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
-    EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS GetMeter(EDBID_FIRMWARE a_device, EDBID a_id);
+    EDEVSTS SetMeter(EDBID_FIRMWARE a_device, EDBID a_id);
     EDEVSTS ClearMeters();
     // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
     // Returns the previous value.
-    bool SetUpdateMeters(bool a_isWanted);
+    bool SetUpdateMeters(bool a_isUpdateNeeded);
     // To load new firmware into the scanner, call DownloadBegin, DownloadRun and DownloadEnd.
     // DownloadBegin only announces the data to the scanner: a_size bytes of a_file, starting at
     // a_offset. After DownloadBegin has succeeded, DownloadEnd must follow, even if DownloadRun
@@ -189,13 +189,13 @@ public:
 
     // Defined in dev_cdevlog.cpp.
 
-    // Gets the log that a_log->kind and a_log->part select. If a_isFile is true, a log that the
-    // driver generates is also written to a file.
-    EDEVSTS GetLog(DeviceLog* a_log, bool a_isFile);
+    // Gets the log that a_log->kind and a_log->part select. If a_isWrittenToFile is true, a log
+    // that the driver generates is also written to a file.
+    EDEVSTS GetLog(DeviceLog* a_log, bool a_isWrittenToFile);
     // Generates a log about the scanner and its software, also while the scanner is offline.
-    // a_log->kind must be DB_ID_LOG_ENUM_ABOUT, _INFO, _EOL or _GENERAL_XML. If a_isFile is true,
-    // also writes the log to a file.
-    EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isFile);
+    // a_log->kind must be DB_ID_LOG_ENUM_ABOUT, _INFO, _EOL or _GENERAL_XML. If a_isWrittenToFile
+    // is true, also writes the log to a file.
+    EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isWrittenToFile);
     // Clears the log with the keyword a_type, such as "activity". For any debug log, clears the
     // debug logs of the driver, the device library and the imaging component together.
     EDEVSTS ClearLog(const std::string& a_type);
@@ -213,61 +213,61 @@ public:
     // Returns the keyword for a_status in replies to the front end.
     static const char* GetLexiconStatus(EDEVSTS a_status);
     // Returns the result of the last database callback that read a setting such as the serial
-    // number from the device, or changed it there. See DevCapabilities::GetStatus.
+    // number from the device, or changed it there. See DevScannerSettings::GetStatus.
     EDEVSTS GetDeviceStatusCallback();
 
 private:
-    DevParts Parts();
-    bool ChooseDevice();
-    EDEVSTS OpenPart(EDBID_FIRMWARE a_part);
-    void ClosePart(EDBID_FIRMWARE a_part);
-    void DropFlatbed();
-    void RetryFlatbed();
-    EDEVSTS OpenMirel(EDBID_FIRMWARE a_part);
-    void OpenFlatbedsMirel();
+    DevSessionParts GetParts();
+    bool SelectMainDevice();
+    EDEVSTS OpenDevice(EDBID_FIRMWARE a_device);
+    void CloseDevice(EDBID_FIRMWARE a_device);
+    void DisableFlatbed();
+    void ReopenDisabledFlatbed();
+    EDEVSTS OpenMirel(EDBID_FIRMWARE a_device);
+    void OpenFlatbedMirel();
     EDEVSTS OpenMirels();
-    EDEVSTS LockForSession();
-    EDEVSTS BeginSessions();
+    EDEVSTS LockScannerForSession();
+    EDEVSTS BeginDeviceSessions();
     EDEVSTS CompleteOpen();
-    EDEVSTS RegisterCallbacks();
-    void RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel);
-    void SelectProfile();
-    void UpdateScanner();
-    EDEVSTS Register(); // dev_cdevregister.cpp
+    EDEVSTS RegisterDeviceCallbacks();
+    void ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel);
+    void SelectInitialProfile();
+    void SendInitialSettings();
+    EDEVSTS AddToDeviceList(); // dev_cdevregister.cpp
 
     void StopThreads();
-    static void FindDriverLog(DeviceLog* a_log);
-    EDEVSTS ClearDebugLogs(EDBID_FIRMWARE a_part);
-    std::string TextOfLog(int a_kind);
-    EOSSTS WriteRecord();
+    static void GetDriverLogFile(DeviceLog* a_log);
+    EDEVSTS ClearDebugLogs(EDBID_FIRMWARE a_device);
+    std::string GetLogText(int a_logKind);
+    EOSSTS SaveLogsBeforeReset();
 
-    EDEVSTS ChooseSource();
-    EDBID_FIRMWARE SetupPart();
-    EDEVSTS SendAttributes(bool a_isConfigOnly, bool a_isFlatbed);
-    EOSSTS SendToDevice();
-    EOSSTS SendToMirel();
+    EDEVSTS SelectScanSource();
+    EDBID_FIRMWARE GetSetupDevice();
+    EDEVSTS SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed);
+    EOSSTS SendSetupToDevice();
+    EOSSTS SendSetupToMirel();
 
     CDatabase& m_database;
-    const DevDriver m_driver;
+    const DevDriverCallbacks m_driverCallbacks;
     const OsPtr<DevMessages> m_messages;
     OsPtr<CDevEvents> m_events;
     OsPtr<CDevDevice> m_device;
     const OsPtr<CDevMirel> m_mirel;
     const OsPtr<CDevData> m_data;
     OsPtr<CDevScan> m_scan;
-    const OsPtr<DevCapabilities> m_capabilities;
+    const OsPtr<DevScannerSettings> m_scannerSettings;
     const OsPtr<DevCalibration> m_calibration;
     const OsPtr<DevDiagnostics> m_diagnostics;
     const OsPtr<DevLogPackage> m_logPackage;
 
-    EDEVDRIVER m_kind = DEV_DRIVER_CALLER;
-    EDBID_FIRMWARE m_main = DB_ID_FIRMWARE_ENUM_ADF; // the device that every session needs
+    EDEVDRIVER m_interface = DEV_DRIVER_CALLER;
+    EDBID_FIRMWARE m_mainDevice = DB_ID_FIRMWARE_ENUM_ADF; // the device that every session needs
     // The model folder of a flatbed that couldn't be opened. The next session tries again.
-    std::string m_droppedFlatbed;
+    std::string m_disabledFlatbedFolder;
     // True if a driver of the operating system scans with the device. SessionBegin then only adds
-    // the device to the device list (m_registration).
-    bool m_isOnlyRegistered = false;
+    // the device to the device list (m_deviceListEntry).
+    bool m_isOnlyInDeviceList = false;
     // Keeps the device in the device list (pnp.list) until the pointer is reset.
-    OsPtr<COsUsb> m_registration;
-    bool m_isIncomplete = false; // the session has begun, but its device isn't online yet
+    OsPtr<COsUsb> m_deviceListEntry;
+    bool m_isSessionIncomplete = false; // the session has begun, but its device isn't online yet
 };

@@ -30,12 +30,12 @@ struct DeviceLog;
 // only after the library's lock is released, so a thread never waits for the database while it
 // blocks a library.
 //
-// a_part selects the device: DB_ID_FIRMWARE_ENUM_ADF for the feeder, or
+// a_device selects the device: DB_ID_FIRMWARE_ENUM_ADF for the feeder, or
 // DB_ID_FIRMWARE_ENUM_FLATBED.
 class CDevDevice {
 public:
-    using Elements = DevElements;
-    using Procedure = void (*)(void* a_text, void* a_record);
+    using ElementWriter = DevElementWriter;
+    using CallbackProcedure = void (*)(void* a_text, void* a_record);
 
     CDevDevice(CDatabase& a_database, CDevEvents& a_events)
         : m_database(a_database), m_events(a_events)
@@ -46,83 +46,86 @@ public:
     // Call this when the process ends while threads may still be running. From then on, a thread
     // that calls a device library is blocked forever. Waits up to 3 seconds for calls that have
     // already begun.
-    static void ShutDoors();
+    static void BlockLibraryCalls();
 
-    EDEVSTS Load(EDBID_FIRMWARE a_part);
+    EDEVSTS Load(EDBID_FIRMWARE a_device);
     // Ends the session and closes the interface if they are open, then unloads the library.
-    void Unload(EDBID_FIRMWARE a_part);
-    bool IsLoaded(EDBID_FIRMWARE a_part) const { return m_libraries[a_part].isLoaded; }
-    bool IsAnyLoaded() const;
-    // Ends a thread that may be in a device library, and waits up to a_milliseconds for it. If the
+    void Unload(EDBID_FIRMWARE a_device);
+    bool IsLibraryLoaded(EDBID_FIRMWARE a_device) const { return m_libraries[a_device].isLoaded; }
+    bool IsAnyLibraryLoaded() const;
+    // Ends a thread that may be in a device library, and waits up to a_timeoutMs for it. If the
     // thread hangs in the library or had to be cancelled there, the library may still hold its own
     // locks. The library is then treated as disconnected. It stays loaded, and is never called
     // again in this process.
-    void EndThread(COsThread* a_thread, int a_milliseconds);
-    // Returns true if EndThread has given up a library in this process because a thread hung there.
-    static bool HasGivenUp()
+    void EndThreadOrAbandonLibrary(COsThread* a_thread, int a_timeoutMs);
+    // Returns true if EndThreadOrAbandonLibrary has given up a library in this process because a
+    // thread hung there.
+    static bool HasAbandonedLibrary()
     {
-        return std::ranges::any_of(ms_isLost, [](const auto& a_isLost) { return a_isLost.load(); });
+        return std::ranges::any_of(ms_isAbandoned,
+                                   [](const auto& a_isLost) { return a_isLost.load(); });
     }
 
     // Sends any task to a device library and returns the reply. The reply is empty if the library
     // isn't loaded or doesn't reply.
-    std::string ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task);
+    std::string ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task);
     // Stores the data in a reply: logs in a_log, all other data in the database. Returns the
-    // reply's status. a_isOpening is true for the reply to <interfaceopen>.
-    EDEVSTS Dispatch(EDBID_FIRMWARE a_part, const std::string& a_reply, bool a_isOpening = false,
-                     DeviceLog* a_log = nullptr);
+    // reply's status. a_isInterfaceOpenReply is true for the reply to <interfaceopen>.
+    EDEVSTS Dispatch(EDBID_FIRMWARE a_device, const std::string& a_reply,
+                     bool a_isInterfaceOpenReply = false, DeviceLog* a_log = nullptr);
     // Sends a task with one command, and passes the reply to Dispatch.
-    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements = {},
-               DeviceLog* a_log = nullptr);
+    EDEVSTS SendCommand(EDBID_FIRMWARE a_device, const char* a_command,
+                        const ElementWriter& a_writeElements = {}, DeviceLog* a_log = nullptr);
     // Sends a task with one command that has a single element. a_value is the content of this
     // element, and may contain any characters.
-    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const char* a_element,
-               const std::string& a_value)
+    EDEVSTS SendCommand(EDBID_FIRMWARE a_device, const char* a_command, const char* a_element,
+                        const std::string& a_value)
     {
-        return Do(a_part, a_command, With(a_element, a_value));
+        return SendCommand(a_device, a_command, CreateElementWriter(a_element, a_value));
     }
     // Returns a single element to pass to Do. a_value is its content, and may contain any
     // characters.
-    static Elements With(const char* a_element, const std::string& a_value);
+    static ElementWriter CreateElementWriter(const char* a_element, const std::string& a_value);
     struct Task {
         const char* command;
-        Elements elements = {};
+        ElementWriter writeElements = {};
     };
-    // Sends a_begin, the task that starts an operation. If it fails, but the device may have
-    // started the operation anyway, also sends a_end, the task that ends it.
-    EDEVSTS Begin(EDBID_FIRMWARE a_part, const Task& a_begin, const Task& a_end);
+    // Sends a_beginTask, the task that starts an operation. If it fails, but the device may have
+    // started the operation anyway, also sends a_endTask, the task that ends it.
+    EDEVSTS BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask, const Task& a_endTask);
     // Sends a task with a_xml as its content.
-    EDEVSTS DoXml(EDBID_FIRMWARE a_part, const std::string& a_xml);
+    EDEVSTS SendXml(EDBID_FIRMWARE a_device, const std::string& a_xml);
     // Returns the elements in a_xml, to pass to Do.
-    static Elements Xml(const char* a_xml);
+    static ElementWriter CreateXmlWriter(const char* a_xml);
     // Like Do, but wraps the command in <passthroughtesselin>. The scanner requires this for
     // commands about sorting, and some models also for commands about meters and serial numbers.
-    EDEVSTS PassThrough(EDBID_FIRMWARE a_part, const char* a_command, const Elements& a_elements);
+    EDEVSTS SendPassThroughCommand(EDBID_FIRMWARE a_device, const char* a_command,
+                                   const ElementWriter& a_writeElements);
 
     // Defined in dev_cdevdeviceopen.cpp.
 
-    // Opens the device. a_isAlone is true if a flatbed is the scanner's only device.
-    EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone);
+    // Opens the device. a_isOnlyDevice is true if a flatbed is the scanner's only device.
+    EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice);
     // Starts a session and queries what the device supports. Returns DEV_STS_NOTCOMPLETE if the
     // device isn't online yet. In that case only, call CompleteOpen once the device is online.
-    EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
+    EDEVSTS SessionBegin(EDBID_FIRMWARE a_device);
     // Queries what the device supports, unless this was already done in this session.
-    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_part);
-    void SessionEnd(EDBID_FIRMWARE a_part);
+    EDEVSTS CompleteOpen(EDBID_FIRMWARE a_device);
+    void SessionEnd(EDBID_FIRMWARE a_device);
     // Notifies the library that the computer goes to sleep (false) or has woken up (true).
-    void NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline);
+    void NotifyComputerAwake(EDBID_FIRMWARE a_device, bool a_isAwake);
     // Makes the library call a_procedure whenever the event a_name happens, on a library thread.
     // The first argument of a_procedure is an XML text about the event. This text contains the
-    // address a_argument (see OsXmlCallbackObject). The second argument can be ignored.
-    EDEVSTS RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name, Procedure a_procedure,
-                             void* a_argument);
+    // address a_argument (see OsXmlGetCallbackObject). The second argument can be ignored.
+    EDEVSTS RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
+                             CallbackProcedure a_procedure, void* a_argument);
 
     // ResourceLock locks the scanner for a single command. Locks are counted: call ResourceUnlock
     // once for each of them.
     EDEVSTS ResourceLock();
     void ResourceUnlock();
     // Releases all locks of ResourceLock that haven't been released.
-    void ResourceUnlockAll();
+    void ReleaseAllScannerLocks();
     // If a_isAllowed is false, ResourceLock and ResourceUnlock do nothing. Use this while the
     // scanner stays locked for a series of commands.
     void SetAllowResourceLock(bool a_isAllowed);
@@ -130,92 +133,97 @@ public:
     // a_isKeptWhenDisconnected is true, the scanner stays locked when the connection is lost.
     EDEVSTS ResourceBegin(bool a_isKeptWhenDisconnected);
     void ResourceEnd();
-    bool HasResource() const { return m_resource == DevHeld::YES; }
+    bool IsLockedForScan() const { return m_scanLockState == DevStartedState::YES; }
 
     // Call SetupBegin before the tasks that send settings to the device, and SetupEnd after them.
     // a_isForScan is false if only machine settings are sent, such as the feeder's mode, and no
     // settings for the images of the next scan.
-    EDEVSTS SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan);
-    EDEVSTS SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled);
+    EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
+    EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
 
     // Defined in dev_cdevdevicetasks.cpp.
 
-    // Starts a scan. a_images is the maximum number of unreleased images that the device may store.
-    EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
+    // Starts a scan. a_maxUnreleasedImages is the maximum number of unreleased images that the
+    // device may store.
+    EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Notifies a device that the scanner's other device starts to scan.
-    EDEVSTS ScanBeginOfOther(EDBID_FIRMWARE a_part);
+    EDEVSTS NotifyOtherDeviceScanBegin(EDBID_FIRMWARE a_device);
     // Gets the next image's report, the XML text that describes the image and names its file.
     // Returns DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last
     // image of a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
-    EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
+    EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases the image whose file is a_file.
-    EDEVSTS ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
+    EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Ends the scan. Does nothing if no scan was started in the device or announced to it.
-    EDEVSTS ScanEnd(EDBID_FIRMWARE a_part);
+    EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED.
     int IsFeederLoaded();
 
     // The Get functions read a setting or meter from the device into the database. The Set
     // functions send the database's value to the device.
-    EDEVSTS GetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
-    EDEVSTS SetConfig(EDBID_FIRMWARE a_part, EDBID a_id);
-    EDEVSTS GetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
-    EDEVSTS SetMeter(EDBID_FIRMWARE a_part, EDBID a_id);
+    EDEVSTS GetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
+    EDEVSTS SetConfig(EDBID_FIRMWARE a_device, EDBID a_id);
+    EDEVSTS GetMeter(EDBID_FIRMWARE a_device, EDBID a_id);
+    EDEVSTS SetMeter(EDBID_FIRMWARE a_device, EDBID a_id);
     // Sets whether the driver's copy of the scanner's meters is out of date and must be read again.
     // Returns the previous value.
-    bool SetUpdateMeters(bool a_isWanted) { return m_isUpdatingMeters.exchange(a_isWanted); }
-    EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_part);
-    EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_part);
+    bool SetUpdateMeters(bool a_isUpdateNeeded)
+    {
+        return m_areMetersOutdated.exchange(a_isUpdateNeeded);
+    }
+    EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_device);
+    EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_device);
     // Passes messages of the imaging component to the device library. The messages in the library's
     // reply are stored in the database (CDatabase::GetData).
-    EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
+    EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
     // Tests the part of the scanner that the diagnostic setting a_id controls, such as a lamp or a
     // motor. a_value is a value of this setting and specifies what the part should do.
-    EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_part, EDBID a_id, int a_value);
+    EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_device, EDBID a_id, int a_value);
 
     // Returns true if the model's configuration has a flatbed beside the feeder.
     bool HasFlatbed() const;
     // Returns true if the scanner's model requires that tasks about meters, serial numbers and
     // diagnostics specify their device in the element <devicetype>.
-    bool IsAskedByType() const;
+    bool IsDeviceTypeRequiredInTasks() const;
 
 private:
     struct Library {
         std::atomic<bool> isLoaded = false;
         std::atomic<bool> isOpen = false;
         std::atomic<bool> hasSession = false;
-        std::atomic<bool> isComplete = false; // CompleteOpen has succeeded in this session
+        std::atomic<bool> isSessionComplete = false; // CompleteOpen has succeeded in this session
         std::atomic<bool> isScanning = false;
-        std::atomic<bool> isWatching = false; // a scan was started in the device or announced to it
-        std::atomic<bool> hasTrouble = false; // the scan has reported an error or its end
-        OsTimedMutex lock;                    // held from sending a task until its reply is copied
-        OsTaskLibrary tasks;
+        std::atomic<bool> isScanAnnounced =
+            false; // a scan was started in the device or announced to it
+        std::atomic<bool> hasScanStopped = false; // the scan has reported an error or its end
+        OsTimedMutex lock; // held from sending a task until its reply is copied
+        OsTaskLibrary taskLibrary;
         // Name of the environment variable that shows other drivers in this process that the
         // library is in use.
-        std::string mark;
+        std::string usageVariable;
     };
 
-    EDEVSTS LoadFile(Library* a_library, const std::string& a_folder, bool a_isOursAlone);
-    EDEVSTS BeginAll(const Task& a_begin, const Task& a_end);
-    bool ToAllBackwards(const char* a_command);
-    void Watch(EDBID_FIRMWARE a_part);
-    EDEVSTS SendValue(EDBID_FIRMWARE a_part, const char* a_command, EDBID a_id);
-    static void WriteValue(CDbDatum* a_datum);
-    EDEVSTS AskByType(EDBID_FIRMWARE a_part, const char* a_command);
+    EDEVSTS LoadFile(Library* a_library, const std::string& a_modelFolder, bool a_isExclusive);
+    EDEVSTS BeginOperationInAllDevices(const Task& a_beginTask, const Task& a_endTask);
+    bool SendToAllDevices(const char* a_command);
+    void SetScanAnnounced(EDBID_FIRMWARE a_device);
+    EDEVSTS SendSettingValue(EDBID_FIRMWARE a_device, const char* a_command, EDBID a_id);
+    static void WriteSettingToTask(CDbDatum* a_setting);
+    EDEVSTS SendQueryWithDeviceType(EDBID_FIRMWARE a_device, const char* a_command);
 
-    static std::string Call(EDBID_FIRMWARE a_part, Library* a_library, const char* a_task)
+    static std::string CallLibrary(EDBID_FIRMWARE a_device, Library* a_library, const char* a_task)
         OS_REQUIRES(a_library->lock);
 
     // Indexed by EDBID_FIRMWARE. True for a library in which a thread hangs or was cancelled. Such
     // a library must not be called any more.
-    static inline std::array<std::atomic<bool>, 3> ms_isLost;
+    static inline std::array<std::atomic<bool>, 3> ms_isAbandoned;
 
     CDatabase& m_database;
     CDevEvents& m_events;
     std::array<Library, 3> m_libraries; // indexed by EDBID_FIRMWARE
     std::atomic<int> m_taskId = 0;
-    std::atomic<int> m_locks = 0;
+    std::atomic<int> m_lockCount = 0;
     std::atomic<bool> m_isLockAllowed = false;
-    std::atomic<DevHeld> m_resource = DevHeld::NO;
-    std::atomic<bool> m_isUpdatingMeters = false; // the driver's copy of the meters is out of date
+    std::atomic<DevStartedState> m_scanLockState = DevStartedState::NO;
+    std::atomic<bool> m_areMetersOutdated = false; // the driver's copy of the meters is out of date
 };

@@ -11,7 +11,8 @@
 #include "os/document/os_cosxmltask.h"
 
 // Adds the element <simulate> to a task. It contains the front end's choices for the simulator.
-static void WriteSimulation(COsXmlTask* a_task, const DbSimulation& a_choice, bool a_isFlatbed)
+static void WriteSimulation(COsXmlTask* a_task, const DbSimulatorOptions& a_choice,
+                            bool a_isFlatbed)
 {
     a_task->StartCommand("simulate", 2);
     a_task->AddArgumentCheck("simulation",
@@ -20,7 +21,7 @@ static void WriteSimulation(COsXmlTask* a_task, const DbSimulation& a_choice, bo
     if (!a_isFlatbed) {
         a_task->AddArgumentCheck("simflatbed", a_choice.flatbed.c_str());
     }
-    for (const DbSimulation::Inquiry& flag : a_choice.inquiries) {
+    for (const DbSimulatorOptions::Inquiry& flag : a_choice.inquiries) {
         a_task->StartCommand("simflag", 3);
         a_task->AddArgumentCheck("id", flag.id.c_str());
         a_task->AddArgumentCheck("value", flag.value.c_str());
@@ -30,16 +31,18 @@ static void WriteSimulation(COsXmlTask* a_task, const DbSimulation& a_choice, bo
     a_task->FinalizeCommand("simulate");
 }
 
-EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
+EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice)
 {
-    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
     const std::string& images = m_database.GetDebugSettings()->imagesFromScanner;
-    m_libraries[a_part].isOpen = true; // so that Unload closes the interface even after a failure
-    return Do(a_part, "interfaceopen", [&](COsXmlTask& a_task) {
-        DevAddKnown(&a_task, "callername", DevTextOf(m_database, "callername"));
-        DevAddKnown(&a_task, "versioncallername", m_database.GetDbVersion()->GetVersionCaller());
-        if (!isFlatbed || a_isAlone) {
-            const std::string file = DevTextOf(m_database, "devicefilename");
+    m_libraries[a_device].isOpen = true; // so that Unload closes the interface even after a failure
+    return SendCommand(a_device, "interfaceopen", [&](COsXmlTask& a_task) {
+        DevAddElementIfNotEmpty(&a_task, "callername",
+                                DevGetModelConfigString(m_database, "callername"));
+        DevAddElementIfNotEmpty(&a_task, "versioncallername",
+                                m_database.GetDbVersion()->GetVersionCaller());
+        if (!isFlatbed || a_isOnlyDevice) {
+            const std::string file = DevGetModelConfigString(m_database, "devicefilename");
             if (!file.empty()) {
                 a_task.AddArgumentSafe("devicefilename", file.c_str());
             }
@@ -47,60 +50,61 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_part, bool a_isAlone)
         a_task.StartCommand("debug", 2);
         a_task.AddArgumentCheck("imagesfromscanner", images.empty() ? "off" : images.c_str());
         a_task.FinalizeCommand("debug");
-        WriteSimulation(&a_task, *m_database.GetSimulation(), isFlatbed);
+        WriteSimulation(&a_task, *m_database.GetSimulatorOptions(), isFlatbed);
     });
 }
 
 // Adds the element <resource> to a task for the library of the main device. It describes the
 // flatbed beside this device.
-static void WriteFlatbed(COsXmlTask* a_task, CDatabase& a_database)
+static void WriteFlatbedElement(COsXmlTask* a_task, CDatabase& a_database)
 {
-    const std::string model = DevTextOf(a_database, "model", DB_CONFIGTARGET_FLATBED);
+    const std::string model = DevGetModelConfigString(a_database, "model", DB_CONFIGTARGET_FLATBED);
     if (model.empty() || !a_database.Config().Exists("devicetypeflatbed") ||
         !a_database.Config().Exists("devicefilenameflatbed")) {
         return;
     }
     a_task->StartCommand("resource", 2);
     a_task->AddArgumentCheck("model", model.c_str());
-    a_task->AddArgumentCheck("devicetype", DevTextOf(a_database, "devicetypeflatbed").c_str());
+    a_task->AddArgumentCheck("devicetype",
+                             DevGetModelConfigString(a_database, "devicetypeflatbed").c_str());
     a_task->AddArgumentSafe("devicefilename",
-                            DevTextOf(a_database, "devicefilenameflatbed").c_str());
+                            DevGetModelConfigString(a_database, "devicefilenameflatbed").c_str());
     a_task->FinalizeCommand("resource");
 }
 
 // Ends the library's previous session first. A library keeps its session when the driver's session
 // ends.
-EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
+EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_device)
 {
-    SessionEnd(a_part);
-    DbAt(DB_ID_FIRMWARE).Try(a_part);
+    SessionEnd(a_device);
+    DbGetSetting(DB_ID_FIRMWARE).SetIfSupported(a_device);
     const bool isMonitored = m_database.Config().Exists("monitorbuttonevents") &&
-                             m_database.GetSimulation()->simulation != "true";
+                             m_database.GetSimulatorOptions()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
-    const DevDoubt doubt;
+    const DevUncertainResult doubt;
     // hasSession stays true if memory runs out in Do. SessionEnd then ends the session, which may
     // have begun.
-    m_libraries[a_part].hasSession = true;
-    const EDEVSTS status = Do(a_part, "sessionbegin", [&](COsXmlTask& a_task) {
+    m_libraries[a_device].hasSession = true;
+    const EDEVSTS status = SendCommand(a_device, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");
-        a_task.AddArgument("eolmode", OsStrOr(mode, "none"));
-        a_task.AddArgument("language", m_database.UseLanguage(true, a_part));
-        if (a_part == DB_ID_FIRMWARE_ENUM_ADF) {
-            WriteFlatbed(&a_task, m_database);
+        a_task.AddArgument("eolmode", OsStrOrDefault(mode, "none"));
+        a_task.AddArgument("language", m_database.UseLanguage(true, a_device));
+        if (a_device == DB_ID_FIRMWARE_ENUM_ADF) {
+            WriteFlatbedElement(&a_task, m_database);
         }
     });
-    m_libraries[a_part].hasSession =
-        status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE || doubt.HasBeen();
+    m_libraries[a_device].hasSession =
+        status == DEV_STS_SUCCESS || status == DEV_STS_NOTCOMPLETE || doubt.HasOccurred();
     if (status == DEV_STS_SUCCESS) {
-        return CompleteOpen(a_part);
+        return CompleteOpen(a_device);
     }
     if (status == DEV_STS_NOTCOMPLETE) {
-        m_events.SetAwaited(a_part);
-        const EDEVSTS result =
-            RegisterCallback(a_part, "connectionchange",
-                             a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? CDevEvents::OnConnectionFlatbed
-                                                                   : CDevEvents::OnConnectionAdf,
-                             &m_events);
+        m_events.MarkOfflineWithoutEvent(a_device);
+        const EDEVSTS result = RegisterCallback(a_device, "connectionchange",
+                                                a_device == DB_ID_FIRMWARE_ENUM_FLATBED
+                                                    ? CDevEvents::OnFlatbedConnectionChange
+                                                    : CDevEvents::OnAdfConnectionChange,
+                                                &m_events);
         return result == DEV_STS_SUCCESS ? status : result;
     }
     if (status != DEV_STS_BUSY && status != DEV_STS_NOTOWNER) {
@@ -109,30 +113,30 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_part)
     return status;
 }
 
-void CDevDevice::SessionEnd(EDBID_FIRMWARE a_part)
+void CDevDevice::SessionEnd(EDBID_FIRMWARE a_device)
 {
-    m_libraries[a_part].isComplete = false;
-    if (m_libraries[a_part].hasSession.exchange(false)) {
-        std::ignore = Do(a_part, "sessionend"); // the session is over in any case
+    m_libraries[a_device].isSessionComplete = false;
+    if (m_libraries[a_device].hasSession.exchange(false)) {
+        std::ignore = SendCommand(a_device, "sessionend"); // the session is over in any case
     }
 }
 
-void CDevDevice::NotifyOnline(EDBID_FIRMWARE a_part, bool a_isOnline)
+void CDevDevice::NotifyComputerAwake(EDBID_FIRMWARE a_device, bool a_isAwake)
 {
-    const std::string file = DevTextOf(m_database, "devicefilename");
+    const std::string file = DevGetModelConfigString(m_database, "devicefilename");
     // The result is ignored, because the library reports the new state with a callback.
-    std::ignore = Do(a_part, "notifydevicestatus", [&](COsXmlTask& a_task) {
-        a_task.AddArgument("deviceonline", a_isOnline ? "true" : "false");
-        if (a_part == DB_ID_FIRMWARE_ENUM_ADF && !file.empty()) {
+    std::ignore = SendCommand(a_device, "notifydevicestatus", [&](COsXmlTask& a_task) {
+        a_task.AddArgument("deviceonline", a_isAwake ? "true" : "false");
+        if (a_device == DB_ID_FIRMWARE_ENUM_ADF && !file.empty()) {
             a_task.AddArgumentSafe("devicefilename", file.c_str());
         }
     });
 }
 
-EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name,
-                                     Procedure a_procedure, void* a_argument)
+EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
+                                     CallbackProcedure a_procedure, void* a_argument)
 {
-    return Do(a_part, "registercallback", [&](COsXmlTask& a_task) {
+    return SendCommand(a_device, "registercallback", [&](COsXmlTask& a_task) {
         a_task.AddArgument("callbackname", a_name);
         a_task.AddArgumentHexPtr("functionptr", reinterpret_cast<const void*>(a_procedure));
         a_task.AddArgumentHexPtr("userargumentptr", a_argument);
@@ -141,13 +145,13 @@ EDEVSTS CDevDevice::RegisterCallback(EDBID_FIRMWARE a_part, const char* a_name,
 
 // Waits up to 10 seconds until the flatbed is connected, because the feeder's inquiry depends on
 // the flatbed.
-static void WaitForFlatbed(CDevEvents& a_events)
+static void WaitForFlatbedConnection(CDevEvents& a_events)
 {
     constexpr int step = 20;
     constexpr int longest = 10'000;
     OS_LOG_DEBUG("CompleteOpen: adf is waiting for the flatbed...");
     int waited = 0;
-    while (!a_events.IsConnected(DB_ID_FIRMWARE_ENUM_FLATBED) && waited < longest) {
+    while (!a_events.IsDeviceConnected(DB_ID_FIRMWARE_ENUM_FLATBED) && waited < longest) {
         COsTime::Sleep(step);
         waited += step;
     }
@@ -156,41 +160,41 @@ static void WaitForFlatbed(CDevEvents& a_events)
 
 // Queries what the device supports, and registers the callbacks for its connection. The database
 // only uses the inquiries of the first session.
-EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
+EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_device)
 {
-    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
-    if (m_libraries[a_part].isComplete) {
+    const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
+    if (m_libraries[a_device].isSessionComplete) {
         return DEV_STS_SUCCESS;
     }
     if (!isFlatbed && HasFlatbed()) {
-        WaitForFlatbed(m_events);
+        WaitForFlatbedConnection(m_events);
     }
-    DbAt(DB_ID_FIRMWARE).Try(a_part);
-    m_events.SetConnected(a_part, true);
+    DbGetSetting(DB_ID_FIRMWARE).SetIfSupported(a_device);
+    m_events.SetDeviceConnected(a_device, true);
 
     struct Step {
         const char* name;
-        std::function<EDEVSTS()> take;
+        std::function<EDEVSTS()> run;
     };
     const Step steps[] = {
-        {"getversionuser", [&] { return Do(a_part, "getversionuser"); }},
-        {"querysupport", [&] { return Do(a_part, "querysupport"); }},
+        {"getversionuser", [&] { return SendCommand(a_device, "getversionuser"); }},
+        {"querysupport", [&] { return SendCommand(a_device, "querysupport"); }},
         {"registercallback",
          [&] {
-             return RegisterCallback(a_part, "connectionchange",
-                                     isFlatbed ? CDevEvents::OnConnectionFlatbed
-                                               : CDevEvents::OnConnectionAdf,
+             return RegisterCallback(a_device, "connectionchange",
+                                     isFlatbed ? CDevEvents::OnFlatbedConnectionChange
+                                               : CDevEvents::OnAdfConnectionChange,
                                      &m_events);
          }},
         {"registercallback",
          [&] {
-             return isFlatbed
-                        ? DEV_STS_SUCCESS
-                        : RegisterCallback(a_part, "pnpchange", CDevEvents::OnPnpChange, &m_events);
+             return isFlatbed ? DEV_STS_SUCCESS
+                              : RegisterCallback(a_device, "pnpchange", CDevEvents::OnPnpChange,
+                                                 &m_events);
          }},
     };
     for (const Step& step : steps) {
-        if (const EDEVSTS status = step.take(); status != DEV_STS_SUCCESS) {
+        if (const EDEVSTS status = step.run(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("CompleteOpen: exiting, Report status failed from <%s>...%d", step.name,
                          status);
             return status;
@@ -199,16 +203,17 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_part)
     // The inquiries of both devices are merged as soon as the second device is complete.
     const Library& other =
         m_libraries[isFlatbed ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED];
-    if ((!other.isLoaded || other.isComplete) &&
+    if ((!other.isLoaded || other.isSessionComplete) &&
         !m_database.ProcessReportInquiry(nullptr, m_events.IsOnline())) {
         OS_LOG_SEVERE("CompleteOpen: exiting, ConfigProcessReportInquiry failed...");
         return DEV_STS_FAIL;
     }
     if (!m_database.Config().EnumExists("flatbedtype", "velbrook") &&
-        !(HasFlatbed() && DevTextOf(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
+        !(HasFlatbed() &&
+          DevGetModelConfigString(m_database, "model", DB_CONFIGTARGET_FLATBED) == "Velbrook")) {
         OS_LOG_DEBUG("Velbrook Flatbed Not Detected");
-        m_database.Profiles().FilterProfilesByType("velbrook");
+        m_database.GetProfiles().FilterProfilesByType("velbrook");
     }
-    m_libraries[a_part].isComplete = true;
+    m_libraries[a_device].isSessionComplete = true;
     return DEV_STS_SUCCESS;
 }

@@ -16,7 +16,7 @@ struct EventName {
     const char* name; // for the log
     const char* word; // keyword in the report to the front end
 };
-constexpr EventName s_names[] = {
+constexpr EventName s_eventNames[] = {
     {"DEV_EVENT_UNDEFINED", ""},
     {"DEV_EVENT_DEVICEBUTTON", "devicebutton"},
     {"DEV_EVENT_DEVICEOFFLINE", "deviceoffline"},
@@ -30,12 +30,12 @@ constexpr EventName s_names[] = {
     {"DEV_EVENT_IDMODIFIED", "idmodified"},
     {"DEV_EVENT_PNPCHANGE", "pnpchange"},
 };
-static_assert(std::size(s_names) == DEV_EVENT_LAST);
+static_assert(std::size(s_eventNames) == DEV_EVENT_LAST);
 
 } // namespace
 
-CDevEvents::CDevEvents(std::function<void()> a_scan, std::function<void()> a_flatbed)
-    : m_wakeScan(std::move(a_scan)), m_scanFromFlatbed(std::move(a_flatbed))
+CDevEvents::CDevEvents(std::function<void()> a_wakeScan, std::function<void()> a_scanFromFlatbed)
+    : m_wakeScan(std::move(a_wakeScan)), m_scanFromFlatbed(std::move(a_scanFromFlatbed))
 {
 }
 
@@ -44,48 +44,48 @@ CDevEvents::CDevEvents(std::function<void()> a_scan, std::function<void()> a_fla
 EOSSTS CDevEvents::Open()
 {
     const OsGuard guard(m_lock);
-    if (!m_name.empty()) {
+    if (!m_namedEventName.empty()) {
         return OS_STS_SUCCESS;
     }
     const std::string name = std::string("DriverEvent_") + OsTimeDigits(OsSystemTime()).text;
-    const EOSSTS status = m_bell.SimpleEventOpen(name.c_str(), true);
+    const EOSSTS status = m_namedEvent.SimpleEventOpen(name.c_str(), true);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("EventCreate failed...<%s>", name.c_str());
         return status;
     }
-    m_name = name;
+    m_namedEventName = name;
     return OS_STS_SUCCESS;
 }
 
 std::string CDevEvents::GetName()
 {
     const OsGuard guard(m_lock);
-    return m_name;
+    return m_namedEventName;
 }
 
-bool CDevEvents::IsWanted(EDEVEVENT a_event)
+bool CDevEvents::IsEventAllowed(EDEVEVENT a_event)
 {
     const bool isPersons = a_event == DEV_EVENT_DEVICEBUTTON ||
                            a_event == DEV_EVENT_DEVICEOFFLINE ||
                            a_event == DEV_EVENT_DEVICEONLINE || a_event == DEV_EVENT_UIBUTTON;
-    if (m_isSkipping && !isPersons) {
+    if (m_hasOnlyButtonEvents && !isPersons) {
         return false;
     }
     if (a_event != DEV_EVENT_IMAGEAVAILABLE) {
         return true;
     }
-    const bool isAllowed = m_isAllowingImages;
-    m_hasToldImage = m_hasToldImage || isAllowed;
+    const bool isAllowed = m_areImageEventsAllowed;
+    m_hasReportedImage = m_hasReportedImage || isAllowed;
     return isAllowed;
 }
 
 void CDevEvents::Set(EDEVEVENT a_event, std::string_view a_text)
 {
-    if (a_event == DEV_EVENT_IMAGEAVAILABLE && m_isContinuing && m_scanFromFlatbed) {
+    if (a_event == DEV_EVENT_IMAGEAVAILABLE && m_isContinuingOnFlatbed && m_scanFromFlatbed) {
         return m_scanFromFlatbed();
     }
     if (a_event <= DEV_EVENT_UNDEFINED || a_event >= DEV_EVENT_LAST ||
-        a_text.size() > ms_longestReport) {
+        a_text.size() > ms_maxReportBytes) {
         OS_LOG_SEVERE("callback>>> SetDriverEvent(%u,%zu)", a_event, a_text.size());
         return;
     }
@@ -95,33 +95,34 @@ void CDevEvents::Set(EDEVEVENT a_event, std::string_view a_text)
 
 void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
 {
-    OS_LOG_DEBUG("callback>>> SetDriverEvent(%s,%.*s)", s_names[a_event].name,
+    OS_LOG_DEBUG("callback>>> SetDriverEvent(%s,%.*s)", s_eventNames[a_event].name,
                  static_cast<int>(a_text.size()), a_text.data());
-    if (!IsWanted(a_event)) {
+    if (!IsEventAllowed(a_event)) {
         return;
     }
     if (a_event == DEV_EVENT_IMAGEAVAILABLE &&
         std::ranges::find(m_events, a_event, &Event::event) != m_events.end()) {
-        return Ring(); // one event is enough, because the front end then fetches all images
+        return SignalNamedEvent(); // one event is enough, because the front end then fetches all
+                                   // images
     }
-    if (m_events.size() == ms_most) {
+    if (m_events.size() == ms_maxEvents) {
         OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
         m_events.pop_front();
     }
     m_events.push_back({a_event, std::string(a_text)});
-    Ring();
+    SignalNamedEvent();
 }
 
-void CDevEvents::Ring()
+void CDevEvents::SignalNamedEvent()
 {
-    if (!m_name.empty()) {
+    if (!m_namedEventName.empty()) {
         // If this fails, front ends that poll for events still get them.
-        std::ignore = m_bell.SimpleEventSet();
+        std::ignore = m_namedEvent.SimpleEventSet();
     }
 }
 
 // Events that don't fit into this report stay in the queue for the next one.
-void CDevEvents::Report(COsXmlTask* a_reply)
+void CDevEvents::MoveEventsToReply(COsXmlTask* a_reply)
 {
     const OsGuard guard(m_lock);
     if (m_events.empty()) {
@@ -139,8 +140,8 @@ void CDevEvents::Report(COsXmlTask* a_reply)
     for (size_t size = 0; !m_events.empty(); m_events.pop_front()) {
         const auto& [event, text] = m_events.front();
         size += text.size();
-        if (size > ms_longestReport) {
-            Ring(); // signals that there are more events
+        if (size > ms_maxReportBytes) {
+            SignalNamedEvent(); // signals that there are more events
             break;
         }
         if (event == DEV_EVENT_IMAGEAVAILABLE && isLost) {
@@ -148,7 +149,7 @@ void CDevEvents::Report(COsXmlTask* a_reply)
         }
         const bool isList = event == DEV_EVENT_PNPCHANGE;
         a_reply->StartCommand("eventitem", 2);
-        a_reply->AddArgument("event", s_names[event].word);
+        a_reply->AddArgument("event", s_eventNames[event].word);
         a_reply->AddArgument("folder", folder);
         a_reply->AddArgumentCheck("value", isList ? "" : text.c_str());
         if (isList) {
@@ -178,150 +179,154 @@ std::string CDevEvents::GetInquiry()
 
 // ---- Connections
 
-void CDevEvents::SetLoaded(EDBID_FIRMWARE a_part, bool a_isLoaded)
+void CDevEvents::SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded)
 {
     const OsGuard guard(m_lock);
-    m_parts[a_part] = {a_isLoaded, Cable::UNKNOWN};
+    m_devices[a_device] = {a_isLoaded, ConnectionState::UNKNOWN};
 }
 
 // Returns false if the feeder or the flatbed beside it has lost its connection. The connection of a
 // flatbed without a feeder isn't monitored.
-bool CDevEvents::IsOnlineNow() const
+bool CDevEvents::AreDevicesOnline() const
 {
-    const Part& feeder = m_parts[DB_ID_FIRMWARE_ENUM_ADF];
-    const Part& flatbed = m_parts[DB_ID_FIRMWARE_ENUM_FLATBED];
-    return !feeder.isLoaded ||
-           (feeder.cable != Cable::LOST && (!flatbed.isLoaded || flatbed.cable != Cable::LOST));
+    const DeviceState& feeder = m_devices[DB_ID_FIRMWARE_ENUM_ADF];
+    const DeviceState& flatbed = m_devices[DB_ID_FIRMWARE_ENUM_FLATBED];
+    return !feeder.isLoaded || (feeder.connection != ConnectionState::LOST &&
+                                (!flatbed.isLoaded || flatbed.connection != ConnectionState::LOST));
 }
 
-void CDevEvents::SetConnected(EDBID_FIRMWARE a_part, bool a_isConnected)
+void CDevEvents::SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected)
 {
     {
         const OsGuard guard(m_lock);
-        const bool wasOnline = IsOnlineNow();
-        m_parts[a_part].cable = a_isConnected ? Cable::CONNECTED : Cable::LOST;
-        if (wasOnline == IsOnlineNow()) {
+        const bool wasOnline = AreDevicesOnline();
+        m_devices[a_device].connection =
+            a_isConnected ? ConnectionState::CONNECTED : ConnectionState::LOST;
+        if (wasOnline == AreDevicesOnline()) {
             return;
         }
         // Queue the event before the scan ends, so that a front end that notices the end of the
         // scan also finds the event.
-        m_hasToldLoss = true;
-        if (!std::exchange(m_isLossAhead, false) || !wasOnline) {
+        m_hasReportedLoss = true;
+        if (!std::exchange(m_isOfflineEventQueued, false) || !wasOnline) {
             Add(wasOnline ? DEV_EVENT_DEVICEOFFLINE : DEV_EVENT_DEVICEONLINE, {});
         }
     }
     m_wakeScan(); // ends the scan if the scanner was disconnected
 }
 
-void CDevEvents::ForgetScan()
+void CDevEvents::ResetScanState()
 {
-    m_hasToldImage = false;
+    m_hasReportedImage = false;
     const OsGuard guard(m_lock);
-    m_hasToldLoss = m_isLossAhead = false;
+    m_hasReportedLoss = m_isOfflineEventQueued = false;
 }
 
-void CDevEvents::TellLoss()
+void CDevEvents::ReportLostDevice()
 {
     const OsGuard guard(m_lock);
-    if (!std::exchange(m_hasToldLoss, true)) {
-        m_isLossAhead = true;
+    if (!std::exchange(m_hasReportedLoss, true)) {
+        m_isOfflineEventQueued = true;
         Add(DEV_EVENT_DEVICEOFFLINE, {});
     }
 }
 
-void CDevEvents::SetAwaited(EDBID_FIRMWARE a_part)
+void CDevEvents::MarkOfflineWithoutEvent(EDBID_FIRMWARE a_device)
 {
     const OsGuard guard(m_lock);
-    m_parts[a_part].cable = Cable::LOST;
+    m_devices[a_device].connection = ConnectionState::LOST;
 }
 
-bool CDevEvents::IsConnected(EDBID_FIRMWARE a_part)
+bool CDevEvents::IsDeviceConnected(EDBID_FIRMWARE a_device)
 {
     const OsGuard guard(m_lock);
-    return m_parts[a_part].cable == Cable::CONNECTED;
+    return m_devices[a_device].connection == ConnectionState::CONNECTED;
 }
 
 bool CDevEvents::IsOnline()
 {
     const OsGuard guard(m_lock);
-    return IsOnlineNow();
+    return AreDevicesOnline();
 }
 
-DevNews CDevEvents::TakeNews()
+DevReportedChanges CDevEvents::PopReportedChanges()
 {
     const OsGuard guard(m_lock);
-    return std::exchange(m_news, {});
+    return std::exchange(m_reportedChanges, {});
 }
 
 // ---- Callbacks of device libraries, on library threads
 
-CDevEvents* CDevEvents::Of(void* a_text, const char* a_name)
+CDevEvents* CDevEvents::FindCallbackObject(void* a_eventXml, const char* a_eventName)
 {
-    auto* const events =
-        static_cast<CDevEvents*>(OsXmlCallbackObject(static_cast<const char*>(a_text), a_name));
+    auto* const events = static_cast<CDevEvents*>(
+        OsXmlGetCallbackObject(static_cast<const char*>(a_eventXml), a_eventName));
     return events == nullptr || events->m_isClosed ? nullptr : events;
 }
 
-void CDevEvents::SetCable(void* a_text, EDBID_FIRMWARE a_part)
+void CDevEvents::HandleConnectionChange(void* a_eventXml, EDBID_FIRMWARE a_device)
 {
-    if (CDevEvents* const events = Of(a_text, "connectionchange")) {
-        const std::string state = OsXmlElement(static_cast<const char*>(a_text), "deviceonline");
-        events->SetConnected(a_part, state == "true");
+    if (CDevEvents* const events = FindCallbackObject(a_eventXml, "connectionchange")) {
+        const std::string state =
+            OsXmlReadElement(static_cast<const char*>(a_eventXml), "deviceonline");
+        events->SetDeviceConnected(a_device, state == "true");
     }
 }
 
-void CDevEvents::OnConnectionAdf(void* a_text, void*)
+void CDevEvents::OnAdfConnectionChange(void* a_eventXml, void*)
 {
-    if (CDevEvents* const events = Of(a_text, "connectionchange")) {
-        std::string wire = OsXmlElement(static_cast<const char*>(a_text), "wire");
+    if (CDevEvents* const events = FindCallbackObject(a_eventXml, "connectionchange")) {
+        std::string wire = OsXmlReadElement(static_cast<const char*>(a_eventXml), "wire");
         const OsGuard guard(events->m_lock);
         if (!wire.empty()) {
-            events->m_news.wire = std::move(wire);
+            events->m_reportedChanges.wire = std::move(wire);
         }
     }
-    SetCable(a_text, DB_ID_FIRMWARE_ENUM_ADF);
+    HandleConnectionChange(a_eventXml, DB_ID_FIRMWARE_ENUM_ADF);
 }
 
-void CDevEvents::OnConnectionFlatbed(void* a_text, void*)
+void CDevEvents::OnFlatbedConnectionChange(void* a_eventXml, void*)
 {
-    SetCable(a_text, DB_ID_FIRMWARE_ENUM_FLATBED);
+    HandleConnectionChange(a_eventXml, DB_ID_FIRMWARE_ENUM_FLATBED);
 }
 
-void CDevEvents::OnPnpChange(void* a_text, void*)
+void CDevEvents::OnPnpChange(void* a_eventXml, void*)
 {
-    CDevEvents* const events = Of(a_text, "pnpchange");
+    CDevEvents* const events = FindCallbackObject(a_eventXml, "pnpchange");
     if (events == nullptr) {
         return;
     }
     const OsGuard guard(events->m_lock);
-    std::vector<std::string>& lists = events->m_news.lists;
-    if (lists.size() == ms_most) {
+    std::vector<std::string>& lists = events->m_reportedChanges.lists;
+    if (lists.size() == ms_maxEvents) {
         lists.erase(lists.begin());
     }
-    lists.emplace_back(static_cast<const char*>(a_text));
-    events->Ring(); // the front end then requests events, and the driver processes the list
+    lists.emplace_back(static_cast<const char*>(a_eventXml));
+    events->SignalNamedEvent(); // the front end then requests events, and the driver processes the
+                                // list
 }
 
-void CDevEvents::OnImageAvailable(void* a_text, void*)
+void CDevEvents::OnImageAvailable(void* a_eventXml, void*)
 {
-    if (CDevEvents* const events = Of(a_text, "imageavailable")) {
+    if (CDevEvents* const events = FindCallbackObject(a_eventXml, "imageavailable")) {
         events->m_wakeScan();
     }
 }
 
-void CDevEvents::OnButtonFlatbed(void* a_text, void*)
+void CDevEvents::OnFlatbedButton(void* a_eventXml, void*)
 {
-    if (CDevEvents* const events = Of(a_text, "buttonevent")) {
+    if (CDevEvents* const events = FindCallbackObject(a_eventXml, "buttonevent")) {
         const OsGuard guard(events->m_lock);
-        events->m_news.hasButton = true;
-        events->Ring(); // the front end then requests events, and the driver queries the button
+        events->m_reportedChanges.hasFlatbedButton = true;
+        events->SignalNamedEvent(); // the front end then requests events, and the driver queries
+                                    // the button
     }
 }
 
-void CDevEvents::OnButtonAdf(void* a_text, void*)
+void CDevEvents::OnAdfButton(void* a_eventXml, void*)
 {
-    if (CDevEvents* const events = Of(a_text, "buttonevent")) {
-        const std::string button = OsXmlElement(static_cast<const char*>(a_text), "button");
+    if (CDevEvents* const events = FindCallbackObject(a_eventXml, "buttonevent")) {
+        const std::string button = OsXmlReadElement(static_cast<const char*>(a_eventXml), "button");
         if (!button.empty()) {
             events->Set(DEV_EVENT_DEVICEBUTTON, button);
         }

@@ -17,9 +17,9 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/file/os_cosfile.h"
 
-EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
+EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isWrittenToFile)
 {
-    const DbLookupEnum* const kind = DbAt(DB_ID_LOG).Word(a_log->kind);
+    const DbValueNames* const kind = DbGetSetting(DB_ID_LOG).FindValueNames(a_log->kind);
     if (kind == nullptr) {
         OS_LOG_ERROR("Unable to find the lookup for logtype...");
         return DEV_STS_FAIL;
@@ -40,13 +40,13 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
             a_task.AddArgument("language", m_database.UseLanguage(true, a_log->part));
             a_task.AddArgument("logtype", kind->lexicon);
         };
-        return m_device->Do(a_log->part, "getlog", ask, a_log);
+        return m_device->SendCommand(a_log->part, "getlog", ask, a_log);
     }
     case DB_ID_LOG_ENUM_INFO:
     case DB_ID_LOG_ENUM_GENERAL_XML:
-        return GetVersionInfo(a_log, a_isFile);
+        return GetVersionInfo(a_log, a_isWrittenToFile);
     case DB_ID_LOG_ENUM_DRIVERDEBUG:
-        FindDriverLog(a_log);
+        GetDriverLogFile(a_log);
         return DEV_STS_SUCCESS;
     case DB_ID_LOG_ENUM_IMAGINGDEBUG: {
         const std::string reply =
@@ -54,7 +54,7 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
         return m_device->Dispatch(a_log->part, reply, false, a_log);
     }
     case DB_ID_LOG_ENUM_SCANNERDEBUG:
-        return m_device->Do(a_log->part, "getdebuglog", {}, a_log);
+        return m_device->SendCommand(a_log->part, "getdebuglog", {}, a_log);
     default:
         OS_LOG_ERROR("Unknown DB_ID_LOG enum %d...", a_log->kind);
         return DEV_STS_FAIL;
@@ -63,7 +63,7 @@ EDEVSTS CDev::GetLog(DeviceLog* a_log, bool a_isFile)
 
 // Sets the path and the size of the driver's log in a_log, but not its text, because the log can be
 // very long. The file may not exist yet.
-void CDev::FindDriverLog(DeviceLog* a_log)
+void CDev::GetDriverLogFile(DeviceLog* a_log)
 {
     COsFile file;
     a_log->file = COsCfg::GetText(OS_CFGTAG_TAV_LOG);
@@ -73,7 +73,7 @@ void CDev::FindDriverLog(DeviceLog* a_log)
     }
 }
 
-EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isFile)
+EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isWrittenToFile)
 {
     constexpr std::pair<int, EGLI_TYPE> layouts[] = {{DB_ID_LOG_ENUM_GENERAL_XML, GLI_TYPE_XML},
                                                      {DB_ID_LOG_ENUM_ABOUT, GLI_TYPE_TEXT},
@@ -90,10 +90,10 @@ EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isFile)
         return DEV_STS_FAIL;
     }
     a_log->size = a_log->text.size();
-    if (!a_isFile) {
+    if (!a_isWrittenToFile) {
         return DEV_STS_SUCCESS;
     }
-    a_log->file = DevCallerFile(a_log->type + ".log");
+    a_log->file = DevFrontEndFilePath(a_log->type + ".log");
     return COsFile::ReplaceFile(a_log->file.c_str(), a_log->text.data(), a_log->text.size()) ==
                    OS_STS_SUCCESS
                ? DEV_STS_SUCCESS
@@ -103,7 +103,7 @@ EDEVSTS CDev::GetVersionInfo(DeviceLog* a_log, bool a_isFile)
 EDEVSTS CDev::ClearLog(const std::string& a_type)
 {
     const EDBID_FIRMWARE part = m_database.GetFirmware();
-    const DbLookupEnum* const kind = DbAt(DB_ID_LOG).Word(a_type);
+    const DbValueNames* const kind = DbGetSetting(DB_ID_LOG).FindValueNames(a_type);
     if (kind == nullptr) {
         OS_LOG_ERROR("Unable to find the lookup for logtype %s...", a_type.c_str());
         return DEV_STS_FAIL;
@@ -118,7 +118,7 @@ EDEVSTS CDev::ClearLog(const std::string& a_type)
     case DB_ID_LOG_ENUM_OPERATOR:
     case DB_ID_LOG_ENUM_SERVICE:
         // The scanner has only one log for these three kinds, and its keyword is "activity".
-        return m_device->Do(part, "clearlog", "logtype", "activity");
+        return m_device->SendCommand(part, "clearlog", "logtype", "activity");
     case DB_ID_LOG_ENUM_DRIVERDEBUG:
     case DB_ID_LOG_ENUM_IMAGINGDEBUG:
     case DB_ID_LOG_ENUM_SCANNERDEBUG:
@@ -130,12 +130,12 @@ EDEVSTS CDev::ClearLog(const std::string& a_type)
 
 // Clears the debug logs of the imaging component, the device library and the driver. They describe
 // the same events, so they are cleared together.
-EDEVSTS CDev::ClearDebugLogs(EDBID_FIRMWARE a_part)
+EDEVSTS CDev::ClearDebugLogs(EDBID_FIRMWARE a_device)
 {
     const std::string reply =
-        m_mirel->MirPassThrough(a_part, "<clearlog><logtype>debug</logtype></clearlog>");
-    const EDEVSTS mirel = m_device->Dispatch(a_part, reply);
-    const EDEVSTS device = m_device->Do(a_part, "clearlog", "logtype", "debug");
+        m_mirel->MirPassThrough(a_device, "<clearlog><logtype>debug</logtype></clearlog>");
+    const EDEVSTS mirel = m_device->Dispatch(a_device, reply);
+    const EDEVSTS device = m_device->SendCommand(a_device, "clearlog", "logtype", "debug");
     const char* const log = COsCfg::GetText(OS_CFGTAG_TAV_LOG);
     if (COsFile::WriteFile(log, "") != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Unabled to open log file %s", log);

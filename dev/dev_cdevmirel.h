@@ -29,65 +29,66 @@ public:
 
     // Checks which devices have a component.
     void CheckForMirelInterfaceOpen();
-    // Decides whether the component of a_part processes the images of the next scan (IsUsedToScan).
-    // It doesn't if a_isConfigOnly is true, because then the scanner is only configured, and no
-    // scan follows.
-    void CheckForMirelSetupScan(EDBID_FIRMWARE a_part, bool a_isConfigOnly);
+    // Decides whether the component of a_device processes the images of the next scan
+    // (IsUsedToScan). It doesn't if a_isConfigOnly is true, because then the scanner is only
+    // configured, and no scan follows.
+    void CheckForMirelSetupScan(EDBID_FIRMWARE a_device, bool a_isConfigOnly);
     bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
     bool IsUsedToScan() const { return m_isUsedToScan; }
 
     // Starts loading the feeder's component in the background if it runs in a separate program.
     // Optional: this makes a later call of Load faster.
-    void BeginLoad();
-    EDEVSTS Load(EDBID_FIRMWARE a_part);
+    void StartLoading();
+    EDEVSTS Load(EDBID_FIRMWARE a_device);
     // Ends the session and closes the interface if they are open, then unloads the component.
-    void Unload(EDBID_FIRMWARE a_part);
-    // Ends components that hang. Call this after stopping a_stopped, a thread that may have waited
-    // for a component. The next session or scan loads a new component, or works without one.
-    void EndHanging(const COsThread& a_stopped);
+    void Unload(EDBID_FIRMWARE a_device);
+    // Ends components that hang. Call this after stopping a_stoppedThread, a thread that may have
+    // waited for a component. The next session or scan loads a new component, or works without one.
+    void EndHangingComponents(const COsThread& a_stoppedThread);
 
     // How long to wait for the reply of a component that runs in a separate program.
-    static constexpr std::chrono::seconds ms_usual{30};
-    static constexpr std::chrono::seconds ms_forImages{600}; // also for logs and front ends' tasks
+    static constexpr std::chrono::seconds ms_defaultTimeout{30};
+    static constexpr std::chrono::seconds ms_imageTimeout{
+        600}; // also for logs and front ends' tasks
     // Sends any task to a component and returns the reply. If the component doesn't reply, returns
     // a reply with the status "fail".
-    std::string MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task,
-                         std::chrono::seconds a_patience = ms_usual);
+    std::string MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,
+                         std::chrono::seconds a_timeout = ms_defaultTimeout);
     // Sends a task with a_xml as its content, and returns the reply.
-    std::string MirPassThrough(EDBID_FIRMWARE a_part, std::string_view a_xml);
+    std::string MirPassThrough(EDBID_FIRMWARE a_device, std::string_view a_xml);
 
     // Defined in dev_cdevmireltasks.cpp.
 
-    EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_part);
-    EDEVSTS SessionBegin(EDBID_FIRMWARE a_part);
-    void SessionEnd(EDBID_FIRMWARE a_part);
-    EDEVSTS ResourceBegin(EDBID_FIRMWARE a_part);
-    void ResourceEnd(EDBID_FIRMWARE a_part);
+    EDEVSTS InterfaceOpen(EDBID_FIRMWARE a_device);
+    EDEVSTS SessionBegin(EDBID_FIRMWARE a_device);
+    void SessionEnd(EDBID_FIRMWARE a_device);
+    EDEVSTS ResourceBegin(EDBID_FIRMWARE a_device);
+    void ResourceEnd(EDBID_FIRMWARE a_device);
     // Reads the versions of the components into the database.
     void GetVersion();
     // Passes messages of the device library to the component. The messages in the component's reply
     // are stored in the database (CDatabase::GetData).
-    EDEVSTS MessageRelay(EDBID_FIRMWARE a_part, const std::string& a_messages);
+    EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
 
     // Call SetupBegin before the tasks that send settings to the component, and SetupEnd after
     // them. a_isForScan is true if the settings are for the next scan.
-    EDEVSTS SetupBegin(EDBID_FIRMWARE a_part, bool a_isForScan);
-    EDEVSTS SetupEnd(EDBID_FIRMWARE a_part, bool a_isCancelled);
-    EDEVSTS ScanBegin(EDBID_FIRMWARE a_part, int a_images);
+    EDEVSTS SetupBegin(EDBID_FIRMWARE a_device, bool a_isForScan);
+    EDEVSTS SetupEnd(EDBID_FIRMWARE a_device, bool a_isCancelled);
+    EDEVSTS ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages);
     // Passes an image from the scanner to the component. Then call GetOutput until it returns
     // DEV_STS_ENDOFOUTPUT: the component may create any number of images from each input image.
-    EDEVSTS SetInput(EDBID_FIRMWARE a_part, const std::string& a_report);
-    EDEVSTS GetOutput(EDBID_FIRMWARE a_part, std::string* a_report);
+    EDEVSTS SetInput(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
+    EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases the image whose file is a_file.
-    void ImageEnd(EDBID_FIRMWARE a_part, const std::string& a_file);
+    void ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Notifies the component that a patch sheet switches between color and bitonal images.
-    EDEVSTS SetToggle(EDBID_FIRMWARE a_part, const std::string& a_report);
+    EDEVSTS SetToggle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
     // Passes an image of the scanner's background to the component.
-    EDEVSTS SetBaffle(EDBID_FIRMWARE a_part, const std::string& a_report);
+    EDEVSTS SetBaffle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
     // Ends the scan. If a_isForced is true, <scanend> is sent even if no scan has begun in the
     // component.
-    void ScanEnd(EDBID_FIRMWARE a_part, bool a_isForced);
+    void ScanEnd(EDBID_FIRMWARE a_device, bool a_isForced);
 
 private:
     struct Component {
@@ -96,34 +97,36 @@ private:
         OsMutex lock;
         // The connection; null if the component isn't loaded. Shared, so that a connection that was
         // replaced exists until the last thread has stopped using it.
-        std::shared_ptr<DevMirelRoad> road OS_GUARDED_BY(lock);
+        std::shared_ptr<DevMirelConnection> connection OS_GUARDED_BY(lock);
         // The connection of an unloaded component that is still ending in the background.
-        std::shared_ptr<DevMirelRoad> leaving;
+        std::shared_ptr<DevMirelConnection> endingConnection;
         bool isOpen = false;
         bool hasSession = false;
-        DevHeld resource = DevHeld::NO;
+        DevStartedState resource = DevStartedState::NO;
         std::atomic<bool> isScanning = false;
     };
 
-    std::string Folder(EDBID_FIRMWARE a_part);
-    void Find(EDBID_FIRMWARE a_part, const char* a_name);
-    std::shared_ptr<DevMirelRoad> Road(EDBID_FIRMWARE a_part);
+    std::string GetComponentFolder(EDBID_FIRMWARE a_device);
+    void Find(EDBID_FIRMWARE a_device, const char* a_deviceName);
+    std::shared_ptr<DevMirelConnection> GetConnection(EDBID_FIRMWARE a_device);
     // Replaces the connection and returns the previous one.
-    std::shared_ptr<DevMirelRoad> SetRoad(EDBID_FIRMWARE a_part,
-                                          std::shared_ptr<DevMirelRoad> a_road);
+    std::shared_ptr<DevMirelConnection>
+    ReplaceConnection(EDBID_FIRMWARE a_device, std::shared_ptr<DevMirelConnection> a_connection);
     // Returns true if the device has a component, but the component isn't running.
-    bool IsLost(EDBID_FIRMWARE a_part);
+    bool IsComponentLost(EDBID_FIRMWARE a_device);
 
-    EDEVSTS Do(EDBID_FIRMWARE a_part, const char* a_command, const DevElements& a_elements = {},
-               std::chrono::seconds a_patience = ms_usual);
-    EDEVSTS DoWithImage(EDBID_FIRMWARE a_part, const char* a_command, const std::string& a_report);
+    EDEVSTS SendCommand(EDBID_FIRMWARE a_device, const char* a_command,
+                        const DevElementWriter& a_writeElements = {},
+                        std::chrono::seconds a_timeout = ms_defaultTimeout);
+    EDEVSTS SendImageCommand(EDBID_FIRMWARE a_device, const char* a_command,
+                             const std::string& a_imageReport);
     EDEVSTS Read(const std::string& a_reply);
-    std::string AskVersion(EDBID_FIRMWARE a_part, const char* a_command);
+    std::string QueryVersion(EDBID_FIRMWARE a_device, const char* a_command);
 
     CDatabase& m_database;
-    std::optional<DevMirelLog> m_log;      // set while components run in this process
-    std::array<Component, 3> m_components; // indexed by EDBID_FIRMWARE
-    OsPtr<DevRavexe> m_begun;              // started by BeginLoad, for Load
+    std::optional<DevMirelLogScope> m_logScope; // set while components run in this process
+    std::array<Component, 3> m_components;      // indexed by EDBID_FIRMWARE
+    OsPtr<DevMirelProcess> m_startedProgram;    // started by StartLoading, for Load
     std::atomic<int> m_taskId = 0;
     std::atomic<bool> m_isUsedToScan = false;
 };

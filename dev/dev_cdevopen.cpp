@@ -22,95 +22,97 @@
 
 static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
-static constexpr const char* s_flatbedKey = "modeldirectoryflatbed";
+static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 
 // ---- Libraries
 
 // Chooses the main device, which can be a flatbed for WIA and STI. Returns false if a driver of the
 // operating system controls this flatbed, because no device library is opened in this case.
-bool CDev::ChooseDevice()
+bool CDev::SelectMainDevice()
 {
-    m_main = s_feeder;
-    m_isOnlyRegistered = false;
-    if (m_kind == DEV_DRIVER_CALLER) {
+    m_mainDevice = s_feeder;
+    m_isOnlyInDeviceList = false;
+    if (m_interface == DEV_DRIVER_CALLER) {
         return true;
     }
     const char* const folder = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
     const std::string library = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                                folder + "/oslib/" + DbAt(DB_ID_DEVICEDLL).Text();
-    const bool isFlatbed = DbAt(DB_ID_FIRMWARE).Number(DbOf::DEFAULT) == s_flatbed;
+                                folder + "/oslib/" + DbGetSetting(DB_ID_DEVICEDLL).GetString();
+    const bool isFlatbed =
+        DbGetSetting(DB_ID_FIRMWARE).GetNumber(DbValueKind::DEFAULT) == s_flatbed;
     if (COsFile::SharedLibraryExists(library.c_str())) {
-        m_isOnlyRegistered = isFlatbed;
+        m_isOnlyInDeviceList = isFlatbed;
     } else if (isFlatbed) {
-        m_database.Config().SetString(s_flatbedKey, folder);
-        m_main = s_flatbed;
+        m_database.Config().SetString(s_flatbedFolderKey, folder);
+        m_mainDevice = s_flatbed;
     }
-    return !m_isOnlyRegistered;
+    return !m_isOnlyInDeviceList;
 }
 
-EDEVSTS CDev::OpenPart(EDBID_FIRMWARE a_part)
+EDEVSTS CDev::OpenDevice(EDBID_FIRMWARE a_device)
 {
-    EDEVSTS status = m_device->Load(a_part);
+    EDEVSTS status = m_device->Load(a_device);
     if (status != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("Failed to load library %d...%d", a_part, status);
+        OS_LOG_ERROR("Failed to load library %d...%d", a_device, status);
         return status;
     }
-    status = m_device->InterfaceOpen(a_part, m_main == s_flatbed);
+    status = m_device->InterfaceOpen(a_device, m_mainDevice == s_flatbed);
     if (status != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("Failed to open interface %d...%d", a_part, status);
-        ClosePart(a_part);
+        OS_LOG_ERROR("Failed to open interface %d...%d", a_device, status);
+        CloseDevice(a_device);
     }
     return status;
 }
 
-void CDev::ClosePart(EDBID_FIRMWARE a_part)
+void CDev::CloseDevice(EDBID_FIRMWARE a_device)
 {
-    m_mirel->Unload(a_part);
-    m_data->DestroyOnlineFile(a_part);
-    m_device->Unload(a_part);
+    m_mirel->Unload(a_device);
+    m_data->DestroyOnlineFile(a_device);
+    m_device->Unload(a_device);
 }
 
 // Closes the flatbed and deletes its configuration key, because other code assumes that a flatbed
 // with this key works.
-void CDev::DropFlatbed()
+void CDev::DisableFlatbed()
 {
     OS_LOG_ERROR("***Running without flatbed...");
-    ClosePart(s_flatbed);
-    m_droppedFlatbed = OsStrOr(m_database.Config().GetString(s_flatbedKey));
-    m_database.Config().Delete(s_flatbedKey);
+    CloseDevice(s_flatbed);
+    m_disabledFlatbedFolder = OsStrOrDefault(m_database.Config().GetString(s_flatbedFolderKey));
+    m_database.Config().Delete(s_flatbedFolderKey);
 }
 
-// Tries again to open a flatbed that DropFlatbed has closed. Another program may have been using
+// Tries again to open a flatbed that DisableFlatbed has closed. Another program may have been using
 // the flatbed at that time.
-void CDev::RetryFlatbed()
+void CDev::ReopenDisabledFlatbed()
 {
-    const std::string folder = std::exchange(m_droppedFlatbed, {});
+    const std::string folder = std::exchange(m_disabledFlatbedFolder, {});
     if (folder.empty()) {
         return;
     }
-    m_database.Config().SetString(s_flatbedKey, folder);
-    if (OpenPart(s_flatbed) == DEV_STS_SUCCESS) {
-        OpenFlatbedsMirel();
+    m_database.Config().SetString(s_flatbedFolderKey, folder);
+    if (OpenDevice(s_flatbed) == DEV_STS_SUCCESS) {
+        OpenFlatbedMirel();
     } else {
-        DropFlatbed();
+        DisableFlatbed();
     }
 }
 
-void CDev::BeginInterfaceOpen() { m_mirel->BeginLoad(); }
+void CDev::StartLoadingMirel() { m_mirel->StartLoading(); }
 
-EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
+EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_interface)
 {
-    m_kind = a_kind;
-    if (!ChooseDevice()) {
+    m_interface = a_interface;
+    if (!SelectMainDevice()) {
         OS_LOG_DEBUG("Skip loading firmware");
         return DEV_STS_SUCCESS;
     }
-    const EDEVSTS status = OpenPart(m_main);
+    const EDEVSTS status = OpenDevice(m_mainDevice);
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
-    if (m_main == s_feeder && m_device->HasFlatbed() && OpenPart(s_flatbed) != DEV_STS_SUCCESS) {
-        DropFlatbed();
+    if (m_mainDevice == s_feeder && m_device->HasFlatbed() &&
+        OpenDevice(s_flatbed) != DEV_STS_SUCCESS) {
+        DisableFlatbed();
     }
     if (const EDEVSTS result = OpenMirels(); result != DEV_STS_SUCCESS) {
         return result;
@@ -118,19 +120,19 @@ EDEVSTS CDev::InterfaceOpen(EDEVDRIVER a_kind)
     return m_events->Open() == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
 }
 
-EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_part)
+EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_device)
 {
-    const EDEVSTS status = m_mirel->Load(a_part);
-    return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_part) : status;
+    const EDEVSTS status = m_mirel->Load(a_device);
+    return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_device) : status;
 }
 
 // If the component of the flatbed fails, the flatbed is dropped and isn't tried again. A broken
 // component may take long to fail, which would delay each session.
-void CDev::OpenFlatbedsMirel()
+void CDev::OpenFlatbedMirel()
 {
     if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
-        DropFlatbed();
-        m_droppedFlatbed.clear();
+        DisableFlatbed();
+        m_disabledFlatbedFolder.clear();
     }
 }
 
@@ -139,32 +141,32 @@ void CDev::OpenFlatbedsMirel()
 EDEVSTS CDev::OpenMirels()
 {
     m_mirel->CheckForMirelInterfaceOpen();
-    if (const EDEVSTS status = OpenMirel(m_main); status != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("Failed to open mirel %d...%d", m_main, status);
+    if (const EDEVSTS status = OpenMirel(m_mainDevice); status != DEV_STS_SUCCESS) {
+        OS_LOG_ERROR("Failed to open mirel %d...%d", m_mainDevice, status);
         InterfaceClose();
         return status;
     }
-    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed)) {
-        OpenFlatbedsMirel();
+    if (m_mainDevice == s_feeder && m_device->IsLibraryLoaded(s_flatbed)) {
+        OpenFlatbedMirel();
     }
     return DEV_STS_SUCCESS;
 }
 
 void CDev::InterfaceClose()
 {
-    m_isIncomplete = false;
+    m_isSessionIncomplete = false;
     // The feeder's library reports the flatbed again when the feeder is opened the next time.
-    m_droppedFlatbed.clear();
+    m_disabledFlatbedFolder.clear();
     StopThreads();
     ResourceEnd();
-    ClosePart(s_flatbed);
-    ClosePart(s_feeder);
+    CloseDevice(s_flatbed);
+    CloseDevice(s_feeder);
 }
 
 // ---- Sessions
 
 // Locks the scanner. If another program is using it, tries again as often as configured.
-EDEVSTS CDev::LockForSession()
+EDEVSTS CDev::LockScannerForSession()
 {
     long retries = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_OPEN_TIMEOUT, 0);
     EDEVSTS status = m_device->ResourceLock();
@@ -179,7 +181,7 @@ EDEVSTS CDev::LockForSession()
 
 // Begins the session of the flatbed first, because the feeder's session depends on it. If the
 // flatbed fails, the feeder is used alone.
-EDEVSTS CDev::BeginSessions()
+EDEVSTS CDev::BeginDeviceSessions()
 {
     const auto hasBegun = [](EDEVSTS a_status) {
         return a_status == DEV_STS_SUCCESS || a_status == DEV_STS_NOTCOMPLETE;
@@ -189,16 +191,16 @@ EDEVSTS CDev::BeginSessions()
         const EDEVSTS mirel = hasBegun(status) ? m_mirel->SessionBegin(a_part) : DEV_STS_SUCCESS;
         return mirel == DEV_STS_SUCCESS ? status : mirel;
     };
-    if (m_main == s_feeder && m_device->IsLoaded(s_flatbed)) {
+    if (m_mainDevice == s_feeder && m_device->IsLibraryLoaded(s_flatbed)) {
         const EDEVSTS status = begin(s_flatbed);
         if (!hasBegun(status)) {
             OS_LOG_ERROR("SessionBegin failed for the flatbed...%d", status);
-            DropFlatbed();
+            DisableFlatbed();
         }
     }
-    const EDEVSTS status = begin(m_main);
+    const EDEVSTS status = begin(m_mainDevice);
     if (!hasBegun(status)) {
-        OS_LOG_ERROR("Failed to begin session %d...%d", m_main, status);
+        OS_LOG_ERROR("Failed to begin session %d...%d", m_mainDevice, status);
     }
     return status;
 }
@@ -206,43 +208,43 @@ EDEVSTS CDev::BeginSessions()
 // If an earlier failure has closed the device, opens it again first.
 EDEVSTS CDev::SessionBegin()
 {
-    if (m_isOnlyRegistered) {
-        return Register();
+    if (m_isOnlyInDeviceList) {
+        return AddToDeviceList();
     }
-    if (!m_device->IsLoaded(m_main)) {
-        if (const EDEVSTS status = InterfaceOpen(m_kind); status != DEV_STS_SUCCESS) {
+    if (!m_device->IsLibraryLoaded(m_mainDevice)) {
+        if (const EDEVSTS status = InterfaceOpen(m_interface); status != DEV_STS_SUCCESS) {
             return status;
         }
     } else {
-        RetryFlatbed();
+        ReopenDisabledFlatbed();
     }
     m_device->SetAllowResourceLock(true);
-    EDEVSTS status = LockForSession();
+    EDEVSTS status = LockScannerForSession();
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
     m_device->SetAllowResourceLock(false);
-    status = BeginSessions();
-    m_isIncomplete =
+    status = BeginDeviceSessions();
+    m_isSessionIncomplete =
         status == DEV_STS_NOTCOMPLETE || (status == DEV_STS_SUCCESS && !m_events->IsOnline());
-    if (status == DEV_STS_SUCCESS && !m_isIncomplete) {
+    if (status == DEV_STS_SUCCESS && !m_isSessionIncomplete) {
         status = CompleteOpen();
     }
     m_device->SetAllowResourceLock(true);
-    if (status != DEV_STS_SUCCESS && !m_isIncomplete) {
-        m_device->ResourceUnlockAll();
+    if (status != DEV_STS_SUCCESS && !m_isSessionIncomplete) {
+        m_device->ReleaseAllScannerLocks();
     }
-    ApplyNews();
+    ApplyReportedChanges();
     return status;
 }
 
 void CDev::SessionEnd()
 {
-    m_isIncomplete = false;
+    m_isSessionIncomplete = false;
     StopThreads();
     ResourceEnd();
     m_device->SetAllowResourceLock(true);
-    m_device->ResourceUnlockAll();
+    m_device->ReleaseAllScannerLocks();
 }
 
 void CDev::SessionBounce()
@@ -250,57 +252,59 @@ void CDev::SessionBounce()
     // The scanner drops its lock together with the session. End the lock first, so that the driver
     // doesn't rely on it any more.
     ResourceEnd();
-    const DbSetting part = DbAt(DB_ID_FIRMWARE);
-    if (part && part.Offers(s_feeder)) {
-        part.Try(s_feeder);
-        std::ignore = m_device->Do(s_feeder, "sessionbounce"); // the next task detects a failure
+    const DbSetting part = DbGetSetting(DB_ID_FIRMWARE);
+    if (part && part.ListContains(s_feeder)) {
+        part.SetIfSupported(s_feeder);
+        std::ignore =
+            m_device->SendCommand(s_feeder, "sessionbounce"); // the next task detects a failure
     }
 }
 
-void CDev::ApplyNews()
+void CDev::ApplyReportedChanges()
 {
-    if (!m_device->IsAnyLoaded()) {
+    if (!m_device->IsAnyLibraryLoaded()) {
         return; // the database may still be empty
     }
-    const DevNews news = m_events->TakeNews();
+    const DevReportedChanges news = m_events->PopReportedChanges();
     if (!news.wire.empty()) {
         m_database.SetWire(s_feeder, news.wire.c_str());
     }
     const bool isOnline = m_events->IsOnline();
     // The device has come online, so complete the session. If this fails, the next task tries
     // again.
-    if (m_isIncomplete && isOnline) {
+    if (m_isSessionIncomplete && isOnline) {
         const auto isComplete = [&](EDBID_FIRMWARE a_part) {
-            return !m_device->IsLoaded(a_part) || m_device->CompleteOpen(a_part) == DEV_STS_SUCCESS;
+            return !m_device->IsLibraryLoaded(a_part) ||
+                   m_device->CompleteOpen(a_part) == DEV_STS_SUCCESS;
         };
-        m_isIncomplete =
+        m_isSessionIncomplete =
             !isComplete(s_flatbed) || !isComplete(s_feeder) || CompleteOpen() != DEV_STS_SUCCESS;
-        if (!m_isIncomplete) {
+        if (!m_isSessionIncomplete) {
             m_events->Set(DEV_EVENT_OPENCOMPLETE);
         }
     }
-    const int state =
-        isOnline && !m_isIncomplete ? DB_ID_DEVICEONLINE_ENUM_TRUE : DB_ID_DEVICEONLINE_ENUM_FALSE;
-    if (DbAt(DB_ID_DEVICEONLINE).Number() != state) {
-        DbAt(DB_ID_DEVICEONLINE).Force(state);
+    const int state = isOnline && !m_isSessionIncomplete ? DB_ID_DEVICEONLINE_ENUM_TRUE
+                                                         : DB_ID_DEVICEONLINE_ENUM_FALSE;
+    if (DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() != state) {
+        DbGetSetting(DB_ID_DEVICEONLINE).SetFromScanner(state);
     }
-    if (const int button = news.hasButton && isOnline ? GetOcpButton() : 0; button != 0) {
+    if (const int button = news.hasFlatbedButton && isOnline ? GetOcpButton() : 0; button != 0) {
         m_events->Set(DEV_EVENT_DEVICEBUTTON, std::to_string(button));
     }
     for (const std::string& list : news.lists) {
-        if (m_driver.pnpChange) {
-            m_driver.pnpChange(list);
+        if (m_driverCallbacks.notifyPnpChange) {
+            m_driverCallbacks.notifyPnpChange(list);
         }
     }
 }
 
 // ---- Completing a session
 
-EDEVSTS CDev::RegisterCallbacks()
+EDEVSTS CDev::RegisterDeviceCallbacks()
 {
-    for (const auto& [part, onButton] : {std::pair(s_feeder, &CDevEvents::OnButtonAdf),
-                                         std::pair(s_flatbed, &CDevEvents::OnButtonFlatbed)}) {
-        if (!m_device->IsLoaded(part)) {
+    for (const auto& [part, onButton] : {std::pair(s_feeder, &CDevEvents::OnAdfButton),
+                                         std::pair(s_flatbed, &CDevEvents::OnFlatbedButton)}) {
+        if (!m_device->IsLibraryLoaded(part)) {
             continue;
         }
         EDEVSTS status = m_device->RegisterCallback(part, "imageavailable",
@@ -318,11 +322,11 @@ EDEVSTS CDev::RegisterCallbacks()
 
 // Lets the device library and the imaging component exchange messages before the first scan. The
 // messages of each of them are passed to the other one until neither has any more messages.
-void CDev::RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel)
+void CDev::ExchangeMessagesWithMirel(EDBID_FIRMWARE a_device, bool a_hasMirel)
 {
     constexpr int most = 100; // maximum number of rounds, in case the messages never end
     if (!a_hasMirel) {
-        OS_LOG_DEBUG("Skip message relay - no mirel %d", a_part);
+        OS_LOG_DEBUG("Skip message relay - no mirel %d", a_device);
         return;
     }
     EDEVSTS device = DEV_STS_SUCCESS;
@@ -339,36 +343,36 @@ void CDev::RelayMessages(EDBID_FIRMWARE a_part, bool a_hasMirel)
     };
     for (int round = 0; round < most; ++round) {
         relay(&device, true, [&](const std::string& a_messages) {
-            return m_device->MessageRelay(a_part, a_messages);
+            return m_device->MessageRelay(a_device, a_messages);
         });
         relay(&mirel, false, [&](const std::string& a_messages) {
-            return m_mirel->MessageRelay(a_part, a_messages);
+            return m_mirel->MessageRelay(a_device, a_messages);
         });
         if (device != DEV_STS_SUCCESS && mirel != DEV_STS_SUCCESS &&
             m_database.GetData(true).empty() && m_database.GetData(false).empty()) {
             return;
         }
     }
-    OS_LOG_ERROR("messagerelay never ended...%d", a_part);
+    OS_LOG_ERROR("messagerelay never ended...%d", a_device);
 }
 
 // Selects the profile that the front end has chosen, or else the profile "Default". If both fail,
 // keeps the current profile.
-void CDev::SelectProfile()
+void CDev::SelectInitialProfile()
 {
     const std::string wanted = m_database.Config().Exists("profileitem")
-                                   ? OsStrOr(m_database.Config().GetString("profileitem"))
+                                   ? OsStrOrDefault(m_database.Config().GetString("profileitem"))
                                    : "";
     for (const char* const name : {wanted.c_str(), "Default", static_cast<const char*>(nullptr)}) {
         if (name != nullptr && *name == '\0') {
             continue;
         }
-        if (m_database.Profiles().SetCurrent(name) == DB_STS_SUCCESS) {
+        if (m_database.GetProfiles().SetCurrent(name) == DB_STS_SUCCESS) {
             return;
         }
-        OS_LOG_ERROR("profile: ProfileSetCurrent(%s) failed...", OsStrOr(name, "0"));
+        OS_LOG_ERROR("profile: ProfileSetCurrent(%s) failed...", OsStrOrDefault(name, "0"));
     }
-    if (m_database.Profiles().Reset(true) != DB_STS_SUCCESS) {
+    if (m_database.GetProfiles().Reset(true) != DB_STS_SUCCESS) {
         OS_LOG_ERROR("profile: ProfileReset failed...");
     }
 }
@@ -376,38 +380,38 @@ void CDev::SelectProfile()
 EDEVSTS CDev::CompleteOpen()
 {
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CDevImpl::CompleteOpen()");
-    if (const EDEVSTS status = RegisterCallbacks(); status != DEV_STS_SUCCESS) {
+    if (const EDEVSTS status = RegisterDeviceCallbacks(); status != DEV_STS_SUCCESS) {
         return status;
     }
-    DevLoadEcdo(Parts());
+    DevUpdateEcdoColors(GetParts());
     m_mirel->GetVersion();
-    RelayMessages(s_feeder, m_mirel->HaveAdf());
-    RelayMessages(s_flatbed, m_mirel->HaveFlatbed());
+    ExchangeMessagesWithMirel(s_feeder, m_mirel->HaveAdf());
+    ExchangeMessagesWithMirel(s_flatbed, m_mirel->HaveFlatbed());
     {
         // The settings that are changed here aren't sent to the scanner now, because the next scan
         // sends them.
-        const DpFromScanner exchange;
-        if (m_kind == DEV_DRIVER_STI) {
+        const DpFromScannerScope exchange;
+        if (m_interface == DEV_DRIVER_STI) {
             // Apply the current profile, which FixDefaultAll does for all other front ends.
-            // SelectProfile requires this.
-            std::ignore = m_database.Profiles().SetCurrent(nullptr);
+            // SelectInitialProfile requires this.
+            std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll();
-            m_capabilities->Register();
+            m_scannerSettings->RegisterSettingCallbacks();
         }
-        SelectProfile();
+        SelectInitialProfile();
     }
-    m_capabilities->ReadCounters();
-    m_events->SetInquiry(DevMakeReportInquiry(m_database));
+    m_scannerSettings->ReadSheetCounters();
+    m_events->SetInquiry(DevCreateInquiryReport(m_database));
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
-        if (m_device->IsLoaded(part)) {
+        if (m_device->IsLibraryLoaded(part)) {
             m_data->CreateOnlineFile(part, m_database);
             m_data->UpdateDeviceXml(part, m_database, *this);
         }
     }
     m_device->SetAllowResourceLock(true);
-    UpdateScanner();
-    // Release two locks: the lock of LockForSession, and a lock that the device library has
+    SendInitialSettings();
+    // Release two locks: the lock of LockScannerForSession, and a lock that the device library has
     // acquired when its session began.
     if (!m_database.Config().Exists("skipresourceunlock")) {
         m_device->ResourceUnlock();
@@ -417,7 +421,7 @@ EDEVSTS CDev::CompleteOpen()
 }
 
 // Sends the settings to the scanner before the first scan, if this is configured.
-void CDev::UpdateScanner()
+void CDev::SendInitialSettings()
 {
     const long wish =
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UPDATE_SCANNER_ON_OPEN, 0);

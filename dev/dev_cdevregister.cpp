@@ -15,14 +15,14 @@
 
 // Returns false if the device's serial number is below the minimum that is configured for devices
 // of this name. Older devices of some models don't work with the operating system's driver.
-static bool IsNewEnough(std::string_view a_config, const std::string& a_name,
-                        const std::string& a_serialNumber)
+static bool IsSerialNumberSupported(std::string_view a_configXml, const std::string& a_deviceName,
+                                    const std::string& a_serialNumber)
 {
-    const std::string list = OsXmlElement(a_config, "devdevicelist");
-    for (OsXmlElements devices(list, "device"); devices.Next();) {
-        const std::string minimum = OsXmlElement(devices.Content(), "minimumserialnumber");
-        if (OsXmlElement(devices.Content(), "devicefriendlyname") != a_name || minimum.empty() ||
-            a_serialNumber.empty()) {
+    const std::string list = OsXmlReadElement(a_configXml, "devdevicelist");
+    for (OsXmlElementIterator devices(list, "device"); devices.Next();) {
+        const std::string minimum = OsXmlReadElement(devices.Content(), "minimumserialnumber");
+        if (OsXmlReadElement(devices.Content(), "devicefriendlyname") != a_deviceName ||
+            minimum.empty() || a_serialNumber.empty()) {
             continue;
         }
         if (std::atoll(a_serialNumber.c_str()) < std::atoll(minimum.c_str())) {
@@ -35,9 +35,9 @@ static bool IsNewEnough(std::string_view a_config, const std::string& a_name,
     return true;
 }
 
-// Adds the device to the device list, in which it remains until m_registration is reset. The entry
-// isn't essential, so most failures are only logged.
-EDEVSTS CDev::Register()
+// Adds the device to the device list, in which it remains until m_deviceListEntry is reset. The
+// entry isn't essential, so most failures are only logged.
+EDEVSTS CDev::AddToDeviceList()
 {
     OS_LOG_DEBUG("Skip sessionbegin for flatbed (registering with pnp.list)...");
     const std::string library =
@@ -49,14 +49,16 @@ EDEVSTS CDev::Register()
                      "pnp.list...");
         return DEV_STS_SUCCESS;
     }
-    const auto textOf = [this](const char* a_key) { return DevTextOf(m_database, a_key); };
+    const auto textOf = [this](const char* a_key) {
+        return DevGetModelConfigString(m_database, a_key);
+    };
     const std::string number = textOf("serialnumber");
-    if (!IsNewEnough(config.GetText(), textOf("devicefriendlyname"), number)) {
+    if (!IsSerialNumberSupported(config.GetText(), textOf("devicefriendlyname"), number)) {
         return DEV_STS_SUCCESS;
     }
-    m_registration.reset(); // removes the entry of the last session
-    m_registration = OS_NEW(COsUsb, &config, textOf("devicefilename").c_str(),
-                            textOf("devicefriendlyname").c_str(),
-                            number.empty() ? "0000000000000000" : number.c_str());
-    return m_registration == nullptr ? DEV_STS_LOWMEMORY : DEV_STS_SUCCESS;
+    m_deviceListEntry.reset(); // removes the entry of the last session
+    m_deviceListEntry = OS_NEW(COsUsb, &config, textOf("devicefilename").c_str(),
+                               textOf("devicefriendlyname").c_str(),
+                               number.empty() ? "0000000000000000" : number.c_str());
+    return m_deviceListEntry == nullptr ? DEV_STS_LOWMEMORY : DEV_STS_SUCCESS;
 }

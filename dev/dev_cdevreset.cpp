@@ -14,7 +14,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-static std::string Computer()
+static std::string GetSystemInfoText()
 {
     const OsTimeRecord now = OsLocalTime();
     std::array<char, 64> date;
@@ -35,31 +35,31 @@ static std::string Computer()
 
 // Returns the text of a log, or an empty string if the log isn't available. A missing log doesn't
 // prevent the reset.
-std::string CDev::TextOfLog(int a_kind)
+std::string CDev::GetLogText(int a_logKind)
 {
     DeviceLog log;
     log.part = m_database.GetFirmware();
-    log.kind = a_kind;
+    log.kind = a_logKind;
     const EDEVSTS status =
-        a_kind == DB_ID_LOG_ENUM_ABOUT ? GetVersionInfo(&log, false) : GetLog(&log, false);
+        a_logKind == DB_ID_LOG_ENUM_ABOUT ? GetVersionInfo(&log, false) : GetLog(&log, false);
     return status == DEV_STS_SUCCESS ? log.text : "";
 }
 
 // Saves the scanner's logs in a file that is named after its serial number. Users can change the
 // serial number, so characters that aren't safe in file names are replaced.
-EOSSTS CDev::WriteRecord()
+EOSSTS CDev::SaveLogsBeforeReset()
 {
-    const std::string number = DbAt(DB_ID_SERIALNUMBER).Text();
+    const std::string number = DbGetSetting(DB_ID_SERIALNUMBER).GetString();
     std::string name(number.size() + 1, '\0');
     COsFile::GetSafeFileName(name.data(), name.size(), number.c_str());
     const std::string path =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/" + name.c_str() + ".log";
-    std::string text = Computer() + "[General]\r\n";
-    if (const std::string versions = TextOfLog(DB_ID_LOG_ENUM_ABOUT); !versions.empty()) {
+    std::string text = GetSystemInfoText() + "[General]\r\n";
+    if (const std::string versions = GetLogText(DB_ID_LOG_ENUM_ABOUT); !versions.empty()) {
         text += "\r\n" + m_database.LabelGet("about_version", "version: ") + versions + "\r\n";
     }
-    text += "\r\n\r\n[Version]\r\n" + TextOfLog(DB_ID_LOG_ENUM_VERSION);
-    text += "\r\n[Log]\r\n" + TextOfLog(DB_ID_LOG_ENUM_ACTIVITY);
+    text += "\r\n\r\n[Version]\r\n" + GetLogText(DB_ID_LOG_ENUM_VERSION);
+    text += "\r\n[Log]\r\n" + GetLogText(DB_ID_LOG_ENUM_ACTIVITY);
     const EOSSTS status = COsFile::ReplaceFile(path.c_str(), text.data(), text.size());
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Fail to open file %s", path.c_str());
@@ -69,11 +69,11 @@ EOSSTS CDev::WriteRecord()
 
 EDEVSTS CDev::ResetScanner()
 {
-    if (WriteRecord() != OS_STS_SUCCESS) {
+    if (SaveLogsBeforeReset() != OS_STS_SUCCESS) {
         return DEV_STS_FAIL;
     }
     if (m_database.Config().Exists("eolreset")) {
-        return m_device->Do(m_database.GetFirmware(), "eolreset");
+        return m_device->SendCommand(m_database.GetFirmware(), "eolreset");
     }
     const auto fail = [this](EDEVSTS a_status, const char* a_label) {
         m_messages->SetLastError(m_database.LabelGet(a_label, "failed").c_str());

@@ -6,7 +6,8 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
 
-static constexpr EDBID_FIRMWARE s_parts[] = {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF};
+static constexpr EDBID_FIRMWARE s_devices[] = {DB_ID_FIRMWARE_ENUM_FLATBED,
+                                               DB_ID_FIRMWARE_ENUM_ADF};
 
 EDEVSTS CDev::ResourceLock() { return m_device->ResourceLock(); }
 void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
@@ -15,15 +16,15 @@ void CDev::ResourceUnlock() { m_device->ResourceUnlock(); }
 // failure doesn't release the lock, because a scan may be running.
 EDEVSTS CDev::ResourceBegin(bool a_isKeptWhenDisconnected)
 {
-    const bool wasHeld = m_device->HasResource();
+    const bool wasHeld = m_device->IsLockedForScan();
     const EDEVSTS status = m_device->ResourceBegin(a_isKeptWhenDisconnected);
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("ResourceBegin(devman) failed...%d", status);
         return status;
     }
-    for (const EDBID_FIRMWARE part : s_parts) {
+    for (const EDBID_FIRMWARE part : s_devices) {
         const EDEVSTS mirel =
-            m_device->IsLoaded(part) ? m_mirel->ResourceBegin(part) : DEV_STS_SUCCESS;
+            m_device->IsLibraryLoaded(part) ? m_mirel->ResourceBegin(part) : DEV_STS_SUCCESS;
         if (mirel != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("ResourceBegin(mirel,%d) failed...%d", part, mirel);
             if (!wasHeld) {
@@ -40,17 +41,17 @@ void CDev::ResourceEnd()
 {
     m_device->SetAllowResourceLock(true);
     m_device->ResourceEnd();
-    for (const EDBID_FIRMWARE part : s_parts) {
+    for (const EDBID_FIRMWARE part : s_devices) {
         m_mirel->ScanEnd(part, false);
         m_mirel->ResourceEnd(part);
     }
 }
 
-void CDev::NotifyDeviceStatusDeviceOnline(bool a_isOnline)
+void CDev::NotifyDeviceStatusDeviceOnline(bool a_isComputerAwake)
 {
-    for (const EDBID_FIRMWARE part : s_parts) {
-        if (m_device->IsLoaded(part)) {
-            m_device->NotifyOnline(part, a_isOnline);
+    for (const EDBID_FIRMWARE part : s_devices) {
+        if (m_device->IsLibraryLoaded(part)) {
+            m_device->NotifyComputerAwake(part, a_isComputerAwake);
         }
     }
 }

@@ -25,7 +25,7 @@ class COsImage;
 
 // The image and sheet numbers that the next image gets. They continue from one scan to the next.
 // Previews and scans for learning colors reset them to 1.
-struct DevCounts {
+struct DevImageNumbers {
     int image = 1;
     int page = 1;      // number of the sheet
     int pageImage = 1; // number of the image on its sheet
@@ -33,7 +33,7 @@ struct DevCounts {
 };
 
 // The progress of a scan, to show to the user.
-struct DevStatistics {
+struct DevScanStatistics {
     int images = 0;    // number of images that GetOutput has returned in this scan
     std::string page;  // label of the last image, such as "Page 7"
     std::string sheet; // sheet and side of the last image, such as "Sheet 4 : Rear"
@@ -49,7 +49,7 @@ struct DevStatistics {
 // lock.
 class CDevScan {
 public:
-    explicit CDevScan(const DevParts& a_parts);
+    explicit CDevScan(const DevSessionParts& a_parts);
     ~CDevScan();
 
     // Defined in dev_cdevscanbegin.cpp.
@@ -63,32 +63,36 @@ public:
     // unknown, or 0 if only the number of sheets is limited and the scanner counts the sheets
     // itself. For a preview, only cameras that are on are counted, while GetOutputImageCount also
     // counts the others.
-    int CountImages();
+    int GetExpectedImageCount();
     // Sets the ids of the windows that can deliver the last image of a sheet in the next scan. A
-    // window is one of the images that a camera can create from each sheet. a_ids is empty if
+    // window is one of the images that a camera can create from each sheet. a_windowIds is empty if
     // unknown.
-    void SetLastWindows(std::vector<std::string> a_ids) { m_lastWindows = std::move(a_ids); }
+    void SetLastImageWindows(std::vector<std::string> a_windowIds)
+    {
+        m_lastWindows = std::move(a_windowIds);
+    }
 
     // Defined in dev_cdevscanoutput.cpp.
 
     // Gets the next image or user's answer, or returns the status with which a sheet or the scan
     // has ended. Returns DEV_STS_NOIMAGEAVAILABLE if no output is available yet: call again. Waits
     // 20 milliseconds at most.
-    EDEVSTS GetOutput(DevOutput* a_output);
+    EDEVSTS GetOutput(DevScanOutput* a_output);
     // Releases the oldest image that GetOutput has returned and that isn't released yet. a_image is
     // the name of its file, or a text with an <imagefilename> element. a_image only serves as a
     // check: if it names another image, an error is logged.
     void ImageEnd(std::string_view a_image);
     // Adds a record to the queue from which GetOutput reads.
-    EDEVSTS PushForCaller(EDEVSTS a_status, const char* a_text);
-    // Releases an image that was discarded before GetOutput could return it. a_text is the name of
-    // its file. a_status must be DEV_STS_SUCCESS.
-    EDEVSTS PushForScanner(EDEVSTS a_status, const char* a_text);
-    // Sends a message to the scanner through the scan thread. a_text is the content of the task.
-    EDEVSTS PushInput(const char* a_text);
+    EDEVSTS QueueOutput(EDEVSTS a_status, const char* a_text);
+    // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
+    // of its file. a_status must be DEV_STS_SUCCESS.
+    EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
+    // Sends a message to the scanner through the scan thread. a_taskContent is the content of the
+    // task.
+    EDEVSTS SendUserInput(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();
-    DevStatistics GetStatistics()
+    DevScanStatistics GetStatistics()
     {
         const OsGuard guard(m_statisticsLock);
         return m_statistics;
@@ -102,20 +106,20 @@ public:
     // Requests the scan thread to stop. Returns immediately.
     EDEVSTS RequestStop(EDEVSTOPACTION a_action);
     // Wakes the scan thread if it is waiting.
-    void Wake() { m_thread.SetEvent(1); }
+    void WakeThread() { m_thread.SetEvent(1); }
     bool IsScanning() const { return m_isScanning; }
     // Returns true if there are images that the caller hasn't released.
-    bool IsImageHeld() { return m_delivered.Count() != 0; }
+    bool HasUnreleasedImages() { return m_unreleasedImages.Count() != 0; }
     // Returns true if the scan has discarded an image because it was blank.
-    bool HasDiscardedBlank() const { return m_hasDiscardedBlank; }
-    // Returns the number of images that GetOutput has yet to return according to CountImages, or -1
-    // if this number is unknown.
-    int GetRemaining() const { return std::max(m_remaining.load(), -1); }
+    bool HasDiscardedBlankImage() const { return m_hasDiscardedBlank; }
+    // Returns the number of images that GetOutput has yet to return according to
+    // GetExpectedImageCount, or -1 if this number is unknown.
+    int GetRemainingImageCount() const { return std::max(m_remainingImages.load(), -1); }
     // Sets the callback that notifies the front end of new output. In spite of this function's
     // name, the callback is called for each image, and for the end of each sheet and of the scan.
     void RegisterFirstImageCallback(std::function<void()> a_callback)
     {
-        m_tellImage = std::move(a_callback);
+        m_notifyOutput = std::move(a_callback);
     }
 
     // Returns whether a scan can use paper in the feeder, as a value of DB_ID_FEEDERLOADED.
@@ -123,7 +127,7 @@ public:
     int IsFeederLoaded(bool a_isPreview);
     // Queries the scanner whether there is paper in the feeder. Returns a value of
     // DB_ID_FEEDERLOADED.
-    int RefreshFeeder();
+    int QueryFeederLoaded();
 
 private:
     // Defines which images are blank. Depending on `mode`, these are images of at most `size`
@@ -135,127 +139,132 @@ private:
     };
     // The settings of the scan. Begin sets them before the scan thread starts. They don't change
     // while it runs.
-    struct Plan {
+    struct ScanOptions {
         EDBID_FIRMWARE part = DB_ID_FIRMWARE_ENUM_ADF;
         bool isFromFlatbed = false;
         bool isFromFeeder = true; // only from the feeder, even if the device has a flatbed built in
         bool isPreview = false;
-        bool isPreviewOfLast = false;   // shows the last scanned sheet, without a new scan
-        bool isToggling = false;        // patch sheets switch between color and bitonal images
-        bool isOnDemand = false;        // a sheet is only fed when GetOutput is called
-        bool isWithMirel = false;       // the imaging component processes the images
-        bool tellsEndOfSheet = true;    // GetOutput returns DEV_STS_ENDOFSHEET after each sheet
-        bool isMarked = false;          // the last image of a sheet is marked in its report
-        bool isMarkedOfFlatbed = false; // like isMarked, for images from the flatbed
-        std::vector<std::string> lastWindows; // see SetLastWindows
+        bool isPreviewOfLastSheet = false; // shows the last scanned sheet, without a new scan
+        bool isToggling = false;           // patch sheets switch between color and bitonal images
+        bool isOnDemand = false;           // a sheet is only fed when GetOutput is called
+        bool usesMirel = false;            // the imaging component processes the images
+        bool returnsEndOfSheet = true;     // GetOutput returns DEV_STS_ENDOFSHEET after each sheet
+        bool isSheetEndMarked = false;     // the last image of a sheet is marked in its report
+        bool isFlatbedSheetEndMarked = false; // like isSheetEndMarked, for images from the flatbed
+        std::vector<std::string> lastWindows; // see SetLastImageWindows
         int cache = 1;                        // maximum number of unreleased images in the scanner
-        std::array<BlankRule, 6> blank = {};  // indexed by EDBBIN
+        std::array<BlankRule, 6> blankRules = {}; // indexed by EDBBIN
     };
     // What the scan thread has found out about the current sheet.
-    struct Sheet {
-        bool hasImage = false;     // an image of the sheet was delivered
-        bool hasBaffle = false;    // there was an image of the scanner's background
-        bool hasQuestion = false;  // the scanner has asked the user a question
+    struct SheetState {
+        bool hasImage = false;           // an image of the sheet was delivered
+        bool hasBackgroundImage = false; // there was an image of the scanner's background
+        bool hasQuestion = false;        // the scanner has asked the user a question
         bool hasMultifeed = false; // already counted: both sides of the sheet report a multifeed
         bool isParked = false;     // the sheet waits in the scanner until its output tray is chosen
     };
     // The images that the imaging component has created from a single image of the scanner.
     struct MirelOutputs {
-        std::string last;    // file name of the latest image
-        bool isKept = false; // one image is the scanner's own file, which mustn't be released yet
+        std::string last; // file name of the latest image
+        bool hasScannerFile =
+            false; // one image is the scanner's own file, which mustn't be released yet
     };
     // What the scan thread has found out about the current scan.
     struct Progress {
-        Sheet sheet;
+        SheetState sheet;
         unsigned multifeeds = 0;
         int images = 0; // images from the scanner; the imaging component may deliver more or fewer
-        bool isStopPassedOn = false; // the request to stop was sent to the scanner
+        bool isStopSent = false; // the request to stop was sent to the scanner
     };
 
     // Defined in dev_cdevscanbegin.cpp.
-    void MakePlan();
-    int CacheSize() const;
-    int ForcedCacheSize(int a_size, bool a_isTwoSided) const;
-    void PrepareSavedImages();
+    void ReadOptions();
+    int GetMaxUnreleasedImages() const;
+    int GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided) const;
+    void PrepareImageSaving();
 
     // Defined in dev_cdevscanthread.cpp.
     void Run();
-    bool AwaitPaper(EDEVSTS* a_status);
-    bool BeginDevice(EDEVSTS* a_status);
-    EDEVSTS AwaitLamps();
+    bool WaitForPaper(EDEVSTS* a_status);
+    bool BeginInDevice(EDEVSTS* a_status);
+    EDEVSTS WaitForLampsAndBegin();
     EDEVSTS FetchImages(Progress* a_progress);
-    bool DoRequests();
-    void TellEnd(EDEVSTS a_status);
-    void Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
-                const OsTimeRecord& a_start);
-    void TellOther(bool a_isBeginning);
-    bool IsToEnd() const;
+    bool SendQueuedTasks();
+    void NotifyScanEnd(EDEVSTS a_status);
+    void FinishScan(EDEVSTS a_status, const Progress& a_progress,
+                    const DevImageNumbers& a_firstNumbers, const OsTimeRecord& a_startTime);
+    void NotifyOtherDevice(bool a_isScanBeginning);
+    bool IsEndRequested() const;
     void Push(EDEVSTS a_status);
-    void Push(const DevRecord& a_record);
-    void TellImage() const;
+    void Push(const DevScanRecord& a_record);
+    void NotifyOutput() const;
     void StorePrinterIndex();
 
-    // Defined in dev_cdevscanimage.cpp. TakeOutput, TakeImage and EndSheet return false if the scan
-    // is over. In this case, the last record in m_images contains the status with which the scan
-    // has ended.
-    bool TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
-    bool TakeImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
-    void DeliverImage(EDEVSTS a_status, const std::string& a_image, const std::string& a_report,
+    // Defined in dev_cdevscanimage.cpp. ProcessOutput, ProcessImage and ProcessSheetEnd return
+    // false if the scan is over. In this case, the last record in m_output contains the status with
+    // which the scan has ended.
+    bool ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
+                       Progress* a_progress);
+    bool ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                       Progress* a_progress);
-    bool EndSheet(Progress* a_progress);
-    void EndJob();
-    void Count(const std::string& a_report, Progress* a_progress);
-    bool IsBlank(const std::string& a_report) const;
+    void QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
+                    const std::string& a_deviceReport, Progress* a_progress);
+    bool ProcessSheetEnd(Progress* a_progress);
+    void ProcessScanEnd();
+    void UpdateCounts(const std::string& a_imageReport, Progress* a_progress);
+    bool IsImageBlank(const std::string& a_imageReport) const;
     EDEVSTS EjectParkedSheet();
 
-    // Defined in dev_cdevscanmirel.cpp: scans with an imaging component. PassImage returns false if
-    // the scan is over, like TakeImage.
-    bool PassImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress);
-    EDEVSTS PassOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress,
-                       MirelOutputs* a_outputs);
-    bool IsCallerSlow();
+    // Defined in dev_cdevscanmirel.cpp: scans with an imaging component. ProcessImageWithMirel
+    // returns false if the scan is over, like ProcessImage.
+    bool ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
+                               Progress* a_progress);
+    EDEVSTS QueueNextMirelImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
+                                Progress* a_progress, MirelOutputs* a_outputs);
+    bool IsOutputQueueFull();
 
     // Defined in dev_cdevscanoutput.cpp.
-    DevSheet CheckSheet();
-    DevSheet CheckMark()
+    DevSheetEnd CheckSheetEnd();
+    DevSheetEnd CheckSheetEndInQueue()
     {
-        return m_images.CheckEndOfSheet(m_plan.isMarked, m_plan.isMarkedOfFlatbed);
+        return m_output.CheckSheetEnd(m_options.isSheetEndMarked,
+                                      m_options.isFlatbedSheetEndMarked);
     }
-    EDEVSTS Deliver(DevOutput* a_output);
-    EDEVSTS WithoutRecord();
-    void SaveImage(const std::string& a_report);
+    EDEVSTS ReturnNextImage(DevScanOutput* a_output);
+    EDEVSTS GetStatusForEmptyQueue();
+    void SaveImage(const std::string& a_imageReport);
 
-    const DevParts m_parts;
-    Plan m_plan;
+    const DevSessionParts m_parts;
+    ScanOptions m_options;
     std::vector<std::string> m_lastWindows; // for the next scan
-    DevCounts m_counts;
+    DevImageNumbers m_imageNumbers;
     OsMutex m_statisticsLock;
-    DevStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);
-    std::function<void()> m_tellImage;
+    DevScanStatistics m_statistics OS_GUARDED_BY(m_statisticsLock);
+    std::function<void()> m_notifyOutput;
     OsPtr<COsImage> m_savedImage; // only if delivered images are saved for debugging
-    std::string m_savedPath;
+    std::string m_savedImagePath;
 
-    CImgQueue m_images{96};           // records for GetOutput
-    CImgQueue m_delivered{96, false}; // images for GetOutput that ImageEnd hasn't released
-    CImgQueue m_released{96, false};  // released images; the scanner must still be notified
-    CImgQueue m_inputs{8};            // other messages for the scanner
+    CImgQueue m_output{96};                  // records for GetOutput
+    CImgQueue m_unreleasedImages{96, false}; // images for GetOutput that ImageEnd hasn't released
+    CImgQueue m_releasedImages{96, false};   // released images; the scanner must still be notified
+    CImgQueue m_scannerMessages{8};          // other messages for the scanner
     // When it became unclear whether the first image in m_images is the last of its sheet. 0 if
     // that is clear.
     std::chrono::steady_clock::time_point m_undecidedSince;
-    bool m_isCramped = false; // the scanner stores fewer images than requested
+    bool m_hasReducedStorage = false; // the scanner stores fewer images than requested
     // The image that GetOutput returns next. It stays here until GetOutput has succeeded.
-    std::optional<std::pair<DevRecord, DevSheet>> m_next;
+    std::optional<std::pair<DevScanRecord, DevSheetEnd>> m_nextImage;
 
     std::atomic<bool> m_isScanning = false; // from Begin to End
     std::atomic<bool> m_isStopRequested = false;
-    std::atomic<bool> m_isAwaitingCaller = false;  // the scan thread waits for a call of GetOutput
-    std::atomic<bool> m_isAwaitingScanner = false; // the scan thread waits for the next image
-    std::atomic<bool> m_hasImage = false;
+    std::atomic<bool> m_isWaitingForCaller = false; // the scan thread waits for a call of GetOutput
+    std::atomic<bool> m_isWaitingForScanner = false; // the scan thread waits for the next image
+    std::atomic<bool> m_hasDeliveredImage = false;
     std::atomic<bool> m_hasDiscardedBlank = false;
     std::atomic<EDEVSTS> m_stopReason = DEV_STS_CANCEL; // what GetOutput returns after a halt
-    std::atomic<EDEVSTS> m_lastPushed = DEV_STS_SUCCESS;
-    std::atomic<int> m_feeder; // a value of DB_ID_FEEDERLOADED
-    std::atomic<int> m_remaining = 0;
+    std::atomic<EDEVSTS> m_lastPushedStatus = DEV_STS_SUCCESS;
+    std::atomic<int> m_feederLoaded; // a value of DB_ID_FEEDERLOADED
+    std::atomic<int> m_remainingImages = 0;
     int m_printerIndex = 0;
     COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

@@ -17,8 +17,8 @@
 static constexpr EDBBIN s_cameras[] = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                        DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-CDevScan::CDevScan(const DevParts& a_parts)
-    : m_parts(a_parts), m_feeder(DB_ID_FEEDERLOADED_ENUM_TRUE)
+CDevScan::CDevScan(const DevSessionParts& a_parts)
+    : m_parts(a_parts), m_feederLoaded(DB_ID_FEEDERLOADED_ENUM_TRUE)
 {
 }
 CDevScan::~CDevScan() = default;
@@ -30,39 +30,40 @@ EDEVSTS CDevScan::Begin()
          {"lampwarmuptime", "multifeedcount", "patchcountfront", "patchcountrear"}) {
         database.Config().SetNumber(count, 0);
     }
-    MakePlan();
+    ReadOptions();
 
     // The last scan may have ended in the middle of a sheet. Count this sheet, too.
-    m_counts.page += m_counts.pageImage > 1 ? 1 : 0;
-    m_counts.pageImage = 1;
-    m_counts.pageSide = 1;
-    if (m_plan.isPreview || CDatabase::TestDbState(DB_STATE_ECDOLEARNING) ||
+    m_imageNumbers.page += m_imageNumbers.pageImage > 1 ? 1 : 0;
+    m_imageNumbers.pageImage = 1;
+    m_imageNumbers.pageSide = 1;
+    if (m_options.isPreview || CDatabase::TestDbState(DB_STATE_ECDOLEARNING) ||
         CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
-        m_counts = {1, 1, 1, 1};
+        m_imageNumbers = {1, 1, 1, 1};
     }
-    m_remaining = CountImages();
-    OS_LOG_DEBUG("m_lImagesRemaining=%d", m_remaining.load());
+    m_remainingImages = GetExpectedImageCount();
+    OS_LOG_DEBUG("m_lImagesRemaining=%d", m_remainingImages.load());
 
-    for (CImgQueue* const queue : {&m_images, &m_delivered, &m_released, &m_inputs}) {
+    for (CImgQueue* const queue :
+         {&m_output, &m_unreleasedImages, &m_releasedImages, &m_scannerMessages}) {
         queue->ResetAll();
     }
     m_undecidedSince = {};
-    m_isCramped = false;
-    m_next.reset();
+    m_hasReducedStorage = false;
+    m_nextImage.reset();
     {
         const OsGuard guard(m_statisticsLock);
         m_statistics.images = 0;
     }
     m_isStopRequested = false;
-    m_isAwaitingCaller = m_plan.isOnDemand;
-    m_isAwaitingScanner = false;
-    m_hasImage = false;
+    m_isWaitingForCaller = m_options.isOnDemand;
+    m_isWaitingForScanner = false;
+    m_hasDeliveredImage = false;
     m_hasDiscardedBlank = false;
     m_stopReason.store(DEV_STS_CANCEL);
-    m_lastPushed.store(DEV_STS_SUCCESS);
-    m_parts.events.ForgetScan();
-    PrepareSavedImages();
-    if (OsLogWants(OS_LOGFLAG_DEBUG)) {
+    m_lastPushedStatus.store(DEV_STS_SUCCESS);
+    m_parts.events.ResetScanState();
+    PrepareImageSaving();
+    if (OsLogIsEnabled(OS_LOGFLAG_DEBUG)) {
         g_posmem->DumpSystem("TavMemStartScan.txt");
     }
 
@@ -76,22 +77,24 @@ EDEVSTS CDevScan::Begin()
 
 // Returns true if a window can deliver several images of a sheet, such as one for each document on
 // the flatbed's glass.
-static bool IsLocating()
+static bool HasSeveralImagesPerWindow()
 {
-    return DbAt(DB_ID_FLATBEDMULTIDOCLOCATE).Number() == DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
-           DbAt(DB_ID_SPLITDOCUMENTCOUNT).Number() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
+    return DbGetSetting(DB_ID_FLATBEDMULTIDOCLOCATE).GetNumber() ==
+               DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON ||
+           DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT).GetNumber() > DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
 }
 
-void CDevScan::MakePlan()
+void CDevScan::ReadOptions()
 {
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
-    Plan plan;
-    plan.isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
-    plan.isPreviewOfLast = plan.isPreview && DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() ==
-                                                 DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-    plan.isOnDemand = DbAt(DB_ID_AUTOSCAN).Number() == DB_ID_AUTOSCAN_ENUM_FALSE;
-    const int toggling = DbAt(DB_ID_TOGGLEPATCH).Number();
+    ScanOptions plan;
+    plan.isPreview = DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    plan.isPreviewOfLastSheet =
+        plan.isPreview &&
+        DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+    plan.isOnDemand = DbGetSetting(DB_ID_AUTOSCAN).GetNumber() == DB_ID_AUTOSCAN_ENUM_FALSE;
+    const int toggling = DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber();
     plan.isToggling = toggling != 0 && toggling != DB_ID_TOGGLEPATCH_ENUM_NONE &&
                       toggling != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
     plan.isFromFlatbed = database.NeedScanFromFlatbed(false);
@@ -99,53 +102,56 @@ void CDevScan::MakePlan()
         !plan.isFromFlatbed && (!has("inquiryflatbed") || database.IsPapersourceADFSpecific());
     plan.part = plan.isFromFlatbed && has("modeldirectoryflatbed") ? DB_ID_FIRMWARE_ENUM_FLATBED
                                                                    : DB_ID_FIRMWARE_ENUM_ADF;
-    plan.isWithMirel = m_parts.mirel.IsUsedToScan();
+    plan.usesMirel = m_parts.mirel.IsUsedToScan();
     database.SetScanSource(plan.isFromFlatbed ? DB_SCANSOURCE_FLATBED : DB_SCANSOURCE_ADF);
-    plan.tellsEndOfSheet =
+    plan.returnsEndOfSheet =
         !has("useendofsheet") || database.Config().GetNumber("useendofsheet") != 0;
     const bool isOfAll = has("usedevicetypecommandset");
-    plan.isMarked = has("endofsheetreportimage");
-    plan.isMarkedOfFlatbed =
-        isOfAll ? plan.isMarked
+    plan.isSheetEndMarked = has("endofsheetreportimage");
+    plan.isFlatbedSheetEndMarked =
+        isOfAll ? plan.isSheetEndMarked
                 : database.Config().Exists("endofsheetreportimage", DB_CONFIGTARGET_FLATBED);
-    plan.lastWindows = IsLocating() ? std::vector<std::string>() : m_lastWindows;
+    plan.lastWindows = HasSeveralImagesPerWindow() ? std::vector<std::string>() : m_lastWindows;
     for (const EDBBIN bin : s_cameras) {
-        plan.blank[bin] = {DbAt(DB_ID_BLANKPAGEMODE, bin).Number(),
-                           DbAt(DB_ID_BLANKPAGESIZE, bin).Number(),
-                           DbAt(DB_ID_BLANKPAGECONTENT, bin).Number()};
+        plan.blankRules[bin] = {DbGetSetting(DB_ID_BLANKPAGEMODE, bin).GetNumber(),
+                                DbGetSetting(DB_ID_BLANKPAGESIZE, bin).GetNumber(),
+                                DbGetSetting(DB_ID_BLANKPAGECONTENT, bin).GetNumber()};
     }
-    m_plan = plan;
-    m_plan.cache = CacheSize();
+    m_options = plan;
+    m_options.cache = GetMaxUnreleasedImages();
 }
 
-int CDevScan::CacheSize() const
+int CDevScan::GetMaxUnreleasedImages() const
 {
-    const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isTwoSided =
+        DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     int size = 0;
-    if (m_plan.isFromFlatbed) {
-        size = !isTwoSided && IsLocating() ? 2 : 1;
-    } else if (m_plan.isOnDemand) {
+    if (m_options.isFromFlatbed) {
+        size = !isTwoSided && HasSeveralImagesPerWindow() ? 2 : 1;
+    } else if (m_options.isOnDemand) {
         size = isTwoSided ? 2 : 1;
     } else {
         size = isTwoSided ? 6 : 3;
     }
     OS_LOG_DEBUG("### lCacheSize calculated...%d", size);
     constexpr int forPreview = 4;
-    size = m_plan.isPreview ? forPreview : ForcedCacheSize(size, isTwoSided);
+    size = m_options.isPreview ? forPreview : GetConfiguredMaxUnreleasedImages(size, isTwoSided);
     OS_LOG_DEBUG("### lCacheSize final...%d", size);
     return size;
 }
 
 // Returns how many unreleased images the scanner may store. This number can be configured for
 // resolutions up to 200 dpi, for resolutions up to 300 dpi, and for all resolutions. If none of
-// these values is set, returns a_size.
-int CDevScan::ForcedCacheSize(int a_size, bool a_isTwoSided) const
+// these values is set, returns a_default.
+int CDevScan::GetConfiguredMaxUnreleasedImages(int a_default, bool a_isTwoSided) const
 {
     int resolution = 0;
     std::array<bool, 6> isOn = {};
     for (const EDBBIN bin : s_cameras) {
-        isOn[bin] = DbAt(DB_ID_CAMERAENABLE, bin).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE;
-        resolution = std::max(resolution, isOn[bin] ? DbAt(DB_ID_XRESOLUTION, bin).Number() : 0);
+        isOn[bin] =
+            DbGetSetting(DB_ID_CAMERAENABLE, bin).GetNumber() == DB_ID_CAMERAENABLE_ENUM_TRUE;
+        resolution =
+            std::max(resolution, isOn[bin] ? DbGetSetting(DB_ID_XRESOLUTION, bin).GetNumber() : 0);
     }
     const auto forced = [](EDBCFGTAG a_tag) {
         return static_cast<int>(COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, a_tag, 0));
@@ -161,21 +167,21 @@ int CDevScan::ForcedCacheSize(int a_size, bool a_isTwoSided) const
         size = static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, 0));
     }
     if (size <= 0) {
-        return a_size;
+        return a_default;
     }
     const bool hasTwoOfSide = (isOn[DB_BIN_BITONAL_FRONT] && isOn[DB_BIN_COLOR_FRONT]) ||
                               (isOn[DB_BIN_BITONAL_REAR] && isOn[DB_BIN_COLOR_REAR]);
-    size *= a_isTwoSided && !m_plan.isFromFlatbed ? 2 : 1;
+    size *= a_isTwoSided && !m_options.isFromFlatbed ? 2 : 1;
     size *= hasTwoOfSide ? 2 : 1;
     OS_LOG_DEBUG("### lCacheSize overridden by const.ini...%d (%s)", size,
                  a_isTwoSided ? "duplex" : "simplex");
     return size;
 }
 
-int CDevScan::CountImages()
+int CDevScan::GetExpectedImageCount()
 {
     CDatabase& database = m_parts.database;
-    if (m_plan.isPreview) {
+    if (m_options.isPreview) {
         return static_cast<int>(std::ranges::count_if(
             s_cameras, [&](EDBBIN a_bin) { return database.GetCameraEnable(a_bin); }));
     }
@@ -183,8 +189,8 @@ int CDevScan::CountImages()
         CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
         return -1;
     }
-    const int images = DbAt(DB_ID_XFERCOUNT).Number();
-    const int sheets = DbAt(DB_ID_PAGECOUNT).Number();
+    const int images = DbGetSetting(DB_ID_XFERCOUNT).GetNumber();
+    const int sheets = DbGetSetting(DB_ID_PAGECOUNT).GetNumber();
     if (images > 0) {
         return images;
     }
@@ -194,33 +200,33 @@ int CDevScan::CountImages()
 int CDevScan::GetOutputImageCount()
 {
     CDatabase& database = m_parts.database;
-    if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
+    if (DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
         const bool isTwoSided =
-            DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
-        const bool isOfLast =
-            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+            DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+        const bool isOfLast = DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() ==
+                              DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
         return isTwoSided && !isOfLast ? 4 : 2;
     }
     const bool isFlatbed = CDatabase::TestDbState(DB_STATE_FLATBEDSCAN);
     if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) && !isFlatbed) {
         return 0;
     }
-    const int images = DbAt(DB_ID_XFERCOUNT).Number();
-    const int sheets = isFlatbed ? 0 : DbAt(DB_ID_PAGECOUNT).Number();
+    const int images = DbGetSetting(DB_ID_XFERCOUNT).GetNumber();
+    const int sheets = isFlatbed ? 0 : DbGetSetting(DB_ID_PAGECOUNT).GetNumber();
     if (images > 0 || (images == 0 && sheets == 0)) {
         return images;
     }
     return sheets < 1 ? -1 : database.GetOutputImageCountGivenPageCount(sheets);
 }
 
-void CDevScan::PrepareSavedImages()
+void CDevScan::PrepareImageSaving()
 {
     m_savedImage.reset();
     if (m_parts.database.GetDebugSettings()->imagesToApplication != "on") {
         return;
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
-    OsNeedFolder(folder);
-    m_savedPath = folder + "/app";
+    OsCreateFolderIfMissing(folder);
+    m_savedImagePath = folder + "/app";
     m_savedImage = OS_NEW(COsImage);
 }

@@ -13,98 +13,105 @@
 
 // Processes the device's reply to <getoutput>. Returns false if the scan is over. In this case, the
 // last record in m_images contains the status with which the scan has ended.
-bool CDevScan::TakeOutput(EDEVSTS a_status, const std::string& a_report, Progress* a_progress)
+bool CDevScan::ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
+                             Progress* a_progress)
 {
-    switch (a_status) {
+    switch (a_deviceStatus) {
     case DEV_STS_ENDOFSHEET:
-        return EndSheet(a_progress);
+        return ProcessSheetEnd(a_progress);
     case DEV_STS_ENDOFJOB:
-        EndJob();
+        ProcessScanEnd();
         return false;
     case DEV_STS_SUCCESS:
     case DEV_STS_USERACTION:
     case DEV_STS_ECDOCUSTOMLEARNFAIL:
-        if (a_report.find("<reportimage>") != a_report.npos) {
-            return TakeImage(a_status, a_report, a_progress);
+        if (a_deviceReport.find("<reportimage>") != a_deviceReport.npos) {
+            return ProcessImage(a_deviceStatus, a_deviceReport, a_progress);
         }
-        if (a_status == DEV_STS_USERACTION) {
+        if (a_deviceStatus == DEV_STS_USERACTION) {
             a_progress->sheet.hasQuestion = true;
-            DeliverImage(a_status, a_report, a_report, a_progress);
+            QueueImage(a_deviceStatus, a_deviceReport, a_deviceReport, a_progress);
             return true;
         }
         break;
     default:
         break;
     }
-    const EDEVSTS status = a_status == DEV_STS_SUCCESS ? DEV_STS_FAIL : a_status;
+    const EDEVSTS status = a_deviceStatus == DEV_STS_SUCCESS ? DEV_STS_FAIL : a_deviceStatus;
     OS_LOG_ERROR("ScanThread: error...%d", status);
     // The scan ends even if this fails.
-    std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
+    std::ignore = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
     Push(status);
-    TellImage();
+    NotifyOutput();
     return false;
 }
 
-bool CDevScan::EndSheet(Progress* a_progress)
+bool CDevScan::ProcessSheetEnd(Progress* a_progress)
 {
-    m_counts.pageImage = 1;
-    if (!m_plan.isPreview && !a_progress->sheet.hasBaffle && !a_progress->sheet.hasQuestion) {
-        ++m_counts.page;
-        ++m_counts.pageSide;
+    m_imageNumbers.pageImage = 1;
+    if (!m_options.isPreview && !a_progress->sheet.hasBackgroundImage &&
+        !a_progress->sheet.hasQuestion) {
+        ++m_imageNumbers.page;
+        ++m_imageNumbers.pageSide;
     }
     if (!a_progress->sheet.hasImage && m_hasDiscardedBlank && a_progress->sheet.isParked) {
         OS_LOG_DEBUG("Found Parked sheet (ENDOFSHEET)");
         if (const EDEVSTS status = EjectParkedSheet(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to eject the parked sheet: %d", status);
             Push(status);
-            TellImage();
+            NotifyOutput();
             return false;
         }
     }
     a_progress->sheet = {};
-    if (m_hasImage) {
+    if (m_hasDeliveredImage) {
         Push(DEV_STS_ENDOFSHEET);
-        TellImage();
-        m_isAwaitingCaller = m_plan.isOnDemand;
+        NotifyOutput();
+        m_isWaitingForCaller = m_options.isOnDemand;
     }
     return true;
 }
 
 // Ends the scan. If the feeder was empty from the start, and the scan may also use the flatbed, the
 // scan continues there.
-void CDevScan::EndJob()
+void CDevScan::ProcessScanEnd()
 {
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
-    const bool isEither = DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
-    const bool isContinuing = !m_hasImage && !m_plan.isPreview && isEither && m_plan.isFromFeeder &&
+    const bool isEither =
+        DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
+    const bool isContinuing = !m_hasDeliveredImage && !m_options.isPreview && isEither &&
+                              m_options.isFromFeeder &&
                               (!has("paperdetectable") || has("prompttostart"));
     // The scan of the flatbed must begin before GetOutput can return DEV_STS_ENDOFJOB.
     if (isContinuing) {
-        m_parts.events.ContinueOnFlatbed(true);
-        TellImage();
+        m_parts.events.SetContinueOnFlatbed(true);
+        NotifyOutput();
     }
     Push(DEV_STS_ENDOFJOB);
     if (!isContinuing) {
-        TellImage();
+        NotifyOutput();
     }
 }
 
 // Processes an image of the scanner. Returns false if the scan is over.
-bool CDevScan::TakeImage(EDEVSTS a_status, const std::string& a_report, Progress* a_progress)
+bool CDevScan::ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
+                            Progress* a_progress)
 {
-    a_progress->sheet.hasQuestion = a_status == DEV_STS_USERACTION;
-    Count(a_report, a_progress);
-    if (m_plan.isWithMirel) {
-        return PassImage(a_status, a_report, a_progress);
+    a_progress->sheet.hasQuestion = a_deviceStatus == DEV_STS_USERACTION;
+    UpdateCounts(a_deviceReport, a_progress);
+    if (m_options.usesMirel) {
+        return ProcessImageWithMirel(a_deviceStatus, a_deviceReport, a_progress);
     }
-    const auto element = [&](const char* a_name) { return OsXmlElement(a_report, a_name); };
+    const auto element = [&](const char* a_name) {
+        return OsXmlReadElement(a_deviceReport, a_name);
+    };
     const bool isBaffle = element("imagetype") == "bafflebackground";
-    const bool isToggle = m_plan.isToggling && element("patchdetected") == "true" &&
+    const bool isToggle = m_options.isToggling && element("patchdetected") == "true" &&
                           element("patchtype") == "patchtype4";
-    a_progress->sheet.hasBaffle = a_progress->sheet.hasBaffle || isBaffle;
-    const bool isQuestion = a_report.find("<useraction>") != a_report.npos;
-    const bool isBlank = !isBaffle && !isToggle && !isQuestion && IsBlank(a_report);
+    a_progress->sheet.hasBackgroundImage = a_progress->sheet.hasBackgroundImage || isBaffle;
+    const bool isQuestion = a_deviceReport.find("<useraction>") != a_deviceReport.npos;
+    const bool isBlank = !isBaffle && !isToggle && !isQuestion && IsImageBlank(a_deviceReport);
     if (isBaffle || isToggle || isBlank) {
         OS_LOG_DEBUG("ScanThread: image end (%s)...", isBaffle   ? "baffle"
                                                       : isToggle ? "toggle"
@@ -112,77 +119,78 @@ bool CDevScan::TakeImage(EDEVSTS a_status, const std::string& a_report, Progress
         m_hasDiscardedBlank = m_hasDiscardedBlank || isBlank;
         a_progress->sheet.isParked =
             a_progress->sheet.isParked || (isBlank && element("paperdestination") == "parked");
-        std::ignore = m_parts.device.ImageEnd(m_plan.part, element("imagefilename"));
+        std::ignore = m_parts.device.ImageEnd(m_options.part, element("imagefilename"));
         return true;
     }
-    a_progress->images += m_plan.isPreview || isQuestion ? 0 : 1;
-    DeliverImage(a_status, a_report, a_report, a_progress);
+    a_progress->images += m_options.isPreview || isQuestion ? 0 : 1;
+    QueueImage(a_deviceStatus, a_deviceReport, a_deviceReport, a_progress);
     return true;
 }
 
-// Queues an image for GetOutput. a_report is the report of the scanner's image. a_image is either
-// the same report, or that of an image that the imaging component has created from the scanner's
-// image.
+// Queues an image for GetOutput. a_deviceReport is the report of the scanner's image. a_imageReport
+// is either the same report, or that of an image that the imaging component has created from the
+// scanner's image.
 //
-// The image is added to m_delivered before it is queued, because the caller may release it as soon
-// as it is in the queue.
-void CDevScan::DeliverImage(EDEVSTS a_status, const std::string& a_image,
-                            const std::string& a_report, Progress* a_progress)
+// The image is added to m_unreleasedImages before it is queued, because the caller may release it
+// as soon as it is in the queue.
+void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
+                          const std::string& a_deviceReport, Progress* a_progress)
 {
-    const bool isQuestion =
-        a_status == DEV_STS_USERACTION || a_report.find("<useraction>") != a_report.npos;
+    const bool isQuestion = a_deviceStatus == DEV_STS_USERACTION ||
+                            a_deviceReport.find("<useraction>") != a_deviceReport.npos;
     if (!isQuestion) {
-        DevRecord release;
-        release.text = OsXmlElement(a_image, "imagefilename");
-        release.isOfMirel = release.text != OsXmlElement(a_report, "imagefilename");
+        DevScanRecord release;
+        release.text = OsXmlReadElement(a_imageReport, "imagefilename");
+        release.isFromMirel = release.text != OsXmlReadElement(a_deviceReport, "imagefilename");
         // If this fails, the image is released when the scan ends.
-        std::ignore = m_delivered.Push(release);
+        std::ignore = m_unreleasedImages.Push(release);
     }
-    m_hasImage = true;
-    Push({a_status, a_image, isQuestion ? a_report : "", m_counts.image, m_counts.page,
-          m_counts.pageImage, m_counts.pageSide});
+    m_hasDeliveredImage = true;
+    Push({a_deviceStatus, a_imageReport, isQuestion ? a_deviceReport : "", m_imageNumbers.image,
+          m_imageNumbers.page, m_imageNumbers.pageImage, m_imageNumbers.pageSide});
     OS_LOG_DEBUG("ScanThread: image end (success)...");
-    if (!m_plan.isPreview && !isQuestion) {
-        ++m_counts.image;
-        ++m_counts.pageImage;
+    if (!m_options.isPreview && !isQuestion) {
+        ++m_imageNumbers.image;
+        ++m_imageNumbers.pageImage;
         a_progress->sheet.hasImage = true;
-        TellImage();
+        NotifyOutput();
     }
 }
 
 // Stores the counts that the report of an image contains. All images of a sheet report the same
 // multifeed, so it is only counted once.
-void CDevScan::Count(const std::string& a_report, Progress* a_progress)
+void CDevScan::UpdateCounts(const std::string& a_imageReport, Progress* a_progress)
 {
     CDatabase& database = m_parts.database;
-    if (const std::string index = OsXmlElement(a_report, "printerindex"); !index.empty()) {
+    if (const std::string index = OsXmlReadElement(a_imageReport, "printerindex"); !index.empty()) {
         m_printerIndex = std::atoi(index.c_str());
     }
-    const std::string stamps = OsXmlElement(a_report, "stampcount");
+    const std::string stamps = OsXmlReadElement(a_imageReport, "stampcount");
     if (!stamps.empty() && database.IsIdSupported(DB_ID_STAMPCOUNT)) {
-        DbAt(DB_ID_STAMPCOUNT).Force(std::atoi(stamps.c_str()));
+        DbGetSetting(DB_ID_STAMPCOUNT).SetFromScanner(std::atoi(stamps.c_str()));
     }
-    if (!a_progress->sheet.hasMultifeed && OsXmlElement(a_report, "multifeed") == "true") {
+    if (!a_progress->sheet.hasMultifeed && OsXmlReadElement(a_imageReport, "multifeed") == "true") {
         a_progress->sheet.hasMultifeed = true;
         ++a_progress->multifeeds;
     }
 }
 
-bool CDevScan::IsBlank(const std::string& a_report) const
+bool CDevScan::IsImageBlank(const std::string& a_imageReport) const
 {
-    if (m_plan.isPreview) {
+    if (m_options.isPreview) {
         return false;
     }
-    const bool isRear = OsXmlElement(a_report, "cameratype") == "rear";
-    const bool isBitonal = OsXmlElement(a_report, "imageformat") == "bw";
+    const bool isRear = OsXmlReadElement(a_imageReport, "cameratype") == "rear";
+    const bool isBitonal = OsXmlReadElement(a_imageReport, "imageformat") == "bw";
     const BlankRule& rule =
-        m_plan.blank[isBitonal ? (isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT)
-                               : (isRear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT)];
+        m_options.blankRules[isBitonal ? (isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT)
+                                       : (isRear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT)];
     const bool isBySize = rule.mode == DB_ID_BLANKPAGEMODE_ENUM_SIZE;
     if (!isBySize && rule.mode != DB_ID_BLANKPAGEMODE_ENUM_CONTENT) {
         return false;
     }
-    const std::string value = OsXmlElement(a_report, isBySize ? "imagesize" : "blankimagecontent");
+    const std::string value =
+        OsXmlReadElement(a_imageReport, isBySize ? "imagesize" : "blankimagecontent");
     char* end = nullptr;
     const long long number = std::strtoll(value.c_str(), &end, 10);
     // The value can also be "unknown", a dash or a negative number.
@@ -194,16 +202,16 @@ bool CDevScan::IsBlank(const std::string& a_report) const
 // until its output tray is chosen.
 EDEVSTS CDevScan::EjectParkedSheet()
 {
-    const DbSetting datum = DbAt(DB_ID_PAPERDESTINATION);
+    const DbSetting datum = DbGetSetting(DB_ID_PAPERDESTINATION);
     if (!datum) {
         return DEV_STS_SUCCESS;
     }
-    const DbLookupEnum* const tray = datum.Word(datum.Number());
+    const DbValueNames* const tray = datum.FindValueNames(datum.GetNumber());
     if (tray == nullptr) {
         OS_LOG_SEVERE("pdblookupenumPaperDestination is NULL");
         return DEV_STS_FAIL;
     }
-    return m_parts.device.PassThrough(DB_ID_FIRMWARE_ENUM_ADF, "appinput", [&](COsXmlTask& a_task) {
-        a_task.AddArgument("sortapppaperdestination", tray->lexicon);
-    });
+    return m_parts.device.SendPassThroughCommand(
+        DB_ID_FIRMWARE_ENUM_ADF, "appinput",
+        [&](COsXmlTask& a_task) { a_task.AddArgument("sortapppaperdestination", tray->lexicon); });
 }

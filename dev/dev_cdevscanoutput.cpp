@@ -23,22 +23,23 @@ using namespace std::chrono_literals;
 
 // Waits a short time if there is no image yet. Most callers pause before they call again, and a
 // fast scanner would have to stop during this pause.
-EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
+EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
 {
     constexpr auto patience = 20ms;
     *a_output = {};
-    if (m_next) {
-        return Deliver(a_output);
+    if (m_nextImage) {
+        return ReturnNextImage(a_output);
     }
     bool hasWaited = false;
-    for (DevRecord record;;) {
-        const DevSheet sheet = CheckSheet();
-        if (sheet == DevSheet::UNDECIDED) {
+    for (DevScanRecord record;;) {
+        const DevSheetEnd sheet = CheckSheetEnd();
+        if (sheet == DevSheetEnd::UNDECIDED) {
             return DEV_STS_NOIMAGEAVAILABLE;
         }
-        if (sheet == DevSheet::EMPTY || !m_images.Pop(&record)) {
-            const EDEVSTS status = WithoutRecord();
-            if (status != DEV_STS_NOIMAGEAVAILABLE || hasWaited || !m_images.Await(patience)) {
+        if (sheet == DevSheetEnd::EMPTY || !m_output.Pop(&record)) {
+            const EDEVSTS status = GetStatusForEmptyQueue();
+            if (status != DEV_STS_NOIMAGEAVAILABLE || hasWaited ||
+                !m_output.WaitForRecord(patience)) {
                 return status;
             }
             hasWaited = true;
@@ -46,17 +47,17 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
         }
         switch (record.status) {
         case DEV_STS_SUCCESS:
-            m_next = {std::move(record), sheet};
-            return Deliver(a_output);
+            m_nextImage = {std::move(record), sheet};
+            return ReturnNextImage(a_output);
         case DEV_STS_USERINPUT:
             a_output->text = std::move(record.text);
             return DEV_STS_USERINPUT;
-        case DEV_STS_DISCONNECTED: // WithoutRecord returns this status after all images
+        case DEV_STS_DISCONNECTED: // GetStatusForEmptyQueue returns this status after all images
         case DEV_STS_ENDOFOUTPUT:
         case DEV_STS_BLANKIMAGE:
             break;
         case DEV_STS_ENDOFSHEET:
-            if (m_plan.tellsEndOfSheet) {
+            if (m_options.returnsEndOfSheet) {
                 return DEV_STS_ENDOFSHEET;
             }
             break;
@@ -69,29 +70,29 @@ EDEVSTS CDevScan::GetOutput(DevOutput* a_output)
 
 // Returns whether the next image is the last of its sheet. For some models, the image's report must
 // contain this information, which is only known after the next record has arrived.
-DevSheet CDevScan::CheckSheet()
+DevSheetEnd CDevScan::CheckSheetEnd()
 {
     const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // no more records follow
-    const DevSheet sheet = CheckMark();
-    if (sheet != DevSheet::UNDECIDED || isOver) {
+    const DevSheetEnd sheet = CheckSheetEndInQueue();
+    if (sheet != DevSheetEnd::UNDECIDED || isOver) {
         m_undecidedSince = {};
-        m_isCramped = m_isCramped && sheet != DevSheet::ENDS;
-        return sheet == DevSheet::UNDECIDED ? DevSheet::GOESON : sheet;
+        m_hasReducedStorage = m_hasReducedStorage && sheet != DevSheetEnd::ENDS;
+        return sheet == DevSheetEnd::UNDECIDED ? DevSheetEnd::CONTINUES : sheet;
     }
-    const auto isOfScanner = [](const DevRecord& a_image) { return !a_image.isOfMirel; };
-    const size_t held = m_delivered.Count(isOfScanner) + m_released.Count(isOfScanner);
+    const auto isOfScanner = [](const DevScanRecord& a_image) { return !a_image.isFromMirel; };
+    const size_t held = m_unreleasedImages.Count(isOfScanner) + m_releasedImages.Count(isOfScanner);
     const auto isLast = [&] {
-        const std::string window = OsXmlElement(m_images.FirstText(), "windowid");
-        return std::ranges::count(m_plan.lastWindows, window) != 0;
+        const std::string window = OsXmlReadElement(m_output.GetFirstRecordText(), "windowid");
+        return std::ranges::count(m_options.lastWindows, window) != 0;
     };
     // If isFull is true, the scanner can't store another image, and may not report the end of the
     // sheet until this image is released.
-    const bool isFull = m_isCramped || held >= static_cast<size_t>(m_plan.cache);
+    const bool isFull = m_hasReducedStorage || held >= static_cast<size_t>(m_options.cache);
     if (isFull && isLast()) {
-        return DevSheet::ENDS;
+        return DevSheetEnd::ENDS;
     }
     const auto now = std::chrono::steady_clock::now();
-    if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isAwaitingScanner) {
+    if (m_undecidedSince == std::chrono::steady_clock::time_point() || !m_isWaitingForScanner) {
         m_undecidedSince = now;
     }
     // Wait for the next record only for a limited time. If the scanner is full, the record may not
@@ -101,25 +102,25 @@ DevSheet CDevScan::CheckSheet()
         return sheet;
     }
     m_undecidedSince = {};
-    m_isCramped = m_isCramped || !isFull;
-    return isLast() ? DevSheet::ENDS : DevSheet::GOESON;
+    m_hasReducedStorage = m_hasReducedStorage || !isFull;
+    return isLast() ? DevSheetEnd::ENDS : DevSheetEnd::CONTINUES;
 }
 
-// Returns the image in m_next. So that the image isn't lost, it stays in m_next until all steps
-// that can fail are complete.
-EDEVSTS CDevScan::Deliver(DevOutput* a_output)
+// Returns the image in m_nextImage. So that the image isn't lost, it stays in m_nextImage until all
+// steps that can fail are complete.
+EDEVSTS CDevScan::ReturnNextImage(DevScanOutput* a_output)
 {
-    const auto& [record, sheet] = *m_next;
+    const auto& [record, sheet] = *m_nextImage;
     constexpr std::string_view goesOn = "<endofsheet>false</endofsheet>";
     constexpr std::string_view ends = "<endofsheet>true</endofsheet>";
-    std::string report = OsXmlElement(record.text, "reportimage");
-    const size_t mark = sheet == DevSheet::ENDS ? report.find(goesOn) : report.npos;
+    std::string report = OsXmlReadElement(record.text, "reportimage");
+    const size_t mark = sheet == DevSheetEnd::ENDS ? report.find(goesOn) : report.npos;
     if (mark != report.npos) {
         report.replace(mark, goesOn.size(), ends);
     }
 
     CDatabase& database = m_parts.database;
-    const bool isRear = OsXmlElement(report, "cameratype") == "rear";
+    const bool isRear = OsXmlReadElement(report, "cameratype") == "rear";
     const auto label = [&](const char* a_name) { return database.LabelGet(a_name, "???"); };
     const std::string page = label("page") + " " + std::to_string(record.imageCount);
     const std::string side = label("sheet") + " " + std::to_string(record.pageCount) + " : " +
@@ -130,39 +131,39 @@ EDEVSTS CDevScan::Deliver(DevOutput* a_output)
         m_statistics = {m_statistics.images + 1, page, side};
     }
     *a_output = {std::move(report), record.imageCount, record.pageCount, record.pageImageCount};
-    m_remaining -= m_remaining > 0 ? 1 : 0;
-    m_next.reset();
+    m_remainingImages -= m_remainingImages > 0 ? 1 : 0;
+    m_nextImage.reset();
     return DEV_STS_SUCCESS;
 }
 
-void CDevScan::SaveImage(const std::string& a_report)
+void CDevScan::SaveImage(const std::string& a_imageReport)
 {
     if (m_savedImage == nullptr) {
         return;
     }
     char name[g_osPathSize];
-    COsFile::GetSafeFileName(name, sizeof name, OsXmlElement(a_report, "imageid").c_str());
+    COsFile::GetSafeFileName(name, sizeof name, OsXmlReadElement(a_imageReport, "imageid").c_str());
     // Failures are logged.
-    std::ignore = m_savedImage->Create((m_savedPath + name).c_str(), a_report.c_str());
+    std::ignore = m_savedImage->Create((m_savedImagePath + name).c_str(), a_imageReport.c_str());
     std::ignore = m_savedImage->Close();
 }
 
-// Returns the status that GetOutput has to return if m_images is empty.
-EDEVSTS CDevScan::WithoutRecord()
+// Returns the status that GetOutput has to return if m_output is empty.
+EDEVSTS CDevScan::GetStatusForEmptyQueue()
 {
     if (m_stopReason == DEV_STS_DISCONNECTED || !m_parts.events.IsOnline()) {
         return DEV_STS_DISCONNECTED;
     }
-    if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_images.Count() == 0) {
+    if (m_thread.GetState() != OS_THREADSTATE_RUNNING && m_output.Count() == 0) {
         // Return the last status again, unless this status would make the caller call GetOutput
         // again.
-        const EDEVSTS last = m_lastPushed;
+        const EDEVSTS last = m_lastPushedStatus;
         const bool isEnd = last != DEV_STS_SUCCESS && last != DEV_STS_ENDOFSHEET &&
                            last != DEV_STS_BUSY && last != DEV_STS_NOIMAGEAVAILABLE;
         return isEnd ? last : DEV_STS_FAIL;
     }
-    if (m_isAwaitingCaller.exchange(false)) {
-        Wake(); // the scan thread then feeds the next sheet
+    if (m_isWaitingForCaller.exchange(false)) {
+        WakeThread(); // the scan thread then feeds the next sheet
     }
     return DEV_STS_NOIMAGEAVAILABLE;
 }
@@ -173,10 +174,10 @@ void CDevScan::ImageEnd(std::string_view a_image)
 {
     const bool isReport = a_image.find("<imagefilename>") != a_image.npos;
     const std::string name =
-        isReport ? OsXmlElement(a_image, "imagefilename") : std::string(a_image);
+        isReport ? OsXmlReadElement(a_image, "imagefilename") : std::string(a_image);
     OS_LOG_DEBUG("imgqueue: ImageEnd(%s)", name.c_str());
-    DevRecord record;
-    if (!m_delivered.Pop(&record)) {
+    DevScanRecord record;
+    if (!m_unreleasedImages.Pop(&record)) {
         return;
     }
     if (strcasecmp(name.c_str(), record.text.c_str()) != 0) {
@@ -184,44 +185,44 @@ void CDevScan::ImageEnd(std::string_view a_image)
                       name.c_str(), record.text.c_str());
     }
     // If this fails, the image is released when the scan ends.
-    std::ignore = m_released.Push(record);
-    Wake();
+    std::ignore = m_releasedImages.Push(record);
+    WakeThread();
 }
 
 // ---- Other records
 
-static DevRecord RecordOf(EDEVSTS a_status, const char* a_text)
+static DevScanRecord CreateRecord(EDEVSTS a_status, const char* a_text)
 {
-    DevRecord record;
+    DevScanRecord record;
     record.status = a_status;
-    record.text = OsStrOr(a_text);
-    record.deviceText = record.text;
+    record.text = OsStrOrDefault(a_text);
+    record.deviceReport = record.text;
     return record;
 }
 
-EDEVSTS CDevScan::PushForCaller(EDEVSTS a_status, const char* a_text)
+EDEVSTS CDevScan::QueueOutput(EDEVSTS a_status, const char* a_text)
 {
-    const EDEVSTS result = m_images.Push(RecordOf(a_status, a_text));
+    const EDEVSTS result = m_output.Push(CreateRecord(a_status, a_text));
     if (a_status == DEV_STS_USERINPUT) {
         m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE);
     }
     return result;
 }
 
-EDEVSTS CDevScan::PushForScanner(EDEVSTS a_status, const char* a_text)
+EDEVSTS CDevScan::ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName)
 {
-    DevRecord record = RecordOf(a_status, a_text);
-    record.isOfMirel = m_plan.isWithMirel && a_status == DEV_STS_SUCCESS;
-    const EDEVSTS result = m_released.Push(record);
-    Wake();
+    DevScanRecord record = CreateRecord(a_status, a_fileName);
+    record.isFromMirel = m_options.usesMirel && a_status == DEV_STS_SUCCESS;
+    const EDEVSTS result = m_releasedImages.Push(record);
+    WakeThread();
     m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE);
     return result;
 }
 
-EDEVSTS CDevScan::PushInput(const char* a_text)
+EDEVSTS CDevScan::SendUserInput(const char* a_taskContent)
 {
-    const EDEVSTS result = m_inputs.Push(RecordOf(DEV_STS_SUCCESS, a_text));
-    Wake();
+    const EDEVSTS result = m_scannerMessages.Push(CreateRecord(DEV_STS_SUCCESS, a_taskContent));
+    WakeThread();
     return result;
 }
 
@@ -236,7 +237,7 @@ EDEVSTS CDevScan::RequestStop(EDEVSTOPACTION a_action)
     case DEV_STOPACTION_DEVICE:
         // The scan thread sends the request, because the scanner may take long to reply.
         m_isStopRequested = true;
-        Wake();
+        WakeThread();
         return DEV_STS_SUCCESS;
     case DEV_STOPACTION_HALT:
     case DEV_STOPACTION_DISCONNECTED:
@@ -254,46 +255,47 @@ void CDevScan::End()
     constexpr int longest = 30'000; // milliseconds; then the thread is cancelled
     const bool hasRun = m_isScanning;
     if (hasRun) {
-        m_parts.device.EndThread(&m_thread, longest);
-        m_parts.mirel.EndHanging(m_thread);
-        TellOther(false);
+        m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+        m_parts.mirel.EndHangingComponents(m_thread);
+        NotifyOtherDevice(false);
     }
     m_isScanning = false;
-    std::ignore = m_parts.device.ScanEnd(m_plan.part); // the scan is over in any case
-    if (m_plan.isWithMirel) {
-        m_parts.mirel.ScanEnd(m_plan.part, hasRun);
+    std::ignore = m_parts.device.ScanEnd(m_options.part); // the scan is over in any case
+    if (m_options.usesMirel) {
+        m_parts.mirel.ScanEnd(m_options.part, hasRun);
     }
-    m_remaining = 0;
-    for (CImgQueue* const queue : {&m_images, &m_delivered, &m_released, &m_inputs}) {
+    m_remainingImages = 0;
+    for (CImgQueue* const queue :
+         {&m_output, &m_unreleasedImages, &m_releasedImages, &m_scannerMessages}) {
         queue->ResetAll();
     }
     if (hasRun) {
-        m_parts.session.ReadCounters();
-        m_parts.data.UpdateDeviceXml(m_plan.part, m_parts.database, m_parts.session);
+        m_parts.session.ReadSheetCounters();
+        m_parts.data.UpdateDeviceXml(m_options.part, m_parts.database, m_parts.session);
     }
 }
 
 // ---- Paper
 
-int CDevScan::RefreshFeeder()
+int CDevScan::QueryFeederLoaded()
 {
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
-    const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
-    const DbSetting start = DbAt(DB_ID_TRANSPORTAUTOSTART);
-    const bool isManual = start && start.Number() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
+    const bool isPrompted = m_isScanning && !m_hasDeliveredImage && has("prompttostart");
+    const DbSetting start = DbGetSetting(DB_ID_TRANSPORTAUTOSTART);
+    const bool isManual = start && start.GetNumber() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
     // A preview of the last scanned sheet uses the same device as the scan. If this was the
     // flatbed, the feeder is reported as empty.
     const bool isPreviewOfLast =
-        DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
-        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+        DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
+        DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
     int feeder = DB_ID_FEEDERLOADED_ENUM_TRUE; // returned if the state is unknown
     if (isPreviewOfLast && database.GetScanSource() == DB_SCANSOURCE_FLATBED) {
         feeder = DB_ID_FEEDERLOADED_ENUM_FALSE;
     } else if (has("paperdetectable") && !isPrompted && !isManual) {
         feeder = m_parts.device.IsFeederLoaded();
     }
-    m_feeder = feeder;
+    m_feederLoaded = feeder;
     return feeder;
 }
 
@@ -302,13 +304,13 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
     CDatabase& database = m_parts.database;
     const auto has = [&](const char* a_key) { return database.Config().Exists(a_key); };
     if (!database.Config().EnumExists("papersource", "adf") ||
-        m_parts.events.ContinueOnFlatbed(false)) {
+        m_parts.events.SetContinueOnFlatbed(false)) {
         return DB_ID_FEEDERLOADED_ENUM_FALSE;
     }
-    const bool isPrompted = m_isScanning && !m_hasImage && has("prompttostart");
+    const bool isPrompted = m_isScanning && !m_hasDeliveredImage && has("prompttostart");
     if (has("paperdetectable") && !isPrompted &&
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
-        return std::max<int>(RefreshFeeder(), DB_ID_FEEDERLOADED_ENUM_FALSE);
+        return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
     // The state of the TWAIN data source in which a scan can begin.
     constexpr int isReady = 5;

@@ -13,51 +13,51 @@
 
 void CDevScan::Run()
 {
-    const DevCounts before = m_counts;
+    const DevImageNumbers before = m_imageNumbers;
     const OsTimeRecord start = OsSystemTime();
-    const DbSetting index = DbAt(DB_ID_PRINTERINDEX);
-    m_printerIndex = index.Number();
+    const DbSetting index = DbGetSetting(DB_ID_PRINTERINDEX);
+    m_printerIndex = index.GetNumber();
 
     Progress progress;
     EDEVSTS status = DEV_STS_SUCCESS;
-    if (AwaitPaper(&status) && BeginDevice(&status)) {
+    if (WaitForPaper(&status) && BeginInDevice(&status)) {
         status = FetchImages(&progress);
     }
-    Finish(status, progress, before, start);
+    FinishScan(status, progress, before, start);
 }
 
-bool CDevScan::IsToEnd() const
+bool CDevScan::IsEndRequested() const
 {
     return m_thread.GetCommand() != OS_THREADCMD_RUN || m_isStopRequested;
 }
 
-void CDevScan::Push(const DevRecord& a_record)
+void CDevScan::Push(const DevScanRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // GetOutput returns this status after all images
         // The device library may not report the lost connection in any other way.
-        m_parts.events.TellLoss();
+        m_parts.events.ReportLostDevice();
     }
-    m_lastPushed.store(a_record.status);
-    const auto& offer = m_parts.driver.offerRecord;
-    if (offer && offer(a_record.status, a_record.text.c_str(), a_record.deviceText.c_str())) {
+    m_lastPushedStatus.store(a_record.status);
+    const auto& offer = m_parts.driver.processRecord;
+    if (offer && offer(a_record.status, a_record.text.c_str(), a_record.deviceReport.c_str())) {
         OS_LOG_DEBUG("imgqueue: was processed driver assistant");
         return;
     }
-    std::ignore = m_images.Push(a_record); // never full, because FetchImages waits for space
+    std::ignore = m_output.Push(a_record); // never full, because FetchImages waits for space
 }
 
 void CDevScan::Push(EDEVSTS a_status)
 {
-    DevRecord record;
+    DevScanRecord record;
     record.status = a_status;
     Push(record);
 }
 
-void CDevScan::TellImage() const
+void CDevScan::NotifyOutput() const
 {
-    if (m_tellImage) {
-        m_tellImage();
+    if (m_notifyOutput) {
+        m_notifyOutput();
     }
 }
 
@@ -66,13 +66,13 @@ void CDevScan::TellImage() const
 // Waits up to 10 seconds for paper in the feeder. Returns false if the scan ends here. In this
 // case, a_status is DEV_STS_DISCONNECTED if the device was disconnected, and otherwise
 // DEV_STS_SUCCESS, because no sheet was scanned.
-bool CDevScan::AwaitPaper(EDEVSTS* a_status)
+bool CDevScan::WaitForPaper(EDEVSTS* a_status)
 {
     constexpr int step = 250;
     constexpr std::chrono::seconds longest(10);
     const auto last = std::chrono::steady_clock::now() + longest;
-    if (!m_plan.isPreviewOfLast) {
-        RefreshFeeder();
+    if (!m_options.isPreviewOfLastSheet) {
+        QueryFeederLoaded();
     }
     const auto end = [&](EDEVSTS a_reason) {
         OS_LOG_DEBUG("ScanThread: ends before the first sheet...%d", a_reason);
@@ -80,11 +80,12 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
         Push(a_reason);
         return false;
     };
-    const bool isAwaited = m_plan.isFromFeeder && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE;
+    const bool isAwaited =
+        m_options.isFromFeeder && m_feederLoaded == DB_ID_FEEDERLOADED_ENUM_FALSE;
     if (isAwaited) {
         m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_WAITPAPER, nullptr, longest.count());
     }
-    while (isAwaited && m_feeder == DB_ID_FEEDERLOADED_ENUM_FALSE && !IsToEnd()) {
+    while (isAwaited && m_feederLoaded == DB_ID_FEEDERLOADED_ENUM_FALSE && !IsEndRequested()) {
         if (std::chrono::steady_clock::now() >= last) {
             m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_CLEARINDICATOR);
             return end(DEV_STS_NOMEDIA);
@@ -93,19 +94,19 @@ bool CDevScan::AwaitPaper(EDEVSTS* a_status)
             return end(DEV_STS_DISCONNECTED);
         }
         m_thread.Rest(step); // the loop checks why the thread was woken
-        RefreshFeeder();
+        QueryFeederLoaded();
     }
     if (isAwaited) {
         m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_CLEARINDICATOR);
     }
-    return IsToEnd() ? end(m_stopReason) : true;
+    return IsEndRequested() ? end(m_stopReason) : true;
 }
 
 // Notifies the scanner's other device that a scan begins or ends. Only some models require this.
-void CDevScan::TellOther(bool a_isBeginning)
+void CDevScan::NotifyOtherDevice(bool a_isScanBeginning)
 {
     CDatabase& database = m_parts.database;
-    const bool isFeeder = m_plan.part == DB_ID_FIRMWARE_ENUM_ADF;
+    const bool isFeeder = m_options.part == DB_ID_FIRMWARE_ENUM_ADF;
     const EDBCONFIGTARGET target = isFeeder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
     if (!m_parts.device.HasFlatbed() || !database.Config().Exists("model", DB_CONFIGTARGET_ADF) ||
         !database.Config().EnumExists("usenotificationonly", "scanbegin", target)) {
@@ -113,22 +114,22 @@ void CDevScan::TellOther(bool a_isBeginning)
     }
     const EDBID_FIRMWARE other = isFeeder ? DB_ID_FIRMWARE_ENUM_FLATBED : DB_ID_FIRMWARE_ENUM_ADF;
     // The result is ignored, because the scan doesn't depend on the other device.
-    std::ignore =
-        a_isBeginning ? m_parts.device.ScanBeginOfOther(other) : m_parts.device.ScanEnd(other);
+    std::ignore = a_isScanBeginning ? m_parts.device.NotifyOtherDeviceScanBegin(other)
+                                    : m_parts.device.ScanEnd(other);
 }
 
-bool CDevScan::BeginDevice(EDEVSTS* a_status)
+bool CDevScan::BeginInDevice(EDEVSTS* a_status)
 {
-    TellOther(true);
-    *a_status = m_parts.device.ScanBegin(m_plan.part, m_plan.cache);
+    NotifyOtherDevice(true);
+    *a_status = m_parts.device.ScanBegin(m_options.part, m_options.cache);
     if (*a_status == DEV_STS_LAMPSWARMINGUP) {
-        *a_status = AwaitLamps();
+        *a_status = WaitForLampsAndBegin();
     }
-    if (*a_status == DEV_STS_SUCCESS && m_plan.isWithMirel) {
-        *a_status = m_parts.mirel.ScanBegin(m_plan.part, m_plan.cache);
+    if (*a_status == DEV_STS_SUCCESS && m_options.usesMirel) {
+        *a_status = m_parts.mirel.ScanBegin(m_options.part, m_options.cache);
         if (*a_status != DEV_STS_SUCCESS) {
             // The scan ends even if this fails.
-            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
+            std::ignore = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
         }
     }
     if (*a_status != DEV_STS_SUCCESS) {
@@ -140,7 +141,7 @@ bool CDevScan::BeginDevice(EDEVSTS* a_status)
         return false;
     }
     m_parts.messages.Show(DEV_DLG_SCANNING, DEV_MSG_SCANSOURCE);
-    if (m_plan.isOnDemand) {
+    if (m_options.isOnDemand) {
         m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE);
     }
     return true;
@@ -148,7 +149,7 @@ bool CDevScan::BeginDevice(EDEVSTS* a_status)
 
 // Waits until the lamps are warm, and tries again to start the scan. The device has reported how
 // long this takes.
-EDEVSTS CDevScan::AwaitLamps()
+EDEVSTS CDevScan::WaitForLampsAndBegin()
 {
     constexpr int shortest = 2; // seconds; shorter times aren't shown to the user
     const auto seconds = [&] {
@@ -165,12 +166,12 @@ EDEVSTS CDevScan::AwaitLamps()
             isShown = true;
         }
         const bool isWoken = m_thread.WaitForEvent(seconds() * 1000) == OS_STS_SUCCESS;
-        if (IsToEnd() || !m_parts.events.IsOnline()) {
-            status = IsToEnd() ? m_stopReason.load() : DEV_STS_DISCONNECTED;
+        if (IsEndRequested() || !m_parts.events.IsOnline()) {
+            status = IsEndRequested() ? m_stopReason.load() : DEV_STS_DISCONNECTED;
             // The scan ends even if this fails.
-            std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
+            std::ignore = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
         } else if (!isWoken) {
-            status = m_parts.device.ScanBegin(m_plan.part, m_plan.cache);
+            status = m_parts.device.ScanBegin(m_options.part, m_options.cache);
         }
     }
     if (isShown) {
@@ -188,9 +189,9 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
     constexpr int forever = -1;
     const auto stop = [&](EDEVSTS a_status) {
         // The scan ends even if this fails.
-        std::ignore = m_parts.device.Do(m_plan.part, "scanrequeststop");
+        std::ignore = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
         Push(a_status);
-        TellImage();
+        NotifyOutput();
         return a_status;
     };
     std::string report;
@@ -205,33 +206,33 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
             std::ignore = stop(m_stopReason);
             return last;
         }
-        if (m_isStopRequested && !a_progress->isStopPassedOn) {
-            a_progress->isStopPassedOn = true;
-            const EDEVSTS status = m_parts.device.Do(m_plan.part, "scanrequeststop");
+        if (m_isStopRequested && !a_progress->isStopSent) {
+            a_progress->isStopSent = true;
+            const EDEVSTS status = m_parts.device.SendCommand(m_options.part, "scanrequeststop");
             if (status != DEV_STS_SUCCESS) {
                 return stop(status);
             }
         }
-        if (!DoRequests()) {
+        if (!SendQueuedTasks()) {
             return stop(DEV_STS_FAIL);
         }
-        if (m_isAwaitingCaller && !m_isStopRequested) {
+        if (m_isWaitingForCaller && !m_isStopRequested) {
             m_thread.Rest(forever); // until GetOutput is called, or the thread has to stop
             continue;
         }
-        if (IsCallerSlow()) {
+        if (IsOutputQueueFull()) {
             m_thread.Rest(whileFull);
             continue;
         }
-        m_isAwaitingScanner = true;
-        const EDEVSTS status = m_parts.device.GetOutput(m_plan.part, &report);
+        m_isWaitingForScanner = true;
+        const EDEVSTS status = m_parts.device.GetOutput(m_options.part, &report);
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
             m_thread.Rest(forever); // until the device library reports an image
             continue;
         }
-        m_isAwaitingScanner = false;
-        if (!TakeOutput(status, report, a_progress)) {
-            return m_lastPushed;
+        m_isWaitingForScanner = false;
+        if (!ProcessOutput(status, report, a_progress)) {
+            return m_lastPushedStatus;
         }
         last = status == DEV_STS_ENDOFSHEET ? DEV_STS_SUCCESS : status;
     }
@@ -239,19 +240,19 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
 
 // Notifies the scanner and the imaging component which images were released, and sends the queued
 // messages to the scanner. Returns false if the scanner refuses a message.
-bool CDevScan::DoRequests()
+bool CDevScan::SendQueuedTasks()
 {
     CDevDevice& device = m_parts.device;
-    for (DevRecord record; m_released.Pop(&record);) {
-        if (record.isOfMirel) {
-            m_parts.mirel.ImageEnd(m_plan.part, record.text);
+    for (DevScanRecord record; m_releasedImages.Pop(&record);) {
+        if (record.isFromMirel) {
+            m_parts.mirel.ImageEnd(m_options.part, record.text);
         } else {
             // If this fails, the image is released when the scan ends.
-            std::ignore = device.ImageEnd(m_plan.part, record.text);
+            std::ignore = device.ImageEnd(m_options.part, record.text);
         }
     }
-    for (DevRecord record; m_inputs.Pop(&record);) {
-        if (device.DoXml(DB_ID_FIRMWARE_ENUM_ADF, record.text) != DEV_STS_SUCCESS) {
+    for (DevScanRecord record; m_scannerMessages.Pop(&record);) {
+        if (device.SendXml(DB_ID_FIRMWARE_ENUM_ADF, record.text) != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("ScanThread: the scanner refused a message...");
             return false;
         }
@@ -265,18 +266,18 @@ bool CDevScan::DoRequests()
 // digits, printing continues from 0.
 void CDevScan::StorePrinterIndex()
 {
-    const DbSetting index = DbAt(DB_ID_PRINTERINDEX);
+    const DbSetting index = DbGetSetting(DB_ID_PRINTERINDEX);
     if (!index) {
         return;
     }
-    const DbSetting digits = DbAt(DB_ID_PRINTERINDEXDIGITS);
+    const DbSetting digits = DbGetSetting(DB_ID_PRINTERINDEXDIGITS);
     const auto length = static_cast<int>(std::to_string(m_printerIndex).size());
     const bool fits =
-        (!digits || length <= digits.Number()) && m_printerIndex <= index.Limits().max;
-    index.Force(fits ? m_printerIndex : 0);
+        (!digits || length <= digits.GetNumber()) && m_printerIndex <= index.GetLimits().max;
+    index.SetFromScanner(fits ? m_printerIndex : 0);
 }
 
-static bool IsOtherError(EDEVSTS a_status)
+static bool IsErrorUnrelatedToFeeding(EDEVSTS a_status)
 {
     constexpr EDEVSTS none[] = {DEV_STS_SUCCESS,  DEV_STS_ENDOFJOB,       DEV_STS_NOIMAGEAVAILABLE,
                                 DEV_STS_PAPERJAM, DEV_STS_DOUBLEDOCUMENT, DEV_STS_CANCEL,
@@ -284,7 +285,7 @@ static bool IsOtherError(EDEVSTS a_status)
     return std::ranges::find(none, a_status) == std::end(none);
 }
 
-void CDevScan::TellEnd(EDEVSTS a_status)
+void CDevScan::NotifyScanEnd(EDEVSTS a_status)
 {
     switch (a_status) {
     case DEV_STS_PAPERJAM:
@@ -299,33 +300,34 @@ void CDevScan::TellEnd(EDEVSTS a_status)
     default:
         break;
     }
-    if (a_status != DEV_STS_ENDOFJOB || !m_hasImage) {
+    if (a_status != DEV_STS_ENDOFJOB || !m_hasDeliveredImage) {
         m_parts.events.Set(DEV_EVENT_IMAGEAVAILABLE); // the front end then fetches the status
     }
 }
 
-void CDevScan::Finish(EDEVSTS a_status, const Progress& a_progress, const DevCounts& a_before,
-                      const OsTimeRecord& a_start)
+void CDevScan::FinishScan(EDEVSTS a_status, const Progress& a_progress,
+                          const DevImageNumbers& a_firstNumbers, const OsTimeRecord& a_startTime)
 {
     const EDEVSTS status = m_parts.events.IsOnline() ? a_status : DEV_STS_DISCONNECTED;
     OS_LOG(OS_LOGFLAG_DATA, "Exiting thread... edevsts=%d", status);
-    TellEnd(status);
-    if (m_plan.isWithMirel) {
-        TellImage();
+    NotifyScanEnd(status);
+    if (m_options.usesMirel) {
+        NotifyOutput();
     }
     m_printerIndex += a_progress.images > 0 ? 1 : 0;
     StorePrinterIndex();
 
     const bool isMultifeed =
-        status == DEV_STS_DOUBLEDOCUMENT && DbAt(DB_ID_MULTIFEEDRESPONSE).Number() !=
+        status == DEV_STS_DOUBLEDOCUMENT && DbGetSetting(DB_ID_MULTIFEEDRESPONSE).GetNumber() !=
                                                 DB_ID_MULTIFEEDRESPONSE_ENUM_ENDOFJOBGENERATEIMAGE;
     const unsigned multifeeds = a_progress.multifeeds + (isMultifeed ? 1 : 0);
-    m_parts.data.KeepScan(m_plan.part, m_parts.database,
-                          {.status = status,
-                           .start = a_start,
-                           .images = static_cast<unsigned>(a_progress.images),
-                           .sheets = static_cast<unsigned>(m_counts.page - a_before.page),
-                           .multifeeds = multifeeds,
-                           .isPaperJam = status == DEV_STS_PAPERJAM,
-                           .isOtherError = IsOtherError(status)});
+    m_parts.data.SaveScanResult(
+        m_options.part, m_parts.database,
+        {.status = status,
+         .start = a_startTime,
+         .images = static_cast<unsigned>(a_progress.images),
+         .sheets = static_cast<unsigned>(m_imageNumbers.page - a_firstNumbers.page),
+         .multifeeds = multifeeds,
+         .isPaperJam = status == DEV_STS_PAPERJAM,
+         .isOtherError = IsErrorUnrelatedToFeeding(status)});
 }

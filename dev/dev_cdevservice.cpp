@@ -15,29 +15,29 @@
 static constexpr EDBID_FIRMWARE s_feeder = DB_ID_FIRMWARE_ENUM_ADF;
 static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 
-std::string CDev::ScannerEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+std::string CDev::ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task)
 {
-    return m_device->ScannerEntry(a_part, a_task);
+    return m_device->ScannerEntry(a_device, a_task);
 }
 
-std::string CDev::MirEntry(EDBID_FIRMWARE a_part, COsXmlTask* a_task)
+std::string CDev::MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task)
 {
-    return m_mirel->MirEntry(a_part, a_task, CDevMirel::ms_forImages);
+    return m_mirel->MirEntry(a_device, a_task, CDevMirel::ms_imageTimeout);
 }
 
 std::string CDev::PassThroughMirel(const char* a_xml)
 {
-    return m_mirel->MirPassThrough(m_database.GetFirmware(), OsStrOr(a_xml));
+    return m_mirel->MirPassThrough(m_database.GetFirmware(), OsStrOrDefault(a_xml));
 }
 
-EDEVSTS CDev::GetConfig(EDBID_FIRMWARE a_part, EDBID a_id)
+EDEVSTS CDev::GetConfig(EDBID_FIRMWARE a_device, EDBID a_id)
 {
-    return m_device->GetConfig(a_part, a_id);
+    return m_device->GetConfig(a_device, a_id);
 }
 
 EDEVSTS CDev::GetCartridgeDetected()
 {
-    return m_device->Do(m_database.GetFirmware(), "getcartridgedetected");
+    return m_device->SendCommand(m_database.GetFirmware(), "getcartridgedetected");
 }
 
 // ---- Setup by the front end
@@ -58,7 +58,7 @@ EDEVSTS CDev::SetupBegin(bool a_isForScan)
 void CDev::SetupEnd(bool a_isCancelled)
 {
     for (const EDBID_FIRMWARE part : {s_feeder, s_flatbed}) {
-        if (m_device->IsLoaded(part)) {
+        if (m_device->IsLibraryLoaded(part)) {
             std::ignore = m_device->SetupEnd(part, a_isCancelled); // the setup is over in any case
         }
     }
@@ -66,12 +66,14 @@ void CDev::SetupEnd(bool a_isCancelled)
 
 EDEVSTS CDev::Sortappconfig(const char* a_xml)
 {
-    return m_device->PassThrough(s_feeder, "sortappconfig", CDevDevice::Xml(a_xml));
+    return m_device->SendPassThroughCommand(s_feeder, "sortappconfig",
+                                            CDevDevice::CreateXmlWriter(a_xml));
 }
 
 EDEVSTS CDev::Appinput(const char* a_xml)
 {
-    return m_device->PassThrough(s_feeder, "appinput", CDevDevice::Xml(a_xml));
+    return m_device->SendPassThroughCommand(s_feeder, "appinput",
+                                            CDevDevice::CreateXmlWriter(a_xml));
 }
 
 // ---- Operator panel
@@ -79,9 +81,9 @@ EDEVSTS CDev::Appinput(const char* a_xml)
 EDEVSTS CDev::SetOcpButtons(const char* a_xml)
 {
     const EDBID_FIRMWARE part = m_database.GetFirmware();
-    return m_device->Do(part, "setocpbuttons", [&](COsXmlTask& a_task) {
+    return m_device->SendCommand(part, "setocpbuttons", [&](COsXmlTask& a_task) {
         a_task.AddArgument("language", m_database.UseLanguage(true, part));
-        CDevDevice::Xml(a_xml)(a_task);
+        CDevDevice::CreateXmlWriter(a_xml)(a_task);
     });
 }
 
@@ -96,7 +98,7 @@ int CDev::GetOcpButton()
     }
     // Delete the number of the last button, because the reply may not contain a new one.
     m_database.Config().SetNumber("ocpbutton", 0);
-    const EDEVSTS status = m_device->Do(s_feeder, "getocpbutton");
+    const EDEVSTS status = m_device->SendCommand(s_feeder, "getocpbutton");
     ResourceUnlock();
     return status == DEV_STS_SUCCESS ? static_cast<int>(m_database.Config().GetNumber("ocpbutton"))
                                      : 0;
@@ -113,35 +115,38 @@ EDEVSTS CDev::GetConsumableMeters(std::string* a_xml)
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "getconsumablemeters");
     const std::string reply = ScannerEntry(s_feeder, &task);
-    *a_xml = OsXmlElement(reply, "reportconsumablemeters");
+    *a_xml = OsXmlReadElement(reply, "reportconsumablemeters");
     return m_device->Dispatch(s_feeder, reply);
 }
 
 EDEVSTS CDev::SetConsumableMeter(const char* a_xml)
 {
-    return m_events->IsOnline()
-               ? m_device->Do(s_feeder, "setconsumablemeter", CDevDevice::Xml(a_xml))
-               : DEV_STS_FAIL;
+    return m_events->IsOnline() ? m_device->SendCommand(s_feeder, "setconsumablemeter",
+                                                        CDevDevice::CreateXmlWriter(a_xml))
+                                : DEV_STS_FAIL;
 }
 
 EDEVSTS CDev::ResetConsumableMeter(const char* a_xml)
 {
-    return m_events->IsOnline()
-               ? m_device->Do(s_feeder, "resetconsumablemeter", CDevDevice::Xml(a_xml))
-               : DEV_STS_FAIL;
+    return m_events->IsOnline() ? m_device->SendCommand(s_feeder, "resetconsumablemeter",
+                                                        CDevDevice::CreateXmlWriter(a_xml))
+                                : DEV_STS_FAIL;
 }
 
-EDEVSTS CDev::GetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
+EDEVSTS CDev::GetMeter(EDBID_FIRMWARE a_device, EDBID a_id)
 {
-    return m_device->GetMeter(a_part, a_id);
+    return m_device->GetMeter(a_device, a_id);
 }
 
-EDEVSTS CDev::SetMeter(EDBID_FIRMWARE a_part, EDBID a_id)
+EDEVSTS CDev::SetMeter(EDBID_FIRMWARE a_device, EDBID a_id)
 {
-    return m_device->SetMeter(a_part, a_id);
+    return m_device->SetMeter(a_device, a_id);
 }
 
-bool CDev::SetUpdateMeters(bool a_isWanted) { return m_device->SetUpdateMeters(a_isWanted); }
+bool CDev::SetUpdateMeters(bool a_isUpdateNeeded)
+{
+    return m_device->SetUpdateMeters(a_isUpdateNeeded);
+}
 
 // Clears each meter with a separate task, so that every failure is detected.
 EDEVSTS CDev::ClearMeters()
@@ -152,16 +157,17 @@ EDEVSTS CDev::ClearMeters()
         const EDEVSTS status = SetMeter(part, a_meter);
         result = result == DEV_STS_SUCCESS ? status : result;
     };
-    const DpFromScanner exchange;
-    if (const DbSetting first = DbAt(DB_ID_METERFIRSTSCAN)) {
-        std::ignore = first.Force("");
+    const DpFromScannerScope exchange;
+    if (const DbSetting first = DbGetSetting(DB_ID_METERFIRSTSCAN)) {
+        std::ignore = first.SetFromScanner("");
         send(DB_ID_METERFIRSTSCAN);
     }
     for (const EDBID meter :
          {DB_ID_METERPAGECOUNT, DB_ID_METERLAMPFRONT, DB_ID_METERLAMPREAR, DB_ID_METERPOWER,
           DB_ID_METERTRANSPORT, DB_ID_METERREAREXIT, DB_ID_METERTRAY}) {
-        if (const DbSetting setting = DbAt(meter); setting && m_database.IsIdSupported(meter)) {
-            setting.Force(0);
+        if (const DbSetting setting = DbGetSetting(meter);
+            setting && m_database.IsIdSupported(meter)) {
+            setting.SetFromScanner(0);
             send(meter);
         }
     }
@@ -179,16 +185,20 @@ EDEVSTS CDev::DownloadBegin(const char* a_file, unsigned a_size, unsigned a_offs
         a_task.AddArgument("dataoffset", a_offset);
         a_task.FinalizeCommand("datafile");
     };
-    return m_device->Begin(m_database.GetFirmware(), {"downloadbegin", addFile}, {"downloadend"});
+    return m_device->BeginOperation(m_database.GetFirmware(), {"downloadbegin", addFile},
+                                    {"downloadend"});
 }
 
 EDEVSTS CDev::DownloadRun()
 {
     m_messages->Show(DEV_DLG_FIRMWAREDOWNLOAD, DEV_MSG_DOWNLOADING);
-    const EDEVSTS status = m_device->Do(m_database.GetFirmware(), "downloadrun");
+    const EDEVSTS status = m_device->SendCommand(m_database.GetFirmware(), "downloadrun");
     m_messages->Show(DEV_DLG_FIRMWAREDOWNLOAD,
                      status == DEV_STS_SUCCESS ? DEV_MSG_SUCCESS : DEV_MSG_FAIL);
     return status;
 }
 
-EDEVSTS CDev::DownloadEnd() { return m_device->Do(m_database.GetFirmware(), "downloadend"); }
+EDEVSTS CDev::DownloadEnd()
+{
+    return m_device->SendCommand(m_database.GetFirmware(), "downloadend");
+}

@@ -13,27 +13,27 @@
 namespace {
 
 // Sets the database states for a scan setup while the object exists.
-class SetupStates {
+class SetupStateScope {
 public:
-    explicit SetupStates(bool a_isConfigOnly)
+    explicit SetupStateScope(bool a_isConfigOnly)
     {
         CDatabase::SetDbState(DB_STATE_SETUP);
         if (a_isConfigOnly) {
             CDatabase::SetDbState(DB_STATE_CONFIGONLY);
         }
     }
-    ~SetupStates()
+    ~SetupStateScope()
     {
         CDatabase::ClearDbState(DB_STATE_CONFIGONLY);
         CDatabase::ClearDbState(DB_STATE_SETUP);
     }
-    SetupStates(const SetupStates&) = delete;
-    SetupStates& operator=(const SetupStates&) = delete;
+    SetupStateScope(const SetupStateScope&) = delete;
+    SetupStateScope& operator=(const SetupStateScope&) = delete;
 };
 
-void ScanFromFlatbed(bool a_isWanted)
+void SetFlatbedScanState(bool a_isFlatbedScan)
 {
-    if (a_isWanted) {
+    if (a_isFlatbedScan) {
         CDatabase::SetDbState(DB_STATE_FLATBEDSCAN);
     } else {
         CDatabase::ClearDbState(DB_STATE_FLATBEDSCAN);
@@ -44,54 +44,55 @@ void ScanFromFlatbed(bool a_isWanted)
 
 EDEVSTS CDev::SetAttributes(bool a_isConfigOnly, bool a_isFlatbed)
 {
-    m_capabilities->ReadMissingCounters();
-    const SetupStates states(a_isConfigOnly);
+    m_scannerSettings->RetryReadSheetCounters();
+    const SetupStateScope states(a_isConfigOnly);
     if (!m_events->IsOnline()) {
         OS_LOG_ERROR("Device offline...");
         return DEV_STS_DISCONNECTED;
     }
-    const EDEVSTS status = ChooseSource();
-    return status == DEV_STS_SUCCESS ? SendAttributes(a_isConfigOnly, a_isFlatbed) : status;
+    const EDEVSTS status = SelectScanSource();
+    return status == DEV_STS_SUCCESS ? SendScanSetup(a_isConfigOnly, a_isFlatbed) : status;
 }
 
 // Chooses between the feeder and the flatbed. If the settings allow both, uses the feeder if it
 // contains paper, and otherwise the flatbed.
-EDEVSTS CDev::ChooseSource()
+EDEVSTS CDev::SelectScanSource()
 {
     if (CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
-        ScanFromFlatbed(false);
+        SetFlatbedScanState(false);
         return DEV_STS_SUCCESS;
     }
     if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
         return DEV_STS_SUCCESS;
     }
-    if (DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
-        ScanFromFlatbed(false); // the flatbed can't scan the rear side
+    if (DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+        SetFlatbedScanState(false); // the flatbed can't scan the rear side
         return DEV_STS_SUCCESS;
     }
-    const int source = DbAt(DB_ID_PAPERSOURCE).Number();
+    const int source = DbGetSetting(DB_ID_PAPERSOURCE).GetNumber();
     if (source < DB_ID_PAPERSOURCE_ENUM_ADFFLATBED ||
         source > DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED) {
         OS_LOG_ERROR("Unknown papersource...%d", source);
         return DEV_STS_FAIL;
     }
     if (source == DB_ID_PAPERSOURCE_ENUM_FLATBED || m_database.IsPapersourceADFSpecific()) {
-        ScanFromFlatbed(source == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+        SetFlatbedScanState(source == DB_ID_PAPERSOURCE_ENUM_FLATBED);
         return DEV_STS_SUCCESS;
     }
-    const bool isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    const bool isPreview =
+        DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     const bool isOneDevice = m_database.Config().Exists("inquiryflatbed");
-    ScanFromFlatbed(!isOneDevice &&
-                    m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);
+    SetFlatbedScanState(!isOneDevice &&
+                        m_scan->IsFeederLoaded(isPreview) != DB_ID_FEEDERLOADED_ENUM_TRUE);
     return DEV_STS_SUCCESS;
 }
 
-EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
+EDEVSTS CDev::SendScanSetup(bool a_isConfigOnly, bool a_isFlatbed)
 {
     if (a_isFlatbed) {
-        ScanFromFlatbed(true);
+        SetFlatbedScanState(true);
     }
-    const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : SetupPart();
+    const EDBID_FIRMWARE part = a_isFlatbed ? DB_ID_FIRMWARE_ENUM_FLATBED : GetSetupDevice();
     m_mirel->CheckForMirelSetupScan(part, a_isConfigOnly);
     const bool isWithMirel = m_mirel->IsUsedToScan();
     const EDEVSTS status = m_device->SetupBegin(part, !a_isConfigOnly);
@@ -100,17 +101,18 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     }
     // Don't return after a failure from here on, because SetupEnd must be called.
     const EDEVSTS mirel = isWithMirel ? m_mirel->SetupBegin(part, true) : DEV_STS_SUCCESS;
-    CDatabase::Sender sendToMirel;
+    CDatabase::TaskSender sendToMirel;
     if (isWithMirel) {
-        sendToMirel = [this] { return SendToMirel(); };
+        sendToMirel = [this] { return SendSetupToMirel(); };
     }
     std::vector<std::string> lastWindows;
-    const EOSSTS result = mirel == DEV_STS_SUCCESS
-                              ? m_database.MakeXmlAll(
-                                    sendToMirel, [this] { return SendToDevice(); }, &lastWindows)
-                              : OS_STS_FAILED;
+    const EOSSTS result =
+        mirel == DEV_STS_SUCCESS
+            ? m_database.MakeXmlAll(
+                  sendToMirel, [this] { return SendSetupToDevice(); }, &lastWindows)
+            : OS_STS_FAILED;
     if (!a_isConfigOnly) {
-        m_scan->SetLastWindows(std::move(lastWindows));
+        m_scan->SetLastImageWindows(std::move(lastWindows));
     }
     const bool isCancelled = result != OS_STS_SUCCESS;
     const EDEVSTS end = m_device->SetupEnd(part, isCancelled);
@@ -123,7 +125,7 @@ EDEVSTS CDev::SendAttributes(bool a_isConfigOnly, bool a_isFlatbed)
     return end == DEV_STS_SUCCESS ? mirelEnd : end;
 }
 
-EDBID_FIRMWARE CDev::SetupPart()
+EDBID_FIRMWARE CDev::GetSetupDevice()
 {
     return m_database.NeedScanFromFlatbed(false) ? DB_ID_FIRMWARE_ENUM_FLATBED
                                                  : DB_ID_FIRMWARE_ENUM_ADF;
@@ -131,9 +133,9 @@ EDBID_FIRMWARE CDev::SetupPart()
 
 // Sends the task that the database has just written (CDatabase::GetDbMakeXml). The database calls
 // this function for each task of the scan setup.
-EOSSTS CDev::SendToDevice()
+EOSSTS CDev::SendSetupToDevice()
 {
-    const EDBID_FIRMWARE part = SetupPart();
+    const EDBID_FIRMWARE part = GetSetupDevice();
     const std::string reply = m_device->ScannerEntry(part, m_database.GetDbMakeXml());
     switch (m_device->Dispatch(part, reply)) {
     case DEV_STS_SUCCESS:
@@ -145,9 +147,9 @@ EOSSTS CDev::SendToDevice()
     }
 }
 
-EOSSTS CDev::SendToMirel()
+EOSSTS CDev::SendSetupToMirel()
 {
-    const EDBID_FIRMWARE part = SetupPart();
+    const EDBID_FIRMWARE part = GetSetupDevice();
     const std::string reply = m_mirel->MirEntry(part, m_database.GetDbMakeXml());
     return m_device->Dispatch(part, reply) == DEV_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

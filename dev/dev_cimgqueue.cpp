@@ -6,7 +6,7 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_xmlelement.h"
 
-EDEVSTS CImgQueue::Push(const DevRecord& a_record)
+EDEVSTS CImgQueue::Push(const DevScanRecord& a_record)
 {
     const OsGuard guard(m_lock);
     if (m_count == m_records.size() && !m_isLimited) {
@@ -21,11 +21,11 @@ EDEVSTS CImgQueue::Push(const DevRecord& a_record)
     }
     m_records[(m_first + m_count) % m_records.size()] = a_record;
     ++m_count;
-    m_pushed.NotifyAll();
+    m_recordPushed.NotifyAll();
     return DEV_STS_SUCCESS;
 }
 
-bool CImgQueue::Pop(DevRecord* a_record)
+bool CImgQueue::Pop(DevScanRecord* a_record)
 {
     const OsGuard guard(m_lock);
     if (m_count == 0) {
@@ -37,11 +37,11 @@ bool CImgQueue::Pop(DevRecord* a_record)
     return true;
 }
 
-bool CImgQueue::Await(std::chrono::milliseconds a_limit)
+bool CImgQueue::WaitForRecord(std::chrono::milliseconds a_timeout)
 {
-    const auto end = std::chrono::steady_clock::now() + a_limit;
+    const auto end = std::chrono::steady_clock::now() + a_timeout;
     const OsGuard guard(m_lock);
-    while (m_count == 0 && m_pushed.WaitUntil(m_lock, end)) {
+    while (m_count == 0 && m_recordPushed.WaitUntil(m_lock, end)) {
     }
     return m_count != 0;
 }
@@ -58,46 +58,46 @@ size_t CImgQueue::Count()
     return m_count;
 }
 
-size_t CImgQueue::Count(bool (*a_isWanted)(const DevRecord& a_record))
+size_t CImgQueue::Count(bool (*a_isCounted)(const DevScanRecord& a_record))
 {
     const OsGuard guard(m_lock);
     size_t count = 0;
     for (size_t i = 0; i < m_count; ++i) {
-        count += a_isWanted(At(i)) ? 1 : 0;
+        count += a_isCounted(GetRecord(i)) ? 1 : 0;
     }
     return count;
 }
 
-std::string CImgQueue::FirstText()
+std::string CImgQueue::GetFirstRecordText()
 {
     const OsGuard guard(m_lock);
-    return m_count == 0 ? "" : At(0).text;
+    return m_count == 0 ? "" : GetRecord(0).text;
 }
 
-DevSheet CImgQueue::CheckEndOfSheet(bool a_isFeederAsked, bool a_isFlatbedAsked)
+DevSheetEnd CImgQueue::CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked)
 {
-    const auto isOfSheet = [](const DevRecord& a_record) {
+    const auto isOfSheet = [](const DevScanRecord& a_record) {
         return a_record.text.find("<endofsheet>") != a_record.text.npos;
     };
     const OsGuard guard(m_lock);
     if (m_count == 0) {
-        return DevSheet::EMPTY;
+        return DevSheetEnd::EMPTY;
     }
-    const std::string& text = At(0).text;
-    const bool isFlatbed = OsXmlElement(text, "cameratype").find("flatbed") != text.npos;
-    if (!(isFlatbed ? a_isFlatbedAsked : a_isFeederAsked) || !isOfSheet(At(0)) ||
-        OsXmlElement(text, "endofsheet") == "true") {
-        return DevSheet::GOESON;
+    const std::string& text = GetRecord(0).text;
+    const bool isFlatbed = OsXmlReadElement(text, "cameratype").find("flatbed") != text.npos;
+    if (!(isFlatbed ? a_isFlatbedChecked : a_isFeederChecked) || !isOfSheet(GetRecord(0)) ||
+        OsXmlReadElement(text, "endofsheet") == "true") {
+        return DevSheetEnd::CONTINUES;
     }
     for (size_t i = 1; i < m_count; ++i) {
-        if (isOfSheet(At(i))) {
-            return DevSheet::GOESON;
+        if (isOfSheet(GetRecord(i))) {
+            return DevSheetEnd::CONTINUES;
         }
-        const EDEVSTS status = At(i).status;
+        const EDEVSTS status = GetRecord(i).status;
         if (status == DEV_STS_ENDOFSHEET || status == DEV_STS_ENDOFJOB ||
             status == DEV_STS_ENDOFOUTPUT) {
-            return DevSheet::ENDS;
+            return DevSheetEnd::ENDS;
         }
     }
-    return DevSheet::UNDECIDED;
+    return DevSheetEnd::UNDECIDED;
 }

@@ -12,21 +12,21 @@
 
 // An image or a message of a scan. An image is represented by its report, which names the file with
 // the image data.
-struct DevRecord {
+struct DevScanRecord {
     EDEVSTS status = DEV_STS_SUCCESS;
-    std::string text;       // the report or message
-    std::string deviceText; // the device library's report, if it asks the user a question
+    std::string text;         // the report or message
+    std::string deviceReport; // the device library's report, if it asks the user a question
     int imageCount = 0;
     int pageCount = 0;
     int pageImageCount = 0;
     int pageSideCount = 0;
-    bool isOfMirel = false; // the imaging component has created the image, and deletes its file
+    bool isFromMirel = false; // the imaging component has created the image, and deletes its file
 };
 
-// The result of CImgQueue::CheckEndOfSheet. GOESON: more images of the sheet may follow. ENDS: the
+// The result of CImgQueue::CheckSheetEnd. GOESON: more images of the sheet may follow. ENDS: the
 // image is the last one of its sheet. UNDECIDED: this depends on later records, which aren't in the
 // queue yet. EMPTY: there is no image.
-enum class DevSheet { GOESON, ENDS, UNDECIDED, EMPTY };
+enum class DevSheetEnd { CONTINUES, ENDS, UNDECIDED, EMPTY };
 
 // A queue of images and messages between the threads of a scan. Any thread may push and pop. Push
 // and Pop reuse the memory of the strings, so that a running scan doesn't allocate memory for them.
@@ -39,33 +39,33 @@ public:
     }
 
     // Appends a copy of the record. Returns DEV_STS_LOWMEMORY if the queue is full.
-    EDEVSTS Push(const DevRecord& a_record);
+    EDEVSTS Push(const DevScanRecord& a_record);
     // Removes the first record and returns it in a_record. Returns false if the queue is empty.
-    bool Pop(DevRecord* a_record);
-    // Waits until the queue has a record. Returns false if it is still empty after a_limit.
-    bool Await(std::chrono::milliseconds a_limit);
+    bool Pop(DevScanRecord* a_record);
+    // Waits until the queue has a record. Returns false if it is still empty after a_timeout.
+    bool WaitForRecord(std::chrono::milliseconds a_timeout);
     // Removes all records.
     void ResetAll();
     size_t Count();
-    size_t Count(bool (*a_isWanted)(const DevRecord& a_record));
+    size_t Count(bool (*a_isCounted)(const DevScanRecord& a_record));
     // Returns the text of the first record, or an empty string if the queue is empty.
-    std::string FirstText();
+    std::string GetFirstRecordText();
 
     // Returns whether the first record is the last image of its sheet. The records after it show
-    // this. a_isFeederAsked and a_isFlatbedAsked specify whether to check images of the feeder and
-    // of the flatbed. For images that aren't checked, the result is DevSheet::GOESON.
-    DevSheet CheckEndOfSheet(bool a_isFeederAsked, bool a_isFlatbedAsked);
+    // this. a_isFeederChecked and a_isFlatbedChecked specify whether to check images of the feeder
+    // and of the flatbed. For images that aren't checked, the result is DevSheetEnd::CONTINUES.
+    DevSheetEnd CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked);
 
 private:
-    const DevRecord& At(size_t a_index) const OS_REQUIRES(m_lock)
+    const DevScanRecord& GetRecord(size_t a_index) const OS_REQUIRES(m_lock)
     {
         return m_records[(m_first + a_index) % m_records.size()];
     }
 
     const bool m_isLimited;
     OsMutex m_lock;
-    OsCondition m_pushed;
-    std::vector<DevRecord> m_records OS_GUARDED_BY(m_lock); // a ring buffer
+    OsCondition m_recordPushed;
+    std::vector<DevScanRecord> m_records OS_GUARDED_BY(m_lock); // a ring buffer
     size_t m_first OS_GUARDED_BY(m_lock) = 0;
     size_t m_count OS_GUARDED_BY(m_lock) = 0;
 };

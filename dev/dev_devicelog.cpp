@@ -5,7 +5,7 @@
 #include "os/base/os_coslog.h"
 #include "os/file/os_cosfile.h"
 
-EOSSTS DevReadLog(DeviceLog* a_log, uint64_t a_offset, uint64_t a_size)
+EOSSTS DevReadLogFile(DeviceLog* a_log, uint64_t a_offset, uint64_t a_size)
 {
     a_log->size = 0;
     a_log->text.clear();

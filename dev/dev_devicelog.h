@@ -27,4 +27,4 @@ struct DeviceLog {
 
 // Reads a_size bytes of a_log->file from a_offset, and sets the log's `text` and `size`. If a_size
 // is 0, reads up to the end of the file.
-EOSSTS DevReadLog(DeviceLog* a_log, uint64_t a_offset = 0, uint64_t a_size = 0);
+EOSSTS DevReadLogFile(DeviceLog* a_log, uint64_t a_offset = 0, uint64_t a_size = 0);

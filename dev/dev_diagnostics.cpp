@@ -24,7 +24,7 @@ static constexpr EDBID_FIRMWARE s_flatbed = DB_ID_FIRMWARE_ENUM_FLATBED;
 
 // Resets the diagnostic settings before diagnostic mode begins. Otherwise, a part whose setting
 // still has the value "cycle" would start to move.
-void DevDiagnostics::ResetSettings()
+void DevDiagnostics::ResetDiagnosticSettings()
 {
     constexpr EDBID settings[] = {
         DB_ID_DIAGCOOLINGFAN,     DB_ID_DIAGFEEDERCLUTCH,    DB_ID_DIAGFRONTLAMPS,
@@ -32,35 +32,35 @@ void DevDiagnostics::ResetSettings()
         DB_ID_DIAGFLATBED,        DB_ID_DIAGIMAGETEST,       DB_ID_DIAGLOCKCAMERA,
         DB_ID_DIAGTRANSPORTMOTOR, DB_ID_DIAGBACKGROUNDFRONT, DB_ID_DIAGBACKGROUNDREAR,
         DB_ID_DIAGELEVATOR};
-    const DpFromScanner exchange;
+    const DpFromScannerScope exchange;
     for (const EDBID id : settings) {
-        if (const DbSetting setting = DbAt(id)) {
-            setting.Force(setting.Number(DbOf::DEFAULT));
+        if (const DbSetting setting = DbGetSetting(id)) {
+            setting.SetFromScanner(setting.GetNumber(DbValueKind::DEFAULT));
         }
     }
 }
 
-EDEVSTS DevDiagnostics::BeginDevice(EDBID_FIRMWARE a_part)
+EDEVSTS DevDiagnostics::BeginInDevice(EDBID_FIRMWARE a_device)
 {
     const auto addType = [this](COsXmlTask& a_task) {
-        if (m_parts.device.IsAskedByType()) {
+        if (m_parts.device.IsDeviceTypeRequiredInTasks()) {
             a_task.AddArgument(
                 "devicetype", m_parts.database.GetFirmware() == s_feeder ? "adf" : "flatbedviaadf");
         }
     };
-    return m_parts.device.Begin(a_part, {"diagnosticbegin", addType}, {"diagnosticend"});
+    return m_parts.device.BeginOperation(a_device, {"diagnosticbegin", addType}, {"diagnosticend"});
 }
 
 // Ends diagnostic mode in the device. Some parts need time to return to their position, so a
 // message is shown to the user.
-EDEVSTS DevDiagnostics::EndDevice(EDBID_FIRMWARE a_part)
+EDEVSTS DevDiagnostics::EndInDevice(EDBID_FIRMWARE a_device)
 {
     constexpr int64_t shortest = 2000; // milliseconds; shorter times aren't shown to the user
     const auto time = static_cast<int64_t>(m_parts.database.Config().GetNumber("diagendtime"));
     if (time > shortest) {
         m_parts.messages.Show(DEV_DLG_DIAGNOSTIC, DEV_MSG_SHOW, nullptr, static_cast<int>(time));
     }
-    const EDEVSTS status = m_parts.device.Do(a_part, "diagnosticend");
+    const EDEVSTS status = m_parts.device.SendCommand(a_device, "diagnosticend");
     if (time > shortest) {
         m_parts.messages.Show(DEV_DLG_DIAGNOSTIC, DEV_MSG_CLEAR);
     }
@@ -75,25 +75,25 @@ EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
     for (const char* const time : {"diagruntimeout", "diagendtime"}) {
         m_parts.database.Config().SetNumber(time, 0);
     }
-    if (m_depth == 0) {
-        ResetSettings();
-        EDEVSTS status = BeginDevice(s_feeder);
+    if (m_nestingDepth == 0) {
+        ResetDiagnosticSettings();
+        EDEVSTS status = BeginInDevice(s_feeder);
         if (status == DEV_STS_SUCCESS && m_parts.device.HasFlatbed()) {
-            status = BeginDevice(s_flatbed);
+            status = BeginInDevice(s_flatbed);
             if (status != DEV_STS_SUCCESS) {
                 // The result is ignored, because the earlier error is returned.
-                std::ignore = EndDevice(s_feeder);
+                std::ignore = EndInDevice(s_feeder);
             }
         }
         if (status != DEV_STS_SUCCESS) {
             return status;
         }
-        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::Cycle>, this) !=
-            OS_STS_SUCCESS) {
+        if (m_thread.Start("FwDiagnostic", OsThreadMethod<&DevDiagnostics::MoveCyclingParts>,
+                           this) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("nothing will cycle..."); // not fatal, because single tests still work
         }
     }
-    ++m_depth;
+    ++m_nestingDepth;
     if (!a_isForFrontEnd) {
         CDatabase::SetDbState(DB_STATE_DIAGNOSTICS);
     }
@@ -103,18 +103,18 @@ EDEVSTS DevDiagnostics::Begin(bool a_isForFrontEnd)
 EDEVSTS DevDiagnostics::End()
 {
     const bool isOnline = m_parts.events.IsOnline();
-    if (m_depth > 1 && isOnline) {
-        --m_depth;
+    if (m_nestingDepth > 1 && isOnline) {
+        --m_nestingDepth;
         return DEV_STS_SUCCESS;
     }
-    const bool hasBegun = m_depth != 0;
+    const bool hasBegun = m_nestingDepth != 0;
     Stop();
     if (!isOnline) {
         return DEV_STS_FAIL;
     }
-    EDEVSTS status = hasBegun ? EndDevice(s_feeder) : DEV_STS_SUCCESS;
+    EDEVSTS status = hasBegun ? EndInDevice(s_feeder) : DEV_STS_SUCCESS;
     if (hasBegun && m_parts.device.HasFlatbed()) {
-        const EDEVSTS other = EndDevice(s_flatbed);
+        const EDEVSTS other = EndInDevice(s_flatbed);
         status = status == DEV_STS_SUCCESS ? other : status;
     }
     return status;
@@ -123,42 +123,43 @@ EDEVSTS DevDiagnostics::End()
 void DevDiagnostics::Stop()
 {
     constexpr int longest = 70'000; // milliseconds for the longest movement of a part
-    m_parts.device.EndThread(&m_thread, longest);
-    if (m_depth != 0) {
-        m_depth = 0;
+    m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+    if (m_nestingDepth != 0) {
+        m_nestingDepth = 0;
         CDatabase::ClearDbState(DB_STATE_DIAGNOSTICS);
     }
 }
 
 // ---- Single tests
 
-EDEVSTS DevDiagnostics::Run(const std::string& a_type, std::string* a_value)
+EDEVSTS DevDiagnostics::Run(const std::string& a_testType, std::string* a_value)
 {
     if (!m_parts.events.IsOnline()) {
         return DEV_STS_FAIL;
     }
     const EDBID_FIRMWARE part = m_parts.database.GetFirmware();
-    EDEVSTS status = BeginDevice(part);
+    EDEVSTS status = BeginInDevice(part);
     if (status == DEV_STS_SUCCESS) {
-        status = Ask(a_type, a_value, nullptr);
-        std::ignore = EndDevice(part); // the result of the test is returned
+        status = RunTestInDevice(a_testType, a_value, nullptr);
+        std::ignore = EndInDevice(part); // the result of the test is returned
     }
     return status;
 }
 
-EDEVSTS DevDiagnostics::GetInputs(DeviceLog* a_log)
+EDEVSTS DevDiagnostics::ReadSensorStates(DeviceLog* a_log)
 {
     return !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS) || !m_parts.events.IsOnline()
                ? DEV_STS_SUCCESS
-               : Ask("diaggetinputs", nullptr, a_log);
+               : RunTestInDevice("diaggetinputs", nullptr, a_log);
 }
 
-EDEVSTS DevDiagnostics::Ask(const std::string& a_type, std::string* a_value, DeviceLog* a_log)
+EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType, std::string* a_value,
+                                        DeviceLog* a_log)
 {
     constexpr std::string_view withoutValue[] = {
         "diagclearflash", "diaggetrasters", "diagimagetest", "diaglockcamera", "diaggetinputs"};
     const EDBID_FIRMWARE part = m_parts.database.GetFirmware();
-    if (!m_parts.database.Config().EnumExists("diagnostictype", a_type,
+    if (!m_parts.database.Config().EnumExists("diagnostictype", a_testType,
                                               part == s_flatbed ? DB_CONFIGTARGET_FLATBED
                                                                 : DB_CONFIGTARGET_ADF)) {
         if (a_log != nullptr) {
@@ -169,14 +170,14 @@ EDEVSTS DevDiagnostics::Ask(const std::string& a_type, std::string* a_value, Dev
     }
     COsXmlTask task(nullptr, 0);
     DevWriteTask(&task, "diagnosticrun", [&](COsXmlTask& a_task) {
-        a_task.AddArgumentCheck("diagnostictype", a_type.c_str());
+        a_task.AddArgumentCheck("diagnostictype", a_testType.c_str());
         if (a_value != nullptr &&
-            std::ranges::find(withoutValue, a_type) == std::end(withoutValue)) {
+            std::ranges::find(withoutValue, a_testType) == std::end(withoutValue)) {
             a_task.AddArgumentCheck("diagnosticvalue", a_value->c_str());
         }
     });
     const std::string reply = m_parts.device.ScannerEntry(part, &task);
-    const std::string value = OsXmlElement(reply, "diagnosticvalue");
+    const std::string value = OsXmlReadElement(reply, "diagnosticvalue");
     if (a_value != nullptr && !value.empty()) {
         *a_value = value;
     }
@@ -187,16 +188,16 @@ EDEVSTS DevDiagnostics::Ask(const std::string& a_type, std::string* a_value, Dev
 
 // A part of the scanner that is tested repeatedly while its setting has the value `cycle`. The
 // tests alternate between the values 1 and `end` of this setting.
-struct DevDiagnostics::Motion {
+struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests
     int cycle = 3;
     int end = 2;
 };
 
-void DevDiagnostics::Cycle()
+void DevDiagnostics::MoveCyclingParts()
 {
-    static constexpr Motion motions[] = {
+    static constexpr CyclingPart motions[] = {
         {DB_ID_DIAGCOOLINGFAN},
         {DB_ID_DIAGFEEDERCLUTCH},
         {DB_ID_DIAGELEVATOR, seconds(6)},
@@ -210,9 +211,9 @@ void DevDiagnostics::Cycle()
         {DB_ID_DIAGBACKGROUNDREAR},
     };
     constexpr int pause = 50;
-    std::array<Turn, std::size(motions)> turns;
+    std::array<CycleState, std::size(motions)> turns;
     for (size_t i = 0; i < turns.size(); ++i) {
-        turns[i].last = DbAt(motions[i].id).Number(DbOf::DEFAULT);
+        turns[i].last = DbGetSetting(motions[i].id).GetNumber(DbValueKind::DEFAULT);
     }
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
         for (size_t i = 0; i < turns.size(); ++i) {
@@ -222,23 +223,23 @@ void DevDiagnostics::Cycle()
     }
 }
 
-void DevDiagnostics::Move(const Motion& a_motion, Turn* a_turn)
+void DevDiagnostics::Move(const CyclingPart& a_part, CycleState* a_state)
 {
-    const DbSetting setting = DbAt(a_motion.id);
-    if (!setting || setting.Number(DbOf::KEPT) != a_motion.cycle) {
-        a_turn->next = {};
+    const DbSetting setting = DbGetSetting(a_part.id);
+    if (!setting || setting.GetNumber(DbValueKind::STORED) != a_part.cycle) {
+        a_state->next = {};
         return;
     }
     const Clock::time_point now = Clock::now();
-    if (a_turn->next == Clock::time_point()) {
-        a_turn->next = now + a_motion.period;
+    if (a_state->next == Clock::time_point()) {
+        a_state->next = now + a_part.period;
     }
-    if (now < a_turn->next) {
+    if (now < a_state->next) {
         return;
     }
-    a_turn->last = a_turn->last == 1 ? a_motion.end : 1;
-    a_turn->next = now + a_motion.period;
+    a_state->last = a_state->last == 1 ? a_part.end : 1;
+    a_state->next = now + a_part.period;
     // Failures are logged, and the next movement may succeed.
     std::ignore =
-        m_parts.device.DiagnosticRun(m_parts.database.GetFirmware(), a_motion.id, a_turn->last);
+        m_parts.device.DiagnosticRun(m_parts.database.GetFirmware(), a_part.id, a_state->last);
 }

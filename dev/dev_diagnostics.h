@@ -17,7 +17,7 @@ struct DeviceLog;
 // nested. Begin, End and Run fail if the scanner is offline.
 class DevDiagnostics {
 public:
-    explicit DevDiagnostics(const DevParts& a_parts) : m_parts(a_parts) {}
+    explicit DevDiagnostics(const DevSessionParts& a_parts) : m_parts(a_parts) {}
     ~DevDiagnostics() { Stop(); }
     DevDiagnostics(const DevDiagnostics&) = delete;
     DevDiagnostics& operator=(const DevDiagnostics&) = delete;
@@ -26,12 +26,12 @@ public:
     // (a_isForFrontEnd is false), changing a diagnostic setting also moves its part immediately.
     EDEVSTS Begin(bool a_isForFrontEnd);
     EDEVSTS End();
-    // Runs the test a_type. a_value is the test's argument and receives the scanner's result. Tests
-    // that the model doesn't support are skipped, which counts as success.
-    EDEVSTS Run(const std::string& a_type, std::string* a_value);
+    // Runs the test a_testType. a_value is the test's argument and receives the scanner's result.
+    // Tests that the model doesn't support are skipped, which counts as success.
+    EDEVSTS Run(const std::string& a_testType, std::string* a_value);
     // Reads the current state of the scanner's sensors into a_log. Does nothing unless diagnostic
     // mode was started for the settings window.
-    EDEVSTS GetInputs(DeviceLog* a_log);
+    EDEVSTS ReadSensorStates(DeviceLog* a_log);
 
     // Stops the thread, which can take up to 70 seconds, and ends diagnostic mode in the driver,
     // even if Begin was called several times. Sends nothing to the scanner, which stays in
@@ -41,20 +41,20 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
-    struct Motion;
-    struct Turn {
+    struct CyclingPart;
+    struct CycleState {
         int last = 0;
         Clock::time_point next; // time of the next movement; 0 if the setting isn't "cycle"
     };
 
-    static void ResetSettings();
-    EDEVSTS BeginDevice(EDBID_FIRMWARE a_part);
-    EDEVSTS EndDevice(EDBID_FIRMWARE a_part);
-    EDEVSTS Ask(const std::string& a_type, std::string* a_value, DeviceLog* a_log);
-    void Cycle();
-    void Move(const Motion& a_motion, Turn* a_turn);
+    static void ResetDiagnosticSettings();
+    EDEVSTS BeginInDevice(EDBID_FIRMWARE a_device);
+    EDEVSTS EndInDevice(EDBID_FIRMWARE a_device);
+    EDEVSTS RunTestInDevice(const std::string& a_testType, std::string* a_value, DeviceLog* a_log);
+    void MoveCyclingParts();
+    void Move(const CyclingPart& a_part, CycleState* a_state);
 
-    const DevParts m_parts;
-    int m_depth = 0;
+    const DevSessionParts m_parts;
+    int m_nestingDepth = 0;
     COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

@@ -13,7 +13,7 @@
 
 // ---- Reading a device's reply
 
-static bool IsKnown(const DbEcdo& a_color)
+static bool IsBuiltIn(const DbEcdo& a_color)
 {
     return a_color.algorithm == "normal" || a_color.algorithm == "normalformdata" ||
            a_color.algorithm == "mmcdo";
@@ -21,10 +21,12 @@ static bool IsKnown(const DbEcdo& a_color)
 
 // Reads the colors in a report. Each color begins with the element <ecdo>, which contains its name.
 // The elements after it describe the color.
-static std::vector<DbEcdo> ReadColors(const OsXmlDocument& a_document, const OsXmlAtom& a_report)
+static std::vector<DbEcdo> ReadDropoutColors(const OsXmlDocument& a_document,
+                                             const OsXmlAtom& a_report)
 {
     std::vector<DbEcdo> colors;
-    for (const OsXmlAtom* atom = a_report.FirstChild(); atom != nullptr; atom = atom->Sibling()) {
+    for (const OsXmlAtom* atom = a_report.FirstChild(); atom != nullptr;
+         atom = atom->NextSibling()) {
         const std::string_view name = a_document.Name(*atom);
         const std::string text(a_document.Data(*atom));
         if (name == "ecdo") {
@@ -41,7 +43,7 @@ static std::vector<DbEcdo> ReadColors(const OsXmlDocument& a_document, const OsX
     return colors;
 }
 
-DevColors DevReadEcdo(std::string_view a_reply)
+DevDropoutColors DevParseEcdoColors(std::string_view a_reply)
 {
     if (const OsXmlReply reply(a_reply); !reply.IsSuccess()) {
         OS_LOG_ERROR("<reportstatus> from <getecdo> failed...<%s>", reply.status.c_str());
@@ -53,14 +55,14 @@ DevColors DevReadEcdo(std::string_view a_reply)
         OS_LOG_ERROR("Fail to DocumentLoad...");
         return {};
     }
-    DevColors colors;
+    DevDropoutColors colors;
     for (const OsXmlAtom* atom = document.Root()->FirstChild(); atom != nullptr;
-         atom = atom->Sibling()) {
+         atom = atom->NextSibling()) {
         if (document.Name(*atom) == "reportecdo") {
-            colors.known = ReadColors(document, *atom);
+            colors.known = ReadDropoutColors(document, *atom);
         }
     }
-    const auto learned = std::stable_partition(colors.known.begin(), colors.known.end(), IsKnown);
+    const auto learned = std::stable_partition(colors.known.begin(), colors.known.end(), IsBuiltIn);
     std::move(learned, colors.known.end(), std::back_inserter(colors.learned));
     colors.known.erase(learned, colors.known.end());
     return colors;
@@ -69,18 +71,19 @@ DevColors DevReadEcdo(std::string_view a_reply)
 // ---- Colors in the database
 
 // Adds the value "(none)" to the start of a list of colors.
-static void AddNone(std::vector<DbEcdo>* a_colors, CDatabase& a_database, const char* a_algorithm)
+static void InsertNoneColor(std::vector<DbEcdo>* a_colors, CDatabase& a_database,
+                            const char* a_algorithm)
 {
     const char* const none = "(none)";
     const std::string label = a_database.LabelGet("enum_ecdo_(none)", none);
     a_colors->insert(a_colors->begin(), {DB_ID_ECDO_ENUM_NONE, none, none, label, a_algorithm});
 }
 
-static DevColors Ask(const DevParts& a_parts, EDBID_FIRMWARE a_part)
+static DevDropoutColors QueryDropoutColors(const DevSessionParts& a_parts, EDBID_FIRMWARE a_device)
 {
     CDatabase& database = a_parts.database;
     CDevMirel& mirel = a_parts.mirel;
-    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
     const bool isOfMirel =
         isFlatbed ? mirel.HaveFlatbed() && database.Config().Exists("ecdo", DB_CONFIGTARGET_FLATBED)
                   : database.Config().Exists("ecdo", DB_CONFIGTARGET_ADF);
@@ -92,38 +95,40 @@ static DevColors Ask(const DevParts& a_parts, EDBID_FIRMWARE a_part)
     COsXmlTask task(nullptr, 0);
     task.StartTask(0, 0, nullptr);
     task.StartCommand("getecdo", 1);
-    task.AddArgument("language", database.UseLanguage(true, a_part));
+    task.AddArgument("language", database.UseLanguage(true, a_device));
     task.AddArgument("ecdotype", canLearn ? "all" : "default");
     task.FinalizeCommand("getecdo");
     task.FinalizeTask();
     if (isOfMirel) {
-        return DevReadEcdo(mirel.MirEntry(a_part, &task));
+        return DevParseEcdoColors(mirel.MirEntry(a_device, &task));
     }
     std::ignore = a_parts.device.ResourceLock(); // the device also replies without a lock
-    const std::string reply = a_parts.device.ScannerEntry(a_part, &task);
+    const std::string reply = a_parts.device.ScannerEntry(a_device, &task);
     a_parts.device.ResourceUnlock();
-    return DevReadEcdo(reply);
+    return DevParseEcdoColors(reply);
 }
 
 // Removes the colors that the other device doesn't support, because a sheet may be scanned with
 // either device.
-static void KeepCommon(std::vector<DbEcdo>* a_colors, const std::vector<DbEcdo>& a_others)
+static void RemoveUnsupportedColors(std::vector<DbEcdo>* a_colors,
+                                    const std::vector<DbEcdo>& a_supportedColors)
 {
     std::erase_if(*a_colors, [&](const DbEcdo& a_color) {
-        return std::ranges::find(a_others, a_color.name, &DbEcdo::name) == a_others.end();
+        return std::ranges::find(a_supportedColors, a_color.name, &DbEcdo::name) ==
+               a_supportedColors.end();
     });
 }
 
-void DevLoadEcdo(const DevParts& a_parts)
+void DevUpdateEcdoColors(const DevSessionParts& a_parts)
 {
     CDatabase& database = a_parts.database;
     constexpr const char* key = "gotecdovalues";
     database.Config().SetNumber(key, 0);
-    DevColors colors = Ask(a_parts, DB_ID_FIRMWARE_ENUM_ADF);
+    DevDropoutColors colors = QueryDropoutColors(a_parts, DB_ID_FIRMWARE_ENUM_ADF);
     if (a_parts.device.HasFlatbed()) {
-        const DevColors others = Ask(a_parts, DB_ID_FIRMWARE_ENUM_FLATBED);
-        KeepCommon(&colors.known, others.known);
-        KeepCommon(&colors.learned, others.learned);
+        const DevDropoutColors others = QueryDropoutColors(a_parts, DB_ID_FIRMWARE_ENUM_FLATBED);
+        RemoveUnsupportedColors(&colors.known, others.known);
+        RemoveUnsupportedColors(&colors.learned, others.learned);
     }
     // Sort by algorithm: first the colors that drop out several colors at the same time, then those
     // that keep the text that was written in a form, then all others.
@@ -131,8 +136,8 @@ void DevLoadEcdo(const DevParts& a_parts)
         return a_color.algorithm == "mmcdo" ? 0 : a_color.algorithm == "normalformdata" ? 1 : 2;
     });
     const bool hasColors = !colors.known.empty() || !colors.learned.empty();
-    AddNone(&colors.known, database, "normal");
-    AddNone(&colors.learned, database, "discovery");
+    InsertNoneColor(&colors.known, database, "normal");
+    InsertNoneColor(&colors.learned, database, "discovery");
     {
         const OsGuard guard(g_dbLock);
         database.DeviceGetEcdoHeader() = std::move(colors.known);

@@ -8,15 +8,15 @@
 #include "db/model/db_records.h"
 #include "dev/dev_parts.h"
 
-struct DevColors {
+struct DevDropoutColors {
     std::vector<DbEcdo> known;   // built into the device
     std::vector<DbEcdo> learned; // added by users
 };
 
 // Reads the dropout colors from a device's reply to <getecdo>. Returns no colors if the reply
 // reports a failure.
-DevColors DevReadEcdo(std::string_view a_reply);
+DevDropoutColors DevParseEcdoColors(std::string_view a_reply);
 
 // Queries the dropout colors of the devices, with names in the user's language. The colors that all
 // devices support are stored in the database.
-void DevLoadEcdo(const DevParts& a_parts);
+void DevUpdateEcdoColors(const DevSessionParts& a_parts);

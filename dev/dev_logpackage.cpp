@@ -19,19 +19,19 @@ namespace fs = std::filesystem;
 
 // ---- Begin
 
-EDEVSTS DevLogPackage::Save(const DevPackageOrder& a_order)
+EDEVSTS DevLogPackage::Save(const DevLogPackageOptions& a_options)
 {
-    OS_LOG_DEBUG("QNLOG: start...<%s, %d>", a_order.file.c_str(), a_order.isWithImages);
-    EDEVSTS status = Prepare(a_order, false);
+    OS_LOG_DEBUG("QNLOG: start...<%s, %d>", a_options.file.c_str(), a_options.isWithImages);
+    EDEVSTS status = Prepare(a_options, false);
     if (status == DEV_STS_SUCCESS) {
-        status = OsCatch([this] { return Make(); }, DEV_STS_FAIL);
+        status = OsCatchExceptions([this] { return CreatePackage(); }, DEV_STS_FAIL);
         Finish(status);
     }
     OS_LOG_DEBUG("QNLOG: completed (%d)", status);
     return status;
 }
 
-EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order, bool a_isInBackground)
+EDEVSTS DevLogPackage::Prepare(const DevLogPackageOptions& a_options, bool a_isInBackground)
 {
     {
         const OsGuard guard(m_lock);
@@ -41,10 +41,10 @@ EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order, bool a_isInBackgr
         }
         m_state = {.status = DEV_STS_NOTCOMPLETE,
                    .isInBackground = a_isInBackground,
-                   .package = a_order.file};
+                   .package = a_options.file};
     }
-    m_order = a_order;
-    const EDEVSTS status = OsCatch([this] { return FindFolder(); }, DEV_STS_FAIL);
+    m_options = a_options;
+    const EDEVSTS status = OsCatchExceptions([this] { return PrepareFolders(); }, DEV_STS_FAIL);
     if (status != DEV_STS_SUCCESS) {
         Finish(status);
     }
@@ -54,22 +54,22 @@ EDEVSTS DevLogPackage::Prepare(const DevPackageOrder& a_order, bool a_isInBackgr
 // Replaces the characters in a_name that aren't safe in the name of a folder. a_name comes from a
 // task, and a subfolder of this folder is deleted, so the name must not lead out of the driver's
 // data folder.
-static std::string SafeName(const std::string& a_name)
+static std::string GetSafeFolderName(const std::string& a_name)
 {
     std::string name(a_name.size() + 1, '\0');
     COsFile::GetSafeFileName(name.data(), name.size(), a_name.c_str());
     return name.c_str();
 }
 
-// Finds the folder to pack, and creates and locks m_folder, the folder for the collected files. For
-// the scanner of an open driver, m_folder is in the driver's own log folder, so that the driver
-// doesn't conflict with other processes.
-EDEVSTS DevLogPackage::FindFolder()
+// Finds the folder to pack, and creates and locks m_collectedFolder, the folder for the collected
+// files. For the scanner of an open driver, m_collectedFolder is in the driver's own log folder, so
+// that the driver doesn't conflict with other processes.
+EDEVSTS DevLogPackage::PrepareFolders()
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
-    std::string name = SafeName(m_order.folder);
+    std::string name = GetSafeFolderName(m_options.folder);
     const bool isOwn =
-        m_order.isOfScanner && (name.empty() || strcasecmp(name.c_str(), model.c_str()) == 0);
+        m_options.isForScanner && (name.empty() || strcasecmp(name.c_str(), model.c_str()) == 0);
     if (isOwn) {
         name = model;
     } else if (name.empty()) {
@@ -81,30 +81,31 @@ EDEVSTS DevLogPackage::FindFolder()
                      COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY));
         return DEV_STS_FAIL;
     }
-    m_order.folder = name;
-    m_root = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + name;
-    const std::string place = isOwn ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : m_root;
-    m_folder = place + "/qnlog_data";
+    m_options.folder = name;
+    m_packedFolder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + name;
+    const std::string place = isOwn ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : m_packedFolder;
+    m_collectedFolder = place + "/qnlog_data";
     std::ignore = COsFile::Create(place.c_str()); // the folder usually exists
-    if (m_mark.Open((m_folder + ".lock").c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
-                    OS_FILESHARE_NONE) != OS_STS_SUCCESS) {
+    if (m_lockFile.Open((m_collectedFolder + ".lock").c_str(), OS_FILEOPEN_ALWAYS,
+                        OS_FILEACCESS_READWRITE, OS_FILESHARE_NONE) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("somebody else makes a package there...<%s>", place.c_str());
         return DEV_STS_BUSY;
     }
-    m_mark.KeepFromForks();
+    m_lockFile.KeepFromForks();
     // Delete the files of an earlier package.
-    std::ignore = COsFile::Delete(m_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
-    return COsFile::Create(m_folder.c_str()) == OS_STS_SUCCESS ? DEV_STS_SUCCESS : DEV_STS_FAIL;
+    std::ignore = COsFile::Delete(m_collectedFolder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+    return COsFile::Create(m_collectedFolder.c_str()) == OS_STS_SUCCESS ? DEV_STS_SUCCESS
+                                                                        : DEV_STS_FAIL;
 }
 
-EDEVSTS DevLogPackage::BeginThread()
+EDEVSTS DevLogPackage::StartThread()
 {
-    if (m_order.isOfScanner) {
+    if (m_options.isForScanner) {
         if (const EDEVSTS status = m_session.ResourceLock(); status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Unable to lock scanner %d", status);
             return DEV_STS_FAIL;
         }
-        m_hasScanner = true;
+        m_hasScannerLock = true;
     }
     const EOSSTS status =
         m_thread.Start("SaveLogProgress", OsThreadMethod<&DevLogPackage::Run>, this);
@@ -117,22 +118,22 @@ EDEVSTS DevLogPackage::BeginThread()
 
 void DevLogPackage::Run()
 {
-    Finish(OsCatch([this] { return Make(); }, DEV_STS_FAIL));
+    Finish(OsCatchExceptions([this] { return CreatePackage(); }, DEV_STS_FAIL));
 }
 
 // Releases the scanner and the lock file before it sets the status, so that a caller that reads the
 // status can create another package immediately.
 void DevLogPackage::Finish(EDEVSTS a_status)
 {
-    if (std::exchange(m_hasScanner, false)) {
+    if (std::exchange(m_hasScannerLock, false)) {
         m_session.ResourceUnlock();
     }
-    if (m_mark.IsOpen()) {
-        std::ignore = m_mark.Close();
+    if (m_lockFile.IsOpen()) {
+        std::ignore = m_lockFile.Close();
     }
     const OsGuard guard(m_lock);
     m_state.status = a_status;
-    m_end.NotifyAll();
+    m_finished.NotifyAll();
 }
 
 void DevLogPackage::Stop()
@@ -144,15 +145,15 @@ void DevLogPackage::Stop()
         m_state.isCancelled = true;
     }
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
-        m_parts.device.EndThread(&m_thread, longest);
-        m_parts.mirel.EndHanging(m_thread);
+        m_parts.device.EndThreadOrAbandonLibrary(&m_thread, longest);
+        m_parts.mirel.EndHangingComponents(m_thread);
     }
     bool isStuck = false;
     {
         const OsGuard guard(m_lock);
         // If another thread is in Save, wait until it has finished.
         while (m_state.status == DEV_STS_NOTCOMPLETE && !m_state.isInBackground &&
-               m_end.WaitUntil(m_lock, end)) {
+               m_finished.WaitUntil(m_lock, end)) {
         }
         isStuck = m_state.status == DEV_STS_NOTCOMPLETE;
     }
@@ -163,16 +164,16 @@ void DevLogPackage::Stop()
 
 // ---- Steps
 
-void DevLogPackage::BeginStep(Step a_step, uint64_t a_items)
+void DevLogPackage::BeginStep(Step a_step, uint64_t a_itemCount)
 {
     const OsGuard guard(m_lock);
     m_state.step = a_step;
-    m_state.items = m_state.bytes = a_items;
+    m_state.items = m_state.bytes = a_itemCount;
     m_state.itemsDone = m_state.bytesDone = 0;
     m_state.file.clear();
 }
 
-void DevLogPackage::CountItem()
+void DevLogPackage::CountFinishedItem()
 {
     const OsGuard guard(m_lock);
     ++m_state.itemsDone;
@@ -187,7 +188,7 @@ bool DevLogPackage::IsCancelled()
 
 // Pauses for a second, so that a program that queries the progress can show each step. Returns
 // DEV_STS_CANCEL if the package was cancelled.
-EDEVSTS DevLogPackage::Pause()
+EDEVSTS DevLogPackage::PauseAfterStep()
 {
     constexpr int milliseconds = 1000;
     bool isResting = false;
@@ -201,18 +202,18 @@ EDEVSTS DevLogPackage::Pause()
     return IsCancelled() ? DEV_STS_CANCEL : DEV_STS_SUCCESS;
 }
 
-EDEVSTS DevLogPackage::Make()
+EDEVSTS DevLogPackage::CreatePackage()
 {
-    EDEVSTS status = Collect();
-    if (status == DEV_STS_SUCCESS && !m_order.isOnlyCollected) {
-        status = GetScannerLogs();
+    EDEVSTS status = CollectFiles();
+    if (status == DEV_STS_SUCCESS && !m_options.isWithoutPackage) {
+        status = CollectScannerLogs();
     }
-    if (status == DEV_STS_SUCCESS && !m_order.isOnlyCollected) {
+    if (status == DEV_STS_SUCCESS && !m_options.isWithoutPackage) {
         status = Pack();
     }
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR(status == DEV_STS_CANCEL ? "QNLOG: cancelled" : "QNLOG: failed");
-        std::ignore = COsFile::Delete(m_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
+        std::ignore = COsFile::Delete(m_collectedFolder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
         return status;
     }
     const OsGuard guard(m_lock);
@@ -222,32 +223,33 @@ EDEVSTS DevLogPackage::Make()
     return DEV_STS_SUCCESS;
 }
 
-EDEVSTS DevLogPackage::Collect()
+EDEVSTS DevLogPackage::CollectFiles()
 {
     BeginStep(COLLECT, 2);
-    const std::string text = m_folder + "/text.log";
-    if (COsFile::WriteFile(text.c_str(), m_order.text.c_str()) != OS_STS_SUCCESS) {
+    const std::string text = m_collectedFolder + "/text.log";
+    if (COsFile::WriteFile(text.c_str(), m_options.text.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("unable to collect files for log");
         return DEV_STS_FAIL;
     }
-    CountItem();
+    CountFinishedItem();
     const std::string settings = m_parts.data.GetFileSetScanIni();
-    const std::string copy = m_folder + "/isis_dbg_copy.log";
+    const std::string copy = m_collectedFolder + "/isis_dbg_copy.log";
     if (!settings.empty() && COsFile::Copy(settings.c_str(), copy.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Unable to copy setscan.ini <%s> <%s>", settings.c_str(), copy.c_str());
     }
-    CountItem();
-    return Pause();
+    CountFinishedItem();
+    return PauseAfterStep();
 }
 
 // Collects the scanner's logs. Logs that aren't available are skipped, because packages are often
 // created when something doesn't work.
-EDEVSTS DevLogPackage::GetScannerLogs()
+EDEVSTS DevLogPackage::CollectScannerLogs()
 {
     std::vector<int> kinds;
     {
         const OsGuard guard(g_dbLock);
-        const std::span<const int> list = DbAt(DB_ID_LOG).List(DbOf::DEFAULT);
+        const std::span<const int> list =
+            DbGetSetting(DB_ID_LOG).GetValueList(DbValueKind::DEFAULT);
         kinds.assign(list.begin(), list.end());
     }
     BeginStep(SCANNER, kinds.size());
@@ -255,31 +257,31 @@ EDEVSTS DevLogPackage::GetScannerLogs()
         if (IsCancelled()) {
             return DEV_STS_CANCEL;
         }
-        KeepLog(kind);
-        CountItem();
+        CopyScannerLog(kind);
+        CountFinishedItem();
     }
-    return Pause();
+    return PauseAfterStep();
 }
 
-// Copies a log of the scanner into m_folder, unless it is already in the folder to pack. The device
-// library can write its logs to any folder.
-void DevLogPackage::KeepLog(int a_kind)
+// Copies a log of the scanner into m_collectedFolder, unless it is already in the folder to pack.
+// The device library can write its logs to any folder.
+void DevLogPackage::CopyScannerLog(int a_logKind)
 {
     DeviceLog log;
     log.part = m_parts.database.GetFirmware();
-    log.kind = a_kind;
+    log.kind = a_logKind;
     if (const EDEVSTS status = m_session.GetLog(&log, true); status != DEV_STS_SUCCESS) {
-        OS_LOG_ERROR("Unable to get log: %d %d", a_kind, status);
+        OS_LOG_ERROR("Unable to get log: %d %d", a_logKind, status);
         return;
     }
     std::vector<std::string> files = std::move(log.otherFiles);
     files.push_back(log.file);
     for (const std::string& file : files) {
-        if (file.starts_with(m_root + "/")) {
+        if (file.starts_with(m_packedFolder + "/")) {
             continue;
         }
         const std::string copy =
-            m_folder + "/" + log.type + "_" + fs::path(file).filename().string();
+            m_collectedFolder + "/" + log.type + "_" + fs::path(file).filename().string();
         std::ignore = COsFile::Copy(file.c_str(), copy.c_str()); // failures are logged
     }
 }
@@ -318,14 +320,14 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
         std::string path;
         const char* place; // subfolder in the package, or null
     } folders[] = {
-        {m_root, nullptr},
+        {m_packedFolder, nullptr},
         {users + "/pellogui", "UserFolders"},
         {users + "/tollmerenui", "UserFolders"},
         {users + "/lunefold", "UserFolders"},
         {users + "/driverravexe", "UserFolders"},
-        {DevIsisFolder(""), "ISIS Drivers"},
-        {DevIsisFolder("Presets/"), "ISIS Drivers/Presets"},
-        {system + "/" + m_order.folder + "/install", nullptr},
+        {DevIsisFolderPath(""), "ISIS Drivers"},
+        {DevIsisFolderPath("Presets/"), "ISIS Drivers/Presets"},
+        {system + "/" + m_options.folder + "/install", nullptr},
         {root + "/common", nullptr}, // contains the lists of the scanner service
         {root + "/vuscannerservice", nullptr},
         {root + "/a3flatbed", nullptr},
@@ -336,7 +338,7 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
     };
     EOSSTS result = OS_STS_SUCCESS;
     for (const auto& [path, place] : folders) {
-        if (!OsIsThere(path)) {
+        if (!OsPathExists(path)) {
             continue;
         }
         const EOSSTS status = COsFile::PackageAdd(a_package, path.c_str(), place, true, false);
@@ -355,7 +357,7 @@ EDEVSTS DevLogPackage::Pack()
     OS_LOG_DEBUG("QNLOG: Gather");
     BeginStep(PACK, 0);
     Package package;
-    EOSSTS status = COsFile::PackageBegin(&package, m_order.isWithImages, OnProgress, this);
+    EOSSTS status = COsFile::PackageBegin(&package, m_options.isWithImages, OnProgress, this);
     // Folders named "tmp" contain earlier packages.
     package.exclusions[0] = {package.ms_everyLevel, "tmp"};
     if (status == OS_STS_SUCCESS) {
@@ -363,7 +365,7 @@ EDEVSTS DevLogPackage::Pack()
     }
     if (status == OS_STS_SUCCESS) {
         OS_LOG_DEBUG("QNLOG: create");
-        status = COsFile::PackageCreate(&package, m_order.file.c_str(), true);
+        status = COsFile::PackageCreate(&package, m_options.file.c_str(), true);
     }
     if (status == OS_STS_SUCCESS) {
         return DEV_STS_SUCCESS;
@@ -374,27 +376,29 @@ EDEVSTS DevLogPackage::Pack()
     return status == OS_STS_CANCELLED ? DEV_STS_CANCEL : DEV_STS_FAIL;
 }
 
-std::string DevReportFile(const char* a_id, const std::string& a_file)
+std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path)
 {
     COsFile file;
     uint64_t size = 0;
-    if (file.Open(a_file.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+    if (file.Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                   OS_FILESHARE_READWRITE) == OS_STS_SUCCESS) {
         std::ignore = file.Size64(&size); // if this fails, the size is 0
     }
-    return "<reportdatafile>" + OsXmlMake("id", a_id) + OsXmlMake("filename", a_file, true) +
-           OsXmlMake("size", std::to_string(size)) + "</reportdatafile>";
+    return "<reportdatafile>" + OsXmlCreateElement("id", a_fileType) +
+           OsXmlCreateElement("filename", a_path, true) +
+           OsXmlCreateElement("size", std::to_string(size)) + "</reportdatafile>";
 }
 
 // ---- Progress
 
-EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder& a_order,
-                                std::string* a_report)
+EDEVSTS DevLogPackage::HandleProgressCommand(std::string_view a_action,
+                                             const DevLogPackageOptions& a_options,
+                                             std::string* a_report)
 {
     if (a_action == "begin") {
-        EDEVSTS status = Prepare(a_order, true);
+        EDEVSTS status = Prepare(a_options, true);
         if (status == DEV_STS_SUCCESS) {
-            status = BeginThread();
+            status = StartThread();
             if (status != DEV_STS_SUCCESS) {
                 Finish(status);
             }
@@ -402,7 +406,7 @@ EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder
         return status;
     }
     if (a_action == "status") {
-        *a_report = Report();
+        *a_report = CreateProgressReport();
         return DEV_STS_SUCCESS;
     }
     if (a_action == "cancel") {
@@ -418,7 +422,7 @@ EDEVSTS DevLogPackage::Progress(std::string_view a_action, const DevPackageOrder
 }
 
 // The misspelled names of some elements must stay, because front ends depend on them.
-std::string DevLogPackage::Report()
+std::string DevLogPackage::CreateProgressReport()
 {
     static constexpr const char* steps[] = {"undefined", "pcinfo", "scannerlogs", "generate", ""};
     State state;
@@ -427,19 +431,20 @@ std::string DevLogPackage::Report()
         state = m_state;
     }
     const auto number = [](const char* a_name, uint64_t a_value) {
-        return OsXmlMake(a_name, std::to_string(a_value));
+        return OsXmlCreateElement(a_name, std::to_string(a_value));
     };
-    std::string report =
-        "<reportqnlogprogress>" + OsXmlMake("proressstatus", CDev::GetLexiconStatus(state.status)) +
-        OsXmlMake("proressstep", steps[state.step]) + number("proressstepstotal", PACK) +
-        number("progressstepssofar", state.step == NONE ? 0 : state.step - 1) +
-        number("progressitemcounttotal", state.items) +
-        number("progressitemcountsofar", state.itemsDone) +
-        number("progressitemsizetotal", state.bytes) +
-        number("progressitemsizesofar", state.bytesDone) + OsXmlMake("filename", state.file) +
-        "</reportqnlogprogress>";
+    std::string report = "<reportqnlogprogress>" +
+                         OsXmlCreateElement("proressstatus", CDev::GetLexiconStatus(state.status)) +
+                         OsXmlCreateElement("proressstep", steps[state.step]) +
+                         number("proressstepstotal", PACK) +
+                         number("progressstepssofar", state.step == NONE ? 0 : state.step - 1) +
+                         number("progressitemcounttotal", state.items) +
+                         number("progressitemcountsofar", state.itemsDone) +
+                         number("progressitemsizetotal", state.bytes) +
+                         number("progressitemsizesofar", state.bytesDone) +
+                         OsXmlCreateElement("filename", state.file) + "</reportqnlogprogress>";
     if (state.step == DONE && !state.package.empty()) {
-        report += DevReportFile("qnlog", state.package);
+        report += DevCreateFileReport("qnlog", state.package);
     }
     return report;
 }

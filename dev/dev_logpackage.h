@@ -18,13 +18,13 @@ class CDev;
 
 // Describes the log package to create. A log package is a file with the logs of the scanner, of the
 // driver and of related programs, which users can send to support.
-struct DevPackageOrder {
+struct DevLogPackageOptions {
     std::string file = {}; // path of the package
     std::string text = {}; // the user's description of the problem, which is added to the package
     bool isWithImages = false;
     // The package is for the scanner of an open driver. If the package is created in the
     // background, the scanner stays locked until the package is complete.
-    bool isOfScanner = false;
+    bool isForScanner = false;
     // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner
     // model and each program has a folder there. If empty, the folder of the model or program with
     // which this library, `scancore`, was installed.
@@ -32,18 +32,19 @@ struct DevPackageOrder {
     // If true, no package is created. Only `text` and a copy of the log of ISIS are written to a
     // subfolder `qnlog_data`. The subfolder is created in the driver's log folder if `isOfScanner`
     // is true and `folder` is empty or names the scanner's model, otherwise in the folder to pack.
-    bool isOnlyCollected = false;
+    bool isWithoutPackage = false;
 };
 
 // Returns a <reportdatafile> element with the path and size of a new file, for a reply to the front
-// end. a_id is the kind of file, such as "qnlog" for a log package.
-std::string DevReportFile(const char* a_id, const std::string& a_file);
+// end. a_fileType is the kind of file, such as "qnlog" for a log package.
+std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path);
 
 // Creates log packages, one at a time. Save, and Progress with the action "begin", return
 // DEV_STS_BUSY if another package is already being created.
 class DevLogPackage {
 public:
-    DevLogPackage(CDev& a_session, const DevParts& a_parts) : m_session(a_session), m_parts(a_parts)
+    DevLogPackage(CDev& a_session, const DevSessionParts& a_parts)
+        : m_session(a_session), m_parts(a_parts)
     {
     }
     ~DevLogPackage() { Stop(); }
@@ -51,11 +52,11 @@ public:
     DevLogPackage& operator=(const DevLogPackage&) = delete;
 
     // Creates a package and returns when it is complete.
-    EDEVSTS Save(const DevPackageOrder& a_order);
+    EDEVSTS Save(const DevLogPackageOptions& a_options);
     // Creates a package in the background. a_action is "begin", "status" or "cancel". For "status",
     // a_report receives the elements that describe the progress in the reply.
-    EDEVSTS Progress(std::string_view a_action, const DevPackageOrder& a_order,
-                     std::string* a_report);
+    EDEVSTS HandleProgressCommand(std::string_view a_action, const DevLogPackageOptions& a_options,
+                                  std::string* a_report);
     // Cancels the package that is being created, and waits up to 30 seconds until the work has
     // stopped.
     void Stop();
@@ -75,38 +76,38 @@ private:
         std::string package = {};
     };
 
-    EDEVSTS Prepare(const DevPackageOrder& a_order, bool a_isInBackground);
-    EDEVSTS FindFolder();
-    EDEVSTS BeginThread();
+    EDEVSTS Prepare(const DevLogPackageOptions& a_options, bool a_isInBackground);
+    EDEVSTS PrepareFolders();
+    EDEVSTS StartThread();
     void Run();
     void Finish(EDEVSTS a_status);
 
     // Make calls the other functions of this group, which are its steps. They return DEV_STS_CANCEL
     // if the package was cancelled.
-    EDEVSTS Make();
-    EDEVSTS Collect();
-    EDEVSTS GetScannerLogs();
-    void KeepLog(int a_kind);
+    EDEVSTS CreatePackage();
+    EDEVSTS CollectFiles();
+    EDEVSTS CollectScannerLogs();
+    void CopyScannerLog(int a_logKind);
     EDEVSTS Pack();
     EOSSTS AddFolders(OsFilePackageDetails* a_package) const;
 
-    void BeginStep(Step a_step, uint64_t a_items);
-    void CountItem();
-    EDEVSTS Pause();
+    void BeginStep(Step a_step, uint64_t a_itemCount);
+    void CountFinishedItem();
+    EDEVSTS PauseAfterStep();
     bool IsCancelled();
     static EOSSTS OnProgress(OsFilePackageProgress* a_progress);
-    std::string Report();
+    std::string CreateProgressReport();
 
     CDev& m_session;
-    const DevParts m_parts;
-    DevPackageOrder m_order;
-    std::string m_root;   // the folder to pack
-    std::string m_folder; // a folder for the files that are collected for the package
-    COsFile m_mark;       // a lock file, open while m_folder is in use
-    bool m_hasScanner = false;
+    const DevSessionParts m_parts;
+    DevLogPackageOptions m_options;
+    std::string m_packedFolder;    // the folder to pack
+    std::string m_collectedFolder; // a folder for the files that are collected for the package
+    COsFile m_lockFile;            // a lock file, open while m_folder is in use
+    bool m_hasScannerLock = false;
 
     OsMutex m_lock;
-    OsCondition m_end; // signaled when a package is complete or has failed
+    OsCondition m_finished; // signaled when a package is complete or has failed
     State m_state OS_GUARDED_BY(m_lock);
     COsThread m_thread; // declared last, so that it ends before the other members are destroyed
 };

@@ -11,8 +11,8 @@
 // functions.
 class DevMessages {
 public:
-    explicit DevMessages(const DevDriver& a_driver) : m_driver(a_driver) {}
-    // Shows a message to the user and returns immediately. See DevDriver::showMessage.
+    explicit DevMessages(const DevDriverCallbacks& a_driver) : m_driver(a_driver) {}
+    // Shows a message to the user and returns immediately. See DevDriverCallbacks::showMessage.
     void Show(EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text = nullptr,
               int a_value = 0) const
     {
@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    const DevDriver& m_driver;
+    const DevDriverCallbacks& m_driver;
     OsMutex m_lock;
     std::string m_lastError OS_GUARDED_BY(m_lock);
 };

@@ -10,7 +10,7 @@
 #include "os/file/os_cosfile.h"
 #include "os/process/os_cosspawn.h"
 
-static std::string LogFolder()
+static std::string CreateMirelLogFolder()
 {
     constexpr std::string_view last = "/driver";
     std::string folder = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
@@ -23,15 +23,15 @@ static std::string LogFolder()
     return folder;
 }
 
-DevMirelLog::DevMirelLog()
-    : folder("MIREL_LOGPATH", LogFolder()),
+DevMirelLogScope::DevMirelLogScope()
+    : folder("MIREL_LOGPATH", CreateMirelLogFolder()),
       level("MIREL_LOGDEBUG", COsCfg::GetText(OS_CFGTAG_DEBUG))
 {
 }
 
 // If another thread holds the lock, that thread is waiting for a reply, so the component isn't
 // treated as lost.
-bool DevMirelRoad::IsLost()
+bool DevMirelConnection::IsLost()
 {
     if (!lock.try_lock()) {
         return false;
@@ -43,29 +43,29 @@ bool DevMirelRoad::IsLost()
 
 // ---- Component in this process
 
-OsPtr<DevMirelRoad> DevMirelLibrary::Open(const std::string& a_library)
+OsPtr<DevMirelConnection> DevMirelLibrary::Open(const std::string& a_libraryPath)
 {
     OsPtr<DevMirelLibrary> road = OS_NEW(DevMirelLibrary);
     if (road == nullptr) {
         return nullptr;
     }
-    if (road->m_library.Load(a_library) != OS_STS_SUCCESS) {
+    if (road->m_library.Load(a_libraryPath) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MIREL LoadLibrary <%s>, could not find or load DLL file...",
-                     a_library.c_str());
+                     a_libraryPath.c_str());
         return nullptr;
     }
-    OS_LOG_DEBUG("Loaded MIREL <%s>...", a_library.c_str());
-    if (!road->m_library.Bind("MirEntry")) {
+    OS_LOG_DEBUG("Loaded MIREL <%s>...", a_libraryPath.c_str());
+    if (!road->m_library.FindTaskFunction("MirEntry")) {
         OS_LOG_ERROR("Unabled to load the MirEntry for the library");
         return nullptr;
     }
     return road;
 }
 
-bool DevMirelLibrary::Ask(const char* a_task, std::chrono::seconds, std::string* a_reply)
+bool DevMirelLibrary::SendTask(const char* a_task, std::chrono::seconds, std::string* a_reply)
 {
-    const bool isAnswered = m_library.Ask(a_task, a_reply);
-    OsCancelPoint(); // ends the thread if it was given up because the component hung
+    const bool isAnswered = m_library.SendTask(a_task, a_reply);
+    OsExitIfCancelled(); // ends the thread if it was given up because the component hung
     if (!isAnswered) {
         OS_LOG_ERROR("MIREL crashed...");
     }
@@ -74,13 +74,13 @@ bool DevMirelLibrary::Ask(const char* a_task, std::chrono::seconds, std::string*
 
 // ---- Component in a separate program
 
-bool DevRavexe::Leave()
+bool DevMirelProcess::BeginClose()
 {
     m_socket.Close(false); // the program then ends
     return true;
 }
 
-DevRavexe::~DevRavexe()
+DevMirelProcess::~DevMirelProcess()
 {
     constexpr int patience = 1'000;
     m_socket.Close(false);
@@ -90,17 +90,19 @@ DevRavexe::~DevRavexe()
     }
 }
 
-OsPtr<DevRavexe> DevRavexe::Begin(const std::string& a_program, const std::string& a_library)
+OsPtr<DevMirelProcess> DevMirelProcess::StartProgram(const std::string& a_programPath,
+                                                     const std::string& a_libraryPath)
 {
-    OsPtr<DevRavexe> road = OS_NEW(DevRavexe);
+    OsPtr<DevMirelProcess> road = OS_NEW(DevMirelProcess);
     if (road != nullptr) {
-        road->Start(a_program, a_library);
+        road->Start(a_programPath, a_libraryPath);
     }
     return road;
 }
 
-OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::string& a_library,
-                                    OsPtr<DevRavexe> a_begun)
+OsPtr<DevMirelConnection> DevMirelProcess::Open(const std::string& a_programPath,
+                                                const std::string& a_libraryPath,
+                                                OsPtr<DevMirelProcess> a_startedProgram)
 {
     constexpr int attempts = 3;
     constexpr int pause = 1'000;
@@ -108,8 +110,9 @@ OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::str
         if (attempt > 1) {
             COsTime::Sleep(pause);
         }
-        OsPtr<DevRavexe> road =
-            a_begun != nullptr ? std::move(a_begun) : Begin(a_program, a_library);
+        OsPtr<DevMirelProcess> road = a_startedProgram != nullptr
+                                          ? std::move(a_startedProgram)
+                                          : StartProgram(a_programPath, a_libraryPath);
         if (road == nullptr) {
             break;
         }
@@ -123,7 +126,7 @@ OsPtr<DevMirelRoad> DevRavexe::Open(const std::string& a_program, const std::str
 
 // Starts the program, which then connects to this process. The system chooses the port for this, so
 // no fixed port is necessary.
-void DevRavexe::Start(const std::string& a_program, const std::string& a_library)
+void DevMirelProcess::Start(const std::string& a_programPath, const std::string& a_libraryPath)
 {
     std::array<char, 64> address;
     std::array<char, 16> port;
@@ -134,17 +137,17 @@ void DevRavexe::Start(const std::string& a_program, const std::string& a_library
         OS_LOG_SEVERE("Create failed...");
         return;
     }
-    OS_LOG_DEBUG("spawning %s...", a_program.c_str());
+    OS_LOG_DEBUG("spawning %s...", a_programPath.c_str());
     const std::string arguments[] = {
-        "dll:" + a_library,
+        "dll:" + a_libraryPath,
         std::string("addr:") + address.data(),
         std::string("port:") + port.data(),
         "pid:" + std::to_string(COsThread::GetProcessId()),
         std::string("maxmemory:") + COsCfg::GetText(OS_CFGTAG_FORCE_RAVEXE_MAX_MEMORY),
     };
-    const DevMirelLog log;
+    const DevMirelLogScope log;
     const EOSSTS status = m_process.Spawn(
-        OS_SPAWNFLAGS_ALTSEARCH | OS_SPAWNFLAGS_APART, a_program.c_str(), a_program.c_str(),
+        OS_SPAWNFLAGS_ALTSEARCH | OS_SPAWNFLAGS_APART, a_programPath.c_str(), a_programPath.c_str(),
         arguments[0].c_str(), "entry:MirEntry", arguments[1].c_str(), arguments[2].c_str(),
         arguments[3].c_str(), arguments[4].c_str(), nullptr);
     if (status != OS_STS_SUCCESS) {
@@ -154,7 +157,7 @@ void DevRavexe::Start(const std::string& a_program, const std::string& a_library
     m_isStarted = true;
 }
 
-bool DevRavexe::Accept()
+bool DevMirelProcess::Accept()
 {
     constexpr unsigned patience = 30'000; // milliseconds, in case the program hangs
     if (!m_isStarted || m_socket.Accept(patience, &m_process, nullptr) != OS_STS_SUCCESS) {
@@ -171,30 +174,31 @@ bool DevRavexe::Accept()
     return true;
 }
 
-bool DevRavexe::Kill()
+bool DevMirelProcess::Kill()
 {
     constexpr int patience = 1'000;
     m_process.SpawnStop(patience);
     return true;
 }
 
-// Without a complete reply, m_isInStep stays false, and no further task is sent: a late reply would
-// be mistaken for the reply to the next task.
-bool DevRavexe::Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply)
+// Without a complete reply, m_isSynchronized stays false, and no further task is sent: a late reply
+// would be mistaken for the reply to the next task.
+bool DevMirelProcess::SendTask(const char* a_task, std::chrono::seconds a_timeout,
+                               std::string* a_reply)
 {
-    m_isInStep = false;
+    m_isSynchronized = false;
     if (m_socket.WriteString(a_task, nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MIREL problem...");
         return false;
     }
-    m_isInStep = Read(a_patience, a_reply);
-    return m_isInStep;
+    m_isSynchronized = Read(a_timeout, a_reply);
+    return m_isSynchronized;
 }
 
-bool DevRavexe::Read(std::chrono::seconds a_patience, std::string* a_reply)
+bool DevMirelProcess::Read(std::chrono::seconds a_timeout, std::string* a_reply)
 {
     constexpr std::string_view end = "</task>";
-    const auto patience = static_cast<unsigned>(std::chrono::milliseconds(a_patience).count());
+    const auto patience = static_cast<unsigned>(std::chrono::milliseconds(a_timeout).count());
     std::array<char, 0x10000> piece;
     a_reply->clear();
     while (true) {

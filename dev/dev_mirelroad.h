@@ -18,21 +18,21 @@
 // destructor restores the variables. For a component in this process, keep the object as long as
 // the component. For a component in a separate program, keep the object only while the program
 // starts, because drivers of other models in this process need other values.
-struct DevMirelLog {
-    DevMirelLog();
+struct DevMirelLogScope {
+    DevMirelLogScope();
 
-    const OsTemporaryVariable folder;
-    const OsTemporaryVariable level;
+    const OsEnvironmentScope folder;
+    const OsEnvironmentScope level;
 };
 
 // The connection to one imaging component.
-class DevMirelRoad {
+class DevMirelConnection {
 public:
-    virtual ~DevMirelRoad() = default;
+    virtual ~DevMirelConnection() = default;
 
     // Sends a task and waits for the reply. Returns false if the component doesn't reply.
-    // a_patience only limits the wait for a component in a separate program.
-    virtual bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply)
+    // a_timeout only limits the wait for a component in a separate program.
+    virtual bool SendTask(const char* a_task, std::chrono::seconds a_timeout, std::string* a_reply)
         OS_REQUIRES(lock) = 0;
     // Callers of Ask must hold this lock. It is a member of this class because a thread that hangs
     // in a component can outlive CDevMirel.
@@ -49,59 +49,63 @@ public:
     virtual bool Kill() = 0;
     // Notifies the component that no more tasks follow. Returns true if the component needs time to
     // end. The destructor then waits for the component.
-    virtual bool Leave() { return false; }
+    virtual bool BeginClose() { return false; }
 };
 
 // An imaging component that is loaded into this process.
-class DevMirelLibrary : public DevMirelRoad {
+class DevMirelLibrary : public DevMirelConnection {
 public:
     // Loads the component. On failure, writes the reason to the log and returns null.
-    static OsPtr<DevMirelRoad> Open(const std::string& a_library);
+    static OsPtr<DevMirelConnection> Open(const std::string& a_libraryPath);
     // Returns true if any component has hung in this process.
-    static bool HasOneHung() { return ms_hasOneHung; }
+    static bool HasComponentHung() { return ms_hasComponentHung; }
 
-    bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply) override;
-    bool IsReady() override { return !m_library.IsInside(); }
+    bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
+                  std::string* a_reply) override;
+    bool IsReady() override { return !m_library.IsTaskRunning(); }
     bool Kill() override
     {
-        ms_hasOneHung = true;
+        ms_hasComponentHung = true;
         return false;
     }
 
 private:
-    static inline std::atomic<bool> ms_hasOneHung = false;
+    static inline std::atomic<bool> ms_hasComponentHung = false;
 
     OsTaskLibrary m_library;
 };
 
 // An imaging component that runs in a separate program, `ravexe`. Program and driver exchange XML
 // texts over a local socket. The tag </task> marks the end of a message.
-class DevRavexe : public DevMirelRoad {
+class DevMirelProcess : public DevMirelConnection {
 public:
-    ~DevRavexe() override;
+    ~DevMirelProcess() override;
 
     // Starts the program, which loads the component in the background. Returns null if memory is
     // insufficient.
-    static OsPtr<DevRavexe> Begin(const std::string& a_program, const std::string& a_library);
-    // Waits until the program has loaded the component. a_begun is the result of Begin, or null to
-    // start the program now. Returns null on failure.
-    static OsPtr<DevMirelRoad> Open(const std::string& a_program, const std::string& a_library,
-                                    OsPtr<DevRavexe> a_begun);
+    static OsPtr<DevMirelProcess> StartProgram(const std::string& a_programPath,
+                                               const std::string& a_libraryPath);
+    // Waits until the program has loaded the component. a_startedProgram is the result of Begin, or
+    // null to start the program now. Returns null on failure.
+    static OsPtr<DevMirelConnection> Open(const std::string& a_programPath,
+                                          const std::string& a_libraryPath,
+                                          OsPtr<DevMirelProcess> a_startedProgram);
 
-    bool Ask(const char* a_task, std::chrono::seconds a_patience, std::string* a_reply) override;
-    bool IsReady() override { return m_isInStep && m_process.SpawnIsRunning(); }
+    bool SendTask(const char* a_task, std::chrono::seconds a_timeout,
+                  std::string* a_reply) override;
+    bool IsReady() override { return m_isSynchronized && m_process.SpawnIsRunning(); }
     bool Kill() override;
-    bool Leave() override;
+    bool BeginClose() override;
 
 private:
-    void Start(const std::string& a_program, const std::string& a_library);
+    void Start(const std::string& a_programPath, const std::string& a_libraryPath);
     bool Accept();
-    bool Read(std::chrono::seconds a_patience, std::string* a_reply);
+    bool Read(std::chrono::seconds a_timeout, std::string* a_reply);
 
     COsThread m_process;
     COsSocket m_socket;
     bool m_isStarted = false;
     // False if the reply to an earlier task is missing. If that reply arrived later, it would be
     // mistaken for the reply to the next task.
-    std::atomic<bool> m_isInStep = true;
+    std::atomic<bool> m_isSynchronized = true;
 };

@@ -1,5 +1,5 @@
-// DevParts: references through which the parts of a device session use each other. CDev owns the
-// parts.
+// DevSessionParts: references through which the parts of a device session use each other. CDev owns
+// the parts.
 
 #pragma once
 
@@ -10,12 +10,12 @@ class CDevDevice;
 class CDevEvents;
 class CDevMirel;
 class DevMessages;
-struct DevDriver;
+struct DevDriverCallbacks;
 
-struct DevParts {
+struct DevSessionParts {
     CDev& session; // the owner of the parts
     CDatabase& database;
-    const DevDriver& driver;
+    const DevDriverCallbacks& driver;
     DevMessages& messages;
     CDevEvents& events;
     CDevDevice& device;

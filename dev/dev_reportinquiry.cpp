@@ -15,7 +15,7 @@
 namespace {
 
 // Size of the buffer for the report in bytes. The sorting rules can be very long.
-constexpr size_t s_size = 0x80000;
+constexpr size_t s_maxBytes = 0x80000;
 
 // A feature that is reported if the scanner has the setting `capability`, and the model's
 // configuration has both keys. Members that aren't set are ignored.
@@ -59,7 +59,7 @@ constexpr Feature s_features[] = {
 };
 
 // Settings whose available values are reported.
-constexpr EDBID s_choices[] = {
+constexpr EDBID s_reportedSettings[] = {
     DB_ID_FEEDERMODE,
     DB_ID_BACKGROUND,
     DB_ID_BLANKPAGEMODE,
@@ -90,13 +90,13 @@ constexpr EDBID s_choices[] = {
 };
 
 // A range in the report that consists of the minimum and maximum of a setting.
-struct Limits {
+struct SettingRange {
     const char* id;
     EDBID capability;
     const char* key = nullptr; // if set, the configuration must have `key` or `otherKey`
     const char* otherKey = nullptr;
 };
-constexpr Limits s_limits[] = {
+constexpr SettingRange s_limits[] = {
     {"multifeedlength", DB_ID_PAGESIZELIMIT},
     {"printerposition", DB_ID_PRINTERPOSITION},
     {"printonimagepositionx", DB_ID_PRINTONIMAGEPOSITIONX, "printonimage"},
@@ -105,81 +105,88 @@ constexpr Limits s_limits[] = {
     {"printerfontresize", DB_ID_PRINTERFONTRESIZE, "printer", "printonimage"},
 };
 
-class Inquiry {
+class InquiryWriter {
 public:
-    explicit Inquiry(CDatabase& a_database) : m_database(a_database), m_task(nullptr, s_size) {}
-    std::string Make();
+    explicit InquiryWriter(CDatabase& a_database)
+        : m_database(a_database), m_task(nullptr, s_maxBytes)
+    {
+    }
+    std::string CreateInquiry();
 
 private:
-    using Members = std::vector<std::string>;
+    using Values = std::vector<std::string>;
 
-    bool Has(const char* a_key, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON)
+    bool HasConfigKey(const char* a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON)
     {
-        return m_database.Config().Exists(a_key, a_target);
+        return m_database.Config().Exists(a_key, a_device);
     }
-    std::string Text(const char* a_key, EDBCONFIGTARGET a_target);
-    Members MembersOf(const char* a_key, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    Members FirstOf(const char* a_key, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    std::string GetConfigString(const char* a_key, EDBCONFIGTARGET a_device);
+    Values GetConfigList(const char* a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    Values GetFirstConfigValue(const char* a_key,
+                               EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
-    void AddEnum(const char* a_id, const Members& a_members, int a_depth = 1);
-    // Adds nothing and returns false if a_members is empty.
-    bool AddKnown(const char* a_id, const Members& a_members);
+    void AddEnum(const char* a_id, const Values& a_values, int a_depth = 1);
+    // Adds nothing and returns false if a_values is empty.
+    bool AddEnumIfNotEmpty(const char* a_id, const Values& a_values);
     void AddRange(const char* a_id, int64_t a_min, int64_t a_max);
-    void AddConfigRange(const char* a_id, EDBCONFIGTARGET a_target);
+    void AddConfigRange(const char* a_id, EDBCONFIGTARGET a_device);
 
     void AddModel();
     void AddRanges();
-    void AddChoices();
-    void AddChoice(EDBID a_id);
-    void AddOutput();
+    void AddReportedSettings();
+    void AddPossibleValues(EDBID a_settingId);
+    void AddOutputOptions();
     void AddFeatures();
-    void AddSorting();
+    void AddSortingOptions();
 
     CDatabase& m_database;
     COsXmlTask m_task;
-    EDBCONFIGTARGET m_target = DB_CONFIGTARGET_ADF; // or the flatbed if there is no feeder
+    EDBCONFIGTARGET m_mainDevice = DB_CONFIGTARGET_ADF; // or the flatbed if there is no feeder
 };
 
-std::string Inquiry::Text(const char* a_key, EDBCONFIGTARGET a_target)
+std::string InquiryWriter::GetConfigString(const char* a_key, EDBCONFIGTARGET a_device)
 {
-    return Has(a_key, a_target) ? OsStrOr(m_database.Config().GetString(a_key, a_target)) : "";
+    return HasConfigKey(a_key, a_device)
+               ? OsStrOrDefault(m_database.Config().GetString(a_key, a_device))
+               : "";
 }
 
-Inquiry::Members Inquiry::MembersOf(const char* a_key, EDBCONFIGTARGET a_target)
+InquiryWriter::Values InquiryWriter::GetConfigList(const char* a_key, EDBCONFIGTARGET a_device)
 {
-    Members members;
-    for (const char* member = m_database.Config().EnumGetFirst(a_key, a_target); member != nullptr;
-         member = m_database.Config().EnumGetNext(a_key, member, a_target)) {
+    Values members;
+    for (const char* member = m_database.Config().EnumGetFirst(a_key, a_device); member != nullptr;
+         member = m_database.Config().EnumGetNext(a_key, member, a_device)) {
         members.emplace_back(member);
     }
     return members;
 }
 
-Inquiry::Members Inquiry::FirstOf(const char* a_key, EDBCONFIGTARGET a_target)
+InquiryWriter::Values InquiryWriter::GetFirstConfigValue(const char* a_key,
+                                                         EDBCONFIGTARGET a_device)
 {
-    const std::string first = OsStrOr(m_database.Config().EnumGetFirst(a_key, a_target));
-    return first.empty() ? Members() : Members{first};
+    const std::string first = OsStrOrDefault(m_database.Config().EnumGetFirst(a_key, a_device));
+    return first.empty() ? Values() : Values{first};
 }
 
-void Inquiry::AddEnum(const char* a_id, const Members& a_members, int a_depth)
+void InquiryWriter::AddEnum(const char* a_id, const Values& a_values, int a_depth)
 {
     m_task.StartCommand("enum", a_depth);
     m_task.AddArgument("id", a_id);
-    for (const std::string& member : a_members) {
+    for (const std::string& member : a_values) {
         m_task.AddArgumentCheck("value", member.c_str());
     }
     m_task.FinalizeCommand("enum");
 }
 
-bool Inquiry::AddKnown(const char* a_id, const Members& a_members)
+bool InquiryWriter::AddEnumIfNotEmpty(const char* a_id, const Values& a_values)
 {
-    if (!a_members.empty()) {
-        AddEnum(a_id, a_members);
+    if (!a_values.empty()) {
+        AddEnum(a_id, a_values);
     }
-    return !a_members.empty();
+    return !a_values.empty();
 }
 
-void Inquiry::AddRange(const char* a_id, int64_t a_min, int64_t a_max)
+void InquiryWriter::AddRange(const char* a_id, int64_t a_min, int64_t a_max)
 {
     m_task.StartCommand("range", 1);
     m_task.AddArgument("id", a_id);
@@ -188,134 +195,139 @@ void Inquiry::AddRange(const char* a_id, int64_t a_min, int64_t a_max)
     m_task.FinalizeCommand("range");
 }
 
-void Inquiry::AddConfigRange(const char* a_id, EDBCONFIGTARGET a_target)
+void InquiryWriter::AddConfigRange(const char* a_id, EDBCONFIGTARGET a_device)
 {
-    AddRange(a_id, static_cast<int64_t>(m_database.Config().RangeGetMin(a_id, a_target)),
-             static_cast<int64_t>(m_database.Config().RangeGetMax(a_id, a_target)));
+    AddRange(a_id, static_cast<int64_t>(m_database.Config().RangeGetMin(a_id, a_device)),
+             static_cast<int64_t>(m_database.Config().RangeGetMax(a_id, a_device)));
 }
 
-void Inquiry::AddModel()
+void InquiryWriter::AddModel()
 {
-    if (!Has("model", DB_CONFIGTARGET_ADF) && Has("model", DB_CONFIGTARGET_FLATBED)) {
-        m_target = DB_CONFIGTARGET_FLATBED;
+    if (!HasConfigKey("model", DB_CONFIGTARGET_ADF) &&
+        HasConfigKey("model", DB_CONFIGTARGET_FLATBED)) {
+        m_mainDevice = DB_CONFIGTARGET_FLATBED;
     }
-    const std::string model = Text("model", m_target);
+    const std::string model = GetConfigString("model", m_mainDevice);
     if (!model.empty()) {
         m_task.StartCommand("string", 1);
         m_task.AddArgument("id", "model");
         m_task.AddArgumentCheck("value", model.c_str());
         m_task.FinalizeCommand("string");
     }
-    if (!AddKnown("barcodetype", MembersOf("barcodetype", m_target))) {
-        AddKnown("barcodetype", MembersOf("mirel_barcodetype", m_target));
+    if (!AddEnumIfNotEmpty("barcodetype", GetConfigList("barcodetype", m_mainDevice))) {
+        AddEnumIfNotEmpty("barcodetype", GetConfigList("mirel_barcodetype", m_mainDevice));
     }
-    AddKnown("barcodesearchmode", MembersOf("barcodesearchmode", m_target));
-    AddKnown("barcodesearcharea", MembersOf("barcodesearcharea", m_target));
-    if (Has(m_target == DB_CONFIGTARGET_ADF ? "barcodecount_adf_rangemax"
-                                            : "barcodecount_flatbed_rangemax")) {
-        AddConfigRange("barcodecount", m_target);
+    AddEnumIfNotEmpty("barcodesearchmode", GetConfigList("barcodesearchmode", m_mainDevice));
+    AddEnumIfNotEmpty("barcodesearcharea", GetConfigList("barcodesearcharea", m_mainDevice));
+    if (HasConfigKey(m_mainDevice == DB_CONFIGTARGET_ADF ? "barcodecount_adf_rangemax"
+                                                         : "barcodecount_flatbed_rangemax")) {
+        AddConfigRange("barcodecount", m_mainDevice);
     }
-    AddEnum("cameratype", MembersOf("cameratype"));
-    AddKnown("consumablemetertype", MembersOf("consumablemetertype"));
+    AddEnum("cameratype", GetConfigList("cameratype"));
+    AddEnumIfNotEmpty("consumablemetertype", GetConfigList("consumablemetertype"));
     if (m_database.IsIdSupported(DB_ID_DIAGCLEANMODE)) {
         AddEnum("diagnostictype", {"diagcleanmode"});
     }
-    const Members front = FirstOf("frontside", m_target);
-    AddEnum("frontside", front.empty() ? FirstOf("frontside") : front);
-    AddEnum("imageformat", MembersOf("imageformat"));
+    const Values front = GetFirstConfigValue("frontside", m_mainDevice);
+    AddEnum("frontside", front.empty() ? GetFirstConfigValue("frontside") : front);
+    AddEnum("imageformat", GetConfigList("imageformat"));
     if (m_database.Config().EnumExists("indexingformat", "none")) {
-        AddEnum("indexingformat", MembersOf("indexingformat"));
+        AddEnum("indexingformat", GetConfigList("indexingformat"));
     }
-    if (Has("printer")) {
-        AddEnum("printer", {Text("printer", DB_CONFIGTARGET_COMMON)});
+    if (HasConfigKey("printer")) {
+        AddEnum("printer", {GetConfigString("printer", DB_CONFIGTARGET_COMMON)});
     }
 }
 
-void Inquiry::AddRanges()
+void InquiryWriter::AddRanges()
 {
     for (const auto& [id, capability, key, otherKey] : s_limits) {
-        const bool isThere = key == nullptr || Has(key) || (otherKey != nullptr && Has(otherKey));
-        if (const DbSetting datum = isThere ? DbAt(capability) : DbSetting()) {
-            const DbLimits limits = datum.Limits();
+        const bool isThere =
+            key == nullptr || HasConfigKey(key) || (otherKey != nullptr && HasConfigKey(otherKey));
+        if (const DbSetting datum = isThere ? DbGetSetting(capability) : DbSetting()) {
+            const DbLimits limits = datum.GetLimits();
             AddRange(id, limits.min, limits.max);
         }
     }
     if (m_database.IsIdSupported(DB_ID_PATCHTYPE10)) {
-        AddKnown("patchtypeaction", MembersOf("patchtypeaction"));
+        AddEnumIfNotEmpty("patchtypeaction", GetConfigList("patchtypeaction"));
     }
-    AddEnum("resolutionxoptical", FirstOf("resolutionxoptical"));
-    const std::string alignment = Text("sheetalignment", DB_CONFIGTARGET_FLATBED);
+    AddEnum("resolutionxoptical", GetFirstConfigValue("resolutionxoptical"));
+    const std::string alignment = GetConfigString("sheetalignment", DB_CONFIGTARGET_FLATBED);
     if (!alignment.empty()) {
         AddEnum("sheetalignment", {alignment});
     }
     AddRange("sheetheight",
-             static_cast<int64_t>(m_database.Config().RangeGetMin("sheetheight", m_target)),
-             Has("usesheetheight")
-                 ? static_cast<int64_t>(m_database.Config().RangeGetMax("sheetheight", m_target))
-                 : DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number());
-    AddConfigRange("sheetwidth", m_target);
+             static_cast<int64_t>(m_database.Config().RangeGetMin("sheetheight", m_mainDevice)),
+             HasConfigKey("usesheetheight") ? static_cast<int64_t>(m_database.Config().RangeGetMax(
+                                                  "sheetheight", m_mainDevice))
+                                            : DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber());
+    AddConfigRange("sheetwidth", m_mainDevice);
     if (m_database.IsIdSupported(DB_ID_THINTHICKENAMOUNT)) {
         AddConfigRange("thinthickenamount", DB_CONFIGTARGET_COMMON);
     }
     if (m_database.IsIdSupported(DB_ID_SPLITDOCUMENTLENGTH1)) {
         AddConfigRange("splitdocumentlength", DB_CONFIGTARGET_COMMON);
     }
-    AddKnown("ocpconfigurability", FirstOf("ocpconfigurability"));
-    AddKnown("backgroundsidessame", FirstOf("backgroundsidessame"));
+    AddEnumIfNotEmpty("ocpconfigurability", GetFirstConfigValue("ocpconfigurability"));
+    AddEnumIfNotEmpty("backgroundsidessame", GetFirstConfigValue("backgroundsidessame"));
 }
 
-void Inquiry::AddChoices()
+void InquiryWriter::AddReportedSettings()
 {
-    for (const EDBID id : s_choices) {
-        const bool hasNoNoise = id == DB_ID_NOISEFILTER && FirstOf("filternoise").empty();
+    for (const EDBID id : s_reportedSettings) {
+        const bool hasNoNoise =
+            id == DB_ID_NOISEFILTER && GetFirstConfigValue("filternoise").empty();
         const bool hasNoPrinter =
-            id == DB_ID_PRINTERFONT && !Has("printer") && !Has("printonimage");
+            id == DB_ID_PRINTERFONT && !HasConfigKey("printer") && !HasConfigKey("printonimage");
         if (!hasNoNoise && !hasNoPrinter) {
-            AddChoice(id);
+            AddPossibleValues(id);
         }
     }
 }
 
-void Inquiry::AddChoice(EDBID a_id)
+void InquiryWriter::AddPossibleValues(EDBID a_settingId)
 {
-    const bool isOfCameras = a_id == DB_ID_COLORBRIGHTNESSMODE || a_id == DB_ID_COLORBALANCEMODE;
-    DbSetting datum = DbAt(a_id, DB_BIN_MACHINE);
+    const bool isOfCameras =
+        a_settingId == DB_ID_COLORBRIGHTNESSMODE || a_settingId == DB_ID_COLORBALANCEMODE;
+    DbSetting datum = DbGetSetting(a_settingId, DB_BIN_MACHINE);
     if (!datum && isOfCameras) {
-        datum = DbAt(a_id, DB_BIN_COLOR_FRONT);
+        datum = DbGetSetting(a_settingId, DB_BIN_COLOR_FRONT);
     }
-    const DbLookup2* const lookup = datum->GetLookup();
+    const DbLookup2* const lookup = datum->GetLookupRecord();
     if (lookup == nullptr) {
         return;
     }
-    Members words;
+    Values words;
     const OsGuard guard(g_dbLock);
-    for (const int value : datum.List(DbOf::DEFAULT)) {
-        if (const DbLookupEnum* const word = datum.Word(value)) {
+    for (const int value : datum.GetValueList(DbValueKind::DEFAULT)) {
+        if (const DbValueNames* const word = datum.FindValueNames(value)) {
             words.emplace_back(word->lexicon);
         }
     }
     AddEnum(lookup->lexicon, words);
 }
 
-void Inquiry::AddOutput()
+void InquiryWriter::AddOutputOptions()
 {
-    AddKnown("paperdestination", MembersOf("paperdestination"));
-    if (Has("stamp")) {
-        AddKnown("stampgraphicfileformat", MembersOf("stampgraphicfileformat"));
+    AddEnumIfNotEmpty("paperdestination", GetConfigList("paperdestination"));
+    if (HasConfigKey("stamp")) {
+        AddEnumIfNotEmpty("stampgraphicfileformat", GetConfigList("stampgraphicfileformat"));
     }
-    AddKnown("imagerotateorthogonalcharset", MembersOf("imagerotateorthogonalcharset", m_target));
-    const Members types = MembersOf("flatbedtype");
-    if (Has("inquiryflatbed") && !types.empty()) {
+    AddEnumIfNotEmpty("imagerotateorthogonalcharset",
+                      GetConfigList("imagerotateorthogonalcharset", m_mainDevice));
+    const Values types = GetConfigList("flatbedtype");
+    if (HasConfigKey("inquiryflatbed") && !types.empty()) {
         m_task.StartCommand("inquiryflatbed", 1);
         AddEnum("flatbedtype", types, 2);
         m_task.FinalizeCommand("inquiryflatbed");
     }
-    if (Text("callername", DB_CONFIGTARGET_COMMON) == "twain") {
+    if (GetConfigString("callername", DB_CONFIGTARGET_COMMON) == "twain") {
         constexpr int all = 63;
         const int policy = CDbProfileList::CheckConfig(all);
         AddRange("profileconfig", policy, policy);
     }
-    if (Has("stamp") && Has("stampcount")) {
+    if (HasConfigKey("stamp") && HasConfigKey("stampcount")) {
         m_task.StartCommand("stamp", 1);
         m_task.StartCommand("supported", 2);
         m_task.AddArgument("id", "stampcount");
@@ -324,18 +336,18 @@ void Inquiry::AddOutput()
     }
 }
 
-void Inquiry::AddFeatures()
+void InquiryWriter::AddFeatures()
 {
     const auto isThere = [&](const Feature& a_feature) {
         // Dropout colors are only supported if the list contains more than the value "(none)".
         if (a_feature.capability == DB_ID_ECDO) {
-            const DbSetting colors = DbAt(DB_ID_ECDO, DB_BIN_BITONAL_FRONT);
+            const DbSetting colors = DbGetSetting(DB_ID_ECDO, DB_BIN_BITONAL_FRONT);
             const OsGuard guard(g_dbLock);
-            return colors.List().size() > 1;
+            return colors.GetValueList().size() > 1;
         }
         return (a_feature.capability == 0 || m_database.IsIdSupported(a_feature.capability)) &&
-               (a_feature.key == nullptr || Has(a_feature.key)) &&
-               (a_feature.otherKey == nullptr || Has(a_feature.otherKey));
+               (a_feature.key == nullptr || HasConfigKey(a_feature.key)) &&
+               (a_feature.otherKey == nullptr || HasConfigKey(a_feature.otherKey));
     };
     m_task.StartCommand("supported", 1);
     for (const Feature& feature : s_features) {
@@ -346,27 +358,27 @@ void Inquiry::AddFeatures()
     m_task.FinalizeCommand("supported");
 }
 
-void Inquiry::AddSorting()
+void InquiryWriter::AddSortingOptions()
 {
     CDbSorter* const sorter = m_database.GetDbSorter();
     if (sorter != nullptr && sorter->UpdateReportInquiry(&m_task) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("CreateReportInquiry: error adding Sorter data to <reportinquiry>...");
     }
-    const std::string application = Text("sortapp", DB_CONFIGTARGET_COMMON);
+    const std::string application = GetConfigString("sortapp", DB_CONFIGTARGET_COMMON);
     if (!application.empty()) {
         m_task.AddPassThrough(application.c_str(), application.size(), 0);
     }
 }
 
-std::string Inquiry::Make()
+std::string InquiryWriter::CreateInquiry()
 {
     m_task.StartNonTask("reportinquiry", 0);
     AddModel();
     AddRanges();
-    AddChoices();
-    AddOutput();
+    AddReportedSettings();
+    AddOutputOptions();
     AddFeatures();
-    AddSorting();
+    AddSortingOptions();
     m_task.FinalizeNonTask("reportinquiry");
     if (m_task.IsError(false)) {
         OS_LOG_ERROR("the report inquiry is incomplete...");
@@ -376,4 +388,7 @@ std::string Inquiry::Make()
 
 } // namespace
 
-std::string DevMakeReportInquiry(CDatabase& a_database) { return Inquiry(a_database).Make(); }
+std::string DevCreateInquiryReport(CDatabase& a_database)
+{
+    return InquiryWriter(a_database).CreateInquiry();
+}

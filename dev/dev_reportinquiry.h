@@ -7,4 +7,4 @@
 class CDatabase;
 
 // Returns a <reportinquiry> element with everything that the scanner supports.
-std::string DevMakeReportInquiry(CDatabase& a_database);
+std::string DevCreateInquiryReport(CDatabase& a_database);

@@ -4,27 +4,29 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_cosxmltask.h"
 
-void DevWriteTask(COsXmlTask* a_task, const char* a_command, const DevElements& a_elements)
+void DevWriteTask(COsXmlTask* a_task, const char* a_command,
+                  const DevElementWriter& a_writeElements)
 {
     a_task->StartTask(0, 0, nullptr);
     a_task->StartCommand(a_command, 1);
-    if (a_elements) {
-        a_elements(*a_task);
+    if (a_writeElements) {
+        a_writeElements(*a_task);
     }
     a_task->FinalizeCommand(a_command);
     a_task->FinalizeTask();
 }
 
-void DevAddKnown(COsXmlTask* a_task, const char* a_element, const std::string& a_value)
+void DevAddElementIfNotEmpty(COsXmlTask* a_task, const char* a_element, const std::string& a_value)
 {
     if (!a_value.empty()) {
         a_task->AddArgumentCheck(a_element, a_value.c_str());
     }
 }
 
-std::string DevTextOf(CDatabase& a_database, const char* a_key, EDBCONFIGTARGET a_target)
+std::string DevGetModelConfigString(CDatabase& a_database, const char* a_key,
+                                    EDBCONFIGTARGET a_device)
 {
-    return a_database.Config().Exists(a_key, a_target)
-               ? OsStrOr(a_database.Config().GetString(a_key, a_target))
+    return a_database.Config().Exists(a_key, a_device)
+               ? OsStrOrDefault(a_database.Config().GetString(a_key, a_device))
                : "";
 }

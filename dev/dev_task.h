@@ -13,42 +13,44 @@ class CDatabase;
 class COsXmlTask;
 
 // A function that writes the elements inside a command to a_task.
-using DevElements = std::function<void(COsXmlTask& a_task)>;
+using DevElementWriter = std::function<void(COsXmlTask& a_task)>;
 
 // Detects tasks that seem to have failed, but that the device may have carried out: memory was
 // insufficient, or the reply was lost or unreadable. Create the object before sending a task.
-class DevDoubt {
+class DevUncertainResult {
 public:
     // Returns true if there was such a task in this thread since the object was created.
-    bool HasBeen() const { return m_shortage.HasBeen() || m_before != ms_count; }
+    bool HasOccurred() const { return m_shortage.HasOccurred() || m_countAtStart != ms_count; }
     // Records such a task in this thread.
-    static void Note() { ++ms_count; }
+    static void RecordOccurrence() { ++ms_count; }
 
 private:
     static inline thread_local unsigned ms_count = 0;
-    const unsigned m_before = ms_count;
-    const OsShortage m_shortage = {};
+    const unsigned m_countAtStart = ms_count;
+    const OsMemoryShortageDetector m_shortage = {};
 };
 
 // Whether a device has started something for the driver that must be ended later, such as a lock.
 // If UNSURE, end it before starting it again.
-enum class DevHeld { NO, YES, UNSURE };
+enum class DevStartedState { NO, YES, UNSURE };
 // Returns the state after a task that starts something. a_status is the status in the device's
-// reply. a_doubt must have been created before the task was sent.
-inline DevHeld DevIsHeld(EDEVSTS a_status, const DevDoubt& a_doubt)
+// reply. a_uncertainResult must have been created before the task was sent.
+inline DevStartedState DevGetStartedState(EDEVSTS a_status,
+                                          const DevUncertainResult& a_uncertainResult)
 {
     const bool isOnItsWay = a_status == DEV_STS_LAMPSWARMINGUP || a_status == DEV_STS_NOTCOMPLETE;
-    return a_status == DEV_STS_SUCCESS       ? DevHeld::YES
-           : isOnItsWay || a_doubt.HasBeen() ? DevHeld::UNSURE
-                                             : DevHeld::NO;
+    return a_status == DEV_STS_SUCCESS                     ? DevStartedState::YES
+           : isOnItsWay || a_uncertainResult.HasOccurred() ? DevStartedState::UNSURE
+                                                           : DevStartedState::NO;
 }
 
 // Writes a complete task with one command.
-void DevWriteTask(COsXmlTask* a_task, const char* a_command, const DevElements& a_elements = {});
+void DevWriteTask(COsXmlTask* a_task, const char* a_command,
+                  const DevElementWriter& a_writeElements = {});
 // Adds an element to the task, unless a_value is empty.
-void DevAddKnown(COsXmlTask* a_task, const char* a_element, const std::string& a_value);
+void DevAddElementIfNotEmpty(COsXmlTask* a_task, const char* a_element, const std::string& a_value);
 
 // Returns a string from the configuration of the scanner's model, or an empty string if a_key is
 // missing.
-std::string DevTextOf(CDatabase& a_database, const char* a_key,
-                      EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+std::string DevGetModelConfigString(CDatabase& a_database, const char* a_key,
+                                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);

@@ -15,31 +15,31 @@
 
 namespace {
 
-bool StoreStatus(CDispatch& a_reply, const DpRow&, const char* a_content)
+bool StoreStatus(CDispatch& a_reply, const DpElementHandler&, const char* a_content)
 {
-    a_reply.status = CDispatch::StatusOf(a_content);
+    a_reply.status = CDispatch::ParseStatus(a_content);
     return true;
 }
 
 // Stores a number in the configuration. The element's name is the key.
-bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreConfigNumber(CDispatch& a_reply, const DpElementHandler& a_row, const char* a_content)
 {
     a_reply.database.Config().SetNumber(a_row.element,
-                                        static_cast<uint64_t>(int64_t{DpNumber(a_content)}));
+                                        static_cast<uint64_t>(int64_t{DpParseNumber(a_content)}));
     return true;
 }
 
 // Stores a string in the configuration. The element's name is the key.
-bool StoreWord(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreConfigText(CDispatch& a_reply, const DpElementHandler& a_row, const char* a_content)
 {
     a_reply.database.Config().SetString(a_row.element, a_content);
     return true;
 }
 
-bool StoreStamps(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreStampCount(CDispatch& a_reply, const DpElementHandler& a_row, const char* a_content)
 {
     if (a_reply.database.IsIdSupported(a_row.id)) {
-        DbAt(a_row.id).Try(DpNumber(a_content));
+        DbGetSetting(a_row.id).SetIfSupported(DpParseNumber(a_content));
     }
     return true;
 }
@@ -55,14 +55,14 @@ bool StoreMessage(CDispatch& a_reply, const std::string& a_content)
 // the value "none".
 bool StoreCartridges(CDispatch&, const std::string& a_content)
 {
-    const DbSetting datum = DbAt(DB_ID_CARTRIDGEDETECTED);
+    const DbSetting datum = DbGetSetting(DB_ID_CARTRIDGEDETECTED);
     if (!datum) {
         OS_LOG_ERROR("hdbdatum is NULL: DB_ID_CARTRIDGEDETECTED");
         return false;
     }
     std::vector<int> cartridges;
     const auto add = [&](const std::string& a_word) {
-        const DbLookupEnum* const value = datum.Word(a_word);
+        const DbValueNames* const value = datum.FindValueNames(a_word);
         if (value == nullptr) {
             OS_LOG_ERROR("no such cartridge...<%s>", a_word.c_str());
             return false;
@@ -71,7 +71,7 @@ bool StoreCartridges(CDispatch&, const std::string& a_content)
         return true;
     };
     bool isKnown = true;
-    for (OsXmlElements values(a_content, "value"); isKnown && values.Next();) {
+    for (OsXmlElementIterator values(a_content, "value"); isKnown && values.Next();) {
         isKnown = add(std::string(values.Content()));
     }
     isKnown = isKnown && (!cartridges.empty() || add("none"));
@@ -82,26 +82,26 @@ bool StoreCartridges(CDispatch&, const std::string& a_content)
 // an error.
 bool StoreInquiry(CDispatch& a_reply, const std::string& a_content)
 {
-    std::ignore = a_reply.database.Config().LoadReportInquiry(a_content, a_reply.isOpening, false,
-                                                              a_reply.part);
+    std::ignore = a_reply.database.Config().LoadReportInquiry(
+        a_content, a_reply.isInterfaceOpenReply, false, a_reply.part);
     return true;
 }
 
 // Stores the models and flatbeds that the simulator can simulate. The simulator lists its flatbeds
 // among the models, too, so they are removed from the list of models.
-bool StoreSimulation(CDispatch& a_reply, const std::string& a_content)
+bool StoreSimulatedModels(CDispatch& a_reply, const std::string& a_content)
 {
     constexpr size_t most = 32;
     const auto list = [&](const char* a_name) {
         std::vector<std::string> texts;
-        for (OsXmlElements each(a_content, a_name); each.Next() && texts.size() < most;) {
+        for (OsXmlElementIterator each(a_content, a_name); each.Next() && texts.size() < most;) {
             texts.emplace_back(each.Content());
         }
         return texts;
     };
-    DbSimulation offer;
-    offer.simulation = OsXmlElement(a_content, "simulation");
-    offer.flatbed = OsXmlElement(a_content, "simflatbedintegrated");
+    DbSimulatorOptions offer;
+    offer.simulation = OsXmlReadElement(a_content, "simulation");
+    offer.flatbed = OsXmlReadElement(a_content, "simflatbedintegrated");
     offer.flatbeds = list("simflatbed");
     offer.models = list("simmodel");
     std::erase_if(offer.models, [&](const std::string& a_model) {
@@ -111,10 +111,10 @@ bool StoreSimulation(CDispatch& a_reply, const std::string& a_content)
         return isModel(offer.flatbed) || std::ranges::any_of(offer.flatbeds, isModel);
     });
     for (const std::string& flag : list("simflag")) {
-        offer.inquiries.push_back(
-            {OsXmlElement(flag, "id"), OsXmlElement(flag, "value"), OsXmlElement(flag, "text")});
+        offer.inquiries.push_back({OsXmlReadElement(flag, "id"), OsXmlReadElement(flag, "value"),
+                                   OsXmlReadElement(flag, "text")});
     }
-    *a_reply.database.GetDeviceSimulation() = std::move(offer);
+    *a_reply.database.GetOfferedSimulatorOptions() = std::move(offer);
     return true;
 }
 
@@ -125,27 +125,28 @@ bool StoreFlatbed(CDispatch& a_reply, const std::string& a_content)
                                        {"devicetype", "devicetypeflatbed"},
                                        {"devicefilename", "devicefilenameflatbed"}};
     for (const auto& [element, key] : keys) {
-        if (OsXmlElements found(a_content, element); found.Next()) {
+        if (OsXmlElementIterator found(a_content, element); found.Next()) {
             a_reply.database.Config().SetString(key, found.Content());
         }
     }
     return true;
 }
 
-constexpr DpRow s_status[] = {{"status", StoreStatus}};
-constexpr DpRow s_scanEnd[] = {{"multifeedcount", StoreNumber},
-                               {"patchcountfront", StoreNumber},
-                               {"patchcountrear", StoreNumber},
-                               {"stampcount", StoreStamps, DB_ID_STAMPCOUNT}};
-constexpr DpRow s_lampStatus[] = {{"lampwarmuptime", StoreNumber}};
-constexpr DpRow s_ocpButton[] = {{"ocpbutton", StoreNumber}};
-constexpr DpRow s_calibrateEnd[] = {{"magnificationtestresultfront", StoreWord},
-                                    {"magnificationtestresultrear", StoreWord}};
+constexpr DpElementHandler s_status[] = {{"status", StoreStatus}};
+constexpr DpElementHandler s_scanEnd[] = {{"multifeedcount", StoreConfigNumber},
+                                          {"patchcountfront", StoreConfigNumber},
+                                          {"patchcountrear", StoreConfigNumber},
+                                          {"stampcount", StoreStampCount, DB_ID_STAMPCOUNT}};
+constexpr DpElementHandler s_lampStatus[] = {{"lampwarmuptime", StoreConfigNumber}};
+constexpr DpElementHandler s_ocpButton[] = {{"ocpbutton", StoreConfigNumber}};
+constexpr DpElementHandler s_calibrateEnd[] = {{"magnificationtestresultfront", StoreConfigText},
+                                               {"magnificationtestresultrear", StoreConfigText}};
 
-const DpReport s_reports[] = {
+const DpReportHandler s_reports[] = {
     {"reportstatus", s_status},
     {"reportconfig", g_dpConfig},
-    {"reportmeter", g_dpConfig}, // only from models for which IsAskedByType returns true
+    {"reportmeter",
+     g_dpConfig}, // only from models for which IsDeviceTypeRequiredInTasks returns true
     {"reportserialnumber", g_dpConfig},
     {"reportscanend", s_scanEnd},
     {"reportlampstatus", s_lampStatus},
@@ -158,18 +159,19 @@ const DpReport s_reports[] = {
     {"reportversionuser", g_dpVersionUser},
     {"reportcartridgedetected", {}, StoreCartridges},
     {"reportinquiry", {}, StoreInquiry},
-    {"reportinterfaceopen", {}, StoreSimulation},
+    {"reportinterfaceopen", {}, StoreSimulatedModels},
     {"reportmessage", {}, StoreMessage},
     {"reportsetupend", {}, StoreMessage},
     {"reportresource", {}, StoreFlatbed},
 };
 
-bool StoreRows(CDispatch& a_reply, std::span<const DpRow> a_rows, const OsXmlDocument& a_document,
-               const OsXmlAtom& a_report)
+bool StoreElements(CDispatch& a_reply, std::span<const DpElementHandler> a_rows,
+                   const OsXmlDocument& a_document, const OsXmlAtom& a_report)
 {
     for (const OsXmlAtom* element = a_report.FirstChild(); element != nullptr;
-         element = element->Sibling()) {
-        const auto row = std::ranges::find(a_rows, a_document.Name(*element), &DpRow::element);
+         element = element->NextSibling()) {
+        const auto row =
+            std::ranges::find(a_rows, a_document.Name(*element), &DpElementHandler::element);
         if (row != a_rows.end() &&
             !row->store(a_reply, *row, std::string(a_document.Data(*element)).c_str())) {
             return false;
@@ -185,15 +187,16 @@ bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
     bool hasStatus = false;
     bool hasReport = false;
     for (const OsXmlAtom* atom = a_document.Root()->FirstChild(); atom != nullptr;
-         atom = atom->Sibling()) {
-        const auto report = std::ranges::find(s_reports, a_document.Name(*atom), &DpReport::name);
+         atom = atom->NextSibling()) {
+        const auto report =
+            std::ranges::find(s_reports, a_document.Name(*atom), &DpReportHandler::name);
         if (report == std::end(s_reports)) {
             continue;
         }
         (report->name == "reportstatus" ? hasStatus : hasReport) = true;
         const bool isTaken = report->store != nullptr
                                  ? report->store(a_reply, std::string(a_document.Data(*atom)))
-                                 : StoreRows(a_reply, report->rows, a_document, *atom);
+                                 : StoreElements(a_reply, report->rows, a_document, *atom);
         if (!isTaken) {
             return false;
         }
@@ -206,24 +209,24 @@ bool StoreReports(CDispatch& a_reply, const OsXmlDocument& a_document)
 
 } // namespace
 
-int DpNumber(const char* a_text)
+int DpParseNumber(const char* a_text)
 {
     return static_cast<int>(
         std::clamp<long long>(std::strtoll(a_text, nullptr, 10), INT_MIN, INT_MAX));
 }
 
-EDEVSTS CDispatch::StatusOf(std::string_view a_word)
+EDEVSTS CDispatch::ParseStatus(std::string_view a_keyword)
 {
-    if (a_word == "invalidstate") { // the device is in another state than the driver assumes
-        DevDoubt::Note();
+    if (a_keyword == "invalidstate") { // the device is in another state than the driver assumes
+        DevUncertainResult::RecordOccurrence();
     }
-    for (const DevStatusWord& word : g_devStatusWords) {
-        if (word.IsOf(a_word)) {
+    for (const DevStatusKeyword& word : g_devStatusKeywords) {
+        if (word.Matches(a_keyword)) {
             return word.status;
         }
     }
-    OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_word.size()), a_word.data());
-    DevDoubt::Note();
+    OS_LOG_ERROR("Unrecognized status %.*s", static_cast<int>(a_keyword.size()), a_keyword.data());
+    DevUncertainResult::RecordOccurrence();
     return DEV_STS_FAIL;
 }
 
@@ -233,12 +236,12 @@ EDEVSTS CDispatch::Process(const std::string& a_reply)
     if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
         document.Root() == nullptr) {
         OS_LOG_ERROR("a device library's reply is no XML...<%.64s>", a_reply.c_str());
-        DevDoubt::Note();
+        DevUncertainResult::RecordOccurrence();
         return DEV_STS_FAIL;
     }
-    const DpFromScanner exchange;
+    const DpFromScannerScope exchange;
     if (!StoreReports(*this, document) || !status) {
-        DevDoubt::Note();
+        DevUncertainResult::RecordOccurrence();
         return DEV_STS_FAIL;
     }
     return *status;

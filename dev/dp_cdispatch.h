@@ -16,19 +16,20 @@ struct DeviceLog;
 
 // While an object of this type exists, values that this thread stores in the database aren't sent
 // to the scanner. Use this to store values that the scanner has reported.
-struct DpFromScanner : CDbDoing {
-    DpFromScanner() : CDbDoing(DB_STATE_DEVICEEXCHANGE) {}
+struct DpFromScannerScope : CDbStateScope {
+    DpFromScannerScope() : CDbStateScope(DB_STATE_DEVICEEXCHANGE) {}
 };
 
 // Reads one reply of a device library. Create a new object for each reply.
 class CDispatch {
 public:
-    // a_isOpening is true for the reply to <interfaceopen>, whose <reportinquiry> is stored
-    // separately from later ones. a_log receives a log that the reply contains. If a_log is null,
-    // logs are ignored.
-    CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_part, bool a_isOpening,
+    // a_isInterfaceOpenReply is true for the reply to <interfaceopen>, whose <reportinquiry> is
+    // stored separately from later ones. a_log receives a log that the reply contains. If a_log is
+    // null, logs are ignored.
+    CDispatch(CDatabase& a_database, EDBID_FIRMWARE a_device, bool a_isInterfaceOpenReply,
               DeviceLog* a_log = nullptr)
-        : database(a_database), part(a_part), isOpening(a_isOpening), log(a_log)
+        : database(a_database), part(a_device), isInterfaceOpenReply(a_isInterfaceOpenReply),
+          log(a_log)
     {
     }
 
@@ -39,39 +40,39 @@ public:
 
     // Returns the status for a keyword in a reply, such as "paperjam", or DEV_STS_FAIL if the
     // keyword is unknown.
-    static EDEVSTS StatusOf(std::string_view a_word);
+    static EDEVSTS ParseStatus(std::string_view a_keyword);
 
     CDatabase& database;
     const EDBID_FIRMWARE part;
-    const bool isOpening;
+    const bool isInterfaceOpenReply;
     DeviceLog* const log;
     std::optional<EDEVSTS> status; // empty until Process has found it in the reply
 };
 
 // How to store one element of a report.
-struct DpRow {
+struct DpElementHandler {
     const char* element; // name of the element
     // Stores the element. Returns false on failure: the rest of the reply is then ignored.
-    bool (*store)(CDispatch& a_reply, const DpRow& a_row, const char* a_content);
-    int id = 0;             // the setting in which the value is stored, if any
-    const char* words = ""; // accepted keywords, separated by spaces; empty: all
+    bool (*store)(CDispatch& a_reply, const DpElementHandler& a_row, const char* a_content);
+    int id = 0;                       // the setting in which the value is stored, if any
+    const char* allowedKeywords = ""; // accepted keywords, separated by spaces; empty: all
 };
 
 // How to store a report: either with one row for each element, or the complete report with `store`.
-struct DpReport {
+struct DpReportHandler {
     std::string_view name;
-    std::span<const DpRow> rows;
+    std::span<const DpElementHandler> rows;
     bool (*store)(CDispatch& a_reply, const std::string& a_content) = nullptr;
 };
-extern const std::span<const DpRow> g_dpConfig;      // dp_creportconfig.cpp
-extern const std::span<const DpRow> g_dpVersion;     // dp_creportversion.cpp
-extern const std::span<const DpRow> g_dpVersionUser; // dp_creportversion.cpp
+extern const std::span<const DpElementHandler> g_dpConfig;      // dp_creportconfig.cpp
+extern const std::span<const DpElementHandler> g_dpVersion;     // dp_creportversion.cpp
+extern const std::span<const DpElementHandler> g_dpVersionUser; // dp_creportversion.cpp
 
 // These functions store a log in CDispatch::log, and the results of diagnostic tests in the
 // database. Defined in dp_cdispatchlog.cpp.
-bool DpStoreLog(CDispatch& a_reply, const std::string& a_content);
-bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_content);
-bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_content);
+bool DpStoreLog(CDispatch& a_reply, const std::string& a_reportXml);
+bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_reportXml);
+bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_reportXml);
 
 // Returns the signed decimal number at the start of a_text, or 0 if there is none.
-int DpNumber(const char* a_text);
+int DpParseNumber(const char* a_text);

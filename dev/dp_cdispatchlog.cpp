@@ -9,89 +9,92 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_xmlelement.h"
 
-static uint64_t NumberIn(std::string_view a_xml, std::string_view a_element)
+static uint64_t ReadNumberElement(std::string_view a_xml, std::string_view a_element)
 {
-    const std::string number = OsXmlElement(a_xml, a_element);
+    const std::string number = OsXmlReadElement(a_xml, a_element);
     return static_cast<uint64_t>(std::max(std::strtoll(number.c_str(), nullptr, 10), 0LL));
 }
 
 // Stores the files that a report names, and reads the log. The report contains either a single
 // file, or several <datafile> elements, of which the first is the log.
-static bool StoreFiles(DeviceLog* a_log, const std::string& a_content)
+static bool StoreLogFiles(DeviceLog* a_log, const std::string& a_reportXml)
 {
     std::vector<std::string> files;
-    for (OsXmlElements each(a_content, "datafile"); each.Next();) {
-        files.push_back(OsXmlElement(each.Content(), "filename"));
+    for (OsXmlElementIterator each(a_reportXml, "datafile"); each.Next();) {
+        files.push_back(OsXmlReadElement(each.Content(), "filename"));
     }
     a_log->otherFiles.assign(files.begin() + (files.empty() ? 0 : 1), files.end());
-    a_log->file = files.empty() ? OsXmlElement(a_content, "filename") : files.front();
-    const std::string first = OsXmlElement(a_content, "datafile");
-    return DevReadLog(a_log, NumberIn(first, "dataoffset"), NumberIn(first, "datasize")) ==
-           OS_STS_SUCCESS;
+    a_log->file = files.empty() ? OsXmlReadElement(a_reportXml, "filename") : files.front();
+    const std::string first = OsXmlReadElement(a_reportXml, "datafile");
+    return DevReadLogFile(a_log, ReadNumberElement(first, "dataoffset"),
+                          ReadNumberElement(first, "datasize")) == OS_STS_SUCCESS;
 }
 
-bool DpStoreLog(CDispatch& a_reply, const std::string& a_content)
+bool DpStoreLog(CDispatch& a_reply, const std::string& a_reportXml)
 {
     if (a_reply.log == nullptr) {
         return true;
     }
-    a_reply.log->type = OsXmlElement(a_content, "logtype");
-    return StoreFiles(a_reply.log, a_content);
+    a_reply.log->type = OsXmlReadElement(a_reportXml, "logtype");
+    return StoreLogFiles(a_reply.log, a_reportXml);
 }
 
-bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_content)
+bool DpStoreDebugLog(CDispatch& a_reply, const std::string& a_reportXml)
 {
     if (a_reply.log == nullptr) {
         return true;
     }
-    a_reply.log->file = OsXmlElement(a_content, "logfilename");
-    return DevReadLog(a_reply.log) == OS_STS_SUCCESS;
+    a_reply.log->file = OsXmlReadElement(a_reportXml, "logfilename");
+    return DevReadLogFile(a_reply.log) == OS_STS_SUCCESS;
 }
 
 // Stores the result of a test in its setting. The value "cycle" isn't replaced, because the part is
 // still moving.
-static bool StoreTest(CDispatch& a_reply, const std::string& a_type, const std::string& a_value)
+static bool StoreTestResult(CDispatch& a_reply, const std::string& a_testType,
+                            const std::string& a_value)
 {
-    const DbLookup2* const lookup = a_reply.database.LookupLexicon(a_type.c_str());
-    const DbSetting test = lookup == nullptr ? DbSetting() : DbAt(lookup->id);
-    const DbLookupEnum* const current = test ? test.Word(test.Number(DbOf::KEPT)) : nullptr;
+    const DbLookup2* const lookup = a_reply.database.LookupLexicon(a_testType.c_str());
+    const DbSetting test = lookup == nullptr ? DbSetting() : DbGetSetting(lookup->id);
+    const DbValueNames* const current =
+        test ? test.FindValueNames(test.GetNumber(DbValueKind::STORED)) : nullptr;
     if (current == nullptr) {
-        OS_LOG_ERROR("pdblookup2 is NULL %s", a_type.c_str());
+        OS_LOG_ERROR("pdblookup2 is NULL %s", a_testType.c_str());
         return false;
     }
     if (std::string_view(current->lexicon) == "cycle") {
         return true;
     }
-    const DbLookupEnum* const value = test.Word(a_value);
+    const DbValueNames* const value = test.FindValueNames(a_value);
     if (value == nullptr) {
         OS_LOG_ERROR("pdblookupenum is NULL %s", a_value.c_str());
         return false;
     }
-    test.Try(value->value);
+    test.SetIfSupported(value->value);
     return true;
 }
 
-bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_content)
+bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_reportXml)
 {
     for (const char* const time : {"diagendtime", "diagruntimeout"}) {
-        const std::string value = OsXmlElement(a_content, time);
+        const std::string value = OsXmlReadElement(a_reportXml, time);
         if (!value.empty()) {
-            a_reply.database.Config().SetNumber(time, NumberIn(a_content, time));
+            a_reply.database.Config().SetNumber(time, ReadNumberElement(a_reportXml, time));
         }
     }
     // The report can contain several values. The type of each test is written before its value.
-    std::string type = OsXmlElement(a_content, "diagnostictype");
-    const char* rest = a_content.data();
-    for (OsXmlElements values(a_content, "diagnosticvalue"); values.Next();) {
-        const char* const place = values.Written().data();
-        for (OsXmlElements types({rest, place}, "diagnostictype"); types.Next();) {
+    std::string type = OsXmlReadElement(a_reportXml, "diagnostictype");
+    const char* rest = a_reportXml.data();
+    for (OsXmlElementIterator values(a_reportXml, "diagnosticvalue"); values.Next();) {
+        const char* const place = values.GetRawContent().data();
+        for (OsXmlElementIterator types({rest, place}, "diagnostictype"); types.Next();) {
             type = types.Content();
         }
         rest = place;
-        if (!values.Content().empty() && !StoreTest(a_reply, type, std::string(values.Content()))) {
+        if (!values.Content().empty() &&
+            !StoreTestResult(a_reply, type, std::string(values.Content()))) {
             return false;
         }
     }
-    const bool hasFile = !OsXmlElement(a_content, "filename").empty();
-    return a_reply.log == nullptr || !hasFile || StoreFiles(a_reply.log, a_content);
+    const bool hasFile = !OsXmlReadElement(a_reportXml, "filename").empty();
+    return a_reply.log == nullptr || !hasFile || StoreLogFiles(a_reply.log, a_reportXml);
 }

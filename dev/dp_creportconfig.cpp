@@ -12,60 +12,61 @@ namespace {
 
 // Stores a number as if a user had changed it: the value is checked, and other settings are adapted
 // to it.
-bool StoreNumber(CDispatch&, const DpRow& a_row, const char* a_content)
+bool StoreSettingNumber(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
-    if (const DbSetting setting = DbAt(a_row.id)) {
-        setting.Try(DpNumber(a_content));
+    if (const DbSetting setting = DbGetSetting(a_row.id)) {
+        setting.SetIfSupported(DpParseNumber(a_content));
     }
     return true;
 }
 
-bool StoreText(CDispatch&, const DpRow& a_row, const char* a_content)
+bool StoreSettingText(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
-    if (const DbSetting setting = DbAt(a_row.id)) {
-        std::ignore = setting.Force(a_content);
+    if (const DbSetting setting = DbGetSetting(a_row.id)) {
+        std::ignore = setting.SetFromScanner(a_content);
     }
     return true;
 }
 
-bool IsAmong(const std::string& a_words, const std::string& a_word)
+bool IsInKeywordList(const std::string& a_keywords, const std::string& a_keyword)
 {
-    return a_words.empty() || (" " + a_words + " ").find(" " + a_word + " ") != a_words.npos;
+    return a_keywords.empty() ||
+           (" " + a_keywords + " ").find(" " + a_keyword + " ") != a_keywords.npos;
 }
 
 // Stores the value that a keyword stands for. If the row of the table contains a list of keywords,
 // all other keywords are ignored.
-bool StoreWord(CDispatch&, const DpRow& a_row, const char* a_content)
+bool StoreSettingKeyword(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
-    const DbSetting setting = DbAt(a_row.id);
-    if (!setting || !IsAmong(a_row.words, a_content)) {
+    const DbSetting setting = DbGetSetting(a_row.id);
+    if (!setting || !IsInKeywordList(a_row.allowedKeywords, a_content)) {
         return true;
     }
-    const DbLookupEnum* const value = setting.Word(a_content);
+    const DbValueNames* const value = setting.FindValueNames(a_content);
     if (value != nullptr) {
-        setting.Try(value->value);
+        setting.SetIfSupported(value->value);
     }
     return true;
 }
 
 // Stores a number in a setting that only the device can change, and not the user.
-bool StoreDeviceNumber(CDispatch&, const DpRow& a_row, const char* a_content)
+bool StoreDeviceNumber(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
-    if (const DbSetting setting = DbAt(a_row.id)) {
-        setting.Force(DpNumber(a_content));
+    if (const DbSetting setting = DbGetSetting(a_row.id)) {
+        setting.SetFromScanner(DpParseNumber(a_content));
     }
     return true;
 }
 
-bool StoreDeviceText(CDispatch&, const DpRow& a_row, const char* a_content)
+bool StoreDeviceText(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
-    if (const DbSetting setting = DbAt(a_row.id)) {
-        std::ignore = setting.Force(a_content);
+    if (const DbSetting setting = DbGetSetting(a_row.id)) {
+        std::ignore = setting.SetFromScanner(a_content);
     }
     return true;
 }
 
-bool StoreFirstScan(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreFirstScanDate(CDispatch& a_reply, const DpElementHandler& a_row, const char* a_content)
 {
     constexpr size_t length = std::string_view("2026/01/31 09:05:00.000").size();
     if (std::strlen(a_content) == length) {
@@ -76,19 +77,20 @@ bool StoreFirstScan(CDispatch& a_reply, const DpRow& a_row, const char* a_conten
     return true;
 }
 
-bool StorePaper(CDispatch&, const DpRow& a_row, const char* a_content)
+bool StorePaperDetected(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
     const std::string_view content = a_content;
-    const DbSetting setting = DbAt(a_row.id);
+    const DbSetting setting = DbGetSetting(a_row.id);
     if (setting && (content == "true" || content == "false")) {
-        setting.Force(content == "true" ? DB_ID_FEEDERLOADED_ENUM_TRUE
-                                        : DB_ID_FEEDERLOADED_ENUM_FALSE);
+        setting.SetFromScanner(content == "true" ? DB_ID_FEEDERLOADED_ENUM_TRUE
+                                                 : DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
     return true;
 }
 
 // Stores the model or the connection of the device that is selected in the database.
-bool StoreIdentity(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreModelOrConnection(CDispatch& a_reply, const DpElementHandler& a_row,
+                            const char* a_content)
 {
     CDatabase& database = a_reply.database;
     const EDBID_FIRMWARE part = database.GetFirmware();
@@ -105,7 +107,7 @@ bool StoreIdentity(CDispatch& a_reply, const DpRow& a_row, const char* a_content
 
 // Stores the serial number. It becomes a part of file names, so it is cut at the first character
 // that isn't safe there.
-bool StoreSerialNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+bool StoreSerialNumber(CDispatch& a_reply, const DpElementHandler& a_row, const char* a_content)
 {
     constexpr const char* allowed =
         "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_";
@@ -124,27 +126,27 @@ bool StoreSerialNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_con
 }
 
 // clang-format off
-constexpr DpRow s_rows[] = {
-    {"model",                        StoreIdentity},
-    {"wire",                         StoreIdentity},
+constexpr DpElementHandler s_rows[] = {
+    {"model",                        StoreModelOrConnection},
+    {"wire",                         StoreModelOrConnection},
     {"serialnumber",                 StoreSerialNumber},
-    {"adfautostart",                 StoreWord,         DB_ID_TRANSPORTAUTOSTART},
-    {"adfhandling",                  StoreWord,         DB_ID_FEEDERMODE, "normal special"},
-    {"adftimeout",                   StoreNumber,       DB_ID_TRANSPORTTIMEOUT},
-    {"adftimeoutresponse",           StoreWord,         DB_ID_TRANSPORTTIMEOUTRESPONSE},
-    {"background",                   StoreWord,         DB_ID_BACKGROUND},
-    {"iascanner",                    StoreText,         DB_ID_IMAGEADDRESSSCANNER},
-    {"imagecount",                   StoreNumber,       DB_ID_XFERCOUNT},
+    {"adfautostart",                 StoreSettingKeyword,         DB_ID_TRANSPORTAUTOSTART},
+    {"adfhandling",                  StoreSettingKeyword,         DB_ID_FEEDERMODE, "normal special"},
+    {"adftimeout",                   StoreSettingNumber,       DB_ID_TRANSPORTTIMEOUT},
+    {"adftimeoutresponse",           StoreSettingKeyword,         DB_ID_TRANSPORTTIMEOUTRESPONSE},
+    {"background",                   StoreSettingKeyword,         DB_ID_BACKGROUND},
+    {"iascanner",                    StoreSettingText,         DB_ID_IMAGEADDRESSSCANNER},
+    {"imagecount",                   StoreSettingNumber,       DB_ID_XFERCOUNT},
     {"indexingdocument",             StoreDeviceNumber, DB_ID_INDEXINGDOCUMENT},
-    {"indexingprintonpatch",         StoreWord,         DB_ID_INDEXINGPRINTONPATCH},
+    {"indexingprintonpatch",         StoreSettingKeyword,         DB_ID_INDEXINGPRINTONPATCH},
     {"indexingsheet",                StoreDeviceNumber, DB_ID_INDEXINGSHEET},
-    {"feedguardian",                 StoreWord,         DB_ID_FEEDGUARDIAN},
-    {"lowpowermodetimeout",          StoreNumber,       DB_ID_ENERGYSTAR},
+    {"feedguardian",                 StoreSettingKeyword,         DB_ID_FEEDGUARDIAN},
+    {"lowpowermodetimeout",          StoreSettingNumber,       DB_ID_ENERGYSTAR},
     {"magnificationfrontx",          StoreDeviceNumber, DB_ID_MAGNIFICATIONFRONTX},
     {"magnificationfronty",          StoreDeviceNumber, DB_ID_MAGNIFICATIONFRONTY},
     {"magnificationrearx",           StoreDeviceNumber, DB_ID_MAGNIFICATIONREARX},
     {"magnificationreary",           StoreDeviceNumber, DB_ID_MAGNIFICATIONREARY},
-    {"meterfirstscan",               StoreFirstScan,    DB_ID_METERFIRSTSCAN},
+    {"meterfirstscan",               StoreFirstScanDate,    DB_ID_METERFIRSTSCAN},
     {"meterlampfront",               StoreDeviceNumber, DB_ID_METERLAMPFRONT},
     {"meterlamprear",                StoreDeviceNumber, DB_ID_METERLAMPREAR},
     {"meterpagecount",               StoreDeviceNumber, DB_ID_METERPAGECOUNT},
@@ -152,43 +154,43 @@ constexpr DpRow s_rows[] = {
     {"meterrearexit",                StoreDeviceNumber, DB_ID_METERREAREXIT},
     {"metertransport",               StoreDeviceNumber, DB_ID_METERTRANSPORT},
     {"metertray",                    StoreDeviceNumber, DB_ID_METERTRAY},
-    {"multifeedlength",              StoreNumber,       DB_ID_PAGESIZELIMIT},
-    {"multifeedresponse",            StoreWord,         DB_ID_MULTIFEEDRESPONSE},
-    {"multifeedsound",               StoreText,         DB_ID_MULTIFEEDSOUND},
-    {"multifeeduddssensitivity",     StoreWord,         DB_ID_ULTRASONICSENSITIVITY},
-    {"paperdetected",                StorePaper,        DB_ID_FEEDERLOADED},
-    {"paperjamresponse",             StoreWord,         DB_ID_PAPERJAMRESPONSE},
-    {"papersource",                  StoreWord,         DB_ID_PAPERSOURCE, "adf flatbed"},
-    {"patchtogglemode",              StoreWord,         DB_ID_TOGGLEPATCH, "none bothsides sameside detectonly"},
-    {"patchtype10",                  StoreWord,         DB_ID_PATCHTYPE10},
-    {"patchtype11",                  StoreWord,         DB_ID_PATCHTYPE11},
-    {"patchtype12",                  StoreWord,         DB_ID_PATCHTYPE12},
-    {"patchtype13",                  StoreWord,         DB_ID_PATCHTYPE13},
-    {"patchtype14",                  StoreWord,         DB_ID_PATCHTYPE14},
-    {"patchtype15",                  StoreWord,         DB_ID_PATCHTYPE15},
-    {"powerofftimeout",              StoreNumber,       DB_ID_POWEROFFTIMEOUT},
-    {"powerofftimeoutenabled",       StoreWord,         DB_ID_POWEROFFTIMEOUTENABLED},
-    {"printer",                      StoreWord,         DB_ID_PRINTERENABLED},
-    {"printerdatedelimiter",         StoreWord,         DB_ID_PRINTERDATEDELIMITER},
-    {"printerdateformat",            StoreWord,         DB_ID_PRINTERDATEFORMAT},
-    {"printerfont",                  StoreWord,         DB_ID_PRINTERFONT, "largecomic largecine smallcomic smallcine"},
-    {"printerfontresize",            StoreNumber,       DB_ID_PRINTERFONTRESIZE},
-    {"printerindex",                 StoreNumber,       DB_ID_PRINTERINDEX},
-    {"printerindexdigits",           StoreNumber,       DB_ID_PRINTERINDEXDIGITS},
-    {"printerindexformat",           StoreWord,         DB_ID_PRINTERINDEXFORMAT},
-    {"printerindexincrement",        StoreWord,         DB_ID_PRINTERINDEXINCREMENT},
-    {"printerindexreset",            StoreWord,         DB_ID_PRINTERINDEXRESET},
-    {"printerindexresetvalue",       StoreNumber,       DB_ID_PRINTERINDEXRESETVALUE},
-    {"printerposition",              StoreNumber,       DB_ID_PRINTERPOSITION},
-    {"printertimeformat",            StoreWord,         DB_ID_PRINTERTIMEFORMAT},
-    {"printerwritesequence1",        StoreText,         DB_ID_PRINTERWRITESEQUENCESTRING},
-    {"printerwritesequencemessage1", StoreText,         DB_ID_PRINTERWRITESEQUENCEMESSAGE1},
-    {"printertest",                  StoreWord,         DB_ID_PRINTERTEST},
-    {"printonimagefront",            StoreWord,         DB_ID_PRINTONIMAGEFRONT},
-    {"printonimagepositionx",        StoreNumber,       DB_ID_PRINTONIMAGEPOSITIONX},
-    {"printonimagepositiony",        StoreNumber,       DB_ID_PRINTONIMAGEPOSITIONY},
-    {"printonimagerear",             StoreWord,         DB_ID_PRINTONIMAGEREAR},
-    {"countonlymode",                StoreWord,         DB_ID_COUNTONLYMODE},
+    {"multifeedlength",              StoreSettingNumber,       DB_ID_PAGESIZELIMIT},
+    {"multifeedresponse",            StoreSettingKeyword,         DB_ID_MULTIFEEDRESPONSE},
+    {"multifeedsound",               StoreSettingText,         DB_ID_MULTIFEEDSOUND},
+    {"multifeeduddssensitivity",     StoreSettingKeyword,         DB_ID_ULTRASONICSENSITIVITY},
+    {"paperdetected",                StorePaperDetected,        DB_ID_FEEDERLOADED},
+    {"paperjamresponse",             StoreSettingKeyword,         DB_ID_PAPERJAMRESPONSE},
+    {"papersource",                  StoreSettingKeyword,         DB_ID_PAPERSOURCE, "adf flatbed"},
+    {"patchtogglemode",              StoreSettingKeyword,         DB_ID_TOGGLEPATCH, "none bothsides sameside detectonly"},
+    {"patchtype10",                  StoreSettingKeyword,         DB_ID_PATCHTYPE10},
+    {"patchtype11",                  StoreSettingKeyword,         DB_ID_PATCHTYPE11},
+    {"patchtype12",                  StoreSettingKeyword,         DB_ID_PATCHTYPE12},
+    {"patchtype13",                  StoreSettingKeyword,         DB_ID_PATCHTYPE13},
+    {"patchtype14",                  StoreSettingKeyword,         DB_ID_PATCHTYPE14},
+    {"patchtype15",                  StoreSettingKeyword,         DB_ID_PATCHTYPE15},
+    {"powerofftimeout",              StoreSettingNumber,       DB_ID_POWEROFFTIMEOUT},
+    {"powerofftimeoutenabled",       StoreSettingKeyword,         DB_ID_POWEROFFTIMEOUTENABLED},
+    {"printer",                      StoreSettingKeyword,         DB_ID_PRINTERENABLED},
+    {"printerdatedelimiter",         StoreSettingKeyword,         DB_ID_PRINTERDATEDELIMITER},
+    {"printerdateformat",            StoreSettingKeyword,         DB_ID_PRINTERDATEFORMAT},
+    {"printerfont",                  StoreSettingKeyword,         DB_ID_PRINTERFONT, "largecomic largecine smallcomic smallcine"},
+    {"printerfontresize",            StoreSettingNumber,       DB_ID_PRINTERFONTRESIZE},
+    {"printerindex",                 StoreSettingNumber,       DB_ID_PRINTERINDEX},
+    {"printerindexdigits",           StoreSettingNumber,       DB_ID_PRINTERINDEXDIGITS},
+    {"printerindexformat",           StoreSettingKeyword,         DB_ID_PRINTERINDEXFORMAT},
+    {"printerindexincrement",        StoreSettingKeyword,         DB_ID_PRINTERINDEXINCREMENT},
+    {"printerindexreset",            StoreSettingKeyword,         DB_ID_PRINTERINDEXRESET},
+    {"printerindexresetvalue",       StoreSettingNumber,       DB_ID_PRINTERINDEXRESETVALUE},
+    {"printerposition",              StoreSettingNumber,       DB_ID_PRINTERPOSITION},
+    {"printertimeformat",            StoreSettingKeyword,         DB_ID_PRINTERTIMEFORMAT},
+    {"printerwritesequence1",        StoreSettingText,         DB_ID_PRINTERWRITESEQUENCESTRING},
+    {"printerwritesequencemessage1", StoreSettingText,         DB_ID_PRINTERWRITESEQUENCEMESSAGE1},
+    {"printertest",                  StoreSettingKeyword,         DB_ID_PRINTERTEST},
+    {"printonimagefront",            StoreSettingKeyword,         DB_ID_PRINTONIMAGEFRONT},
+    {"printonimagepositionx",        StoreSettingNumber,       DB_ID_PRINTONIMAGEPOSITIONX},
+    {"printonimagepositiony",        StoreSettingNumber,       DB_ID_PRINTONIMAGEPOSITIONY},
+    {"printonimagerear",             StoreSettingKeyword,         DB_ID_PRINTONIMAGEREAR},
+    {"countonlymode",                StoreSettingKeyword,         DB_ID_COUNTONLYMODE},
     {"timedate",                     StoreDeviceText,   DB_ID_TIMEDATE},
     {"timedateutc",                  StoreDeviceText,   DB_ID_TIMEDATEUTC},
 };
@@ -196,4 +198,4 @@ constexpr DpRow s_rows[] = {
 
 } // namespace
 
-constinit const std::span<const DpRow> g_dpConfig = s_rows;
+constinit const std::span<const DpElementHandler> g_dpConfig = s_rows;

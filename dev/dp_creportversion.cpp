@@ -12,7 +12,7 @@ using Setter = void (CDbVersion::*)(const char*);
 
 // Stores a version for the device that is selected in the database.
 template <Setter t_feeder, Setter t_flatbed>
-static bool Store(CDispatch& a_reply, const DpRow&, const char* a_content)
+static bool StoreVersion(CDispatch& a_reply, const DpElementHandler&, const char* a_content)
 {
     const bool isFlatbed = a_reply.database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED;
     (a_reply.database.GetDbVersion()->*(isFlatbed ? t_flatbed : t_feeder))(a_content);
@@ -20,7 +20,7 @@ static bool Store(CDispatch& a_reply, const DpRow&, const char* a_content)
 }
 
 // Formats a version number. 3020000 becomes "3.2", and 6010203 becomes "6.1.2.3".
-static std::string TextOf(int a_number)
+static std::string FormatVersion(int a_number)
 {
     const int last = a_number % 100;
     const int third = a_number % 10'000 / 100;
@@ -36,30 +36,32 @@ static std::string TextOf(int a_number)
     return text;
 }
 
-static bool StoreNumber(CDispatch& a_reply, const DpRow& a_row, const char* a_content)
+static bool StoreVersionNumber(CDispatch& a_reply, const DpElementHandler& a_row,
+                               const char* a_content)
 {
-    const std::string text =
-        std::strchr(a_content, '.') != nullptr ? a_content : TextOf(DpNumber(a_content));
-    return Store<&CDbVersion::SetVersionNumberAdf, &CDbVersion::SetVersionNumberFlatbed>(
+    const std::string text = std::strchr(a_content, '.') != nullptr
+                                 ? a_content
+                                 : FormatVersion(DpParseNumber(a_content));
+    return StoreVersion<&CDbVersion::SetVersionNumberAdf, &CDbVersion::SetVersionNumberFlatbed>(
                a_reply, a_row, text.c_str()) &&
-           Store<&CDbVersion::SetVersionFirmwareAdf, &CDbVersion::SetVersionFirmwareFlatbed>(
+           StoreVersion<&CDbVersion::SetVersionFirmwareAdf, &CDbVersion::SetVersionFirmwareFlatbed>(
                a_reply, a_row, text.c_str());
 }
 
 // clang-format off
-#define DP_STORE(a_name) Store<&CDbVersion::SetVersion##a_name##Adf, &CDbVersion::SetVersion##a_name##Flatbed>
-static constexpr DpRow s_version[] = {
-    {"versionnumber", StoreNumber},
+#define DP_STORE(a_name) StoreVersion<&CDbVersion::SetVersion##a_name##Adf, &CDbVersion::SetVersion##a_name##Flatbed>
+static constexpr DpElementHandler s_version[] = {
+    {"versionnumber", StoreVersionNumber},
     {"versiontext",   DP_STORE(Text)},
 };
-static constexpr DpRow s_versionUser[] = {
+static constexpr DpElementHandler s_versionUser[] = {
     {"versiontesselin",    DP_STORE(Tesselin)},
     {"versionfirmware",    DP_STORE(Firmware)},
     {"versionfirmwaretcm", DP_STORE(FirmwareTcm)},
     {"versionmirel",       DP_STORE(Mirel)},
     {"versiondevice",      DP_STORE(Device)},
-    {"versionui",          Store<&CDbVersion::SetVersionUi, &CDbVersion::SetVersionUi>},
+    {"versionui",          StoreVersion<&CDbVersion::SetVersionUi, &CDbVersion::SetVersionUi>},
 };
 // clang-format on
-constinit const std::span<const DpRow> g_dpVersion = s_version;
-constinit const std::span<const DpRow> g_dpVersionUser = s_versionUser;
+constinit const std::span<const DpElementHandler> g_dpVersion = s_version;
+constinit const std::span<const DpElementHandler> g_dpVersionUser = s_versionUser;

@@ -1,5 +1,5 @@
-// DriverEntry and DataEntry, the functions that the library exports to front ends. EndAll destroys
-// the objects that they use when the process ends.
+// DriverEntry and DataEntry, the functions that the library exports to front ends.
+// CloseDriverAndDataAtExit destroys the objects that they use when the process ends.
 
 #include "drv/driverentry.h"
 
@@ -26,18 +26,19 @@ static constexpr auto s_fail = COsXmlTask::ReportStatusFail;
 // a thread must hold the lock exclusively, because another thread may still be querying events.
 static std::shared_timed_mutex s_driverLock;
 // The driver. Its destructor isn't called automatically when the process ends, because a host
-// thread may still be using the driver. EndAll destroys the driver if possible.
-static OsLasting<OsPtr<CDriver>> s_place;
-static OsPtr<CDriver>& s_driver = *s_place;
-static unsigned s_drivers = 0;             // number of drivers created so far
-static std::atomic<bool> s_isOver = false; // the driver was destroyed because the process ends
+// thread may still be using the driver. CloseDriverAndDataAtExit destroys the driver if possible.
+static OsNeverDestroyed<OsPtr<CDriver>> s_driverStorage;
+static OsPtr<CDriver>& s_driver = *s_driverStorage;
+static unsigned s_driverCount = 0; // number of drivers created so far
+static std::atomic<bool> s_wasClosedAtExit =
+    false; // the driver was destroyed because the process ends
 
-static Replies<DriverEntry> s_replies;
+static ReplyStorage<DriverEntry> s_replies;
 
-static void MakeDriver(const char* a_task)
+static void CreateDriverObject(const char* a_openingTask)
 {
     const std::unique_lock alone(s_driverLock);
-    if (s_driver != nullptr || !DrvOsServicesStart(a_task)) {
+    if (s_driver != nullptr || !DrvOsServicesStart(a_openingTask)) {
         return;
     }
     if (CDatabase::Exists()) {
@@ -45,44 +46,45 @@ static void MakeDriver(const char* a_task)
         DrvOsServicesStop();
         return;
     }
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     s_driver = OS_NEW(CDriver);
-    if (shortage.HasBeen()) {
+    if (shortage.HasOccurred()) {
         s_driver.reset(); // there wasn't enough memory for all parts of the driver
     }
     if (s_driver == nullptr) {
         DrvOsServicesStop();
     } else {
-        ++s_drivers;
+        ++s_driverCount;
     }
 }
 
-static void EndDriver()
+static void DestroyDriverObject()
 {
     const std::unique_lock alone(s_driverLock);
     s_driver.reset();
     DrvOsServicesStop();
 }
 
-static void EndAll(); // called when the process ends
+static void CloseDriverAndDataAtExit(); // called when the process ends
 
 // Returns true if a_command succeeds even though no driver exists. This always applies to
 // <interfaceclose>. When the process ends, objects of the host process may also send other commands
 // that end an operation, although the driver has already been destroyed.
-static bool IsDone(std::string_view a_command)
+static bool SucceedsWithoutDriver(std::string_view a_command)
 {
     constexpr std::string_view ends[] = {"imageend", "scanend", "uiend", "sessionend"};
-    return a_command == "interfaceclose" || (s_isOver && std::ranges::count(ends, a_command) != 0);
+    return a_command == "interfaceclose" ||
+           (s_wasClosedAtExit && std::ranges::count(ends, a_command) != 0);
 }
 
 const char* DriverEntry(const char* a_task)
 {
     errno = 0;
-    return DrvAnswer(a_task, s_fail(), [](const char* a_given) -> const char* {
-        const std::string_view command = DrvCommandOf(a_given);
-        const char* const otherwise = IsDone(command) ? s_success() : s_fail();
+    return DrvProcessTask(a_task, s_fail(), [](const char* a_given) -> const char* {
+        const std::string_view command = DrvGetFirstCommandName(a_given);
+        const char* const otherwise = SucceedsWithoutDriver(command) ? s_success() : s_fail();
         if (command == "interfaceopen") {
-            MakeDriver(a_given);
+            CreateDriverObject(a_given);
         }
         std::shared_lock shared(s_driverLock);
         if (s_driver == nullptr) {
@@ -90,12 +92,12 @@ const char* DriverEntry(const char* a_task)
         }
         const char* reply = nullptr;
         const bool isLast = s_driver->DriverEntry(a_given, command, &reply);
-        const char* const kept = s_replies.Keep(reply, isLast ? otherwise : reply);
+        const char* const kept = s_replies.StoreReplyCopy(reply, isLast ? otherwise : reply);
         if (isLast) {
             shared.unlock();
-            EndDriver();
+            DestroyDriverObject();
         } else {
-            OsExpectEnd(EndAll);
+            OsRegisterExitHandler(CloseDriverAndDataAtExit);
         }
         return kept;
     });
@@ -106,20 +108,20 @@ const char* DriverEntry(const char* a_task)
 // If a driver exists when DataEntry receives <interfaceopen>, DataEntry uses the data object of the
 // driver. Otherwise it creates its own object, s_ownData.
 static OsMutex s_dataLock; // held while a task is processed
-static OsLasting<OsPtr<CDevData>> s_ownPlace;
-static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownPlace;
-// The number of the driver whose data object DataEntry uses (see s_drivers), or 0.
-static unsigned s_borrowedFrom OS_GUARDED_BY(s_dataLock) = 0;
+static OsNeverDestroyed<OsPtr<CDevData>> s_ownDataStorage;
+static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownDataStorage;
+// The number of the driver whose data object DataEntry uses (see s_driverCount), or 0.
+static unsigned s_dataDriverNumber OS_GUARDED_BY(s_dataLock) = 0;
 
-static Replies<DataEntry> s_dataReplies;
+static ReplyStorage<DataEntry> s_dataReplies;
 
-static bool OpenData(const char* a_task) OS_REQUIRES(s_dataLock)
+static bool OpenScannerData(const char* a_openingTask) OS_REQUIRES(s_dataLock)
 {
-    if (!DrvOsServicesStart(a_task)) {
+    if (!DrvOsServicesStart(a_openingTask)) {
         return false;
     }
     if (s_driver != nullptr) {
-        s_borrowedFrom = s_drivers;
+        s_dataDriverNumber = s_driverCount;
         return true;
     }
     s_ownData = OS_NEW(CDevData);
@@ -129,41 +131,42 @@ static bool OpenData(const char* a_task) OS_REQUIRES(s_dataLock)
     return s_ownData != nullptr;
 }
 
-static void CloseData() OS_REQUIRES(s_dataLock)
+static void CloseScannerData() OS_REQUIRES(s_dataLock)
 {
     s_ownData.reset();
-    s_borrowedFrom = 0;
+    s_dataDriverNumber = 0;
     DrvOsServicesStop();
 }
 
 const char* DataEntry(const char* a_task)
 {
     errno = 0;
-    return DrvAnswer(a_task, s_fail(), [](const char* a_given) -> const char* {
+    return DrvProcessTask(a_task, s_fail(), [](const char* a_given) -> const char* {
         const std::shared_lock shared(s_driverLock); // the driver must not be destroyed now
         const OsGuard guard(s_dataLock);
-        if (s_borrowedFrom != 0 && (s_driver == nullptr || s_borrowedFrom != s_drivers)) {
+        if (s_dataDriverNumber != 0 &&
+            (s_driver == nullptr || s_dataDriverNumber != s_driverCount)) {
             OS_LOG_SEVERE("DriverEntry was closed before DataEntry");
-            CloseData();
+            CloseScannerData();
             return nullptr;
         }
-        if (s_ownData == nullptr && s_borrowedFrom == 0) {
-            const std::string_view command = DrvCommandOf(a_given);
+        if (s_ownData == nullptr && s_dataDriverNumber == 0) {
+            const std::string_view command = DrvGetFirstCommandName(a_given);
             if (command != "interfaceopen") {
                 return command == "interfaceclose" ? s_success() : nullptr;
             }
-            if (!OpenData(a_given)) {
+            if (!OpenScannerData(a_given)) {
                 return nullptr;
             }
-            OsExpectEnd(EndAll);
+            OsRegisterExitHandler(CloseDriverAndDataAtExit);
         }
         CDev* const device = s_driver == nullptr ? nullptr : &s_driver->GetDevice();
         CDevData* const data = s_ownData == nullptr ? device->GetDevData() : s_ownData.get();
         const char* reply = nullptr;
         const bool isLast = data->DataEntry(a_given, &reply, device);
-        const char* const kept = s_dataReplies.Keep(reply, isLast ? s_success() : reply);
+        const char* const kept = s_dataReplies.StoreReplyCopy(reply, isLast ? s_success() : reply);
         if (isLast) {
-            CloseData();
+            CloseScannerData();
         }
         return kept;
     });
@@ -173,7 +176,7 @@ const char* DataEntry(const char* a_task)
 
 // Closes everything when the process exits. If another thread is processing a task, waits up to 3
 // seconds for it.
-static void EndAll()
+static void CloseDriverAndDataAtExit()
 {
     constexpr std::chrono::seconds patience(3);
     // This must be system_clock: the thread sanitizer doesn't support timed waits with
@@ -182,17 +185,17 @@ static void EndAll()
     if (!alone) {
         // The task is still running. Block calls to device libraries, because the process destroys
         // their data next.
-        return CDevDevice::ShutDoors();
+        return CDevDevice::BlockLibraryCalls();
     }
     const OsGuard guard(s_dataLock);
-    if (s_ownData != nullptr || s_borrowedFrom != 0) {
-        CloseData();
+    if (s_ownData != nullptr || s_dataDriverNumber != 0) {
+        CloseScannerData();
     }
     if (s_driver != nullptr) {
-        OsEndElsewhere([] {
+        OsRunInNewThreadAtExit([] {
             s_driver.reset();
             DrvOsServicesStop();
         });
-        s_isOver = true;
+        s_wasClosedAtExit = true;
     }
 }

@@ -14,55 +14,58 @@
 
 CDriver::CDriver()
     : m_pnpFilter(m_database),
-      m_device(&m_database,
-               {.scanFromFlatbed = [this] { m_flatbed.Start(false); },
-                .pnpChange = [this](const std::string& a_list) { PnpChange(a_list); },
-                .offerRecord =
-                    [this](EDEVSTS a_status, const char* a_text, const char* a_deviceText) {
-                        return m_assistant.Offer(a_status, a_text, a_deviceText);
-                    },
-                .rest = [this](int a_milliseconds) { return m_gui.Rest(a_milliseconds); },
-                .showMessage =
-                    [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
-                        m_gui.Tell({a_dialog, a_message, OsStrOr(a_text), a_value});
-                    }}),
+      m_device(
+          &m_database,
+          {.continueOnFlatbed = [this] { m_flatbedContinuation.Start(false); },
+           .notifyPnpChange = [this](const std::string& a_list) { PnpChange(a_list); },
+           .processRecord =
+               [this](EDEVSTS a_status, const char* a_text, const char* a_deviceText) {
+                   return m_assistant.InterceptScanOutput(a_status, a_text, a_deviceText);
+               },
+           .sleepAllowingTasks =
+               [this](int a_milliseconds) { return m_gui.WaitWithoutTaskLock(a_milliseconds); },
+           .showMessage =
+               [this](EDEVDLG a_dialog, EDEVMSG a_message, const char* a_text, int a_value) {
+                   m_gui.ShowUserMessage({a_dialog, a_message, OsStrOrDefault(a_text), a_value});
+               }}),
       m_gui(m_database, m_device, *this), m_assistant(m_database, m_device),
-      m_flatbed(*this, m_device, m_database), m_fsm(m_gui),
+      m_flatbedContinuation(*this, m_device, m_database), m_fsm(m_gui),
       m_dispatch({*this, m_database, m_device, m_gui}, m_fsm)
 {
     m_database.GetDbVersion()->SetVersionDriver(g_poscfg->GetVersion());
 }
 
-void CDriver::PnpChange(const std::string& a_list)
+void CDriver::PnpChange(const std::string& a_deviceListXml)
 {
     if (m_fsm.GetCurrentState() <= DRV_STATE_OPENED) {
         return;
     }
-    const std::string list = m_pnpFilter.Filter(a_list);
+    const std::string list = m_pnpFilter.RemoveUsedFlatbed(a_deviceListXml);
     if (!list.empty()) {
         m_device.Events().Set(DEV_EVENT_PNPCHANGE, list.c_str());
     }
 }
 
-bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const char** a_reply)
+bool CDriver::DriverEntry(const char* a_task, std::string_view a_firstCommand, const char** a_reply)
 {
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<CALLER2DRV>%s</CALLER2DRV>", a_task);
     bool isLast = false;
-    if (a_command == "get" && strstr(a_task, "<id>eventlist</id>") != nullptr) {
-        AnswerEvents(a_task, a_reply);
+    if (a_firstCommand == "get" && strstr(a_task, "<id>eventlist</id>") != nullptr) {
+        ReplyWithEvents(a_task, a_reply);
     } else {
-        bool isAwaiting =
-            m_gui.HasProgram() && m_dispatch.IsInterrupting(a_task, a_command) && m_gui.Interrupt();
+        bool isAwaiting = m_gui.HasStartedProgram() &&
+                          m_dispatch.DoesTaskInterruptSettingsWindow(a_task, a_firstCommand) &&
+                          m_gui.CancelWindowOperationsAndWait();
         OsGuard guard(m_taskLock);
         // Another command of the settings window may have started before this thread got the lock.
-        while (isAwaiting && m_gui.IsDoing()) {
+        while (isAwaiting && m_gui.IsWindowCommandRunning()) {
             guard.Unlock();
-            isAwaiting = m_gui.Interrupt();
+            isAwaiting = m_gui.CancelWindowOperationsAndWait();
             guard.Relock();
         }
-        m_device.ApplyNews();
-        isLast = Do(a_task, a_command);
-        m_isOver = m_isOver || isLast;
+        m_device.ApplyReportedChanges();
+        isLast = ExecuteTaskAndCheckIfLast(a_task, a_firstCommand);
+        m_hasProcessedLastTask = m_hasProcessedLastTask || isLast;
         *a_reply = m_database.GetXmlTask()->GetTaskBuffer();
     }
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
@@ -71,11 +74,11 @@ bool CDriver::DriverEntry(const char* a_task, std::string_view a_command, const 
 
 // Front ends also query events while another task is processed, for example to show its progress.
 // So this function never waits for the task lock.
-void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
+void CDriver::ReplyWithEvents(const char* a_task, const char** a_reply)
 {
     const auto applyNews = [this] {
         if (m_taskLock.try_lock()) {
-            m_device.ApplyNews();
+            m_device.ApplyReportedChanges();
             m_taskLock.unlock();
         }
     };
@@ -84,54 +87,54 @@ void CDriver::AnswerEvents(const char* a_task, const char** a_reply)
     uint64_t reply = 0;
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
-    m_device.Events().Report(&m_events);
+    m_device.Events().MoveEventsToReply(&m_eventReply);
     // Also apply reports that have arrived since the first call. After an event such as a lost
     // connection, the front end may not send another task.
     applyNews();
-    m_events.SetId(static_cast<int64_t>(id));
-    m_events.SetReplyId(static_cast<int64_t>(reply));
-    *a_reply = m_events.GetTaskBuffer();
+    m_eventReply.SetId(static_cast<int64_t>(id));
+    m_eventReply.SetReplyId(static_cast<int64_t>(reply));
+    *a_reply = m_eventReply.GetTaskBuffer();
 }
 
-bool CDriver::Do(const char* a_task, std::string_view a_command)
+bool CDriver::ExecuteTaskAndCheckIfLast(const char* a_task, std::string_view a_firstCommand)
 {
     // Begin with the status "fail". The reply keeps this status if no handler writes another one.
     m_database.SetTaskId(m_database.GetTaskId() + 1);
     m_database.SetReplyId(COsXmlTask::GetTaskId(a_task));
-    Answer("fail");
-    if (m_isOver) {
+    WriteStatusReply("fail");
+    if (m_hasProcessedLastTask) {
         return false; // another thread has closed the driver
     }
-    const bool isLast = m_dispatch.Process(a_task, a_command);
+    const bool isLast = m_dispatch.Process(a_task, a_firstCommand);
     if (m_database.GetXmlTask()->IsError(true)) {
         OS_LOG_ERROR("the reply doesn't fit...");
-        Answer("fail");
+        WriteStatusReply("fail");
     }
     return isLast;
 }
 
 // ---- The scanner lock
 
-bool CDriver::IsScannerLost() const
+bool CDriver::IsScannerOffline() const
 {
     return m_fsm.GetCurrentState() > DRV_STATE_OPENED &&
-           DbAt(DB_ID_DEVICEONLINE).Number() != DB_ID_DEVICEONLINE_ENUM_TRUE;
+           DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() != DB_ID_DEVICEONLINE_ENUM_TRUE;
 }
 
-const char* CDriver::TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_hold)
+const char* CDriver::LockScannerOrGetRefusal(const DrvCommand& a_command, DrvScannerLock* a_lock)
 {
-    if (a_command.scanner == DrvScanner::OWN) {
+    if (a_command.scanner == DrvScannerLocking::BY_COMMAND) {
         return nullptr;
     }
-    if (IsScannerLost()) {
+    if (IsScannerOffline()) {
         return "disconnected";
     }
-    if (m_isLockedByCaller) {
+    if (m_isLockedByFrontEnd) {
         return nullptr;
     }
     const EDEVSTS status = m_device.ResourceLock();
     if (status == DEV_STS_SUCCESS) {
-        a_hold->reset(&m_device);
+        a_lock->reset(&m_device);
         return nullptr;
     }
     OS_LOG_ERROR("Failed to lock the resource %d for <%.*s>", status,
@@ -140,29 +143,29 @@ const char* CDriver::TakeScanner(const DrvCommand& a_command, DrvScannerHold* a_
                                                                 : "fail";
 }
 
-const char* CDriver::LockForCaller()
+const char* CDriver::LockScannerForFrontEnd()
 {
-    if (IsScannerLost()) {
+    if (IsScannerOffline()) {
         return "disconnected";
     }
     const bool isLocked = m_device.ResourceLock() == DEV_STS_SUCCESS;
-    m_isLockedByCaller = m_isLockedByCaller || isLocked;
+    m_isLockedByFrontEnd = m_isLockedByFrontEnd || isLocked;
     return isLocked ? "success" : "fail";
 }
 
 void CDriver::EndSession()
 {
-    m_isLockedByCaller = false;
+    m_isLockedByFrontEnd = false;
     m_device.SessionEnd();
 }
 
 // Each step is executed, even if an earlier one has thrown an exception.
 void CDriver::Close()
 {
-    OsCatch([this] { m_gui.Stop(); }, 0);
-    OsCatch([this] { m_flatbed.End(); }, 0);
-    OsCatch([this] { m_assistant.ScanEnd(); }, 0);
-    OsCatch([this] { m_device.Scan().End(); }, 0);
-    OsCatch([this] { EndSession(); }, 0); // also releases the scanner lock
-    OsCatch([this] { m_device.InterfaceClose(); }, 0);
+    OsCatchExceptions([this] { m_gui.Stop(); }, 0);
+    OsCatchExceptions([this] { m_flatbedContinuation.StopAndWait(); }, 0);
+    OsCatchExceptions([this] { m_assistant.ScanEnd(); }, 0);
+    OsCatchExceptions([this] { m_device.Scan().End(); }, 0);
+    OsCatchExceptions([this] { EndSession(); }, 0); // also releases the scanner lock
+    OsCatchExceptions([this] { m_device.InterfaceClose(); }, 0);
 }

@@ -15,7 +15,7 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-static constexpr int s_pause = 5; // milliseconds between two checks
+static constexpr int s_pauseMs = 5; // milliseconds between two checks
 
 bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
 {
@@ -23,9 +23,10 @@ bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
         DB_ID_PAPERSOURCE_ENUM_ADFFLATBED,         DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED,
         DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED,
         DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED};
-    if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE ||
-        std::ranges::count(s_sources, DbAt(DB_ID_PAPERSOURCE).Number()) == 0 ||
-        m_database.GetScanSource() != DB_SCANSOURCE_ADF || m_device.Scan().GetRemaining() == 0) {
+    if (DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE ||
+        std::ranges::count(s_sources, DbGetSetting(DB_ID_PAPERSOURCE).GetNumber()) == 0 ||
+        m_database.GetScanSource() != DB_SCANSOURCE_ADF ||
+        m_device.Scan().GetRemainingImageCount() == 0) {
         return false;
     }
     const long wish = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, 2);
@@ -35,34 +36,35 @@ bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
     if (!m_database.Config().Exists("paperdetectable", DB_CONFIGTARGET_FLATBED)) {
         return false;
     }
-    const DpFromScanner exchange;
+    const DpFromScannerScope exchange;
     return m_device.GetConfig(DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FEEDERLOADED) == DEV_STS_SUCCESS &&
-           DbAt(DB_ID_FEEDERLOADED).Number(DbOf::KEPT) == DB_ID_FEEDERLOADED_ENUM_TRUE;
+           DbGetSetting(DB_ID_FEEDERLOADED).GetNumber(DbValueKind::STORED) ==
+               DB_ID_FEEDERLOADED_ENUM_TRUE;
 }
 
-void CDrvFbAfterAdf::Allow()
+void CDrvFbAfterAdf::AllowNextStart()
 {
     const OsGuard guard(m_lock);
-    m_isAllowed = true;
+    m_isStartAllowed = true;
 }
 
-void CDrvFbAfterAdf::Start(bool a_isOfPages)
+void CDrvFbAfterAdf::Start(bool a_hasFeederImages)
 {
     const OsGuard guard(m_lock);
-    if (!std::exchange(m_isAllowed, false)) {
+    if (!std::exchange(m_isStartAllowed, false)) {
         return;
     }
-    m_isOfPages = a_isOfPages;
-    m_status.store(DEV_STS_NOIMAGEAVAILABLE);
-    if (m_thread.Start(a_isOfPages ? "fbafteradf" : "AdfToFlatbed",
+    m_hasFeederImages = a_hasFeederImages;
+    m_transitionStatus.store(DEV_STS_NOIMAGEAVAILABLE);
+    if (m_thread.Start(a_hasFeederImages ? "fbafteradf" : "AdfToFlatbed",
                        OsThreadMethod<&CDrvFbAfterAdf::PassBaton>, this) != OS_STS_SUCCESS) {
-        m_status.store(DEV_STS_FAIL); // the reason has been logged
+        m_transitionStatus.store(DEV_STS_FAIL); // the reason has been logged
     }
 }
 
 // This object's thread also calls this function, because it ends the scan from the feeder. Such a
 // call has no effect, because the thread can't wait for its own end.
-void CDrvFbAfterAdf::End()
+void CDrvFbAfterAdf::StopAndWait()
 {
     constexpr int longest = 120'000; // milliseconds; sending the settings may take long
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING &&
@@ -71,10 +73,10 @@ void CDrvFbAfterAdf::End()
     }
     {
         const OsGuard guard(m_lock);
-        m_isAllowed = false;
+        m_isStartAllowed = false;
     }
     m_thread.End(longest);
-    m_status.store(DEV_STS_SUCCESS);
+    m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 
 // Acquires the task lock as soon as the front end has released all images from the feeder. The
@@ -84,18 +86,18 @@ void CDrvFbAfterAdf::End()
 //
 // The function doesn't block on the lock, because the thread that calls End may hold the lock while
 // it waits for this thread.
-bool CDrvFbAfterAdf::AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn)
+bool CDrvFbAfterAdf::WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock)
 {
     constexpr std::chrono::seconds longest(10); // for a front end that never releases its images
     const auto last = std::chrono::steady_clock::now() + longest;
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        if (a_turn->try_lock()) {
-            if (!m_device.Scan().IsImageHeld() || std::chrono::steady_clock::now() > last) {
+        if (a_taskLock->try_lock()) {
+            if (!m_device.Scan().HasUnreleasedImages() || std::chrono::steady_clock::now() > last) {
                 return true;
             }
-            a_turn->unlock();
+            a_taskLock->unlock();
         }
-        m_thread.Rest(s_pause);
+        m_thread.Rest(s_pauseMs);
     }
     return false;
 }
@@ -103,21 +105,22 @@ bool CDrvFbAfterAdf::AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn)
 void CDrvFbAfterAdf::PassBaton()
 {
     std::unique_lock turn(m_driver.TaskLock(), std::defer_lock);
-    if (!AwaitTurn(&turn)) {
+    if (!WaitForTaskLock(&turn)) {
         return;
     }
     m_driver.ScanEnd();
-    const EOSSTS status = m_driver.ScanBegin(DRV_SCANTYPE_SCAN, m_isOfPages);
+    const EOSSTS status = m_driver.ScanBegin(DRV_SCANTYPE_SCAN, m_hasFeederImages);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("ScanBegin failed...%d", status);
     }
     turn.unlock();
     while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
            m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        m_thread.Rest(s_pause); // the front end gets the status after the user has read the reason
+        m_thread.Rest(
+            s_pauseMs); // the front end gets the status after the user has read the reason
     }
-    m_status.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS
-                   : status == OS_STS_DEVICEBUSY ? DEV_STS_BUSY
-                                                 : DEV_STS_PAPERJAM);
+    m_transitionStatus.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS
+                             : status == OS_STS_DEVICEBUSY ? DEV_STS_BUSY
+                                                           : DEV_STS_PAPERJAM);
     m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // makes the front end fetch the status
 }

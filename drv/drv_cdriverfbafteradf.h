@@ -29,27 +29,27 @@ public:
     // on the flatbed.
     bool CheckScanFbAfterAdf();
     // Starts the thread that continues the scan on the flatbed. Only the first call after Allow has
-    // an effect. Thread-safe. a_isOfPages is true if the feeder has returned images, and false if
-    // it was empty from the beginning.
-    void Start(bool a_isOfPages);
+    // an effect. Thread-safe. a_hasFeederImages is true if the feeder has returned images, and
+    // false if it was empty from the beginning.
+    void Start(bool a_hasFeederImages);
     // Call this when the front end starts a scan. Start has no effect without it.
-    void Allow();
+    void AllowNextStart();
     // Stops the thread and waits for its end. Call this before a scan starts or ends.
-    void End();
+    void StopAndWait();
     // Returns the status to report to the front end instead of an image, for example while the
     // thread is running. DEV_STS_SUCCESS means that images can be fetched as usual.
-    EDEVSTS GetTransitionStatus() const { return m_status; }
+    EDEVSTS GetTransitionStatus() const { return m_transitionStatus; }
 
 private:
     void PassBaton();
-    bool AwaitTurn(std::unique_lock<OsRecursiveMutex>* a_turn);
+    bool WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock);
 
     CDriver& m_driver;
     CDev& m_device;
     CDatabase& m_database;
-    std::atomic<EDEVSTS> m_status = DEV_STS_SUCCESS;
-    bool m_isOfPages = false; // the argument of Start, for the thread
+    std::atomic<EDEVSTS> m_transitionStatus = DEV_STS_SUCCESS;
+    bool m_hasFeederImages = false; // the argument of Start, for the thread
     OsMutex m_lock;
-    bool m_isAllowed OS_GUARDED_BY(m_lock) = false;
+    bool m_isStartAllowed OS_GUARDED_BY(m_lock) = false;
     COsThread m_thread;
 };

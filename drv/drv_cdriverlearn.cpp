@@ -13,40 +13,41 @@
 namespace {
 
 // Turns on the mode for learning about color pages. The destructor turns it off again.
-class Learning {
+class ColorLearningScope {
 public:
-    explicit Learning(CDev& a_device) : m_device(a_device), m_logState(g_poslog->GetDsState())
+    explicit ColorLearningScope(CDev& a_device)
+        : m_device(a_device), m_logState(g_poslog->GetDsState())
     {
-        m_device.Events().SkipOthers(true);
-        DbAt(DB_ID_ACDLEARNMODE).Try(DB_ID_ACDLEARNMODE_ENUM_TRUE);
+        m_device.Events().SetOnlyButtonEvents(true);
+        DbGetSetting(DB_ID_ACDLEARNMODE).SetIfSupported(DB_ID_ACDLEARNMODE_ENUM_TRUE);
     }
-    ~Learning()
+    ~ColorLearningScope()
     {
-        DbAt(DB_ID_ACDLEARNMODE).Try(DB_ID_ACDLEARNMODE_ENUM_FALSE);
+        DbGetSetting(DB_ID_ACDLEARNMODE).SetIfSupported(DB_ID_ACDLEARNMODE_ENUM_FALSE);
         g_poslog->SetDsState(m_logState);
-        m_device.Events().SkipOthers(false);
+        m_device.Events().SetOnlyButtonEvents(false);
     }
-    Learning(const Learning&) = delete;
-    Learning& operator=(const Learning&) = delete;
+    ColorLearningScope(const ColorLearningScope&) = delete;
+    ColorLearningScope& operator=(const ColorLearningScope&) = delete;
 
 private:
     CDev& m_device;
     const int m_logState;
-    const CDbDoing m_state{DB_STATE_COLORLEARNING};
+    const CDbStateScope m_state{DB_STATE_COLORLEARNING};
 };
 
 // The lowest color amount and threshold in the reports of the scanned images, and the number of
 // sheets. The first two are empty until a report contains a number.
-struct Learnt {
+struct LearnedColorLimits {
     std::optional<int> amount;
     std::optional<int> threshold;
     int sheets = 0;
 
-    void Take(const DevOutput& a_image)
+    void UpdateFromImage(const DevScanOutput& a_image)
     {
         const auto least = [&](const char* a_element, std::optional<int> a_before) {
             const std::optional<int> number =
-                OsStrNumber<int>(OsXmlElement(a_image.text, a_element)); // may be "unknown"
+                OsStrToNumber<int>(OsXmlReadElement(a_image.text, a_element)); // may be "unknown"
             return number ? std::min(a_before.value_or(*number), *number) : a_before;
         };
         amount = least("autocoloramount", amount);
@@ -57,7 +58,7 @@ struct Learnt {
 
 } // namespace
 
-static void Fill(std::string* a_text, int a_number)
+static void ReplaceNumberPlaceholder(std::string* a_text, int a_number)
 {
     const size_t place = a_text->find("%d");
     if (place != a_text->npos) {
@@ -70,36 +71,39 @@ static void Fill(std::string* a_text, int a_number)
 //
 // Nothing changes if the setting is disabled. This is the case if the scanner detects color pages
 // in another way.
-static void Store(EDBID a_id, EDBBIN a_bin, int a_value)
+static void StoreLearnedValue(EDBID a_settingId, EDBBIN a_bin, int a_value)
 {
-    if (DbAt(a_id, a_bin).Set(a_value) != DB_STS_SUCCESS) {
+    if (DbGetSetting(a_settingId, a_bin).Set(a_value) != DB_STS_SUCCESS) {
         return;
     }
-    const bool isSame = DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
-    for (const EDBBIN bin : {DbSameSide(a_bin), DbOtherSide(a_bin), DbOppositeImage(a_bin)}) {
-        if (const DbSetting other = DbAt(a_id, bin);
-            other && (isSame || bin == DbSameSide(a_bin))) {
-            other->Put(a_value);
+    const bool isSame =
+        DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() == DB_ID_SIDESDIFFERENT_ENUM_FALSE;
+    for (const EDBBIN bin :
+         {DbOtherImageSameSide(a_bin), DbSameImageOtherSide(a_bin), DbOtherImageOtherSide(a_bin)}) {
+        if (const DbSetting other = DbGetSetting(a_settingId, bin);
+            other && (isSame || bin == DbOtherImageSameSide(a_bin))) {
+            other->StoreValue(a_value);
         }
     }
 }
 
-// Fetches all images of a scan, passes each one to a_look, and releases it. Returns the status with
-// which the scan has ended.
-EDEVSTS CDriver::TakeImages(const std::function<void(const DevOutput& a_image)>& a_look)
+// Fetches all images of a scan, passes each one to a_processImage, and releases it. Returns the
+// status with which the scan has ended.
+EDEVSTS
+CDriver::FetchAllImages(const std::function<void(const DevScanOutput& a_image)>& a_processImage)
 {
     constexpr int pause = 50; // milliseconds
     for (;;) {
-        DevOutput image;
-        const EDEVSTS status = m_gui.IsCanceled() ? DEV_STS_CANCEL : GetOutput(&image);
+        DevScanOutput image;
+        const EDEVSTS status = m_gui.IsScanCanceled() ? DEV_STS_CANCEL : GetOutput(&image);
         if (status == DEV_STS_SUCCESS) {
-            if (a_look) {
-                a_look(image);
+            if (a_processImage) {
+                a_processImage(image);
             }
-            m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
+            m_device.Scan().ImageEnd(OsXmlReadElement(image.text, "imagefilename"));
         } else if (status != DEV_STS_NOIMAGEAVAILABLE && status != DEV_STS_BUSY) {
             return status;
-        } else if (!m_gui.Rest(pause)) {
+        } else if (!m_gui.WaitWithoutTaskLock(pause)) {
             return DEV_STS_CANCEL;
         }
     }
@@ -111,24 +115,25 @@ EDEVSTS CDriver::AutoColorLearn()
 {
     constexpr int fewest = 5; // sheets
     OS_LOG_DEBUG(">>> AutoColorLearn...");
-    if (!DbAt(DB_ID_ACDLEARNMODE)) {
+    if (!DbGetSetting(DB_ID_ACDLEARNMODE)) {
         return DEV_STS_FAIL;
     }
-    const EDBBIN bin = DbBinOf(m_database.GetWindowBin());
-    Learnt learnt;
+    const EDBBIN bin = DbGetBin(m_database.GetWindowBin());
+    LearnedColorLimits learnt;
     const auto end = [this](EDEVSTS a_status, const char* a_label) {
         m_device.Messages().SetLastError(m_database.LabelGet(a_label, a_label).c_str());
         return a_status;
     };
 
-    const Learning learning(m_device);
+    const ColorLearningScope learning(m_device);
     m_database.Config().SetNumber("useendofsheet", 0);
     if (ScanBegin(DRV_SCANTYPE_COLORLEARN) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("StartScan failed...");
         return DEV_STS_FAIL;
     }
     g_poslog->SetDsState(5);
-    const EDEVSTS status = TakeImages([&](const DevOutput& a_image) { learnt.Take(a_image); });
+    const EDEVSTS status =
+        FetchAllImages([&](const DevScanOutput& a_image) { learnt.UpdateFromImage(a_image); });
     ScanEnd();
     switch (status) {
     case DEV_STS_ENDOFJOB:
@@ -149,17 +154,18 @@ EDEVSTS CDriver::AutoColorLearn()
     }
     // The images may report higher values than the settings allow.
     const auto cut = [bin](EDBID a_id, int a_value) {
-        return std::min(a_value, DbAt(a_id, bin).Limits().max);
+        return std::min(a_value, DbGetSetting(a_id, bin).GetLimits().max);
     };
     const int amount = cut(DB_ID_AUTOCOLORAMOUNT, *learnt.amount);
     const int threshold =
         cut(DB_ID_AUTOCOLORTHRESHOLD,
-            learnt.threshold.value_or(DbAt(DB_ID_AUTOCOLORTHRESHOLD, bin).Number(DbOf::KEPT)));
-    Store(DB_ID_AUTOCOLORAMOUNT, bin, amount);
-    Store(DB_ID_AUTOCOLORTHRESHOLD, bin, threshold);
+            learnt.threshold.value_or(
+                DbGetSetting(DB_ID_AUTOCOLORTHRESHOLD, bin).GetNumber(DbValueKind::STORED)));
+    StoreLearnedValue(DB_ID_AUTOCOLORAMOUNT, bin, amount);
+    StoreLearnedValue(DB_ID_AUTOCOLORTHRESHOLD, bin, threshold);
     std::string text = m_database.LabelGet("autocolorlearn_messagesuccess", "");
-    Fill(&text, amount);
-    Fill(&text, threshold);
+    ReplaceNumberPlaceholder(&text, amount);
+    ReplaceNumberPlaceholder(&text, threshold);
     m_device.Messages().SetLastError(text.c_str());
     return DEV_STS_SUCCESS;
 }
@@ -170,17 +176,17 @@ EDEVSTS CDriver::AutoColorLearn()
 EDEVSTS CDriver::EcdoCustomLearn()
 {
     OS_LOG_DEBUG(">>> EcdoCustomLearn...");
-    std::optional<CDbDoing> flatbed;
+    std::optional<CDbStateScope> flatbed;
     if (m_database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED) {
         flatbed.emplace(DB_STATE_FLATBEDSCAN);
     }
     m_database.Config().SetNumber("useendofsheet", 0);
-    m_device.Events().SkipOthers(true);
+    m_device.Events().SetOnlyButtonEvents(true);
     EDEVSTS status = DEV_STS_FAIL;
     if (ScanBegin(DRV_SCANTYPE_SCAN) == OS_STS_SUCCESS) {
-        status = TakeImages();
+        status = FetchAllImages();
         ScanEnd();
     }
-    m_device.Events().SkipOthers(false);
+    m_device.Events().SetOnlyButtonEvents(false);
     return status == DEV_STS_ENDOFJOB ? DEV_STS_SUCCESS : status;
 }

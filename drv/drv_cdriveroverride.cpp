@@ -9,11 +9,11 @@
 EOSSTS COverride::Process(const std::string& a_text, CDatabase* a_database)
 {
     COverride reader(a_database);
-    return OsXmlWalk(&reader,
-                     "<override enter='this.EnterOverride'>"
-                     "<documenttype enter='this.EnterDocumenttype'/>"
-                     "<ecdo enter='this.EnterEcdo'/></override>",
-                     a_text);
+    return OsXmlCallHandlers(&reader,
+                             "<override enter='this.EnterOverride'>"
+                             "<documenttype enter='this.EnterDocumenttype'/>"
+                             "<ecdo enter='this.EnterEcdo'/></override>",
+                             a_text);
 }
 
 EOSSTS COverride::EnterOverride(OsXmlCallback*)
@@ -24,7 +24,7 @@ EOSSTS COverride::EnterOverride(OsXmlCallback*)
 
 EOSSTS COverride::EnterDocumenttype(OsXmlCallback* a_callback)
 {
-    const DbLookupEnum* const type =
+    const DbValueNames* const type =
         CDbLookup::FindLexiconEnum(m_database.LookupEdbid(DB_ID_DOCUMENTTYPE), a_callback->content);
     if (type == nullptr) {
         OS_LOG_ERROR("Unable to find LookupLexiconEnum for %s", a_callback->content);

@@ -18,10 +18,10 @@
 
 // Deletes the encrypted copies of images that an earlier scan has written. Returns false if one of
 // them can't be deleted.
-bool CDriver::DeleteOldPages()
+bool CDriver::DeleteOldEncryptedCopies()
 {
-    DevDropCallerFolders();
-    const std::string pages = DevCallerFolder() + "/tmp*.pdf";
+    DevDeleteOldFrontEndFolders();
+    const std::string pages = DevFrontEndFolderPath() + "/tmp*.pdf";
     // This fails if there are no such files.
     std::ignore = COsFile::Delete(pages.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
     if (COsFile::Exists(pages.c_str())) {
@@ -31,80 +31,80 @@ bool CDriver::DeleteOldPages()
     return true;
 }
 
-EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_kind, bool a_isFlatbedRestart)
+EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart)
 {
-    m_hasImage = false;
-    m_kept.reset();
-    m_untold.reset();
+    m_hasReturnedImage = false;
+    m_pendingImage.reset();
+    m_statusAfterMessage.reset();
     if (!a_isFlatbedRestart) { // otherwise, the scan from the feeder continues
-        m_encryptedPages = 0;
+        m_encryptedCopyCount = 0;
         m_device.Scan().ResetStatistics();
-        if (!DeleteOldPages()) {
-            Answer("busy");
+        if (!DeleteOldEncryptedCopies()) {
+            WriteStatusReply("busy");
             return OS_STS_DEVICEBUSY;
         }
     }
 
-    const bool isPreview = a_kind == DRV_SCANTYPE_PREVIEW;
+    const bool isPreview = a_scanType == DRV_SCANTYPE_PREVIEW;
     if (!isPreview) {
         m_database.NotifyResetAll();
     }
-    m_flatbed.End();
+    m_flatbedContinuation.StopAndWait();
     m_device.Scan().End();
-    DbAt(DB_ID_PREVIEWMODE)
-        .Try(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
-    if (a_kind == DRV_SCANTYPE_SCAN) {
+    DbGetSetting(DB_ID_PREVIEWMODE)
+        .SetIfSupported(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
+    if (a_scanType == DRV_SCANTYPE_SCAN) {
         m_assistant.ScanBegin();
         // A scan that learns dropout colors doesn't continue on the flatbed.
         if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
-            m_flatbed.Allow();
+            m_flatbedContinuation.AllowNextStart();
         }
     }
-    m_gui.BeginScan();
+    m_gui.ShowScanProgress();
 
-    const EDEVSTS status = StartScan(a_isFlatbedRestart);
+    const EDEVSTS status = SendSettingsAndStartScan(a_isFlatbedRestart);
     if (status == DEV_STS_SUCCESS) {
         return OS_STS_SUCCESS;
     }
-    Answer(CDev::GetLexiconStatus(status));
-    m_gui.EndScan();
+    WriteStatusReply(CDev::GetLexiconStatus(status));
+    m_gui.HideScanProgress();
     ScanEnd();
     if (status != DEV_STS_CANCEL) {
         const std::string text = m_database.LabelGet("messageerror", "failed to start scan...");
         m_gui.Start();
-        m_gui.Tell({.dialog = DEV_DLG_MESSAGE,
-                    .message = DEV_MSG_ERROR,
-                    .text = text,
-                    .buttons = DEV_BUTTONS_OK});
+        m_gui.ShowUserMessage({.dialog = DEV_DLG_MESSAGE,
+                               .message = DEV_MSG_ERROR,
+                               .text = text,
+                               .buttons = DEV_BUTTONS_OK});
     }
     return status == DEV_STS_CANCEL ? OS_STS_CANCELLED : OS_STS_FAILED;
 }
 
-EOSSTS CDriver::ScanFromWindow()
+EOSSTS CDriver::StartScanFromSettingsWindow()
 {
     const EOSSTS status = ScanBegin(DRV_SCANTYPE_SCAN);
     if (status == OS_STS_SUCCESS) {
-        m_fsm.ScanFromWindow();
+        m_fsm.EnterScanState();
     }
     return status;
 }
 
 // Sends the settings to the scanner and starts the scan. The user may cancel both.
-EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
+EDEVSTS CDriver::SendSettingsAndStartScan(bool a_isFlatbedRestart)
 {
     EDEVSTS status = m_device.SetAttributes(false, a_isFlatbedRestart);
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("SetAttributes failed...%d", status);
         return status;
     }
-    if (!m_gui.IsCanceled()) {
+    if (!m_gui.IsScanCanceled()) {
         status = m_device.Scan().Begin();
     }
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("ScanBegin failed...%d", status);
         return status;
     }
-    if (m_gui.IsCanceled()) {
+    if (m_gui.IsScanCanceled()) {
         OS_LOG_DEBUG("Cancel detected...");
         return DEV_STS_CANCEL;
     }
@@ -115,23 +115,23 @@ EDEVSTS CDriver::StartScan(bool a_isFlatbedRestart)
 
 void CDriver::ScanEnd()
 {
-    m_flatbed.End();
+    m_flatbedContinuation.StopAndWait();
     m_assistant.ScanEnd();
     m_device.Scan().End();
-    DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
-    m_gui.ForgetScan();
+    DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).SetIfSupported(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
+    m_gui.ResetForNextScan();
 }
 
-void CDriver::LetGoOfScanner()
+void CDriver::ReleaseScannerAfterScan()
 {
     // If the settings window has locked the scanner, the scanner remains locked until the window is
-    // closed. IsShowWanted is already true while the window is being opened.
-    if (!m_windowHasScanner || !m_gui.IsShowWanted()) {
+    // closed. IsSettingsWindowRequested is already true while the window is being opened.
+    if (!m_isLockedBySettingsWindow || !m_gui.IsSettingsWindowRequested()) {
         m_device.ResourceEnd();
     }
 }
 
-void CDriver::FinishScan()
+void CDriver::EndScanAndReleaseScanner()
 {
     ScanEnd();
     if (m_fsm.GetCurrentState() == DRV_STATE_SCAN) {
@@ -139,35 +139,36 @@ void CDriver::FinishScan()
         // is kept for the next scan.
         m_database.SetEncryptionProfile("");
     }
-    m_gui.UpdateValues();
+    m_gui.SendChangedSettings();
     if (!m_gui.IsVisible() || m_device.Events().IsOnline()) {
         m_gui.Clear(DEV_DLG_SCANNING);
     }
-    LetGoOfScanner();
-    m_device.Events().AllowImages(false);
+    ReleaseScannerAfterScan();
+    m_device.Events().SetImageEventsAllowed(false);
 }
 
 // ---- Output
 
-EDEVSTS CDriver::GetOutput(DevOutput* a_output)
+EDEVSTS CDriver::GetOutput(DevScanOutput* a_output)
 {
-    if (const EDEVSTS transition = m_flatbed.GetTransitionStatus(); transition != DEV_STS_SUCCESS) {
+    if (const EDEVSTS transition = m_flatbedContinuation.GetTransitionStatus();
+        transition != DEV_STS_SUCCESS) {
         OS_LOG_DEBUG("Returning FbAfterAdf status...%d", transition);
         return transition;
     }
-    if (m_untold) {
-        return IsAskingUser() ? DEV_STS_NOIMAGEAVAILABLE : *std::exchange(m_untold, {});
+    if (m_statusAfterMessage) {
+        return IsAskingUser() ? DEV_STS_NOIMAGEAVAILABLE : *std::exchange(m_statusAfterMessage, {});
     }
     EDEVSTS status = DEV_STS_SUCCESS;
-    if (m_kept) {
-        *a_output = std::move(*m_kept);
-        m_kept.reset();
+    if (m_pendingImage) {
+        *a_output = std::move(*m_pendingImage);
+        m_pendingImage.reset();
     } else {
         status = m_device.Scan().GetOutput(a_output);
     }
     switch (status) {
     case DEV_STS_SUCCESS:
-        return HandOut(a_output);
+        return ReturnImageToFrontEnd(a_output);
     case DEV_STS_BUSY:
         return DEV_STS_NOIMAGEAVAILABLE;
     case DEV_STS_NOIMAGEAVAILABLE:
@@ -179,68 +180,70 @@ EDEVSTS CDriver::GetOutput(DevOutput* a_output)
         return status;
     case DEV_STS_ENDOFJOB:
     case DEV_STS_NOMEDIA:
-        return EndOfPaper(status);
+        return HandleEmptyFeeder(status);
     case DEV_STS_DOUBLEDOCUMENT:
-        return TellUser(status, DEV_MSG_MULTIFEED);
+        return ShowMessageToUser(status, DEV_MSG_MULTIFEED);
     case DEV_STS_PAPERJAM:
-        return TellUser(status, DEV_MSG_PAPERJAM);
+        return ShowMessageToUser(status, DEV_MSG_PAPERJAM);
     case DEV_STS_LOWMEMORY:
-        return TellUserOnce(status, "Not enough memory...", "messagelowmemory");
+        return ShowMessageToUserOncePerScan(status, "Not enough memory...", "messagelowmemory");
     case DEV_STS_PROCESSERROR:
-        return TellUserOnce(status, "Mirel error...", "messageerror");
+        return ShowMessageToUserOncePerScan(status, "Mirel error...", "messageerror");
     case DEV_STS_USERINPUT:
         m_assistant.Bounce();
-        std::ignore = m_device.Scan().PushInput(a_output->text.c_str()); // errors are logged
+        std::ignore = m_device.Scan().SendUserInput(a_output->text.c_str()); // errors are logged
         return DEV_STS_NOIMAGEAVAILABLE;
     default:
-        return TellUser(status, DEV_MSG_FAIL, "messageerror");
+        return ShowMessageToUser(status, DEV_MSG_FAIL, "messageerror");
     }
 }
 
 // Returns the image in *a_output to the front end. If the scan requires encrypted copies, the copy
-// is written first. If that fails, the image is stored in m_kept, and the next call of GetOutput
-// tries again. The front end therefore never gets an image without its encrypted copy.
-EDEVSTS CDriver::HandOut(DevOutput* a_output)
+// is written first. If that fails, the image is stored in m_pendingImage, and the next call of
+// GetOutput tries again. The front end therefore never gets an image without its encrypted copy.
+EDEVSTS CDriver::ReturnImageToFrontEnd(DevScanOutput* a_output)
 {
-    m_kept = std::move(*a_output);
+    m_pendingImage = std::move(*a_output);
     const std::string profile = m_database.GetEncryptionProfile();
-    const EDEVSTS status = profile.empty() ? DEV_STS_SUCCESS : WriteEncrypted(*m_kept, profile);
+    const EDEVSTS status =
+        profile.empty() ? DEV_STS_SUCCESS : WriteEncryptedCopy(*m_pendingImage, profile);
     if (status != DEV_STS_SUCCESS) {
         return status;
     }
-    *a_output = std::move(*m_kept);
-    m_kept.reset();
-    m_hasImage = true;
+    *a_output = std::move(*m_pendingImage);
+    m_pendingImage.reset();
+    m_hasReturnedImage = true;
     return DEV_STS_SUCCESS;
 }
 
 // Writes an encrypted copy of the image to a file. Returns DEV_STS_BUSY if the disk or the memory
 // is full, so that the front end tries again. Returns DEV_STS_FAIL for permanent errors, such as a
 // missing certificate.
-EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_profile)
+EDEVSTS CDriver::WriteEncryptedCopy(const DevScanOutput& a_image,
+                                    const std::string& a_encryptionProfile)
 {
     std::array<char, 16> name;
-    std::snprintf(name.data(), name.size(), "tmp%08d.pdf", m_encryptedPages);
-    const std::string path = DevCallerFile(name.data());
+    std::snprintf(name.data(), name.size(), "tmp%08d.pdf", m_encryptedCopyCount);
+    const std::string path = DevFrontEndFilePath(name.data());
     OS_LOG_DEBUG("encrypted page <%s>", path.c_str());
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     COsImage image;
-    image.SetMetadata(
-        DrvTwainDirectMetadata(a_image, m_database.GetScanSource() == DB_SCANSOURCE_FLATBED, true));
+    image.SetMetadata(DrvCreateTwainDirectMetadata(
+        a_image, m_database.GetScanSource() == DB_SCANSOURCE_FLATBED, true));
     constexpr bool isTemporary = false;
     constexpr bool keepsMapped = false;
     constexpr bool goesThroughFile = false;
     constexpr bool embedsIccProfile = true;
     constexpr bool signsAsConfigured = true;
-    const EOSSTS status =
-        image.Create(path.c_str(), a_image.text.c_str(), isTemporary, keepsMapped,
-                     OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, goesThroughFile,
-                     embedsIccProfile, 0, nullptr, nullptr, a_profile.c_str(), signsAsConfigured);
+    const EOSSTS status = image.Create(path.c_str(), a_image.text.c_str(), isTemporary, keepsMapped,
+                                       OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE,
+                                       goesThroughFile, embedsIccProfile, 0, nullptr, nullptr,
+                                       a_encryptionProfile.c_str(), signsAsConfigured);
     if (status == OS_STS_SUCCESS) {
-        ++m_encryptedPages;
+        ++m_encryptedCopyCount;
         return DEV_STS_SUCCESS;
     }
-    const bool isFull = status == OS_STS_IOERROR || shortage.HasBeen();
+    const bool isFull = status == OS_STS_IOERROR || shortage.HasOccurred();
     OS_LOG_ERROR("CDriver::GetOutput: create PDF/raster file failed <%s>, returning %s...",
                  path.c_str(), isFull ? "busy" : "fail");
     return isFull ? DEV_STS_BUSY : DEV_STS_FAIL;
@@ -249,19 +252,21 @@ EDEVSTS CDriver::WriteEncrypted(const DevOutput& a_image, const std::string& a_p
 // Returns the status for the front end when the feeder is empty. The scan may continue on the
 // flatbed. If there was no image at all, the user gets a message, and front ends that support it
 // get the status DEV_STS_NOMEDIA.
-EDEVSTS CDriver::EndOfPaper(EDEVSTS a_status)
+EDEVSTS CDriver::HandleEmptyFeeder(EDEVSTS a_feederStatus)
 {
-    if (a_status == DEV_STS_ENDOFJOB && m_hasImage && m_flatbed.CheckScanFbAfterAdf()) {
-        m_flatbed.Start(true);
+    if (a_feederStatus == DEV_STS_ENDOFJOB && m_hasReturnedImage &&
+        m_flatbedContinuation.CheckScanFbAfterAdf()) {
+        m_flatbedContinuation.Start(true);
     }
-    if (const EDEVSTS transition = m_flatbed.GetTransitionStatus(); transition != DEV_STS_SUCCESS) {
+    if (const EDEVSTS transition = m_flatbedContinuation.GetTransitionStatus();
+        transition != DEV_STS_SUCCESS) {
         return transition;
     }
-    if (m_hasImage || m_device.Scan().HasDiscardedBlank() || NeedRescanFromFlatbed()) {
-        return a_status;
+    if (m_hasReturnedImage || m_device.Scan().HasDiscardedBlankImage() || NeedRescanFromFlatbed()) {
+        return a_feederStatus;
     }
     const bool isNamed = m_database.Config().GetNumber("usenomedia") != 0;
-    return TellUser(isNamed ? DEV_STS_NOMEDIA : a_status, DEV_MSG_NOPAPER);
+    return ShowMessageToUser(isNamed ? DEV_STS_NOMEDIA : a_feederStatus, DEV_MSG_NOPAPER);
 }
 
 bool CDriver::NeedRescanFromFlatbed()
@@ -269,55 +274,59 @@ bool CDriver::NeedRescanFromFlatbed()
     const auto has = [this](const char* a_key) { return m_database.Config().Exists(a_key); };
     const bool isWaitingForPaper = has("paperdetectable") && !has("prompttostart");
     return has("modeldirectoryflatbed") && !isWaitingForPaper &&
-           DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&
-           DbAt(DB_ID_INPUTDOCUMENT).Number() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
+           DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED &&
+           DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() != DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR &&
            !CDatabase::TestDbState(DB_STATE_FLATBEDSCAN) &&
            !CDatabase::TestDbState(DB_STATE_COLORLEARNING) &&
-           !CDatabase::TestDbState(DB_STATE_ECDOLEARNING) && !m_hasImage &&
-           !m_device.Scan().HasDiscardedBlank();
+           !CDatabase::TestDbState(DB_STATE_ECDOLEARNING) && !m_hasReturnedImage &&
+           !m_device.Scan().HasDiscardedBlankImage();
 }
 
 // ---- Messages to the user
 
-bool CDriver::IsTellingUser()
+bool CDriver::AreUserMessagesEnabled()
 {
-    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) || m_gui.IsLearningColor() ||
-        (!m_gui.IsShowWanted() && DbAt(DB_ID_INDICATORS).Number() != DB_ID_INDICATORS_ENUM_TRUE)) {
+    if (CDatabase::TestDbState(DB_STATE_COLORLEARNING) || m_gui.IsLearningDropoutColor() ||
+        (!m_gui.IsSettingsWindowRequested() &&
+         DbGetSetting(DB_ID_INDICATORS).GetNumber() != DB_ID_INDICATORS_ENUM_TRUE)) {
         return false;
     }
-    const DbSetting mode = DbAt(DB_ID_INDICATORSMODE);
-    return !mode || mode.Offers(DB_ID_INDICATORSMODE_ENUM_INFO) ||
-           mode.Offers(DB_ID_INDICATORSMODE_ENUM_ERROR);
+    const DbSetting mode = DbGetSetting(DB_ID_INDICATORSMODE);
+    return !mode || mode.ListContains(DB_ID_INDICATORSMODE_ENUM_INFO) ||
+           mode.ListContains(DB_ID_INDICATORSMODE_ENUM_ERROR);
 }
 
 // Shows a message to the user, and returns the status for the front end. Doesn't wait for the user,
 // because the front end may have only one thread. Instead, GetOutput returns
-// DEV_STS_NOIMAGEAVAILABLE until the user has closed the message, and then a_status.
-EDEVSTS CDriver::TellUser(EDEVSTS a_status, EDEVMSG a_message, const char* a_label)
+// DEV_STS_NOIMAGEAVAILABLE until the user has closed the message, and then a_statusAfterMessage.
+EDEVSTS CDriver::ShowMessageToUser(EDEVSTS a_statusAfterMessage, EDEVMSG a_message,
+                                   const char* a_labelName)
 {
-    if (!IsTellingUser()) {
-        return a_status;
+    if (!AreUserMessagesEnabled()) {
+        return a_statusAfterMessage;
     }
     const std::string text =
-        a_label == nullptr ? ""
-                           : m_database.LabelGet(a_label, (std::string(a_label) + "...").c_str());
-    if (!m_gui.Tell({.dialog = DEV_DLG_SCANNING,
-                     .message = a_message,
-                     .text = text,
-                     .buttons = DEV_BUTTONS_OK})) {
-        return a_status; // the message can't be shown
+        a_labelName == nullptr
+            ? ""
+            : m_database.LabelGet(a_labelName, (std::string(a_labelName) + "...").c_str());
+    if (!m_gui.ShowUserMessage({.dialog = DEV_DLG_SCANNING,
+                                .message = a_message,
+                                .text = text,
+                                .buttons = DEV_BUTTONS_OK})) {
+        return a_statusAfterMessage; // the message can't be shown
     }
-    m_untold = a_status;
+    m_statusAfterMessage = a_statusAfterMessage;
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// Like TellUser, but shows only one message per scan. Use this for errors that many images of a
-// scan may have.
-EDEVSTS CDriver::TellUserOnce(EDEVSTS a_status, const char* a_error, const char* a_label)
+// Like ShowMessageToUser, but shows only one message per scan. Use this for errors that many images
+// of a scan may have.
+EDEVSTS CDriver::ShowMessageToUserOncePerScan(EDEVSTS a_statusAfterMessage, const char* a_errorText,
+                                              const char* a_labelName)
 {
-    if (m_gui.HasTold()) {
-        return a_status;
+    if (m_gui.TestAndSetErrorShown()) {
+        return a_statusAfterMessage;
     }
-    m_device.Messages().SetLastError(a_error);
-    return TellUser(a_status, DEV_MSG_FAIL, a_label);
+    m_device.Messages().SetLastError(a_errorText);
+    return ShowMessageToUser(a_statusAfterMessage, DEV_MSG_FAIL, a_labelName);
 }

@@ -35,16 +35,16 @@ bool CDrvCommandFsm::IsAllowed(const DrvCommand& a_command) const
     return false;
 }
 
-static bool IsSessionOver(const DrvCommand& a_command)
+static bool DoesCommandEndSession(const DrvCommand& a_command)
 {
-    return a_command.leadsAlwaysTo == DRV_STATE_OPENED ||
-           a_command.leadsAlwaysTo == DRV_STATE_CLOSED;
+    return a_command.stateInAnyCase == DRV_STATE_OPENED ||
+           a_command.stateInAnyCase == DRV_STATE_CLOSED;
 }
 
-bool CDrvCommandFsm::IsLeaving(EDRVSTATE a_state, const DrvCommand& a_for) const
+bool CDrvCommandFsm::DoesCommandEndState(EDRVSTATE a_state, const DrvCommand& a_command) const
 {
-    return (a_for.leadsAlwaysTo != 0 && a_state == m_state) ||
-           (IsSessionOver(a_for) && m_isUi && a_state == DRV_STATE_UI);
+    return (a_command.stateInAnyCase != 0 && a_state == m_state) ||
+           (DoesCommandEndSession(a_command) && m_isSettingsWindowOpen && a_state == DRV_STATE_UI);
 }
 
 void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
@@ -52,42 +52,43 @@ void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
     const std::string_view name = a_command.name;
     const bool isPassed = a_result == OS_STS_SUCCESS;
     if (name == "uibegin") {
-        m_isUi = m_isUi || isPassed;
-    } else if (name == "uiend" || IsSessionOver(a_command)) {
-        m_isUi = false;
+        m_isSettingsWindowOpen = m_isSettingsWindowOpen || isPassed;
+    } else if (name == "uiend" || DoesCommandEndSession(a_command)) {
+        m_isSettingsWindowOpen = false;
     }
 
     const EDRVSTATE before = m_state;
     // While the driver is closed, only <interfaceopen> changes the state. This command uses
-    // `leadsTo`.
-    if (a_command.leadsAlwaysTo != 0 && before != DRV_STATE_CLOSED) {
-        m_state = a_command.leadsAlwaysTo;
-    } else if (a_command.leadsTo != 0 && isPassed) {
-        m_state = a_command.leadsTo;
+    // `stateAfterSuccess`.
+    if (a_command.stateInAnyCase != 0 && before != DRV_STATE_CLOSED) {
+        m_state = a_command.stateInAnyCase;
+    } else if (a_command.stateAfterSuccess != 0 && isPassed) {
+        m_state = a_command.stateAfterSuccess;
     }
     const EDRVSTATE next = m_state;
-    if (m_isUi && m_state == DRV_STATE_INITIALIZED) {
+    if (m_isSettingsWindowOpen && m_state == DRV_STATE_INITIALIZED) {
         m_state = DRV_STATE_UI;
     }
     OS_LOG_DEBUG("drvstate>>> %s-%d%s %s(%d) --> %s(%d)", isPassed ? "pass" : "fail", next,
                  next == m_state ? ":" : "!", GetName(before), before, GetName(m_state), m_state);
-    ShowInLog(a_command, isPassed);
+    UpdateTwainStateInLog(a_command, isPassed);
     if (name == "uiend") {
         m_gui.Bounce();
     }
 }
 
-void CDrvCommandFsm::ScanFromWindow()
+void CDrvCommandFsm::EnterScanState()
 {
     if (m_state == DRV_STATE_UI) {
-        ChangeState({.name = "scanbegin", .leadsTo = DRV_STATE_SCAN, .logState = 5},
+        ChangeState({.name = "scanbegin", .stateAfterSuccess = DRV_STATE_SCAN, .logState = 5},
                     OS_STS_SUCCESS);
     }
 }
 
-void CDrvCommandFsm::ShowInLog(const DrvCommand& a_command, bool a_isPassed) const
+void CDrvCommandFsm::UpdateTwainStateInLog(const DrvCommand& a_command, bool a_hasSucceeded) const
 {
-    if (a_command.logState == 0 || (a_command.leadsTo != 0 && !a_isPassed) || g_poslog == nullptr) {
+    if (a_command.logState == 0 || (a_command.stateAfterSuccess != 0 && !a_hasSucceeded) ||
+        g_poslog == nullptr) {
         return;
     }
     const bool isWithWindow = a_command.name == "scanend" && m_gui.IsVisible();

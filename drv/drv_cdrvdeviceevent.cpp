@@ -44,7 +44,7 @@ EOSSTS CDrvDeviceEvent::Init()
         OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.c_str());
         return status;
     }
-    if (!m_library.Bind("DeviceEvent")) {
+    if (!m_library.FindTaskFunction("DeviceEvent")) {
         OS_LOG_SEVERE("SharedLibraryGetProc failed...<%s>", path.c_str());
         return OS_STS_FAILED;
     }
@@ -59,10 +59,10 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, std::string* a_reply)
         task.insert(open + s_open.size(), "<inherit>true</inherit>");
     }
     OS_LOG(OS_LOGFLAG_DATA, "<DRV2DEV>%s</DRV2DEV>", task.c_str());
-    std::ignore = m_library.Ask(task.c_str(), a_reply); // on errors, the reply is empty
+    std::ignore = m_library.SendTask(task.c_str(), a_reply); // on errors, the reply is empty
     OS_LOG(OS_LOGFLAG_DATA, "<DEV2DRV>%s</DEV2DRV>", a_reply->c_str());
 
-    const std::string_view command = DrvCommandOf(a_task);
+    const std::string_view command = DrvGetFirstCommandName(a_task);
     if (command == "interfaceclose") {
         return true;
     }
@@ -76,46 +76,46 @@ bool CDrvDeviceEvent::DeviceEvent(const char* a_task, std::string* a_reply)
 }
 
 static OsMutex s_lock; // the library can process only one task at a time
-static OsLasting<OsPtr<CDrvDeviceEvent>> s_place;
-static OsPtr<CDrvDeviceEvent>& s_events OS_GUARDED_BY(s_lock) = *s_place;
-static Replies<DeviceEvent> s_replies;
+static OsNeverDestroyed<OsPtr<CDrvDeviceEvent>> s_eventLibraryStorage;
+static OsPtr<CDrvDeviceEvent>& s_eventLibrary OS_GUARDED_BY(s_lock) = *s_eventLibraryStorage;
+static ReplyStorage<DeviceEvent> s_replies;
 
 static bool Open(const char* a_task) OS_REQUIRES(s_lock)
 {
     if (!DrvOsServicesStart(a_task)) {
         return false;
     }
-    s_events = OS_NEW(CDrvDeviceEvent);
-    if (s_events == nullptr || s_events->Init() != OS_STS_SUCCESS) {
-        s_events.reset();
+    s_eventLibrary = OS_NEW(CDrvDeviceEvent);
+    if (s_eventLibrary == nullptr || s_eventLibrary->Init() != OS_STS_SUCCESS) {
+        s_eventLibrary.reset();
         DrvOsServicesStop();
     }
-    return s_events != nullptr;
+    return s_eventLibrary != nullptr;
 }
 
 static void Close() OS_REQUIRES(s_lock)
 {
-    s_events.reset();
+    s_eventLibrary.reset();
     DrvOsServicesStop();
 }
 
 const char* DeviceEvent(const char* a_task)
 {
     errno = 0;
-    return DrvAnswer(
+    return DrvProcessTask(
         a_task, COsXmlTask::ReportStatusFail(), [](const char* a_given) -> const char* {
-            const std::string_view command = DrvCommandOf(a_given);
+            const std::string_view command = DrvGetFirstCommandName(a_given);
             const char* const otherwise = command == "interfaceclose"
                                               ? COsXmlTask::ReportStatusSuccess()
                                               : COsXmlTask::ReportStatusFail();
             const OsGuard guard(s_lock);
-            if (s_events == nullptr && (command != "interfaceopen" || !Open(a_given))) {
+            if (s_eventLibrary == nullptr && (command != "interfaceopen" || !Open(a_given))) {
                 return otherwise;
             }
             std::string reply;
-            if (s_events->DeviceEvent(a_given, &reply)) {
+            if (s_eventLibrary->DeviceEvent(a_given, &reply)) {
                 Close();
             }
-            return s_replies.Keep(reply.empty() ? nullptr : reply.c_str(), otherwise);
+            return s_replies.StoreReplyCopy(reply.empty() ? nullptr : reply.c_str(), otherwise);
         });
 }

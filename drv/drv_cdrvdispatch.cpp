@@ -13,7 +13,7 @@
 
 void DrvScannerUnlock::operator()(CDev* a_device) const { a_device->ResourceUnlock(); }
 
-std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
+std::span<const DrvCommandGroup* const> CDrvDispatch::GetCommandGroups()
 {
     static constexpr const DrvCommandGroup* s_groups[] = {
         &g_drvOpenCommands,       &g_drvSessionCommands,     &g_drvScanCommands,
@@ -28,8 +28,9 @@ std::span<const DrvCommandGroup* const> CDrvDispatch::Groups()
 CDrvDispatch::CDrvDispatch(const DrvParts& a_parts, CDrvCommandFsm& a_fsm)
     : m_driver(a_parts.driver), m_database(a_parts.database), m_fsm(a_fsm)
 {
-    for (const DrvCommandGroup* const group : Groups()) {
-        CDrvProcessCommands* const object = m_groups.emplace_back(group->make(a_parts)).get();
+    for (const DrvCommandGroup* const group : GetCommandGroups()) {
+        CDrvProcessCommands* const object =
+            m_groups.emplace_back(group->createObject(a_parts)).get();
         for (const DrvCommand& command : group->commands) {
             m_commands.push_back({&command, object});
         }
@@ -41,82 +42,85 @@ CDrvDispatch::CDrvDispatch(const DrvParts& a_parts, CDrvCommandFsm& a_fsm)
     }
 }
 
-bool CDrvDispatch::Process(const char* a_task, std::string_view a_first)
+bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
 {
-    m_hasBegun = false;
-    m_isLast = false;
+    m_hasKnownCommand = false;
+    m_isDriverClosing = false;
     const EOSSTS status = m_xml.DocumentLoadAndDispatch(a_task, this);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("DocumentLoadAndDispatch failed...<%d> %s", status, a_task);
     }
-    if (!m_hasBegun) {
-        Skip(a_first);
+    if (!m_hasKnownCommand) {
+        HandleUnknownCommand(a_firstCommand);
     }
-    return m_isLast;
+    return m_isDriverClosing;
 }
 
 // Handles a task with invalid XML or without a known command. Even then, the reply reports if the
 // scanner is offline or used by another program, and <interfaceclose> closes the driver.
-void CDrvDispatch::Skip(std::string_view a_command)
+void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;
-    DrvScannerHold scanner;
-    if (const char* const refusal = m_driver.TakeScanner(command, &scanner)) {
+    DrvScannerLock scanner;
+    if (const char* const refusal = m_driver.LockScannerOrGetRefusal(command, &scanner)) {
         m_database.CreateTaskReportStatus(refusal, nullptr, true);
     }
-    m_isLast = m_isLast || command.driverEnd != DrvEnd::NEVER;
+    m_isDriverClosing = m_isDriverClosing || command.closesDriver != DrvCloseDriver::NEVER;
 }
 
-bool CDrvDispatch::IsInterrupting(const char* a_task, std::string_view a_first) const
+bool CDrvDispatch::DoesTaskInterruptSettingsWindow(const char* a_task,
+                                                   std::string_view a_firstCommand) const
 {
-    bool isAny = Find(a_first).command->isInterrupting;
+    bool isAny = Find(a_firstCommand).command->interruptsSettingsWindow;
     OsXmlDocument document;
     if (!isAny && document.Load(a_task, std::strlen(a_task)) == OS_STS_SUCCESS) {
-        for (OsXmlNode one = OsXmlNode(document).First(); one && !isAny; one = one.Next()) {
-            isAny = Find(one.Name()).command->isInterrupting;
+        for (OsXmlNode one = OsXmlNode(document).GetFirstChild(); one && !isAny; one = one.Next()) {
+            isAny = Find(one.Name()).command->interruptsSettingsWindow;
         }
     }
     return isAny;
 }
 
-CDrvDispatch::Place CDrvDispatch::Find(std::string_view a_name) const
+CDrvDispatch::CommandEntry CDrvDispatch::Find(std::string_view a_name) const
 {
     static constexpr DrvCommand s_unknown;
     const auto place = std::ranges::find(
-        m_commands, a_name, [](const Place& a_place) { return a_place.command->name; });
-    return place == m_commands.end() ? Place{&s_unknown, nullptr} : *place;
+        m_commands, a_name, [](const CommandEntry& a_entry) { return a_entry.command->name; });
+    return place == m_commands.end() ? CommandEntry{&s_unknown, nullptr} : *place;
 }
 
 EOSSTS CDrvDispatch::EnterTask(OsXmlCallback* a_callback)
 {
-    if (!OsXmlAttribute(*a_callback->xml, "id")) {
+    if (!OsXmlCurrentAttribute(*a_callback->xml, "id")) {
         OS_LOG_ERROR("Failure:  Unable to get Task Id from XML task.");
         return OS_STS_FAILED;
     }
     // <interfaceclose> closes the driver, even if an earlier command of the same task fails.
     COsXml& xml = *a_callback->xml;
     for (EOSSTS status = xml.NodeChild(); status == OS_STS_SUCCESS; status = xml.NodeSibling()) {
-        m_isLast = m_isLast || Find(OsXmlName(xml)).command->driverEnd == DrvEnd::ALWAYS;
+        m_isDriverClosing =
+            m_isDriverClosing ||
+            Find(OsXmlCurrentName(xml)).command->closesDriver == DrvCloseDriver::ALWAYS;
     }
     return OS_STS_SUCCESS;
 }
 
-// Ends the operations that can't continue after the command a_for, such as a running scan. Skips
-// operations of a_for's own group, because a_for ends them itself.
-void CDrvDispatch::LeaveState(const Place& a_for)
+// Ends the operations that can't continue after the command a_entry, such as a running scan. Skips
+// operations of a_entry's own group, because a_entry ends them itself.
+void CDrvDispatch::EndConflictingOperations(const CommandEntry& a_entry)
 {
-    for (const Place& place : m_commands) {
+    for (const CommandEntry& place : m_commands) {
         const DrvCommand& command = *place.command;
-        if (command.leave != nullptr && place.group != a_for.group &&
-            m_fsm.IsLeaving(command.leadsTo, *a_for.command)) {
-            OsCatch([&] { command.leave(*place.group, {command.name, ""}); }, 0);
+        if (command.endOperation != nullptr && place.group != a_entry.group &&
+            m_fsm.DoesCommandEndState(command.stateAfterSuccess, *a_entry.command)) {
+            OsCatchExceptions([&] { command.endOperation(*place.group, {command.name, ""}); }, 0);
         }
     }
 }
 
 EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
 {
-    const Place place = Find(a_callback->name);
+    const CommandEntry place = Find(a_callback->name);
     const DrvCommand& command = *place.command;
     if (place.group == nullptr) {
         OS_LOG_ERROR("drvstate>>> CDrvCommandFsm::CheckValidState: The Xml command argument passed "
@@ -124,54 +128,57 @@ EOSSTS CDrvDispatch::DoCommand(OsXmlCallback* a_callback)
                      a_callback->name);
         return OS_STS_FAILED;
     }
-    m_hasBegun = true;
-    DrvScannerHold scanner;
-    const char* refusal = m_driver.TakeScanner(command, &scanner);
+    m_hasKnownCommand = true;
+    DrvScannerLock scanner;
+    const char* refusal = m_driver.LockScannerOrGetRefusal(command, &scanner);
     if (refusal == nullptr && !m_fsm.IsAllowed(command)) {
         OS_LOG_ERROR("Failure:  Command not allowed in current state.");
         refusal = "invalidstate";
     }
     if (refusal != nullptr) {
-        m_isLast = m_isLast || command.driverEnd == DrvEnd::AFTER_FAILURE;
+        m_isDriverClosing =
+            m_isDriverClosing || command.closesDriver == DrvCloseDriver::AFTER_FAILURE;
         m_database.CreateTaskReportStatus(refusal, nullptr, true);
         return OS_STS_FAILED;
     }
-    LeaveState(place);
-    const DrvCall call = {a_callback->name, a_callback->content, a_callback->xml->NodeGet()};
-    const OsShortage shortage;
-    const EOSSTS result = OsCatch([&] { return Run(place, call); }, OS_STS_FAILED);
+    EndConflictingOperations(place);
+    const DrvRequest call = {a_callback->name, a_callback->content, a_callback->xml->NodeGet()};
+    const OsMemoryShortageDetector shortage;
+    const EOSSTS result = OsCatchExceptions([&] { return Run(place, call); }, OS_STS_FAILED);
     // If memory was short, parts of the command may have been skipped without an error. The command
     // then fails, unless the front end can't repeat it.
-    return Finish(place, result, shortage.HasBeen() && !command.isOnce);
+    return CompleteCommand(place, result, shortage.HasOccurred() && !command.isUnrepeatable);
 }
 
-EOSSTS CDrvDispatch::Run(const Place& a_place, const DrvCall& a_call)
+EOSSTS CDrvDispatch::Run(const CommandEntry& a_entry, const DrvRequest& a_command)
 {
-    const DrvCommand& command = *a_place.command;
+    const DrvCommand& command = *a_entry.command;
     if (command.enter == nullptr && command.exit == nullptr) {
         OS_LOG_ERROR("the driver has no command <%s>...", command.name.data());
         return OS_STS_FAILED; // the reply already has the status "fail"
     }
     const EOSSTS status =
-        command.enter == nullptr ? OS_STS_SUCCESS : command.enter(*a_place.group, a_call);
+        command.enter == nullptr ? OS_STS_SUCCESS : command.enter(*a_entry.group, a_command);
     return status == OS_STS_SUCCESS && command.exit != nullptr
-               ? command.exit(*a_place.group, a_call)
+               ? command.exit(*a_entry.group, a_command)
                : status;
 }
 
-EOSSTS CDrvDispatch::Finish(const Place& a_place, EOSSTS a_result, bool a_isShort)
+EOSSTS CDrvDispatch::CompleteCommand(const CommandEntry& a_entry, EOSSTS a_result,
+                                     bool a_wasMemoryShort)
 {
-    const DrvCommand& command = *a_place.command;
-    if (command.undo != nullptr && (a_isShort || a_result != OS_STS_SUCCESS)) {
-        command.undo(*a_place.group, {command.name, ""});
+    const DrvCommand& command = *a_entry.command;
+    if (command.undo != nullptr && (a_wasMemoryShort || a_result != OS_STS_SUCCESS)) {
+        command.undo(*a_entry.group, {command.name, ""});
     }
-    if (a_isShort) {
+    if (a_wasMemoryShort) {
         OS_LOG_ERROR("the task fell short of memory...");
         m_database.CreateTaskReportStatus("fail", nullptr, true);
         a_result = OS_STS_FAILED;
     }
     m_fsm.ChangeState(command, a_result);
-    m_isLast =
-        m_isLast || (command.driverEnd == DrvEnd::AFTER_FAILURE && a_result != OS_STS_SUCCESS);
+    m_isDriverClosing =
+        m_isDriverClosing ||
+        (command.closesDriver == DrvCloseDriver::AFTER_FAILURE && a_result != OS_STS_SUCCESS);
     return a_result;
 }

@@ -25,30 +25,30 @@ static constexpr const char* s_machine = "$configuration";
 static constexpr const char* s_bitonal = "$bitonal";
 static constexpr const char* s_color = "$color";
 
-const DrvRegion& DrvRegionOf(const std::string& a_name)
+const DrvRegion& DrvGetRegion(const std::string& a_name)
 {
     return s_regions[a_name == s_regions[1].name];
 }
 
-std::string DrvSortingReport(std::string_view a_type, std::string_view a_rules)
+std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_view a_rulesXml)
 {
     std::string report = "\t<sortmgrreply>\n\t\t<sortmgrreport>\n";
-    if (!a_type.empty()) {
-        report += "\t\t\t" + OsXmlMake("sortmgrreporttype", a_type) + "\n";
+    if (!a_reportType.empty()) {
+        report += "\t\t\t" + OsXmlCreateElement("sortmgrreporttype", a_reportType) + "\n";
     }
-    return report.append(a_rules).append("\t\t</sortmgrreport>\n\t</sortmgrreply>\n");
+    return report.append(a_rulesXml).append("\t\t</sortmgrreport>\n\t</sortmgrreply>\n");
 }
 
-EDBBIN CDrvReports::CurrentBin() { return DbBinOf(m_database.GetWindowBin()); }
+EDBBIN CDrvReports::GetCurrentBin() { return DbGetBin(m_database.GetWindowBin()); }
 
 // ---- Single settings
 
-const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
+const char* CDrvReports::Find(const char* a_keyword, DbSetting* a_setting)
 {
     *a_setting = {};
-    const DbLookup2* const record = m_database.LookupDriverLexicon(a_word);
+    const DbLookup2* const record = m_database.LookupDriverLexicon(a_keyword);
     if (record == nullptr) {
-        OS_LOG_ERROR("there is no capability <%s>...", a_word);
+        OS_LOG_ERROR("there is no capability <%s>...", a_keyword);
         return "fail";
     }
     // "notavailable" is only used if the configuration allows it, because older front ends don't
@@ -57,14 +57,14 @@ const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_USE_NOT_AVAILABLE, 0) == 0
             ? "fail"
             : "notavailable";
-    const DbSetting setting = DbAt(record->id);
+    const DbSetting setting = DbGetSetting(record->id);
     if (!setting) {
-        const EDBBIN bin = CurrentBin();
-        const bool isElsewhere =
-            DbAt(record->id, DbOtherSide(bin)) || DbAt(record->id, DbOppositeImage(bin));
+        const EDBBIN bin = GetCurrentBin();
+        const bool isElsewhere = DbGetSetting(record->id, DbSameImageOtherSide(bin)) ||
+                                 DbGetSetting(record->id, DbOtherImageOtherSide(bin));
         return isElsewhere ? missing : "fail";
     }
-    const EDBACCESS access = setting.Access();
+    const EDBACCESS access = setting.GetAccess();
     if (access == DB_ACCESS_HIDDEN) {
         return missing;
     }
@@ -72,45 +72,47 @@ const char* CDrvReports::Find(const char* a_word, DbSetting* a_setting)
     return access == DB_ACCESS_DISABLED ? "notavailable" : "success";
 }
 
-bool CDrvReports::GetValue(const DbSetting& a_setting, DbOf a_which, std::string* a_text)
+bool CDrvReports::GetValue(const DbSetting& a_setting, DbValueKind a_valueKind, std::string* a_text)
 {
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING) {
-        *a_text = a_setting.Text(a_which);
+        *a_text = a_setting.GetString(a_valueKind);
         return true;
     }
-    const int value = a_setting.Number(a_which);
+    const int value = a_setting.GetNumber(a_valueKind);
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
         *a_text = std::to_string(value);
         return true;
     }
-    if (const DbLookupEnum* const word = a_setting.Word(value)) {
+    if (const DbValueNames* const word = a_setting.FindValueNames(value)) {
         *a_text = word->lexicon;
         return true;
     }
     OS_LOG_SEVERE("pdblookupenum is NULL id=%d bin=%d value=%d", a_setting->GetId(),
                   a_setting->GetBin(), value);
-    if (a_which == DbOf::NOW) {
+    if (a_valueKind == DbValueKind::CURRENT) {
         m_database.Dump("DbProblem.txt");
         m_database.LookupDump("DbLookupProblem.txt");
     }
     return false;
 }
 
-// Adds the elements with which each report about a setting begins. If a_id isn't null, it is the
-// name of a region. The report is then about several settings, so it has no current value.
-bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const char* a_id)
+// Adds the elements with which each report about a setting begins. If a_regionName isn't null, it
+// is the name of a region. The report is then about several settings, so it has no current value.
+bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbValueKind a_valueKind,
+                                 const char* a_regionName)
 {
-    const DbLookup2* const record = a_setting->GetLookup();
+    const DbLookup2* const record = a_setting->GetLookupRecord();
     if (record == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL");
         return false;
     }
-    m_document.AddArgument("id", a_id == nullptr ? record->driverLexicon : a_id);
+    m_document.AddArgument("id", a_regionName == nullptr ? record->driverLexicon : a_regionName);
 
     const EDBBIN bin = a_setting->GetBin();
     if (bin != DB_BIN_MACHINE) {
-        const DbLookupEnum* const window =
-            DbAt(DB_ID_WINDOWBIN).Word(DbWindowBin(a_setting->GetWindow(), bin));
+        const DbValueNames* const window =
+            DbGetSetting(DB_ID_WINDOWBIN)
+                .FindValueNames(DbGetWindowBin(a_setting->GetWindow(), bin));
         if (window == nullptr) {
             OS_LOG_ERROR("pdblookupenum is NULL");
             return false;
@@ -118,14 +120,14 @@ bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const
         m_document.AddArgument("windowtag", window->lexicon);
     }
 
-    const EDBACCESS access = a_setting.Access();
+    const EDBACCESS access = a_setting.GetAccess();
     const bool isWritable = access == DB_ACCESS_READWRITE ||
                             access == DB_ACCESS_READWRITEDISABLED ||
                             access == DB_ACCESS_READWRITEHIDDEN || access == DB_ACCESS_ENABLED;
     m_document.AddArgument("readonly", isWritable ? "false" : "true");
-    if (a_id == nullptr) {
+    if (a_regionName == nullptr) {
         std::string value;
-        if (!GetValue(a_setting, a_which, &value)) {
+        if (!GetValue(a_setting, a_valueKind, &value)) {
             return false;
         }
         m_document.AddArgumentCheck("valuecurrent", value.c_str());
@@ -133,7 +135,7 @@ bool CDrvReports::AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const
     m_document.AddArgument("context", bin == DB_BIN_MACHINE ? s_machine
                                       : DbIsColorBin(bin)   ? s_color
                                                             : s_bitonal);
-    if (a_which == DbOf::DEFAULT) {
+    if (a_valueKind == DbValueKind::DEFAULT) {
         return true;
     }
     if (bin == DB_BIN_MACHINE) {
@@ -155,25 +157,26 @@ void CDrvReports::AddLimits(const DbLimits& a_limits)
     m_document.AddArgument("rangestep", a_limits.step);
 }
 
-void CDrvReports::AddRange(const DbSetting& a_setting, DbOf a_which, int a_depth)
+void CDrvReports::AddRangeElement(const DbSetting& a_setting, DbValueKind a_valueKind,
+                                  int a_xmlDepth)
 {
-    m_document.StartCommand("range", a_depth);
-    AddLimits(a_setting.Limits(a_which));
+    m_document.StartCommand("range", a_xmlDepth);
+    AddLimits(a_setting.GetLimits(a_valueKind));
     m_document.FinalizeCommand("range");
 }
 
-void CDrvReports::AddList(const DbSetting& a_setting, DbOf a_which)
+void CDrvReports::AddValueList(const DbSetting& a_setting, DbValueKind a_valueKind)
 {
     const OsGuard guard(g_dbLock);
-    for (const int value : a_setting.List(a_which)) {
-        if (const DbLookupEnum* const word = a_setting.Word(value)) {
+    for (const int value : a_setting.GetValueList(a_valueKind)) {
+        if (const DbValueNames* const word = a_setting.FindValueNames(value)) {
             m_document.AddArgumentCheck("value", word->lexicon);
             m_document.AddArgumentSafe("text", word->label);
         }
     }
 }
 
-bool CDrvReports::AddCapability(const DbSetting& a_setting)
+bool CDrvReports::AddSetting(const DbSetting& a_setting)
 {
     static constexpr const char* s_reports[][2] = {
         {},
@@ -182,17 +185,17 @@ bool CDrvReports::AddCapability(const DbSetting& a_setting)
         {"reportstring", "reportstringdefault"},
     };
     const EDBCONTAINERTYPE container = a_setting->GetContainerType();
-    for (const DbOf which : {DbOf::NOW, DbOf::DEFAULT}) {
-        const char* const report = s_reports[container][which == DbOf::DEFAULT];
+    for (const DbValueKind which : {DbValueKind::CURRENT, DbValueKind::DEFAULT}) {
+        const char* const report = s_reports[container][which == DbValueKind::DEFAULT];
         m_document.StartCommand(report, 1);
         if (!AddLexiconInfo(a_setting, which)) {
             return false;
         }
         if (container == DB_CONTAINERTYPE_RANGE) {
-            AddRange(a_setting, which, 2);
+            AddRangeElement(a_setting, which, 2);
         } else if (container == DB_CONTAINERTYPE_ENUM) {
             m_document.StartCommand("enum", 2);
-            AddList(a_setting, which);
+            AddValueList(a_setting, which);
             m_document.FinalizeCommand("enum");
         } else {
             m_document.AddArgument("stringmaxlength",
@@ -205,27 +208,28 @@ bool CDrvReports::AddCapability(const DbSetting& a_setting)
 
 // ---- Changed settings
 
-bool CDrvReports::AddChanges(const Changes& a_which)
+bool CDrvReports::AddChangedSettings(const ChangesOptions& a_options)
 {
-    const DbSetting format = a_which.isWithFormat ? DbAt(DB_ID_IMAGEFORMAT) : DbSetting();
-    if (format && !AddCapability(format)) {
+    const DbSetting format =
+        a_options.isFormatAlwaysAdded ? DbGetSetting(DB_ID_IMAGEFORMAT) : DbSetting();
+    if (format && !AddSetting(format)) {
         return false;
     }
     std::bitset<DB_ID_LAST> reported;
-    const EDBBIN current = CurrentBin();
+    const EDBBIN current = GetCurrentBin();
     for (const EDBNOTIFY kind : {DB_NOTIFY_VALUE, DB_NOTIFY_CONSTRAINT}) {
         const std::bitset<DB_ID_LAST> before = reported;
         for (DbSetting setting = m_database.NotifyGetFirst(kind); setting;
              setting = m_database.NotifyGetNext(kind, setting)) {
-            const DbLookup2* const record = setting->GetLookup();
+            const DbLookup2* const record = setting->GetLookupRecord();
             const EDBBIN bin = setting->GetBin();
             if (record == nullptr || *record->driverLexicon == '\0' || before[record->id] ||
-                setting.Access() == DB_ACCESS_HIDDEN ||
-                (a_which.isOfCurrentBin && bin != DB_BIN_MACHINE && bin != current)) {
+                setting.GetAccess() == DB_ACCESS_HIDDEN ||
+                (a_options.isOnlyCurrentCamera && bin != DB_BIN_MACHINE && bin != current)) {
                 continue;
             }
             reported.set(record->id);
-            if (!AddCapability(setting)) {
+            if (!AddSetting(setting)) {
                 return false;
             }
         }
@@ -235,22 +239,22 @@ bool CDrvReports::AddChanges(const Changes& a_which)
 
 // ---- Regions
 
-bool CDrvReports::AddRegionValues(const DrvRegion& a_region, DbOf a_which)
+bool CDrvReports::AddRegionValues(const DrvRegion& a_region, DbValueKind a_valueKind)
 {
     m_document.StartCommand("region", 2);
     for (size_t index = 0; index < a_region.ids.size(); ++index) {
         if (a_region.ids[index] == DB_ID_UNDEFINED) {
             continue;
         }
-        const DbSetting setting = DbAt(a_region.ids[index]);
+        const DbSetting setting = DbGetSetting(a_region.ids[index]);
         std::string value;
         if (!setting || setting->GetContainerType() != DB_CONTAINERTYPE_RANGE ||
-            !GetValue(setting, a_which, &value)) {
+            !GetValue(setting, a_valueKind, &value)) {
             OS_LOG_SEVERE("%s has no range %d...", a_region.name, a_region.ids[index]);
             return false;
         }
         m_document.AddArgument(g_drvRegionElements[index], value.c_str());
-        AddRange(setting, a_which, 3);
+        AddRangeElement(setting, a_valueKind, 3);
     }
     m_document.FinalizeCommand("region");
     return true;
@@ -258,13 +262,14 @@ bool CDrvReports::AddRegionValues(const DrvRegion& a_region, DbOf a_which)
 
 bool CDrvReports::AddRegion(const DrvRegion& a_region)
 {
-    const DbSetting first = DbAt(a_region.ids.front());
+    const DbSetting first = DbGetSetting(a_region.ids.front());
     if (!first) {
         OS_LOG_DEBUG("Find failed...%d", a_region.ids.front());
         return false;
     }
-    for (const DbOf which : {DbOf::NOW, DbOf::DEFAULT}) {
-        const char* const report = which == DbOf::DEFAULT ? "reportregiondefault" : "reportregion";
+    for (const DbValueKind which : {DbValueKind::CURRENT, DbValueKind::DEFAULT}) {
+        const char* const report =
+            which == DbValueKind::DEFAULT ? "reportregiondefault" : "reportregion";
         m_document.StartCommand(report, 1);
         if (!AddLexiconInfo(first, which, a_region.name) || !AddRegionValues(a_region, which)) {
             return false;
@@ -278,22 +283,22 @@ bool CDrvReports::AddRegion(const DrvRegion& a_region)
 
 bool CDrvReports::AddWindowList()
 {
-    const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
+    const DbSetting windows = DbGetSetting(DB_ID_WINDOWBIN);
     m_document.StartCommand("reportwindowlist", 1);
     const OsGuard guard(g_dbLock);
-    for (const int windowBin : windows.List()) {
-        const DbLookupEnum* const tag = windows.Word(windowBin);
+    for (const int windowBin : windows.GetValueList()) {
+        const DbValueNames* const tag = windows.FindValueNames(windowBin);
         if (tag == nullptr) {
             OS_LOG_SEVERE("pdblookupenum is NULL");
             return false;
         }
-        const EDBBIN bin = DbBinOf(windowBin);
-        const EDBID_WINDOW window = DbWindowOf(windowBin);
-        const DbSetting format = DbAt(DB_ID_IMAGEFORMAT, bin, window);
-        const bool isEnabled =
-            DbAt(DB_ID_CAMERAENABLE, bin, window).Number() == DB_ID_CAMERAENABLE_ENUM_TRUE;
+        const EDBBIN bin = DbGetBin(windowBin);
+        const EDBID_WINDOW window = DbGetWindow(windowBin);
+        const DbSetting format = DbGetSetting(DB_ID_IMAGEFORMAT, bin, window);
+        const bool isEnabled = DbGetSetting(DB_ID_CAMERAENABLE, bin, window).GetNumber() ==
+                               DB_ID_CAMERAENABLE_ENUM_TRUE;
         std::string value;
-        if (!format || !GetValue(format, DbOf::NOW, &value)) {
+        if (!format || !GetValue(format, DbValueKind::CURRENT, &value)) {
             return false;
         }
         m_document.StartCommand("windowitem", 2);
@@ -304,8 +309,8 @@ bool CDrvReports::AddWindowList()
         m_document.AddArgument("link", "");
         m_document.AddArgument("override", "");
         m_document.StartCommand("enum", 3);
-        m_document.AddArgument("id", format->GetLookup()->driverLexicon);
-        AddList(format, DbOf::NOW);
+        m_document.AddArgument("id", format->GetLookupRecord()->driverLexicon);
+        AddValueList(format, DbValueKind::CURRENT);
         m_document.FinalizeCommand("enum");
         m_document.FinalizeCommand("windowitem");
     }

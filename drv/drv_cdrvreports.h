@@ -22,12 +22,12 @@ inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety
                                                    "imageheight", "imageskewangle"};
 // Returns the region with the name a_name in tasks: "barcodesearchregion" for the region in which
 // barcodes are searched. Any other name stands for the region of the image.
-const DrvRegion& DrvRegionOf(const std::string& a_name);
+const DrvRegion& DrvGetRegion(const std::string& a_name);
 
-// Returns the rules by which the scanner sorts sheets, as a <sortmgrreply> element. a_rules is the
-// XML text of the rules. a_type specifies how the front end merges them with the rules that it
-// shows, such as "completelist" or "changes". It may be empty.
-std::string DrvSortingReport(std::string_view a_type, std::string_view a_rules);
+// Returns the rules by which the scanner sorts sheets, as a <sortmgrreply> element. a_rulesXml is
+// the XML text of the rules. a_reportType specifies how the front end merges them with the rules
+// that it shows, such as "completelist" or "changes". It may be empty.
+std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
 
 // Writes settings into a_document, which is usually the reply to a task. The caller begins and
 // finishes the document. If one of the functions returns false, the document is incomplete and must
@@ -39,37 +39,39 @@ public:
     {
     }
 
-    // Sets *a_setting to the setting with the keyword a_word. Returns the status for the reply.
+    // Sets *a_setting to the setting with the keyword a_keyword. Returns the status for the reply.
     // *a_setting is empty if the reply should only contain the status.
-    const char* Find(const char* a_word, DbSetting* a_setting);
+    const char* Find(const char* a_keyword, DbSetting* a_setting);
 
     // Adds the setting with its current value, its default, and the values that can be chosen.
-    bool AddCapability(const DbSetting& a_setting);
-    // Options that determine which settings AddChanges adds.
-    struct Changes {
+    bool AddSetting(const DbSetting& a_setting);
+    // Options that determine which settings AddChangedSettings adds.
+    struct ChangesOptions {
         // Adds only settings of the current camera and of the whole scanner.
-        bool isOfCurrentBin = false;
+        bool isOnlyCurrentCamera = false;
         // Adds the image format first, even if it hasn't changed.
-        bool isWithFormat = true;
+        bool isFormatAlwaysAdded = true;
     };
     // Adds all settings that have changed since CDatabase::NotifyResetAll was called.
-    bool AddChanges(const Changes& a_which);
-    bool AddChanges() { return AddChanges({}); }
+    bool AddChangedSettings(const ChangesOptions& a_options);
+    bool AddChangedSettings() { return AddChangedSettings({}); }
     bool AddRegion(const DrvRegion& a_region);
     bool AddWindowList();
 
     // Adds a list of values, each with its keyword and its text for users: the values that can be
-    // chosen now (DbOf::NOW), or all values that the scanner supports (DbOf::DEFAULT).
-    void AddList(const DbSetting& a_setting, DbOf a_which);
+    // chosen now (DbValueKind::CURRENT), or all values that the scanner supports
+    // (DbValueKind::DEFAULT).
+    void AddValueList(const DbSetting& a_setting, DbValueKind a_valueKind);
     // Adds the minimum, maximum and step of a number.
     void AddLimits(const DbLimits& a_limits);
 
 private:
-    bool AddLexiconInfo(const DbSetting& a_setting, DbOf a_which, const char* a_id = nullptr);
-    bool AddRegionValues(const DrvRegion& a_region, DbOf a_which);
-    void AddRange(const DbSetting& a_setting, DbOf a_which, int a_depth);
-    bool GetValue(const DbSetting& a_setting, DbOf a_which, std::string* a_text);
-    EDBBIN CurrentBin();
+    bool AddLexiconInfo(const DbSetting& a_setting, DbValueKind a_valueKind,
+                        const char* a_regionName = nullptr);
+    bool AddRegionValues(const DrvRegion& a_region, DbValueKind a_valueKind);
+    void AddRangeElement(const DbSetting& a_setting, DbValueKind a_valueKind, int a_xmlDepth);
+    bool GetValue(const DbSetting& a_setting, DbValueKind a_valueKind, std::string* a_text);
+    EDBBIN GetCurrentBin();
 
     CDatabase& m_database;
     COsXmlTask& m_document;

@@ -36,23 +36,24 @@ static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
     add("bitonal", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
     // If only one side of the sheet is scanned, the other side's window isn't enabled together with
     // this one.
-    const bool isOfOneSide = a_record.id == "windowenabled" &&
-                             DbAt(DB_ID_INPUTDOCUMENT).Number() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isOfOneSide =
+        a_record.id == "windowenabled" &&
+        DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     if (!isBoth && !isOfOneSide &&
-        DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
+        DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() != DB_ID_SIDESDIFFERENT_ENUM_TRUE) {
         for (const EDBBIN bin : std::vector(bins)) {
-            bins.push_back(DbOtherSide(bin)); // both sides have the same settings
+            bins.push_back(DbSameImageOtherSide(bin)); // both sides have the same settings
         }
     }
     return bins;
 }
 
 CDrvSetter::CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record)
-    : m_database(a_database), m_record(a_record), m_bins(GetDriverSetBin(a_record))
+    : m_database(a_database), m_record(a_record), m_selectedBins(GetDriverSetBin(a_record))
 {
 }
 
-DbSetting CDrvSetter::LetFrontLead(CDatabase& a_database, DbSetting* a_setting)
+DbSetting CDrvSetter::SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting)
 {
     DbSetting otherSide = a_database.GetLinkedSide(*a_setting);
     if (otherSide && DbIsRearBin((*a_setting)->GetBin()) &&
@@ -62,17 +63,18 @@ DbSetting CDrvSetter::LetFrontLead(CDatabase& a_database, DbSetting* a_setting)
     return otherSide;
 }
 
-// Returns the setting to change. It belongs to the first camera of m_bins that has the setting, or
-// else to the current camera. *a_linkedSide is set to the result of LetFrontLead.
-DbSetting CDrvSetter::FindTarget(EDBID a_id, DbSetting* a_linkedSide)
+// Returns the setting to change. It belongs to the first camera of m_selectedBins that has the
+// setting, or else to the current camera. *a_linkedSide is set to the result of
+// SelectFrontAndGetLinkedSide.
+DbSetting CDrvSetter::FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide)
 {
     DbSetting setting;
-    for (const EDBBIN bin : m_bins) {
-        setting = setting ? setting : DbAt(a_id, bin);
+    for (const EDBBIN bin : m_selectedBins) {
+        setting = setting ? setting : DbGetSetting(a_id, bin);
     }
-    m_isBinned = bool(setting);
-    setting = m_isBinned ? setting : DbAt(a_id);
-    *a_linkedSide = LetFrontLead(m_database, &setting);
+    m_isSettingOfSelectedBins = bool(setting);
+    setting = m_isSettingOfSelectedBins ? setting : DbGetSetting(a_id);
+    *a_linkedSide = SelectFrontAndGetLinkedSide(m_database, &setting);
     return setting;
 }
 
@@ -84,9 +86,9 @@ const char* CDrvSetter::SetCurrentLexicon()
     DbSetting linkedSide;
     const DbSetting setting = lookup == nullptr || m_record.id == "outputimagecount"
                                   ? DbSetting()
-                                  : FindTarget(lookup->id, &linkedSide);
+                                  : FindSettingToChange(lookup->id, &linkedSide);
     if (!setting) {
-        return Lacks();
+        return FailWithMissingSetting();
     }
     const char* const status = SetValue(setting);
     if (std::string_view(status) != "success") {
@@ -96,25 +98,25 @@ const char* CDrvSetter::SetCurrentLexicon()
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_ENABLE_COPY_SIDES_DIFFERENT, 0) !=
             0) {
         m_database.CopySidesDifferent();
-    } else if (m_isBinned) {
-        for (const EDBBIN bin : m_bins) {
-            CopyDataContainer(DbAt(setting->GetId(), bin), setting);
+    } else if (m_isSettingOfSelectedBins) {
+        for (const EDBBIN bin : m_selectedBins) {
+            CopyDataContainer(DbGetSetting(setting->GetId(), bin), setting);
         }
     } else {
-        CopyToOthers(m_database, setting, linkedSide);
+        CopyToLinkedCameras(m_database, setting, linkedSide);
     }
     return "success";
 }
 
-const char* CDrvSetter::Lacks() const
+const char* CDrvSetter::FailWithMissingSetting() const
 {
     OS_LOG_ERROR("<set> has nothing to change for <%s>...", m_record.id.c_str());
     return "fail";
 }
 
-const char* CDrvSetter::Refusal(const DbSetting& a_setting)
+const char* CDrvSetter::GetRefusalStatus(const DbSetting& a_setting)
 {
-    switch (a_setting.Access()) {
+    switch (a_setting.GetAccess()) {
     case DB_ACCESS_DISABLED:
         return "notavailable";
     case DB_ACCESS_HIDDEN:
@@ -128,7 +130,7 @@ const char* CDrvSetter::Refusal(const DbSetting& a_setting)
 
 const char* CDrvSetter::SetValue(const DbSetting& a_setting)
 {
-    if (const char* const refusal = Refusal(a_setting)) {
+    if (const char* const refusal = GetRefusalStatus(a_setting)) {
         return refusal;
     }
     const EDBCONTAINERTYPE container = a_setting->GetContainerType();
@@ -142,11 +144,13 @@ const char* CDrvSetter::SetValue(const DbSetting& a_setting)
         status = SetCurrentLexiconEnum(a_setting);
     } else if (container == DB_CONTAINERTYPE_STRING) {
         status = a_setting.Set(m_record.value);
-    } else if (const std::optional<int> number = OsStrNumber<int>(m_record.value)) {
-        status = !isWithLimits ? a_setting.Set(*number)
-                               : a_setting.SetLimits(*number, {m_record.Number("rangemin"),
-                                                               m_record.Number("rangemax"),
-                                                               m_record.Number("rangestep")});
+    } else if (const std::optional<int> number = OsStrToNumber<int>(m_record.value)) {
+        status =
+            !isWithLimits
+                ? a_setting.Set(*number)
+                : a_setting.SetValueAndLimits(*number, {m_record.GetNumberOrZero("rangemin"),
+                                                        m_record.GetNumberOrZero("rangemax"),
+                                                        m_record.GetNumberOrZero("rangestep")});
     }
     return status == DB_STS_SUCCESS                                    ? "success"
            : status == DB_STS_BADVALUE || status == DB_STS_BADARGUMENT ? "badvalue"
@@ -154,15 +158,15 @@ const char* CDrvSetter::SetValue(const DbSetting& a_setting)
                                                                        : "fail";
 }
 
-static EDBSTS SetOffered(const DbSetting& a_setting, int a_value)
+static EDBSTS SetIfOffered(const DbSetting& a_setting, int a_value)
 {
-    return a_setting.Offers(a_value) ? a_setting.Set(a_value) : DB_STS_BADVALUE;
+    return a_setting.ListContains(a_value) ? a_setting.Set(a_value) : DB_STS_BADVALUE;
 }
 
 EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value)
 {
     for (const int item : a_list) {
-        if (!a_setting.Offers(item, DbOf::DEFAULT)) {
+        if (!a_setting.ListContains(item, DbValueKind::DEFAULT)) {
             OS_LOG_ERROR("App asked to add unsupported enum...%d", item);
             return DB_STS_BADVALUE;
         }
@@ -170,31 +174,31 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     std::vector<int> before;
     {
         const OsGuard guard(g_dbLock);
-        const std::span<const int> list = a_setting.List();
+        const std::span<const int> list = a_setting.GetValueList();
         before.assign(list.begin(), list.end());
     }
-    const bool isSame = a_setting.Number() == a_value;
+    const bool isSame = a_setting.GetNumber() == a_value;
     EDBSTS status = a_setting.SetList(a_list);
     if (status == DB_STS_SUCCESS) {
-        status = SetOffered(a_setting, a_value);
+        status = SetIfOffered(a_setting, a_value);
     }
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
         // Other settings depend on this list. Because the value hasn't changed, they must be
         // updated here.
-        g_dbTable.FixCurrentAll(a_setting.Datum());
+        g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;
 }
 
 EDBSTS CDrvSetter::SetCurrentLexiconEnum(const DbSetting& a_setting)
 {
-    const DbLookupEnum* const word = a_setting.Word(m_record.value);
+    const DbValueNames* const word = a_setting.FindValueNames(m_record.value);
     if (word == nullptr) {
         return DB_STS_BADVALUE;
     }
-    return (m_record.type & DRV_SET_ENUM) == 0 ? SetOffered(a_setting, word->value)
+    return (m_record.type & DRV_SET_ENUM) == 0 ? SetIfOffered(a_setting, word->value)
                                                : SetList(a_setting, m_record.values, word->value);
 }
 
@@ -218,21 +222,21 @@ void CDrvSetter::CopyDataContainer(const DbSetting& a_target, const DbSetting& a
     }
     const EDBBIN target = a_target->GetBin();
     const EDBBIN source = a_source->GetBin();
-    if (source == DbOtherSide(target)) {
+    if (source == DbSameImageOtherSide(target)) {
         Copy(m_database, &CDatabase::CopySideToSide, a_target, a_source);
-    } else if (source == DbSameSide(target)) {
+    } else if (source == DbOtherImageSameSide(target)) {
         Copy(m_database, &CDatabase::CopyImageToImage, a_target, a_source);
     } else {
         Copy(m_database, &CDatabase::CopyImageToImage, a_target,
-             DbAt(a_source->GetId(), DbOtherSide(source)));
+             DbGetSetting(a_source->GetId(), DbSameImageOtherSide(source)));
     }
 }
 
-void CDrvSetter::CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
-                              const DbSetting& a_otherSide)
+void CDrvSetter::CopyToLinkedCameras(CDatabase& a_database, const DbSetting& a_setting,
+                                     const DbSetting& a_linkedSide)
 {
-    Copy(a_database, &CDatabase::CopySideToSide, a_otherSide, a_setting);
-    for (const DbSetting& side : {a_setting, a_otherSide}) {
+    Copy(a_database, &CDatabase::CopySideToSide, a_linkedSide, a_setting);
+    for (const DbSetting& side : {a_setting, a_linkedSide}) {
         if (side) {
             Copy(a_database, &CDatabase::CopyImageToImage, a_database.GetLinkedImage(side), side);
         }
@@ -241,32 +245,32 @@ void CDrvSetter::CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
 
 // ---- Regions
 
-void CDrvSetter::PlaceRegion(EDBBIN a_bin)
+void CDrvSetter::SetRegionOfCamera(EDBBIN a_bin)
 {
-    const int x = m_record.Number("imageoffsetx");
-    const int y = m_record.Number("imageoffsety");
-    const int width = m_record.Number("imagewidth");
-    const int height = m_record.Number("imageheight");
+    const int x = m_record.GetNumberOrZero("imageoffsetx");
+    const int y = m_record.GetNumberOrZero("imageoffsety");
+    const int width = m_record.GetNumberOrZero("imagewidth");
+    const int height = m_record.GetNumberOrZero("imageheight");
     const EDBID_WINDOW window = m_database.GetWindow();
-    if (DrvRegionOf(m_record.id).ids.back() == DB_ID_UNDEFINED) {
+    if (DrvGetRegion(m_record.id).ids.back() == DB_ID_UNDEFINED) {
         m_database.SetBarcodeSearchRegion(window, a_bin, x, y, width, height);
     } else {
         m_database.SetFrameAngle(window, a_bin, x, y, width, height,
-                                 m_record.Number("imageskewangle"));
+                                 m_record.GetNumberOrZero("imageskewangle"));
     }
 }
 
 // Sets the limits of all elements of a region. Stops at the first error.
-EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
+EDBSTS CDrvSetter::SetRegionLimits(EDBBIN a_bin)
 {
-    const std::array<EDBID, 5>& ids = DrvRegionOf(m_record.id).ids;
+    const std::array<EDBID, 5>& ids = DrvGetRegion(m_record.id).ids;
     for (size_t index = 0; index < ids.size(); ++index) {
         const std::string name = g_drvRegionElements[index];
-        const DbSetting setting = DbAt(ids[index], a_bin);
-        const EDBSTS status =
-            setting.SetLimits(m_record.Number(name), {m_record.Number(name + ".rangemin"),
-                                                      m_record.Number(name + ".rangemax"),
-                                                      m_record.Number(name + ".rangestep")});
+        const DbSetting setting = DbGetSetting(ids[index], a_bin);
+        const EDBSTS status = setting.SetValueAndLimits(
+            m_record.GetNumberOrZero(name), {m_record.GetNumberOrZero(name + ".rangemin"),
+                                             m_record.GetNumberOrZero(name + ".rangemax"),
+                                             m_record.GetNumberOrZero(name + ".rangestep")});
         if (status != DB_STS_SUCCESS) {
             OS_LOG_DEBUG("Failed to set range %d...", ids[index]);
             return DB_STS_BADVALUE;
@@ -278,36 +282,37 @@ EDBSTS CDrvSetter::SetRegionRanges(EDBBIN a_bin)
 
 const char* CDrvSetter::SetRegion()
 {
-    const DrvRegion& region = DrvRegionOf(m_record.id);
+    const DrvRegion& region = DrvGetRegion(m_record.id);
     const bool isFrame = region.ids.back() != DB_ID_UNDEFINED;
     const bool hasRanges = isFrame && (m_record.type & DRV_SET_REGIONRANGES) != 0;
     DbSetting linkedSide;
-    const DbSetting width = FindTarget(region.ids[2], &linkedSide);
+    const DbSetting width = FindSettingToChange(region.ids[2], &linkedSide);
     if (!width) {
-        return Lacks();
+        return FailWithMissingSetting();
     }
     const EDBBIN bin = width->GetBin();
-    const DbSetting height = DbAt(region.ids[3], bin);
+    const DbSetting height = DbGetSetting(region.ids[3], bin);
     const auto limits = [&](const std::string& a_given, const DbSetting& a_current) {
-        return hasRanges ? DbLimits{m_record.Number(a_given + ".rangemin"),
-                                    m_record.Number(a_given + ".rangemax")}
-                         : a_current.Limits();
+        return hasRanges ? DbLimits{m_record.GetNumberOrZero(a_given + ".rangemin"),
+                                    m_record.GetNumberOrZero(a_given + ".rangemax")}
+                         : a_current.GetLimits();
     };
     const DbLimits widths = limits("imagewidth", width);
     const DbLimits heights = limits("imageheight", height);
-    if (isFrame &&
-        !m_database.IsValidFrame(m_record.Number("imageoffsetx"), m_record.Number("imageoffsety"),
-                                 m_record.Number("imagewidth"), m_record.Number("imageheight"),
-                                 m_record.Number("imageskewangle"), widths.min, heights.min,
-                                 widths.max, heights.max)) {
+    if (isFrame && !m_database.IsValidFrame(m_record.GetNumberOrZero("imageoffsetx"),
+                                            m_record.GetNumberOrZero("imageoffsety"),
+                                            m_record.GetNumberOrZero("imagewidth"),
+                                            m_record.GetNumberOrZero("imageheight"),
+                                            m_record.GetNumberOrZero("imageskewangle"), widths.min,
+                                            heights.min, widths.max, heights.max)) {
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
     // A region in which barcodes are searched is cut at the right and bottom edges of the sheet,
     // but it can't begin at a negative position.
-    const bool isBefore =
-        m_record.Number("imageoffsetx") < 0 || m_record.Number("imageoffsety") < 0;
-    if ((!isFrame && isBefore) || (hasRanges && SetRegionRanges(bin) != DB_STS_SUCCESS)) {
+    const bool isBefore = m_record.GetNumberOrZero("imageoffsetx") < 0 ||
+                          m_record.GetNumberOrZero("imageoffsety") < 0;
+    if ((!isFrame && isBefore) || (hasRanges && SetRegionLimits(bin) != DB_STS_SUCCESS)) {
         return "badvalue";
     }
 
@@ -315,19 +320,20 @@ const char* CDrvSetter::SetRegion()
     // by the previous values of the others.
     for (const DbSetting& side : {width, linkedSide}) {
         if (side) {
-            PlaceRegion(side->GetBin());
-            if (const DbSetting image = m_database.GetLinkedImage(side); image && !m_isBinned) {
-                PlaceRegion(image->GetBin());
+            SetRegionOfCamera(side->GetBin());
+            if (const DbSetting image = m_database.GetLinkedImage(side);
+                image && !m_isSettingOfSelectedBins) {
+                SetRegionOfCamera(image->GetBin());
             }
         }
     }
-    for (const EDBBIN other : m_isBinned ? m_bins : std::vector<EDBBIN>()) {
-        if (!DbAt(region.ids.front(), other)) {
+    for (const EDBBIN other : m_isSettingOfSelectedBins ? m_selectedBins : std::vector<EDBBIN>()) {
+        if (!DbGetSetting(region.ids.front(), other)) {
             continue;
         }
-        PlaceRegion(other);
+        SetRegionOfCamera(other);
         for (const EDBID id : region.ids) {
-            CopyDataContainer(DbAt(id, other), DbAt(id, bin));
+            CopyDataContainer(DbGetSetting(id, other), DbGetSetting(id, bin));
         }
     }
     return "success";
@@ -337,32 +343,32 @@ const char* CDrvSetter::SetRegion()
 
 const char* CDrvSetter::SetWindowEnabledList()
 {
-    const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
+    const DbSetting windows = DbGetSetting(DB_ID_WINDOWBIN);
     const auto camera = [](int a_window) {
-        return DbAt(DB_ID_CAMERAENABLE, DbBinOf(a_window), DbWindowOf(a_window));
+        return DbGetSetting(DB_ID_CAMERAENABLE, DbGetBin(a_window), DbGetWindow(a_window));
     };
     std::set<int> wanted;
     for (const std::string& tag : m_record.list) {
-        const DbLookupEnum* const window = windows.Word(tag);
+        const DbValueNames* const window = windows.FindValueNames(tag);
         if (window == nullptr || !camera(window->value)) {
             OS_LOG_SEVERE("unrecognized windowtag...%zu %s", wanted.size(), tag.c_str());
             return "fail";
         }
         wanted.insert(window->value);
     }
-    if (m_database.SetCameras(wanted) != DB_STS_SUCCESS) {
+    if (m_database.TurnOnOnlyCameras(wanted) != DB_STS_SUCCESS) {
         OS_LOG_ERROR("no camera of the list can be the current one...");
         return "fail";
     }
     const auto differ = [this](EDBBIN a_front, EDBBIN a_rear) {
         return m_database.GetCameraEnable(a_front) != m_database.GetCameraEnable(a_rear);
     };
-    if (DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
+    if (DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() == DB_ID_SIDESDIFFERENT_ENUM_FALSE &&
         (differ(DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR) ||
          differ(DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR))) {
         // Different cameras are now turned on for the two sides. DB_ID_SIDESDIFFERENT must allow
         // this.
-        DbAt(DB_ID_SIDESDIFFERENT).Try(DB_ID_SIDESDIFFERENT_ENUM_TRUE);
+        DbGetSetting(DB_ID_SIDESDIFFERENT).SetIfSupported(DB_ID_SIDESDIFFERENT_ENUM_TRUE);
     }
     return "success";
 }

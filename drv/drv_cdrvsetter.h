@@ -39,7 +39,7 @@ struct DrvSetRecord {
     std::map<std::string, int, std::less<>> numbers;
 
     // Returns the number with the name a_name, or 0 if the command doesn't contain it.
-    int Number(std::string_view a_name) const
+    int GetNumberOrZero(std::string_view a_name) const
     {
         const auto found = numbers.find(a_name);
         return found == numbers.end() ? 0 : found->second;
@@ -54,20 +54,21 @@ public:
     CDrvSetter(CDatabase& a_database, const DrvSetRecord& a_record);
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
-    static const char* Refusal(const DbSetting& a_setting);
+    static const char* GetRefusalStatus(const DbSetting& a_setting);
     // Call this before you change *a_setting. If both sides of a sheet must have the same value,
     // the setting of the front side has to be changed first. The function then sets *a_setting to
-    // that of the front side, and returns that of the rear side for CopyToOthers. If the sides can
-    // differ, *a_setting doesn't change, and the function returns an empty setting.
+    // that of the front side, and returns that of the rear side for CopyToLinkedCameras. If the
+    // sides can differ, *a_setting doesn't change, and the function returns an empty setting.
     //
     // DB_ID_CAMERAENABLE is an exception: *a_setting never changes, and the setting of the other
     // side is returned. Otherwise, a rear camera couldn't be turned off if the front camera is the
     // last one that is on for its side, because the front camera would have to be turned off first.
-    static DbSetting LetFrontLead(CDatabase& a_database, DbSetting* a_setting);
+    static DbSetting SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting);
     // Copies the value of a_setting to the cameras that must have the same value: the camera on the
-    // other side, and those for the other image type. a_otherSide is the result of LetFrontLead.
-    static void CopyToOthers(CDatabase& a_database, const DbSetting& a_setting,
-                             const DbSetting& a_otherSide);
+    // other side, and those for the other image type. a_linkedSide is the result of
+    // SelectFrontAndGetLinkedSide.
+    static void CopyToLinkedCameras(CDatabase& a_database, const DbSetting& a_setting,
+                                    const DbSetting& a_linkedSide);
 
     // Sets a_setting to a_value, and a_list as the values that can be chosen from now on. If the
     // scanner doesn't support the complete list, or the list doesn't contain a_value, nothing
@@ -82,16 +83,17 @@ public:
     const char* SetWindowEnabledList();
 
 private:
-    DbSetting FindTarget(EDBID a_id, DbSetting* a_linkedSide);
-    const char* Lacks() const;
+    DbSetting FindSettingToChange(EDBID a_id, DbSetting* a_linkedSide);
+    const char* FailWithMissingSetting() const;
     const char* SetValue(const DbSetting& a_setting);
     EDBSTS SetCurrentLexiconEnum(const DbSetting& a_setting);
     void CopyDataContainer(const DbSetting& a_target, const DbSetting& a_source);
-    EDBSTS SetRegionRanges(EDBBIN a_bin);
-    void PlaceRegion(EDBBIN a_bin);
+    EDBSTS SetRegionLimits(EDBBIN a_bin);
+    void SetRegionOfCamera(EDBBIN a_bin);
 
     CDatabase& m_database;
     const DrvSetRecord& m_record;
-    const std::vector<EDBBIN> m_bins; // cameras that the record selects; empty: the current camera
-    bool m_isBinned = false;          // the setting belongs to one of m_bins
+    const std::vector<EDBBIN>
+        m_selectedBins; // cameras that the record selects; empty: the current camera
+    bool m_isSettingOfSelectedBins = false; // the setting belongs to one of m_bins
 };

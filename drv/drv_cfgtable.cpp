@@ -12,14 +12,14 @@
 // IDs from s_base + 1 on.
 static constexpr unsigned s_base = 1000;
 
-static constexpr OsCfgName s_sections[] = {
+static constexpr OsCfgNamedId s_sections[] = {
     {"dsIdentity", DB_CFGSECTION_DSIDENTITY},
     {"Images", DB_CFGSECTION_IMAGES},
     {"EncryptionProfiles", DB_CFGSECTION_ENCRYPTIONPROFILES},
     {nullptr, s_base},
 };
 
-static constexpr OsCfgName s_tags[] = {
+static constexpr OsCfgNamedId s_tags[] = {
 #define DB_CFGTAG(a_section, a_number, a_tag, a_name, a_value) {a_name, a_number},
 #include "db/model/db_cfgtags.inc"
 #undef DB_CFGTAG
@@ -28,7 +28,7 @@ static constexpr OsCfgName s_tags[] = {
 
 // Returns true if the keys are numbered without gaps. This is required because the numbers are used
 // as indexes into the values, and the number of values is the number of rows.
-static constexpr bool AreNumbersComplete()
+static constexpr bool AreKeysNumberedWithoutGaps()
 {
     for (size_t row = 0; row + 1 < std::size(s_tags); ++row) {
         if (s_tags[row].id != s_base + 1 + row) {
@@ -37,14 +37,14 @@ static constexpr bool AreNumbersComplete()
     }
     return true;
 }
-static_assert(AreNumbersComplete());
+static_assert(AreKeysNumberedWithoutGaps());
 
-struct Values {
+struct ConfigValues {
     // The values of the keys, by section and key. At first, they are the defaults. The
     // configuration (COsCfg) replaces them while it exists, and restores the defaults afterwards.
     const char* text[std::size(s_sections)][std::size(s_tags)] = {};
 
-    constexpr Values()
+    constexpr ConfigValues()
     {
 #define DB_CFGTAG(a_section, a_number, a_tag, a_name, a_value)                                     \
     text[DB_CFGSECTION_##a_section - s_base][a_number - s_base] = a_value;
@@ -52,9 +52,9 @@ struct Values {
 #undef DB_CFGTAG
     }
 };
-static constinit Values s_values;
+static constinit ConfigValues s_values;
 
-std::string DrvCfgTable()
+std::string DrvCreateOsServicesArguments()
 {
     char text[256];
     std::snprintf(text, sizeof text,

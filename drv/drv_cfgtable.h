@@ -7,4 +7,4 @@
 // Returns the argument for OsServicesStart: an XML text with the addresses of static tables, which
 // contain the names and default values of the configuration keys. While the OS services run, the
 // tables contain the configured values instead.
-std::string DrvCfgTable();
+std::string DrvCreateOsServicesArguments();

@@ -28,7 +28,7 @@ enum EDRVSTATE : int {
 };
 
 // Sets of states: one bit for each state.
-enum EDRVIN : unsigned {
+enum EDRVSTATEMASK : unsigned {
     DRV_IN_CLOSED = 1U << DRV_STATE_CLOSED,
     DRV_IN_OPENED = 1U << DRV_STATE_OPENED,
     DRV_IN_INITIALIZED = 1U << DRV_STATE_INITIALIZED,
@@ -44,48 +44,54 @@ enum EDRVIN : unsigned {
 };
 
 // Who locks the scanner for a command.
-enum class DrvScanner {
+enum class DrvScannerLocking {
     // The driver locks the scanner while it executes the command. The command fails if the scanner
     // is offline.
-    LOCKED,
+    BY_DRIVER,
     // The driver doesn't lock the scanner. If necessary, the command does so itself
-    // (CDriver::TakeScanner).
-    OWN,
+    // (CDriver::LockScannerOrGetRefusal).
+    BY_COMMAND,
 };
 
 // Whether the driver is destroyed after a command.
-enum class DrvEnd { NEVER, AFTER_FAILURE, ALWAYS };
+enum class DrvCloseDriver { NEVER, AFTER_FAILURE, ALWAYS };
 
 // A command in a task, as the front end has sent it.
-struct DrvCall {
+struct DrvRequest {
     std::string_view name;
     const char* content; // the XML text between the tags of the command
     OsXmlNode element = {};
 
     // Returns the child element with this name. Calls can be chained:
-    // call["datafile"]["filename"].Text()
+    // call["datafile"]["filename"].GetElementText()
     OsXmlNode operator[](std::string_view a_element) const { return element[a_element]; }
     // Returns the text of the last child element with this name, or "" if there is none.
-    std::string Text(std::string_view a_element) const { return element.Last(a_element).Text(); }
-    bool IsTrue(std::string_view a_element) const { return Text(a_element) == "true"; }
+    std::string GetElementText(std::string_view a_element) const
+    {
+        return element.GetLastChild(a_element).Text();
+    }
+    bool IsElementTrue(std::string_view a_element) const
+    {
+        return GetElementText(a_element) == "true";
+    }
 };
 
 // A function that handles a command. a_group is the object of the command's group.
 template <class Result>
-using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvCall& a_call);
+using DrvHandler = Result (*)(CDrvProcessCommands& a_group, const DrvRequest& a_call);
 template <class Result, class T, class... Call>
-T DrvClassOf(Result (T::*)(Call...));
-// Converts a member function of a command group into a DrvHandler: DrvDo<&Group::Function>. The
-// member function may have a DrvCall parameter.
+T DrvMemberClass(Result (T::*)(Call...));
+// Converts a member function of a command group into a DrvHandler:
+// DrvCallHandler<&Group::Function>. The member function may have a DrvRequest parameter.
 template <auto t_member>
-auto DrvDo(CDrvProcessCommands& a_group, const DrvCall& a_call)
+auto DrvCallHandler(CDrvProcessCommands& a_group, const DrvRequest& a_command)
 {
-    using Group = decltype(DrvClassOf(t_member));
+    using Group = decltype(DrvMemberClass(t_member));
     Group& group = static_cast<Group&>(a_group);
     if constexpr (std::is_invocable_v<decltype(t_member), Group&>) {
         return (group.*t_member)();
     } else {
-        return (group.*t_member)(a_call);
+        return (group.*t_member)(a_command);
     }
 }
 
@@ -93,18 +99,18 @@ auto DrvDo(CDrvProcessCommands& a_group, const DrvCall& a_call)
 struct DrvCommand {
     std::string_view name;
     unsigned states = 0; // the states in which the command is allowed (EDRVIN)
-    // The state after the command: `leadsTo` only if the command has succeeded, `leadsAlwaysTo` in
-    // any case. If neither is set, the state doesn't change.
-    EDRVSTATE leadsTo = {};
-    EDRVSTATE leadsAlwaysTo = {};
-    DrvScanner scanner = DrvScanner::LOCKED;
-    DrvEnd driverEnd = DrvEnd::NEVER;
+    // The state after the command: `stateAfterSuccess` only if the command has succeeded,
+    // `stateInAnyCase` in any case. If neither is set, the state doesn't change.
+    EDRVSTATE stateAfterSuccess = {};
+    EDRVSTATE stateInAnyCase = {};
+    DrvScannerLocking scanner = DrvScannerLocking::BY_DRIVER;
+    DrvCloseDriver closesDriver = DrvCloseDriver::NEVER;
     // True if the front end can't repeat the command. Its reply is then returned even if memory was
     // short while the command ran. Other commands fail in this case.
-    bool isOnce = false;
+    bool isUnrepeatable = false;
     // True if the driver first cancels operations of the settings window that could delay the
     // command: the preview, scans that learn colors, and questions to the user.
-    bool isInterrupting = false;
+    bool interruptsSettingsWindow = false;
     // The TWAIN state (1 to 7) that the log shows after the command, such as 5 during a scan. If
     // this is 0, the state in the log doesn't change.
     int logState = 0;
@@ -116,7 +122,7 @@ struct DrvCommand {
     DrvHandler<void> undo = nullptr;   // called if the command has failed, to undo its effects
     // Ends the operation that the command has started. Called if a command of another group ends
     // the state to which this command leads, such as <sessionend> during a scan.
-    DrvHandler<void> leave = nullptr;
+    DrvHandler<void> endOperation = nullptr;
 
     // For the list of commands in docs/commands.md. `about` describes the command. `example` is the
     // content of the command in an example, which a test runs. `after` is a requirement of the
@@ -128,10 +134,10 @@ struct DrvCommand {
 };
 
 // Returns true if the row is complete and its next state is unambiguous.
-constexpr bool DrvIsWhole(const DrvCommand& a_command)
+constexpr bool DrvIsValidCommandRow(const DrvCommand& a_row)
 {
-    return !a_command.name.empty() &&
-           std::ranges::all_of(a_command.name, [](char a_c) { return a_c >= 'a' && a_c <= 'z'; }) &&
-           a_command.states != 0 && (a_command.leadsTo == 0 || a_command.leadsAlwaysTo == 0) &&
-           (a_command.leadsTo != 0 || a_command.leave == nullptr);
+    return !a_row.name.empty() &&
+           std::ranges::all_of(a_row.name, [](char a_c) { return a_c >= 'a' && a_c <= 'z'; }) &&
+           a_row.states != 0 && (a_row.stateAfterSuccess == 0 || a_row.stateInAnyCase == 0) &&
+           (a_row.stateAfterSuccess != 0 || a_row.endOperation == nullptr);
 }

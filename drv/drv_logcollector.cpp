@@ -18,9 +18,9 @@
 static OsMutex s_lock; // held while a task is processed
 static OsPtr<COsLogCollector> s_collector OS_GUARDED_BY(s_lock);
 static bool s_isOpen OS_GUARDED_BY(s_lock) = false;
-static Replies<LogCollector> s_replies;
+static ReplyStorage<LogCollector> s_replies;
 
-static const char* CheckFiles() OS_REQUIRES(s_lock)
+static const char* CreateFilesInUseReply() OS_REQUIRES(s_lock)
 {
     static constexpr const char* s_ours[] = {
         "/opt/morva",
@@ -48,13 +48,13 @@ static const char* CheckFiles() OS_REQUIRES(s_lock)
     }
     reply.FinalizeTask();
     OsMemGiveHeap(OS_SOURCE, __LINE__, users); // this function also works without the OS services
-    return s_replies.Keep(reply.GetTaskBuffer(), nullptr);
+    return s_replies.StoreReplyCopy(reply.GetTaskBuffer(), nullptr);
 }
 
 static bool Open() OS_REQUIRES(s_lock)
 {
     if (!s_isOpen) {
-        const OsTemporaryVariable noLogging("TAV_NOLOGGING", "1"); // read when the services start
+        const OsEnvironmentScope noLogging("TAV_NOLOGGING", "1"); // read when the services start
         s_isOpen = OsServicesTryStart(nullptr);
         if (!s_isOpen) {
             OsServicesStop();
@@ -74,7 +74,7 @@ static void Close() OS_REQUIRES(s_lock)
 
 // Starts to collect logs. Also returns true if another process or the OS services already collect
 // them.
-static bool Begin() OS_REQUIRES(s_lock)
+static bool StartCollectingLogs() OS_REQUIRES(s_lock)
 {
     if (s_collector != nullptr) {
         return true;
@@ -90,12 +90,12 @@ static bool Begin() OS_REQUIRES(s_lock)
     return status == OS_STS_SUCCESS || status == OS_STS_BUSY;
 }
 
-// Returns true if a_text contains an element a_name. A task can contain several commands.
-static bool DrvHasElement(std::string_view a_text, std::string_view a_name)
+// Returns true if a_xml contains an element a_elementName. A task can contain several commands.
+static bool DrvHasElement(std::string_view a_xml, std::string_view a_elementName)
 {
-    for (size_t at = a_text.find('<'); at != a_text.npos; at = a_text.find('<', at + 1)) {
-        const std::string_view tag = a_text.substr(at + 1);
-        if (tag.substr(0, tag.find_first_of("> /\t\r\n")) == a_name) {
+    for (size_t at = a_xml.find('<'); at != a_xml.npos; at = a_xml.find('<', at + 1)) {
+        const std::string_view tag = a_xml.substr(at + 1);
+        if (tag.substr(0, tag.find_first_of("> /\t\r\n")) == a_elementName) {
             return true;
         }
     }
@@ -104,29 +104,29 @@ static bool DrvHasElement(std::string_view a_text, std::string_view a_name)
 
 const char* LogCollector(const char* a_task)
 {
-    return DrvAnswer(a_task, COsXmlTask::ReportStatusFail(),
-                     [](const char* a_given) -> const char* {
-                         const auto has = [&](const char* a_command) {
-                             return DrvHasElement(a_given, a_command);
-                         };
-                         const char* const success = COsXmlTask::ReportStatusSuccess();
-                         const OsGuard guard(s_lock);
-                         if (has("interfaceopen")) {
-                             return Open() ? success : nullptr;
-                         }
-                         if (has("checkfiles")) {
-                             return CheckFiles();
-                         }
-                         if (has("logbegin")) {
-                             return Begin() ? success : nullptr;
-                         }
-                         if (has("logend")) {
-                             s_collector.reset();
-                         }
-                         if (!has("interfaceclose")) {
-                             return nullptr;
-                         }
-                         Close();
-                         return success;
-                     });
+    return DrvProcessTask(a_task, COsXmlTask::ReportStatusFail(),
+                          [](const char* a_given) -> const char* {
+                              const auto has = [&](const char* a_command) {
+                                  return DrvHasElement(a_given, a_command);
+                              };
+                              const char* const success = COsXmlTask::ReportStatusSuccess();
+                              const OsGuard guard(s_lock);
+                              if (has("interfaceopen")) {
+                                  return Open() ? success : nullptr;
+                              }
+                              if (has("checkfiles")) {
+                                  return CreateFilesInUseReply();
+                              }
+                              if (has("logbegin")) {
+                                  return StartCollectingLogs() ? success : nullptr;
+                              }
+                              if (has("logend")) {
+                                  s_collector.reset();
+                              }
+                              if (!has("interfaceclose")) {
+                                  return nullptr;
+                              }
+                              Close();
+                              return success;
+                          });
 }

@@ -7,13 +7,13 @@
 #include "os/base/text/os_strgive.h"
 #include "os/document/os_xmlelement.h"
 
-std::string DrvPnpFilter::Filter(const std::string& a_list)
+std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
 {
     std::string shown;
-    OS_LOG_DEBUG("before...<%s>", a_list.c_str());
-    for (OsXmlElements devices(a_list, "device"); devices.Next();) {
+    OS_LOG_DEBUG("before...<%s>", a_deviceListXml.c_str());
+    for (OsXmlElementIterator devices(a_deviceListXml, "device"); devices.Next();) {
         const std::string device(devices.Content());
-        if (IsShown(device)) {
+        if (IsReportedToFrontEnd(device)) {
             shown += "<device>" + device + "</device>";
         }
     }
@@ -23,13 +23,13 @@ std::string DrvPnpFilter::Filter(const std::string& a_list)
 
 // Returns true if the front end gets this device. The flatbed in use is recognized by its device
 // file, which changes when the flatbed is connected again.
-bool DrvPnpFilter::IsShown(const std::string& a_device)
+bool DrvPnpFilter::IsReportedToFrontEnd(const std::string& a_deviceXml)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";
     static constexpr std::string_view s_integrated = "flatbedintegrated";
     const auto configured = [this](const char* a_key,
                                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) {
-        return std::string(OsStrOr(m_database.Config().GetString(a_key, a_target)));
+        return std::string(OsStrOrDefault(m_database.Config().GetString(a_key, a_target)));
     };
     const std::string kind = configured("devicetypeflatbed");
     if (kind.empty()) {
@@ -39,15 +39,15 @@ bool DrvPnpFilter::IsShown(const std::string& a_device)
         OS_LOG_SEVERE("pnp: unrecognized devicetype...<%s>", kind.c_str());
         return false;
     }
-    const bool isIntegrated = OsXmlElement(a_device, "devicetype") == s_integrated;
+    const bool isIntegrated = OsXmlReadElement(a_deviceXml, "devicetype") == s_integrated;
     if (isIntegrated && kind != s_integrated) {
         OS_LOG_DEBUG(
             "pnp: flatbed accessory, discard integrated flatbed (we have an accessory)...");
         return false;
     }
 
-    const std::string change = OsXmlElement(a_device, "pnp");
-    const std::string file = OsXmlElement(a_device, "devicefilename");
+    const std::string change = OsXmlReadElement(a_deviceXml, "pnp");
+    const std::string file = OsXmlReadElement(a_deviceXml, "devicefilename");
     const std::string current = configured(s_fileKey);
     if (change == "removed") {
         if (current == file && !current.empty()) {
@@ -60,7 +60,7 @@ bool DrvPnpFilter::IsShown(const std::string& a_device)
         }
     } else if (change == "added") {
         const bool isOurs =
-            OsXmlElement(a_device, "model") == configured("model", DB_CONFIGTARGET_FLATBED);
+            OsXmlReadElement(a_deviceXml, "model") == configured("model", DB_CONFIGTARGET_FLATBED);
         if (isOurs && current == file && !current.empty()) {
             OS_LOG_DEBUG("pnp: %s, discard adding flatbed...", kind.c_str());
             return false;

@@ -11,13 +11,14 @@ class DrvPnpFilter {
 public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
-    // Returns a_list, a <pnpchange> element, without the flatbed that the driver already uses as a
-    // part of the scanner. Returns "" if no device remains. If the flatbed has been disconnected or
-    // connected again, the function also updates the flatbed's device file in the configuration.
-    std::string Filter(const std::string& a_list);
+    // Returns a_deviceListXml, a <pnpchange> element, without the flatbed that the driver already
+    // uses as a part of the scanner. Returns "" if no device remains. If the flatbed has been
+    // disconnected or connected again, the function also updates the flatbed's device file in the
+    // configuration.
+    std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
 
 private:
-    bool IsShown(const std::string& a_device);
+    bool IsReportedToFrontEnd(const std::string& a_deviceXml);
 
     CDatabase& m_database;
     bool m_isFlatbedReleased = false; // the flatbed has been disconnected

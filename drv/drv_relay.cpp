@@ -9,7 +9,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/document/os_xmlnode.h"
 
-DrvRelayed::DrvRelayed(const std::string& a_reply)
+DrvComponentReply::DrvComponentReply(const std::string& a_reply)
 {
     OsXmlDocument document;
     if (document.Load(a_reply.data(), a_reply.size()) != OS_STS_SUCCESS ||
@@ -19,22 +19,23 @@ DrvRelayed::DrvRelayed(const std::string& a_reply)
     }
     const OsXmlNode task(document);
     elements = task.Text();
-    if (task.First().Name() == "reportstatus") {
-        status = task.First()["status"].Text();
+    if (task.GetFirstChild().Name() == "reportstatus") {
+        status = task.GetFirstChild()["status"].Text();
     } else {
         OS_LOG_ERROR("Fail to get the <reportstatus>...");
     }
 }
 
-std::string_view DrvRelayed::Reports() const
+std::string_view DrvComponentReply::GetElementsAfterStatus() const
 {
     constexpr std::string_view end = "</reportstatus>";
     const std::string_view all = elements;
     return all.substr(std::min(all.size(), all.find(end) + end.size()));
 }
 
-DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
-                    std::string_view a_command, std::string_view a_content)
+DrvComponentReply DrvSendToComponent(CDev& a_deviceSession, bool a_isToMirel,
+                                     EDBID_FIRMWARE a_device, std::string_view a_command,
+                                     std::string_view a_content)
 {
     COsXmlTask task(nullptr, 0, true);
     DevWriteTask(&task, std::string(a_command).c_str(), [&](COsXmlTask& a_elements) {
@@ -42,18 +43,19 @@ DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
             a_elements.AddPassThrough(a_content.data(), a_content.size(), 0);
         }
     });
-    return DrvRelayed(a_isToMirel ? a_device.MirEntry(a_part, &task)
-                                  : a_device.ScannerEntry(a_part, &task));
+    return DrvComponentReply(a_isToMirel ? a_deviceSession.MirEntry(a_device, &task)
+                                         : a_deviceSession.ScannerEntry(a_device, &task));
 }
 
-DrvRelayed DrvRelayToAll(CDev& a_device, bool a_isEnd,
-                         const std::function<DrvRelayed(EDBID_FIRMWARE a_part)>& a_relay)
+DrvComponentReply
+DrvSendToAllDevices(CDev& a_deviceSession, bool a_isEndCommand,
+                    const std::function<DrvComponentReply(EDBID_FIRMWARE a_part)>& a_send)
 {
-    const DrvRelayed feeder = a_relay(DB_ID_FIRMWARE_ENUM_ADF);
-    if (!a_device.Database().Config().Exists("modeldirectoryflatbed") ||
-        (!feeder.IsSuccess() && !a_isEnd)) {
+    const DrvComponentReply feeder = a_send(DB_ID_FIRMWARE_ENUM_ADF);
+    if (!a_deviceSession.Database().Config().Exists("modeldirectoryflatbed") ||
+        (!feeder.IsSuccess() && !a_isEndCommand)) {
         return feeder;
     }
-    const DrvRelayed flatbed = a_relay(DB_ID_FIRMWARE_ENUM_FLATBED);
+    const DrvComponentReply flatbed = a_send(DB_ID_FIRMWARE_ENUM_FLATBED);
     return feeder.IsSuccess() ? flatbed : feeder;
 }

@@ -1,4 +1,5 @@
-// DrvRelay: sends commands that device libraries or imaging components execute themselves.
+// DrvSendToComponent: sends commands that device libraries or imaging components execute
+// themselves.
 
 #pragma once
 
@@ -11,23 +12,25 @@
 class CDev;
 
 // The reply of a device library or an imaging component.
-struct DrvRelayed {
+struct DrvComponentReply {
     // a_reply is the XML text of the reply.
-    explicit DrvRelayed(const std::string& a_reply);
+    explicit DrvComponentReply(const std::string& a_reply);
     bool IsSuccess() const { return status == "success"; }
-    std::string_view Reports() const; // the elements after the status
+    std::string_view GetElementsAfterStatus() const; // the elements after the status
 
     std::string elements; // all elements of the reply; empty if it isn't valid XML
     std::string status;   // empty if the reply doesn't begin with <reportstatus>
 };
 
-// Sends the command a_command with the XML content a_content to the device library of a_part, or to
-// its imaging component if a_isToMirel is true. Returns the reply.
-DrvRelayed DrvRelay(CDev& a_device, bool a_isToMirel, EDBID_FIRMWARE a_part,
-                    std::string_view a_command, std::string_view a_content);
-// Calls a_relay for the feeder, and then for the flatbed if the scanner has one. If the feeder's
-// command fails, the flatbed is skipped, unless a_isEnd is true: commands that end an operation
-// must reach both devices. Returns the first reply that reports a failure, otherwise the last
-// reply.
-DrvRelayed DrvRelayToAll(CDev& a_device, bool a_isEnd,
-                         const std::function<DrvRelayed(EDBID_FIRMWARE a_part)>& a_relay);
+// Sends the command a_command with the XML content a_content to the device library of a_device, or
+// to its imaging component if a_isToMirel is true. Returns the reply.
+DrvComponentReply DrvSendToComponent(CDev& a_deviceSession, bool a_isToMirel,
+                                     EDBID_FIRMWARE a_device, std::string_view a_command,
+                                     std::string_view a_content);
+// Calls a_send for the feeder, and then for the flatbed if the scanner has one. If the feeder's
+// command fails, the flatbed is skipped, unless a_isEndCommand is true: commands that end an
+// operation must reach both devices. Returns the first reply that reports a failure, otherwise the
+// last reply.
+DrvComponentReply
+DrvSendToAllDevices(CDev& a_deviceSession, bool a_isEndCommand,
+                    const std::function<DrvComponentReply(EDBID_FIRMWARE a_part)>& a_send);

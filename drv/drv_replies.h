@@ -16,20 +16,20 @@
 
 // Stores the last reply that the exported function t_function has returned to each thread.
 template <const char* (*t_function)(const char*)>
-class Replies {
+class ReplyStorage {
 public:
     // Called when the process ends. Doesn't delete the replies of other running threads, because
     // they may still be reading them.
-    ~Replies()
+    ~ReplyStorage()
     {
-        Kept& kept = *ms_kept;
+        StoredReplies& kept = *ms_storedReplies;
         if (!kept.lock.try_lock()) {
             // Another thread holds the lock. If this process was forked, that thread may not exist
             // here.
             return;
         }
         for (Reply& reply : kept.replies) {
-            if (reply.first != OsThreadId() && OsIsThreadRunning(reply.first)) {
+            if (reply.first != OsGetThreadId() && OsIsThreadRunning(reply.first)) {
                 std::ignore = reply.second.release();
             }
         }
@@ -37,12 +37,12 @@ public:
         kept.lock.unlock();
     }
 
-    // Returns a copy of a_reply for the calling thread. Returns a_otherwise if a_reply is null, or
+    // Returns a copy of a_reply for the calling thread. Returns a_fallback if a_reply is null, or
     // if there is no memory for the copy.
-    const char* Keep(const char* a_reply, const char* a_otherwise)
+    const char* StoreReplyCopy(const char* a_reply, const char* a_fallback)
     {
         if (a_reply == nullptr) {
-            return a_otherwise;
+            return a_fallback;
         }
         const auto keep = [&] {
             static thread_local std::string* s_own = nullptr;
@@ -52,26 +52,26 @@ public:
             *s_own = a_reply;
             return s_own->c_str();
         };
-        return OsCatch(keep, a_otherwise);
+        return OsCatchExceptions(keep, a_fallback);
     }
 
 private:
     using Reply = std::pair<uint64_t, std::unique_ptr<std::string>>; // a thread's ID and its reply
-    struct Kept {
+    struct StoredReplies {
         OsMutex lock;
         std::vector<Reply> replies OS_GUARDED_BY(lock);
     };
 
     static std::string* Add()
     {
-        Kept& kept = *ms_kept;
+        StoredReplies& kept = *ms_storedReplies;
         const OsGuard guard(kept.lock);
         std::erase_if(kept.replies, [](const Reply& a_reply) {
-            return a_reply.first == OsThreadId() || !OsIsThreadRunning(a_reply.first);
+            return a_reply.first == OsGetThreadId() || !OsIsThreadRunning(a_reply.first);
         });
-        return kept.replies.emplace_back(OsThreadId(), std::make_unique<std::string>())
+        return kept.replies.emplace_back(OsGetThreadId(), std::make_unique<std::string>())
             .second.get();
     }
 
-    static inline OsLasting<Kept> ms_kept;
+    static inline OsNeverDestroyed<StoredReplies> ms_storedReplies;
 };

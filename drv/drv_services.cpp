@@ -23,9 +23,9 @@ bool DrvOsServicesStart(const char* a_openingTask)
         return false;
     }
     s_isStarted = true;
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     OsServicesProcessInterfaceOpen(a_openingTask, 0);
-    if (!OsServicesTryStart(DrvCfgTable().c_str()) || shortage.HasBeen()) {
+    if (!OsServicesTryStart(DrvCreateOsServicesArguments().c_str()) || shortage.HasOccurred()) {
         OsServicesStop();
         return false;
     }

@@ -15,7 +15,7 @@ DeviceRef FindDevice(openusb_handle_t a_handle, openusb_devid_t a_id)
 // Calls a_use with a configuration of the device. a_use returns false if the configuration doesn't
 // contain the requested descriptor; this function then returns OPENUSB_PARSE_ERROR.
 template <class Use>
-int32_t WithConfig(openusb_handle_t a_handle, openusb_devid_t a_id, uint8_t a_config, Use a_use)
+int32_t CallWithConfig(openusb_handle_t a_handle, openusb_devid_t a_id, uint8_t a_config, Use a_use)
 {
     const DeviceRef device = FindDevice(a_handle, a_id);
     if (device == nullptr) {
@@ -24,7 +24,7 @@ int32_t WithConfig(openusb_handle_t a_handle, openusb_devid_t a_id, uint8_t a_co
     libusb_config_descriptor* config = nullptr;
     const int error = libusb_get_config_descriptor(device.get(), a_config, &config);
     if (error != 0) {
-        return ResultOf(error);
+        return ToOpenUsbResult(error);
     }
     const bool isFound = a_use(*config);
     libusb_free_config_descriptor(config);
@@ -71,14 +71,14 @@ int32_t openusb_parse_device_desc(openusb_handle_t a_handle, openusb_devid_t a_i
         return OPENUSB_UNKNOWN_DEVICE;
     }
     static_assert(sizeof(libusb_device_descriptor) == sizeof(usb_device_desc));
-    return ResultOf(libusb_get_device_descriptor(
+    return ToOpenUsbResult(libusb_get_device_descriptor(
         device.get(), reinterpret_cast<libusb_device_descriptor*>(a_out)));
 }
 
 int32_t openusb_parse_config_desc(openusb_handle_t a_handle, openusb_devid_t a_id, uint8_t*,
                                   uint16_t, uint8_t a_config, usb_config_desc* a_out)
 {
-    return WithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_found) {
+    return CallWithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_found) {
         *a_out = {
             .bLength = a_found.bLength,
             .bDescriptorType = a_found.bDescriptorType,
@@ -97,7 +97,7 @@ int32_t openusb_parse_interface_desc(openusb_handle_t a_handle, openusb_devid_t 
                                      uint16_t, uint8_t a_config, uint8_t a_interface,
                                      uint8_t a_alternate, usb_interface_desc* a_out)
 {
-    return WithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_all) {
+    return CallWithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_all) {
         const auto* const found = FindInterface(a_all, a_interface, a_alternate);
         if (found != nullptr) {
             *a_out = {
@@ -121,7 +121,7 @@ int32_t openusb_parse_endpoint_desc(openusb_handle_t a_handle, openusb_devid_t a
                                     uint8_t a_alternate, uint8_t a_endpoint,
                                     usb_endpoint_desc* a_out)
 {
-    return WithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_all) {
+    return CallWithConfig(a_handle, a_id, a_config, [&](const libusb_config_descriptor& a_all) {
         const auto* const interface = FindInterface(a_all, a_interface, a_alternate);
         // Some devices announce endpoints for which they have no descriptors.
         if (interface == nullptr || interface->endpoint == nullptr ||

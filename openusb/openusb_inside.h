@@ -28,7 +28,7 @@ struct DeviceUnref {
 using DeviceRef = std::unique_ptr<libusb_device, DeviceUnref>;
 
 // Converts an error code of libusb to an openusb_result.
-int32_t ResultOf(int a_libusbError);
+int32_t ToOpenUsbResult(int a_libusbError);
 
 // Objects that callers identify by a number. A number is never used twice.
 template <class T>
@@ -47,7 +47,7 @@ public:
         return found == m_objects.end() ? nullptr : found->second;
     }
     // Removes the object and returns it.
-    std::shared_ptr<T> Take(uint64_t a_handle)
+    std::shared_ptr<T> Remove(uint64_t a_handle)
     {
         const std::lock_guard guard(m_lock);
         const auto taken = m_objects.extract(a_handle);
@@ -74,24 +74,25 @@ private:
 };
 
 // An initialized library, as openusb_init creates it.
-class Library {
+class OpenUsbLibrary {
 public:
-    Library() = default;
-    ~Library();
-    Library(const Library&) = delete;
-    Library& operator=(const Library&) = delete;
+    OpenUsbLibrary() = default;
+    ~OpenUsbLibrary();
+    OpenUsbLibrary(const OpenUsbLibrary&) = delete;
+    OpenUsbLibrary& operator=(const OpenUsbLibrary&) = delete;
 
     int32_t Init();
     void Start(openusb_handle_t a_handle);
     void Stop();
-    libusb_context* Context() const { return m_context; }
+    libusb_context* GetContext() const { return m_context; }
 
     DeviceRef Find(openusb_devid_t a_id);
-    openusb_devid_t IdOf(libusb_device* a_device);
-    void SetCallback(openusb_event a_event, openusb_event_callback a_callback, void* a_argument);
+    openusb_devid_t GetDeviceId(libusb_device* a_device);
+    void SetEventCallback(openusb_event a_event, openusb_event_callback a_callback,
+                          void* a_argument);
 
     // The default time-outs in milliseconds, by transfer type.
-    std::array<std::atomic<uint32_t>, USB_TYPE_LAST> timeouts = {};
+    std::array<std::atomic<uint32_t>, USB_TYPE_LAST> defaultTimeoutsMs = {};
     std::atomic<openusb_debug_callback> debug = nullptr;
 
 private:
@@ -104,17 +105,17 @@ private:
         void* argument = nullptr;
     };
 
-    static int LIBUSB_CALL OnPlug(libusb_context*, libusb_device* a_device,
-                                  libusb_hotplug_event a_event, void* a_library);
-    openusb_devid_t IdOfLocked(libusb_device* a_device);
-    void RunTransfers();
-    void RunPlugging();
+    static int LIBUSB_CALL OnHotplug(libusb_context*, libusb_device* a_device,
+                                     libusb_hotplug_event a_event, void* a_library);
+    openusb_devid_t FindOrAddDevice(libusb_device* a_device);
+    void RunTransferThread();
+    void RunHotplugThread();
 
     openusb_handle_t m_handle = 0;
     libusb_context* m_context = nullptr;
     std::atomic<bool> m_isEnding = false;
-    std::thread m_transfers;
-    std::thread m_plugging;
+    std::thread m_transferThread;
+    std::thread m_hotplugThread;
 
     std::mutex m_lock; // protects the members below
     std::map<openusb_devid_t, DeviceRef> m_devices;
@@ -130,22 +131,24 @@ class OpenDevice {
 public:
     static constexpr unsigned ms_interfaces = 32;
 
-    explicit OpenDevice(std::shared_ptr<Library> a_library) : m_library(std::move(a_library)) {}
+    explicit OpenDevice(std::shared_ptr<OpenUsbLibrary> a_library) : m_library(std::move(a_library))
+    {
+    }
     ~OpenDevice();
     OpenDevice(const OpenDevice&) = delete;
     OpenDevice& operator=(const OpenDevice&) = delete;
 
     int32_t Open(libusb_device* a_device);
-    void EndTransfers(); // cancels all transfers, waits for their end, allows no new ones
-    const Library* Owner() const { return m_library.get(); }
-    libusb_device_handle* Handle() const { return m_handle; }
+    void CancelTransfersAndWait(); // cancels all transfers, waits for their end, allows no new ones
+    const OpenUsbLibrary* GetLibrary() const { return m_library.get(); }
+    libusb_device_handle* GetHandle() const { return m_handle; }
 
     // Call this before an interface is released. The transfers that end because of this are then
     // reported as cancelled, and not as if the device was unplugged.
-    void ForgetClaim(uint8_t a_interface);
-    // Performs a transfer. If a_isWaiting is false, returns at once, and the callback of the
+    void SetInterfaceReleased(uint8_t a_interface);
+    // Performs a transfer. If a_waitsForEnd is false, returns at once, and the callback of the
     // request reports the end.
-    int32_t Transfer(openusb_request_handle& a_request, bool a_isWaiting);
+    int32_t Transfer(openusb_request_handle& a_request, bool a_waitsForEnd);
     int32_t Abort(const openusb_request_handle* a_request);
 
     struct Interface {
@@ -156,11 +159,11 @@ public:
     std::array<Interface, ms_interfaces> interfaces;
 
 private:
-    struct Running;
-    static void LIBUSB_CALL OnEnd(libusb_transfer* a_transfer);
-    uint32_t TimeoutOf(openusb_transfer_type a_type, uint32_t a_timeout) const;
+    struct PendingTransfer;
+    static void LIBUSB_CALL OnTransferEnded(libusb_transfer* a_transfer);
+    uint32_t GetTimeoutMs(openusb_transfer_type a_type, uint32_t a_requestedMs) const;
 
-    const std::shared_ptr<Library> m_library;
+    const std::shared_ptr<OpenUsbLibrary> m_library;
     libusb_device_handle* m_handle = nullptr;
 
     std::mutex m_lock; // protects the members below
@@ -171,5 +174,5 @@ private:
 };
 
 // Never destroyed, because a process may end while libraries are open.
-extern HandleTable<Library>& g_libraries;
+extern HandleTable<OpenUsbLibrary>& g_libraries;
 extern HandleTable<OpenDevice>& g_devices;

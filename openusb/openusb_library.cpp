@@ -5,9 +5,9 @@
 
 #include "openusb/openusb_inside.h"
 
-HandleTable<Library>& g_libraries = *new HandleTable<Library>;
+HandleTable<OpenUsbLibrary>& g_libraries = *new HandleTable<OpenUsbLibrary>;
 
-int32_t ResultOf(int a_libusbError)
+int32_t ToOpenUsbResult(int a_libusbError)
 {
     switch (a_libusbError) {
     case LIBUSB_ERROR_INVALID_PARAM:
@@ -35,7 +35,7 @@ int32_t ResultOf(int a_libusbError)
     }
 }
 
-Library::~Library()
+OpenUsbLibrary::~OpenUsbLibrary()
 {
     m_devices.clear();
     if (m_context != nullptr) {
@@ -43,20 +43,20 @@ Library::~Library()
     }
 }
 
-int32_t Library::Init() { return ResultOf(libusb_init(&m_context)); }
+int32_t OpenUsbLibrary::Init() { return ToOpenUsbResult(libusb_init(&m_context)); }
 
-void Library::Start(openusb_handle_t a_handle)
+void OpenUsbLibrary::Start(openusb_handle_t a_handle)
 {
     m_handle = a_handle;
     libusb_hotplug_register_callback(
         m_context, LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED | LIBUSB_HOTPLUG_EVENT_DEVICE_LEFT, 0,
-        LIBUSB_HOTPLUG_MATCH_ANY, LIBUSB_HOTPLUG_MATCH_ANY, LIBUSB_HOTPLUG_MATCH_ANY, OnPlug, this,
-        nullptr);
-    m_transfers = std::thread(&Library::RunTransfers, this);
-    m_plugging = std::thread(&Library::RunPlugging, this);
+        LIBUSB_HOTPLUG_MATCH_ANY, LIBUSB_HOTPLUG_MATCH_ANY, LIBUSB_HOTPLUG_MATCH_ANY, OnHotplug,
+        this, nullptr);
+    m_transferThread = std::thread(&OpenUsbLibrary::RunTransferThread, this);
+    m_hotplugThread = std::thread(&OpenUsbLibrary::RunHotplugThread, this);
 }
 
-void Library::Stop()
+void OpenUsbLibrary::Stop()
 {
     {
         const std::lock_guard guard(m_lock);
@@ -64,29 +64,29 @@ void Library::Stop()
         m_changed.notify_all();
     }
     libusb_interrupt_event_handler(m_context);
-    m_transfers.join();
-    m_plugging.join();
+    m_transferThread.join();
+    m_hotplugThread.join();
 }
 
-void Library::RunTransfers()
+void OpenUsbLibrary::RunTransferThread()
 {
     while (!m_isEnding) {
         libusb_handle_events(m_context);
     }
 }
 
-int Library::OnPlug(libusb_context*, libusb_device* a_device, libusb_hotplug_event a_event,
-                    void* a_library)
+int OpenUsbLibrary::OnHotplug(libusb_context*, libusb_device* a_device,
+                              libusb_hotplug_event a_event, void* a_library)
 {
-    auto& self = *static_cast<Library*>(a_library);
+    auto& self = *static_cast<OpenUsbLibrary*>(a_library);
     const auto event = a_event == LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED ? USB_ATTACH : USB_REMOVE;
     const std::lock_guard guard(self.m_lock);
-    self.m_events.push_back({self.IdOfLocked(a_device), event});
+    self.m_events.push_back({self.FindOrAddDevice(a_device), event});
     self.m_changed.notify_all();
     return 0;
 }
 
-void Library::RunPlugging()
+void OpenUsbLibrary::RunHotplugThread()
 {
     std::unique_lock guard(m_lock);
     for (;;) {
@@ -111,30 +111,30 @@ void Library::RunPlugging()
     }
 }
 
-void Library::SetCallback(openusb_event a_event, openusb_event_callback a_callback,
-                          void* a_argument)
+void OpenUsbLibrary::SetEventCallback(openusb_event a_event, openusb_event_callback a_callback,
+                                      void* a_argument)
 {
     std::unique_lock guard(m_lock);
     m_callbacks[a_event] = {a_callback, a_argument};
-    if (std::this_thread::get_id() != m_plugging.get_id()) {
+    if (std::this_thread::get_id() != m_hotplugThread.get_id()) {
         m_changed.wait(guard, [this] { return !m_isCalling; });
     }
 }
 
-DeviceRef Library::Find(openusb_devid_t a_id)
+DeviceRef OpenUsbLibrary::Find(openusb_devid_t a_id)
 {
     const std::lock_guard guard(m_lock);
     const auto found = m_devices.find(a_id);
     return DeviceRef(found == m_devices.end() ? nullptr : libusb_ref_device(found->second.get()));
 }
 
-openusb_devid_t Library::IdOf(libusb_device* a_device)
+openusb_devid_t OpenUsbLibrary::GetDeviceId(libusb_device* a_device)
 {
     const std::lock_guard guard(m_lock);
-    return IdOfLocked(a_device);
+    return FindOrAddDevice(a_device);
 }
 
-openusb_devid_t Library::IdOfLocked(libusb_device* a_device)
+openusb_devid_t OpenUsbLibrary::FindOrAddDevice(libusb_device* a_device)
 {
     const auto found = std::find_if(m_devices.begin(), m_devices.end(), [&](const auto& a_known) {
         return a_known.second.get() == a_device;
@@ -148,7 +148,8 @@ openusb_devid_t Library::IdOfLocked(libusb_device* a_device)
 
 namespace {
 
-void Call(openusb_debug_callback a_callback, openusb_handle_t a_handle, const char* a_format, ...)
+void CallDebugCallback(openusb_debug_callback a_callback, openusb_handle_t a_handle,
+                       const char* a_format, ...)
 {
     va_list arguments;
     va_start(arguments, a_format);
@@ -161,10 +162,10 @@ void Call(openusb_debug_callback a_callback, openusb_handle_t a_handle, const ch
 void LIBUSB_CALL OnLog(libusb_context* a_context, libusb_log_level, const char* a_text)
 {
     const auto [handle, library] = g_libraries.FindIf(
-        [&](const Library& a_library) { return a_library.Context() == a_context; });
+        [&](const OpenUsbLibrary& a_library) { return a_library.GetContext() == a_context; });
     const openusb_debug_callback callback = library == nullptr ? nullptr : library->debug.load();
     if (callback != nullptr) {
-        Call(callback, handle, "%s", a_text);
+        CallDebugCallback(callback, handle, "%s", a_text);
     }
 }
 
@@ -172,7 +173,7 @@ void LIBUSB_CALL OnLog(libusb_context* a_context, libusb_log_level, const char* 
 
 int32_t openusb_init(uint32_t, openusb_handle_t* a_handle)
 {
-    const auto library = std::make_shared<Library>();
+    const auto library = std::make_shared<OpenUsbLibrary>();
     const int32_t result = library->Init();
     if (result == OPENUSB_SUCCESS) {
         *a_handle = g_libraries.Add(library);
@@ -183,12 +184,12 @@ int32_t openusb_init(uint32_t, openusb_handle_t* a_handle)
 
 void openusb_fini(openusb_handle_t a_handle)
 {
-    const auto library = g_libraries.Take(a_handle);
+    const auto library = g_libraries.Remove(a_handle);
     if (library == nullptr) {
         return;
     }
     const auto isOurs = [&](const OpenDevice& a_device) {
-        return a_device.Owner() == library.get();
+        return a_device.GetLibrary() == library.get();
     };
     while (const openusb_dev_handle_t device = g_devices.FindIf(isOurs).first) {
         openusb_close_device(device);
@@ -202,8 +203,8 @@ void openusb_set_debug(openusb_handle_t a_handle, uint32_t a_level, uint32_t,
     if (const auto library = g_libraries.Find(a_handle)) {
         library->debug = a_callback;
         const auto level = std::min<uint32_t>(a_level, LIBUSB_LOG_LEVEL_DEBUG);
-        libusb_set_log_cb(library->Context(), OnLog, LIBUSB_LOG_CB_CONTEXT);
-        libusb_set_option(library->Context(), LIBUSB_OPTION_LOG_LEVEL, static_cast<int>(level));
+        libusb_set_log_cb(library->GetContext(), OnLog, LIBUSB_LOG_CB_CONTEXT);
+        libusb_set_option(library->GetContext(), LIBUSB_OPTION_LOG_LEVEL, static_cast<int>(level));
     }
 }
 
@@ -241,7 +242,7 @@ int32_t openusb_set_event_callback(openusb_handle_t a_handle, openusb_event a_ev
     if (a_event != USB_ATTACH && a_event != USB_REMOVE) {
         return OPENUSB_BADARG;
     }
-    library->SetCallback(a_event, a_callback, a_argument);
+    library->SetEventCallback(a_event, a_callback, a_argument);
     return OPENUSB_SUCCESS;
 }
 
@@ -254,7 +255,7 @@ int32_t openusb_set_default_timeout(openusb_handle_t a_handle, openusb_transfer_
     }
     for (int type = 0; type < USB_TYPE_LAST; ++type) {
         if (a_type == USB_TYPE_ALL || a_type == type) {
-            library->timeouts[type] = a_ms;
+            library->defaultTimeoutsMs[type] = a_ms;
         }
     }
     return OPENUSB_SUCCESS;
@@ -268,9 +269,9 @@ int32_t openusb_get_devids_by_bus(openusb_handle_t a_handle, uint64_t a_bus,
         return OPENUSB_INVALID_HANDLE;
     }
     libusb_device** devices = nullptr;
-    const ssize_t count = libusb_get_device_list(library->Context(), &devices);
+    const ssize_t count = libusb_get_device_list(library->GetContext(), &devices);
     if (count < 0) {
-        return ResultOf(static_cast<int>(count));
+        return ToOpenUsbResult(static_cast<int>(count));
     }
     auto* const end = std::stable_partition(devices, devices + count, [&](libusb_device* a_device) {
         return a_bus == 0 || libusb_get_bus_number(a_device) == a_bus;
@@ -278,7 +279,7 @@ int32_t openusb_get_devids_by_bus(openusb_handle_t a_handle, uint64_t a_bus,
     *a_count = static_cast<uint32_t>(end - devices);
     *a_ids = *a_count == 0 ? nullptr : new openusb_devid_t[*a_count];
     std::transform(devices, end, *a_ids,
-                   [&](libusb_device* a_device) { return library->IdOf(a_device); });
+                   [&](libusb_device* a_device) { return library->GetDeviceId(a_device); });
     libusb_free_device_list(devices, 1);
     return OPENUSB_SUCCESS;
 }

@@ -8,7 +8,7 @@
 namespace {
 
 // The members that all types of requests have in common.
-struct Request {
+struct TransferRequest {
     uint8_t* payload;
     uint32_t length;
     uint32_t timeout;
@@ -16,24 +16,24 @@ struct Request {
 };
 
 template <class T>
-Request Common(T& a_request)
+TransferRequest ToRequest(T& a_request)
 {
     return {a_request.payload, a_request.length, a_request.timeout, &a_request.result};
 }
 
-Request RequestOf(const openusb_request_handle& a_handle)
+TransferRequest GetRequest(const openusb_request_handle& a_handle)
 {
     switch (a_handle.type) {
     case USB_TYPE_CONTROL:
-        return Common(*a_handle.req.ctrl);
+        return ToRequest(*a_handle.req.ctrl);
     case USB_TYPE_INTERRUPT:
-        return Common(*a_handle.req.intr);
+        return ToRequest(*a_handle.req.intr);
     default:
-        return Common(*a_handle.req.bulk);
+        return ToRequest(*a_handle.req.bulk);
     }
 }
 
-int32_t ResultOfTransfer(libusb_transfer_status a_status)
+int32_t ToTransferResult(libusb_transfer_status a_status)
 {
     switch (a_status) {
     case LIBUSB_TRANSFER_COMPLETED:
@@ -55,7 +55,7 @@ int32_t ResultOfTransfer(libusb_transfer_status a_status)
 
 } // namespace
 
-struct OpenDevice::Running {
+struct OpenDevice::PendingTransfer {
     OpenDevice& device;
     openusb_request_handle& request;
     bool* hasEnded;    // set to true when the transfer ends; null if no caller waits for this
@@ -63,38 +63,39 @@ struct OpenDevice::Running {
     libusb_transfer* transfer;
     std::vector<uint8_t> control; // the setup packet and the data of a control transfer
 
-    ~Running() { libusb_free_transfer(transfer); }
+    ~PendingTransfer() { libusb_free_transfer(transfer); }
 };
 
-uint32_t OpenDevice::TimeoutOf(openusb_transfer_type a_type, uint32_t a_timeout) const
+uint32_t OpenDevice::GetTimeoutMs(openusb_transfer_type a_type, uint32_t a_requestedMs) const
 {
-    const uint32_t timeout = a_timeout != 0 ? a_timeout : m_library->timeouts[a_type].load();
+    const uint32_t timeout =
+        a_requestedMs != 0 ? a_requestedMs : m_library->defaultTimeoutsMs[a_type].load();
     return timeout == UINT32_MAX ? 0 : timeout;
 }
 
-void OpenDevice::ForgetClaim(uint8_t a_interface)
+void OpenDevice::SetInterfaceReleased(uint8_t a_interface)
 {
     const std::lock_guard guard(m_lock); // so that no transfer starts between the two changes
     ++interfaces[a_interface].releases;
     interfaces[a_interface].isClaimed = false;
 }
 
-int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting)
+int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_waitsForEnd)
 {
     if (a_request.type < USB_TYPE_CONTROL || a_request.type > USB_TYPE_BULK ||
         a_request.interface >= ms_interfaces) {
         return OPENUSB_BADARG;
     }
-    const Request request = RequestOf(a_request);
+    const TransferRequest request = GetRequest(a_request);
     const int length = static_cast<int>(request.length);
     if (length < 0 || (a_request.type == USB_TYPE_CONTROL && length > UINT16_MAX)) {
         return OPENUSB_BADARG;
     }
     bool hasEnded = false;
-    std::unique_ptr<Running> running(new Running{
+    std::unique_ptr<PendingTransfer> running(new PendingTransfer{
         .device = *this,
         .request = a_request,
-        .hasEnded = a_isWaiting ? &hasEnded : nullptr,
+        .hasEnded = a_waitsForEnd ? &hasEnded : nullptr,
         .releases = interfaces[a_request.interface].releases,
         .transfer = libusb_alloc_transfer(0),
         .control = {},
@@ -103,7 +104,7 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
     if (transfer == nullptr) {
         return OPENUSB_NO_RESOURCES;
     }
-    const uint32_t timeout = TimeoutOf(a_request.type, request.timeout);
+    const uint32_t timeout = GetTimeoutMs(a_request.type, request.timeout);
     if (a_request.type == USB_TYPE_CONTROL) {
         const openusb_ctrl_setup& setup = a_request.req.ctrl->setup;
         running->control.resize(LIBUSB_CONTROL_SETUP_SIZE + request.length);
@@ -112,16 +113,16 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
                                   static_cast<uint16_t>(request.length));
         std::copy_n(request.payload, request.length,
                     running->control.data() + LIBUSB_CONTROL_SETUP_SIZE);
-        libusb_fill_control_transfer(transfer, m_handle, running->control.data(), OnEnd,
+        libusb_fill_control_transfer(transfer, m_handle, running->control.data(), OnTransferEnded,
                                      running.get(), timeout);
     } else {
         libusb_fill_bulk_transfer(transfer, m_handle, a_request.endpoint, request.payload, length,
-                                  OnEnd, running.get(), timeout);
+                                  OnTransferEnded, running.get(), timeout);
         transfer->type = a_request.type == USB_TYPE_INTERRUPT ? LIBUSB_TRANSFER_TYPE_INTERRUPT
                                                               : LIBUSB_TRANSFER_TYPE_BULK;
     }
 
-    // OnEnd needs this lock, so it waits until this function has updated the members.
+    // OnTransferEnded needs this lock, so it waits until this function has updated the members.
     std::unique_lock guard(m_lock);
     if (m_isClosing) {
         return OPENUSB_INVALID_HANDLE;
@@ -135,14 +136,14 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
     // Add the transfer to the map before it is submitted, because adding it can fail for lack of
     // memory.
     m_running[&a_request] = transfer;
-    const int32_t result = ResultOf(libusb_submit_transfer(transfer));
+    const int32_t result = ToOpenUsbResult(libusb_submit_transfer(transfer));
     if (result != OPENUSB_SUCCESS) {
         m_running.erase(&a_request);
         return result;
     }
-    running.release(); // OnEnd deletes the object
+    running.release(); // OnTransferEnded deletes the object
     m_unfinished++;
-    if (!a_isWaiting) {
+    if (!a_waitsForEnd) {
         return OPENUSB_SUCCESS;
     }
     m_ended.wait(guard, [&] { return hasEnded; });
@@ -150,13 +151,14 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_isWaiting
 }
 
 // Called by libusb when a transfer has ended. The calling thread does this for all transfers.
-void OpenDevice::OnEnd(libusb_transfer* a_transfer)
+void OpenDevice::OnTransferEnded(libusb_transfer* a_transfer)
 {
-    const std::unique_ptr<Running> self(static_cast<Running*>(a_transfer->user_data));
+    const std::unique_ptr<PendingTransfer> self(
+        static_cast<PendingTransfer*>(a_transfer->user_data));
     OpenDevice& device = self->device;
     openusb_request_handle& handle = self->request;
-    const Request request = RequestOf(handle);
-    int32_t status = ResultOfTransfer(a_transfer->status);
+    const TransferRequest request = GetRequest(handle);
+    int32_t status = ToTransferResult(a_transfer->status);
     // When an interface is released, its transfers end with the same status as when the device is
     // unplugged. Report them as cancelled.
     if (status == OPENUSB_UNKNOWN_DEVICE &&
@@ -188,10 +190,10 @@ int32_t OpenDevice::Abort(const openusb_request_handle* a_request)
     const std::lock_guard guard(m_lock);
     const auto found = m_running.find(a_request);
     return found == m_running.end() ? OPENUSB_BADARG
-                                    : ResultOf(libusb_cancel_transfer(found->second));
+                                    : ToOpenUsbResult(libusb_cancel_transfer(found->second));
 }
 
-void OpenDevice::EndTransfers()
+void OpenDevice::CancelTransfersAndWait()
 {
     std::unique_lock guard(m_lock);
     m_isClosing = true;

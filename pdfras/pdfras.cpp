@@ -35,7 +35,7 @@ static std::string ToPoints(int a_pixels, double a_dpi)
 
 // Returns the metadata of the file. It describes the image for programs that read the file without
 // a PDF library.
-static std::string DescribeImage(const PdfrasEncoder& a_encoder)
+static std::string CreateImageMetadata(const PdfrasEncoder& a_encoder)
 {
     constexpr const char* formats[] = {"bw1", "gray8", "", "rgb24"};
     constexpr const char* compressions[] = {"none", "jpeg", "group4"};
@@ -75,7 +75,7 @@ void pdfr_encoder_set_creator(PdfrasEncoder* a_encoder, const char* a_text)
 
 PdfrasSignature* pdfr_encoder_get_digitalsignature(PdfrasEncoder* a_encoder)
 {
-    return a_encoder->file.Signature();
+    return a_encoder->file.GetSignature();
 }
 
 void pdfr_digitalsignature_set_contactinfo(PdfrasSignature* a_signature, const char* a_text)
@@ -102,45 +102,45 @@ void pdfr_encoder_set_AES256_encrypter(PdfrasEncoder* a_encoder, const char* a_u
                                        const char* a_ownerPassword, uint32_t a_permissions,
                                        int a_encryptMetadata)
 {
-    a_encoder->file.Protect(PdfrasProtection::ForPasswords(a_userPassword, a_ownerPassword,
-                                                           a_permissions, a_encryptMetadata != 0));
+    a_encoder->file.SetProtection(PdfrasProtection::ForPasswords(
+        a_userPassword, a_ownerPassword, a_permissions, a_encryptMetadata != 0));
 }
 
 void pdfr_encoder_set_pubsec_encrypter(PdfrasEncoder* a_encoder,
                                        const PdfrasRecipient* a_recipients, int a_count,
                                        int a_algorithm, int a_encryptMetadata)
 {
-    PdfrasCheck(a_algorithm == PDFRAS_ALGORITHM_AES256, "unknown algorithm");
-    a_encoder->file.Protect(
+    PdfrasThrowUnless(a_algorithm == PDFRAS_ALGORITHM_AES256, "unknown algorithm");
+    a_encoder->file.SetProtection(
         PdfrasProtection::ForRecipients(a_recipients, a_count, a_encryptMetadata != 0));
 }
 
 void pdfr_encoder_set_resolution(PdfrasEncoder* a_encoder, double a_dpiX, double a_dpiY)
 {
-    PdfrasCheck(a_dpiX > 0 && a_dpiY > 0, "no resolution");
+    PdfrasThrowUnless(a_dpiX > 0 && a_dpiY > 0, "no resolution");
     a_encoder->dpiX = a_dpiX;
     a_encoder->dpiY = a_dpiY;
 }
 
 void pdfr_encoder_set_pixelformat(PdfrasEncoder* a_encoder, int a_format)
 {
-    PdfrasCheck(a_format == PDFRAS_FORMAT_BW || a_format == PDFRAS_FORMAT_GRAY8 ||
-                    a_format == PDFRAS_FORMAT_RGB24,
-                "unknown pixel format");
+    PdfrasThrowUnless(a_format == PDFRAS_FORMAT_BW || a_format == PDFRAS_FORMAT_GRAY8 ||
+                          a_format == PDFRAS_FORMAT_RGB24,
+                      "unknown pixel format");
     a_encoder->format = a_format;
 }
 
 void pdfr_encoder_set_compression(PdfrasEncoder* a_encoder, int a_compression)
 {
-    PdfrasCheck(a_compression >= PDFRAS_COMPRESSION_NONE &&
-                    a_compression <= PDFRAS_COMPRESSION_GROUP4,
-                "unknown compression");
+    PdfrasThrowUnless(a_compression >= PDFRAS_COMPRESSION_NONE &&
+                          a_compression <= PDFRAS_COMPRESSION_GROUP4,
+                      "unknown compression");
     a_encoder->compression = a_compression;
 }
 
 void pdfr_encoder_start_page(PdfrasEncoder* a_encoder, int a_width)
 {
-    PdfrasCheck(a_encoder->file.IsEmpty() && a_width > 0, "one page, of some width");
+    PdfrasThrowUnless(a_encoder->file.IsEmpty() && a_width > 0, "one page, of some width");
     a_encoder->width = a_width;
     a_encoder->file.Start();
 }
@@ -150,8 +150,8 @@ void pdfr_encoder_start_page(PdfrasEncoder* a_encoder, int a_width)
 void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* a_data,
                               size_t a_bytes)
 {
-    PdfrasCheck(a_encoder->width > 0 && a_encoder->height == 0 && a_rows > 0,
-                "one strip, of some height");
+    PdfrasThrowUnless(a_encoder->width > 0 && a_encoder->height == 0 && a_rows > 0,
+                      "one strip, of some height");
     a_encoder->height = a_rows;
     std::string dictionary = PdfrasFormat(
         "/Type /XObject /Subtype /Image /Width %d /Height %d /BitsPerComponent %d /ColorSpace /%s",
@@ -164,57 +164,59 @@ void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* 
             PdfrasFormat(" /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns %d /Rows %d >>",
                          a_encoder->width, a_rows);
     }
-    a_encoder->file.PutStream(PDFRAS_OBJECT_IMAGE, dictionary,
-                              {static_cast<const char*>(a_data), a_bytes}, "\r\n");
+    a_encoder->file.WriteStream(PDFRAS_OBJECT_IMAGE, dictionary,
+                                {static_cast<const char*>(a_data), a_bytes}, "\r\n");
 }
 
 void pdfr_encoder_write_page_xmp(PdfrasEncoder* a_encoder, const char* a_xmp)
 {
-    a_encoder->file.PutMetadata(PDFRAS_OBJECT_PAGEMETADATA, a_xmp);
+    a_encoder->file.WriteMetadata(PDFRAS_OBJECT_PAGEMETADATA, a_xmp);
 }
 
 void pdfr_encoder_end_page(PdfrasEncoder* a_encoder)
 {
     PdfrasFile& file = a_encoder->file;
-    PdfrasCheck(a_encoder->height > 0 && a_encoder->dpiX > 0, "a page without an image");
+    PdfrasThrowUnless(a_encoder->height > 0 && a_encoder->dpiX > 0, "a page without an image");
     const std::string width = ToPoints(a_encoder->width, a_encoder->dpiX);
     const std::string height = ToPoints(a_encoder->height, a_encoder->dpiY);
-    file.PutStream(PDFRAS_OBJECT_CONTENT, "",
-                   PdfrasFormat("q %s 0 0 %s 0 0 cm /strip0 Do Q", width.c_str(), height.c_str()));
+    file.WriteStream(
+        PDFRAS_OBJECT_CONTENT, "",
+        PdfrasFormat("q %s 0 0 %s 0 0 cm /strip0 Do Q", width.c_str(), height.c_str()));
     std::string page =
         PdfrasFormat("<< /Type /Page /Parent %d 0 R /MediaBox [0 0 %s %s] "
                      "/Contents %d 0 R /Resources << /XObject << /strip0 %d 0 R >> >>",
                      PDFRAS_OBJECT_PAGES, width.c_str(), height.c_str(), PDFRAS_OBJECT_CONTENT,
                      PDFRAS_OBJECT_IMAGE);
-    if (file.Has(PDFRAS_OBJECT_PAGEMETADATA)) {
+    if (file.HasObject(PDFRAS_OBJECT_PAGEMETADATA)) {
         page += PdfrasFormat(" /Metadata %d 0 R", PDFRAS_OBJECT_PAGEMETADATA);
     }
-    if (file.Signature() != nullptr) {
+    if (file.GetSignature() != nullptr) {
         page += PdfrasFormat(" /Annots [%d 0 R]", PDFRAS_OBJECT_SIGNATUREFIELD);
     }
-    file.PutObject(PDFRAS_OBJECT_PAGE, page + " >>");
+    file.WriteObject(PDFRAS_OBJECT_PAGE, page + " >>");
 }
 
 void pdfr_encoder_end_document(PdfrasEncoder* a_encoder)
 {
     PdfrasFile& file = a_encoder->file;
-    PdfrasCheck(file.Has(PDFRAS_OBJECT_PAGE), "a document without a page");
-    file.PutObject(PDFRAS_OBJECT_PAGES,
-                   PdfrasFormat("<< /Type /Pages /Count 1 /Kids [%d 0 R] >>", PDFRAS_OBJECT_PAGE));
+    PdfrasThrowUnless(file.HasObject(PDFRAS_OBJECT_PAGE), "a document without a page");
+    file.WriteObject(PDFRAS_OBJECT_PAGES, PdfrasFormat("<< /Type /Pages /Count 1 /Kids [%d 0 R] >>",
+                                                       PDFRAS_OBJECT_PAGE));
     std::string catalog = PdfrasFormat("<< /Type /Catalog /Pages %d 0 R /Metadata %d 0 R",
                                        PDFRAS_OBJECT_PAGES, PDFRAS_OBJECT_METADATA);
-    if (file.Signature() != nullptr) {
-        file.PutObject(PDFRAS_OBJECT_SIGNATUREFIELD,
-                       PdfrasFormat("<< /Type /Annot /Subtype /Widget /FT /Sig /T %s /F 132 "
-                                    "/Rect [0 0 0 0] /P %d 0 R /V %d 0 R >>",
-                                    file.ToText("Signature1").c_str(), PDFRAS_OBJECT_PAGE,
-                                    PDFRAS_OBJECT_SIGNATURE));
+    if (file.GetSignature() != nullptr) {
+        file.WriteObject(PDFRAS_OBJECT_SIGNATUREFIELD,
+                         PdfrasFormat("<< /Type /Annot /Subtype /Widget /FT /Sig /T %s /F 132 "
+                                      "/Rect [0 0 0 0] /P %d 0 R /V %d 0 R >>",
+                                      file.EncodeString("Signature1").c_str(), PDFRAS_OBJECT_PAGE,
+                                      PDFRAS_OBJECT_SIGNATURE));
         catalog += PdfrasFormat(" /AcroForm << /SigFlags 3 /Fields [%d 0 R] >>",
                                 PDFRAS_OBJECT_SIGNATUREFIELD);
     }
-    file.PutObject(PDFRAS_OBJECT_CATALOG, catalog + " >>");
-    file.PutObject(PDFRAS_OBJECT_INFO, "<< /Creator " + file.ToText(a_encoder->creator) + " >>");
-    file.PutMetadata(PDFRAS_OBJECT_METADATA, DescribeImage(*a_encoder));
+    file.WriteObject(PDFRAS_OBJECT_CATALOG, catalog + " >>");
+    file.WriteObject(PDFRAS_OBJECT_INFO,
+                     "<< /Creator " + file.EncodeString(a_encoder->creator) + " >>");
+    file.WriteMetadata(PDFRAS_OBJECT_METADATA, CreateImageMetadata(*a_encoder));
     file.Finish();
 }
 

@@ -26,22 +26,22 @@ using PdfrasBio = PdfrasOwned<BIO, BIO_free_all>;
 using PdfrasCertificate = PdfrasOwned<X509, X509_free>;
 using PdfrasCms = PdfrasOwned<CMS_ContentInfo, CMS_ContentInfo_free>;
 
-// Throws an exception if a_isGood is false. The exception's text contains a_what and OpenSSL's
-// error.
-void PdfrasCheck(bool a_isGood, const char* a_what);
+// Throws an exception if a_condition is false. The exception's text contains a_errorText and
+// OpenSSL's error.
+void PdfrasThrowUnless(bool a_condition, const char* a_errorText);
 
-// Returns a_count random bytes.
-std::string PdfrasRandom(size_t a_count);
-std::string PdfrasHash(const EVP_MD* a_kind, std::string_view a_bytes);
+// Returns a_byteCount random bytes.
+std::string PdfrasCreateRandomBytes(size_t a_byteCount);
+std::string PdfrasComputeHash(const EVP_MD* a_algorithm, std::string_view a_bytes);
 // Returns the message in the binary format DER.
 std::string PdfrasToDer(CMS_ContentInfo* a_message);
 
 // Encrypts data piece by piece. Add and Finish return the encrypted data in a_out, whose old
-// content is replaced. If a_pads is false, the data must consist of complete blocks.
+// content is replaced. If a_isPadded is false, the data must consist of complete blocks.
 class PdfrasCipher {
 public:
-    PdfrasCipher(const EVP_CIPHER* a_kind, std::string_view a_key, std::string_view a_vector,
-                 bool a_pads);
+    PdfrasCipher(const EVP_CIPHER* a_algorithm, std::string_view a_key,
+                 std::string_view a_initVector, bool a_isPadded);
     void Add(std::string_view a_bytes, std::string* a_out);
     void Finish(std::string* a_out);
 
@@ -49,5 +49,5 @@ private:
     PdfrasOwned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> m_context;
 };
 // Encrypts data that consists of complete blocks.
-std::string PdfrasEncipher(const EVP_CIPHER* a_kind, std::string_view a_key,
-                           std::string_view a_vector, std::string_view a_bytes);
+std::string PdfrasEncryptBlocks(const EVP_CIPHER* a_algorithm, std::string_view a_key,
+                                std::string_view a_initVector, std::string_view a_bytes);

@@ -11,7 +11,7 @@
 // The size of the random initialization vector before encrypted data.
 static constexpr size_t s_vectorBytes = 16;
 
-void PdfrasFile::PutUnsigned(std::string_view a_bytes)
+void PdfrasFile::WriteWithoutSigning(std::string_view a_bytes)
 {
     if (a_bytes.empty()) {
         return;
@@ -22,120 +22,121 @@ void PdfrasFile::PutUnsigned(std::string_view a_bytes)
     m_length += a_bytes.size();
 }
 
-void PdfrasFile::Put(std::string_view a_bytes)
+void PdfrasFile::Write(std::string_view a_bytes)
 {
-    PutUnsigned(a_bytes);
+    WriteWithoutSigning(a_bytes);
     if (m_signature != nullptr) {
         m_signature->Add(a_bytes);
     }
 }
 
 // The second line contains bytes above 127, which show other programs that the file isn't text.
-void PdfrasFile::Start() { Put("%PDF-1.7\n%\xE2\xE3\xCF\xD3\n"); }
+void PdfrasFile::Start() { Write("%PDF-1.7\n%\xE2\xE3\xCF\xD3\n"); }
 
 void PdfrasFile::Begin(EPDFRASOBJECT a_object)
 {
-    m_places[a_object] = m_length;
-    Put(PdfrasFormat("%d 0 obj\n", a_object));
+    m_offsets[a_object] = m_length;
+    Write(PdfrasFormat("%d 0 obj\n", a_object));
 }
 
-void PdfrasFile::PutObject(EPDFRASOBJECT a_object, const std::string& a_text)
+void PdfrasFile::WriteObject(EPDFRASOBJECT a_object, const std::string& a_text)
 {
     Begin(a_object);
-    Put(a_text + "\nendobj\n");
+    Write(a_text + "\nendobj\n");
 }
 
 void PdfrasFile::Encrypt(std::string_view a_bytes,
-                         const std::function<void(std::string_view)>& a_take) const
+                         const std::function<void(std::string_view)>& a_write) const
 {
-    const std::string vector = PdfrasRandom(s_vectorBytes);
-    a_take(vector);
+    const std::string vector = PdfrasCreateRandomBytes(s_vectorBytes);
+    a_write(vector);
     PdfrasCipher cipher(EVP_aes_256_cbc(), m_protection.key, vector, true);
     std::string piece;
     for (constexpr size_t most = 512 * 1024; !a_bytes.empty();
          a_bytes.remove_prefix(std::min(most, a_bytes.size()))) {
         cipher.Add(a_bytes.substr(0, most), &piece);
-        a_take(piece);
+        a_write(piece);
     }
     cipher.Finish(&piece);
-    a_take(piece);
+    a_write(piece);
 }
 
-void PdfrasFile::PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                           std::string_view a_bytes, const char* a_lineEnd)
+void PdfrasFile::WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
+                             std::string_view a_bytes, const char* a_lineEnd)
 {
-    PutStream(a_object, a_dictionary, a_bytes, a_lineEnd, m_protection.IsOn());
+    WriteStream(a_object, a_dictionary, a_bytes, a_lineEnd, m_protection.IsOn());
 }
 
-void PdfrasFile::PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                           std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted)
+void PdfrasFile::WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
+                             std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted)
 {
     constexpr size_t block = 16; // the cipher fills the last block, or adds another one
     const size_t length =
         a_isEncrypted ? s_vectorBytes + (a_bytes.size() / block + 1) * block : a_bytes.size();
     Begin(a_object);
-    Put(PdfrasFormat("<< %s /Length %zu >>%sstream\r\n", a_dictionary.c_str(), length, a_lineEnd));
+    Write(
+        PdfrasFormat("<< %s /Length %zu >>%sstream\r\n", a_dictionary.c_str(), length, a_lineEnd));
     if (a_isEncrypted) {
-        Encrypt(a_bytes, [this](std::string_view a_piece) { Put(a_piece); });
+        Encrypt(a_bytes, [this](std::string_view a_piece) { Write(a_piece); });
     } else {
-        Put(a_bytes);
+        Write(a_bytes);
     }
-    Put(PdfrasFormat("%sendstream%sendobj\n", a_lineEnd, a_lineEnd));
+    Write(PdfrasFormat("%sendstream%sendobj\n", a_lineEnd, a_lineEnd));
 }
 
-void PdfrasFile::PutMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp)
+void PdfrasFile::WriteMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp)
 {
-    const bool isReadable = m_protection.IsOn() && !m_protection.hidesMetadata;
+    const bool isReadable = m_protection.IsOn() && !m_protection.encryptsMetadata;
     std::string dictionary = "/Type /Metadata /Subtype /XML";
     if (isReadable) {
         dictionary += " /Filter [/Crypt] /DecodeParms [<< /Name /Identity >>]";
     }
-    PutStream(a_object, dictionary, a_xmp, "\n", m_protection.IsOn() && !isReadable);
+    WriteStream(a_object, dictionary, a_xmp, "\n", m_protection.IsOn() && !isReadable);
 }
 
-std::string PdfrasFile::ToText(std::string_view a_text) const
+std::string PdfrasFile::EncodeString(std::string_view a_text) const
 {
     std::string text;
     if (m_protection.IsOn()) {
         Encrypt(a_text, [&](std::string_view a_piece) { text += a_piece; });
         a_text = text;
     }
-    return PdfrasHex(a_text);
+    return PdfrasFormatHexString(a_text);
 }
 
 void PdfrasFile::Finish()
 {
     if (m_protection.IsOn()) {
-        PutObject(PDFRAS_OBJECT_ENCRYPTION, m_protection.dictionary);
+        WriteObject(PDFRAS_OBJECT_ENCRYPTION, m_protection.dictionary);
     }
     if (m_signature != nullptr) {
-        PutSignature();
+        WriteSignature();
     } else {
-        Put(MakeEnd(m_length));
+        Write(CreateTrailer(m_length));
     }
 }
 
-// Returns the end of the file: the cross-reference table and the trailer. a_tablePlace is the
+// Returns the end of the file: the cross-reference table and the trailer. a_tableOffset is the
 // offset of the table.
-std::string PdfrasFile::MakeEnd(size_t a_tablePlace) const
+std::string PdfrasFile::CreateTrailer(size_t a_tableOffset) const
 {
     std::string end =
-        PdfrasFormat("xref\n0 %d\n0000000000 65535 f \n", static_cast<int>(m_places.size()));
-    for (size_t i = 1; i < m_places.size(); ++i) {
-        end +=
-            PdfrasFormat(m_places[i] == 0 ? "%010zu 65535 f \n" : "%010zu 00000 n \n", m_places[i]);
+        PdfrasFormat("xref\n0 %d\n0000000000 65535 f \n", static_cast<int>(m_offsets.size()));
+    for (size_t i = 1; i < m_offsets.size(); ++i) {
+        end += PdfrasFormat(m_offsets[i] == 0 ? "%010zu 65535 f \n" : "%010zu 00000 n \n",
+                            m_offsets[i]);
     }
-    const std::string id = PdfrasHex(PdfrasRandom(16));
+    const std::string id = PdfrasFormatHexString(PdfrasCreateRandomBytes(16));
     end += PdfrasFormat("trailer\n<< /Size %d /Root %d 0 R /Info %d 0 R /ID [%s %s]",
-                        static_cast<int>(m_places.size()), PDFRAS_OBJECT_CATALOG,
+                        static_cast<int>(m_offsets.size()), PDFRAS_OBJECT_CATALOG,
                         PDFRAS_OBJECT_INFO, id.c_str(), id.c_str());
     if (m_protection.IsOn()) {
         end += PdfrasFormat(" /Encrypt %d 0 R", PDFRAS_OBJECT_ENCRYPTION);
     }
-    return end + PdfrasFormat(" >>\nstartxref\n%zu\n%%%%EOF\n", a_tablePlace);
+    return end + PdfrasFormat(" >>\nstartxref\n%zu\n%%%%EOF\n", a_tableOffset);
 }
 
-static std::string Now()
+static std::string FormatCurrentTime()
 {
     char text[32];
     const time_t seconds = time(nullptr);
@@ -147,7 +148,7 @@ static std::string Now()
 // Writes the signature object and the end of the file. The signature covers the complete file
 // except for the signature itself. The offsets of this gap are part of the signed data, so the end
 // of the file must be created before the signature.
-void PdfrasFile::PutSignature()
+void PdfrasFile::WriteSignature()
 {
     // Enough for a signature with the signer's certificates.
     constexpr size_t signatureBytes = 16384;
@@ -155,26 +156,27 @@ void PdfrasFile::PutSignature()
     constexpr size_t rangeBytes = 60; // padded to a fixed size, because later offsets depend on it
     constexpr std::string_view contents = " /Contents ";
 
-    m_places[PDFRAS_OBJECT_SIGNATURE] = m_length;
+    m_offsets[PDFRAS_OBJECT_SIGNATURE] = m_length;
     const PdfrasSignature& signature = *m_signature;
     const std::string head = PdfrasFormat(
         "%d 0 obj\n<< /Type /Sig /Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /M %s "
         "/Name %s /Reason %s /Location %s /ContactInfo %s",
-        PDFRAS_OBJECT_SIGNATURE, ToText(Now()).c_str(), ToText(signature.name).c_str(),
-        ToText(signature.reason).c_str(), ToText(signature.location).c_str(),
-        ToText(signature.contact).c_str());
+        PDFRAS_OBJECT_SIGNATURE, EncodeString(FormatCurrentTime()).c_str(),
+        EncodeString(signature.name).c_str(), EncodeString(signature.reason).c_str(),
+        EncodeString(signature.location).c_str(), EncodeString(signature.contact).c_str());
     const size_t hole = m_length + head.size() + rangeBytes + contents.size();
     std::string behind = " >>\nendobj\n";
-    behind += MakeEnd(hole + holeBytes + behind.size());
+    behind += CreateTrailer(hole + holeBytes + behind.size());
     std::string range =
         PdfrasFormat(" /ByteRange [0 %zu %zu %zu]", hole, hole + holeBytes, behind.size());
     range.resize(rangeBytes, ' ');
-    Put(head + range + std::string(contents));
+    Write(head + range + std::string(contents));
 
     m_signature->Add(behind);
     std::string bytes = m_signature->Finish();
-    PdfrasCheck(bytes.size() <= signatureBytes, "the signer's certificates need too much room");
+    PdfrasThrowUnless(bytes.size() <= signatureBytes,
+                      "the signer's certificates need too much room");
     bytes.resize(signatureBytes);
-    PutUnsigned(PdfrasHex(bytes));
-    PutUnsigned(behind);
+    WriteWithoutSigning(PdfrasFormatHexString(bytes));
+    WriteWithoutSigning(behind);
 }

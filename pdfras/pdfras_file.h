@@ -38,40 +38,40 @@ public:
     {
     }
 
-    PdfrasSignature* Signature() const { return m_signature.get(); }
+    PdfrasSignature* GetSignature() const { return m_signature.get(); }
     bool IsEmpty() const { return m_length == 0; }
-    bool Has(EPDFRASOBJECT a_object) const { return m_places[a_object] != 0; }
+    bool HasObject(EPDFRASOBJECT a_object) const { return m_offsets[a_object] != 0; }
     // Encrypts all objects that are written from now on.
-    void Protect(PdfrasProtection a_protection) { m_protection = std::move(a_protection); }
+    void SetProtection(PdfrasProtection a_protection) { m_protection = std::move(a_protection); }
 
     void Start();
-    void PutObject(EPDFRASOBJECT a_object, const std::string& a_text);
+    void WriteObject(EPDFRASOBJECT a_object, const std::string& a_text);
     // Writes a stream object. a_lineEnd is the line end before the keywords "stream", "endstream"
     // and "endobj".
-    void PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                   std::string_view a_bytes, const char* a_lineEnd = "\n");
+    void WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
+                     std::string_view a_bytes, const char* a_lineEnd = "\n");
     // Writes a metadata object, which isn't encrypted if the metadata shall remain readable.
-    void PutMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp);
+    void WriteMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp);
     // Returns a_text as a PDF string for use in an object. Encrypts the text if the file is
     // encrypted.
-    std::string ToText(std::string_view a_text) const;
+    std::string EncodeString(std::string_view a_text) const;
     void Finish();
 
 private:
-    void Put(std::string_view a_bytes);
-    void PutUnsigned(std::string_view a_bytes);
+    void Write(std::string_view a_bytes);
+    void WriteWithoutSigning(std::string_view a_bytes);
     void Begin(EPDFRASOBJECT a_object);
-    void PutStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
-                   std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted);
+    void WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
+                     std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted);
     void Encrypt(std::string_view a_bytes,
-                 const std::function<void(std::string_view)>& a_take) const;
-    void PutSignature();
-    std::string MakeEnd(size_t a_tablePlace) const;
+                 const std::function<void(std::string_view)>& a_write) const;
+    void WriteSignature();
+    std::string CreateTrailer(size_t a_tableOffset) const;
 
     const PdfrasOs m_os;
     const std::unique_ptr<PdfrasSignature> m_signature; // null: the file isn't signed
     PdfrasProtection m_protection;
     size_t m_length = 0;
     // The offsets of the objects in the file. 0 means that the object hasn't been written.
-    std::array<size_t, PDFRAS_OBJECT_COUNT> m_places{};
+    std::array<size_t, PDFRAS_OBJECT_COUNT> m_offsets{};
 };

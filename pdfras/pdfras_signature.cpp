@@ -10,10 +10,10 @@ PdfrasSignature::PdfrasSignature(const char* a_certificateFile, const char* a_pa
 {
     constexpr const char* what = "the signer's certificate";
     const PdfrasBio file(BIO_new_file(a_certificateFile, "rb"));
-    PdfrasCheck(file != nullptr, what);
+    PdfrasThrowUnless(file != nullptr, what);
     PKCS12* empty = PKCS12_init_ex(NID_pkcs7_data, m_library.get(), nullptr);
     const PdfrasOwned<PKCS12, PKCS12_free> store(d2i_PKCS12_bio(file.get(), &empty));
-    PdfrasCheck(store != nullptr, what);
+    PdfrasThrowUnless(store != nullptr, what);
     EVP_PKEY* key = nullptr;
     X509* certificate = nullptr;
     STACK_OF(X509)* chain = nullptr;
@@ -21,13 +21,13 @@ PdfrasSignature::PdfrasSignature(const char* a_certificateFile, const char* a_pa
     const PdfrasOwned<EVP_PKEY, EVP_PKEY_free> ownedKey(key);
     const PdfrasCertificate ownedCertificate(certificate);
     const PdfrasOwned<STACK_OF(X509), FreeCertificates> ownedChain(chain);
-    PdfrasCheck(isOpen && key != nullptr && certificate != nullptr, what);
+    PdfrasThrowUnless(isOpen && key != nullptr && certificate != nullptr, what);
     m_message.reset(CMS_sign_ex(certificate, key, chain, nullptr,
                                 CMS_BINARY | CMS_DETACHED | CMS_PARTIAL | CMS_NOSMIMECAP,
                                 m_library.get(), nullptr));
-    PdfrasCheck(m_message != nullptr, "signature");
+    PdfrasThrowUnless(m_message != nullptr, "signature");
     m_input.reset(CMS_dataInit(m_message.get(), nullptr));
-    PdfrasCheck(m_input != nullptr, "signature");
+    PdfrasThrowUnless(m_input != nullptr, "signature");
 }
 
 void PdfrasSignature::Add(std::string_view a_bytes)
@@ -35,14 +35,15 @@ void PdfrasSignature::Add(std::string_view a_bytes)
     for (constexpr size_t most = 1 << 30; !a_bytes.empty();) {
         const std::string_view piece = a_bytes.substr(0, most);
         const int count = static_cast<int>(piece.size());
-        PdfrasCheck(BIO_write(m_input.get(), piece.data(), count) == count, "signature");
+        PdfrasThrowUnless(BIO_write(m_input.get(), piece.data(), count) == count, "signature");
         a_bytes.remove_prefix(piece.size());
     }
 }
 
 std::string PdfrasSignature::Finish()
 {
-    PdfrasCheck(BIO_flush(m_input.get()) == 1 && CMS_dataFinal(m_message.get(), m_input.get()) == 1,
-                "signature");
+    PdfrasThrowUnless(BIO_flush(m_input.get()) == 1 &&
+                          CMS_dataFinal(m_message.get(), m_input.get()) == 1,
+                      "signature");
     return PdfrasToDer(m_message.get());
 }

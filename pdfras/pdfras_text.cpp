@@ -22,7 +22,7 @@ std::string PdfrasFormat(const char* a_format, ...)
     return result;
 }
 
-std::string PdfrasHex(std::string_view a_bytes)
+std::string PdfrasFormatHexString(std::string_view a_bytes)
 {
     constexpr const char* digits = "0123456789ABCDEF";
     std::string text = "<";

@@ -22,7 +22,7 @@ static constexpr size_t s_startB = 104;
 static constexpr size_t s_stop = 106;
 static constexpr size_t s_checkModulus = 103;
 
-static std::vector<size_t> Values(std::string_view a_text)
+static std::vector<size_t> GetSymbolValues(std::string_view a_text)
 {
     std::vector<size_t> values = {s_startB};
     size_t sum = s_startB;
@@ -42,16 +42,16 @@ void DrawBarcode(Canvas* a_canvas, int a_x, int a_y, std::string_view a_text)
 {
     constexpr int module = 24; // the width of the narrowest bar: four pixels at 200 dpi
     int x = a_x;
-    for (const size_t value : Values(a_text)) {
+    for (const size_t value : GetSymbolValues(a_text)) {
         bool isBar = true;
         for (const char width : s_widths[value]) {
             const int units = (width - '0') * module;
             if (isBar) {
-                a_canvas->Fill(x, a_y, units, 400, Black);
+                a_canvas->FillRectangle(x, a_y, units, 400, Black);
             }
             x += units;
             isBar = !isBar;
         }
     }
-    a_canvas->Text(a_x, a_y + 460, 100, a_text, Black);
+    a_canvas->DrawText(a_x, a_y + 460, 100, a_text, Black);
 }

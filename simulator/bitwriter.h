@@ -13,7 +13,7 @@ struct BitCode {
 // Writes the highest bit of each code first, and fills each byte from its highest bit.
 class BitWriter {
 public:
-    void Put(BitCode a_code)
+    void AppendCode(BitCode a_code)
     {
         m_pending = m_pending << a_code.length | a_code.bits;
         for (m_length += a_code.length; m_length >= 8; m_length -= 8) {
@@ -21,13 +21,13 @@ public:
         }
     }
     // Completes the last byte with zeros, or with ones if a_withOnes is true.
-    void Align(bool a_withOnes)
+    void CompleteByte(bool a_withOnes)
     {
         const int rest = (8 - m_length) % 8;
-        Put({a_withOnes ? (1U << rest) - 1 : 0, rest});
+        AppendCode({a_withOnes ? (1U << rest) - 1 : 0, rest});
     }
     // Returns the complete bytes. Call Align before.
-    std::string Take() { return std::move(m_bytes); }
+    std::string TakeBytes() { return std::move(m_bytes); }
 
 private:
     uint64_t m_pending = 0;

@@ -31,37 +31,38 @@ public:
     // of the image.
     Canvas(const Raster& a_raster, int a_begin, int a_end);
 
-    void Fill(int a_x, int a_y, int a_width, int a_height, Color a_color);
+    void FillRectangle(int a_x, int a_y, int a_width, int a_height, Color a_color);
     // Draws a line with round ends. If it ends where it begins, it is a dot.
-    void Stroke(double a_fromX, double a_fromY, double a_toX, double a_toY, double a_width,
-                Color a_color);
+    void DrawLine(double a_fromX, double a_fromY, double a_toX, double a_toY, double a_width,
+                  Color a_color);
     // Writes a_text. a_x and a_y are the top left corner, and a_height is the height of capital
     // letters.
-    void Text(int a_x, int a_y, int a_height, std::string_view a_text, Color a_color);
-    // Fills a rectangle with a picture. a_color returns the color at a position, whose coordinates
-    // are from 0 to 1. Bits() dithers this rectangle.
-    void Photo(int a_x, int a_y, int a_width, int a_height, Color (*a_color)(double, double));
+    void DrawText(int a_x, int a_y, int a_height, std::string_view a_text, Color a_color);
+    // Fills a rectangle with a picture. a_getColor returns the color at a position, whose
+    // coordinates are from 0 to 1. GetBitonalPixels() dithers this rectangle.
+    void DrawPhoto(int a_x, int a_y, int a_width, int a_height,
+                   Color (*a_getColor)(double, double));
 
     // These functions return the rows in the formats of a scanner. Colors returns three bytes for
     // each pixel (red, green and blue). Grays returns one byte for each pixel. Bits returns one bit
     // for each pixel, which is 1 for white, and completes the last byte of each row.
-    const std::string& Colors() const { return m_pixels; }
-    std::string Grays() const;
-    std::string Bits() const;
+    const std::string& GetColorPixels() const { return m_pixels; }
+    std::string GetGrayPixels() const;
+    std::string GetBitonalPixels() const;
     // Returns the number of dark pixels. Ignores pixels outside of a sheet with this size.
-    size_t Ink(int a_width, int a_height) const;
+    size_t CountDarkPixels(int a_sheetWidth, int a_sheetHeight) const;
 
     // Returns the width of a text in 1/1200 inch.
-    static int TextWidth(int a_height, std::string_view a_text);
+    static int GetTextWidth(int a_height, std::string_view a_text);
 
 private:
     struct Box {
         // In pixels. right and bottom are exclusive. Rows count from m_begin.
         int left, top, right, bottom;
     };
-    Box Pixels(double a_left, double a_top, double a_right, double a_bottom) const;
-    uint8_t* At(int a_x, int a_row);
-    uint8_t Gray(size_t a_pixel) const;
+    Box ConvertToPixels(double a_left, double a_top, double a_right, double a_bottom) const;
+    uint8_t* GetPixel(int a_x, int a_row);
+    uint8_t GetGray(size_t a_pixel) const;
 
     Raster m_raster;
     double m_scale; // pixels per 1/1200 inch

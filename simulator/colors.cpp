@@ -9,16 +9,17 @@ struct Colors::Row {
     Reply (Colors::*work)(std::string_view a_content);
 };
 
-bool Colors::Do(std::string_view a_task, std::string_view a_content, Reply* a_reply)
+bool Colors::ExecuteIfColorCommand(std::string_view a_command, std::string_view a_content,
+                                   Reply* a_reply)
 {
     static constexpr Row rows[] = {
         {"getecdo", &Colors::Get},
-        {"getecdocustom", &Colors::GetCustom},
+        {"getecdocustom", &Colors::GetCustomColors},
         {"ecdocustomnew", &Colors::New},
         {"ecdocustomrename", &Colors::Rename},
         {"ecdocustomdelete", &Colors::Delete},
     };
-    const Row* const row = std::ranges::find(rows, a_task, &Row::task);
+    const Row* const row = std::ranges::find(rows, a_command, &Row::task);
     if (row == std::end(rows)) {
         return false;
     }
@@ -28,19 +29,20 @@ bool Colors::Do(std::string_view a_task, std::string_view a_content, Reply* a_re
 
 // Returns an element with the name of a color. If the name contains markup characters, such as "R&D
 // red", it is put into a CDATA section.
-static std::string Named(std::string_view a_name, const std::string& a_text)
+static std::string CreateNameElement(std::string_view a_element, const std::string& a_colorName)
 {
-    return a_text.find_first_of("&<") == a_text.npos ? Tag(a_name, a_text)
-                                                     : TagText(a_name, a_text);
+    return a_colorName.find_first_of("&<") == a_colorName.npos
+               ? CreateElement(a_element, a_colorName)
+               : CreateCdataElement(a_element, a_colorName);
 }
 
-std::string Colors::List(bool a_isWithOwn, bool a_isWithLearnt) const
+std::string Colors::CreateColorList(bool a_hasBuiltIn, bool a_hasLearned) const
 {
     std::string list;
     for (const Color& color : m_colors) {
-        if (color.algorithm == "discovery" ? a_isWithLearnt : a_isWithOwn) {
-            list += Named("ecdo", color.name) + Named("text", color.text) +
-                    Tag("algorithm", color.algorithm);
+        if (color.algorithm == "discovery" ? a_hasLearned : a_hasBuiltIn) {
+            list += CreateNameElement("ecdo", color.name) + CreateNameElement("text", color.text) +
+                    CreateElement("algorithm", color.algorithm);
         }
     }
     return list;
@@ -48,12 +50,15 @@ std::string Colors::List(bool a_isWithOwn, bool a_isWithLearnt) const
 
 Reply Colors::Get(std::string_view a_content)
 {
-    return {"success", Tag("reportecdo", List(true, Content(a_content, "ecdotype") == "all"))};
+    return {
+        "success",
+        CreateElement("reportecdo",
+                      CreateColorList(true, FindElementContent(a_content, "ecdotype") == "all"))};
 }
 
-Reply Colors::GetCustom(std::string_view)
+Reply Colors::GetCustomColors(std::string_view)
 {
-    return {"success", Tag("reportecdocustom", List(false, true))};
+    return {"success", CreateElement("reportecdocustom", CreateColorList(false, true))};
 }
 
 std::vector<Colors::Color>::iterator Colors::Find(std::string_view a_name)
@@ -65,7 +70,7 @@ std::vector<Colors::Color>::iterator Colors::Find(std::string_view a_name)
 
 Reply Colors::New(std::string_view a_content)
 {
-    const std::string name(Content(a_content, "ecdo"));
+    const std::string name(FindElementContent(a_content, "ecdo"));
     if (name.empty() || Find(name) != m_colors.end()) {
         return {"fail", {}};
     }
@@ -75,17 +80,17 @@ Reply Colors::New(std::string_view a_content)
 
 Reply Colors::Rename(std::string_view a_content)
 {
-    const auto color = Find(Content(a_content, "ecdo"));
+    const auto color = Find(FindElementContent(a_content, "ecdo"));
     if (color == m_colors.end()) {
         return {"fail", {}};
     }
-    color->name = color->text = Content(a_content, "newecdo");
+    color->name = color->text = FindElementContent(a_content, "newecdo");
     return {};
 }
 
 Reply Colors::Delete(std::string_view a_content)
 {
-    const auto color = Find(Content(a_content, "ecdo"));
+    const auto color = Find(FindElementContent(a_content, "ecdo"));
     if (color == m_colors.end()) {
         return {"fail", {}};
     }

@@ -12,9 +12,10 @@
 
 class Colors {
 public:
-    // Executes the command with the name a_task and the content a_content. Returns false if the
+    // Executes the command with the name a_command and the content a_content. Returns false if the
     // command doesn't concern colors.
-    bool Do(std::string_view a_task, std::string_view a_content, Reply* a_reply);
+    bool ExecuteIfColorCommand(std::string_view a_command, std::string_view a_content,
+                               Reply* a_reply);
 
 private:
     struct Color {
@@ -24,11 +25,11 @@ private:
     };
     struct Row;
 
-    std::string List(bool a_isWithOwn, bool a_isWithLearnt) const;
+    std::string CreateColorList(bool a_hasBuiltIn, bool a_hasLearned) const;
     std::vector<Color>::iterator Find(std::string_view a_name);
 
     Reply Get(std::string_view a_content);
-    Reply GetCustom(std::string_view a_content);
+    Reply GetCustomColors(std::string_view a_content);
     Reply New(std::string_view a_content);
     Reply Rename(std::string_view a_content);
     Reply Delete(std::string_view a_content);

@@ -2,16 +2,17 @@
 
 #include "simulator/xml.h"
 
-void Device::Notify(std::string_view a_name, std::string_view a_elements)
+void Device::QueueCallback(std::string_view a_name, std::string_view a_elements)
 {
-    if (const auto lost = lostCalls.find(a_name); lost != lostCalls.end()) {
-        lostCalls.erase(lost);
+    if (const auto lost = suppressedCallbacks.find(a_name); lost != suppressedCallbacks.end()) {
+        suppressedCallbacks.erase(lost);
         return;
     }
     const auto callback = callbacks.find(a_name);
     if (callback != callbacks.end()) {
-        calls.push_back({callback->second, Tag("callbackname", a_name) +
-                                               Tag("userargumentptr", callback->second.argument) +
-                                               std::string(a_elements)});
+        pendingCalls.push_back(
+            {callback->second, CreateElement("callbackname", a_name) +
+                                   CreateElement("userargumentptr", callback->second.argument) +
+                                   std::string(a_elements)});
     }
 }

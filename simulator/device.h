@@ -21,20 +21,21 @@ struct Callback {
 };
 
 // A call of a callback that is still to be made.
-struct Call {
+struct PendingCall {
     Callback callback;
     std::string text;
 };
 
-struct Device : Part {
+struct Device : ComponentState {
     std::string model;
     bool isOpen = false;
     std::string folder; // for images and logs; exists while the interface is open
     bool isOnline = true;
     // When the scanner goes online again after the script line "blink".
-    std::chrono::steady_clock::time_point back = std::chrono::steady_clock::time_point::max();
+    std::chrono::steady_clock::time_point onlineAgainTime =
+        std::chrono::steady_clock::time_point::max();
     // Another program uses the scanner until this time.
-    std::chrono::steady_clock::time_point takenUntil;
+    std::chrono::steady_clock::time_point busyUntil;
     bool hasFlatbed = false;
     int locks = 0;
     int button = 0; // the number of a button that was pressed since the last query, or 0
@@ -43,33 +44,34 @@ struct Device : Part {
 
     // The cameras that detect whether a page has color. They deliver only the color or only the
     // bitonal image.
-    std::set<std::string, std::less<>> colorFinders;
+    std::set<std::string, std::less<>> colorDetectingCameras;
     Colors colors;
-    std::string activity; // the text of the activity log
-    int diagnostics = 0;  // how often the diagnostic mode was started and not ended
+    std::string activity;    // the text of the activity log
+    int diagnosticDepth = 0; // how often the diagnostic mode was started and not ended
     // The positions to which diagnostics have moved parts, by the name of the part.
-    std::map<std::string, std::string, std::less<>> parts;
+    std::map<std::string, std::string, std::less<>> partPositions;
 
     std::vector<Window> windows;
     Feeder feeder;
     Scan scan;
     std::chrono::seconds warmup{0};
-    std::chrono::steady_clock::time_point warm; // when the lamps are warm
+    std::chrono::steady_clock::time_point warmTime; // when the lamps are warm
 
     std::map<std::string, Callback, std::less<>> callbacks;
-    std::deque<Call> calls; // calls that the library's thread has to make
-    std::multiset<std::string, std::less<>> lostCalls; // names of callbacks whose next call is lost
+    std::deque<PendingCall> pendingCalls; // calls that the library's thread has to make
+    std::multiset<std::string, std::less<>>
+        suppressedCallbacks; // names of callbacks whose next call is lost
     // The names of callbacks that are called once more after the interface was closed.
-    std::vector<std::string> afterlife;
+    std::vector<std::string> callbacksAfterClose;
 
     // Returns true if this is the library of a flatbed. The flatbed uses a copy of this library in
     // another folder.
     bool IsFlatbed() const { return model.ends_with("flatbed"); }
     // Calls the driver's callback a_name on the library's thread, if the driver has registered it.
     // a_elements is added to the callback's XML text.
-    void Notify(std::string_view a_name, std::string_view a_elements);
+    void QueueCallback(std::string_view a_name, std::string_view a_elements);
 
-    bool DoLine(std::string_view a_word, std::string_view a_rest) override;
-    bool Counts(std::string_view a_task) const override;
-    std::string State() const override { return "locks=" + std::to_string(locks) + " "; }
+    bool ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments) override;
+    bool CanTriggerRules(std::string_view a_command) const override;
+    std::string DescribeState() const override { return "locks=" + std::to_string(locks) + " "; }
 };

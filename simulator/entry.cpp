@@ -4,21 +4,27 @@
 
 #define SIMULATOR_EXPORT extern "C" __attribute__((visibility("default")))
 
-static Simulator& TheSimulator()
+static Simulator& GetSimulator()
 {
     static Simulator simulator;
     return simulator;
 }
 
 // Executes a task and returns the reply, which is valid until the next task.
-SIMULATOR_EXPORT const char* ScannerEntry(const char* a_task) { return TheSimulator().Do(a_task); }
+SIMULATOR_EXPORT const char* ScannerEntry(const char* a_task)
+{
+    return GetSimulator().ProcessTask(a_task);
+}
 
 // Like ScannerEntry. The scanner service only uses libraries that export this function.
-SIMULATOR_EXPORT const char* DeviceEvent(const char* a_task) { return TheSimulator().Do(a_task); }
+SIMULATOR_EXPORT const char* DeviceEvent(const char* a_task)
+{
+    return GetSimulator().ProcessTask(a_task);
+}
 
 // Executes lines of a script. Returns an error message for the first line that fails, or an empty
 // string. May be called at any time.
 SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
 {
-    return TheSimulator().Control(a_lines);
+    return GetSimulator().ExecuteScript(a_lines);
 }

@@ -41,7 +41,7 @@ static constexpr std::string_view s_long =
     "00000001000 00000001100 00000001101 000000010010 000000010011 000000010100 000000010101 "
     "000000010110 000000010111 000000011100 000000011101 000000011110 000000011111";
 
-static constexpr BitCode Code(std::string_view a_bits)
+static constexpr BitCode ParseCode(std::string_view a_bits)
 {
     BitCode code;
     for (const char bit : a_bits) {
@@ -53,45 +53,46 @@ static constexpr BitCode Code(std::string_view a_bits)
 static constexpr int s_longest = 2560;
 using RunCodes = std::array<BitCode, 64 + s_longest / 64>;
 
-static constexpr RunCodes Codes(std::string_view a_color)
+static constexpr RunCodes ParseRunCodes(std::string_view a_color)
 {
     RunCodes codes;
     size_t index = 0;
     for (std::string_view rest : {a_color, s_long}) {
         while (!rest.empty()) {
             const size_t end = std::min(rest.find(' '), rest.size());
-            codes[index++] = Code(rest.substr(0, end));
+            codes[index++] = ParseCode(rest.substr(0, end));
             rest.remove_prefix(std::min(end + 1, rest.size()));
         }
     }
     return codes;
 }
-static constexpr RunCodes s_codes[] = {Codes(s_white), Codes(s_black)};
+static constexpr RunCodes s_codes[] = {ParseRunCodes(s_white), ParseRunCodes(s_black)};
 
-static constexpr BitCode s_pass = Code("0001");
-static constexpr BitCode s_horizontal = Code("001");
-static constexpr BitCode s_vertical[] = {Code("0000010"), Code("000010"), Code("010"),    Code("1"),
-                                         Code("011"),     Code("000011"), Code("0000011")};
-static constexpr BitCode s_endOfLine = Code("000000000001");
+static constexpr BitCode s_pass = ParseCode("0001");
+static constexpr BitCode s_horizontal = ParseCode("001");
+static constexpr BitCode s_vertical[] = {
+    ParseCode("0000010"), ParseCode("000010"), ParseCode("010"),    ParseCode("1"),
+    ParseCode("011"),     ParseCode("000011"), ParseCode("0000011")};
+static constexpr BitCode s_endOfLine = ParseCode("000000000001");
 
-static void PutRun(BitWriter* a_bits, int a_length, bool a_isBlack)
+static void WriteRun(BitWriter* a_bits, int a_length, bool a_isBlack)
 {
     const RunCodes& codes = s_codes[a_isBlack ? 1 : 0];
     for (; a_length > s_longest + 63; a_length -= s_longest) {
-        a_bits->Put(codes.back());
+        a_bits->AppendCode(codes.back());
     }
     if (a_length >= 64) {
-        a_bits->Put(codes[static_cast<size_t>(63 + a_length / 64)]);
+        a_bits->AppendCode(codes[static_cast<size_t>(63 + a_length / 64)]);
     }
-    a_bits->Put(codes[static_cast<size_t>(a_length % 64)]);
+    a_bits->AppendCode(codes[static_cast<size_t>(a_length % 64)]);
 }
 
 // Finds the positions at which the color changes in a row. The color before the first pixel counts
-// as white. The width of the row is added four times at the end, so that PutRow can read beyond the
-// last change.
-static void FindChanges(std::string_view a_row, int a_width, std::vector<int>* a_changes)
+// as white. The width of the row is added four times at the end, so that CompressRow can read
+// beyond the last change.
+static void FindColorChanges(std::string_view a_row, int a_width, std::vector<int>* a_positions)
 {
-    a_changes->clear();
+    a_positions->clear();
     uint8_t last = 0;
     for (size_t index = 0; index < a_row.size(); ++index) {
         const auto black = static_cast<uint8_t>(~a_row[index]);
@@ -99,44 +100,44 @@ static void FindChanges(std::string_view a_row, int a_width, std::vector<int>* a
         last = black & 1;
         while (changes != 0) {
             const int bit = std::countl_zero(changes);
-            a_changes->push_back(static_cast<int>(index) * 8 + bit);
+            a_positions->push_back(static_cast<int>(index) * 8 + bit);
             changes &= static_cast<uint8_t>(~(0x80 >> bit));
         }
     }
-    while (!a_changes->empty() && a_changes->back() >= a_width) {
-        a_changes->pop_back();
+    while (!a_positions->empty() && a_positions->back() >= a_width) {
+        a_positions->pop_back();
     }
-    a_changes->insert(a_changes->end(), 4, a_width);
+    a_positions->insert(a_positions->end(), 4, a_width);
 }
 
 // Compresses a row by writing how its changes of color differ from those in the row above.
-static void PutRow(BitWriter* a_bits, const std::vector<int>& a_above,
-                   const std::vector<int>& a_row, int a_width)
+static void CompressRow(BitWriter* a_bits, const std::vector<int>& a_changesAbove,
+                        const std::vector<int>& a_changes, int a_width)
 {
     int from = -1;
-    // Indexes into a_row and a_above. `next` is the next change of color in the row. If it is odd,
-    // this change ends a black run. `above` is the first change after `from` in the row above that
-    // leads to the same color as `next`.
+    // Indexes into a_changes and a_changesAbove. `next` is the next change of color in the row. If
+    // it is odd, this change ends a black run. `above` is the first change after `from` in the row
+    // above that leads to the same color as `next`.
     size_t next = 0;
     size_t above = 0;
     while (from < a_width) {
         const bool isBlack = next % 2 == 1;
         above = (above > 1 ? above - 2 : 0) / 2 * 2 + next % 2;
-        while (a_above[above] <= from && a_above[above] < a_width) {
+        while (a_changesAbove[above] <= from && a_changesAbove[above] < a_width) {
             above += 2;
         }
-        const int distance = a_row[next] - a_above[above];
-        if (a_above[above + 1] < a_row[next]) {
-            a_bits->Put(s_pass);
-            from = a_above[above + 1];
+        const int distance = a_changes[next] - a_changesAbove[above];
+        if (a_changesAbove[above + 1] < a_changes[next]) {
+            a_bits->AppendCode(s_pass);
+            from = a_changesAbove[above + 1];
         } else if (std::abs(distance) <= 3) {
-            a_bits->Put(s_vertical[distance + 3]);
-            from = a_row[next++];
+            a_bits->AppendCode(s_vertical[distance + 3]);
+            from = a_changes[next++];
         } else {
-            a_bits->Put(s_horizontal);
-            PutRun(a_bits, a_row[next] - (from < 0 ? 0 : from), isBlack);
-            PutRun(a_bits, a_row[next + 1] - a_row[next], !isBlack);
-            from = a_row[next + 1];
+            a_bits->AppendCode(s_horizontal);
+            WriteRun(a_bits, a_changes[next] - (from < 0 ? 0 : from), isBlack);
+            WriteRun(a_bits, a_changes[next + 1] - a_changes[next], !isBlack);
+            from = a_changes[next + 1];
             next += 2;
         }
     }
@@ -149,12 +150,12 @@ std::string EncodeGroup4(const std::string& a_rows, int a_width)
     std::vector<int> above(4, a_width);
     std::vector<int> row;
     for (size_t at = 0; at < a_rows.size(); at += bytes) {
-        FindChanges(std::string_view(a_rows).substr(at, bytes), a_width, &row);
-        PutRow(&bits, above, row, a_width);
+        FindColorChanges(std::string_view(a_rows).substr(at, bytes), a_width, &row);
+        CompressRow(&bits, above, row, a_width);
         above.swap(row);
     }
-    bits.Put(s_endOfLine);
-    bits.Put(s_endOfLine);
-    bits.Align(false);
-    return bits.Take();
+    bits.AppendCode(s_endOfLine);
+    bits.AppendCode(s_endOfLine);
+    bits.CompleteByte(false);
+    return bits.TakeBytes();
 }

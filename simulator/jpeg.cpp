@@ -39,7 +39,7 @@ static constexpr CodeTable s_others = {
     "\xD7\xD8\xD9\xDA\xE1\xE2\xE3\xE4\xE5\xE6\xE7\xE8\xE9\xEA\xF1\xF2\xF3\xF4\xF5\xF6\xF7\xF8\xF9"
     "\xFA"sv};
 
-static constexpr std::array<BitCode, 256> Codes(const CodeTable& a_table)
+static constexpr std::array<BitCode, 256> CreateHuffmanCodes(const CodeTable& a_table)
 {
     std::array<BitCode, 256> codes;
     uint32_t next = 0;
@@ -52,65 +52,71 @@ static constexpr std::array<BitCode, 256> Codes(const CodeTable& a_table)
     }
     return codes;
 }
-static constexpr std::array<BitCode, 256> s_firstCodes = Codes(s_firsts);
-static constexpr std::array<BitCode, 256> s_otherCodes = Codes(s_others);
+static constexpr std::array<BitCode, 256> s_firstCodes = CreateHuffmanCodes(s_firsts);
+static constexpr std::array<BitCode, 256> s_otherCodes = CreateHuffmanCodes(s_others);
 static constexpr uint8_t s_endOfBlock = 0x00;
 static constexpr uint8_t s_sixteenZeros = 0xF0;
 
 // Returns the factor by which Transform scales the result for a frequency. m_factors contains the
 // correction.
-static double Scale(int a_frequency)
+static double GetTransformScale(int a_frequency)
 {
     return a_frequency == 0 ? 1 : std::cos(a_frequency * M_PI / 16) * M_SQRT2;
 }
 
 JpegEncoder::JpegEncoder(int a_width, int a_height, int a_dpi, bool a_isColor, int a_quality)
-    : m_width(a_width), m_height(a_height), m_dpi(a_dpi), m_parts(a_isColor ? 3 : 1)
+    : m_width(a_width), m_height(a_height), m_dpi(a_dpi), m_componentCount(a_isColor ? 3 : 1)
 {
     const int quality = std::clamp(a_quality, 1, 100);
     const int percent = quality < 50 ? 5000 / quality : 200 - 2 * quality;
     for (int index = 0; index < 64; ++index) {
         const int step = std::clamp((s_steps[index] * percent + 50) / 100, 1, 255);
-        m_steps[index] = static_cast<uint8_t>(step);
-        m_factors[index] = static_cast<float>(1 / (8 * step * Scale(index / 8) * Scale(index % 8)));
+        m_quantization[index] = static_cast<uint8_t>(step);
+        m_factors[index] = static_cast<float>(
+            1 / (8 * step * GetTransformScale(index / 8) * GetTransformScale(index % 8)));
     }
 }
 
-static std::string Number(int a_number)
+static std::string ToBigEndian16(int a_number)
 {
     return {static_cast<char>(a_number >> 8), static_cast<char>(a_number)};
 }
 
-static std::string Segment(char a_marker, const std::string& a_content)
+static std::string CreateSegment(char a_marker, const std::string& a_content)
 {
-    return std::string("\xFF") + a_marker + Number(static_cast<int>(a_content.size()) + 2) +
+    return std::string("\xFF") + a_marker + ToBigEndian16(static_cast<int>(a_content.size()) + 2) +
            a_content;
 }
 
-static std::string CodeSegment(char a_kind, const CodeTable& a_table)
+static std::string CreateCodeTableSegment(char a_tableId, const CodeTable& a_table)
 {
-    return Segment('\xC4', a_kind + std::string(a_table.counts) + std::string(a_table.values));
+    return CreateSegment('\xC4',
+                         a_tableId + std::string(a_table.counts) + std::string(a_table.values));
 }
 
 std::string JpegEncoder::Header() const
 {
-    const bool isColor = m_parts == 3;
+    const bool isColor = m_componentCount == 3;
     std::string steps(1, '\0');
     for (const uint8_t index : s_zigzag) {
-        steps += static_cast<char>(m_steps[index]);
+        steps += static_cast<char>(m_quantization[index]);
     }
-    std::string frame = "\x08" + Number(m_height) + Number(m_width) + static_cast<char>(m_parts);
-    std::string scan(1, static_cast<char>(m_parts));
-    for (int part = 1; part <= m_parts; ++part) {
+    std::string frame = "\x08" + ToBigEndian16(m_height) + ToBigEndian16(m_width) +
+                        static_cast<char>(m_componentCount);
+    std::string scan(1, static_cast<char>(m_componentCount));
+    for (int part = 1; part <= m_componentCount; ++part) {
         // Each value of the two color components applies to four pixels.
         frame += {static_cast<char>(part), isColor && part == 1 ? '\x22' : '\x11', '\0'};
         scan += {static_cast<char>(part), '\0'};
     }
     const int unit = isColor ? 16 : 8;
-    return "\xFF\xD8" + Segment('\xE0', "JFIF\0\1\1\1"s + Number(m_dpi) + Number(m_dpi) + "\0\0"s) +
-           Segment('\xDB', steps) + Segment('\xC0', frame) + CodeSegment('\x00', s_firsts) +
-           CodeSegment('\x10', s_others) + Segment('\xDD', Number((m_width + unit - 1) / unit)) +
-           Segment('\xDA', scan + "\0\x3F\0"s);
+    return "\xFF\xD8" +
+           CreateSegment('\xE0',
+                         "JFIF\0\1\1\1"s + ToBigEndian16(m_dpi) + ToBigEndian16(m_dpi) + "\0\0"s) +
+           CreateSegment('\xDB', steps) + CreateSegment('\xC0', frame) +
+           CreateCodeTableSegment('\x00', s_firsts) + CreateCodeTableSegment('\x10', s_others) +
+           CreateSegment('\xDD', ToBigEndian16((m_width + unit - 1) / unit)) +
+           CreateSegment('\xDA', scan + "\0\x3F\0"s);
 }
 
 // The pixels for one row of blocks, divided into brightness and two color components. Four pixels
@@ -120,27 +126,27 @@ struct JpegEncoder::Planes {
     std::vector<float> parts[3];
 };
 
-JpegEncoder::Planes JpegEncoder::Split(const char* a_rows, int a_count) const
+JpegEncoder::Planes JpegEncoder::SplitComponents(const char* a_rows, int a_count) const
 {
-    const int unit = m_parts == 3 ? 16 : 8;
+    const int unit = m_componentCount == 3 ? 16 : 8;
     const int width = (m_width + unit - 1) / unit * unit;
     const auto size = static_cast<size_t>(width * unit);
     Planes planes = {width, {std::vector<float>(size), {}, {}}};
-    if (m_parts == 3) {
+    if (m_componentCount == 3) {
         planes.parts[1].resize(size / 4);
         planes.parts[2].resize(size / 4);
     }
     for (int y = 0; y < unit; ++y) {
         // Pixels beyond the edges of the image repeat the last pixel.
         const char* row = a_rows + static_cast<size_t>(std::min(y, a_count - 1)) *
-                                       static_cast<size_t>(m_width * m_parts);
+                                       static_cast<size_t>(m_width * m_componentCount);
         float* bright = &planes.parts[0][static_cast<size_t>(y * width)];
         for (int x = 0; x < width; ++x) {
-            const char* pixel = row + std::min(x, m_width - 1) * m_parts;
+            const char* pixel = row + std::min(x, m_width - 1) * m_componentCount;
             const auto value = [pixel](int part) {
                 return static_cast<float>(static_cast<uint8_t>(pixel[part]));
             };
-            if (m_parts == 1) {
+            if (m_componentCount == 1) {
                 bright[x] = value(0) - 128;
                 continue;
             }
@@ -189,21 +195,21 @@ static void Transform(float* a_values, int a_step)
     a_values[7 * a_step] = plus - highTurned;
 }
 
-// Writes a number that follows a_zeros zeros. A code for a_zeros and for the number of bits comes
-// first, then the bits of the number. For a negative number, the bits contain its difference from
-// the lowest number with as many bits.
-static void PutNumber(BitWriter* a_bits, const std::array<BitCode, 256>& a_codes, int a_zeros,
-                      int a_number)
+// Writes a number that follows a_zeroCount zeros. A code for a_zeroCount and for the number of bits
+// comes first, then the bits of the number. For a negative number, the bits contain its difference
+// from the lowest number with as many bits.
+static void WriteCoefficient(BitWriter* a_bits, const std::array<BitCode, 256>& a_codes,
+                             int a_zeroCount, int a_value)
 {
-    const int length = std::bit_width(static_cast<uint32_t>(std::abs(a_number)));
-    const int bits = a_number < 0 ? a_number + (1 << length) - 1 : a_number;
-    a_bits->Put(a_codes[static_cast<size_t>(a_zeros << 4 | length)]);
-    a_bits->Put({static_cast<uint32_t>(bits), length});
+    const int length = std::bit_width(static_cast<uint32_t>(std::abs(a_value)));
+    const int bits = a_value < 0 ? a_value + (1 << length) - 1 : a_value;
+    a_bits->AppendCode(a_codes[static_cast<size_t>(a_zeroCount << 4 | length)]);
+    a_bits->AppendCode({static_cast<uint32_t>(bits), length});
 }
 
-static void PutBlock(BitWriter* a_bits, const std::array<int, 64>& a_block, int a_before)
+static void WriteBlock(BitWriter* a_bits, const std::array<int, 64>& a_block, int a_previousFirst)
 {
-    PutNumber(a_bits, s_firstCodes, 0, a_block[0] - a_before);
+    WriteCoefficient(a_bits, s_firstCodes, 0, a_block[0] - a_previousFirst);
     int zeros = 0;
     for (size_t index = 1; index < 64; ++index) {
         const int value = a_block[s_zigzag[index]];
@@ -212,17 +218,17 @@ static void PutBlock(BitWriter* a_bits, const std::array<int, 64>& a_block, int 
             continue;
         }
         for (; zeros >= 16; zeros -= 16) {
-            a_bits->Put(s_otherCodes[s_sixteenZeros]);
+            a_bits->AppendCode(s_otherCodes[s_sixteenZeros]);
         }
-        PutNumber(a_bits, s_otherCodes, zeros, value);
+        WriteCoefficient(a_bits, s_otherCodes, zeros, value);
         zeros = 0;
     }
     if (zeros > 0) {
-        a_bits->Put(s_otherCodes[s_endOfBlock]);
+        a_bits->AppendCode(s_otherCodes[s_endOfBlock]);
     }
 }
 
-std::string JpegEncoder::Unit(const Planes& a_planes) const
+std::string JpegEncoder::CompressBlockRow(const Planes& a_planes) const
 {
     BitWriter bits;
     int before[3] = {};
@@ -241,12 +247,12 @@ std::string JpegEncoder::Unit(const Planes& a_planes) const
         for (size_t index = 0; index < 64; ++index) {
             told[index] = static_cast<int>(std::lround(block[index] * m_factors[index]));
         }
-        PutBlock(&bits, told, before[part]);
+        WriteBlock(&bits, told, before[part]);
         before[part] = told[0];
     };
-    for (int x = 0; x < a_planes.width; x += m_parts == 3 ? 16 : 8) {
+    for (int x = 0; x < a_planes.width; x += m_componentCount == 3 ? 16 : 8) {
         put(0, x, 0);
-        if (m_parts == 3) {
+        if (m_componentCount == 3) {
             put(0, x + 8, 0);
             put(0, x, 8);
             put(0, x + 8, 8);
@@ -254,14 +260,14 @@ std::string JpegEncoder::Unit(const Planes& a_planes) const
             put(2, x / 2, 0);
         }
     }
-    bits.Align(true);
-    return bits.Take();
+    bits.CompleteByte(true);
+    return bits.TakeBytes();
 }
 
-std::string JpegEncoder::Rows(const std::string& a_rows, int a_first) const
+std::string JpegEncoder::CompressRows(const std::string& a_rows, int a_first) const
 {
-    const int unit = m_parts == 3 ? 16 : 8;
-    const auto bytes = static_cast<size_t>(m_width * m_parts);
+    const int unit = m_componentCount == 3 ? 16 : 8;
+    const auto bytes = static_cast<size_t>(m_width * m_componentCount);
     const int count = static_cast<int>(a_rows.size() / bytes);
     std::string result;
     for (int row = 0; row < count; row += unit) {
@@ -272,7 +278,8 @@ std::string JpegEncoder::Rows(const std::string& a_rows, int a_first) const
             result += static_cast<char>(0xD0 + (index - 1) % 8);
         }
         const char* rows = a_rows.data() + static_cast<size_t>(row) * bytes;
-        for (const char byte : Unit(Split(rows, std::min(unit, count - row)))) {
+        for (const char byte :
+             CompressBlockRow(SplitComponents(rows, std::min(unit, count - row)))) {
             result += byte;
             if (byte == '\xFF') {
                 result += '\0'; // otherwise, the byte 0xFF would begin a marker

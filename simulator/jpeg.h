@@ -22,17 +22,17 @@ public:
     std::string Header() const;
     // Compresses complete rows, with one byte (gray) or three bytes (color) for each pixel. a_first
     // is the index of the first row in the image.
-    std::string Rows(const std::string& a_rows, int a_first) const;
+    std::string CompressRows(const std::string& a_rows, int a_first) const;
 
 private:
     struct Planes;
-    Planes Split(const char* a_rows, int a_count) const;
-    std::string Unit(const Planes& a_planes) const;
+    Planes SplitComponents(const char* a_rows, int a_count) const;
+    std::string CompressBlockRow(const Planes& a_planes) const;
 
     int m_width;
     int m_height;
     int m_dpi;
-    int m_parts; // the number of components: 1 for gray, 3 for brightness and two colors
-    std::array<uint8_t, 64> m_steps; // the quantization table
-    std::array<float, 64> m_factors; // factors that scale and quantize a transformed block
+    int m_componentCount; // the number of components: 1 for gray, 3 for brightness and two colors
+    std::array<uint8_t, 64> m_quantization; // the quantization table
+    std::array<float, 64> m_factors;        // factors that scale and quantize a transformed block
 };

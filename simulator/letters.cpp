@@ -117,7 +117,7 @@ static std::vector<LetterStroke> Read(std::string_view a_points)
     return strokes;
 }
 
-std::span<const LetterStroke> LetterStrokes(char a_letter)
+std::span<const LetterStroke> GetLetterStrokes(char a_letter)
 {
     static const Strokes strokes = [] {
         Strokes all;

@@ -13,4 +13,4 @@ struct LetterStroke {
 };
 
 // Returns the lines of a letter. Returns none for a space and for unknown characters.
-std::span<const LetterStroke> LetterStrokes(char a_letter);
+std::span<const LetterStroke> GetLetterStrokes(char a_letter);

@@ -16,54 +16,59 @@ using namespace std::chrono_literals;
 // Sets whether the current thread can be canceled, and restores the previous state at the end. The
 // driver may cancel a thread that seems to hang in this library. Such a thread may only end during
 // a delay that the script has requested, but not while it changes data.
-class CancelGuard {
+class CancelStateScope {
 public:
-    explicit CancelGuard(int a_state) { pthread_setcancelstate(a_state, &m_before); }
-    ~CancelGuard() { pthread_setcancelstate(m_before, nullptr); }
-    CancelGuard(const CancelGuard&) = delete;
-    CancelGuard& operator=(const CancelGuard&) = delete;
+    explicit CancelStateScope(int a_cancelState)
+    {
+        pthread_setcancelstate(a_cancelState, &m_previousState);
+    }
+    ~CancelStateScope() { pthread_setcancelstate(m_previousState, nullptr); }
+    CancelStateScope(const CancelStateScope&) = delete;
+    CancelStateScope& operator=(const CancelStateScope&) = delete;
 
 private:
-    int m_before = 0;
+    int m_previousState = 0;
 };
 
 static void Pause(std::chrono::milliseconds a_time)
 {
     if (a_time.count() > 0) {
-        const CancelGuard mayCancel(PTHREAD_CANCEL_ENABLE);
+        const CancelStateScope mayCancel(PTHREAD_CANCEL_ENABLE);
         std::this_thread::sleep_for(a_time);
     }
 }
 
 Library::~Library() = default;
 
-std::string Library::Envelope(std::string_view a_task, const Reply& a_reply)
+std::string Library::CreateReplyXml(std::string_view a_taskXml, const Reply& a_reply)
 {
-    const size_t id = a_task.find(" id='");
-    const unsigned long long asked = id == a_task.npos ? 0 : strtoull(&a_task[id + 5], nullptr, 10);
-    const std::string body = Tag("reportstatus", Tag("status", a_reply.status)) + a_reply.reports;
+    const size_t id = a_taskXml.find(" id='");
+    const unsigned long long asked =
+        id == a_taskXml.npos ? 0 : strtoull(&a_taskXml[id + 5], nullptr, 10);
+    const std::string body =
+        CreateElement("reportstatus", CreateElement("status", a_reply.status)) + a_reply.reports;
     constexpr const char* format = "<task bytes='%020zu' id='%020llu' reply='%020llu'>";
     char start[128];
     const int length = snprintf(start, sizeof start, format, size_t{0}, 0ULL, 0ULL);
     constexpr std::string_view end = "</task>";
     snprintf(start, sizeof start, format, static_cast<size_t>(length) + body.size() + end.size(),
-             static_cast<unsigned long long>(++m_replies), asked);
+             static_cast<unsigned long long>(++m_replyCount), asked);
     return start + body + std::string(end);
 }
 
-const char* Library::Do(const char* a_task)
+const char* Library::ProcessTask(const char* a_task)
 {
-    const CancelGuard noCancel(PTHREAD_CANCEL_DISABLE);
+    const CancelStateScope noCancel(PTHREAD_CANCEL_DISABLE);
     const std::string_view text = a_task == nullptr ? "" : a_task;
-    const Element task = First(First(text).content);
+    const Element task = ParseFirstElement(ParseFirstElement(text).content);
 
     OsGuard guard(m_lock);
-    Part& part = ThePart();
+    ComponentState& part = GetComponentState();
     m_reply.reset();
-    const Wish wish = DoTaskLines(&part, task.name);
+    const ScriptEffects wish = ExecuteLinesForCommand(&part, task.name);
     if (wish.isHanging || wish.delay.count() > 0) {
         part.Log(std::string(task.name) + " waits");
-        Settle(&guard); // starts callbacks that the script lines have requested
+        OnStateChanged(&guard); // starts callbacks that the script lines have requested
     }
     guard.Unlock();
     Pause(wish.delay);
@@ -72,31 +77,32 @@ const char* Library::Do(const char* a_task)
     }
     guard.Relock();
     Reply reply = {wish.status, {}};
-    if (!IsInOrder(part, task.name)) {
+    if (!IsCommandAllowed(part, task.name)) {
         reply.status = "invalidstate";
     } else if (wish.status.empty() && wish.reply.empty()) {
-        reply = Work(task.name, task.content);
+        reply = ExecuteCommand(task.name, task.content);
     }
-    NoteTask(&part, task.name, reply.status);
-    part.Log(part.State() + std::string(task.name) + " " + reply.status + " " +
+    UpdateStartedStates(&part, task.name, reply.status);
+    part.Log(part.DescribeState() + std::string(task.name) + " " + reply.status + " " +
              std::string(task.content));
-    Settle(&guard);
-    if (wish.isMute) {
+    OnStateChanged(&guard);
+    if (wish.isWithoutReply) {
         return nullptr;
     }
-    m_reply =
-        std::make_unique<std::string>(wish.reply.empty() ? Envelope(text, reply) : wish.reply);
-    if (wish.faults != 0) {
-        std::minstd_rand random(static_cast<unsigned>(wish.faults + m_replies));
-        *m_reply = Damage(*m_reply, random);
+    m_reply = std::make_unique<std::string>(wish.reply.empty() ? CreateReplyXml(text, reply)
+                                                               : wish.reply);
+    if (wish.faultSeed != 0) {
+        std::minstd_rand random(static_cast<unsigned>(wish.faultSeed + m_replyCount));
+        *m_reply = DamageText(*m_reply, random);
     }
     return m_reply->c_str();
 }
 
-const char* Library::Control(const char* a_lines)
+const char* Library::ExecuteScript(const char* a_lines)
 {
     OsGuard guard(m_lock);
-    m_fault = std::make_unique<std::string>(DoLines(&ThePart(), a_lines));
-    Settle(&guard);
-    return m_fault->c_str();
+    m_scriptError =
+        std::make_unique<std::string>(ExecuteScriptLines(&GetComponentState(), a_lines));
+    OnStateChanged(&guard);
+    return m_scriptError->c_str();
 }

@@ -21,29 +21,31 @@ public:
 
     // Do executes a task, and Control executes lines of a script. The returned text is valid until
     // the next call of the same function. Do returns null if the script suppresses the reply.
-    const char* Do(const char* a_task);
-    const char* Control(const char* a_lines);
+    const char* ProcessTask(const char* a_task);
+    const char* ExecuteScript(const char* a_lines);
 
 protected:
     // Returns the state of the simulated device library or imaging component.
-    virtual Part& ThePart() OS_REQUIRES(m_lock) = 0;
-    // Executes a command and returns its result. a_task is the name of the command, and a_content
-    // its content.
-    virtual Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) = 0;
+    virtual ComponentState& GetComponentState() OS_REQUIRES(m_lock) = 0;
+    // Executes a command and returns its result. a_command is the name of the command, and
+    // a_content its content.
+    virtual Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
+        OS_REQUIRES(m_lock) = 0;
     // Called when a command or lines of a script may have changed the state. Starts and ends the
     // library's threads as the new state requires. May use its argument to release the lock
     // temporarily.
-    virtual void Settle(OsGuard<OsMutex>*) OS_REQUIRES(m_lock) {}
+    virtual void OnStateChanged(OsGuard<OsMutex>*) OS_REQUIRES(m_lock) {}
 
     OsMutex m_lock;
     OsCondition m_changed;
 
 private:
-    std::string Envelope(std::string_view a_task, const Reply& a_reply) OS_REQUIRES(m_lock);
+    std::string CreateReplyXml(std::string_view a_taskXml, const Reply& a_reply)
+        OS_REQUIRES(m_lock);
 
     // These strings are allocated again for each call, so that memory checkers detect a driver that
     // reads an old reply.
     std::unique_ptr<std::string> m_reply OS_GUARDED_BY(m_lock);
-    std::unique_ptr<std::string> m_fault OS_GUARDED_BY(m_lock);
-    uint64_t m_replies OS_GUARDED_BY(m_lock) = 0;
+    std::unique_ptr<std::string> m_scriptError OS_GUARDED_BY(m_lock);
+    uint64_t m_replyCount OS_GUARDED_BY(m_lock) = 0;
 };

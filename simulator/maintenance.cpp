@@ -14,57 +14,60 @@ static std::string Write(const Device& a_device, std::string_view a_name, std::s
     return path;
 }
 
-static std::string Settings(const Device& a_device, std::string_view a_which)
+static std::string ListSettings(const Device& a_device, std::string_view a_namePrefix)
 {
     std::string text;
     for (const auto& [element, value] : a_device.config) {
-        if (element.starts_with(a_which)) {
+        if (element.starts_with(a_namePrefix)) {
             text += element + ": " + value + "\n";
         }
     }
     return text;
 }
 
-static std::string TextOf(const Device& a_device, std::string_view a_type)
+static std::string CreateLogText(const Device& a_device, std::string_view a_logType)
 {
-    const std::string title = a_device.model + " " + std::string(a_type) + "\n";
-    return title + (a_type == "meter"     ? Settings(a_device, "meter")
-                    : a_type == "version" ? "firmware: 1.4.2\n"
-                                          : a_device.activity);
+    const std::string title = a_device.model + " " + std::string(a_logType) + "\n";
+    return title + (a_logType == "meter"     ? ListSettings(a_device, "meter")
+                    : a_logType == "version" ? "firmware: 1.4.2\n"
+                                             : a_device.activity);
 }
 
 // The trace log consists of two files. The first one starts with a header that isn't part of the
 // log, to test whether the driver uses <dataoffset>.
-static std::string Trace(const Device& a_device)
+static std::string WriteTraceLogs(const Device& a_device)
 {
     constexpr std::string_view head = "HEAD";
-    const std::string text = TextOf(a_device, "trace");
+    const std::string text = CreateLogText(a_device, "trace");
     const auto file = [&](std::string_view a_name, std::string_view a_head) {
-        return Tag("datafile",
-                   TagText("filename", Write(a_device, a_name, std::string(a_head) + text)) +
-                       Tag("datasize", text.size()) + Tag("dataoffset", a_head.size()));
+        return CreateElement(
+            "datafile",
+            CreateCdataElement("filename", Write(a_device, a_name, std::string(a_head) + text)) +
+                CreateElement("datasize", text.size()) +
+                CreateElement("dataoffset", a_head.size()));
     };
     return file("trace", head) + file("trace2", "");
 }
 
 Reply GetLog(Device* a_device, std::string_view a_content)
 {
-    const std::string_view type = Content(a_content, "logtype");
+    const std::string_view type = FindElementContent(a_content, "logtype");
     const std::string files =
-        type == "trace" ? Trace(*a_device)
-                        : TagText("filename", Write(*a_device, type, TextOf(*a_device, type)));
-    return {"success", Tag("reportlog", Tag("logtype", type) + files)};
+        type == "trace" ? WriteTraceLogs(*a_device)
+                        : CreateCdataElement(
+                              "filename", Write(*a_device, type, CreateLogText(*a_device, type)));
+    return {"success", CreateElement("reportlog", CreateElement("logtype", type) + files)};
 }
 
 Reply GetDebugLog(Device* a_device, std::string_view)
 {
-    const std::string file = Write(*a_device, "debug", Settings(*a_device, ""));
-    return {"success", Tag("reportdebuglog", TagText("logfilename", file))};
+    const std::string file = Write(*a_device, "debug", ListSettings(*a_device, ""));
+    return {"success", CreateElement("reportdebuglog", CreateCdataElement("logfilename", file))};
 }
 
 Reply ClearLog(Device* a_device, std::string_view a_content)
 {
-    if (Content(a_content, "logtype") == "activity") {
+    if (FindElementContent(a_content, "logtype") == "activity") {
         a_device->activity.clear();
     }
     return {};
@@ -101,8 +104,9 @@ Reply CalibrateRun(Device* a_device, std::string_view)
 
 Reply CalibrateEnd(Device*, std::string_view)
 {
-    return {"success", Tag("reportcalibrateend", Tag("magnificationtestresultfront", 10012) +
-                                                     Tag("magnificationtestresultrear", 10012))};
+    return {"success", CreateElement("reportcalibrateend",
+                                     CreateElement("magnificationtestresultfront", 10012) +
+                                         CreateElement("magnificationtestresultrear", 10012))};
 }
 
 Reply CalibrateReset(Device* a_device, std::string_view)
@@ -117,25 +121,25 @@ Reply CalibrateReset(Device* a_device, std::string_view)
 
 Reply DiagnosticBegin(Device* a_device, std::string_view)
 {
-    ++a_device->diagnostics;
+    ++a_device->diagnosticDepth;
     return {};
 }
 
 Reply DiagnosticEnd(Device* a_device, std::string_view)
 {
-    if (a_device->diagnostics == 0) {
+    if (a_device->diagnosticDepth == 0) {
         return {"invalidstate", {}};
     }
-    --a_device->diagnostics;
+    --a_device->diagnosticDepth;
     return {};
 }
 
-static std::string Times(const Device& a_device)
+static std::string CreateTimeElements(const Device& a_device)
 {
     std::string times;
     for (const char* const time : {"diagendtime", "diagruntimeout"}) {
         if (const auto set = a_device.config.find(time); set != a_device.config.end()) {
-            times += Tag(time, set->second);
+            times += CreateElement(time, set->second);
         }
     }
     return times;
@@ -143,23 +147,24 @@ static std::string Times(const Device& a_device)
 
 Reply DiagnosticRun(Device* a_device, std::string_view a_content)
 {
-    const std::string type(Content(a_content, "diagnostictype"));
-    const std::string_view value = Content(a_content, "diagnosticvalue");
-    if (a_device->diagnostics == 0) {
+    const std::string type(FindElementContent(a_content, "diagnostictype"));
+    const std::string_view value = FindElementContent(a_content, "diagnosticvalue");
+    if (a_device->diagnosticDepth == 0) {
         return {"invalidstate", {}};
     }
     if (type == "diaggetinputs") {
         std::string inputs = "paper: " + std::to_string(a_device->feeder.sheets > 0) + "\n";
-        for (const auto& [part, place] : a_device->parts) {
+        for (const auto& [part, place] : a_device->partPositions) {
             inputs += part + ": " + place + "\n";
         }
         return {"success",
-                Tag("reportdiagnostic", TagText("filename", Write(*a_device, "inputs", inputs)))};
+                CreateElement("reportdiagnostic",
+                              CreateCdataElement("filename", Write(*a_device, "inputs", inputs)))};
     }
-    std::string report = Times(*a_device) + Tag("diagnostictype", type);
+    std::string report = CreateTimeElements(*a_device) + CreateElement("diagnostictype", type);
     if (!value.empty()) {
-        a_device->parts[type] = value;
-        report += Tag("diagnosticvalue", value);
+        a_device->partPositions[type] = value;
+        report += CreateElement("diagnosticvalue", value);
     }
-    return {"success", Tag("reportdiagnostic", report)};
+    return {"success", CreateElement("reportdiagnostic", report)};
 }

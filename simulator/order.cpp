@@ -4,19 +4,19 @@
 
 namespace {
 
-// A command, and the states (Part::begun) on which it depends: those that it needs, those that bar
-// it, those that it begins, and those that it ends.
-struct Order {
+// A command, and the states (Part::startedStates) on which it depends: those that it needs, those
+// that bar it, those that it begins, and those that it ends.
+struct CommandRule {
     std::string_view task;
-    unsigned needs;
-    unsigned bars = 0;
-    unsigned begins = 0;
-    unsigned ends = 0;
+    unsigned requiredStates;
+    unsigned forbiddenStates = 0;
+    unsigned begunStates = 0;
+    unsigned endedStates = 0;
 };
 
 } // namespace
 
-static constexpr Order s_orders[] = {
+static constexpr CommandRule s_commandRules[] = {
     {"interfaceopen", 0, 0, OPEN},
     {"interfaceclose", OPEN, 0, 0, ~0U},
     {"sessionbegin", OPEN, SESSION, SESSION},
@@ -46,34 +46,37 @@ static constexpr Order s_orders[] = {
     {"ecdocustomdelete", COLORS},
 };
 
-static const Order* Find(std::string_view a_task)
+static const CommandRule* Find(std::string_view a_task)
 {
-    const auto* const order = std::ranges::find(s_orders, a_task, &Order::task);
-    return order == std::end(s_orders) ? nullptr : order;
+    const auto* const order = std::ranges::find(s_commandRules, a_task, &CommandRule::task);
+    return order == std::end(s_commandRules) ? nullptr : order;
 }
 
 // Commands that aren't in the table are allowed while the interface is open. While the lamps are
 // warming up, the driver may send <scanbegin> again.
-bool IsInOrder(const Part& a_part, std::string_view a_task)
+bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command)
 {
-    const Order* const order = Find(a_task);
+    const CommandRule* const order = Find(a_command);
     if (order == nullptr) {
-        return a_part.Has(OPEN);
+        return a_state.HasStarted(OPEN);
     }
-    const unsigned bars = a_part.Has(WARMUP) ? order->bars & ~SCAN : order->bars;
-    return a_part.Has(order->needs) && (a_part.begun & bars) == 0;
+    const unsigned bars =
+        a_state.HasStarted(WARMUP) ? order->forbiddenStates & ~SCAN : order->forbiddenStates;
+    return a_state.HasStarted(order->requiredStates) && (a_state.startedStates & bars) == 0;
 }
 
-void NoteTask(Part* a_part, std::string_view a_task, std::string_view a_status)
+void UpdateStartedStates(ComponentState* a_state, std::string_view a_command,
+                         std::string_view a_status)
 {
-    const Order* const order = Find(a_task);
+    const CommandRule* const order = Find(a_command);
     if (order == nullptr || a_status == "invalidstate") {
         return;
     }
-    a_part->begun &= ~order->ends;
+    a_state->startedStates &= ~order->endedStates;
     if (a_status == "success" || a_status == "notcomplete") {
-        a_part->begun = (a_part->begun | order->begins) & ~(order->begins != 0 ? WARMUP : 0U);
+        a_state->startedStates = (a_state->startedStates | order->begunStates) &
+                                 ~(order->begunStates != 0 ? WARMUP : 0U);
     } else if (a_status == "lampswarming") {
-        a_part->begun |= order->begins | WARMUP;
+        a_state->startedStates |= order->begunStates | WARMUP;
     }
 }

@@ -7,8 +7,9 @@
 
 #include "simulator/part.h"
 
-// Returns true if the driver may send the command with the name a_task now.
-bool IsInOrder(const Part& a_part, std::string_view a_task);
-// Updates the state (Part::begun) after the command with the name a_task. a_status is the status in
-// the reply.
-void NoteTask(Part* a_part, std::string_view a_task, std::string_view a_status);
+// Returns true if the driver may send the command with the name a_command now.
+bool IsCommandAllowed(const ComponentState& a_state, std::string_view a_command);
+// Updates the state (Part::startedStates) after the command with the name a_command. a_status is
+// the status in the reply.
+void UpdateStartedStates(ComponentState* a_state, std::string_view a_command,
+                         std::string_view a_status);

@@ -18,7 +18,7 @@ struct Page {
 
     // Draws everything except for the sheet's number.
     void Draw(Canvas* a_canvas) const;
-    void DrawNumber(Canvas* a_canvas, int a_number) const;
+    void DrawSheetNumber(Canvas* a_canvas, int a_number) const;
 
     // The sheet's number is between these positions, in 1/1200 inch. Only this part of an image is
     // drawn again for each sheet. There is a margin below the number, because Picture may move both

@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 // Several libraries may log to the same file, so each line is written with a single system call.
-void Part::Log(std::string_view a_line) const
+void ComponentState::Log(std::string_view a_line) const
 {
     if (log < 0) {
         return;

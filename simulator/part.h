@@ -16,21 +16,21 @@ struct Reply {
 };
 
 // A line of the script that is executed with certain commands.
-struct Rule {
+struct ScriptRule {
     std::string task; // the name of the command
     int count = 0;    // execute the line with the count-th command of this name; 0: with each
     std::string line;
-    int seen = 0; // the number of commands of this name so far
+    int taskCount = 0; // the number of commands of this name so far
 };
 
 // What the script changes about the current command.
-struct Wish {
+struct ScriptEffects {
     std::string status; // if not empty: returned without executing the command
     std::string reply;  // if not empty: the complete reply
     std::chrono::milliseconds delay{0};
-    bool isHanging = false; // the command doesn't end until the script line "release"
-    bool isMute = false;    // the command is executed, but there is no reply
-    int faults = 0;         // if not 0: damages the reply; each number causes other random faults
+    bool isHanging = false;      // the command doesn't end until the script line "release"
+    bool isWithoutReply = false; // the command is executed, but there is no reply
+    int faultSeed = 0; // if not 0: damages the reply; each number causes other random faults
 };
 
 // Bits for everything that the driver has started and not ended. OPEN: the interface is open.
@@ -45,27 +45,27 @@ enum : unsigned {
     COLORS = 128, // colors are being taught
 };
 
-struct Part {
-    Part() = default;
-    virtual ~Part() = default;
-    Part(const Part&) = delete;
-    Part& operator=(const Part&) = delete;
+struct ComponentState {
+    ComponentState() = default;
+    virtual ~ComponentState() = default;
+    ComponentState(const ComponentState&) = delete;
+    ComponentState& operator=(const ComponentState&) = delete;
 
-    std::string name;   // the name in the log
-    unsigned begun = 0; // bits such as OPEN, for everything that was started and not ended
-    std::vector<Rule> rules;
-    Wish* wish = nullptr;                 // only set while the lines for a command are executed
-    std::atomic<bool> isReleased = false; // the script line "release" was executed
-    int log = -1;                         // the file descriptor of the log, or -1
+    std::string name;           // the name in the log
+    unsigned startedStates = 0; // bits such as OPEN, for everything that was started and not ended
+    std::vector<ScriptRule> rules;
+    ScriptEffects* scriptEffects = nullptr; // only set while the lines for a command are executed
+    std::atomic<bool> isReleased = false;   // the script line "release" was executed
+    int log = -1;                           // the file descriptor of the log, or -1
 
-    bool Has(unsigned a_states) const { return (begun & a_states) == a_states; }
+    bool HasStarted(unsigned a_states) const { return (startedStates & a_states) == a_states; }
     void Log(std::string_view a_line) const;
 
-    // Executes a script line that only this library supports. a_word is the first word of the line,
-    // and a_rest contains its arguments. Returns false if the line is unknown or fails.
-    virtual bool DoLine(std::string_view a_word, std::string_view a_rest) = 0;
+    // Executes a script line that only this library supports. a_keyword is the first word of the
+    // line, and a_arguments contains its arguments. Returns false if the line is unknown or fails.
+    virtual bool ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments) = 0;
     // Returns false if the lines of the script don't apply to the command with this name now.
-    virtual bool Counts(std::string_view) const { return true; }
+    virtual bool CanTriggerRules(std::string_view) const { return true; }
     // Returns additional text for the log line of a command.
-    virtual std::string State() const { return {}; }
+    virtual std::string DescribeState() const { return {}; }
 };

@@ -8,7 +8,7 @@
 #include "simulator/group4.h"
 
 // Returns a_window with valid values. If it has no valid frame, the image shows the complete sheet.
-static Window Complete(Window a_window, const Page& a_page)
+static Window CompleteWindow(Window a_window, const Page& a_page)
 {
     if (!a_window.isFramed || a_window.width <= 0 || a_window.height <= 0) {
         a_window.left = a_window.top = 0;
@@ -26,7 +26,7 @@ static Window Complete(Window a_window, const Page& a_page)
     return a_window;
 }
 
-static Raster RasterOf(const Window& a_window)
+static Raster GetRaster(const Window& a_window)
 {
     const auto pixels = [&](int length) {
         return static_cast<int>(static_cast<int64_t>(length) * a_window.dpi / UnitsPerInch);
@@ -37,25 +37,25 @@ static Raster RasterOf(const Window& a_window)
 
 // Returns the row of the image that shows the position a_y of the sheet. The result is rounded down
 // to a row at which a part of a JPEG image can begin.
-static int RowAt(const Raster& a_raster, int a_y)
+static int GetRowAt(const Raster& a_raster, int a_y)
 {
     const int row = (a_y - a_raster.top) * a_raster.dpi / UnitsPerInch;
     return std::clamp(row / JpegEncoder::RowStep * JpegEncoder::RowStep, 0, a_raster.height);
 }
 
 Picture::Picture(const Window& a_window, const Page& a_page)
-    : m_asked(a_window), m_window(Complete(a_window, a_page)), m_page(a_page),
-      m_raster(RasterOf(m_window)), m_numberRow(RowAt(m_raster, Page::NumberTop)),
-      m_number(m_raster, m_numberRow, RowAt(m_raster, Page::NumberEnd))
+    : m_requestedWindow(a_window), m_window(CompleteWindow(a_window, a_page)), m_page(a_page),
+      m_raster(GetRaster(m_window)), m_numberRow(GetRowAt(m_raster, Page::NumberTop)),
+      m_numberRows(m_raster, m_numberRow, GetRowAt(m_raster, Page::NumberEnd))
 {
     if (m_window.compression == "jpeg") {
         m_jpeg.emplace(m_raster.width, m_raster.height, m_raster.dpi, m_window.format == "rgb_24",
                        m_window.quality);
     }
-    m_page.Draw(&m_number);
-    std::atomic<size_t> ink = m_number.Ink(a_page.width, a_page.height);
-    m_above = Draw(0, m_numberRow, &ink);
-    m_below = Draw(RowAt(m_raster, Page::NumberEnd), m_raster.height, &ink);
+    m_page.Draw(&m_numberRows);
+    std::atomic<size_t> ink = m_numberRows.CountDarkPixels(a_page.width, a_page.height);
+    m_above = DrawAndCompressRows(0, m_numberRow, &ink);
+    m_below = DrawAndCompressRows(GetRowAt(m_raster, Page::NumberEnd), m_raster.height, &ink);
     const size_t pixels =
         static_cast<size_t>(m_raster.width) * static_cast<size_t>(m_raster.height);
     m_inkPercent = static_cast<int>((ink * 100 + pixels - 1) / std::max(pixels, size_t{1}));
@@ -63,18 +63,19 @@ Picture::Picture(const Window& a_window, const Page& a_page)
 
 // Draws and compresses rows of the page. Uses several threads, so that the driver doesn't have to
 // wait long for the first image.
-std::vector<std::string> Picture::Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const
+std::vector<std::string> Picture::DrawAndCompressRows(int a_firstRow, int a_endRow,
+                                                      std::atomic<size_t>* a_darkPixels) const
 {
     constexpr int rows = 16 * JpegEncoder::RowStep;
-    std::vector<std::string> parts(static_cast<size_t>((a_to - a_from + rows - 1) / rows));
+    std::vector<std::string> parts(static_cast<size_t>((a_endRow - a_firstRow + rows - 1) / rows));
     std::atomic<size_t> next = 0;
     const auto draw = [&] {
         for (size_t part; (part = next++) < parts.size();) {
-            const int row = a_from + static_cast<int>(part) * rows;
-            Canvas canvas(m_raster, row, std::min(row + rows, a_to));
+            const int row = a_firstRow + static_cast<int>(part) * rows;
+            Canvas canvas(m_raster, row, std::min(row + rows, a_endRow));
             m_page.Draw(&canvas);
-            *a_ink += canvas.Ink(m_page.width, m_page.height);
-            parts[part] = Encode(canvas, row);
+            *a_darkPixels += canvas.CountDarkPixels(m_page.width, m_page.height);
+            parts[part] = CompressCanvas(canvas, row);
         }
     };
     std::vector<std::future<void>> helpers(std::min(parts.size(), size_t{8}));
@@ -87,21 +88,21 @@ std::vector<std::string> Picture::Draw(int a_from, int a_to, std::atomic<size_t>
     return parts;
 }
 
-std::string Picture::Encode(const Canvas& a_canvas, int a_row) const
+std::string Picture::CompressCanvas(const Canvas& a_canvas, int a_firstRow) const
 {
-    std::string rows = m_window.format == "bw"       ? a_canvas.Bits()
-                       : m_window.format == "gray_8" ? a_canvas.Grays()
-                                                     : a_canvas.Colors();
+    std::string rows = m_window.format == "bw"       ? a_canvas.GetBitonalPixels()
+                       : m_window.format == "gray_8" ? a_canvas.GetGrayPixels()
+                                                     : a_canvas.GetColorPixels();
     if (m_window.isInverted) {
         std::transform(rows.begin(), rows.end(), rows.begin(),
                        [](char each) { return static_cast<char>(~each); });
     }
-    return m_jpeg ? m_jpeg->Rows(rows, a_row) : rows;
+    return m_jpeg ? m_jpeg->CompressRows(rows, a_firstRow) : rows;
 }
 
-bool Picture::Shows(const Window& a_window, const Page& a_page) const
+bool Picture::IsCreatedFrom(const Window& a_window, const Page& a_page) const
 {
-    return m_asked == a_window && m_page == a_page;
+    return m_requestedWindow == a_window && m_page == a_page;
 }
 
 static bool WriteAll(int a_file, std::string_view a_bytes)
@@ -133,9 +134,9 @@ static size_t WriteFile(const std::string& a_path, const std::vector<std::string
 
 size_t Picture::Write(const std::string& a_path, int a_number) const
 {
-    Canvas number = m_number;
-    m_page.DrawNumber(&number, a_number);
-    const std::string rows = Encode(number, m_numberRow);
+    Canvas number = m_numberRows;
+    m_page.DrawSheetNumber(&number, a_number);
+    const std::string rows = CompressCanvas(number, m_numberRow);
     std::vector<std::string_view> parts(m_above.begin(), m_above.end());
     parts.emplace_back(rows);
     parts.insert(parts.end(), m_below.begin(), m_below.end());

@@ -32,7 +32,7 @@ struct Window {
     std::string toggle = "off"; // "off", "on" or "alwayson"
     // True if the scanner detects whether a page has color. It then delivers only the color or only
     // the bitonal image of this side.
-    bool isFindingColor = false;
+    bool isDetectingColor = false;
 
     bool operator==(const Window&) const = default;
 };
@@ -46,21 +46,22 @@ public:
     size_t Write(const std::string& a_path, int a_number) const;
 
     // Returns true if the picture was created from the same arguments.
-    bool Shows(const Window& a_window, const Page& a_page) const;
-    const Window& Seen() const { return m_window; } // the window with missing values completed
-    int InkPercent() const { return m_inkPercent; }
+    bool IsCreatedFrom(const Window& a_window, const Page& a_page) const;
+    const Window& GetWindow() const { return m_window; } // the window with missing values completed
+    int GetInkPercent() const { return m_inkPercent; }
 
 private:
-    std::vector<std::string> Draw(int a_from, int a_to, std::atomic<size_t>* a_ink) const;
-    std::string Encode(const Canvas& a_canvas, int a_row) const;
+    std::vector<std::string> DrawAndCompressRows(int a_firstRow, int a_endRow,
+                                                 std::atomic<size_t>* a_darkPixels) const;
+    std::string CompressCanvas(const Canvas& a_canvas, int a_firstRow) const;
 
-    Window m_asked; // as passed to the constructor
+    Window m_requestedWindow; // as passed to the constructor
     Window m_window;
     Page m_page;
     Raster m_raster;
     std::optional<JpegEncoder> m_jpeg;
-    int m_numberRow;                  // the first row of m_number
-    Canvas m_number;                  // the rows for the number, without the number itself
+    int m_numberRow;                  // the first row of m_numberRows
+    Canvas m_numberRows;              // the rows for the number, without the number itself
     std::vector<std::string> m_above; // the compressed rows above the number
     std::vector<std::string> m_below; // the compressed rows below the number
     int m_inkPercent = 0;

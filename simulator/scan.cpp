@@ -10,13 +10,13 @@ using Clock = std::chrono::steady_clock;
 
 static constexpr std::string_view s_togglePatch = "patchtype4";
 
-void Scan::Begin(Order a_order, std::chrono::milliseconds a_pace)
+void Scan::Begin(ScanSettings a_settings, std::chrono::milliseconds a_firstSheetDelay)
 {
     End();
-    m_nextSheet = Clock::now() + a_pace;
-    m_order = std::move(a_order);
+    m_nextSheet = Clock::now() + a_firstSheetDelay;
+    m_settings = std::move(a_settings);
     m_isFeeding = true;
-    m_isStopping = m_isToggled = m_isParked = m_isAsking = false;
+    m_isStopping = m_isToggled = m_isParked = m_isWaitingForAnswer = false;
 }
 
 void Scan::End()
@@ -31,15 +31,15 @@ void Scan::End()
     }
     m_outputs.clear();
     m_delivered.clear();
-    m_held = 0;
+    m_unreleasedImages = 0;
     m_counts = {};
-    m_isFeeding = m_isWaiting = m_isInside = false;
+    m_isFeeding = m_isDriverWaiting = m_isSheetInScanner = false;
     ++m_scan;
 }
 
 // A camera that detects color delivers the bitonal image of blank pages, and the color image of all
 // others. If the driver hasn't requested this image type, the camera delivers the other one.
-bool Scan::IsOtherKind(const Window& a_window) const
+bool Scan::IsImageSuppressed(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);
     // The ID without its last digit, which stands for the camera: "window_02" for "window_025".
@@ -50,17 +50,17 @@ bool Scan::IsOtherKind(const Window& a_window) const
         return a_other.camera == a_window.camera && number(a_other) == number(a_window) &&
                (a_other.format == "bw") != (a_window.format == "bw");
     };
-    return a_window.isFindingColor && isBlank != (a_window.format == "bw") &&
-           std::ranges::any_of(m_order.windows, isPartner);
+    return a_window.isDetectingColor && isBlank != (a_window.format == "bw") &&
+           std::ranges::any_of(m_settings.windows, isPartner);
 }
 
-bool Scan::TakeSheet(Feeder* a_feeder)
+bool Scan::FeedSheet(Feeder* a_feeder)
 {
-    if (m_isAsking && !m_isStopping) {
+    if (m_isWaitingForAnswer && !m_isStopping) {
         return false;
     }
-    const bool isEnough = (m_order.sheets > 0 && m_counts.sheets >= m_order.sheets) ||
-                          (m_order.images > 0 && m_counts.images >= m_order.images);
+    const bool isEnough = (m_settings.sheets > 0 && m_counts.sheets >= m_settings.sheets) ||
+                          (m_settings.images > 0 && m_counts.images >= m_settings.images);
     if (m_isStopping || isEnough || a_feeder->sheets == 0) {
         m_isFeeding = false;
         return false;
@@ -80,22 +80,22 @@ bool Scan::TakeSheet(Feeder* a_feeder)
     ++m_counts.sheets;
     const auto special = a_feeder->special.find(m_number);
     m_sheet = special == a_feeder->special.end() ? Sheet() : special->second;
-    m_isParked = m_sheet.Said("paperdestination") == "parked";
-    m_counts.multifeeds += m_sheet.Said("multifeed") == "true";
-    m_counts.patches += m_sheet.Said("patchdetected") == "true";
+    m_isParked = m_sheet.GetElement("paperdestination") == "parked";
+    m_counts.multifeeds += m_sheet.GetElement("multifeed") == "true";
+    m_counts.patches += m_sheet.GetElement("patchdetected") == "true";
 
-    LookAtSheet();
-    m_isToggled ^= m_sheet.Said("patchtype") == s_togglePatch;
+    SelectWindowsForSheet();
+    m_isToggled ^= m_sheet.GetElement("patchtype") == s_togglePatch;
     return true;
 }
 
-void Scan::LookAtSheet()
+void Scan::SelectWindowsForSheet()
 {
-    m_isInside = true;
+    m_isSheetInScanner = true;
     m_windows.clear();
-    for (const Window& window : m_order.windows) {
+    for (const Window& window : m_settings.windows) {
         const bool isAwake = window.toggle == "alwayson" || (window.toggle == "on") != m_isToggled;
-        if ((!m_order.isToggled || isAwake) && !IsOtherKind(window)) {
+        if ((!m_settings.isToggled || isAwake) && !IsImageSuppressed(window)) {
             m_windows.push_back(window);
         }
     }
@@ -103,53 +103,54 @@ void Scan::LookAtSheet()
 
 // If there is a question about a sheet, its first images are only for the assistant. If the user's
 // answer is "keep", the images are created again for the front end.
-void Scan::TakeAnswer(std::string_view a_answer)
+void Scan::ContinueAfterAnswer(std::string_view a_answer)
 {
-    if (!std::exchange(m_isAsking, false)) {
+    if (!std::exchange(m_isWaitingForAnswer, false)) {
         return;
     }
     m_isStopping = m_isStopping || a_answer == "stop";
     if (a_answer == "keep") {
-        m_sheet.question.clear();
+        m_sheet.userAction.clear();
         m_sheet.elements.erase("useraction");
-        LookAtSheet();
+        SelectWindowsForSheet();
     }
 }
 
-bool Scan::Next(Feeder* a_feeder, Shot* a_shot)
+bool Scan::Next(Feeder* a_feeder, ImageRequest* a_request)
 {
-    while (m_isFeeding && (m_isInside || TakeSheet(a_feeder))) {
-        const bool isEnough = m_order.images > 0 && m_counts.images >= m_order.images;
+    while (m_isFeeding && (m_isSheetInScanner || FeedSheet(a_feeder))) {
+        const bool isEnough = m_settings.images > 0 && m_counts.images >= m_settings.images;
         if (m_windows.empty() || isEnough) {
             m_outputs.push_back({"endofsheet", {}, {}});
-            m_isInside = false;
-            if (!m_sheet.question.empty()) {
-                m_outputs.push_back({"useraction", Tag("useraction", m_sheet.question), {}});
-                m_isAsking = true;
+            m_isSheetInScanner = false;
+            if (!m_sheet.userAction.empty()) {
+                m_outputs.push_back(
+                    {"useraction", CreateElement("useraction", m_sheet.userAction), {}});
+                m_isWaitingForAnswer = true;
             }
-        } else if (m_held >= m_order.buffer) {
+        } else if (m_unreleasedImages >= m_settings.buffer) {
             return false;
         } else {
-            *a_shot = {m_scan, m_number, m_windows.front(), m_sheet};
+            *a_request = {m_scan, m_number, m_windows.front(), m_sheet};
             m_windows.pop_front();
             ++m_counts.images;
-            ++m_held;
+            ++m_unreleasedImages;
             return true;
         }
     }
     return false;
 }
 
-Clock::time_point Scan::Due() const
+Clock::time_point Scan::GetNextSheetTime() const
 {
-    const bool isPaced = m_isFeeding && !m_isInside && !m_isParked && !m_isAsking;
+    const bool isPaced = m_isFeeding && !m_isSheetInScanner && !m_isParked && !m_isWaitingForAnswer;
     return isPaced ? m_nextSheet : Clock::time_point::max();
 }
 
-void Scan::Add(const Shot& a_shot, Output a_output)
+void Scan::Add(const ImageRequest& a_request, Output a_output)
 {
-    if (a_shot.scan == m_scan) {
-        if (a_shot.sheet.isUnlearnable) {
+    if (a_request.scan == m_scan) {
+        if (a_request.sheet.isUnlearnable) {
             a_output.status = "ecdocustomlearnfail";
         }
         m_outputs.push_back(std::move(a_output));
@@ -160,13 +161,13 @@ void Scan::Add(const Shot& a_shot, Output a_output)
 
 bool Scan::HasOutput() const
 {
-    return m_delivered.size() < m_order.buffer && (!m_outputs.empty() || !m_isFeeding);
+    return m_delivered.size() < m_settings.buffer && (!m_outputs.empty() || !m_isFeeding);
 }
 
-Output Scan::Take()
+Output Scan::PopOutput()
 {
     if (!HasOutput()) {
-        m_isWaiting = true;
+        m_isDriverWaiting = true;
         return {"noimageready", {}, {}};
     }
     if (m_outputs.empty()) {
@@ -180,19 +181,19 @@ Output Scan::Take()
     return output;
 }
 
-bool Scan::Release(const std::string& a_file)
+bool Scan::ReleaseImage(const std::string& a_file)
 {
     if (m_delivered.erase(a_file) == 0) {
         return false;
     }
-    --m_held;
+    --m_unreleasedImages;
     unlink(a_file.c_str()); // fails if the driver has moved the file
     return true;
 }
 
-bool Scan::ShallCall(bool a_isLost)
+bool Scan::ShouldNotifyDriver(bool a_isConnectionLost)
 {
-    const bool shallCall = m_isWaiting && (a_isLost || HasOutput());
-    m_isWaiting &= !shallCall;
+    const bool shallCall = m_isDriverWaiting && (a_isConnectionLost || HasOutput());
+    m_isDriverWaiting &= !shallCall;
     return shallCall;
 }

@@ -18,7 +18,7 @@ struct Sheet {
     int height = Page().height;
     std::set<std::string, std::less<>> blankSides;
     // The action that the scanner requests from the user after the sheet. Empty if there is none.
-    std::string question;
+    std::string userAction;
     bool isJammed = false;
     bool isUnlearnable = false; // no color can be taught from this sheet
     std::string barcodeType;
@@ -28,7 +28,7 @@ struct Sheet {
 
     // Returns the content of an additional element, or an empty string if the sheet doesn't have
     // it.
-    std::string Said(std::string_view a_element) const
+    std::string GetElement(std::string_view a_element) const
     {
         const auto element = elements.find(a_element);
         return element == elements.end() ? std::string() : element->second;
@@ -45,7 +45,7 @@ struct Feeder {
 };
 
 // The driver's settings for a scan.
-struct Order {
+struct ScanSettings {
     std::vector<Window> windows;
     bool isToggled = false; // patch sheets turn windows on and off for the sheets that follow
     int sheets = 0;         // the maximal number of sheets; 0: no limit
@@ -55,7 +55,7 @@ struct Order {
 
 // An image to create. It can be created without the library's lock, because it contains everything
 // that is needed.
-struct Shot {
+struct ImageRequest {
     int scan = 0;   // identifies the scan
     int number = 0; // the number of the sheet
     Window window;
@@ -71,35 +71,35 @@ struct Output {
 
 class Scan {
 public:
-    // Starts a scan. The first sheet arrives after the time a_pace, and the next ones after
-    // Feeder::pace.
-    void Begin(Order a_order, std::chrono::milliseconds a_pace);
+    // Starts a scan. The first sheet arrives after the time a_firstSheetDelay, and the next ones
+    // after Feeder::pace.
+    void Begin(ScanSettings a_settings, std::chrono::milliseconds a_firstSheetDelay);
     void StopFeeding() { m_isStopping = true; }
     bool IsFeeding() const { return m_isFeeding; }
     void End(); // ends the scan and deletes all images that the driver hasn't released
 
     // Feeds the next sheet if necessary. Returns true if an image must be created, and describes
-    // the image in a_shot.
-    bool Next(Feeder* a_feeder, Shot* a_shot);
+    // the image in a_request.
+    bool Next(Feeder* a_feeder, ImageRequest* a_request);
     // Returns when to call Next again. Returns the maximal time if this depends on the driver.
-    std::chrono::steady_clock::time_point Due() const;
-    // Adds an image that has been created for a_shot. Deletes the image if its scan has ended.
-    void Add(const Shot& a_shot, Output a_output);
-    void MoveParkedSheet() { m_isParked = false; }
+    std::chrono::steady_clock::time_point GetNextSheetTime() const;
+    // Adds an image that has been created for a_request. Deletes the image if its scan has ended.
+    void Add(const ImageRequest& a_request, Output a_output);
+    void ReleaseParkedSheet() { m_isParked = false; }
     // Continues after a question to the user. The answer "keep" creates the images of the sheet
     // again, and "stop" ends the feeding. With any other answer, the scan just continues.
-    void TakeAnswer(std::string_view a_answer);
+    void ContinueAfterAnswer(std::string_view a_answer);
 
     // Returns true if Take returns a result other than "noimageready".
     bool HasOutput() const;
     // Returns the next result. If there is none, the status is "noimageready", and the driver waits
     // for a callback.
-    Output Take();
+    Output PopOutput();
     // Deletes an image that the driver doesn't need any more. Returns false if the file is unknown.
-    bool Release(const std::string& a_file);
+    bool ReleaseImage(const std::string& a_file);
     // Returns true if the driver is waiting and must be called now, because there is a result or
-    // the connection is lost (a_isLost). Returns true only once for each wait.
-    bool ShallCall(bool a_isLost);
+    // the connection is lost (a_isConnectionLost). Returns true only once for each wait.
+    bool ShouldNotifyDriver(bool a_isConnectionLost);
 
     struct Counts {
         int sheets = 0;
@@ -107,33 +107,33 @@ public:
         int multifeeds = 0;
         int patches = 0;
     };
-    const Counts& Counted() const { return m_counts; }
+    const Counts& GetCounts() const { return m_counts; }
 
 private:
     // Returns true if the window delivers no image of the current sheet, because the scanner has
     // decided for the other image type.
-    bool IsOtherKind(const Window& a_window) const;
-    bool TakeSheet(Feeder* a_feeder);
-    void LookAtSheet();
+    bool IsImageSuppressed(const Window& a_window) const;
+    bool FeedSheet(Feeder* a_feeder);
+    void SelectWindowsForSheet();
 
-    Order m_order;
+    ScanSettings m_settings;
     int m_scan = 0; // the number of the current scan, to detect images of earlier scans
     bool m_isFeeding = false;
     bool m_isStopping = false;
-    bool m_isWaiting = false; // the driver waits for a callback
+    bool m_isDriverWaiting = false; // the driver waits for a callback
     bool m_isToggled = false;
     // The sheet remains in the scanner until the driver selects its destination.
     bool m_isParked = false;
-    bool m_isAsking = false; // no sheet is fed until the user has answered a question
+    bool m_isWaitingForAnswer = false; // no sheet is fed until the user has answered a question
     std::chrono::steady_clock::time_point m_nextSheet;
     Counts m_counts;
 
     Sheet m_sheet;
     int m_number = 0;             // of the current sheet
     std::deque<Window> m_windows; // the windows whose images of the current sheet are still missing
-    bool m_isInside = false;      // a sheet is being scanned
+    bool m_isSheetInScanner = false; // a sheet is being scanned
 
     std::deque<Output> m_outputs;
     std::set<std::string> m_delivered; // files of images that the driver hasn't released
-    size_t m_held = 0;                 // the number of images that were started and not released
+    size_t m_unreleasedImages = 0;     // the number of images that were started and not released
 };

@@ -6,20 +6,21 @@
 #include "simulator/handlers.h"
 #include "simulator/xml.h"
 
-static int Number(std::string_view a_text, std::string_view a_name, int a_otherwise = 0)
+static int GetNumberElement(std::string_view a_text, std::string_view a_name, int a_default = 0)
 {
-    const std::string content(Content(a_text, a_name));
-    return content.empty() ? a_otherwise : atoi(content.c_str()); // reads "200_dpi" as 200
+    const std::string content(FindElementContent(a_text, a_name));
+    return content.empty() ? a_default : atoi(content.c_str()); // reads "200_dpi" as 200
 }
 
-static std::string Word(std::string_view a_text, std::string_view a_name, std::string a_otherwise)
+static std::string GetStringElement(std::string_view a_text, std::string_view a_name,
+                                    std::string a_default)
 {
-    const std::string_view content = Content(a_text, a_name);
-    return content.empty() ? a_otherwise : std::string(content);
+    const std::string_view content = FindElementContent(a_text, a_name);
+    return content.empty() ? a_default : std::string(content);
 }
 
 // Returns the quality in percent for a number or a keyword.
-static int Quality(std::string_view a_word, int a_otherwise)
+static int ParseQuality(std::string_view a_text, int a_default)
 {
     struct Named {
         std::string_view word;
@@ -27,60 +28,61 @@ static int Quality(std::string_view a_word, int a_otherwise)
     };
     static constexpr Named names[] = {
         {"draft", 40}, {"good", 50}, {"better", 80}, {"best", 90}, {"superior", 100}};
-    const auto* name = std::ranges::find(names, a_word, &Named::word);
+    const auto* name = std::ranges::find(names, a_text, &Named::word);
     if (name != std::end(names)) {
         return name->percent;
     }
-    const bool isNumber = !a_word.empty() && a_word.front() >= '0' && a_word.front() <= '9';
-    return isNumber ? atoi(std::string(a_word).c_str()) : a_otherwise;
+    const bool isNumber = !a_text.empty() && a_text.front() >= '0' && a_text.front() <= '9';
+    return isNumber ? atoi(std::string(a_text).c_str()) : a_default;
 }
 
 Reply SetupBegin(Device* a_device, std::string_view)
 {
     a_device->windows.clear();
-    a_device->colorFinders.clear();
+    a_device->colorDetectingCameras.clear();
     return {};
 }
 
 Reply CreateCamera(Device* a_device, std::string_view a_content)
 {
     // A camera without color detection delivers both the color and the bitonal image.
-    if (Content(a_content, "autocolordetect") == "on") {
-        a_device->colorFinders.emplace(Content(a_content, "cameraid"));
+    if (FindElementContent(a_content, "autocolordetect") == "on") {
+        a_device->colorDetectingCameras.emplace(FindElementContent(a_content, "cameraid"));
     }
     return {};
 }
 
 // Returns the width of the feeder, in which sheets are centered. Returns 0 for a flatbed, on which
 // sheets lie in the corner.
-static int TransportWidth(const Device& a_device)
+static int GetFeederWidth(const Device& a_device)
 {
     const std::string_view inquiry = a_device.inquiry;
     const size_t width = inquiry.find("<id>sheetwidth</id>");
     return width == inquiry.npos || a_device.IsFlatbed()
                ? 0
-               : Number(inquiry.substr(width), "rangemax");
+               : GetNumberElement(inquiry.substr(width), "rangemax");
 }
 
 Reply WindowAdd(Device* a_device, std::string_view a_content)
 {
     Window window;
-    window.id = Content(a_content, "windowid");
-    window.camera = Word(a_content, "cameraid", "front");
-    window.format = Word(a_content, "imageformat", window.format);
-    window.compression = Word(a_content, "compressionmode", window.compression);
-    window.quality = Quality(Content(a_content, "compressionjpegquality"), window.quality);
-    window.dpi = std::clamp(Number(a_content, "imageresolutionx", window.dpi), 50, 1200);
-    window.isInverted = Content(a_content, "invertcolor") == "true";
-    const std::string_view cropping = Content(a_content, "imagecroppingmode");
+    window.id = FindElementContent(a_content, "windowid");
+    window.camera = GetStringElement(a_content, "cameraid", "front");
+    window.format = GetStringElement(a_content, "imageformat", window.format);
+    window.compression = GetStringElement(a_content, "compressionmode", window.compression);
+    window.quality =
+        ParseQuality(FindElementContent(a_content, "compressionjpegquality"), window.quality);
+    window.dpi = std::clamp(GetNumberElement(a_content, "imageresolutionx", window.dpi), 50, 1200);
+    window.isInverted = FindElementContent(a_content, "invertcolor") == "true";
+    const std::string_view cropping = FindElementContent(a_content, "imagecroppingmode");
     window.isFramed = cropping == "fixed" || cropping == "relative";
-    window.transport = cropping == "fixed" ? TransportWidth(*a_device) : 0;
-    window.left = Number(a_content, "imageoffsetx");
-    window.top = Number(a_content, "imageoffsety");
-    window.width = Number(a_content, "imagewidth");
-    window.height = Number(a_content, "imageheight");
-    window.toggle = Word(a_content, "patchtogglestate", window.toggle);
-    window.isFindingColor = a_device->colorFinders.contains(window.camera);
+    window.transport = cropping == "fixed" ? GetFeederWidth(*a_device) : 0;
+    window.left = GetNumberElement(a_content, "imageoffsetx");
+    window.top = GetNumberElement(a_content, "imageoffsety");
+    window.width = GetNumberElement(a_content, "imagewidth");
+    window.height = GetNumberElement(a_content, "imageheight");
+    window.toggle = GetStringElement(a_content, "patchtogglestate", window.toggle);
+    window.isDetectingColor = a_device->colorDetectingCameras.contains(window.camera);
     a_device->windows.push_back(window);
     return {};
 }
@@ -88,7 +90,7 @@ Reply WindowAdd(Device* a_device, std::string_view a_content)
 Reply SetWindowOrder(Device* a_device, std::string_view a_content)
 {
     std::vector<Window> ordered;
-    for (const Element& id : Elements(a_content)) {
+    for (const Element& id : ParseElements(a_content)) {
         for (const Window& window : a_device->windows) {
             if (window.id == id.content) {
                 ordered.push_back(window);
@@ -104,18 +106,19 @@ Reply SetWindowOrder(Device* a_device, std::string_view a_content)
 Reply WarmUp(Device* a_device)
 {
     using Clock = std::chrono::steady_clock;
-    if (a_device->warm == Clock::time_point()) {
-        a_device->warm = Clock::now() + a_device->warmup;
+    if (a_device->warmTime == Clock::time_point()) {
+        a_device->warmTime = Clock::now() + a_device->warmup;
     }
     const auto rest =
-        std::chrono::ceil<std::chrono::seconds>(a_device->warm - Clock::now()).count();
+        std::chrono::ceil<std::chrono::seconds>(a_device->warmTime - Clock::now()).count();
     if (rest <= 0) {
         return {};
     }
-    return {"lampswarming", Tag("reportlampstatus", Tag("lampwarmuptime", rest))};
+    return {"lampswarming",
+            CreateElement("reportlampstatus", CreateElement("lampwarmuptime", rest))};
 }
 
-static int Setting(const Device& a_device, std::string_view a_name)
+static int GetNumberSetting(const Device& a_device, std::string_view a_name)
 {
     const auto setting = a_device.config.find(a_name);
     return setting == a_device.config.end() ? 0 : atoi(setting->second.c_str());
@@ -126,7 +129,7 @@ static int Setting(const Device& a_device, std::string_view a_name)
 Reply SetupEnd(Device* a_device, std::string_view a_content)
 {
     const std::string address = a_device->config["iastarting"];
-    if (!address.empty() && Content(a_content, "cancel") != "true") {
+    if (!address.empty() && FindElementContent(a_content, "cancel") != "true") {
         a_device->config["iascanner"] = address;
     }
     return {};
@@ -134,7 +137,7 @@ Reply SetupEnd(Device* a_device, std::string_view a_content)
 
 Reply ScanBegin(Device* a_device, std::string_view a_content)
 {
-    if (Content(a_content, "notificationonly") == "true") {
+    if (FindElementContent(a_content, "notificationonly") == "true") {
         return {}; // the scan uses the other device: the feeder or the flatbed
     }
     const Reply lamps = WarmUp(a_device);
@@ -145,36 +148,37 @@ Reply ScanBegin(Device* a_device, std::string_view a_content)
         a_device->feeder.sheets = 1; // the sheet on the glass
     }
     const auto toggle = a_device->config.find("patchtogglemode");
-    Order order;
+    ScanSettings order;
     order.windows = a_device->windows;
     order.isToggled = toggle != a_device->config.end() && toggle->second != "none" &&
                       toggle->second != "detectonly";
-    order.sheets = Setting(*a_device, "sheetcount");
-    order.images = Setting(*a_device, "imagecount");
-    order.buffer = static_cast<size_t>(std::max(Number(a_content, "imagebuffercount"), 1));
+    order.sheets = GetNumberSetting(*a_device, "sheetcount");
+    order.images = GetNumberSetting(*a_device, "imagecount");
+    order.buffer =
+        static_cast<size_t>(std::max(GetNumberElement(a_content, "imagebuffercount"), 1));
     a_device->scan.Begin(std::move(order), a_device->feeder.pace);
     return {};
 }
 
 // Like many real libraries, the simulator has an object that is created with the first image and
-// destroyed at the end of the process (ForImages). If the driver still sends tasks after that,
+// destroyed at the end of the process (ImageObject). If the driver still sends tasks after that,
 // ScanEnd detects the error.
-static bool s_hasLostIt = false;
-struct ForImages {
-    ~ForImages() { s_hasLostIt = true; }
+static bool s_isImageObjectDestroyed = false;
+struct ImageObject {
+    ~ImageObject() { s_isImageObjectDestroyed = true; }
 };
 
 Reply GetOutput(Device* a_device, std::string_view)
 {
-    static const ForImages s_object;
-    Output output = a_device->scan.Take();
+    static const ImageObject s_object;
+    Output output = a_device->scan.PopOutput();
     return {std::move(output.status), std::move(output.report)};
 }
 
 Reply ImageEnd(Device* a_device, std::string_view a_content)
 {
-    const std::string file(Content(a_content, "imagefilename"));
-    return {a_device->scan.Release(file) ? "success" : "fail", {}};
+    const std::string file(FindElementContent(a_content, "imagefilename"));
+    return {a_device->scan.ReleaseImage(file) ? "success" : "fail", {}};
 }
 
 Reply ScanRequestStop(Device* a_device, std::string_view)
@@ -185,11 +189,11 @@ Reply ScanRequestStop(Device* a_device, std::string_view)
 
 Reply UserInput(Device* a_device, std::string_view a_content)
 {
-    a_device->scan.TakeAnswer(Content(a_content, "useraction"));
+    a_device->scan.ContinueAfterAnswer(FindElementContent(a_content, "useraction"));
     return {};
 }
 
-static bool IsOn(const Device& a_device, std::string_view a_name)
+static bool IsSettingOn(const Device& a_device, std::string_view a_name)
 {
     const auto setting = a_device.config.find(a_name);
     return setting != a_device.config.end() && setting->second == "on";
@@ -197,21 +201,24 @@ static bool IsOn(const Device& a_device, std::string_view a_name)
 
 Reply ScanEnd(Device* a_device, std::string_view)
 {
-    if (s_hasLostIt) {
+    if (s_isImageObjectDestroyed) {
         std::abort();
     }
-    const Scan::Counts& counts = a_device->scan.Counted();
-    const bool isStamping = IsOn(*a_device, "stamptext") || IsOn(*a_device, "stampgraphic");
-    const int stamps = Setting(*a_device, "stampcount") + (isStamping ? counts.sheets : 0);
+    const Scan::Counts& counts = a_device->scan.GetCounts();
+    const bool isStamping =
+        IsSettingOn(*a_device, "stamptext") || IsSettingOn(*a_device, "stampgraphic");
+    const int stamps = GetNumberSetting(*a_device, "stampcount") + (isStamping ? counts.sheets : 0);
     a_device->config["stampcount"] = std::to_string(stamps);
-    const std::string report = Tag("multifeedcount", counts.multifeeds) +
-                               Tag("patchcountfront", counts.patches) + Tag("patchcountrear", 0) +
-                               Tag("stampcount", stamps);
+    const std::string report = CreateElement("multifeedcount", counts.multifeeds) +
+                               CreateElement("patchcountfront", counts.patches) +
+                               CreateElement("patchcountrear", 0) +
+                               CreateElement("stampcount", stamps);
     for (const char* const meter :
          {"meterpagecount", "metertransport", "meterlampfront", "meterlamprear"}) {
-        a_device->config[meter] = std::to_string(Setting(*a_device, meter) + counts.sheets);
+        a_device->config[meter] =
+            std::to_string(GetNumberSetting(*a_device, meter) + counts.sheets);
     }
     a_device->activity += "scanned " + std::to_string(counts.sheets) + " sheets\n";
     a_device->scan.End();
-    return {"success", Tag("reportscanend", report)};
+    return {"success", CreateElement("reportscanend", report)};
 }

@@ -9,15 +9,15 @@
 
 using Arguments = std::string_view;
 
-std::string_view TakeWord(Arguments* a_rest)
+std::string_view RemoveFirstWord(Arguments* a_text)
 {
-    const size_t end = std::min(a_rest->find(' '), a_rest->size());
-    const std::string_view word = a_rest->substr(0, end);
-    a_rest->remove_prefix(std::min(a_rest->find_first_not_of(' ', end), a_rest->size()));
+    const size_t end = std::min(a_text->find(' '), a_text->size());
+    const std::string_view word = a_text->substr(0, end);
+    a_text->remove_prefix(std::min(a_text->find_first_not_of(' ', end), a_text->size()));
     return word;
 }
 
-std::optional<int> Number(std::string_view a_word)
+std::optional<int> ParseUnsigned(std::string_view a_word)
 {
     int number = 0;
     const char* end = a_word.data() + a_word.size();
@@ -33,154 +33,159 @@ bool ReadFile(const std::string& a_path, std::string* a_content)
     return file.is_open();
 }
 
-static bool On(Part* a_part, Arguments a_rest)
+static bool AddScriptRule(ComponentState* a_state, Arguments a_arguments)
 {
-    Rule rule;
-    rule.task = TakeWord(&a_rest);
-    Arguments behind = a_rest;
-    if (const std::optional<int> count = Number(TakeWord(&behind))) {
+    ScriptRule rule;
+    rule.task = RemoveFirstWord(&a_arguments);
+    Arguments behind = a_arguments;
+    if (const std::optional<int> count = ParseUnsigned(RemoveFirstWord(&behind))) {
         rule.count = *count;
-        a_rest = behind;
+        a_arguments = behind;
     }
-    rule.line = a_rest;
-    a_part->rules.push_back(rule);
+    rule.line = a_arguments;
+    a_state->rules.push_back(rule);
     return !rule.line.empty();
 }
 
-static bool Forget(Part* a_part, Arguments)
+static bool ClearScriptRules(ComponentState* a_state, Arguments)
 {
-    a_part->rules.clear();
+    a_state->rules.clear();
     return true;
 }
 
-static bool Answer(Part* a_part, Arguments a_rest)
+static bool SetReplyStatus(ComponentState* a_state, Arguments a_arguments)
 {
-    if (a_part->wish != nullptr) {
-        a_part->wish->status = a_rest;
+    if (a_state->scriptEffects != nullptr) {
+        a_state->scriptEffects->status = a_arguments;
     }
-    return a_part->wish != nullptr && !a_rest.empty();
+    return a_state->scriptEffects != nullptr && !a_arguments.empty();
 }
 
-static bool Reply(Part* a_part, Arguments a_rest)
+static bool LoadReply(ComponentState* a_state, Arguments a_arguments)
 {
-    return a_part->wish != nullptr && ReadFile(std::string(a_rest), &a_part->wish->reply);
+    return a_state->scriptEffects != nullptr &&
+           ReadFile(std::string(a_arguments), &a_state->scriptEffects->reply);
 }
 
-static bool Delay(Part* a_part, Arguments a_rest)
+static bool DelayCommand(ComponentState* a_state, Arguments a_arguments)
 {
-    const std::optional<int> time = Number(a_rest);
-    if (a_part->wish != nullptr && time) {
-        a_part->wish->delay = std::chrono::milliseconds(*time);
+    const std::optional<int> time = ParseUnsigned(a_arguments);
+    if (a_state->scriptEffects != nullptr && time) {
+        a_state->scriptEffects->delay = std::chrono::milliseconds(*time);
     }
-    return a_part->wish != nullptr && time;
+    return a_state->scriptEffects != nullptr && time;
 }
 
-static bool Hang(Part* a_part, Arguments)
+static bool HangInCommand(ComponentState* a_state, Arguments)
 {
-    if (a_part->wish != nullptr) {
-        a_part->wish->isHanging = true;
+    if (a_state->scriptEffects != nullptr) {
+        a_state->scriptEffects->isHanging = true;
     }
-    return a_part->wish != nullptr;
+    return a_state->scriptEffects != nullptr;
 }
 
-static bool Release(Part* a_part, Arguments)
+static bool ReleaseHangingCommand(ComponentState* a_state, Arguments)
 {
-    a_part->isReleased = true;
+    a_state->isReleased = true;
     return true;
 }
 
-static bool Mute(Part* a_part, Arguments)
+static bool SuppressReply(ComponentState* a_state, Arguments)
 {
-    if (a_part->wish != nullptr) {
-        a_part->wish->isMute = true;
+    if (a_state->scriptEffects != nullptr) {
+        a_state->scriptEffects->isWithoutReply = true;
     }
-    return a_part->wish != nullptr;
+    return a_state->scriptEffects != nullptr;
 }
 
-static bool Spoil(Part* a_part, Arguments a_rest)
+static bool DamageReply(ComponentState* a_state, Arguments a_arguments)
 {
-    if (a_part->wish != nullptr) {
-        a_part->wish->faults = Number(a_rest).value_or(0);
+    if (a_state->scriptEffects != nullptr) {
+        a_state->scriptEffects->faultSeed = ParseUnsigned(a_arguments).value_or(0);
     }
-    return a_part->wish != nullptr && a_part->wish->faults != 0;
+    return a_state->scriptEffects != nullptr && a_state->scriptEffects->faultSeed != 0;
 }
 
-static bool Log(Part* a_part, Arguments a_rest)
+static bool Log(ComponentState* a_state, Arguments a_arguments)
 {
-    if (a_part->log >= 0) {
-        close(a_part->log);
+    if (a_state->log >= 0) {
+        close(a_state->log);
     }
-    const std::string path(a_rest);
-    a_part->log = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-    return a_part->log >= 0;
+    const std::string path(a_arguments);
+    a_state->log = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    return a_state->log >= 0;
 }
 
-static bool Script(Part* a_part, Arguments a_rest)
+static bool ExecuteScriptFile(ComponentState* a_state, Arguments a_arguments)
 {
     std::string lines;
-    return ReadFile(std::string(a_rest), &lines) && DoLines(a_part, lines).empty();
+    return ReadFile(std::string(a_arguments), &lines) && ExecuteScriptLines(a_state, lines).empty();
 }
 
-static bool For(Part* a_part, Arguments a_rest)
+static bool ExecuteForComponent(ComponentState* a_state, Arguments a_arguments)
 {
-    return TakeWord(&a_rest) != a_part->name || DoLines(a_part, a_rest).empty();
+    return RemoveFirstWord(&a_arguments) != a_state->name ||
+           ExecuteScriptLines(a_state, a_arguments).empty();
 }
 
 namespace {
 
 struct Command {
     std::string_view word;
-    bool (*run)(Part* a_part, Arguments a_rest);
+    bool (*run)(ComponentState* a_part, Arguments a_rest);
 };
 
 } // namespace
 
 static constexpr Command s_commands[] = {
-    {"on", On},     {"answer", Answer},   {"reply", Reply}, {"delay", Delay},
-    {"hang", Hang}, {"release", Release}, {"mute", Mute},   {"log", Log},
-    {"for", For},   {"script", Script},   {"spoil", Spoil}, {"forget", Forget},
+    {"on", AddScriptRule},        {"answer", SetReplyStatus},
+    {"reply", LoadReply},         {"delay", DelayCommand},
+    {"hang", HangInCommand},      {"release", ReleaseHangingCommand},
+    {"mute", SuppressReply},      {"log", Log},
+    {"for", ExecuteForComponent}, {"script", ExecuteScriptFile},
+    {"spoil", DamageReply},       {"forget", ClearScriptRules},
 };
 
-static bool DoLine(Part* a_part, Arguments a_line)
+static bool ExecuteLine(ComponentState* a_state, Arguments a_line)
 {
-    const std::string_view word = TakeWord(&a_line);
+    const std::string_view word = RemoveFirstWord(&a_line);
     a_line = a_line.substr(0, a_line.find_last_not_of(' ') + 1);
     const auto* command = std::find_if(std::begin(s_commands), std::end(s_commands),
                                        [&](const Command& each) { return each.word == word; });
-    return command == std::end(s_commands) ? a_part->DoLine(word, a_line)
-                                           : command->run(a_part, a_line);
+    return command == std::end(s_commands) ? a_state->ExecuteSpecificLine(word, a_line)
+                                           : command->run(a_state, a_line);
 }
 
-std::string DoLines(Part* a_part, std::string_view a_lines)
+std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines)
 {
     while (!a_lines.empty()) {
         const size_t end = std::min(a_lines.find('\n'), a_lines.size());
         const std::string_view line = a_lines.substr(0, end);
         a_lines.remove_prefix(std::min(end + 1, a_lines.size()));
-        if (!line.empty() && !DoLine(a_part, line)) {
-            a_part->Log("can't do: " + std::string(line));
+        if (!line.empty() && !ExecuteLine(a_state, line)) {
+            a_state->Log("can't do: " + std::string(line));
             return "can't do: " + std::string(line);
         }
     }
     return {};
 }
 
-Wish DoTaskLines(Part* a_part, std::string_view a_task)
+ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a_command)
 {
-    Wish wish;
-    if (!a_part->Counts(a_task)) {
+    ScriptEffects wish;
+    if (!a_state->CanTriggerRules(a_command)) {
         return wish;
     }
     std::vector<std::string> lines; // a copy, because a line may add rules
-    for (Rule& rule : a_part->rules) {
-        if (rule.task == a_task && (++rule.seen == rule.count || rule.count == 0)) {
+    for (ScriptRule& rule : a_state->rules) {
+        if (rule.task == a_command && (++rule.taskCount == rule.count || rule.count == 0)) {
             lines.push_back(rule.line);
         }
     }
-    a_part->wish = &wish;
+    a_state->scriptEffects = &wish;
     for (const std::string& line : lines) {
-        DoLines(a_part, line);
+        ExecuteScriptLines(a_state, line);
     }
-    a_part->wish = nullptr;
+    a_state->scriptEffects = nullptr;
     return wish;
 }

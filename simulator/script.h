@@ -11,11 +11,12 @@
 
 // Executes lines until one of them fails. Returns an error message, or an empty string if all lines
 // were successful.
-std::string DoLines(Part* a_part, std::string_view a_lines);
-// Executes the lines that the script has defined for the command with the name a_task.
-Wish DoTaskLines(Part* a_part, std::string_view a_task);
+std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines);
+// Executes the lines that the script has defined for the command with the name a_command.
+ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a_command);
 
-// Functions that read the arguments of a line, for implementations of Part::DoLine.
-std::string_view TakeWord(std::string_view* a_rest); // removes the first word and returns it
-std::optional<int> Number(std::string_view a_word);  // no value unless a_word is a number from 0 on
+// Functions that read the arguments of a line, for implementations of Part::ExecuteSpecificLine.
+std::string_view RemoveFirstWord(std::string_view* a_text); // removes the first word and returns it
+std::optional<int>
+ParseUnsigned(std::string_view a_word); // no value unless a_word is a number from 0 on
 bool ReadFile(const std::string& a_path, std::string* a_content);

@@ -9,24 +9,29 @@
 
 // Returns the reply to a driver that only wants to know whether there is a scanner at a network
 // address.
-static Reply ReportDevices(const Device& a_device, std::string_view a_address)
+static Reply CreateDeviceListReply(const Device& a_device, std::string_view a_address)
 {
     return {"success",
-            Tag("reportdevicelist",
-                Tag("device", Tag("wire", "staticip") + Tag("devicetype", "adf") +
-                                  Tag("model", a_device.model) +
-                                  Tag("staticip", TagText("ipdns", Content(a_address, "ipdns")))))};
+            CreateElement(
+                "reportdevicelist",
+                CreateElement(
+                    "device",
+                    CreateElement("wire", "staticip") + CreateElement("devicetype", "adf") +
+                        CreateElement("model", a_device.model) +
+                        CreateElement(
+                            "staticip",
+                            CreateCdataElement("ipdns", FindElementContent(a_address, "ipdns")))))};
 }
 
 Reply InterfaceOpen(Device* a_device, std::string_view a_content)
 {
-    if (Has(a_content, "staticip")) {
-        return ReportDevices(*a_device, Content(a_content, "staticip"));
+    if (HasElement(a_content, "staticip")) {
+        return CreateDeviceListReply(*a_device, FindElementContent(a_content, "staticip"));
     }
-    for (const Element& flag : Elements(Content(a_content, "simulate"))) {
-        const std::string line = std::string(Content(flag.content, "id")) + " " +
-                                 std::string(Content(flag.content, "value"));
-        if (flag.name == "simflag" && !DoLines(a_device, line).empty()) {
+    for (const Element& flag : ParseElements(FindElementContent(a_content, "simulate"))) {
+        const std::string line = std::string(FindElementContent(flag.content, "id")) + " " +
+                                 std::string(FindElementContent(flag.content, "value"));
+        if (flag.name == "simflag" && !ExecuteScriptLines(a_device, line).empty()) {
             return {"fail", {}};
         }
     }
@@ -44,17 +49,19 @@ Reply InterfaceOpen(Device* a_device, std::string_view a_content)
         return {};
     }
     return {"success",
-            Tag("reportresource", Tag("flatbed", a_device->model + "flatbed") +
-                                      Tag("resource", Tag("devicetype", "flatbedaccessory") +
-                                                          Tag("devicefilename", "simulated")))};
+            CreateElement(
+                "reportresource",
+                CreateElement("flatbed", a_device->model + "flatbed") +
+                    CreateElement("resource", CreateElement("devicetype", "flatbedaccessory") +
+                                                  CreateElement("devicefilename", "simulated")))};
 }
 
 Reply InterfaceClose(Device* a_device, std::string_view)
 {
     a_device->scan.End();
-    a_device->calls.clear();
-    for (const std::string& name : std::exchange(a_device->afterlife, {})) {
-        a_device->Notify(name, {});
+    a_device->pendingCalls.clear();
+    for (const std::string& name : std::exchange(a_device->callbacksAfterClose, {})) {
+        a_device->QueueCallback(name, {});
     }
     a_device->callbacks.clear();
     a_device->rules.clear(); // the next <interfaceopen> contains new rules
@@ -64,7 +71,7 @@ Reply InterfaceClose(Device* a_device, std::string_view)
 
 Reply ResourceLock(Device* a_device, std::string_view)
 {
-    if (std::chrono::steady_clock::now() < a_device->takenUntil) {
+    if (std::chrono::steady_clock::now() < a_device->busyUntil) {
         return {"busy", {}};
     }
     ++a_device->locks;
@@ -81,20 +88,20 @@ Reply QuerySupport(Device* a_device, std::string_view)
 {
     std::string config;
     for (const std::string_view element : {"model", "wire", "serialnumber"}) {
-        config += Tag(element, a_device->config.find(element)->second);
+        config += CreateElement(element, a_device->config.find(element)->second);
     }
-    return {"success", Tag("reportconfig", config) + a_device->inquiry};
+    return {"success", CreateElement("reportconfig", config) + a_device->inquiry};
 }
 
 Reply RegisterCallback(Device* a_device, std::string_view a_content)
 {
-    const std::string name(Content(a_content, "callbackname"));
-    const std::string procedure(Content(a_content, "functionptr"));
+    const std::string name(FindElementContent(a_content, "callbackname"));
+    const std::string procedure(FindElementContent(a_content, "functionptr"));
     const auto address = static_cast<uintptr_t>(strtoull(procedure.c_str(), nullptr, 16));
     if (name.empty() || address == 0) {
         return {"fail", {}};
     }
     a_device->callbacks[name] = {reinterpret_cast<void (*)(void*, void*)>(address),
-                                 std::string(Content(a_content, "userargumentptr"))};
+                                 std::string(FindElementContent(a_content, "userargumentptr"))};
     return {};
 }

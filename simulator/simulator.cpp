@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 Simulator::Simulator()
 {
     Dl_info info = {};
-    dladdr(reinterpret_cast<void*>(&DoTask), &info);
+    dladdr(reinterpret_cast<void*>(&ExecuteDeviceCommand), &info);
     const fs::path file = fs::absolute(info.dli_fname);
     m_device.name = m_device.model = file.parent_path().parent_path().filename();
     m_device.config = {{"model", m_device.model},
@@ -41,7 +41,7 @@ Simulator::~Simulator()
 {
     if (getpid() != m_process) { // this is a forked child, and everything belongs to its parent
         new (&m_thread) std::jthread;
-        new (&m_afterlife) std::jthread;
+        new (&m_afterCloseThread) std::jthread;
         new (&m_changed) OsCondition; // its destructor would wait for the parent's threads
         return;
     }
@@ -75,64 +75,66 @@ void Simulator::Close()
     fs::remove_all(folder, ignored);
 }
 
-bool Simulator::CallForImages()
+bool Simulator::QueueImageCallback()
 {
-    if (std::chrono::steady_clock::now() >= m_device.back) {
-        DoLines(&m_device, "online");
+    if (std::chrono::steady_clock::now() >= m_device.onlineAgainTime) {
+        ExecuteScriptLines(&m_device, "online");
     }
-    if (m_device.scan.ShallCall(!m_device.isOnline)) {
-        m_device.Notify("imageavailable", {});
+    if (m_device.scan.ShouldNotifyDriver(!m_device.isOnline)) {
+        m_device.QueueCallback("imageavailable", {});
     }
-    return !m_device.calls.empty();
+    return !m_device.pendingCalls.empty();
 }
 
 void Simulator::Run(const std::stop_token& a_stop)
 {
     OsGuard guard(m_lock);
-    Studio studio(m_device.model, m_device.folder);
+    ImageFactory studio(m_device.model, m_device.folder);
     while (!a_stop.stop_requested()) {
-        Shot shot;
-        if (CallForImages()) {
-            const Call call = std::move(m_device.calls.front());
-            m_device.calls.pop_front();
+        ImageRequest shot;
+        if (QueueImageCallback()) {
+            const PendingCall call = std::move(m_device.pendingCalls.front());
+            m_device.pendingCalls.pop_front();
             guard.Unlock();
             std::string text = call.text;
             call.callback.procedure(text.data(), nullptr);
             guard.Relock();
         } else if (m_device.isOnline && m_device.scan.Next(&m_device.feeder, &shot)) {
             guard.Unlock();
-            Output image = studio.Make(shot);
+            Output image = studio.CreateImage(shot);
             guard.Relock();
             m_device.scan.Add(shot, std::move(image));
-        } else if (!CallForImages()) { // Next may have added a status for the driver
-            m_changed.WaitUntil(m_lock, std::min(m_device.scan.Due(), m_device.back));
+        } else if (!QueueImageCallback()) { // Next may have added a status for the driver
+            m_changed.WaitUntil(
+                m_lock, std::min(m_device.scan.GetNextSheetTime(), m_device.onlineAgainTime));
         }
     }
 }
 
-Reply Simulator::Work(std::string_view a_task, std::string_view a_content)
+Reply Simulator::ExecuteCommand(std::string_view a_command, std::string_view a_content)
 {
-    return DoTask(&m_device, a_task, a_content);
+    return ExecuteDeviceCommand(&m_device, a_command, a_content);
 }
 
 // Starts m_thread when it first has something to do, and ends it after the interface has been
 // closed.
-void Simulator::Settle(OsGuard<OsMutex>* a_guard)
+void Simulator::OnStateChanged(OsGuard<OsMutex>* a_guard)
 {
     m_process = getpid();
-    const bool hasWork = m_device.scan.IsFeeding() || !m_device.calls.empty() ||
-                         m_device.back != std::chrono::steady_clock::time_point::max();
+    const bool hasWork = m_device.scan.IsFeeding() || !m_device.pendingCalls.empty() ||
+                         m_device.onlineAgainTime != std::chrono::steady_clock::time_point::max();
     if (hasWork && m_device.isOpen && !m_hasEnded && !m_thread.joinable()) {
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
     }
     m_changed.NotifyAll();
-    if (!m_device.isOpen && !m_device.calls.empty()) {
-        m_afterlife = std::jthread([calls = std::exchange(m_device.calls, {})]() mutable {
-            std::this_thread::sleep_for(20ms);
-            for (Call& call : calls) {
-                call.callback.procedure(call.text.data(), nullptr);
-            }
-        });
+    if (!m_device.isOpen && !m_device.pendingCalls.empty()) {
+        m_afterCloseThread =
+            std::jthread([calls = std::exchange(m_device.pendingCalls, {})]() mutable {
+                std::this_thread::sleep_for(20ms);
+                for (PendingCall& call : calls) {
+                    call.callback.procedure(call.text.data(), nullptr);
+                }
+            });
     }
     if (!m_device.isOpen && m_thread.joinable()) {
         a_guard->Unlock();

@@ -17,16 +17,17 @@ public:
     ~Simulator() override;
 
 private:
-    Part& ThePart() OS_REQUIRES(m_lock) override { return m_device; }
-    Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) override;
+    ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_device; }
+    Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
+        OS_REQUIRES(m_lock) override;
     // Starts the threads if they have work to do. After the interface was closed, ends m_thread. To
     // wait for its end, releases a_guard temporarily, because the thread needs the lock.
-    void Settle(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
+    void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.
     void Run(const std::stop_token& a_stop);
     // Adds a call if the driver waits for images. Returns true if any calls have to be made.
-    bool CallForImages() OS_REQUIRES(m_lock);
+    bool QueueImageCallback() OS_REQUIRES(m_lock);
     // Ends the thread and deletes the folder.
     void Close();
 
@@ -39,5 +40,5 @@ private:
     std::atomic<pid_t> m_process = getpid();
     std::jthread m_thread OS_GUARDED_BY(m_lock);
     // Calls callbacks after the interface was closed. The destructor waits for this thread.
-    std::jthread m_afterlife OS_GUARDED_BY(m_lock);
+    std::jthread m_afterCloseThread OS_GUARDED_BY(m_lock);
 };

@@ -4,31 +4,32 @@
 
 #include "simulator/xml.h"
 
-const Picture& Studio::PictureOf(const Shot& a_shot)
+const Picture& ImageFactory::GetPicture(const ImageRequest& a_request)
 {
-    const Sheet& sheet = a_shot.sheet;
-    const std::string& side = a_shot.window.camera;
+    const Sheet& sheet = a_request.sheet;
+    const std::string& side = a_request.window.camera;
     const Page page = {sheet.width,
                        sheet.height,
                        m_model,
                        side,
-                       sheet.Said("patchtype"),
+                       sheet.GetElement("patchtype"),
                        sheet.barcode,
                        sheet.blankSides.contains(side)};
-    std::unique_ptr<Picture>& picture = m_pictures[a_shot.window.id];
-    if (picture == nullptr || !picture->Shows(a_shot.window, page)) {
-        picture = std::make_unique<Picture>(a_shot.window, page);
+    std::unique_ptr<Picture>& picture = m_pictures[a_request.window.id];
+    if (picture == nullptr || !picture->IsCreatedFrom(a_request.window, page)) {
+        picture = std::make_unique<Picture>(a_request.window, page);
     }
     return *picture;
 }
 
 // Returns the report elements about the content of the sheet. In a report, they must be after the
 // elements about the image itself, because the driver reads the first element with a name.
-static std::string Findings(const Sheet& a_sheet, const Window& a_window, const std::string& a_file)
+static std::string CreateSheetContentXml(const Sheet& a_sheet, const Window& a_window,
+                                         const std::string& a_file)
 {
     std::string report;
     for (const auto& [element, value] : a_sheet.elements) {
-        report += Tag(element, value);
+        report += CreateElement(element, value);
     }
     if (!a_sheet.barcode.empty() && !a_sheet.blankSides.contains(a_window.camera)) {
         const std::string file = a_file + ".barcode";
@@ -36,35 +37,38 @@ static std::string Findings(const Sheet& a_sheet, const Window& a_window, const 
         const auto pixels = [&](int place, int start) {
             return (place - start) * a_window.dpi / UnitsPerInch;
         };
-        report +=
-            Tag("barcode",
-                Tag("barcodetype", a_sheet.barcodeType) + Tag("datasize", a_sheet.barcode.size()) +
-                    TagText("filename", file) +
-                    Tag("imageoffsetx", pixels(a_window.sheet + Page::BarcodeLeft, a_window.left)) +
-                    Tag("imageoffsety", pixels(Page::BarcodeTop, a_window.top)));
+        report += CreateElement(
+            "barcode", CreateElement("barcodetype", a_sheet.barcodeType) +
+                           CreateElement("datasize", a_sheet.barcode.size()) +
+                           CreateCdataElement("filename", file) +
+                           CreateElement("imageoffsetx", pixels(a_window.sheet + Page::BarcodeLeft,
+                                                                a_window.left)) +
+                           CreateElement("imageoffsety", pixels(Page::BarcodeTop, a_window.top)));
     }
     return report;
 }
 
-Output Studio::Make(const Shot& a_shot)
+Output ImageFactory::CreateImage(const ImageRequest& a_request)
 {
     const std::string id = m_folder.substr(m_folder.size() - 6) + std::to_string(++m_images);
-    const Picture& picture = PictureOf(a_shot);
-    const Window& window = picture.Seen();
+    const Picture& picture = GetPicture(a_request);
+    const Window& window = picture.GetWindow();
     const std::string file = m_folder + "/" + id + "." + window.compression;
-    const size_t size = picture.Write(file, a_shot.number);
+    const size_t size = picture.Write(file, a_request.number);
     if (size == 0) {
         return {"fail", {}, file}; // the disk is full
     }
     const std::string report =
-        TagText("imagefilename", file) + Tag("cameratype", window.camera) +
-        Tag("cameraid", window.camera) + Tag("windowid", window.id) + Tag("imageid", id) +
-        Tag("imageformat", window.format) + Tag("compressionmode", window.compression) +
-        Tag("imageresolutionx", std::to_string(window.dpi) + "_dpi") + Tag("imagesize", size) +
-        Tag("imagewidth", window.width) + Tag("imageheight", window.height) +
-        Tag("imageoffsetx", window.left) + Tag("imageoffsety", window.top) +
-        Tag("endofsheet", "false") + Tag("blankimagecontent", picture.InkPercent()) +
-        Findings(a_shot.sheet, window, file);
-    const bool isQuestion = a_shot.sheet.elements.contains("useraction");
-    return {isQuestion ? "useraction" : "success", Tag("reportimage", report), file};
+        CreateCdataElement("imagefilename", file) + CreateElement("cameratype", window.camera) +
+        CreateElement("cameraid", window.camera) + CreateElement("windowid", window.id) +
+        CreateElement("imageid", id) + CreateElement("imageformat", window.format) +
+        CreateElement("compressionmode", window.compression) +
+        CreateElement("imageresolutionx", std::to_string(window.dpi) + "_dpi") +
+        CreateElement("imagesize", size) + CreateElement("imagewidth", window.width) +
+        CreateElement("imageheight", window.height) + CreateElement("imageoffsetx", window.left) +
+        CreateElement("imageoffsety", window.top) + CreateElement("endofsheet", "false") +
+        CreateElement("blankimagecontent", picture.GetInkPercent()) +
+        CreateSheetContentXml(a_request.sheet, window, file);
+    const bool isQuestion = a_request.sheet.elements.contains("useraction");
+    return {isQuestion ? "useraction" : "success", CreateElement("reportimage", report), file};
 }

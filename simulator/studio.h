@@ -8,19 +8,19 @@
 
 #include "simulator/scan.h"
 
-class Studio {
+class ImageFactory {
 public:
     // a_folder is the folder for the images. Its name must end with six characters that are unique,
     // because they become part of the images' ids.
-    Studio(std::string a_model, std::string a_folder)
+    ImageFactory(std::string a_model, std::string a_folder)
         : m_model(std::move(a_model)), m_folder(std::move(a_folder))
     {
     }
     // Creates an image. This takes some time, so call it without the library's lock.
-    Output Make(const Shot& a_shot);
+    Output CreateImage(const ImageRequest& a_request);
 
 private:
-    const Picture& PictureOf(const Shot& a_shot);
+    const Picture& GetPicture(const ImageRequest& a_request);
 
     std::string m_model;
     std::string m_folder;

@@ -7,7 +7,7 @@
 struct TaskRow {
     std::string_view task;
     Handler* handler;
-    bool isForLost = false; // also executed while the scanner is offline
+    bool isForOffline = false; // also executed while the scanner is offline
 };
 
 static constexpr TaskRow s_tasks[] = {
@@ -75,11 +75,11 @@ static auto Find(const Table& a_table, std::string_view a_task)
     return row == std::end(a_table) ? nullptr : row;
 }
 
-Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content)
+Reply ExecuteDeviceCommand(Device* a_device, std::string_view a_command, std::string_view a_content)
 {
-    const TaskRow* task = Find(s_tasks, a_task);
+    const TaskRow* task = Find(s_tasks, a_command);
     if (!a_device->isOnline) {
-        if (task != nullptr && task->isForLost) {
+        if (task != nullptr && task->isForOffline) {
             task->handler(a_device, a_content);
         }
         return {"disconnected", {}};
@@ -87,10 +87,10 @@ Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_conte
     if (task != nullptr) {
         return task->handler(a_device, a_content);
     }
-    if (Reply colors; a_device->colors.Do(a_task, a_content, &colors)) {
+    if (Reply colors; a_device->colors.ExecuteIfColorCommand(a_command, a_content, &colors)) {
         return colors;
     }
-    const FixedReply* reply = Find(s_fixedReplies, a_task);
+    const FixedReply* reply = Find(s_fixedReplies, a_command);
     return reply == nullptr ? Reply()
                             : Reply{std::string(reply->status), std::string(reply->reports)};
 }

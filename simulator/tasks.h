@@ -7,6 +7,7 @@
 
 #include "simulator/device.h"
 
-// Executes a command and returns its result. a_task is the name of the command, and a_content its
-// content. Unknown commands succeed.
-Reply DoTask(Device* a_device, std::string_view a_task, std::string_view a_content);
+// Executes a command and returns its result. a_command is the name of the command, and a_content
+// its content. Unknown commands succeed.
+Reply ExecuteDeviceCommand(Device* a_device, std::string_view a_command,
+                           std::string_view a_content);

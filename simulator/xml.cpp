@@ -6,7 +6,7 @@ static constexpr std::string_view s_textBegin = "<![CDATA[";
 static constexpr std::string_view s_textEnd = "]]>";
 
 // Returns the position of a tag, but ignores CDATA sections, which may contain the same string.
-static size_t FindOutsideTexts(std::string_view a_text, std::string_view a_tag)
+static size_t FindTagOutsideCdata(std::string_view a_text, std::string_view a_tag)
 {
     size_t from = 0;
     size_t tag = a_text.find(a_tag);
@@ -19,7 +19,7 @@ static size_t FindOutsideTexts(std::string_view a_text, std::string_view a_tag)
 
 // Reads the element at the start of a_text, and removes it from a_text. Returns false if the
 // element has no end.
-static bool Take(std::string_view* a_text, Element* a_element)
+static bool ParseElement(std::string_view* a_text, Element* a_element)
 {
     const size_t tagEnd = a_text->find('>');
     if (tagEnd == a_text->npos) {
@@ -32,7 +32,7 @@ static bool Take(std::string_view* a_text, Element* a_element)
         return true;
     }
     const std::string endTag = "</" + std::string(a_element->name) + ">";
-    const size_t end = FindOutsideTexts(*a_text, endTag);
+    const size_t end = FindTagOutsideCdata(*a_text, endTag);
     if (end == a_text->npos) {
         return false;
     }
@@ -45,13 +45,13 @@ static bool Take(std::string_view* a_text, Element* a_element)
     return true;
 }
 
-std::vector<Element> Elements(std::string_view a_text)
+std::vector<Element> ParseElements(std::string_view a_text)
 {
     std::vector<Element> elements;
     Element element;
     for (size_t at; (at = a_text.find('<')) != a_text.npos;) {
         a_text.remove_prefix(at);
-        if (!Take(&a_text, &element)) {
+        if (!ParseElement(&a_text, &element)) {
             break;
         }
         elements.push_back(element);
@@ -59,14 +59,14 @@ std::vector<Element> Elements(std::string_view a_text)
     return elements;
 }
 
-Element First(std::string_view a_text)
+Element ParseFirstElement(std::string_view a_text)
 {
     Element element;
     a_text.remove_prefix(std::min(a_text.find('<'), a_text.size()));
-    return !a_text.empty() && Take(&a_text, &element) ? element : Element();
+    return !a_text.empty() && ParseElement(&a_text, &element) ? element : Element();
 }
 
-std::string_view Content(std::string_view a_text, std::string_view a_name)
+std::string_view FindElementContent(std::string_view a_text, std::string_view a_name)
 {
     const size_t at = a_text.find("<" + std::string(a_name) + ">");
     if (at == a_text.npos) {
@@ -74,22 +74,22 @@ std::string_view Content(std::string_view a_text, std::string_view a_name)
     }
     a_text.remove_prefix(at);
     Element element;
-    return Take(&a_text, &element) ? element.content : std::string_view();
+    return ParseElement(&a_text, &element) ? element.content : std::string_view();
 }
 
-bool Has(std::string_view a_text, std::string_view a_name)
+bool HasElement(std::string_view a_text, std::string_view a_name)
 {
     return a_text.find("<" + std::string(a_name) + ">") != a_text.npos;
 }
 
-std::string Tag(std::string_view a_name, std::string_view a_content)
+std::string CreateElement(std::string_view a_name, std::string_view a_content)
 {
     std::string text;
     text.append("<").append(a_name).append(">").append(a_content);
     return text.append("</").append(a_name).append(">");
 }
 
-std::string TagText(std::string_view a_name, std::string_view a_text)
+std::string CreateCdataElement(std::string_view a_name, std::string_view a_content)
 {
-    return Tag(a_name, std::string(s_textBegin).append(a_text).append(s_textEnd));
+    return CreateElement(a_name, std::string(s_textBegin).append(a_content).append(s_textEnd));
 }

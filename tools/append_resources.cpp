@@ -19,10 +19,10 @@ static bool Read(const std::string& a_path, std::string* a_content)
     return !error && file.read(a_content->data(), static_cast<std::streamsize>(size));
 }
 
-// Writes a_content to a_path, with the permissions of the file a_model. Running programs may have
-// loaded the old file, so it is replaced by a new file and not overwritten.
-static bool Replace(const std::string& a_path, const std::string& a_model,
-                    const std::string& a_content)
+// Writes a_content to a_path, with the permissions of the file a_permissionsFrom. Running programs
+// may have loaded the old file, so it is replaced by a new file and not overwritten.
+static bool ReplaceFile(const std::string& a_path, const std::string& a_permissionsFrom,
+                        const std::string& a_content)
 {
     namespace fs = std::filesystem;
     const std::string temporary = a_path + ".new";
@@ -30,7 +30,7 @@ static bool Replace(const std::string& a_path, const std::string& a_model,
     file << a_content;
     file.close();
     std::error_code error;
-    fs::permissions(temporary, fs::status(a_model, error).permissions(), error);
+    fs::permissions(temporary, fs::status(a_permissionsFrom, error).permissions(), error);
     fs::rename(temporary, a_path, error);
     return file && !error;
 }
@@ -64,7 +64,7 @@ int main(int a_argc, char** a_argv)
             return 1;
         }
     }
-    if (!Replace(a_argv[1], a_argv[2], directory.Write())) {
+    if (!ReplaceFile(a_argv[1], a_argv[2], directory.Write())) {
         fprintf(stderr, "append_resources: cannot write %s\n", a_argv[1]);
         return 1;
     }

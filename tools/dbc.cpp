@@ -13,7 +13,7 @@
 namespace fs = std::filesystem;
 
 // Prints the library's log files, which contain the reason for a failure.
-static void PrintLogs(const fs::path& a_folder)
+static void PrintLogFiles(const fs::path& a_folder)
 {
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(a_folder)) {
         if (entry.path().extension() == ".log") {
@@ -44,7 +44,7 @@ int main(int a_argc, char** a_argv)
                              a_argv[3] + "</destination><target>product</target></task>";
     const std::string reply = reinterpret_cast<const char* (*)(const char*)>(entry)(task.c_str());
     if (reply != "<status>success</status>") {
-        PrintLogs(root);
+        PrintLogFiles(root);
         return 1;
     }
     return 0;

@@ -33,7 +33,7 @@ static const char* (*s_driverEntry)(const char* a_task);
 
 // Returns the content of the first element with the name a_name, without its CDATA wrapper. Returns
 // an empty string if there is no such element.
-static std::string Element(const std::string& a_xml, const std::string& a_name)
+static std::string ReadElement(const std::string& a_xml, const std::string& a_name)
 {
     const std::string start = "<" + a_name + ">";
     const size_t from = a_xml.find(start);
@@ -57,10 +57,10 @@ static std::string Send(const std::string& a_command)
 }
 
 // Like Send, but throws an exception if the status of the reply isn't "success".
-static std::string Do(const std::string& a_command)
+static std::string SendOrThrow(const std::string& a_command)
 {
     const std::string reply = Send(a_command);
-    if (const std::string status = Element(reply, "status"); status != "success") {
+    if (const std::string status = ReadElement(reply, "status"); status != "success") {
         throw std::runtime_error(a_command.substr(0, a_command.find('>') + 1) + ": " + status);
     }
     return reply;
@@ -70,37 +70,37 @@ static std::string Do(const std::string& a_command)
 // driver delivers only the pixel data, and a TIFF header is written in front of it. The file gets
 // its final name only when it is complete: the caller then releases the image, and there is no
 // other copy.
-static void Save(const std::string& a_image, int a_page, const fs::path& a_folder)
+static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::path& a_folder)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
-        return std::stoul(Element(a_image, a_name)); // converts "300_dpi" to 300
+        return std::stoul(ReadElement(a_imageReport, a_name)); // converts "300_dpi" to 300
     };
     const uint32_t dpi = number("imageresolutionx");
     const uint32_t width = number("imagewidth"); // in 1/1200 inch
     const uint32_t height = number("imageheight");
-    const std::string format = Element(a_image, "imageformat");
-    const std::string compression = Element(a_image, "compressionmode");
+    const std::string format = ReadElement(a_imageReport, "imageformat");
+    const std::string compression = ReadElement(a_imageReport, "compressionmode");
     const bool isJpeg = compression == "jpeg";
 
     char name[32];
-    snprintf(name, sizeof name, "page%04d.%s", a_page, isJpeg ? "jpg" : "tif");
+    snprintf(name, sizeof name, "page%04d.%s", a_pageNumber, isJpeg ? "jpg" : "tif");
     const fs::path part = a_folder / (std::string(name) + ".part");
     errno = 0;
     std::ofstream page(part, std::ios::binary);
     if (!isJpeg) {
-        page << TiffHeader({.width = width * dpi / 1200,
-                            .height = height * dpi / 1200,
-                            .dpi = dpi,
-                            .bytes = number("imagesize"),
-                            .samples = format == "rgb_24" ? 3U : 1U,
-                            .bits = format == "bw" ? 1U : 8U,
-                            .isGroup4 = compression == "group4"});
+        page << CreateTiffHeader({.width = width * dpi / 1200,
+                                  .height = height * dpi / 1200,
+                                  .dpi = dpi,
+                                  .bytes = number("imagesize"),
+                                  .samplesPerPixel = format == "rgb_24" ? 3U : 1U,
+                                  .bits = format == "bw" ? 1U : 8U,
+                                  .isGroup4 = compression == "group4"});
     }
     // With the usual, smaller buffer, reading takes twice as long.
     std::vector<char> piece(256 * 1024);
     std::ifstream pixels;
     pixels.rdbuf()->pubsetbuf(piece.data(), piece.size());
-    pixels.open(Element(a_image, "imagefilename"), std::ios::binary);
+    pixels.open(ReadElement(a_imageReport, "imagefilename"), std::ios::binary);
     // This operator reports an error only if it can't write anything, so the end of the image is
     // checked below.
     page << pixels.rdbuf();
@@ -112,7 +112,7 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
     page.close();
     fs::rename(part, a_folder / name);
     printf("%s  %-5s  %.1f x %.1f inches, %u dpi, %s\n", name,
-           Element(a_image, "cameratype").c_str(), width / 1200.0, height / 1200.0, dpi,
+           ReadElement(a_imageReport, "cameratype").c_str(), width / 1200.0, height / 1200.0, dpi,
            format.c_str());
 }
 
@@ -120,7 +120,7 @@ static void Save(const std::string& a_image, int a_page, const fs::path& a_folde
 
 // Returns the highest page number in the folder, or 0 if there are no pages. New pages are numbered
 // after the existing ones, which are kept.
-static int LastPage(const fs::path& a_folder)
+static int FindLastPageNumber(const fs::path& a_folder)
 {
     int last = 0;
     for (const fs::directory_entry& file : fs::directory_iterator(a_folder)) {
@@ -131,22 +131,22 @@ static int LastPage(const fs::path& a_folder)
     return last;
 }
 
-// Saves pages until the scan ends, and adds their number to a_pages. Returns the status that ended
-// the scan, or "cancel" as soon as a_isUnwanted returns true.
-static std::string FetchPages(
-    const fs::path& a_folder, int* a_pages,
-    const std::function<bool()>& a_isUnwanted = [] { return false; })
+// Saves pages until the scan ends, and adds their number to a_pageCount. Returns the status that
+// ended the scan, or "cancel" as soon as a_isCancelled returns true.
+static std::string SavePagesAndGetStatus(
+    const fs::path& a_folder, int* a_pageCount,
+    const std::function<bool()>& a_isCancelled = [] { return false; })
 {
-    const int before = LastPage(a_folder);
-    for (int pages = 0; !a_isUnwanted();) {
+    const int before = FindLastPageNumber(a_folder);
+    for (int pages = 0; !a_isCancelled();) {
         const std::string reply = Send("<getoutput></getoutput>");
-        const std::string status = Element(reply, "status");
+        const std::string status = ReadElement(reply, "status");
         if (status == "success") {
             Save(reply, before + ++pages, a_folder);
-            ++*a_pages;
+            ++*a_pageCount;
             // Release the image, because the scanner can store only a few. If the scanner was
             // disconnected, this command fails, and so does the next <getoutput>.
-            Send("<imageend><imagefilename><![CDATA[" + Element(reply, "imagefilename") +
+            Send("<imageend><imagefilename><![CDATA[" + ReadElement(reply, "imagefilename") +
                  "]]></imagefilename></imageend>");
         } else if (status == "noimageready") {
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -161,32 +161,33 @@ static std::string FetchPages(
 
 // An error that the user can correct, such as a wrong setting. The program doesn't mention the
 // driver's log in this case.
-struct Refusal : std::runtime_error {
+struct UserError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
 // Returns the reason why the driver refused a setting, with the allowed values if the reply has
 // them.
-static std::string WhyRefused(const std::string& a_id, const std::string& a_reply)
+static std::string GetRefusalReason(const std::string& a_settingId, const std::string& a_reply)
 {
-    const std::string status = Element(a_reply, "status");
-    if (const std::string reason = Element(a_reply, "reason"); !reason.empty()) {
+    const std::string status = ReadElement(a_reply, "status");
+    if (const std::string reason = ReadElement(a_reply, "reason"); !reason.empty()) {
         return reason;
     }
     std::string values;
-    if (const std::string range = Element(a_reply, "range"); !range.empty()) {
-        values = " " + Element(range, "rangemin") + " to " + Element(range, "rangemax");
+    if (const std::string range = ReadElement(a_reply, "range"); !range.empty()) {
+        values = " " + ReadElement(range, "rangemin") + " to " + ReadElement(range, "rangemax");
     }
-    std::stringstream list(Element(a_reply, "enum"));
+    std::stringstream list(ReadElement(a_reply, "enum"));
     for (std::string line; std::getline(list, line);) {
-        const std::string value = Element(line, "value");
+        const std::string value = ReadElement(line, "value");
         values += value.empty() ? "" : " " + value;
     }
     if (status == "badvalue" && !values.empty()) {
         return "it can be" + values;
     }
     if (status == "fail" &&
-        Send("<get><id>idlist</id></get>").find("<id>" + a_id + "</id>") == std::string::npos) {
+        Send("<get><id>idlist</id></get>").find("<id>" + a_settingId + "</id>") ==
+            std::string::npos) {
         return "the scanner has no such setting. docs/settings.md lists them";
     }
     return status + ". docs/settings.md tells what it can be, and what it needs";
@@ -196,9 +197,9 @@ static std::string WhyRefused(const std::string& a_id, const std::string& a_repl
 // only, which is either color or bitonal. It applies to both sides, unless they have different
 // settings. docs/front-end.md explains how to change the other images. Only the list of requested
 // images has several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
-static void Set(const std::string& a_setting)
+static void Set(const std::string& a_assignment)
 {
-    std::stringstream setting(a_setting);
+    std::stringstream setting(a_assignment);
     std::string id;
     std::getline(setting, id, '=');
     std::string command = "<set><id>" + id + "</id>";
@@ -214,8 +215,8 @@ static void Set(const std::string& a_setting)
         command += "<valuecurrent>" + value + "</valuecurrent>";
     }
     const std::string reply = Send(command + "</set>");
-    if (Element(reply, "status") != "success") {
-        throw Refusal(a_setting + ": " + WhyRefused(id, reply));
+    if (ReadElement(reply, "status") != "success") {
+        throw UserError(a_assignment + ": " + GetRefusalReason(id, reply));
     }
 }
 
@@ -223,95 +224,97 @@ static void Set(const std::string& a_setting)
 
 // Returns true if a sheet has stopped the scan. The user has to put it back into the feeder, and
 // the next scan begins with it.
-static bool IsMendable(const std::string& a_status)
+static bool IsStoppedBySheet(const std::string& a_status)
 {
     return a_status == "paperjam" || a_status == "multifeed" || a_status == "coveropen";
 }
 
-static int ScanBatch(const fs::path& a_folder)
+static int ScanPages(const fs::path& a_folder)
 {
     int pages = 0;
-    Do("<scanbegin></scanbegin>");
-    std::string status = FetchPages(a_folder, &pages);
-    for (std::string line; IsMendable(status);) {
+    SendOrThrow("<scanbegin></scanbegin>");
+    std::string status = SavePagesAndGetStatus(a_folder, &pages);
+    for (std::string line; IsStoppedBySheet(status);) {
         printf("%s: put the sheet back, and press Enter\n", status.c_str());
         if (!std::getline(std::cin, line)) {
             break; // the input has ended, so there is no user
         }
-        Do("<scanend></scanend>");
-        Do("<scanbegin></scanbegin>");
-        status = FetchPages(a_folder, &pages);
+        SendOrThrow("<scanend></scanend>");
+        SendOrThrow("<scanbegin></scanbegin>");
+        status = SavePagesAndGetStatus(a_folder, &pages);
     }
     if (status != "endofoutput") {
         throw std::runtime_error("the scan ended: " + status);
     }
-    Do("<scanend></scanend>");
+    SendOrThrow("<scanend></scanend>");
     return pages;
 }
 
 // ---- Scans from the settings window
 
-static bool IsWindowWanted()
+static bool IsWindowRequested()
 {
     const char* const wish = getenv("WINDOW");
     const char* const display = getenv("DISPLAY");
     const bool isWanted = wish != nullptr && std::string(wish) == "yes";
     if (isWanted && (display == nullptr || *display == '\0')) {
-        throw Refusal("WINDOW=yes: there is no display");
+        throw UserError("WINDOW=yes: there is no display");
     }
     return isWanted;
 }
 
 // What the user has done in the settings window. The driver reports each event only once, so the
 // events are stored here.
-struct Window {
-    bool isClosed = false; // the user has finished, maybe during a scan
-    bool hasPages = false; // the user may have started a scan, so there may be pages
+struct WindowEvents {
+    bool isClosed = false;     // the user has finished, maybe during a scan
+    bool mayHavePages = false; // the user may have started a scan, so there may be pages
 
-    bool LooksClosed()
+    bool UpdateAndCheckClosed()
     {
         const std::string events = Send("<get><id>eventlist</id></get>");
         isClosed = isClosed || events.find("<event>uibutton</event>") != events.npos;
         // While the scanner is offline, the driver doesn't report images. After it is online again,
         // there may be pages that no event has announced.
-        hasPages = hasPages || events.find("<event>imageavailable</event>") != events.npos ||
-                   events.find("<event>deviceonline</event>") != events.npos;
+        mayHavePages = mayHavePages ||
+                       events.find("<event>imageavailable</event>") != events.npos ||
+                       events.find("<event>deviceonline</event>") != events.npos;
         return isClosed;
     }
 };
 
-static int ScanFromWindow(const fs::path& a_folder)
+static int ScanPagesFromWindow(const fs::path& a_folder)
 {
     int pages = 0;
     Set("uiprogress=true"); // the window shows the progress and errors
-    Do("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>");
-    Window window;
-    const auto isClosed = [&] { return window.LooksClosed(); };
+    SendOrThrow("<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>");
+    WindowEvents window;
+    const auto isClosed = [&] { return window.UpdateAndCheckClosed(); };
     while (!isClosed()) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        if (!std::exchange(window.hasPages, false)) {
+        if (!std::exchange(window.mayHavePages, false)) {
             continue;
         }
-        std::string status = FetchPages(a_folder, &pages, isClosed);
+        std::string status = SavePagesAndGetStatus(a_folder, &pages, isClosed);
         if (status == "invalidstate") {
             continue; // the event belonged to a scan that has ended
         }
-        while (IsMendable(status) && !isClosed()) { // the window tells the user what to do
+        while (IsStoppedBySheet(status) && !isClosed()) { // the window tells the user what to do
             Send("<scanend></scanend>");
             // This fails if the user has cancelled the scan in the window.
-            status = Element(Send("<scanbegin></scanbegin>"), "status");
-            status = status == "success" ? FetchPages(a_folder, &pages, isClosed) : status;
+            status = ReadElement(Send("<scanbegin></scanbegin>"), "status");
+            status =
+                status == "success" ? SavePagesAndGetStatus(a_folder, &pages, isClosed) : status;
         }
         Send("<scanend></scanend>"); // also stops the scanner, if it is still connected
-        window.hasPages = false;     // all events so far belonged to this scan
+        window.mayHavePages = false; // all events so far belonged to this scan
         printf("%d pages so far: %s\n", pages, status.c_str());
     }
-    Do("<uiend></uiend>");
+    SendOrThrow("<uiend></uiend>");
     return pages;
 }
 
 // Returns the element that makes the simulator execute a_line. simulator/README.md lists the lines.
-static std::string SimulatorFlag(const std::string& a_line)
+static std::string CreateSimulatorFlag(const std::string& a_line)
 {
     const size_t blank = a_line.find(' ');
     return "<simflag><id>" + a_line.substr(0, blank) + "</id><value>" + a_line.substr(blank + 1) +
@@ -322,29 +325,29 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
                  const std::vector<std::string>& a_settings)
 {
     const auto start = std::chrono::steady_clock::now();
-    const bool isWindowWanted = IsWindowWanted();
+    const bool isWindowWanted = IsWindowRequested();
     // Load the feeder of the simulated scanner. If the user scans from the window, also reload it
     // after each scan. Real scanners ignore these elements.
-    std::string flags = SimulatorFlag("sheets " + a_sheets);
+    std::string flags = CreateSimulatorFlag("sheets " + a_sheets);
     if (isWindowWanted) {
-        flags += SimulatorFlag("on scanend sheets " + a_sheets);
+        flags += CreateSimulatorFlag("on scanend sheets " + a_sheets);
     }
     if (const char* const wish = getenv("SIMULATOR")) { // such as "sheet 2 jam"
-        flags += SimulatorFlag(wish);
+        flags += CreateSimulatorFlag(wish);
     }
-    Do("<interfaceopen><callername>scan</callername><simulate>" + flags +
-       "</simulate></interfaceopen>");
-    Do("<sessionbegin><language>auto</language>" +
-       std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
+    SendOrThrow("<interfaceopen><callername>scan</callername><simulate>" + flags +
+                "</simulate></interfaceopen>");
+    SendOrThrow("<sessionbegin><language>auto</language>" +
+                std::string(isWindowWanted ? "<ui>pellogui</ui>" : "") + "</sessionbegin>");
     try {
         Set("windowenabledlist=frontcolor_00,rearcolor_00");
-    } catch (const Refusal&) { // the scanner has no rear camera
+    } catch (const UserError&) { // the scanner has no rear camera
         Set("windowenabledlist=frontcolor_00");
     }
     for (const std::string& setting : a_settings) {
         Set(setting);
     }
-    const int pages = isWindowWanted ? ScanFromWindow(a_folder) : ScanBatch(a_folder);
+    const int pages = isWindowWanted ? ScanPagesFromWindow(a_folder) : ScanPages(a_folder);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     printf("%d pages in %s, %.0f a minute\n", pages, a_folder.c_str(),
            pages * 60 / seconds.count());
@@ -352,7 +355,7 @@ static void Scan(const fs::path& a_folder, const std::string& a_sheets,
 
 // Returns the path of the driver's log, which contains its errors. Returns an empty string if the
 // driver hasn't written to the log since a_start.
-static std::string FreshLog(const fs::path& a_library, fs::file_time_type a_start)
+static std::string FindNewLogPath(const fs::path& a_library, fs::file_time_type a_start)
 {
     const char* const root = getenv("TAV_OVERRIDEINI");
     const std::string model = fs::absolute(a_library).parent_path().parent_path().filename();
@@ -386,11 +389,11 @@ int main(int a_argc, char** a_argv)
         fs::create_directories(a_argv[2]);
         Scan(a_argv[2], a_argv[3], {a_argv + 4, a_argv + a_argc});
         result = 0;
-    } catch (const Refusal& refusal) {
+    } catch (const UserError& refusal) {
         fprintf(stderr, "scan: %s\n", refusal.what());
     } catch (const std::exception& fault) {
         fprintf(stderr, "scan: %s\n", fault.what());
-        if (const std::string log = FreshLog(a_argv[1], start); !log.empty()) {
+        if (const std::string log = FindNewLogPath(a_argv[1], start); !log.empty()) {
             fprintf(stderr, "The driver's log may tell more: %s\n", log.c_str());
         }
     }

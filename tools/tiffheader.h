@@ -1,4 +1,4 @@
-// TiffHeader: the header that makes a TIFF file out of the pixel data of an image.
+// CreateTiffHeader: the header that makes a TIFF file out of the pixel data of an image.
 
 #pragma once
 
@@ -9,14 +9,14 @@ struct TiffImage {
     uint32_t width; // in pixels
     uint32_t height;
     uint32_t dpi;
-    uint32_t bytes;   // size of the pixel data
-    uint32_t samples; // per pixel: 3 for color images, otherwise 1
-    uint32_t bits;    // per sample
-    bool isGroup4;    // true: ITU-T Group 4 (fax) compression; false: uncompressed
+    uint32_t bytes;           // size of the pixel data
+    uint32_t samplesPerPixel; // per pixel: 3 for color images, otherwise 1
+    uint32_t bits;            // per sample
+    bool isGroup4;            // true: ITU-T Group 4 (fax) compression; false: uncompressed
 };
 
 // Returns the header. The pixel data must follow immediately after it in the file.
-inline std::string TiffHeader(const TiffImage& a_image)
+inline std::string CreateTiffHeader(const TiffImage& a_image)
 {
     std::string header;
     const auto put = [&header](uint32_t a_value, int a_bytes) {
@@ -35,7 +35,7 @@ inline std::string TiffHeader(const TiffImage& a_image)
     constexpr uint32_t resolution = 8 + 2 + entries * 12 + 4;
     constexpr uint32_t bits = resolution + 8;
     constexpr uint32_t pixels = bits + 8;
-    const bool isColor = a_image.samples == 3;
+    const bool isColor = a_image.samplesPerPixel == 3;
     // How to interpret a pixel: 0 if the lowest value is white, 1 if the highest is white, 2 for
     // RGB.
     const uint32_t meaning = isColor ? 2 : a_image.isGroup4 ? 0 : 1;
@@ -47,11 +47,11 @@ inline std::string TiffHeader(const TiffImage& a_image)
     for (const Entry& entry : {
              Entry{256, Long, 1, a_image.width},
              Entry{257, Long, 1, a_image.height},
-             Entry{258, Short, a_image.samples, isColor ? bits : a_image.bits},
+             Entry{258, Short, a_image.samplesPerPixel, isColor ? bits : a_image.bits},
              Entry{259, Short, 1, a_image.isGroup4 ? 4U : 1U}, // compression
              Entry{262, Short, 1, meaning},
              Entry{273, Long, 1, pixels},
-             Entry{277, Short, 1, a_image.samples},
+             Entry{277, Short, 1, a_image.samplesPerPixel},
              Entry{278, Long, 1, a_image.height}, // all rows in one strip
              Entry{279, Long, 1, a_image.bytes},
              Entry{282, Fraction, 1, resolution},

@@ -42,11 +42,11 @@ static void Run(benchmark::State& a_state, std::vector<std::string> a_command)
 // program. It is "1" for a driver without it.
 static void Opening_Driver(benchmark::State& a_state, const char* a_isMirelOff)
 {
-    static const InstalledTree tree; // shared, so that only the first start creates folders
+    static const TemporaryRoot tree; // shared, so that only the first start creates folders
     if (!std::filesystem::exists(tree.Path("opt"))) {
         std::filesystem::create_directory_symlink(STAGE_DIR "/opt", tree.Path("opt"));
     }
-    InstalledTree::Write(tree.Path("var/morva/tav100/driver/const.ini"),
+    TemporaryRoot::Write(tree.Path("var/morva/tav100/driver/const.ini"),
                          std::string("[dsIdentity]\nForceMirelOff=") + a_isMirelOff + "\n");
     Run(a_state, {OPENING_PROGRAM, tree.Path("opt/morva/tav100/lib/scancore.so")});
 }
@@ -55,10 +55,10 @@ static void Opening_Scanimage(benchmark::State& a_state)
     Run(a_state, {"scanimage", "-d", "test", "-n"});
 }
 
-static void Often(benchmark::internal::Benchmark* a_benchmark)
+static void SetIterations(benchmark::internal::Benchmark* a_benchmark)
 {
     a_benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10);
 }
-BENCHMARK_CAPTURE(Opening_Driver, Bare, "1")->Apply(Often);
-BENCHMARK_CAPTURE(Opening_Driver, Mirel, "0")->Apply(Often);
-BENCHMARK(Opening_Scanimage)->Apply(Often);
+BENCHMARK_CAPTURE(Opening_Driver, Bare, "1")->Apply(SetIterations);
+BENCHMARK_CAPTURE(Opening_Driver, Mirel, "0")->Apply(SetIterations);
+BENCHMARK(Opening_Scanimage)->Apply(SetIterations);

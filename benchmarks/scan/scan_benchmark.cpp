@@ -17,7 +17,7 @@
 static const std::string s_sheets = "sheets 50";
 static const bool s_isWithMirel = getenv("SIMULATOR_MIREL") != nullptr;
 
-static void Measure(benchmark::State& a_state, const std::function<size_t()>& a_scan)
+static void MeasurePages(benchmark::State& a_state, const std::function<size_t()>& a_scan)
 {
     size_t pages = 0;
     for (auto step : a_state) {
@@ -27,13 +27,13 @@ static void Measure(benchmark::State& a_state, const std::function<size_t()>& a_
 }
 
 // Returns the driver for all benchmarks, because a process can open a driver only once.
-static RunningDriver& Driver()
+static RunningDriver& GetOpenDriver()
 {
     static RunningDriver driver({}, s_isWithMirel ? "" : nullptr);
     static const bool isOpen = [] {
         driver.Open();
-        driver.Do("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
-                  "<value>rearcolor_00</value></list></set>");
+        driver.SendCommands("<set><id>windowenabledlist</id><list><value>frontcolor_00</value>"
+                            "<value>rearcolor_00</value></list></set>");
         driver.Set("imageresolutionx", "300_dpi");
         return driver.Set("compressionmode", "none").Status() == "success";
     }();
@@ -43,19 +43,20 @@ static RunningDriver& Driver()
 
 static void Batch_Driver(benchmark::State& a_state)
 {
-    RunningDriver& driver = Driver();
-    driver.Control(s_sheets);
-    Measure(a_state, [&] { return driver.Scan().size() - 1; }); // the last reply isn't a page
+    RunningDriver& driver = GetOpenDriver();
+    driver.ControlSimulator(s_sheets);
+    MeasurePages(a_state,
+                 [&] { return driver.RunScan().size() - 1; }); // the last reply isn't a page
 }
 BENCHMARK(Batch_Driver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
 // Scans the same pages with and without a record of each scan in the scanner's history.
 static void Batch_Record(benchmark::State& a_state, const char* a_isOff)
 {
-    RunningDriver& driver = Driver();
-    driver.Control(s_sheets);
+    RunningDriver& driver = GetOpenDriver();
+    driver.ControlSimulator(s_sheets);
     std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_HISTORY_OFF, a_isOff);
-    Measure(a_state, [&] { return driver.Scan().size() - 1; });
+    MeasurePages(a_state, [&] { return driver.RunScan().size() - 1; });
 }
 BENCHMARK_CAPTURE(Batch_Record, With, "0")
     ->Unit(benchmark::kMillisecond)
@@ -71,27 +72,28 @@ class DirectMirel {
 public:
     DirectMirel()
     {
-        const std::string device = DeviceLibrary::Path("tav900");
+        const std::string device = DeviceLibrary::GetPath("tav900");
         const std::string path = device.substr(0, device.rfind('/')) + "/mirel.so";
         m_entry = reinterpret_cast<decltype(m_entry)>(
             dlsym(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL), "MirEntry"));
         for (const char* const task : {"interfaceopen", "sessionbegin", "resourcebegin"}) {
-            Do(task);
+            SendTask(task);
         }
     }
-    std::string Do(const std::string& a_task, const std::string& a_elements = "")
+    std::string SendTask(const std::string& a_command, const std::string& a_arguments = "")
     {
         return m_entry(
-            ("<task id='7'><" + a_task + ">" + a_elements + "</" + a_task + "></task>").c_str());
+            ("<task id='7'><" + a_command + ">" + a_arguments + "</" + a_command + "></task>")
+                .c_str());
     }
     // Passes an image to the component, and releases all images that the component makes of it.
-    void Pass(const DeviceReply& a_image)
+    void ProcessImage(const DeviceReply& a_image)
     {
-        Do("setinput", a_image["reportimage"]);
-        for (std::string output = Do("getoutput"); Content(output, "status") == "success";
-             output = Do("getoutput")) {
-            Do("imageend",
-               "<imagefilename>" + Content(output, "imagefilename") + "</imagefilename>");
+        SendTask("setinput", a_image["reportimage"]);
+        for (std::string output = SendTask("getoutput"); ReadElement(output, "status") == "success";
+             output = SendTask("getoutput")) {
+            SendTask("imageend",
+                     "<imagefilename>" + ReadElement(output, "imagefilename") + "</imagefilename>");
         }
     }
 
@@ -105,26 +107,26 @@ static void Batch_Simulator(benchmark::State& a_state)
 {
     static DeviceLibrary library("tav900"); // shared, so that each page is drawn only once
     static DirectMirel mirel;
-    library.Control(s_sheets);
+    library.ControlSimulator(s_sheets);
     const auto window = [](const std::string& a_side) {
         return "<cameraid>" + a_side +
                "</cameraid><imageformat>rgb_24</imageformat><imageresolutionx>300_dpi"
                "</imageresolutionx><compressionmode>none</compressionmode>";
     };
-    Measure(a_state, [&] {
-        library.Begin({window("front"), window("rear")});
-        mirel.Do("scanbegin");
+    MeasurePages(a_state, [&] {
+        library.BeginScan({window("front"), window("rear")});
+        mirel.SendTask("scanbegin");
         size_t pages = 0;
         for (DeviceReply reply; reply.status != "endofoutput"; reply = library.Next()) {
             if (reply.status == "success") {
                 if (s_isWithMirel) {
-                    mirel.Pass(reply);
+                    mirel.ProcessImage(reply);
                 }
-                library.Release(reply);
+                library.ReleaseImage(reply);
                 ++pages;
             }
         }
-        mirel.Do("scanend");
+        mirel.SendTask("scanend");
         return pages;
     });
 }

@@ -44,55 +44,58 @@ static constexpr struct {
     {"imageoffsetx", {"1", "2"}},
 };
 
-static std::string Set(size_t a_setting, int a_which)
+static std::string Set(size_t a_settingIndex, int a_valueIndex)
 {
-    const auto& [id, values] = s_settings[a_setting];
-    return std::string("<set><id>") + id + "</id><valuecurrent>" + values[a_which] +
+    const auto& [id, values] = s_settings[a_settingIndex];
+    return std::string("<set><id>") + id + "</id><valuecurrent>" + values[a_valueIndex] +
            "</valuecurrent></set>";
 }
 
-static std::string SetOne(int a_which) { return Set(0, a_which); }
+static std::string CreateSetTask(int a_valueIndex) { return Set(0, a_valueIndex); }
 
-static std::string SetMany(int a_which)
+static std::string CreateSetManyTask(int a_valueIndex)
 {
     std::string task = "<setmany>";
     for (size_t setting = 0; setting < std::size(s_settings); ++setting) {
-        task += Set(setting, a_which);
+        task += Set(setting, a_valueIndex);
     }
     return task + "</setmany>";
 }
 
-static std::string TwainDirect(int a_which)
+static std::string CreateTwainDirectTask(int a_valueIndex)
 {
     std::string attributes;
     for (const auto& [id, values] : s_settings) {
         attributes += (attributes.empty() ? "" : ",") + std::string(R"({"attribute":")") + id +
-                      R"(","values":[{"value":")" + values[a_which] + R"("}]})";
+                      R"(","values":[{"value":")" + values[a_valueIndex] + R"("}]})";
     }
     return R"(<twaindirect><task><![CDATA[{"actions":[{"action":"configure","streams":[{"vendor":)"
            R"("example.morva","sources":[{"pixelFormats":[{"pixelFormat":"rgb_24","attributes":[)" +
            attributes + "]}]}]}]}]}]]></task></twaindirect>";
 }
 
-// Sends a task repeatedly, alternately with the first and the second value of each setting. a_task
-// returns the task with the first values if its argument is 0, and with the second values if it is
+// Sends a task repeatedly, alternately with the first and the second value of each setting.
+// a_createTask returns the task with the first values if its argument is 0, and with the second
+// values if it is
 // 1. All benchmarks share a driver, because a process can open a driver only once.
-static void Measure(benchmark::State& a_state, std::string (*a_task)(int))
+static void MeasureTask(benchmark::State& a_state, std::string (*a_createTask)(int))
 {
     static RunningDriver driver;
-    static const bool isOpen = driver.Open().Status() == "success" &&
-                               driver.Do("<set><id>windowenabledlist</id><list><value>"
-                                         "frontcolor_00</value><value>rearcolor_00</value>"
-                                         "</list></set>")
-                                       .Status() == "success";
-    const std::string tasks[] = {a_task(0), a_task(1)};
+    static const bool isOpen =
+        driver.Open().Status() == "success" &&
+        driver.SendCommands("<set><id>windowenabledlist</id><list><value>"
+                            "frontcolor_00</value><value>rearcolor_00</value>"
+                            "</list></set>")
+                .Status() == "success";
+    const std::string tasks[] = {a_createTask(0), a_createTask(1)};
     int count = 0;
     for (auto step : a_state) {
-        if (!isOpen || driver.Do(tasks[++count % 2]).Status() != "success") {
+        if (!isOpen || driver.SendCommands(tasks[++count % 2]).Status() != "success") {
             a_state.SkipWithError("not set");
         }
     }
 }
-BENCHMARK_CAPTURE(Measure, Settings_SetOne, SetOne)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(Measure, Settings_SetMany, SetMany)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(Measure, Settings_TwainDirect, TwainDirect)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(MeasureTask, Settings_SetOne, CreateSetTask)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(MeasureTask, Settings_SetMany, CreateSetManyTask)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(MeasureTask, Settings_TwainDirect, CreateTwainDirectTask)
+    ->Unit(benchmark::kMicrosecond);

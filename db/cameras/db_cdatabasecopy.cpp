@@ -10,25 +10,25 @@
 
 // ---- Copy one setting
 
-static bool IsPair(const CDbDatum& a_target, const CDbDatum& a_source, EDBBIN (*a_partner)(EDBBIN),
-                   unsigned a_flag)
+static bool IsCameraPair(const CDbDatum& a_target, const CDbDatum& a_source,
+                         EDBBIN (*a_getPartner)(EDBBIN), unsigned a_logFlag)
 {
     static constexpr const char* names[] = {"DB_BIN_BITONAL_FRONT", "DB_BIN_BITONAL_REAR",
                                             "DB_BIN_COLOR_FRONT", "DB_BIN_COLOR_REAR"};
     if (a_target.GetId() != a_source.GetId()) {
-        OS_LOG(a_flag, "DB_ID's don't match...%d %d", a_target.GetId(), a_source.GetId());
+        OS_LOG(a_logFlag, "DB_ID's don't match...%d %d", a_target.GetId(), a_source.GetId());
         return false;
     }
     if (a_target.GetBin() == DB_BIN_MACHINE) {
         return true;
     }
     if (!DbIsCameraBin(a_target.GetBin())) {
-        OS_LOG(a_flag, "Unrecognized edbbin...");
+        OS_LOG(a_logFlag, "Unrecognized edbbin...");
         return false;
     }
-    const EDBBIN partner = a_partner(a_target.GetBin());
+    const EDBBIN partner = a_getPartner(a_target.GetBin());
     if (a_source.GetBin() != partner) {
-        OS_LOG(a_flag, "a_hdbdatumSrc isn't %s...", names[partner - DB_BIN_BITONAL_FRONT]);
+        OS_LOG(a_logFlag, "a_hdbdatumSrc isn't %s...", names[partner - DB_BIN_BITONAL_FRONT]);
         return false;
     }
     return true;
@@ -36,25 +36,25 @@ static bool IsPair(const CDbDatum& a_target, const CDbDatum& a_source, EDBBIN (*
 
 // Returns true if cameras can share the value of this setting. Hidden and read-only settings are
 // never copied.
-static bool IsShared(const CDbDatum& a_datum)
+static bool CanBeCopied(const CDbDatum& a_setting)
 {
-    const EDBACCESS access = a_datum.GetAccess();
+    const EDBACCESS access = a_setting.GetAccess();
     return access != DB_ACCESS_UNDEFINED && access != DB_ACCESS_HIDDEN &&
            access != DB_ACCESS_READONLY;
 }
 
-static bool IsSettable(const CDbDatum& a_datum)
+static bool IsSettable(const CDbDatum& a_setting)
 {
-    return IsShared(a_datum) && a_datum.GetAccess() != DB_ACCESS_DISABLED &&
-           a_datum.GetAccess() != DB_ACCESS_READONLYHIDDEN;
+    return CanBeCopied(a_setting) && a_setting.GetAccess() != DB_ACCESS_DISABLED &&
+           a_setting.GetAccess() != DB_ACCESS_READONLYHIDDEN;
 }
 
-static bool IsDropout(const CDbDatum& a_datum)
+static bool IsDropoutColorSetting(const CDbDatum& a_setting)
 {
-    return a_datum.GetId() == DB_ID_ECDO || a_datum.GetId() == DB_ID_ECDOCUSTOM;
+    return a_setting.GetId() == DB_ID_ECDO || a_setting.GetId() == DB_ID_ECDOCUSTOM;
 }
 
-static EDBSTS SetCopy(CDbDatum& a_target, const CDbDatum& a_source, int a_value)
+static EDBSTS SetCopiedValue(CDbDatum& a_target, const CDbDatum& a_source, int a_value)
 {
     const EDBSTS status = DbSetting(&a_target).Set(a_value);
     if (status != DB_STS_SUCCESS) {
@@ -66,45 +66,47 @@ static EDBSTS SetCopy(CDbDatum& a_target, const CDbDatum& a_source, int a_value)
 
 // Copies the selected dropout color. A value can stand for several colors, which not all cameras
 // can drop at once. If the target camera can't, it drops no color.
-static void CopyDropout(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
+static void CopyDropoutColor(CDatabase& a_database, CDbDatum& a_target, CDbDatum& a_source)
 {
     const int value = a_source.GetCurrentLong();
     if (a_target.GetCurrentLong() == value) {
         return;
     }
     const bool isTooMuch =
-        a_database.IsEcdoMultipleColor(value) && !DbSetting(&a_target).Offers(value);
-    a_target.Put(isTooMuch ? int(DB_ID_ECDO_ENUM_NONE) : value);
-    g_dbTable.FixCurrentAll(&a_target);
+        a_database.IsEcdoMultipleColor(value) && !DbSetting(&a_target).ListContains(value);
+    a_target.StoreValue(isTooMuch ? int(DB_ID_ECDO_ENUM_NONE) : value);
+    g_dbSettingTable.FixCurrentAll(&a_target);
 }
 
 // Copies a number and its limits. A target in windows 1 to 10 only gets the value, because the
 // limits belong to the base window. In the base window, other settings react only if the value or
 // the limits change.
-static EDBSTS CopyRange(CDbDatum& a_target, CDbDatum& a_source)
+static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
 {
     const int value = a_source.GetCurrentLong();
-    const DbLimits& limits = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
-    if (&a_target.Twin() != &a_target) {
+    const DbLimits& limits =
+        static_cast<const CDbRange&>(a_source.GetBaseWindowObject()).GetLimits();
+    if (&a_target.GetBaseWindowObject() != &a_target) {
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
-               : DbSetting(&a_target).SetLimits(value, limits);
+               : DbSetting(&a_target).SetValueAndLimits(value, limits);
 }
 
-static EDBSTS CopyText(CDbDatum& a_target, CDbDatum& a_source)
+static EDBSTS CopyString(CDbDatum& a_target, CDbDatum& a_source)
 {
-    const std::string text = DbSetting(&a_source).Text();
-    return text == DbSetting(&a_target).Text() ? DB_STS_SUCCESS : DbSetting(&a_target).Set(text);
+    const std::string text = DbSetting(&a_source).GetString();
+    return text == DbSetting(&a_target).GetString() ? DB_STS_SUCCESS
+                                                    : DbSetting(&a_target).Set(text);
 }
 
 // Copies a value and the list from which it is selected.
-static EDBSTS CopyEnum(CDbDatum& a_target, CDbDatum& a_source)
+static EDBSTS CopyValueAndList(CDbDatum& a_target, CDbDatum& a_source)
 {
-    auto& target = static_cast<CDbEnum&>(a_target.Twin());
-    const auto& source = static_cast<const CDbEnum&>(a_source.Twin());
+    auto& target = static_cast<CDbEnum&>(a_target.GetBaseWindowObject());
+    const auto& source = static_cast<const CDbEnum&>(a_source.GetBaseWindowObject());
     target.DeleteAllCurrentItems();
     for (const int item : source.CurrentList()) {
         target.AddCurrentItem(item);
@@ -122,33 +124,34 @@ EDBSTS CDatabase::CopySideToSide(const DbSetting& a_target, const DbSetting& a_s
         return DB_STS_BADARGUMENT;
     }
     const OsGuard guard(g_dbLock);
-    if (!IsPair(*a_target, *a_source, DbOtherSide, OS_LOGFLAG_ERROR)) {
+    if (!IsCameraPair(*a_target, *a_source, DbSameImageOtherSide, OS_LOGFLAG_ERROR)) {
         return DB_STS_BADARGUMENT;
     }
-    if (a_target->GetBin() == DB_BIN_MACHINE || !IsShared(*a_source) || !a_target->IsSupported()) {
+    if (a_target->GetBin() == DB_BIN_MACHINE || !CanBeCopied(*a_source) ||
+        !a_target->IsSupported()) {
         return DB_STS_SUCCESS;
     }
-    if (IsDropout(*a_target)) {
-        CopyDropout(*this, *a_target, *a_source);
+    if (IsDropoutColorSetting(*a_target)) {
+        CopyDropoutColor(*this, *a_target, *a_source);
         return DB_STS_SUCCESS;
     }
     switch (a_target->GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
-        return CopyEnum(*a_target, *a_source);
+        return CopyValueAndList(*a_target, *a_source);
     case DB_CONTAINERTYPE_RANGE:
-        return CopyRange(*a_target, *a_source);
+        return CopyNumberAndLimits(*a_target, *a_source);
     default:
-        return CopyText(*a_target, *a_source);
+        return CopyString(*a_target, *a_source);
     }
 }
 
-// Returns the compression that this camera uses if another camera uses a_value. JPEG and group 4
-// correspond to each other: color images use JPEG, and bitonal images use group 4.
-static int CompressionFor(int a_value, EDBBIN a_bin)
+// Returns the compression that this camera uses if another camera uses a_otherCompression. JPEG and
+// group 4 correspond to each other: color images use JPEG, and bitonal images use group 4.
+static int GetCompressionForCamera(int a_otherCompression, EDBBIN a_bin)
 {
-    const bool isPaired =
-        a_value == DB_ID_COMPRESSION_ENUM_GROUP4 || a_value == DB_ID_COMPRESSION_ENUM_JPEG;
-    return !isPaired             ? a_value
+    const bool isPaired = a_otherCompression == DB_ID_COMPRESSION_ENUM_GROUP4 ||
+                          a_otherCompression == DB_ID_COMPRESSION_ENUM_JPEG;
+    return !isPaired             ? a_otherCompression
            : DbIsColorBin(a_bin) ? DB_ID_COMPRESSION_ENUM_JPEG
                                  : DB_ID_COMPRESSION_ENUM_GROUP4;
 }
@@ -163,57 +166,58 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
         return DB_STS_SUCCESS;
     }
     const OsGuard guard(g_dbLock);
-    if (!IsPair(*a_target, *a_source, DbSameSide, OS_LOGFLAG_SEVERE)) {
+    if (!IsCameraPair(*a_target, *a_source, DbOtherImageSameSide, OS_LOGFLAG_SEVERE)) {
         return DB_STS_BADARGUMENT;
     }
     if (a_target->GetBin() == DB_BIN_MACHINE || !IsSettable(*a_source) ||
         !a_target->IsSupported()) {
         return DB_STS_SUCCESS;
     }
-    if (IsDropout(*a_target)) {
-        CopyDropout(*this, *a_target, *a_source);
+    if (IsDropoutColorSetting(*a_target)) {
+        CopyDropoutColor(*this, *a_target, *a_source);
         return DB_STS_SUCCESS;
     }
     if (a_target->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        return CopyRange(*a_target, *a_source);
+        return CopyNumberAndLimits(*a_target, *a_source);
     }
     if (a_target->GetContainerType() == DB_CONTAINERTYPE_STRING) {
-        return CopyText(*a_target, *a_source);
+        return CopyString(*a_target, *a_source);
     }
     const int before = a_target->GetCurrentLong();
     int value = a_source->GetCurrentLong();
     if (a_target->GetId() == DB_ID_COMPRESSION) {
-        value = CompressionFor(value, a_target->GetBin());
-    } else if (!a_target->Twin().Compare(before, value)) {
+        value = GetCompressionForCamera(value, a_target->GetBin());
+    } else if (!a_target->GetBaseWindowObject().Compare(before, value)) {
         return DB_STS_SUCCESS;
     }
-    return value == before ? DB_STS_SUCCESS : SetCopy(*a_target, *a_source, value);
+    return value == before ? DB_STS_SUCCESS : SetCopiedValue(*a_target, *a_source, value);
 }
 
 // ---- Copy all settings of a camera
 
 // Returns true if a_target, a camera for the other image type, supports this value. Users needn't
 // be able to set it now.
-static bool Takes(const CDbDatum& a_target, int a_value)
+static bool SupportsValue(const CDbDatum& a_target, int a_value)
 {
     if (a_target.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        const DbLimits& limits = static_cast<const CDbRange&>(a_target.Twin()).GetLimits();
+        const DbLimits& limits =
+            static_cast<const CDbRange&>(a_target.GetBaseWindowObject()).GetLimits();
         return a_value >= limits.min && a_value <= limits.max;
     }
     // Dropout colors and compressions can always be copied, because their rules replace unsupported
     // values.
-    return IsDropout(a_target) || a_target.GetId() == DB_ID_COMPRESSION ||
-           static_cast<const CDbEnum&>(a_target.Twin()).HasCurrentItem(a_value);
+    return IsDropoutColorSetting(a_target) || a_target.GetId() == DB_ID_COMPRESSION ||
+           static_cast<const CDbEnum&>(a_target.GetBaseWindowObject()).HasCurrentItem(a_value);
 }
 
 // Copies a value. If the target is on the other side, also copies the list or the limits. Settings
 // with several selected values aren't copied between image types. Returns true if the target has
 // changed.
-static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
+static bool CopyValueIfDifferent(CDbDatum& a_target, CDbDatum& a_source)
 {
     if (a_target.GetDataType() == DB_DATATYPE_STRING) {
-        const std::string text = DbSetting(&a_source).Text();
-        const bool isNew = text != DbSetting(&a_target).Text();
+        const std::string text = DbSetting(&a_source).GetString();
+        const bool isNew = text != DbSetting(&a_target).GetString();
         if (isNew) {
             static_cast<CDbString&>(a_target).Copy(text.c_str());
         }
@@ -227,19 +231,21 @@ static bool CopyValue(CDbDatum& a_target, CDbDatum& a_source)
             return false; // the last camera can't be turned off
         }
     } else if (DbIsRearBin(a_source.GetBin()) == DbIsRearBin(a_target.GetBin())) {
-        if (DbSetting(&a_source).IsSelection() || !Takes(a_target, value)) {
+        if (DbSetting(&a_source).IsSelectionList() || !SupportsValue(a_target, value)) {
             return false;
         }
     } else if (a_target.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
-        auto& target = static_cast<CDbEnum&>(a_target.Twin());
-        const std::vector<int>& list = static_cast<const CDbEnum&>(a_source.Twin()).CurrentList();
+        auto& target = static_cast<CDbEnum&>(a_target.GetBaseWindowObject());
+        const std::vector<int>& list =
+            static_cast<const CDbEnum&>(a_source.GetBaseWindowObject()).CurrentList();
         if (target.CurrentList() != list) {
             isNewList = true;
             target.SetCurrentList(list);
         }
     } else {
-        auto& target = static_cast<CDbRange&>(a_target.Twin());
-        const DbLimits& limits = static_cast<const CDbRange&>(a_source.Twin()).GetLimits();
+        auto& target = static_cast<CDbRange&>(a_target.GetBaseWindowObject());
+        const DbLimits& limits =
+            static_cast<const CDbRange&>(a_source.GetBaseWindowObject()).GetLimits();
         isNewList = target.GetLimits() != limits &&
                     target.SetCurrent(value, limits.min, limits.max, limits.step) == DB_STS_SUCCESS;
     }
@@ -261,25 +267,28 @@ struct CameraPair {
 // Copies all settings from the source to the target of each pair, and returns the settings that
 // have changed. In windows 1 to 10, nothing is copied if the target camera is on and the source
 // camera is off.
-static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pairs)
+static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
     for (const auto& [from, to] : a_pairs) {
-        const bool isOneSide = DbSameSide(from) == to;
+        const bool isOneSide = DbOtherImageSameSide(from) == to;
         for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-            const CDbDatum* const first = g_dbTable.Get(0, id, to); // null for a machine setting
+            const CDbDatum* const first =
+                g_dbSettingTable.Get(0, id, to); // null for a machine setting
             const bool isSwitch = id == DB_ID_CAMERAENABLE;
             if (first == nullptr || !first->IsSupported() || id == DB_ID_PIXELFLAVOR ||
                 (isSwitch && isOneSide)) {
                 continue;
             }
-            const int windows = isSwitch || !g_dbTable.IsInWindows(id) ? 1 : g_dbTable.windowCount;
+            const int windows = isSwitch || !g_dbSettingTable.HasValuesPerWindow(id)
+                                    ? 1
+                                    : g_dbSettingTable.windowCount;
             for (int window = 0; window < windows; ++window) {
-                CDbDatum& source = *g_dbTable.Get(window, id, from);
-                CDbDatum& target = *g_dbTable.Get(window, id, to);
+                CDbDatum& source = *g_dbSettingTable.Get(window, id, from);
+                CDbDatum& target = *g_dbSettingTable.Get(window, id, to);
                 const bool isItsAlone =
                     window != 0 && DbIsCameraOn(window, to) && !DbIsCameraOn(window, from);
-                if (!isItsAlone && source.IsSupported() && CopyValue(target, source)) {
+                if (!isItsAlone && source.IsSupported() && CopyValueIfDifferent(target, source)) {
                     changed.push_back(&target);
                 }
             }
@@ -291,36 +300,37 @@ static std::vector<CDbDatum*> CopyValues(std::initializer_list<CameraPair> a_pai
 // Lets other settings react to the copied ones. A value can disable or limit other settings, so all
 // values must have been copied before any setting reacts. The reactions can change values of the
 // source or the target, so all values are then copied once more.
-static void TellOfCopies(std::vector<CDbDatum*> a_changed,
-                         std::initializer_list<CameraPair> a_pairs)
+static void ReactToCopies(std::vector<CDbDatum*> a_changedSettings,
+                          std::initializer_list<CameraPair> a_pairs)
 {
-    if (a_changed.empty()) {
+    if (a_changedSettings.empty()) {
         return;
     }
-    // While another change is being processed (see CDbPass), settings don't react to further ones.
+    // While another change is being processed (see CDbReactionPass), settings don't react to
+    // further ones.
     if (CDbDatum::GetModified() == nullptr) {
-        for (CDbDatum* const target : a_changed) {
-            g_dbTable.FixCurrentAll(target);
+        for (CDbDatum* const target : a_changedSettings) {
+            g_dbSettingTable.FixCurrentAll(target);
         }
-        const std::vector<CDbDatum*> again = CopyValues(a_pairs);
-        a_changed.insert(a_changed.end(), again.begin(), again.end());
+        const std::vector<CDbDatum*> again = CopyAndGetChangedSettings(a_pairs);
+        a_changedSettings.insert(a_changedSettings.end(), again.begin(), again.end());
     }
-    CDbPass pass(*a_changed.front(), true);
-    for (const CDbDatum* const target : a_changed) {
-        pass.Follows(*target);
+    CDbReactionPass pass(*a_changedSettings.front(), true);
+    for (const CDbDatum* const target : a_changedSettings) {
+        pass.AddDependentsToPending(*target);
     }
-    pass.AskOthers();
+    pass.UpdateAccessOfPending();
 }
 
-static void CopyCameras(std::initializer_list<CameraPair> a_pairs)
+static void CopyCameraSettings(std::initializer_list<CameraPair> a_pairs)
 {
-    TellOfCopies(CopyValues(a_pairs), a_pairs);
+    ReactToCopies(CopyAndGetChangedSettings(a_pairs), a_pairs);
     // BLANKPAGECONTENT is disabled after a change of BLANKPAGESIZE. The rules can't derive this
     // from any value, so the access is copied as well.
     for (const auto& [from, to] : a_pairs) {
-        const DbSetting source = DbAt(DB_ID_BLANKPAGECONTENT, from, 0);
-        const DbSetting target = DbAt(DB_ID_BLANKPAGECONTENT, to, 0);
-        if (source && target && DbSameSide(from) != to) {
+        const DbSetting source = DbGetSetting(DB_ID_BLANKPAGECONTENT, from, 0);
+        const DbSetting target = DbGetSetting(DB_ID_BLANKPAGECONTENT, to, 0);
+        if (source && target && DbOtherImageSameSide(from) != to) {
             target->SetAccess(source->GetAccess());
         }
     }
@@ -332,48 +342,50 @@ void CDatabase::CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target)
         return;
     }
     const OsGuard guard(g_dbLock);
-    if (DbSameSide(a_source) == a_target || Config().Exists("duplex")) {
-        CopyCameras({{a_source, a_target}});
+    if (DbOtherImageSameSide(a_source) == a_target || Config().Exists("duplex")) {
+        CopyCameraSettings({{a_source, a_target}});
     }
 }
 
 void CDatabase::CopySidesDifferent()
 {
     const OsGuard guard(g_dbLock);
-    if (DbAt(DB_ID_SIDESDIFFERENT).Number() != DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
+    if (DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() != DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
         return;
     }
-    const int input = DbAt(DB_ID_INPUTDOCUMENT).Number();
+    const int input = DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber();
     if (input != 0 && Config().Exists("duplex")) {
         const bool isRear = input == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
         const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
-        const EDBBIN color = DbSameSide(bitonal);
-        CopyCameras({{bitonal, DbOtherSide(bitonal)}, {color, DbOtherSide(color)}});
+        const EDBBIN color = DbOtherImageSameSide(bitonal);
+        CopyCameraSettings(
+            {{bitonal, DbSameImageOtherSide(bitonal)}, {color, DbSameImageOtherSide(color)}});
     }
-    g_dbTable.notify.ResetAll(DB_NOTIFY_SIDES);
+    g_dbSettingTable.notify.ResetAll(DB_NOTIFY_SIDES);
 }
 
 void CDatabase::CopyImagesDifferent(bool a_isForced)
 {
     const OsGuard guard(g_dbLock);
     if (!a_isForced) {
-        if (!m_isCopyingImages ||
-            DbAt(DB_ID_IMAGESDIFFERENT).Number() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
+        if (!m_mustCopyImageSettings ||
+            DbGetSetting(DB_ID_IMAGESDIFFERENT).GetNumber() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
             return;
         }
-        m_isCopyingImages = false;
+        m_mustCopyImageSettings = false;
     }
-    const bool isRear = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
+    const bool isRear =
+        DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
     const EDBBIN bitonal = isRear ? DB_BIN_BITONAL_REAR : DB_BIN_BITONAL_FRONT;
-    const EDBBIN source = DbIsCameraOn(0, bitonal) ? bitonal : DbSameSide(bitonal);
-    const EDBBIN target = DbSameSide(source);
+    const EDBBIN source = DbIsCameraOn(0, bitonal) ? bitonal : DbOtherImageSameSide(bitonal);
+    const EDBBIN target = DbOtherImageSameSide(source);
     if (!DbIsCameraOn(0, source) ||
-        DbAt(DB_ID_CAMERAENABLE, target, 0).Number() != DB_ID_CAMERAENABLE_ENUM_FALSE) {
+        DbGetSetting(DB_ID_CAMERAENABLE, target, 0).GetNumber() != DB_ID_CAMERAENABLE_ENUM_FALSE) {
         return;
     }
     CopyFromSrcBinToDstBin(source, target);
-    if (DbAt(DB_ID_SIDESDIFFERENT).Number() == DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
-        CopyFromSrcBinToDstBin(target, DbOtherSide(target));
+    if (DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber() == DB_ID_SIDESDIFFERENT_ENUM_FALSE) {
+        CopyFromSrcBinToDstBin(target, DbSameImageOtherSide(target));
     }
-    g_dbTable.notify.ResetAll(DB_NOTIFY_IMAGES);
+    g_dbSettingTable.notify.ResetAll(DB_NOTIFY_IMAGES);
 }

@@ -12,9 +12,9 @@
 
 // ---- Linked settings
 
-static DbSetting Partner(const DbSetting& a_setting, EDBBIN (*a_partner)(EDBBIN))
+static DbSetting FindPartnerSetting(const DbSetting& a_setting, EDBBIN (*a_getPartner)(EDBBIN))
 {
-    const DbSetting other = DbAt(a_setting->GetId(), a_partner(a_setting->GetBin()));
+    const DbSetting other = DbGetSetting(a_setting->GetId(), a_getPartner(a_setting->GetBin()));
     return other == a_setting ? DbSetting() : other;
 }
 
@@ -23,92 +23,96 @@ static DbSetting Partner(const DbSetting& a_setting, EDBBIN (*a_partner)(EDBBIN)
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);
-    const int differ = DbAt(DB_ID_SIDESDIFFERENT).Number();
+    const int differ = DbGetSetting(DB_ID_SIDESDIFFERENT).GetNumber();
     const EDBID id = a_setting->GetId();
     const bool isUi = TestDbState(DB_STATE_UI);
-    const bool isOfOneSide = (id == DB_ID_CAMERAENABLE || (isUi && id == DB_ID_BARCODETYPE)) &&
-                             DbAt(DB_ID_INPUTDOCUMENT).Number() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isOfOneSide =
+        (id == DB_ID_CAMERAENABLE || (isUi && id == DB_ID_BARCODETYPE)) &&
+        DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const bool isAlone = !a_setting || differ == DB_ID_SIDESDIFFERENT_ENUM_TRUE ||
                          (isUi && differ == 0) || isOfOneSide;
-    return isAlone ? DbSetting() : Partner(a_setting, DbOtherSide);
+    return isAlone ? DbSetting() : FindPartnerSetting(a_setting, DbSameImageOtherSide);
 }
 
 DbSetting CDatabase::GetLinkedImage(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);
-    return !a_setting || DbAt(DB_ID_IMAGESDIFFERENT).Number() != DB_ID_IMAGESDIFFERENT_ENUM_FALSE
+    return !a_setting || DbGetSetting(DB_ID_IMAGESDIFFERENT).GetNumber() !=
+                             DB_ID_IMAGESDIFFERENT_ENUM_FALSE
                ? DbSetting()
-               : Partner(a_setting, DbSameSide);
+               : FindPartnerSetting(a_setting, DbOtherImageSameSide);
 }
 
 // ---- Effects of the cameras that are on
 
 // Returns true if both cameras on this side are on in the current window, or in the base window.
-static bool HasBothImages(EDBBIN a_bin)
+static bool AreBothCamerasOfSideOn(EDBBIN a_bin)
 {
-    return std::ranges::any_of(std::array{0, DbNumber(DB_ID_WINDOW)}, [a_bin](int a_window) {
-        return DbIsCameraOn(a_window, a_bin) && DbIsCameraOn(a_window, DbSameSide(a_bin));
+    return std::ranges::any_of(std::array{0, DbGetNumber(DB_ID_WINDOW)}, [a_bin](int a_window) {
+        return DbIsCameraOn(a_window, a_bin) && DbIsCameraOn(a_window, DbOtherImageSameSide(a_bin));
     });
 }
 
 // Bitonal and color images need their own settings if a side delivers both, or if the scanner
 // selects one of them for each page.
-void CDatabase::FixImagesDifferent(bool a_isWithoutCopy)
+void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
 {
     const OsGuard guard(g_dbLock);
-    const DbSetting differ = DbAt(DB_ID_IMAGESDIFFERENT);
+    const DbSetting differ = DbGetSetting(DB_ID_IMAGESDIFFERENT);
     if (!differ) {
         return;
     }
-    bool isNeeded = DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE;
+    bool isNeeded = DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber() > DB_ID_TOGGLEPATCH_ENUM_NONE;
     for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
-        const EDBBIN color = DbSameSide(bin);
-        isNeeded = isNeeded || DbIsAutoColor(bin) || DbIsAutoColor(color) || HasBothImages(bin);
+        const EDBBIN color = DbOtherImageSameSide(bin);
+        isNeeded = isNeeded || DbIsColorDetectionOn(bin) || DbIsColorDetectionOn(color) ||
+                   AreBothCamerasOfSideOn(bin);
     }
-    if (!isNeeded && !a_isWithoutCopy &&
+    if (!isNeeded && !a_isCopySkipped &&
         differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
-        m_isCopyingImages = true;
+        m_mustCopyImageSettings = true;
     }
     // Both values are always valid, so Try doesn't hide an error.
-    differ.Try(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE : DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
+    differ.SetIfSupported(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE
+                                   : DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
 }
 
 // If the model lists only the value "none", edges can't be filled. A model without such a list
 // supports all values.
-EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_datum)
+EDBACCESS CDatabase::FixAccessEdgeFill(CDbDatum* a_setting)
 {
-    if (a_datum == nullptr) {
+    if (a_setting == nullptr) {
         return DB_ACCESS_UNDEFINED;
     }
     const OsGuard guard(g_dbLock);
     if (Config().EnumGetFirst("edgefill") == nullptr) {
-        return a_datum->GetAccess();
+        return a_setting->GetAccess();
     }
     auto* const fill =
-        static_cast<CDbEnum*>(CDbDatum::DbDatumFind(0, DB_ID_IMAGEEDGEFILL, a_datum->GetBin()));
+        static_cast<CDbEnum*>(CDbDatum::DbDatumFind(0, DB_ID_IMAGEEDGEFILL, a_setting->GetBin()));
     if (fill == nullptr) {
         return DB_ACCESS_UNDEFINED;
     }
     bool isFillable = fill->IsSupported();
-    if (isFillable && a_datum->GetId() == DB_ID_IMAGEEDGEBOTTOM) {
+    if (isFillable && a_setting->GetId() == DB_ID_IMAGEEDGEBOTTOM) {
         FixDefaultEnumFromDbConfig(*fill, DB_CONFIGTARGET_COMMON);
         isFillable = fill->DefaultList() != std::vector<int>{DB_ID_IMAGEEDGEFILL_ENUM_NONE};
     }
     if (!isFillable) {
         fill->SetAccess(DB_ACCESS_UNDEFINED);
-        a_datum->SetAccess(DB_ACCESS_UNDEFINED);
+        a_setting->SetAccess(DB_ACCESS_UNDEFINED);
     }
-    return a_datum->GetAccess();
+    return a_setting->GetAccess();
 }
 
-int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
+int CDatabase::GetOutputImageCountGivenPageCount(int a_sheetCount)
 {
-    if (a_pages < 1) {
+    if (a_sheetCount < 1) {
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    if (a_pages == 1 && Config().EnumGetFirst("imagemerge") != nullptr &&
-        DbAt(DB_ID_IMAGEMERGE).Number() > DB_ID_IMAGEMERGE_ENUM_NONE) {
+    if (a_sheetCount == 1 && Config().EnumGetFirst("imagemerge") != nullptr &&
+        DbGetSetting(DB_ID_IMAGEMERGE).GetNumber() > DB_ID_IMAGEMERGE_ENUM_NONE) {
         return 1;
     }
     if (Config().Exists("sheetcount")) {
@@ -117,15 +121,15 @@ int CDatabase::GetOutputImageCountGivenPageCount(int a_pages)
     int64_t images = 0;
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         int windows = 0;
-        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
             windows += DbIsCameraUsed(window, bin);
         }
         // If colors are dropped, the scanner can also deliver a second image with all colors.
-        const DbSetting second = DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin);
+        const DbSetting second = DbGetSetting(DB_ID_ECDOINCLUDENONDROPPED, bin);
         const bool isSecond = second && second->GetAccess() != DB_ACCESS_READWRITEHIDDEN &&
-                              DbAt(DB_ID_ECDOINCLUDENONDROPPED, bin, 0).Number() ==
+                              DbGetSetting(DB_ID_ECDOINCLUDENONDROPPED, bin, 0).GetNumber() ==
                                   DB_ID_ECDOINCLUDENONDROPPED_ENUM_TRUE;
         images += isSecond ? 2 * windows : windows;
     }
-    return static_cast<int>(std::min(images * a_pages, int64_t{INT_MAX}));
+    return static_cast<int>(std::min(images * a_sheetCount, int64_t{INT_MAX}));
 }

@@ -10,9 +10,9 @@
 
 // Returns a setting object of this window, or null if there is none or if the model doesn't support
 // the setting. Windows 1 to 10 have no objects for settings that are the same in all windows.
-static CDbDatum* Own(int a_window, int a_bin, int a_id)
+static CDbDatum* FindSettingInWindow(int a_window, int a_bin, int a_id)
 {
-    CDbDatum* const datum = g_dbTable.Get(a_window, a_id, a_bin);
+    CDbDatum* const datum = g_dbSettingTable.Get(a_window, a_id, a_bin);
     return datum != nullptr && datum->IsSupported() ? datum : nullptr;
 }
 
@@ -31,48 +31,51 @@ EDBSTS CDatabase::SetWindow(int a_window)
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);
-    const DbSetting windowBin = DbAt(DB_ID_WINDOWBIN);
+    const DbSetting windowBin = DbGetSetting(DB_ID_WINDOWBIN);
     if (!windowBin) {
         OS_LOG_SEVERE("a_hdbdatum is NULL for DB_ID_WINDOWBIN");
         return DB_STS_FAILED;
     }
     const bool isColorFirst =
-        DbIsColorBin(DbBinOf(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
-    const int found = DbFindCamera(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
-    const EDBSTS status = windowBin.Set(found < 0 ? DbWindowBin(GetWindow(), DB_BIN_LAST) : found);
-    // During a CDbPass, WINDOW doesn't react to WINDOWBIN, so its value is set here.
-    DbAt(DB_ID_WINDOW)->Put(DbWindowOf(windowBin.Number()));
+        DbIsColorBin(DbGetBin(static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0)));
+    const int found =
+        DbFindCameraOrSubstitute(isColorFirst ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT);
+    const EDBSTS status =
+        windowBin.Set(found < 0 ? DbGetWindowBin(GetWindow(), DB_BIN_LAST) : found);
+    // During a CDbReactionPass, WINDOW doesn't react to WINDOWBIN, so its value is set here.
+    DbGetSetting(DB_ID_WINDOW)->StoreValue(DbGetWindow(windowBin.GetNumber()));
     return status;
 }
 
 // The cameras can't be turned on and off one after the other, because the last camera of a scanned
 // side can't be turned off. So all values are stored before other settings react.
-EDBSTS CDatabase::SetCameras(const std::set<int>& a_windowBins)
+EDBSTS CDatabase::TurnOnOnlyCameras(const std::set<int>& a_windowBins)
 {
     const OsGuard guard(g_dbLock);
     const auto isShut = [](int a_windowBin) {
-        return DbAt(DB_ID_CAMERAENABLE, DbBinOf(a_windowBin), DbWindowOf(a_windowBin)).Access() ==
-               DB_ACCESS_DISABLED;
+        return DbGetSetting(DB_ID_CAMERAENABLE, DbGetBin(a_windowBin), DbGetWindow(a_windowBin))
+                   .GetAccess() == DB_ACCESS_DISABLED;
     };
     if (!a_windowBins.empty() && std::ranges::all_of(a_windowBins, isShut)) {
         return DB_STS_BADVALUE; // all of these cameras are disabled
     }
     std::vector<CDbDatum*> changed;
     for (int windowBin = 0; windowBin <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++windowBin) {
-        CDbDatum* const camera = Own(DbWindowOf(windowBin), DbBinOf(windowBin), DB_ID_CAMERAENABLE);
+        CDbDatum* const camera =
+            FindSettingInWindow(DbGetWindow(windowBin), DbGetBin(windowBin), DB_ID_CAMERAENABLE);
         const int value = a_windowBins.contains(windowBin) ? DB_ID_CAMERAENABLE_ENUM_TRUE
                                                            : DB_ID_CAMERAENABLE_ENUM_FALSE;
         if (camera != nullptr && camera->GetCurrentLong() != value) {
-            camera->Put(value);
+            camera->StoreValue(value);
             changed.push_back(camera);
         }
     }
     for (CDbDatum* const camera : changed) {
-        g_dbTable.FixCurrentAll(camera);
+        g_dbSettingTable.FixCurrentAll(camera);
     }
     EDBSTS status = DB_STS_SUCCESS;
     if (!a_windowBins.empty() && !DbIsAnyCameraOn(GetWindow())) {
-        status = SetWindow(DbWindowOf(*a_windowBins.begin()));
+        status = SetWindow(DbGetWindow(*a_windowBins.begin()));
     }
     return status == DB_STS_SUCCESS ? SetCurrentWindowBin() : status;
 }
@@ -83,11 +86,11 @@ bool CDatabase::GetCameraEnable(int a_bin)
     return DbIsCameraOn(GetWindow(), a_bin);
 }
 
-static void StoreInCameras(int a_window, EDBID a_id, int a_value)
+static void StoreForAllCameras(int a_window, EDBID a_id, int a_value)
 {
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        if (CDbDatum* const datum = Own(a_window, bin, a_id)) {
-            datum->Put(a_value);
+        if (CDbDatum* const datum = FindSettingInWindow(a_window, bin, a_id)) {
+            datum->StoreValue(a_value);
         }
     }
 }
@@ -99,11 +102,11 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     constexpr int last = g_dbWindows - 1;
     const OsGuard guard(g_dbLock);
     // The only window that delivers images can't be deleted.
-    if (!DbIsAnyCameraOn(1) || !DbHasImagesWithout(DbWindowOf(a_windowBin))) {
+    if (!DbIsAnyCameraOn(1) || !DbHasImagesWithoutCamera(DbGetWindow(a_windowBin))) {
         return DB_STS_NOTMODIFIABLE;
     }
-    if (DbAt(DB_ID_WINDOWBIN).Number() != a_windowBin) {
-        const EDBSTS status = DbAt(DB_ID_WINDOWBIN).Set(a_windowBin);
+    if (DbGetSetting(DB_ID_WINDOWBIN).GetNumber() != a_windowBin) {
+        const EDBSTS status = DbGetSetting(DB_ID_WINDOWBIN).Set(a_windowBin);
         if (status != DB_STS_SUCCESS) {
             return status;
         }
@@ -111,26 +114,28 @@ EDBSTS CDatabase::DeleteCurrentWindow(int a_windowBin)
     const int current = GetWindow();
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            const bool isInWindows = Own(0, bin, id) != nullptr && Own(1, bin, id) != nullptr;
+            const bool isInWindows = FindSettingInWindow(0, bin, id) != nullptr &&
+                                     FindSettingInWindow(1, bin, id) != nullptr;
             for (int window = current; isInWindows && window < last; ++window) {
-                g_dbTable.Get(window, id, bin)
-                    ->Put(g_dbTable.Get(window + 1, id, bin)->GetCurrentLong());
+                g_dbSettingTable.Get(window, id, bin)
+                    ->StoreValue(g_dbSettingTable.Get(window + 1, id, bin)->GetCurrentLong());
             }
         }
     }
-    StoreInCameras(last, DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE);
+    StoreForAllCameras(last, DB_ID_CAMERAENABLE, DB_ID_CAMERAENABLE_ENUM_FALSE);
     return current == 0 ? DB_STS_SUCCESS : SetWindow(current - 1);
 }
 
 // Stores a_values in the settings of a camera and a window. Returns the last setting object that
 // has got a value, or null if the model supports none of the settings.
 template <size_t Count>
-static CDbDatum* StoreFrame(int a_window, int a_bin, const std::pair<EDBID, int> (&a_values)[Count])
+static CDbDatum* StoreValuesAndGetLast(int a_window, int a_bin,
+                                       const std::pair<EDBID, int> (&a_values)[Count])
 {
     CDbDatum* last = nullptr;
     for (const auto& [id, value] : a_values) {
-        if (CDbDatum* const datum = Own(a_window, a_bin, id)) {
-            datum->Put(value);
+        if (CDbDatum* const datum = FindSettingInWindow(a_window, a_bin, id)) {
+            datum->StoreValue(value);
             last = datum;
         }
     }
@@ -141,12 +146,12 @@ void CDatabase::SetFrameAngle(int a_window, int a_bin, int a_x, int a_y, int a_w
                               int a_angle)
 {
     const OsGuard guard(g_dbLock);
-    g_dbTable.FixCurrentAll(StoreFrame(a_window, a_bin,
-                                       {{DB_ID_FRAMEXOFFSET, a_x},
-                                        {DB_ID_FRAMEYOFFSET, a_y},
-                                        {DB_ID_FRAMEWIDTH, a_width},
-                                        {DB_ID_FRAMEHEIGHT, a_height},
-                                        {DB_ID_IMAGESKEWANGLE, a_angle}}));
+    g_dbSettingTable.FixCurrentAll(StoreValuesAndGetLast(a_window, a_bin,
+                                                         {{DB_ID_FRAMEXOFFSET, a_x},
+                                                          {DB_ID_FRAMEYOFFSET, a_y},
+                                                          {DB_ID_FRAMEWIDTH, a_width},
+                                                          {DB_ID_FRAMEHEIGHT, a_height},
+                                                          {DB_ID_IMAGESKEWANGLE, a_angle}}));
 }
 
 // All windows of a camera have the same region, so the first argument isn't used.
@@ -158,6 +163,6 @@ void CDatabase::SetBarcodeSearchRegion(int, int a_bin, int a_x, int a_y, int a_w
                                             {DB_ID_BARCODESEARCHREGIONWIDTH, a_width},
                                             {DB_ID_BARCODESEARCHREGIONHEIGHT, a_height}};
     for (const auto& value : values) {
-        g_dbTable.FixCurrentAll(StoreFrame(0, a_bin, {value}));
+        g_dbSettingTable.FixCurrentAll(StoreValuesAndGetLast(0, a_bin, {value}));
     }
 }

@@ -7,48 +7,54 @@
 #include "db/paper/db_sizes.h"
 #include "db/values/db_bins.h"
 
-static constexpr DbStep s_off = Unless(Is(DB_ID_BARCODEENABLE_ENUM_TRUE));
+static constexpr DbAccessRule s_off = Unless(Is(DB_ID_BARCODEENABLE_ENUM_TRUE));
 
-DB_RULES(BARCODECOUNT, {.limits = "barcodecount_adf",
-                        .steps = {s_off},
-                        .follows = {{OfSide(Changed(DB_ID_BARCODECOUNT)), g_dbItsValue}},
-                        .isResting = true})
-DB_RULES(BARCODEENHANCEMENT, {.needs = {"barcodeenhancement"}})
-DB_RULES(BARCODESEARCHAREA, {.list = DbList::ORDERED,
-                             .key = "barcodesearcharea_adf",
-                             .steps = {s_off},
-                             .follows = {{OfSide(Changed(DB_ID_BARCODESEARCHAREA)), g_dbItsValue}},
-                             .isResting = true})
+DB_RULES(BARCODECOUNT,
+         {.limitsName = "barcodecount_adf",
+          .accessRules = {s_off},
+          .valueRules = {{OnSameSide(AnyValueOf(DB_ID_BARCODECOUNT)), g_dbValueOfOther}},
+          .isInactiveInProfiles = true})
+DB_RULES(BARCODEENHANCEMENT, {.requiredKeys = {"barcodeenhancement"}})
+DB_RULES(BARCODESEARCHAREA,
+         {.list = DbListSource::NUMERICAL,
+          .key = "barcodesearcharea_adf",
+          .accessRules = {s_off},
+          .valueRules = {{OnSameSide(AnyValueOf(DB_ID_BARCODESEARCHAREA)), g_dbValueOfOther}},
+          .isInactiveInProfiles = true})
 
 // ---- The component that reads barcodes
 
-// Returns true if the feeder lists a value other than "none" under a_key. If a_isAlsoFlatbed is
-// true, the flatbed must list the same value.
-static bool IsListed(const char* a_key, bool a_isAlsoFlatbed)
+// Returns true if the feeder lists a value other than "none" under a_listName. If
+// a_isAlsoForFlatbed is true, the flatbed must list the same value.
+static bool HasListedValue(const char* a_listName, bool a_isAlsoForFlatbed)
 {
-    for (const char* word = Db().Config().EnumGetFirst(a_key, DB_CONFIGTARGET_ADF); word != nullptr;
-         word = Db().Config().EnumGetNext(a_key, word, DB_CONFIGTARGET_ADF)) {
+    for (const char* word = DbGetDatabase().Config().EnumGetFirst(a_listName, DB_CONFIGTARGET_ADF);
+         word != nullptr;
+         word = DbGetDatabase().Config().EnumGetNext(a_listName, word, DB_CONFIGTARGET_ADF)) {
         if (std::string_view(word) != "none" &&
-            (!a_isAlsoFlatbed || Db().Config().EnumExists(a_key, word, DB_CONFIGTARGET_FLATBED))) {
+            (!a_isAlsoForFlatbed ||
+             DbGetDatabase().Config().EnumExists(a_listName, word, DB_CONFIGTARGET_FLATBED))) {
             return true;
         }
     }
     return false;
 }
 
-class CBARCODEENABLE final : public CDbRuled<CDbEnum> {
+class CBARCODEENABLE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
     void FixDefault() override
     {
-        const bool hasFlatbed = Db().Config().Exists("modeldirectoryflatbed");
-        if (!IsListed("barcodetype", false) && !IsListed("mirel_barcodetype", hasFlatbed)) {
+        const bool hasFlatbed = DbGetDatabase().Config().Exists("modeldirectoryflatbed");
+        if (!HasListedValue("barcodetype", false) &&
+            !HasListedValue("mirel_barcodetype", hasFlatbed)) {
             SetAccess(DB_ACCESS_UNDEFINED);
         }
-        CDbRuled::FixDefault();
+        CDbRuleBased::FixDefault();
     }
 };
-DB_CLASS(BARCODEENABLE, {.follows = {{OfSide(Changed(DB_ID_BARCODEENABLE)), g_dbItsValue}}})
+DB_CLASS(BARCODEENABLE,
+         {.valueRules = {{OnSameSide(AnyValueOf(DB_ID_BARCODEENABLE)), g_dbValueOfOther}}})
 
 // The types of barcodes, or the search mode. If the imaging component reads the barcodes, users can
 // see the setting, but not change it.
@@ -61,11 +67,11 @@ public:
     {
         const bool isTypes = this->GetId() == DB_ID_BARCODETYPE;
         this->SetSelectionList(isTypes);
-        m_isOfComponent = !IsListed(isTypes ? "barcodetype" : "barcodesearchmode", false);
-        if (m_isOfComponent) {
-            Db().BuildDefaultEnumFromDbConfig(*this, "mirel", true);
+        m_isFromImaging = !HasListedValue(isTypes ? "barcodetype" : "barcodesearchmode", false);
+        if (m_isFromImaging) {
+            DbGetDatabase().BuildDefaultEnumFromDbConfig(*this, "mirel", true);
         } else {
-            Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_ADF);
+            DbGetDatabase().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_ADF);
         }
         if (this->GetDefaultItemCount() == 0) {
             this->SetAccess(DB_ACCESS_UNDEFINED);
@@ -76,38 +82,42 @@ public:
 
     void FixAccess() override
     {
-        this->SetAccess(!Is(DB_ID_BARCODEENABLE_ENUM_TRUE).Holds(*this) ? DB_ACCESS_DISABLED
-                        : m_isOfComponent ? DB_ACCESS_READWRITEDISABLED
+        this->SetAccess(!Is(DB_ID_BARCODEENABLE_ENUM_TRUE).IsTrueFor(*this) ? DB_ACCESS_DISABLED
+                        : m_isFromImaging ? DB_ACCESS_READWRITEDISABLED
                                           : DB_ACCESS_READWRITE);
     }
 
 private:
-    bool m_isOfComponent = false;
+    bool m_isFromImaging = false;
 };
-using CBARCODESEARCHMODE = CDbBarcodeList<CDbRuled<CDbEnum>>;
-DB_CLASS(BARCODESEARCHMODE, {.triggers = {DB_ID_BARCODEENABLE},
-                             .follows = {{OfSide(Changed(DB_ID_BARCODESEARCHMODE)), g_dbItsValue}},
-                             .isResting = true})
+using CBARCODESEARCHMODE = CDbBarcodeList<CDbRuleBased<CDbEnum>>;
+DB_CLASS(BARCODESEARCHMODE,
+         {.triggers = {DB_ID_BARCODEENABLE},
+          .valueRules = {{OnSameSide(AnyValueOf(DB_ID_BARCODESEARCHMODE)), g_dbValueOfOther}},
+          .isInactiveInProfiles = true})
 
 using CBARCODETYPE = CDbBarcodeList<CDbSelection>;
 DB_CLASS(BARCODETYPE, {.triggers = {DB_ID_BARCODEENABLE, DB_ID_BARCODETYPE, DB_ID_INPUTDOCUMENT}})
 
 // ---- The region in which the scanner searches
 
-class CDbRegion : public CDbRuled<CDbRange> {
+class CDbBarcodeRegionSetting : public CDbRuleBased<CDbRange> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
     void FixDefault() override
     {
-        if (!IsListed("barcodetype", false) ||
-            Db().Config().EnumGetFirst("barcodesearcharea", DB_CONFIGTARGET_ADF) == nullptr) {
+        if (!HasListedValue("barcodetype", false) ||
+            DbGetDatabase().Config().EnumGetFirst("barcodesearcharea", DB_CONFIGTARGET_ADF) ==
+                nullptr) {
             SetAccess(DB_ACCESS_UNDEFINED);
             return;
         }
         // Sheets can also be fed sideways, so the width can be as large as the height.
-        const int height = MaxOf("sheetheight");
-        const int width = std::max(height, MaxOf("sheetwidth"));
-        const auto least = [this](EDBID a_id) { return DbAt(a_id, GetBin(), 0).Limits().min; };
+        const int height = GetModelMax("sheetheight");
+        const int width = std::max(height, GetModelMax("sheetwidth"));
+        const auto least = [this](EDBID a_id) {
+            return DbGetSetting(a_id, GetBin(), 0).GetLimits().min;
+        };
         const auto [min, max, step] = GetDefaultLimits();
         const EDBID id = GetId();
         const int end = id == DB_ID_BARCODESEARCHREGIONHEIGHT  ? height
@@ -115,77 +125,80 @@ public:
                         : id == DB_ID_BARCODESEARCHREGIONOFFSETY
                             ? height - least(DB_ID_BARCODESEARCHREGIONHEIGHT)
                             : width - least(DB_ID_BARCODESEARCHREGIONWIDTH);
-        const int value = id == DB_ID_BARCODESEARCHREGIONHEIGHT ? std::min(DbLongestSheet(), height)
+        const int value = id == DB_ID_BARCODESEARCHREGIONHEIGHT
+                              ? std::min(DbGetMaxSheetLength(), height)
                           : id == DB_ID_BARCODESEARCHREGIONWIDTH
-                              ? std::max(DbLongestSheet(), MaxOf("sheetwidth"))
+                              ? std::max(DbGetMaxSheetLength(), GetModelMax("sheetwidth"))
                               : min;
         // Invalid limits are logged, and the previous ones remain.
         SetDefault(value, min, end, step);
         FixDefaultReset();
-        CDbRuled::FixDefault();
+        CDbRuleBased::FixDefault();
     }
 
 protected:
-    static int MaxOf(const char* a_sheet)
+    static int GetModelMax(const char* a_rangeName)
     {
-        return static_cast<int>(Db().Config().RangeGetMax(a_sheet));
+        return static_cast<int>(DbGetDatabase().Config().RangeGetMax(a_rangeName));
     }
 };
 
 // The width or height of the region. It is reduced if the region doesn't fit on the sheet. If that
 // isn't enough, the region is also moved.
 template <EDBID offsetId>
-class CDbRegionSize final : public CDbRegion {
+class CDbBarcodeRegionSize final : public CDbBarcodeRegionSetting {
 public:
-    using CDbRegion::CDbRegion;
-    void React(const CDbDatum& a_changed) override
+    using CDbBarcodeRegionSetting::CDbBarcodeRegionSetting;
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        CDbRegion::React(a_changed);
+        CDbBarcodeRegionSetting::ReactToChange(a_changed);
         const EDBID id = a_changed.GetId();
         const bool isOfSide = DbIsRearBin(a_changed.GetBin()) == DbIsRearBin(GetBin());
         if (id == DB_ID_PHYSICALHEIGHTADJUST || (isOfSide && (id == GetId() || id == offsetId))) {
-            Fit(a_changed);
+            FitOnSheet(a_changed);
         }
     }
 
 private:
-    void Fit(const CDbDatum& a_changed)
+    void FitOnSheet(const CDbDatum& a_changed)
     {
-        const DbSetting itsOffset = DbAt(offsetId, GetBin(), 0);
-        const auto valueOf = [&](const CDbDatum& a_datum) {
+        const DbSetting itsOffset = DbGetSetting(offsetId, GetBin(), 0);
+        const auto valueOf = [&](const CDbDatum& a_setting) {
             // Both cameras on a side get the same value. If the other camera's value has changed,
             // use that one.
-            const bool isNew = a_changed.GetId() == a_datum.GetId();
-            return (isNew ? a_changed : a_datum).GetCurrentLongNoCallback();
+            const bool isNew = a_changed.GetId() == a_setting.GetId();
+            return (isNew ? a_changed : a_setting).GetCurrentLongNoCallback();
         };
         const int most = GetId() == DB_ID_BARCODESEARCHREGIONWIDTH
-                             ? std::max(DbLongestSheet(), MaxOf("sheetwidth"))
-                             : DbLongestSheet();
+                             ? std::max(DbGetMaxSheetLength(), GetModelMax("sheetwidth"))
+                             : DbGetMaxSheetLength();
         const int room = most - valueOf(*itsOffset);
         if (room < GetMin()) {
-            itsOffset->Put(most - GetMin());
+            itsOffset->StoreValue(most - GetMin());
         }
-        Put(std::max(std::min(valueOf(*this), room), GetMin()));
+        StoreValue(std::max(std::min(valueOf(*this), room), GetMin()));
     }
 };
 
-static constexpr std::initializer_list<DbStep> s_inRegion = {
+static constexpr std::initializer_list<DbAccessRule> s_onlyInRegion = {
     s_off, Unless(Is(DB_ID_BARCODESEARCHAREA_ENUM_PARTIALDOCUMENT))};
-using CBARCODESEARCHREGIONHEIGHT = CDbRegionSize<DB_ID_BARCODESEARCHREGIONOFFSETY>;
-using CBARCODESEARCHREGIONWIDTH = CDbRegionSize<DB_ID_BARCODESEARCHREGIONOFFSETX>;
-using CBARCODESEARCHREGIONOFFSETX = CDbRegion;
-using CBARCODESEARCHREGIONOFFSETY = CDbRegion;
+using CBARCODESEARCHREGIONHEIGHT = CDbBarcodeRegionSize<DB_ID_BARCODESEARCHREGIONOFFSETY>;
+using CBARCODESEARCHREGIONWIDTH = CDbBarcodeRegionSize<DB_ID_BARCODESEARCHREGIONOFFSETX>;
+using CBARCODESEARCHREGIONOFFSETX = CDbBarcodeRegionSetting;
+using CBARCODESEARCHREGIONOFFSETY = CDbBarcodeRegionSetting;
 DB_CLASS(BARCODESEARCHREGIONHEIGHT,
-         {.isOnSheet = true,
-          .steps = s_inRegion,
+         {.isLimitedBySheet = true,
+          .accessRules = s_onlyInRegion,
           .triggers = {DB_ID_BARCODESEARCHREGIONHEIGHT, DB_ID_BARCODESEARCHREGIONOFFSETY}})
 DB_CLASS(BARCODESEARCHREGIONWIDTH,
-         {.steps = s_inRegion,
+         {.accessRules = s_onlyInRegion,
           .triggers = {DB_ID_BARCODESEARCHREGIONWIDTH, DB_ID_BARCODESEARCHREGIONOFFSETX,
                        DB_ID_PHYSICALHEIGHTADJUST}})
 DB_CLASS(BARCODESEARCHREGIONOFFSETX,
-         {.steps = s_inRegion,
-          .follows = {{OfSide(Changed(DB_ID_BARCODESEARCHREGIONOFFSETX)), g_dbItsValue}}})
+         {.accessRules = s_onlyInRegion,
+          .valueRules = {
+              {OnSameSide(AnyValueOf(DB_ID_BARCODESEARCHREGIONOFFSETX)), g_dbValueOfOther}}})
 DB_CLASS(BARCODESEARCHREGIONOFFSETY,
-         {.steps = s_inRegion,
-          .follows = {{OfSide(Changed(DB_ID_BARCODESEARCHREGIONOFFSETY)), g_dbItsValue}}})
+         {.accessRules = s_onlyInRegion,
+          .valueRules = {
+              {OnSameSide(AnyValueOf(DB_ID_BARCODESEARCHREGIONOFFSETY)), g_dbValueOfOther}}})

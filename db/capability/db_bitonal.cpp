@@ -3,7 +3,7 @@
 #include "db/capability/db_rules.h"
 #include "os/config/os_coscfg.h"
 
-static constexpr DbWhen s_isThreshold =
+static constexpr DbCondition s_isThreshold =
     Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_FIXED, DB_ID_HALFTONES_ENUM_STAVEMARK,
        DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK, DB_ID_HALFTONES_ENUM_STAVEMARKBASIC);
 
@@ -13,14 +13,14 @@ public:
     {
         // The value "stavemarkwithqualitycheck" remains if the model or the front end supports it.
         const auto isSupportedBy = [](const std::string& a_list) {
-            return Db().Config().EnumExists(a_list, "stavemarkwithqualitycheck") &&
-                   Db().Config().EnumExists(a_list + "_action", "support");
+            return DbGetDatabase().Config().EnumExists(a_list, "stavemarkwithqualitycheck") &&
+                   DbGetDatabase().Config().EnumExists(a_list + "_action", "support");
         };
         if (!isSupportedBy("app_binarizationmode") &&
             !isSupportedBy("app_binarizationmode_caller")) {
             DeleteDefaultItem(DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK);
         }
-        if (!Db().Config().Exists("stavemarkbasic")) {
+        if (!DbGetDatabase().Config().Exists("stavemarkbasic")) {
             DeleteDefaultItem(DB_ID_HALFTONES_ENUM_STAVEMARKBASIC);
         }
         FixDefaultReset();
@@ -30,26 +30,28 @@ public:
 DB_CLASS(HALFTONES)
 
 // The TWAIN bridge sets the threshold at any time, so this setting must never be disabled.
-static bool IsBridged(const CDbDatum&)
+static bool IsTwainBridgeUsed(const CDbDatum&)
 {
     return COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) != 0;
 }
-DB_RULES(THRESHOLD, {.steps = {{If(IsBridged), DB_ACCESS_READWRITE},
-                               Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_FIXED))}})
-DB_RULES(IMAGEFILTER, {.steps = {Unless(s_isThreshold)}})
-DB_RULES(NOISEFILTER,
-         {.list = DbList::ORDERED, .isOptional = true, .steps = {Unless(s_isThreshold)}})
-DB_RULES(TEXTENHANCEMENT, {.needs = {"textenhancement"}})
-DB_RULES(THINTHICKENAMOUNT, {.limits = "thinthickenamount"})
+DB_RULES(THRESHOLD,
+         {.accessRules = {{If(IsTwainBridgeUsed), DB_ACCESS_READWRITE},
+                          Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_FIXED))}})
+DB_RULES(IMAGEFILTER, {.accessRules = {Unless(s_isThreshold)}})
+DB_RULES(NOISEFILTER, {.list = DbListSource::NUMERICAL,
+                       .isOptional = true,
+                       .accessRules = {Unless(s_isThreshold)}})
+DB_RULES(TEXTENHANCEMENT, {.requiredKeys = {"textenhancement"}})
+DB_RULES(THINTHICKENAMOUNT, {.limitsName = "thinthickenamount"})
 DB_PLAIN(HOLEFILLENABLED)
 
 // ---- Filters for gray images that become bitonal
 
-DB_RULES(FILTERBACKGROUND, {.steps = {{s_isThreshold, DB_ACCESS_READWRITE},
-                                      Unless(Is(DB_ID_IMAGEFORMAT_ENUM_GRAY_8))}})
-DB_RULES(FILTERTHRESHOLD, {.steps = {Unless(s_isThreshold)}})
+DB_RULES(FILTERBACKGROUND, {.accessRules = {{s_isThreshold, DB_ACCESS_READWRITE},
+                                            Unless(Is(DB_ID_IMAGEFORMAT_ENUM_GRAY_8))}})
+DB_RULES(FILTERTHRESHOLD, {.accessRules = {Unless(s_isThreshold)}})
 DB_RULES(FILTERPROCESSING,
-         {.steps = {Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
-                              DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
-                              DB_ID_HALFTONES_ENUM_STAVEMARKBASIC))},
-          .follows = {{OfAny(Changed(DB_ID_FILTERPROCESSING)), g_dbItsValue}}})
+         {.accessRules = {Unless(Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
+                                    DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
+                                    DB_ID_HALFTONES_ENUM_STAVEMARKBASIC))},
+          .valueRules = {{OnAnyCamera(AnyValueOf(DB_ID_FILTERPROCESSING)), g_dbValueOfOther}}})

@@ -3,25 +3,28 @@
 #include "db/capability/db_rules.h"
 #include "db/model/db_cdblookup.h"
 
-static constexpr DbStep s_gray = {Is(DB_ID_IMAGEFORMAT_ENUM_BW, DB_ID_IMAGEFORMAT_ENUM_GRAY_8)};
-static constexpr DbStep s_notByHand =
+static constexpr DbAccessRule s_gray = {
+    Is(DB_ID_IMAGEFORMAT_ENUM_BW, DB_ID_IMAGEFORMAT_ENUM_GRAY_8)};
+static constexpr DbAccessRule s_notByHand =
     Unless(Is(DB_ID_COLORBRIGHTNESSMODE_ENUM_MANUAL), DB_ACCESS_READWRITEDISABLED);
 
-DB_RULES(COLORBRIGHTNESSMODE, {.list = DbList::CUT, .isOptional = true})
-DB_RULES(BRIGHTNESS, {.steps = {s_notByHand}})
+DB_RULES(COLORBRIGHTNESSMODE, {.list = DbListSource::FILTERED, .isOptional = true})
+DB_RULES(BRIGHTNESS, {.accessRules = {s_notByHand}})
 // Bitonal images only use the contrast if their threshold is adaptive.
-DB_RULES(CONTRAST, {.steps = {{Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
-                                  DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
-                                  DB_ID_HALFTONES_ENUM_STAVEMARKBASIC),
-                               DB_ACCESS_READWRITE},
-                              {Is(DB_ID_IMAGEFORMAT_ENUM_BW)},
-                              s_notByHand}})
+DB_RULES(CONTRAST, {.accessRules = {{Is(DB_ID_HALFTONES_ENUM_ATP, DB_ID_HALFTONES_ENUM_STAVEMARK,
+                                        DB_ID_HALFTONES_ENUM_STAVEMARKWITHQUALITYCHECK,
+                                        DB_ID_HALFTONES_ENUM_STAVEMARKBASIC),
+                                     DB_ACCESS_READWRITE},
+                                    {Is(DB_ID_IMAGEFORMAT_ENUM_BW)},
+                                    s_notByHand}})
 
-DB_RULES(COLORBALANCEMODE, {.list = DbList::CUT, .isOptional = true, .steps = {s_gray}})
+DB_RULES(COLORBALANCEMODE,
+         {.list = DbListSource::FILTERED, .isOptional = true, .accessRules = {s_gray}})
 DB_RULES(COLORBALANCEAUTOMATICAGGRESSIVENESS,
-         {.steps = {s_gray, Unless(Is(DB_ID_COLORBALANCEMODE_ENUM_AUTOMATIC))}})
+         {.accessRules = {s_gray, Unless(Is(DB_ID_COLORBALANCEMODE_ENUM_AUTOMATIC))}})
 static constexpr DbRules s_channel = {
-    .steps = {s_gray, Unless(Is(DB_ID_COLORBALANCEMODE_ENUM_MANUAL), DB_ACCESS_READWRITEDISABLED)}};
+    .accessRules = {s_gray,
+                    Unless(Is(DB_ID_COLORBALANCEMODE_ENUM_MANUAL), DB_ACCESS_READWRITEDISABLED)}};
 DB_RULES(COLORBALANCEBLUE, s_channel)
 DB_RULES(COLORBALANCEGREEN, s_channel)
 DB_RULES(COLORBALANCERED, s_channel)
@@ -42,25 +45,25 @@ static constexpr struct {
     {DB_ID_COLORTABLE_ENUM_FILE03, "Text with Pictures", "colortable_textwithpicture"},
 };
 
-class CCOLORTABLE final : public CDbRuled<CDbEnum> {
+class CCOLORTABLE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
     void FixDefault() override
     {
-        Name();
-        CDbRuled::FixDefault();
+        UpdateTableNames();
+        CDbRuleBased::FixDefault();
     }
-    void React(const CDbDatum&) override { Name(); }
+    void ReactToChange(const CDbDatum&) override { UpdateTableNames(); }
 
 private:
-    void Name()
+    void UpdateTableNames()
     {
-        std::vector<DbColorTable>& tables = Db().DeviceGetColorTableHeader();
+        std::vector<DbColorTable>& tables = DbGetDatabase().DeviceGetColorTableHeader();
         tables.clear();
         for (const auto& [value, name, label] : s_tables) {
-            tables.push_back({value, name, Db().LabelGet(label, name)});
-            if (DbLookupEnum* const word = CDbLookup::FindDbEnum(GetLookup(), value)) {
-                word->label = Db().GetDbLookup()->Keep(tables.back().label);
+            tables.push_back({value, name, DbGetDatabase().LabelGet(label, name)});
+            if (DbValueNames* const word = CDbLookup::FindDbEnum(GetLookupRecord(), value)) {
+                word->label = DbGetDatabase().GetDbLookup()->StoreString(tables.back().label);
             }
         }
     }

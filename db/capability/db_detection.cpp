@@ -5,76 +5,79 @@
 
 // ---- Color. Both cameras on a side have the same values.
 
-static constexpr DbStep s_notCustom = Unless(Is(DB_ID_AUTOCOLORCONTENT_ENUM_CUSTOM));
+static constexpr DbAccessRule s_notCustom = Unless(Is(DB_ID_AUTOCOLORCONTENT_ENUM_CUSTOM));
 
-DB_RULES(AUTOCOLORAMOUNT, {.steps = {s_notCustom},
-                           .follows = {{OfSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)), g_dbDefault},
-                                       {OfSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW)), 9},
-                                       {OfSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM)), 47},
-                                       {OfSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)), 116},
-                                       {OfSide(Changed(DB_ID_AUTOCOLORAMOUNT)), g_dbItsValue}}})
+DB_RULES(AUTOCOLORAMOUNT,
+         {.accessRules = {s_notCustom},
+          .valueRules = {{OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)), g_dbDefaultValue},
+                         {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW)), 9},
+                         {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM)), 47},
+                         {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)), 116},
+                         {OnSameSide(AnyValueOf(DB_ID_AUTOCOLORAMOUNT)), g_dbValueOfOther}}})
 DB_RULES(AUTOCOLORTHRESHOLD,
-         {.steps = {s_notCustom},
-          .follows = {
-              {OfSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)), g_dbDefault},
-              {OfSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM,
-                         DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)),
+         {.accessRules = {s_notCustom},
+          .valueRules = {
+              {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)), g_dbDefaultValue},
+              {OnSameSide(Is(DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM,
+                             DB_ID_AUTOCOLORCONTENT_ENUM_HIGH)),
                20},
-              {OfSide(Changed(DB_ID_AUTOCOLORTHRESHOLD)), g_dbItsValue}}})
+              {OnSameSide(AnyValueOf(DB_ID_AUTOCOLORTHRESHOLD)), g_dbValueOfOther}}})
 
 DB_RULES(AUTOCOLORIGNOREBACKGROUND,
-         {.needs = {"autocolorignorebackground"},
-          .steps = {{Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)}},
-          .follows = {{OfSide(Changed(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbItsValue}}})
+         {.requiredKeys = {"autocolorignorebackground"},
+          .accessRules = {{Is(DB_ID_AUTOCOLORCONTENT_ENUM_NONE)}},
+          .valueRules = {
+              {OnSameSide(AnyValueOf(DB_ID_AUTOCOLORIGNOREBACKGROUND)), g_dbValueOfOther}}})
 
 // The scanner detects whether a page has color, and then delivers the color image or the bitonal
 // one. This is turned off if both images are needed, or if something else selects the image type,
 // such as patch sheets.
-class CAUTOCOLORCONTENT final : public CDbRuled<CDbEnum> {
+class CAUTOCOLORCONTENT final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        if (IsEndedBy(a_changed)) {
-            Put(DB_ID_AUTOCOLORCONTENT_ENUM_NONE);
+        if (IsTurnedOffBy(a_changed)) {
+            StoreValue(DB_ID_AUTOCOLORCONTENT_ENUM_NONE);
         }
-        CDbRuled::React(a_changed);
+        CDbRuleBased::ReactToChange(a_changed);
     }
 
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const bool isOff = a_value == DB_ID_AUTOCOLORCONTENT_ENUM_NONE || DbIsPreview();
-        const bool areBothOn = DbIsCameraOn(0, GetBin()) && DbIsCameraOn(0, DbSameSide(GetBin()));
-        MakeXmlText(isOff                                           ? "off"
-                    : Is(DB_ID_ACDLEARNMODE_ENUM_TRUE).Holds(*this) ? "learn"
-                    : areBothOn                                     ? "detectonly"
-                                                                    : "on",
-                    a_mask, "autocolordetect");
+        const bool areBothOn =
+            DbIsCameraOn(0, GetBin()) && DbIsCameraOn(0, DbOtherImageSameSide(GetBin()));
+        AddXmlElement(isOff                                               ? "off"
+                      : Is(DB_ID_ACDLEARNMODE_ENUM_TRUE).IsTrueFor(*this) ? "learn"
+                      : areBothOn                                         ? "detectonly"
+                                                                          : "on",
+                      a_devices, "autocolordetect");
     }
 
 private:
-    bool IsEndedBy(const CDbDatum& a_changed) const
+    bool IsTurnedOffBy(const CDbDatum& a_changed) const
     {
         const int value = a_changed.GetCurrentLongNoCallback();
         switch (a_changed.GetId()) {
         case DB_ID_CAMERAENABLE:
             return value == DB_ID_CAMERAENABLE_ENUM_TRUE &&
                    DbIsRearBin(a_changed.GetBin()) == DbIsRearBin(GetBin()) &&
-                   DbIsCameraOnAnywhere(DbSameSide(a_changed.GetBin()));
+                   DbIsCameraOnInAnyWindow(DbOtherImageSameSide(a_changed.GetBin()));
         case DB_ID_INPUTDOCUMENT:
-            return HasBothImages() &&
+            return AreBothImageTypesOn() &&
                    (value == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED ||
                     (value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) == DbIsRearBin(GetBin()));
         case DB_ID_SLEEVEDOCUMENT:
             return value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
-                   (value != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && HasBothImages() &&
+                   (value != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && AreBothImageTypesOn() &&
                     (value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED ||
                      (value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR) == DbIsRearBin(GetBin())));
         case DB_ID_PAPERSOURCE:
             return value == DB_ID_PAPERSOURCE_ENUM_FLATBED && !DbIsRearBin(GetBin()) &&
-                   !DbIsCameraOnAnywhere(DB_BIN_BITONAL_FRONT) &&
-                   !DbIsCameraOnAnywhere(DB_BIN_COLOR_FRONT);
+                   !DbIsCameraOnInAnyWindow(DB_BIN_BITONAL_FRONT) &&
+                   !DbIsCameraOnInAnyWindow(DB_BIN_COLOR_FRONT);
         case DB_ID_TOGGLEPATCH:
             return value != DB_ID_TOGGLEPATCH_ENUM_NONE;
         default:
@@ -82,9 +85,9 @@ private:
         }
     }
 
-    static bool HasBothImages()
+    static bool AreBothImageTypesOn()
     {
-        const auto isOn = [](EDBBIN a_bin) { return DbIsCameraOnAnywhere(a_bin); };
+        const auto isOn = [](EDBBIN a_bin) { return DbIsCameraOnInAnyWindow(a_bin); };
         return (isOn(DB_BIN_COLOR_FRONT) || isOn(DB_BIN_COLOR_REAR)) &&
                (isOn(DB_BIN_BITONAL_FRONT) || isOn(DB_BIN_BITONAL_REAR));
     }
@@ -92,7 +95,7 @@ private:
 DB_CLASS(AUTOCOLORCONTENT,
          {.triggers = {DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT,
                        DB_ID_PAPERSOURCE, DB_ID_TOGGLEPATCH},
-          .follows = {{OfSide(Changed(DB_ID_AUTOCOLORCONTENT)), g_dbItsValue}}})
+          .valueRules = {{OnSameSide(AnyValueOf(DB_ID_AUTOCOLORCONTENT)), g_dbValueOfOther}}})
 
 // ---- Blank pages
 
@@ -100,28 +103,28 @@ DB_CLASS(AUTOCOLORCONTENT,
 // scanner can't check this, so the value NONE is sent instead.
 class CBLANKPAGEMODE final : public CDbEnum {
 public:
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         const bool isBySize = a_value == DB_ID_BLANKPAGEMODE_ENUM_SIZE;
-        CDbEnum::MakeXml(isBySize ? int{DB_ID_BLANKPAGEMODE_ENUM_NONE} : a_value, a_mask);
+        CDbEnum::MakeXml(isBySize ? int{DB_ID_BLANKPAGEMODE_ENUM_NONE} : a_value, a_devices);
     }
 };
 DB_CLASS(BLANKPAGEMODE)
 DB_RULES(BLANKPAGESIZE,
-         {.steps = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
+         {.accessRules = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_SIZE), DB_ACCESS_READWRITEDISABLED)}})
 
 // After a change of BLANKPAGESIZE, this setting is disabled until BLANKPAGEMODE is selected again.
-class CBLANKPAGECONTENT final : public CDbRuled<CDbRange> {
+class CBLANKPAGECONTENT final : public CDbRuleBased<CDbRange> {
 public:
-    using CDbRuled::CDbRuled;
-    void React(const CDbDatum& a_changed) override
+    using CDbRuleBased::CDbRuleBased;
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        CDbRuled::React(a_changed);
+        CDbRuleBased::ReactToChange(a_changed);
         if (a_changed.GetId() == DB_ID_BLANKPAGESIZE && a_changed.GetBin() == GetBin()) {
             SetAccess(DB_ACCESS_DISABLED);
         }
     }
 };
-DB_CLASS(BLANKPAGECONTENT, {.steps = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_CONTENT))},
+DB_CLASS(BLANKPAGECONTENT, {.accessRules = {Unless(Is(DB_ID_BLANKPAGEMODE_ENUM_CONTENT))},
                             .triggers = {DB_ID_BLANKPAGESIZE},
-                            .closed = g_dbNothing})
+                            .unchangeableValue = g_dbNotSent})

@@ -18,11 +18,11 @@ class CFIRMWARE final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        const auto has = [](const char* a_key) { return Db().Config().Exists(a_key); };
+        const auto has = [](const char* a_key) { return DbGetDatabase().Config().Exists(a_key); };
         if (has("modeldirectoryflatbed")) {
             const bool isIntegrated =
                 has("devicetypeflatbed") &&
-                std::string_view(Db().Config().GetString("devicetypeflatbed")) ==
+                std::string_view(DbGetDatabase().Config().GetString("devicetypeflatbed")) ==
                     "flatbedintegrated";
             if (!isIntegrated) {
                 SetDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
@@ -42,23 +42,24 @@ DB_CLASS(FIRMWARE)
 
 // ---- Power
 
-class CPOWEROFFTIMEOUT final : public CDbRuled<CDbRange> {
+class CPOWEROFFTIMEOUT final : public CDbRuleBased<CDbRange> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
     // A flatbed can't turn itself off, so the timeout applies to its low-power mode instead.
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        if (Db().NeedScanFromFlatbed(false) && !Db().IsIdSupported(DB_ID_ENERGYSTAR)) {
-            MakeXmlText(std::to_string(a_value).c_str(), a_mask, "lowpowermodetimeout");
+        if (DbGetDatabase().NeedScanFromFlatbed(false) &&
+            !DbGetDatabase().IsIdSupported(DB_ID_ENERGYSTAR)) {
+            AddXmlElement(std::to_string(a_value).c_str(), a_devices, "lowpowermodetimeout");
             a_value = 0;
         }
-        CDbRuled::MakeXml(a_value, a_mask);
+        CDbRuleBased::MakeXml(a_value, a_devices);
     }
 };
-DB_CLASS(POWEROFFTIMEOUT, {.steps = {{Not(DB_ID_POWEROFFTIMEOUTENABLED_ENUM_TRUE)}}})
+DB_CLASS(POWEROFFTIMEOUT, {.accessRules = {{Not(DB_ID_POWEROFFTIMEOUTENABLED_ENUM_TRUE)}}})
 DB_RULES(POWEROFFTIMEOUTENABLED,
-         {.needs = {"powerofftimeoutenabled"},
-          .steps = {Unless(Changed(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_UNDEFINED)}})
+         {.requiredKeys = {"powerofftimeoutenabled"},
+          .accessRules = {Unless(AnyValueOf(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_UNDEFINED)}})
 
 // ---- The serial number
 

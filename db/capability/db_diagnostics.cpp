@@ -4,13 +4,14 @@
 
 // Returns the keyword of a setting. The feeder and the flatbed list the settings that they support
 // by these keywords.
-static const char* Word(const CDbDatum& a_datum)
+static const char* GetKeyword(const CDbDatum& a_setting)
 {
-    return a_datum.GetLookup() == nullptr ? "" : a_datum.GetLookup()->lexicon;
+    return a_setting.GetLookupRecord() == nullptr ? "" : a_setting.GetLookupRecord()->lexicon;
 }
 
 static constexpr DbRules s_test = {
-    .access = [](CDbDatum& a_datum) { Db().SetAccessDiag(a_datum, Word(a_datum)); },
+    .access =
+        [](CDbDatum& a_datum) { DbGetDatabase().SetAccessDiag(a_datum, GetKeyword(a_datum)); },
     .triggers = {DB_ID_FIRMWARE}};
 
 DB_RULES(DIAGBACKGROUNDFRONT, s_test)
@@ -29,17 +30,20 @@ DB_RULES(DIAGTRANSPORTMOTOR, s_test)
 DB_RULES(DIAGTRAY, s_test)
 
 template <bool isFeederOnly>
-static void FixMeter(CDbDatum& a_datum)
+static void UpdateMeterAccess(CDbDatum& a_setting)
 {
-    Db().SetAccessMeters(a_datum, Word(a_datum), isFeederOnly);
+    DbGetDatabase().SetAccessMeters(a_setting, GetKeyword(a_setting), isFeederOnly);
 }
-static constexpr DbRules s_meter = {.access = FixMeter<false>, .triggers = {DB_ID_FIRMWARE}};
-static constexpr DbRules s_feederMeter = {.access = FixMeter<true>, .triggers = {DB_ID_FIRMWARE}};
+static constexpr DbRules s_meter = {.access = UpdateMeterAccess<false>,
+                                    .triggers = {DB_ID_FIRMWARE}};
+static constexpr DbRules s_feederMeter = {.access = UpdateMeterAccess<true>,
+                                          .triggers = {DB_ID_FIRMWARE}};
 
 DB_RULES(METERFIRSTSCAN, s_meter)
 DB_RULES(METERLAMPFRONT, s_meter)
-DB_RULES(METERLAMPREAR,
-         {.needs = {"duplex"}, .access = FixMeter<true>, .triggers = {DB_ID_FIRMWARE}})
+DB_RULES(METERLAMPREAR, {.requiredKeys = {"duplex"},
+                         .access = UpdateMeterAccess<true>,
+                         .triggers = {DB_ID_FIRMWARE}})
 DB_RULES(METERPAGECOUNT, s_meter)
 DB_RULES(METERPOWER, s_feederMeter)
 DB_RULES(METERREAREXIT, s_feederMeter)
@@ -49,19 +53,20 @@ DB_RULES(METERTRAY, s_feederMeter)
 // Determines the access of a setting for the magnification. The settings for the rear are disabled
 // for the flatbed, which only scans one side.
 template <bool isRear>
-static void FixMagnification(CDbDatum& a_datum)
+static void UpdateMagnificationAccess(CDbDatum& a_setting)
 {
-    Db().SetAccessMetersAndCals(a_datum, "magnification", false, "calibrationtypeenabled",
-                                "calibrationtype");
-    if (isRear && a_datum.GetAccess() != DB_ACCESS_HIDDEN &&
-        Is(DB_ID_FIRMWARE_ENUM_FLATBED).Holds(a_datum)) {
-        a_datum.SetAccess(DB_ACCESS_DISABLED);
+    DbGetDatabase().SetAccessMetersAndCals(a_setting, "magnification", false,
+                                           "calibrationtypeenabled", "calibrationtype");
+    if (isRear && a_setting.GetAccess() != DB_ACCESS_HIDDEN &&
+        Is(DB_ID_FIRMWARE_ENUM_FLATBED).IsTrueFor(a_setting)) {
+        a_setting.SetAccess(DB_ACCESS_DISABLED);
     }
 }
-static constexpr DbRules s_front = {.access = FixMagnification<false>,
+static constexpr DbRules s_front = {.access = UpdateMagnificationAccess<false>,
                                     .triggers = {DB_ID_FIRMWARE}};
-static constexpr DbRules s_rear = {
-    .needs = {"duplex"}, .access = FixMagnification<true>, .triggers = {DB_ID_FIRMWARE}};
+static constexpr DbRules s_rear = {.requiredKeys = {"duplex"},
+                                   .access = UpdateMagnificationAccess<true>,
+                                   .triggers = {DB_ID_FIRMWARE}};
 
 DB_RULES(MAGNIFICATIONFRONTX, s_front)
 DB_RULES(MAGNIFICATIONFRONTY, s_front)
@@ -77,98 +82,101 @@ DB_PLAIN(MIREL)
 
 // ---- Calibrations
 
-class CCALIBRATIONTYPE final : public CDbRuled<CDbEnum> {
+class CCALIBRATIONTYPE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     // Offers the calibrations that the current device supports: the feeder or the flatbed,
     // whichever is selected for service commands.
     void FixAccess() override
     {
-        const std::vector<int> offered = Offered();
+        const std::vector<int> offered = GetSupportedTypes();
         SetCurrentList(offered.empty() ? std::vector<int>{DB_ID_CALIBRATIONTYPE_ENUM_IMAGE}
                                        : offered);
         SetAccess(offered.empty() ? DB_ACCESS_HIDDEN : DB_ACCESS_READWRITE);
     }
 
-    void React(const CDbDatum&) override
+    void ReactToChange(const CDbDatum&) override
     {
         FixAccess();
-        Put(GetOffered(GetDefaultLong()));
+        StoreValue(GetValueOrFallback(GetDefaultLong()));
     }
 
 private:
-    std::vector<int> Offered() const
+    std::vector<int> GetSupportedTypes() const
     {
-        const bool isFlatbed = Is(DB_ID_FIRMWARE_ENUM_FLATBED).Holds(*this);
+        const bool isFlatbed = Is(DB_ID_FIRMWARE_ENUM_FLATBED).IsTrueFor(*this);
         const EDBCONFIGTARGET part = isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
-        const bool isListed = Db().Config().Exists("calibrationtypeenabled", part);
+        const bool isListed = DbGetDatabase().Config().Exists("calibrationtypeenabled", part);
         std::vector<int> types =
-            isListed ? Db().ConfigEnumValues(*this, "calibrationtype", part) : DefaultList();
+            isListed ? DbGetDatabase().GetModelValues(*this, "calibrationtype", part)
+                     : DefaultList();
         std::erase_if(types, [&](int a_type) {
             return isListed ? !HasDefaultItem(a_type)
-                            : (isFlatbed && IsOfFeeder(a_type)) ||
+                            : (isFlatbed && IsOnlyForFeeder(a_type)) ||
                                   (a_type == DB_ID_CALIBRATIONTYPE_ENUM_IMAGENOTARGET &&
                                    HasDefaultItem(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE));
         });
         return types;
     }
 
-    static bool IsOfFeeder(int a_type)
+    static bool IsOnlyForFeeder(int a_calibrationType)
     {
-        return a_type == DB_ID_CALIBRATIONTYPE_ENUM_UDDS ||
-               a_type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION ||
-               a_type == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST ||
-               a_type == DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER;
+        return a_calibrationType == DB_ID_CALIBRATIONTYPE_ENUM_UDDS ||
+               a_calibrationType == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION ||
+               a_calibrationType == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST ||
+               a_calibrationType == DB_ID_CALIBRATIONTYPE_ENUM_PATCHREADER;
     }
 };
 DB_CLASS(CALIBRATIONTYPE, {.triggers = {DB_ID_FIRMWARE}})
 
 DB_RULES(CALIBRATEKEEPIMAGE,
-         {.steps = {{Is(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE, DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL,
-                        DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION),
-                     DB_ACCESS_READWRITE},
-                    {Is(DB_ID_CALIBRATIONTYPE_ENUM_GETRAWIMAGE), DB_ACCESS_DISABLED,
-                     DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE},
-                    {Changed(DB_ID_CALIBRATIONTYPE), DB_ACCESS_DISABLED,
-                     DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE}}})
+         {.accessRules = {
+              {Is(DB_ID_CALIBRATIONTYPE_ENUM_IMAGE, DB_ID_CALIBRATIONTYPE_ENUM_MECHANICAL,
+                  DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATION),
+               DB_ACCESS_READWRITE},
+              {Is(DB_ID_CALIBRATIONTYPE_ENUM_GETRAWIMAGE), DB_ACCESS_DISABLED,
+               DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE},
+              {AnyValueOf(DB_ID_CALIBRATIONTYPE), DB_ACCESS_DISABLED,
+               DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE}}})
 
 // ---- Learning dropout colors. The device only gets these settings while it learns.
 
 template <class Base>
-class CDbLearnt final : public CDbRuled<Base> {
+class CDbLearningSetting final : public CDbRuleBased<Base> {
 public:
-    using CDbRuled<Base>::CDbRuled;
+    using CDbRuleBased<Base>::CDbRuleBased;
     using Value = std::conditional_t<std::is_base_of_v<CDbString, Base>, const char*, int>;
 
     // The setting is only supported if the scanner has reported its dropout colors.
     void FixDefault() override
     {
         constexpr const char* count = "gotecdovalues";
-        if (Db().Config().Exists(count) && Db().Config().GetNumber(count) == 1) {
-            CDbRuled<Base>::FixDefault();
+        if (DbGetDatabase().Config().Exists(count) &&
+            DbGetDatabase().Config().GetNumber(count) == 1) {
+            CDbRuleBased<Base>::FixDefault();
         } else {
             this->SetAccess(DB_ACCESS_UNDEFINED);
         }
     }
 
-    using CDbRuled<Base>::MakeXml;
-    void MakeXml(Value a_value, EDBDEVICEDATA a_mask) override
+    using CDbRuleBased<Base>::MakeXml;
+    void MakeXml(Value a_value, EDBDEVICEDATA a_devices) override
     {
         if (this->TestDbState(DB_STATE_ECDOLEARNING)) {
-            CDbRuled<Base>::MakeXml(a_value, a_mask);
+            CDbRuleBased<Base>::MakeXml(a_value, a_devices);
         }
     }
 };
-using CECDOCUSTOMCLEARDATA = CDbLearnt<CDbEnum>;
-using CECDOCUSTOMLEARN = CDbLearnt<CDbString>;
-DB_CLASS(ECDOCUSTOMCLEARDATA, {.needs = {"ecdocustom"}, .isAlsoBase = true})
-DB_CLASS(ECDOCUSTOMLEARN, {.needs = {"ecdocustom"}, .isAlsoBase = true})
+using CECDOCUSTOMCLEARDATA = CDbLearningSetting<CDbEnum>;
+using CECDOCUSTOMLEARN = CDbLearningSetting<CDbString>;
+DB_CLASS(ECDOCUSTOMCLEARDATA, {.requiredKeys = {"ecdocustom"}, .isRestrictedByFrontEnd = true})
+DB_CLASS(ECDOCUSTOMLEARN, {.requiredKeys = {"ecdocustom"}, .isRestrictedByFrontEnd = true})
 
 // ---- Logs
 
-static bool HasNoChoice(const CDbDatum& a_list)
+static bool HasSingleChoice(const CDbDatum& a_list)
 {
     return static_cast<const CDbEnum&>(a_list).GetCurrentItemCount() < 2;
 }
-DB_RULES(LOG, {.steps = {{If(HasNoChoice), DB_ACCESS_READONLY}}})
+DB_RULES(LOG, {.accessRules = {{If(HasSingleChoice), DB_ACCESS_READONLY}}})

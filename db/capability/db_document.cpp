@@ -6,92 +6,98 @@
 #include "db/capability/db_rules.h"
 
 // Returns true if the model requires the same value for both sides.
-static bool IsOneForAll(const CDbDatum& a_datum)
+static bool IsSameForBothSides(const CDbDatum& a_setting)
 {
-    if (a_datum.GetId() != DB_ID_BACKGROUND) {
-        return !Db().Config().Exists("documentmediatypeperside");
+    if (a_setting.GetId() != DB_ID_BACKGROUND) {
+        return !DbGetDatabase().Config().Exists("documentmediatypeperside");
     }
-    const char* const isSame = Db().Config().EnumGetFirst("backgroundsidessame");
+    const char* const isSame = DbGetDatabase().Config().EnumGetFirst("backgroundsidessame");
     return isSame != nullptr && std::string_view(isSame) == "true";
 }
-static constexpr DbFollow OfPage(EDBID a_id) { return {OfSide(Changed(a_id)), g_dbItsValue}; }
-static constexpr DbFollow OfBothSides(EDBID a_id)
+static constexpr DbValueRule CopyWithinSide(EDBID a_id)
 {
-    return {OfAny(Changed(a_id)), g_dbItsValue, If(IsOneForAll)};
+    return {OnSameSide(AnyValueOf(a_id)), g_dbValueOfOther};
+}
+static constexpr DbValueRule CopyBetweenSidesIfRequired(EDBID a_id)
+{
+    return {OnAnyCamera(AnyValueOf(a_id)), g_dbValueOfOther, If(IsSameForBothSides)};
 }
 
 // ---- Type and media. They follow the color table, which is made for one type of document.
 
-static constexpr DbWhen s_hasLibrary = Changed(DB_ID_DEVICEDLL);
-static constexpr DbWhen s_isForPictures = Is(DB_ID_COLORTABLE_ENUM_FILE01);
-static constexpr DbWhen s_isForText = Is(DB_ID_COLORTABLE_ENUM_FILE02);
-static constexpr DbWhen s_isForBoth = Is(DB_ID_COLORTABLE_ENUM_FILE03);
+static constexpr DbCondition s_hasLibrary = AnyValueOf(DB_ID_DEVICEDLL);
+static constexpr DbCondition s_isForPictures = Is(DB_ID_COLORTABLE_ENUM_FILE01);
+static constexpr DbCondition s_isForText = Is(DB_ID_COLORTABLE_ENUM_FILE02);
+static constexpr DbCondition s_isForBoth = Is(DB_ID_COLORTABLE_ENUM_FILE03);
 
-class CDOCUMENTTYPE final : public CDbRuled<CDbEnum> {
+class CDOCUMENTTYPE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    using CDbRuleBased::CDbRuleBased;
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        const int instead = Db().GetOverride()->documentType;
-        CDbRuled::MakeXml(instead == 0 ? a_value : instead, a_mask);
+        const int instead = DbGetDatabase().GetOverride()->documentType;
+        CDbRuleBased::MakeXml(instead == 0 ? a_value : instead, a_devices);
     }
 };
 DB_CLASS(DOCUMENTTYPE,
-         {.list = DbList::CUT,
-          .follows = {{s_isForPictures, DB_ID_DOCUMENTTYPE_ENUM_PHOTO, s_hasLibrary},
-                      {s_isForText, DB_ID_DOCUMENTTYPE_ENUM_TEXT, s_hasLibrary},
-                      {s_isForBoth, DB_ID_DOCUMENTTYPE_ENUM_TEXTWITHGRAPHICS, s_hasLibrary},
-                      OfPage(DB_ID_DOCUMENTTYPE),
-                      OfBothSides(DB_ID_DOCUMENTTYPE)},
-          .isResting = true})
-DB_RULES(MEDIATYPE, {.follows = {{s_isForPictures, DB_ID_MEDIATYPE_ENUM_GLOSSYPAPER, s_hasLibrary},
-                                 {s_isForText, DB_ID_MEDIATYPE_ENUM_PLAINPAPER, s_hasLibrary},
-                                 {s_isForBoth, DB_ID_MEDIATYPE_ENUM_PLAINPAPER, s_hasLibrary},
-                                 OfPage(DB_ID_MEDIATYPE),
-                                 OfBothSides(DB_ID_MEDIATYPE)},
-                     .isResting = true})
+         {.list = DbListSource::FILTERED,
+          .valueRules = {{s_isForPictures, DB_ID_DOCUMENTTYPE_ENUM_PHOTO, s_hasLibrary},
+                         {s_isForText, DB_ID_DOCUMENTTYPE_ENUM_TEXT, s_hasLibrary},
+                         {s_isForBoth, DB_ID_DOCUMENTTYPE_ENUM_TEXTWITHGRAPHICS, s_hasLibrary},
+                         CopyWithinSide(DB_ID_DOCUMENTTYPE),
+                         CopyBetweenSidesIfRequired(DB_ID_DOCUMENTTYPE)},
+          .isInactiveInProfiles = true})
+DB_RULES(MEDIATYPE,
+         {.valueRules = {{s_isForPictures, DB_ID_MEDIATYPE_ENUM_GLOSSYPAPER, s_hasLibrary},
+                         {s_isForText, DB_ID_MEDIATYPE_ENUM_PLAINPAPER, s_hasLibrary},
+                         {s_isForBoth, DB_ID_MEDIATYPE_ENUM_PLAINPAPER, s_hasLibrary},
+                         CopyWithinSide(DB_ID_MEDIATYPE),
+                         CopyBetweenSidesIfRequired(DB_ID_MEDIATYPE)},
+          .isInactiveInProfiles = true})
 
 // ---- Background
 
-class CBACKGROUND final : public CDbRuled<CDbEnum> {
+class CBACKGROUND final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixDefault() override
     {
-        Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_ADF);
+        DbGetDatabase().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_ADF);
         if (HasDefaultItem(DB_ID_BACKGROUND_ENUM_BLACK)) {
             SetDefaultLong(DB_ID_BACKGROUND_ENUM_BLACK);
         }
         if (GetDefaultItemCount() < 2) {
             SetAccess(GetDefaultItemCount() == 0 ? DB_ACCESS_UNDEFINED : DB_ACCESS_READONLY);
         }
-        CDbRuled::FixDefault();
+        CDbRuleBased::FixDefault();
     }
 
     // The flatbed has its own setting for the background.
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        if (!Db().NeedScanFromFlatbed(false)) {
-            CDbRuled::MakeXml(a_value, a_mask);
-        } else if (const DbSetting platen = DbAt(DB_ID_BACKGROUNDPLATEN)) {
-            CDbRuled::MakeXml(platen.Number(), a_mask);
+        if (!DbGetDatabase().NeedScanFromFlatbed(false)) {
+            CDbRuleBased::MakeXml(a_value, a_devices);
+        } else if (const DbSetting platen = DbGetSetting(DB_ID_BACKGROUNDPLATEN)) {
+            CDbRuleBased::MakeXml(platen.GetNumber(), a_devices);
         }
     }
 };
-DB_CLASS(BACKGROUND, {.follows = {OfPage(DB_ID_BACKGROUND), OfBothSides(DB_ID_BACKGROUND)}})
+DB_CLASS(BACKGROUND, {.valueRules = {CopyWithinSide(DB_ID_BACKGROUND),
+                                     CopyBetweenSidesIfRequired(DB_ID_BACKGROUND)}})
 
-DB_RULES(BACKGROUNDADJUSTMODE, {.list = DbList::ORDERED, .isOptional = true})
+DB_RULES(BACKGROUNDADJUSTMODE, {.list = DbListSource::NUMERICAL, .isOptional = true})
 DB_RULES(BACKGROUNDADJUSTAGGRESSIVENESS,
-         {.steps = {Unless(Is(DB_ID_BACKGROUNDADJUSTMODE_ENUM_AUTOMATIC,
-                              DB_ID_BACKGROUNDADJUSTMODE_ENUM_CHANGETOWHITE))}})
+         {.accessRules = {Unless(Is(DB_ID_BACKGROUNDADJUSTMODE_ENUM_AUTOMATIC,
+                                    DB_ID_BACKGROUNDADJUSTMODE_ENUM_CHANGETOWHITE))}})
 DB_RULES(BACKGROUNDADJUSTAPPLYTO,
-         {.steps = {Unless(Is(DB_ID_BACKGROUNDADJUSTMODE_ENUM_CHANGETOWHITE))}})
+         {.accessRules = {Unless(Is(DB_ID_BACKGROUNDADJUSTMODE_ENUM_CHANGETOWHITE))}})
 
 // ---- Strokes and streaks
 
-DB_RULES(FOREGROUNDBOLDNESSMODE, {.list = DbList::ORDERED, .isOptional = true})
+DB_RULES(FOREGROUNDBOLDNESSMODE, {.list = DbListSource::NUMERICAL, .isOptional = true})
 DB_RULES(FOREGROUNDBOLDNESSAGGRESSIVENESS,
-         {.steps = {Unless(Is(DB_ID_FOREGROUNDBOLDNESSMODE_ENUM_AUTOMATIC))}})
+         {.accessRules = {Unless(Is(DB_ID_FOREGROUNDBOLDNESSMODE_ENUM_AUTOMATIC))}})
 DB_PLAIN(STREAKREMOVALENABLED)
-DB_RULES(STREAKREMOVALAGGRESSIVENESS, {.steps = {Unless(Is(DB_ID_STREAKREMOVALENABLED_ENUM_TRUE))}})
+DB_RULES(STREAKREMOVALAGGRESSIVENESS,
+         {.accessRules = {Unless(Is(DB_ID_STREAKREMOVALENABLED_ENUM_TRUE))}})

@@ -11,119 +11,120 @@ enum : int { OFF = DB_ID_CAMERAENABLE_ENUM_FALSE, ON = DB_ID_CAMERAENABLE_ENUM_T
 static constexpr EDBBIN s_front[] = {DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_FRONT};
 static constexpr EDBBIN s_rear[] = {DB_BIN_BITONAL_REAR, DB_BIN_COLOR_REAR};
 
-static bool IsOnAnywhere(EDBBIN a_bin) { return DbIsCameraOnAnywhere(a_bin); }
-static void Turn(int a_window, int a_bin, int a_value)
+static bool IsCameraOnInAnyWindow(EDBBIN a_bin) { return DbIsCameraOnInAnyWindow(a_bin); }
+static void StoreCameraState(int a_window, int a_bin, int a_state)
 {
-    DbAt(DB_ID_CAMERAENABLE, a_bin, a_window)->Put(a_value);
+    DbGetSetting(DB_ID_CAMERAENABLE, a_bin, a_window)->StoreValue(a_state);
 }
 
 // ---- Reactions to other settings
 
 // Turns on the front cameras for the image types that are scanned on the rear, and turns off the
 // other front cameras.
-static void LeaveRear()
+static void CopyRearCameraStatesToFront()
 {
     for (const EDBBIN bin : s_front) {
-        Turn(0, bin, DbIsCameraOnAnywhere(DbOtherSide(bin)) ? ON : OFF);
+        StoreCameraState(0, bin, DbIsCameraOnInAnyWindow(DbSameImageOtherSide(bin)) ? ON : OFF);
     }
 }
 
 // Turns on both cameras for each image type that is scanned on one side.
-static void TakeBothSides()
+static void TurnOnCamerasOfBothSides()
 {
-    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+    for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         for (const EDBBIN bin : s_front) {
-            if (DbIsCameraOn(window, bin) || DbIsCameraOn(window, DbOtherSide(bin))) {
-                Turn(window, bin, ON);
-                Turn(window, DbOtherSide(bin), ON);
+            if (DbIsCameraOn(window, bin) || DbIsCameraOn(window, DbSameImageOtherSide(bin))) {
+                StoreCameraState(window, bin, ON);
+                StoreCameraState(window, DbSameImageOtherSide(bin), ON);
             }
         }
     }
 }
 
-// Turns off the cameras of the side opposite to a_side. If no camera of a_side was on, first turns
-// on its cameras for the same image types, as far as the model has them.
-static void TakeOneSide(const EDBBIN (&a_side)[2])
+// Turns off the cameras of the side opposite to a_sideCameras. If no camera of a_sideCameras was
+// on, first turns on its cameras for the same image types, as far as the model has them.
+static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
 {
-    const bool hasCamera = std::ranges::any_of(a_side, IsOnAnywhere);
-    for (int window = 0; window < g_dbTable.windowCount; ++window) {
-        for (const EDBBIN bin : a_side) {
-            if (!g_dbTable.bins[bin]) {
+    const bool hasCamera = std::ranges::any_of(a_sideCameras, IsCameraOnInAnyWindow);
+    for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
+        for (const EDBBIN bin : a_sideCameras) {
+            if (!g_dbSettingTable.availableCameras[bin]) {
                 continue;
             }
-            if (!hasCamera && DbIsCameraOn(window, DbOtherSide(bin))) {
-                Turn(window, bin, ON);
+            if (!hasCamera && DbIsCameraOn(window, DbSameImageOtherSide(bin))) {
+                StoreCameraState(window, bin, ON);
             }
-            Turn(window, DbOtherSide(bin), OFF);
+            StoreCameraState(window, DbSameImageOtherSide(bin), OFF);
         }
     }
 }
 
 // Copies settings from the rear to the front if only the rear camera for an image type is on. The
 // front's settings are about to apply to both sides, so those of the rear would be lost.
-static void TakeRearSettings()
+static void CopyRearSettingsToFront()
 {
     for (const EDBBIN front : s_front) {
-        if (!IsOnAnywhere(front) && IsOnAnywhere(DbOtherSide(front))) {
-            Db().CopyFromSrcBinToDstBin(DbOtherSide(front), front);
+        if (!IsCameraOnInAnyWindow(front) && IsCameraOnInAnyWindow(DbSameImageOtherSide(front))) {
+            DbGetDatabase().CopyFromSrcBinToDstBin(DbSameImageOtherSide(front), front);
         }
     }
 }
 
 // Turns on the cameras for a folded sheet. Both sides become one image, which keeps the current
 // image format.
-static void TakeFolded()
+static void TurnOnFoldedSheetCameras()
 {
-    const int format = DbAt(DB_ID_IMAGEFORMAT).Number();
+    const int format = DbGetSetting(DB_ID_IMAGEFORMAT).GetNumber();
     const bool isBitonal = format == DB_ID_IMAGEFORMAT_ENUM_BW;
     for (const EDBBIN front : s_front) {
-        for (const EDBBIN bin : {front, DbOtherSide(front)}) {
+        for (const EDBBIN bin : {front, DbSameImageOtherSide(front)}) {
             const bool isOn = DbIsColorBin(bin) != isBitonal;
-            DbAt(DB_ID_CAMERAENABLE, bin)->Put(isOn ? ON : OFF);
+            DbGetSetting(DB_ID_CAMERAENABLE, bin)->StoreValue(isOn ? ON : OFF);
             if (isOn) {
-                DbAt(DB_ID_IMAGEFORMAT, bin)->Put(format);
+                DbGetSetting(DB_ID_IMAGEFORMAT, bin)->StoreValue(format);
             }
         }
     }
-    DbAt(DB_ID_WINDOWBIN)
-        ->Put(isBitonal ? DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00
-                        : DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00);
-    DbAt(DB_ID_WINDOW)->Put(DB_ID_WINDOW_ENUM_BASE);
+    DbGetSetting(DB_ID_WINDOWBIN)
+        ->StoreValue(isBitonal ? DB_ID_WINDOWBIN_ENUM_FRONTBITONAL_00
+                               : DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00);
+    DbGetSetting(DB_ID_WINDOW)->StoreValue(DB_ID_WINDOW_ENUM_BASE);
 }
 
 // Turns off the bitonal camera on a side, because the scanner selects one of the two images by the
 // color of the page. If the color camera is only on in another window, its image may be a small
 // part of the page. Then the bitonal camera remains on in the base window.
-static void TakeColor(EDBBIN a_bin)
+static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
-    const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbSameSide(a_bin);
+    const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbOtherImageSameSide(a_bin);
     const bool isWholePage = DbIsCameraOn(0, color);
-    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+    for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         if (isWholePage || DbIsCameraOn(window, color)) {
-            Turn(window, DbSameSide(color), OFF);
+            StoreCameraState(window, DbOtherImageSameSide(color), OFF);
         }
     }
 }
 
-static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
+static void AdaptCamerasToChange(const CDbDatum& a_changed, bool a_isFlatbed)
 {
     const int value = a_changed.GetCurrentLongNoCallback();
     switch (a_changed.GetId()) {
     case DB_ID_PAPERSOURCE:
         if (value == DB_ID_PAPERSOURCE_ENUM_FLATBED) {
-            if (std::ranges::none_of(s_front, IsOnAnywhere)) {
-                LeaveRear();
+            if (std::ranges::none_of(s_front, IsCameraOnInAnyWindow)) {
+                CopyRearCameraStatesToFront();
             }
             for (const EDBBIN bin : s_rear) {
-                Turn(0, bin, OFF);
+                StoreCameraState(0, bin, OFF);
             }
         }
         break;
     case DB_ID_INPUTDOCUMENT:
         if (value == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
-            TakeBothSides();
+            TurnOnCamerasOfBothSides();
         } else {
-            TakeOneSide(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR ? s_rear : s_front);
+            TurnOnCamerasOfOneSide(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR ? s_rear
+                                                                                  : s_front);
         }
         break;
     case DB_ID_SLEEVEDOCUMENT:
@@ -131,19 +132,21 @@ static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
             break; // the flatbed only scans one side
         }
         if (value == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) {
-            TakeRearSettings();
-            TakeBothSides();
-            TakeFolded();
+            CopyRearSettingsToFront();
+            TurnOnCamerasOfBothSides();
+            TurnOnFoldedSheetCameras();
         } else if (value == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
-            TakeBothSides();
+            TurnOnCamerasOfBothSides();
         } else if (value != DB_ID_SLEEVEDOCUMENT_ENUM_NONE &&
-                   DbAt(DB_ID_INPUTDOCUMENT).Number() != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
-            TakeOneSide(value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR ? s_rear : s_front);
+                   DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() !=
+                       DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED) {
+            TurnOnCamerasOfOneSide(value == DB_ID_SLEEVEDOCUMENT_ENUM_ONESIDEDREAR ? s_rear
+                                                                                   : s_front);
         }
         break;
     case DB_ID_AUTOCOLORCONTENT:
         if (value != DB_ID_AUTOCOLORCONTENT_ENUM_NONE) {
-            TakeColor(a_changed.GetBin());
+            TurnOffBitonalCamera(a_changed.GetBin());
         }
         break;
     default:
@@ -153,34 +156,34 @@ static void Follow(const CDbDatum& a_changed, bool a_isFlatbed)
 
 // ---- The setting
 
-class CCAMERAENABLE final : public CDbRuled<CDbEnum> {
+class CCAMERAENABLE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     // If the model has no camera for the other image type, this camera is on by default.
     void FixDefault() override
     {
-        if (!g_dbTable.bins[DbSameSide(GetBin())]) {
+        if (!g_dbSettingTable.availableCameras[DbOtherImageSameSide(GetBin())]) {
             SetDefaultLong(ON);
             FixDefaultReset();
         }
-        CDbRuled::FixDefault();
+        CDbRuleBased::FixDefault();
     }
 
     // All cameras must change together. So the first setting that reacts changes all of them.
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE)) {
             return;
         }
-        CDbRuled::React(a_changed);
-        if (this == g_dbTable.NextSupported(GetId(), DB_BIN_MACHINE)) {
-            const bool wasOn = IsCurrent(DbIsCameraOn);
-            Follow(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Holds(*this));
+        CDbRuleBased::ReactToChange(a_changed);
+        if (this == g_dbSettingTable.FindNextSupported(GetId(), DB_BIN_MACHINE)) {
+            const bool wasOn = IsTrueForCurrentCamera(DbIsCameraOn);
+            AdaptCamerasToChange(a_changed, Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsTrueFor(*this));
             // If the current camera was turned off, select another one, so that users don't change
             // the settings of a camera that isn't used.
-            if (wasOn && !IsCurrent(DbIsCameraUsed)) {
-                LeaveCurrent();
+            if (wasOn && !IsTrueForCurrentCamera(DbIsCameraUsed)) {
+                SelectOtherCamera();
             }
         }
     }
@@ -189,13 +192,14 @@ public:
     // other windows, the last camera can only be turned off if another window delivers images.
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
-        const EDBSTS status = CDbRuled::Validate(a_window, a_value);
+        const EDBSTS status = CDbRuleBased::Validate(a_window, a_value);
         if (status != DB_STS_SUCCESS || TestDbState(DB_STATE_PROFILE)) {
             return status;
         }
         if (a_window != 0) {
-            return a_value == ON || DbHasImagesWithout(a_window, GetBin()) ? DB_STS_SUCCESS
-                                                                           : DB_STS_BADARGUMENT;
+            return a_value == ON || DbHasImagesWithoutCamera(a_window, GetBin())
+                       ? DB_STS_SUCCESS
+                       : DB_STS_BADARGUMENT;
         }
         const auto isOn = [&](EDBBIN a_bin) {
             return a_bin == GetBin() ? a_value == ON : DbIsCameraUsed(0, a_bin);
@@ -203,7 +207,7 @@ public:
         const bool hasFront = std::ranges::any_of(s_front, isOn);
         const bool hasRear = std::ranges::any_of(s_rear, isOn);
         const bool isOneEnough =
-            DbAt(DB_ID_INPUTDOCUMENT).Number() != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED ||
+            DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() != DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED ||
             COsCfg::GetLong(OS_CFGTAG_FORCE_ALLOW_REAR_ONLY, 0) != 0;
         return (hasFront && hasRear) || (isOneEnough && (hasFront || hasRear)) ? DB_STS_SUCCESS
                                                                                : DB_STS_BADARGUMENT;
@@ -213,24 +217,25 @@ public:
     bool Compare(int, int) const override { return false; }
 
 private:
-    static void LeaveCurrent()
+    static void SelectOtherCamera()
     {
-        const int next = DbFindCamera(DbBinOf(Db().GetWindowBin()));
+        const int next = DbFindCameraOrSubstitute(DbGetBin(DbGetDatabase().GetWindowBin()));
         if (next >= 0) {
-            DbAt(DB_ID_WINDOWBIN)->Put(next);
-            DbAt(DB_ID_WINDOW)->Put(DbWindowOf(next)); // WINDOW doesn't react during a CDbPass
+            DbGetSetting(DB_ID_WINDOWBIN)->StoreValue(next);
+            DbGetSetting(DB_ID_WINDOW)
+                ->StoreValue(DbGetWindow(next)); // WINDOW doesn't react during a CDbReactionPass
         }
     }
-    static bool IsCurrent(bool (*a_is)(int a_window, int a_bin))
+    static bool IsTrueForCurrentCamera(bool (*a_condition)(int a_window, int a_bin))
     {
-        const int current = Db().GetWindowBin();
-        return a_is(DbWindowOf(current), DbBinOf(current));
+        const int current = DbGetDatabase().GetWindowBin();
+        return a_condition(DbGetWindow(current), DbGetBin(current));
     }
 };
-static bool IsRearOnFlatbed(const CDbDatum& a_camera)
+static bool IsRearCameraOnFlatbed(const CDbDatum& a_camera)
 {
-    return DbIsRearBin(a_camera.GetBin()) && Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).Holds(a_camera);
+    return DbIsRearBin(a_camera.GetBin()) && Is(DB_ID_PAPERSOURCE_ENUM_FLATBED).IsTrueFor(a_camera);
 }
-DB_CLASS(CAMERAENABLE, {.steps = {{If(IsRearOnFlatbed)}},
+DB_CLASS(CAMERAENABLE, {.accessRules = {{If(IsRearCameraOnFlatbed)}},
                         .triggers = {DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT,
                                      DB_ID_AUTOCOLORCONTENT}})

@@ -10,25 +10,25 @@ enum : int {
 };
 
 // Returns true if the front end, or a program that uses it, doesn't support compressed images.
-static bool IsForbidden()
+static bool IsCompressionForbidden()
 {
-    return Db().Config().EnumExists("compressionallowed", "false") ||
+    return DbGetDatabase().Config().EnumExists("compressionallowed", "false") ||
            COsCfg::GetLong(OS_CFGTAG_SANE_TWAIN_VERSION, 0) >= 1;
 }
 
-class CCOMPRESSION final : public CDbRuled<CDbEnum> {
+class CCOMPRESSION final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixDefault() override
     {
-        if (IsForbidden()) {
+        if (IsCompressionForbidden()) {
             DeleteAllDefaultItems();
             AddDefaultItem(NONE);
             SetDefaultLong(NONE);
             FixDefaultReset();
         }
-        CDbRuled::FixDefault();
+        CDbRuleBased::FixDefault();
     }
 
     bool Compare(int a_value, int a_other) const override
@@ -46,4 +46,4 @@ public:
         CopyCurrentLong(a_value);
     }
 };
-DB_CLASS(COMPRESSION, {.preview = NONE})
+DB_CLASS(COMPRESSION, {.previewValue = NONE})

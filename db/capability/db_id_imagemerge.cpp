@@ -3,10 +3,10 @@
 
 #include "db/capability/db_rules.h"
 
-static bool HasMoreWindows(const CDbDatum&)
+static bool AreOtherWindowsUsed(const CDbDatum&)
 {
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        if (DbIsCameraOnAnywhere(bin, 1)) {
+        if (DbIsCameraOnInAnyWindow(bin, 1)) {
             return true;
         }
     }
@@ -14,11 +14,12 @@ static bool HasMoreWindows(const CDbDatum&)
 }
 
 // Returns false only if each side delivers exactly one image and both images have the same format.
-static bool AreCamerasUnequal(const CDbDatum&)
+static bool HasDifferentImagesPerSide(const CDbDatum&)
 {
     const auto isOn = [](int a_bin) { return DbIsCameraOn(0, a_bin); };
     const auto isGray = [](int a_bin) {
-        return DbAt(DB_ID_IMAGEFORMAT, a_bin, 0).Number() == DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
+        return DbGetSetting(DB_ID_IMAGEFORMAT, a_bin, 0).GetNumber() ==
+               DB_ID_IMAGEFORMAT_ENUM_GRAY_8;
     };
     const bool isColor = isOn(DB_BIN_COLOR_REAR);
     const bool isBitonal = isOn(DB_BIN_BITONAL_REAR);
@@ -29,21 +30,22 @@ static bool AreCamerasUnequal(const CDbDatum&)
 
 static constexpr EDBACCESS s_closed = DB_ACCESS_READWRITEDISABLED;
 DB_RULES(IMAGEMERGE,
-         {.needs = {"duplex"},
-          .list = DbList::ORDERED,
+         {.requiredKeys = {"duplex"},
+          .list = DbListSource::NUMERICAL,
           .isOptional = true,
-          .steps = {{Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED), s_closed},
-                    {Usable(Not(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)),
-                     s_closed},
-                    {Is(DB_ID_SIDESDIFFERENT_ENUM_TRUE), s_closed},
-                    {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_closed},
-                    {Usable(Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON)), s_closed},
-                    {Usable(Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON)), s_closed},
-                    {Usable(Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)), s_closed},
-                    {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_closed},
-                    {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_closed},
-                    {If(AreCamerasUnequal), s_closed},
-                    {If(HasMoreWindows), s_closed}},
+          .accessRules = {{Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED), s_closed},
+                          {AndChangeable(Not(DB_ID_SLEEVEDOCUMENT_ENUM_NONE,
+                                             DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)),
+                           s_closed},
+                          {Is(DB_ID_SIDESDIFFERENT_ENUM_TRUE), s_closed},
+                          {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_closed},
+                          {AndChangeable(Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON)), s_closed},
+                          {AndChangeable(Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON)), s_closed},
+                          {AndChangeable(Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)), s_closed},
+                          {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_closed},
+                          {Not(DB_ID_TOGGLEPATCH_ENUM_NONE), s_closed},
+                          {If(HasDifferentImagesPerSide), s_closed},
+                          {If(AreOtherWindowsUsed), s_closed}},
           .triggers = {DB_ID_CAMERAENABLE, DB_ID_IMAGEFORMAT},
-          .preview = DB_ID_IMAGEMERGE_ENUM_NONE,
-          .closed = DB_ID_IMAGEMERGE_ENUM_NONE})
+          .previewValue = DB_ID_IMAGEMERGE_ENUM_NONE,
+          .unchangeableValue = DB_ID_IMAGEMERGE_ENUM_NONE})

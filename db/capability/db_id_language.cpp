@@ -32,8 +32,8 @@ public:
 
     // After the defaults are set, each setting reacts to itself. This makes the locale use the
     // stored language.
-    std::vector<EDBID> Triggers() const override { return {DB_ID_LANGUAGE}; }
-    void React(const CDbDatum&) override
+    std::vector<EDBID> GetTriggerSettings() const override { return {DB_ID_LANGUAGE}; }
+    void ReactToChange(const CDbDatum&) override
     {
         const std::string before = g_poslocale->GetLanguageName();
         if (g_poslocale->SetLanguage(static_cast<EOSLANGUAGE>(GetCurrentLong())) !=
@@ -41,16 +41,16 @@ public:
             return; // the error is logged, and nothing changes
         }
         if (GetCurrentLong() == DB_ID_LANGUAGE_ENUM_AUTO) {
-            Put(g_poslocale->GetLanguageId(nullptr));
+            StoreValue(g_poslocale->GetLanguageId(nullptr));
         }
         if (before != g_poslocale->GetLanguageName()) {
-            Db().UpdateLabels();
+            DbGetDatabase().UpdateLabels();
         }
     }
 
-    void MakeXml(int, EDBDEVICEDATA a_mask) override
+    void MakeXml(int, EDBDEVICEDATA a_devices) override
     {
-        MakeXmlText(g_poslocale->GetLanguageLexicon({}), a_mask);
+        AddXmlElement(g_poslocale->GetLanguageLexicon({}), a_devices);
     }
 
 private:

@@ -15,7 +15,7 @@ enum : int {
 static constexpr struct {
     int feeder;
     int withFlatbed;
-} s_twins[] = {
+} s_sourcePairs[] = {
     {ADF, BOTH},
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED},
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED},
@@ -24,155 +24,157 @@ static constexpr struct {
     {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED},
 };
 
-static int WithoutFlatbed(int a_source)
+static int GetSourceWithoutFlatbed(int a_paperSource)
 {
-    for (const auto& [feeder, withFlatbed] : s_twins) {
-        if (withFlatbed == a_source) {
+    for (const auto& [feeder, withFlatbed] : s_sourcePairs) {
+        if (withFlatbed == a_paperSource) {
             return feeder;
         }
     }
-    return a_source == FLATBED ? ADF : a_source;
+    return a_paperSource == FLATBED ? ADF : a_paperSource;
 }
 
 class CPAPERSOURCE final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        const bool isPaired = Db().Config().Exists("modeldirectoryflatbed");
-        const bool hasFlatbed = isPaired || Db().Config().Exists("inquiryflatbed") ||
-                                Db().Config().EnumGetFirst("flatbedtype");
-        int wanted = WantedDefault(isPaired);
+        const bool isPaired = DbGetDatabase().Config().Exists("modeldirectoryflatbed");
+        const bool hasFlatbed = isPaired || DbGetDatabase().Config().Exists("inquiryflatbed") ||
+                                DbGetDatabase().Config().EnumGetFirst("flatbedtype");
+        int wanted = FindModelDefault(isPaired);
         int before = GetDefaultLong();
         if (!hasFlatbed) {
-            Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
-            RemoveFlatbed();
-            wanted = WithoutFlatbed(wanted);
-            before = WithoutFlatbed(before);
-        } else if (Db().Config().EnumExists("papersource", "adf")) {
-            Db().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
-            AddFlatbed();
+            DbGetDatabase().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
+            RemoveFlatbedSources();
+            wanted = GetSourceWithoutFlatbed(wanted);
+            before = GetSourceWithoutFlatbed(before);
+        } else if (DbGetDatabase().Config().EnumExists("papersource", "adf")) {
+            DbGetDatabase().FixDefaultEnumFromDbConfig(*this, DB_CONFIGTARGET_COMMON);
+            AddFlatbedSources();
         } else {
-            RemoveFeeder();
+            RemoveFeederSources();
         }
         FixDefaultReset();
-        ChooseDefault({wanted, before, GetCurrentItem(0)});
+        SetDefaultToFirstSupported({wanted, before, GetCurrentItem(0)});
         if (GetDefaultItemCount() < 2) {
             SetAccess(DB_ACCESS_READWRITEDISABLED);
         }
     }
 
-    std::vector<EDBID> Triggers() const override
+    std::vector<EDBID> GetTriggerSettings() const override
     {
         return {DB_ID_CROPPINGMODE, DB_ID_TOGGLEPATCH, DB_ID_CAMERAENABLE, DB_ID_PAPERSOURCE};
     }
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        constexpr DbWhen longPaper = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
-        constexpr DbWhen toggling = Not(DB_ID_TOGGLEPATCH_ENUM_NONE);
+        constexpr DbCondition longPaper = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
+        constexpr DbCondition toggling = Not(DB_ID_TOGGLEPATCH_ENUM_NONE);
         const int source = &a_changed == this ? GetPreviousLong() : GetCurrentLong();
         if (source == FLATBED && longPaper.IsMetBy(a_changed)) {
-            Put(ADF);
+            StoreValue(ADF);
         } else if (source == FLATBED && toggling.IsMetBy(a_changed)) {
-            TakeFirst({BOTH, ADF});
+            SelectFirstAvailable({BOTH, ADF});
         } else if (source == BOTH && a_changed.GetId() == DB_ID_CAMERAENABLE &&
-                   IsOff(DB_BIN_COLOR_FRONT) && IsOff(DB_BIN_BITONAL_FRONT)) {
-            TakeFirst({ADF});
+                   IsCameraOff(DB_BIN_COLOR_FRONT) && IsCameraOff(DB_BIN_BITONAL_FRONT)) {
+            SelectFirstAvailable({ADF});
         }
         if (!TestDbState(DB_STATE_PROFILE)) { // don't move the frames of a profile
-            DbFollowPaperSource(source, GetCurrentLong());
+            DbAdaptFramesToPaperSource(source, GetCurrentLong());
             if (source == FLATBED && &a_changed != this && GetCurrentLong() != FLATBED) {
-                DbAt(DB_ID_INPUTDOCUMENT)->React(*this); // the feeder can scan both sides
+                DbGetSetting(DB_ID_INPUTDOCUMENT)
+                    ->ReactToChange(*this); // the feeder can scan both sides
             }
         }
     }
 
     // The feeder and the flatbed are configured one after the other. Each gets a source that it
     // supports.
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        if (Db().Config().Exists("modeldirectoryflatbed")) {
-            a_value = Db().NeedScanFromFlatbed(false) ? FLATBED
-                      : a_value == FLATBED            ? LargestElevator()
-                                                      : WithoutFlatbed(a_value);
+        if (DbGetDatabase().Config().Exists("modeldirectoryflatbed")) {
+            a_value = DbGetDatabase().NeedScanFromFlatbed(false) ? FLATBED
+                      : a_value == FLATBED                       ? GetLargestElevator()
+                                                                 : GetSourceWithoutFlatbed(a_value);
         }
-        CDbEnum::MakeXml(a_value, a_mask);
+        CDbEnum::MakeXml(a_value, a_devices);
     }
 
 private:
     // Returns the default value of the model, or -1 if it has none.
-    int WantedDefault(bool a_isPaired) const
+    int FindModelDefault(bool a_hasSeparateFlatbed) const
     {
-        if (GetLookup() == nullptr) {
+        if (GetLookupRecord() == nullptr) {
             OS_LOG_SEVERE("pdblookup2 is NULL (%d)", GetId());
             return -1;
         }
-        const char* const word = Db().Config().EnumGetFirst(a_isPaired ? "papersourcedefaultflatbed"
-                                                                       : "papersourcedefault");
-        const DbLookupEnum* const value =
-            word == nullptr ? nullptr : CDbLookup::FindLexiconEnum(GetLookup(), word);
+        const char* const word = DbGetDatabase().Config().EnumGetFirst(
+            a_hasSeparateFlatbed ? "papersourcedefaultflatbed" : "papersourcedefault");
+        const DbValueNames* const value =
+            word == nullptr ? nullptr : CDbLookup::FindLexiconEnum(GetLookupRecord(), word);
         return value == nullptr ? -1 : value->value;
     }
 
-    void RemoveFlatbed()
+    void RemoveFlatbedSources()
     {
         DeleteDefaultItem(FLATBED);
-        for (const auto& twin : s_twins) {
+        for (const auto& twin : s_sourcePairs) {
             DeleteDefaultItem(twin.withFlatbed);
         }
     }
 
-    void RemoveFeeder()
+    void RemoveFeederSources()
     {
         DeleteDefaultItem(BOTH);
-        for (const auto& twin : s_twins) {
+        for (const auto& twin : s_sourcePairs) {
             DeleteDefaultItem(twin.feeder);
         }
     }
 
-    void AddFlatbed()
+    void AddFlatbedSources()
     {
         AddDefaultItem(FLATBED);
-        for (const auto& [feeder, withFlatbed] : s_twins) {
+        for (const auto& [feeder, withFlatbed] : s_sourcePairs) {
             if (HasDefaultItem(feeder)) {
                 AddDefaultItem(withFlatbed);
             }
         }
     }
 
-    void ChooseDefault(std::initializer_list<int> a_candidates)
+    void SetDefaultToFirstSupported(std::initializer_list<int> a_candidates)
     {
         for (const int value : a_candidates) {
             if (HasDefaultItem(value)) {
                 SetDefaultLong(value);
-                Put(value);
+                StoreValue(value);
                 return;
             }
         }
     }
 
-    void TakeFirst(std::initializer_list<int> a_values)
+    void SelectFirstAvailable(std::initializer_list<int> a_values)
     {
         for (const int value : a_values) {
             if (HasCurrentItem(value)) {
-                Put(value);
+                StoreValue(value);
                 return;
             }
         }
     }
 
-    int LargestElevator() const
+    int GetLargestElevator() const
     {
-        for (size_t i = std::size(s_twins); i-- > 1;) {
-            if (HasCurrentItem(s_twins[i].feeder)) {
-                return s_twins[i].feeder;
+        for (size_t i = std::size(s_sourcePairs); i-- > 1;) {
+            if (HasCurrentItem(s_sourcePairs[i].feeder)) {
+                return s_sourcePairs[i].feeder;
             }
         }
         return ADF;
     }
 
-    static bool IsOff(EDBBIN a_bin)
+    static bool IsCameraOff(EDBBIN a_bin)
     {
-        return DbAt(DB_ID_CAMERAENABLE, a_bin, 0).Number() == DB_ID_CAMERAENABLE_ENUM_FALSE;
+        return DbGetSetting(DB_ID_CAMERAENABLE, a_bin, 0).GetNumber() ==
+               DB_ID_CAMERAENABLE_ENUM_FALSE;
     }
 };
 DB_CLASS(PAPERSOURCE)

@@ -7,13 +7,13 @@ class CWINDOW final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        g_dbTable.windowCount = std::min(GetCurrentItemCount(), g_dbWindows);
+        g_dbSettingTable.windowCount = std::min(GetCurrentItemCount(), g_dbWindows);
         CDbEnum::FixDefault();
     }
-    std::vector<EDBID> Triggers() const override { return {DB_ID_WINDOWBIN}; }
-    void React(const CDbDatum& a_changed) override
+    std::vector<EDBID> GetTriggerSettings() const override { return {DB_ID_WINDOWBIN}; }
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        Put(DbWindowOf(a_changed.GetCurrentLongNoCallback()));
+        StoreValue(DbGetWindow(a_changed.GetCurrentLongNoCallback()));
     }
 };
 DB_CLASS(WINDOW)
@@ -23,7 +23,7 @@ public:
     void FixDefault() override
     {
         for (const int item : std::vector<int>(DefaultList())) {
-            if (!g_dbTable.bins[DbBinOf(item)]) {
+            if (!g_dbSettingTable.availableCameras[DbGetBin(item)]) {
                 DeleteDefaultItem(item);
             }
         }
@@ -31,32 +31,32 @@ public:
         FixDefaultReset();
         CDbEnum::FixDefault();
     }
-    std::vector<EDBID> Triggers() const override
+    std::vector<EDBID> GetTriggerSettings() const override
     {
         return {DB_ID_CAMERAENABLE, DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_WINDOW,
                 DB_ID_WINDOWBIN};
     }
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();
         switch (a_changed.GetId()) {
         case DB_ID_CAMERAENABLE:
             if (value == DB_ID_CAMERAENABLE_ENUM_FALSE && !TestDbState(DB_STATE_PROFILE) &&
-                DbWindowBin(a_changed.GetWindow(), a_changed.GetBin()) == GetCurrentLong()) {
-                std::ignore = Db().SetCurrentWindowBin(); // errors are logged
+                DbGetWindowBin(a_changed.GetWindow(), a_changed.GetBin()) == GetCurrentLong()) {
+                std::ignore = DbGetDatabase().SetCurrentWindowBin(); // errors are logged
             }
             break;
         case DB_ID_INPUTDOCUMENT:
-            Turn(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
+            SelectCameraOnSide(value == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR);
             break;
         case DB_ID_SLEEVEDOCUMENT:
-            FollowSleeve(value);
+            AdaptToSleeve(value);
             break;
         case DB_ID_WINDOW:
-            Put(DbWindowBin(value, DbBinOf(GetCurrentLong())));
+            StoreValue(DbGetWindowBin(value, DbGetBin(GetCurrentLong())));
             break;
         default:
-            CompareWithProfile();
+            UpdateProfileMark();
             break;
         }
     }
@@ -68,11 +68,11 @@ public:
             return;
         }
         const EDBBIN first =
-            DbIsColorBin(DbBinOf(current)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
+            DbIsColorBin(DbGetBin(current)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
         DeleteAllCurrentItems();
-        for (int window = 0; window < g_dbTable.windowCount; ++window) {
-            for (const EDBBIN bin : DbCamerasFrom(first)) {
-                const int item = DbWindowBin(window, bin);
+        for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
+            for (const EDBBIN bin : DbCamerasStartingWith(first)) {
+                const int item = DbGetWindowBin(window, bin);
                 if (HasDefaultItem(item)) {
                     AddCurrentItem(item);
                 }
@@ -83,22 +83,22 @@ public:
 private:
     // Selects the current camera's counterpart on the front or on the rear. Front cameras have even
     // numbers.
-    void Turn(bool a_isToRear)
+    void SelectCameraOnSide(bool a_isToRear)
     {
         const int current = GetCurrentLong();
-        Put(a_isToRear ? current | 1 : current & ~1);
+        StoreValue(a_isToRear ? current | 1 : current & ~1);
     }
 
-    void FollowSleeve(int a_sleeve)
+    void AdaptToSleeve(int a_sleeve)
     {
-        const bool isOneSided = Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).Holds(*this);
+        const bool isOneSided = Not(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).IsTrueFor(*this);
         if (a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED ||
             a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
-            Turn(false);
+            SelectCameraOnSide(false);
         } else if (a_sleeve != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && isOneSided) {
             // INPUTDOCUMENT has already reacted to the sleeve, so it contains the side that is
             // scanned.
-            Turn(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).Holds(*this));
+            SelectCameraOnSide(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).IsTrueFor(*this));
         }
     }
 };

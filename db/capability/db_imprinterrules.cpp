@@ -1,4 +1,4 @@
-// CDbCounter: the counters of the imprinter and of stamps.
+// CDbPrintedCounter: the counters of the imprinter and of stamps.
 
 #include "db/capability/db_imprinterrules.h"
 
@@ -18,36 +18,36 @@ static constexpr struct {
      "Length of Stamp Count exceeds the maximum number of digits"},
 };
 
-void CDbCounter::FixAccess()
+void CDbPrintedCounter::FixAccess()
 {
-    CDbRuled::FixAccess();
+    CDbRuleBased::FixAccess();
     const EDBSTS status = Validate(GetWindow(), GetCurrentLongNoCallback());
     if (status != DB_STS_SUCCESS && status != DB_STS_NOTMODIFIABLE) {
-        Put(0);
+        StoreValue(0);
     }
 }
 
-EDBSTS CDbCounter::Validate(EDBID_WINDOW a_window, int a_value)
+EDBSTS CDbPrintedCounter::Validate(EDBID_WINDOW a_window, int a_value)
 {
     const bool isStamp = GetId() == DB_ID_STAMPCOUNT;
-    if (isStamp ? TestDbState(DB_STATE_PROFILE) : CDbIa::IsRelaxed()) {
+    if (isStamp ? TestDbState(DB_STATE_PROFILE) : CDbIa::IsValidationOff()) {
         return DB_STS_SUCCESS;
     }
-    const bool isShown = isStamp ? Is(DB_ID_STAMPTEXT_ENUM_ON).Holds(*this)
-                                 : Usable(Is(DB_ID_PRINTERENABLED_ENUM_TRUE)).Holds(*this) ||
-                                       g_dbPrintsFront.when.Holds(*this) ||
-                                       g_dbPrintsRear.when.Holds(*this);
+    const bool isShown =
+        isStamp ? Is(DB_ID_STAMPTEXT_ENUM_ON).IsTrueFor(*this)
+                : AndChangeable(Is(DB_ID_PRINTERENABLED_ENUM_TRUE)).IsTrueFor(*this) ||
+                      g_dbPrintsFront.when.IsTrueFor(*this) || g_dbPrintsRear.when.IsTrueFor(*this);
     return isShown && HasTooManyDigits(a_value) ? DB_STS_BADVALUE
-                                                : CDbRuled::Validate(a_window, a_value);
+                                                : CDbRuleBased::Validate(a_window, a_value);
 }
 
-bool CDbCounter::HasTooManyDigits(int a_value) const
+bool CDbPrintedCounter::HasTooManyDigits(int a_value) const
 {
     for (const auto& [id, digits, fault] : s_counters) {
-        const int most = id == GetId() ? DbAt(digits).Number() : 0;
+        const int most = id == GetId() ? DbGetSetting(digits).GetNumber() : 0;
         if (most != 0 && static_cast<int>(std::to_string(a_value).size()) > most) {
             OS_LOG_ERROR("%s", fault);
-            Db().SetLastPrinterError("E_EXCEEDSMAXIMUMDIGITS");
+            DbGetDatabase().SetLastPrinterError("E_EXCEEDSMAXIMUMDIGITS");
             return true;
         }
     }

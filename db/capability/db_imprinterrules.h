@@ -4,29 +4,31 @@
 
 #include "db/capability/db_rules.h"
 
-// Keys for DbRules::needsOne. A model with any of them can print texts on sheets or into images.
+// Keys for DbRules::alternativeKeys. A model with any of them can print texts on sheets or into
+// images.
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
-// Steps (see DbRules::steps) for the settings that determine the printed text. Users can change
-// these settings while printing is on.
-inline constexpr DbStep g_dbPrintsFront = {Usable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)),
-                                           DB_ACCESS_READWRITE};
-inline constexpr DbStep g_dbPrintsRear = {Usable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
-                                          DB_ACCESS_READWRITE};
-inline constexpr DbStep g_dbPrintsNothing = Unless(Is(DB_ID_PRINTERENABLED_ENUM_TRUE));
-inline constexpr DbStep g_dbPrintsNoFlatbed = {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)};
-inline constexpr DbStep g_dbPrintsTest = {Is(DB_ID_PRINTERTEST_ENUM_TRUE),
-                                          DB_ACCESS_READWRITEDISABLED};
-inline constexpr std::initializer_list<DbStep> g_dbPrinting = {
+// Steps (see DbRules::accessRules) for the settings that determine the printed text. Users can
+// change these settings while printing is on.
+inline constexpr DbAccessRule g_dbPrintsFront = {
+    AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
+inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
+                                                DB_ACCESS_READWRITE};
+inline constexpr DbAccessRule g_dbPrintsNothing = Unless(Is(DB_ID_PRINTERENABLED_ENUM_TRUE));
+inline constexpr DbAccessRule g_dbPrintsNoFlatbed = {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)};
+inline constexpr DbAccessRule g_dbPrintsTest = {Is(DB_ID_PRINTERTEST_ENUM_TRUE),
+                                                DB_ACCESS_READWRITEDISABLED};
+inline constexpr std::initializer_list<DbAccessRule> g_dbPrinting = {
     g_dbPrintsFront, g_dbPrintsRear, g_dbPrintsNothing, g_dbPrintsNoFlatbed, g_dbPrintsTest};
 
 // A counter that is printed or stamped. Another setting limits the number of its digits. If the
 // counter has more digits than that, it becomes 0.
-class CDbCounter final : public CDbRuled<CDbRange> {
+class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
-    explicit CDbCounter(const DbRules& a_rules) : CDbRuled(a_rules)
+    explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)
     {
-        m_looksAtAccess = true; // whether the number is printed depends on the printer's access
+        m_reactsToAccessChanges =
+            true; // whether the number is printed depends on the printer's access
     }
     void FixAccess() override;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;

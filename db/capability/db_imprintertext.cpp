@@ -12,46 +12,47 @@
 // A setting that determines a part of the text. A new value is only accepted if the complete text
 // doesn't become too long.
 template <class Base>
-class CDbPrinted : public CDbRuled<Base> {
+class CDbPrintedTextSetting : public CDbRuleBased<Base> {
 public:
-    using CDbRuled<Base>::CDbRuled;
+    using CDbRuleBased<Base>::CDbRuleBased;
     using Value = std::conditional_t<std::is_base_of_v<CDbString, Base>, const char*, int>;
-    using CDbRuled<Base>::Validate;
+    using CDbRuleBased<Base>::Validate;
     EDBSTS Validate(EDBID_WINDOW a_window, Value a_value) override
     {
-        if (CDbIa::IsRelaxed()) {
+        if (CDbIa::IsValidationOff()) {
             return DB_STS_SUCCESS;
         }
         const EDBSTS status = Base::Validate(a_window, a_value);
-        return status == DB_STS_SUCCESS ? ValidateWhole(a_value) : status;
+        return status == DB_STS_SUCCESS ? ValidateWholeText(a_value) : status;
     }
 
 protected:
-    EDBSTS ValidateWhole(Value a_value) const
+    EDBSTS ValidateWholeText(Value a_value) const
     {
         std::array<std::string, 4> lines;
-        return Db().ConstructPrinterStrings(&lines, DbFieldsWith(this->GetId(), a_value));
+        return DbGetDatabase().ConstructPrinterStrings(
+            &lines, DbGetPrintedTextWith(this->GetId(), a_value));
     }
 };
-static constexpr DbRules s_part = {.needsOne = g_dbAnyPrinter, .steps = g_dbPrinting};
+static constexpr DbRules s_part = {.alternativeKeys = g_dbAnyPrinter, .accessRules = g_dbPrinting};
 
 // ---- Date and time
 
-using CPRINTERDATEDELIMITER = CDbPrinted<CDbEnum>;
-using CPRINTERTIMEFORMAT = CDbPrinted<CDbEnum>;
+using CPRINTERDATEDELIMITER = CDbPrintedTextSetting<CDbEnum>;
+using CPRINTERTIMEFORMAT = CDbPrintedTextSetting<CDbEnum>;
 DB_CLASS(PRINTERDATEDELIMITER, s_part)
-DB_CLASS(PRINTERTIMEFORMAT, {.needsOne = g_dbAnyPrinter,
-                             .list = DbList::ORDERED,
-                             .isAlsoBase = true,
-                             .steps = g_dbPrinting})
+DB_CLASS(PRINTERTIMEFORMAT, {.alternativeKeys = g_dbAnyPrinter,
+                             .list = DbListSource::NUMERICAL,
+                             .isRestrictedByFrontEnd = true,
+                             .accessRules = g_dbPrinting})
 
-class CPRINTERDATEFORMAT final : public CDbPrinted<CDbEnum> {
+class CPRINTERDATEFORMAT final : public CDbPrintedTextSetting<CDbEnum> {
 public:
-    using CDbPrinted::CDbPrinted;
+    using CDbPrintedTextSetting::CDbPrintedTextSetting;
     // A model that doesn't list any formats only supports years with four digits.
     void FixDefault() override
     {
-        if (Db().Config().EnumGetFirst("printerdateformat") == nullptr) {
+        if (DbGetDatabase().Config().EnumGetFirst("printerdateformat") == nullptr) {
             for (const EDBID_PRINTERDATEFORMAT format :
                  {DB_ID_PRINTERDATEFORMAT_ENUM_MMDDYY, DB_ID_PRINTERDATEFORMAT_ENUM_DDMMYY,
                   DB_ID_PRINTERDATEFORMAT_ENUM_YYMMDD, DB_ID_PRINTERDATEFORMAT_ENUM_YYDDD}) {
@@ -59,18 +60,18 @@ public:
             }
             FixDefaultReset();
         }
-        CDbPrinted::FixDefault();
+        CDbPrintedTextSetting::FixDefault();
     }
 };
-DB_CLASS(PRINTERDATEFORMAT, {.needsOne = g_dbAnyPrinter,
-                             .list = DbList::ORDERED,
+DB_CLASS(PRINTERDATEFORMAT, {.alternativeKeys = g_dbAnyPrinter,
+                             .list = DbListSource::NUMERICAL,
                              .isOptional = true,
-                             .isAlsoBase = true,
-                             .steps = g_dbPrinting})
+                             .isRestrictedByFrontEnd = true,
+                             .accessRules = g_dbPrinting})
 
 // Returns the numbers in a_text if it looks like a_pattern, in which 0 stands for any digit.
 // Otherwise, the result is empty.
-static std::vector<int> NumbersOf(std::string_view a_text, std::string_view a_pattern)
+static std::vector<int> ParseNumbers(std::string_view a_text, std::string_view a_pattern)
 {
     const auto fits = [](char a_letter, char a_wanted) {
         return a_wanted == '0' ? a_letter >= '0' && a_letter <= '9' : a_letter == a_wanted;
@@ -89,9 +90,9 @@ static std::vector<int> NumbersOf(std::string_view a_text, std::string_view a_pa
     return numbers;
 }
 
-static bool IsDate(std::string_view a_text)
+static bool IsValidDate(std::string_view a_text)
 {
-    const std::vector<int> numbers = NumbersOf(a_text, "0000/00/00");
+    const std::vector<int> numbers = ParseNumbers(a_text, "0000/00/00");
     return !numbers.empty() &&
            std::chrono::year_month_day(std::chrono::year(numbers[0]),
                                        std::chrono::month(static_cast<unsigned>(numbers[1])),
@@ -99,68 +100,68 @@ static bool IsDate(std::string_view a_text)
                .ok();
 }
 
-static bool IsTime(std::string_view a_text)
+static bool IsValidTime(std::string_view a_text)
 {
-    const std::vector<int> numbers = NumbersOf(a_text, "00:00");
+    const std::vector<int> numbers = ParseNumbers(a_text, "00:00");
     return !numbers.empty() && numbers[0] < 24 && numbers[1] < 60;
 }
 
 template <bool (*isValid)(std::string_view)>
-class CDbMoment final : public CDbRuled<CDbString> {
+class CDbDateOrTime final : public CDbRuleBased<CDbString> {
 public:
-    using CDbRuled::CDbRuled;
-    using CDbRuled::Validate;
+    using CDbRuleBased::CDbRuleBased;
+    using CDbRuleBased::Validate;
     EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text) override
     {
         if (TestDbState(DB_STATE_PROFILE)) {
             return DB_STS_SUCCESS;
         }
-        const EDBSTS status = CDbRuled::Validate(a_window, a_text);
+        const EDBSTS status = CDbRuleBased::Validate(a_window, a_text);
         return status != DB_STS_SUCCESS || *a_text == '\0' || isValid(a_text) ? status
                                                                               : DB_STS_BADVALUE;
     }
 };
-using CPRINTERDATE = CDbMoment<IsDate>;
-using CPRINTERTIME = CDbMoment<IsTime>;
+using CPRINTERDATE = CDbDateOrTime<IsValidDate>;
+using CPRINTERTIME = CDbDateOrTime<IsValidTime>;
 DB_CLASS(PRINTERDATE, s_part)
 DB_CLASS(PRINTERTIME, s_part)
 
 // ---- The counter
 
-using CPRINTERINDEX = CDbCounter;
-using CPRINTERINDEXDIGITS = CDbPrinted<CDbRange>;
-using CPRINTERINDEXRESETVALUE = CDbCounter;
+using CPRINTERINDEX = CDbPrintedCounter;
+using CPRINTERINDEXDIGITS = CDbPrintedTextSetting<CDbRange>;
+using CPRINTERINDEXRESETVALUE = CDbPrintedCounter;
 DB_CLASS(PRINTERINDEX,
          {.triggers = {DB_ID_INDEXINGFORMAT, DB_ID_PRINTERENABLED, DB_ID_PRINTERINDEXDIGITS,
                        DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEREAR}})
 DB_CLASS(PRINTERINDEXDIGITS, s_part)
 DB_RULES(PRINTERINDEXFORMAT, s_part)
-DB_CLASS(PRINTERINDEXRESETVALUE, {.limits = "printerindexresetvalue",
-                                  .steps = g_dbPrinting,
+DB_CLASS(PRINTERINDEXRESETVALUE, {.limitsName = "printerindexresetvalue",
+                                  .accessRules = g_dbPrinting,
                                   .triggers = {DB_ID_PRINTERINDEXDIGITS}})
 
 // The event that increments or resets the counter. The same event can't do both, so it does what
 // was selected last.
-class CDbCounterEvent final : public CDbRuled<CDbEnum> {
+class CDbCounterEvent final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
-    void React(const CDbDatum& a_changed) override
+    using CDbRuleBased::CDbRuleBased;
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER; // both settings use this number
         const bool isOther = a_changed.GetId() == DB_ID_PRINTERINDEXRESET ||
                              a_changed.GetId() == DB_ID_PRINTERINDEXINCREMENT;
         if (!isOther) {
-            CDbRuled::React(a_changed);
+            CDbRuleBased::ReactToChange(a_changed);
         } else if (&a_changed != this && GetCurrentLong() != none &&
                    GetCurrentLong() == a_changed.GetCurrentLongNoCallback()) {
-            Put(none);
+            StoreValue(none);
         }
     }
 };
 static constexpr DbRules s_event = {
-    .list = DbList::ORDERED,
-    .isAlsoBase = true,
-    .steps = g_dbPrinting,
+    .list = DbListSource::NUMERICAL,
+    .isRestrictedByFrontEnd = true,
+    .accessRules = g_dbPrinting,
     .triggers = {DB_ID_PRINTERINDEXINCREMENT, DB_ID_PRINTERINDEXRESET}};
 using CPRINTERINDEXINCREMENT = CDbCounterEvent;
 using CPRINTERINDEXRESET = CDbCounterEvent;
@@ -172,39 +173,40 @@ DB_CLASS(PRINTERINDEXRESET, s_event)
 // This key shows that a model supports image addresses. Only these models list the indexing format
 // "none".
 static constexpr const char* s_addresses = "indexingformat_enum_none";
-DB_RULES(PRINTERIMAGEADDRESSFORMAT, {.needs = {s_addresses}, .needsOne = g_dbAnyPrinter})
+DB_RULES(PRINTERIMAGEADDRESSFORMAT,
+         {.requiredKeys = {s_addresses}, .alternativeKeys = g_dbAnyPrinter})
 DB_RULES(PRINTERIMAGEADDRESSLEVEL,
-         {.needs = {s_addresses},
-          .needsOne = g_dbAnyPrinter,
-          .steps = {{Not(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS), DB_ACCESS_READWRITEHIDDEN},
-                    g_dbPrintsFront,
-                    g_dbPrintsRear,
-                    g_dbPrintsNothing,
-                    g_dbPrintsNoFlatbed,
-                    g_dbPrintsTest}})
+         {.requiredKeys = {s_addresses},
+          .alternativeKeys = g_dbAnyPrinter,
+          .accessRules = {{Not(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS), DB_ACCESS_READWRITEHIDDEN},
+                          g_dbPrintsFront,
+                          g_dbPrintsRear,
+                          g_dbPrintsNothing,
+                          g_dbPrintsNoFlatbed,
+                          g_dbPrintsTest}})
 
 // ---- Messages and codes
 
-class CDbMessage final : public CDbPrinted<CDbString> {
+class CDbPrintedMessage final : public CDbPrintedTextSetting<CDbString> {
 public:
-    using CDbPrinted::CDbPrinted;
-    using CDbPrinted::Validate;
+    using CDbPrintedTextSetting::CDbPrintedTextSetting;
+    using CDbPrintedTextSetting::Validate;
     EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text) override
     {
         const auto most = static_cast<int>(GetSizetMaxString());
-        if (!CDbIa::IsRelaxed() && DbLengthOf(a_text) > most) {
+        if (!CDbIa::IsValidationOff() && DbCountCharacters(a_text) > most) {
             OS_LOG_ERROR("Length would exceed maximum allowed %d characters by message.", most);
-            Db().SetLastPrinterError("E_EXCEEDSMAXIMUM");
+            DbGetDatabase().SetLastPrinterError("E_EXCEEDSMAXIMUM");
         }
-        return CDbPrinted::Validate(a_window, a_text);
+        return CDbPrintedTextSetting::Validate(a_window, a_text);
     }
 };
-using CPRINTERWRITESEQUENCEMESSAGE1 = CDbMessage;
-using CPRINTERWRITESEQUENCEMESSAGE2 = CDbMessage;
-using CPRINTERWRITESEQUENCEMESSAGE3 = CDbMessage;
-using CPRINTERWRITESEQUENCEMESSAGE4 = CDbMessage;
-using CPRINTERWRITESEQUENCEMESSAGE5 = CDbMessage;
-using CPRINTERWRITESEQUENCEMESSAGE6 = CDbMessage;
+using CPRINTERWRITESEQUENCEMESSAGE1 = CDbPrintedMessage;
+using CPRINTERWRITESEQUENCEMESSAGE2 = CDbPrintedMessage;
+using CPRINTERWRITESEQUENCEMESSAGE3 = CDbPrintedMessage;
+using CPRINTERWRITESEQUENCEMESSAGE4 = CDbPrintedMessage;
+using CPRINTERWRITESEQUENCEMESSAGE5 = CDbPrintedMessage;
+using CPRINTERWRITESEQUENCEMESSAGE6 = CDbPrintedMessage;
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE1, s_part)
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE2, s_part)
 DB_CLASS(PRINTERWRITESEQUENCEMESSAGE3, s_part)
@@ -214,13 +216,13 @@ DB_CLASS(PRINTERWRITESEQUENCEMESSAGE6, s_part)
 
 // The codes that users can select for the text. If the model doesn't support image addresses, the
 // codes for their fields are removed.
-class CPRINTERWRITESEQUENCE final : public CDbRuled<CDbEnum> {
+class CPRINTERWRITESEQUENCE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
     void FixDefault() override
     {
-        CDbRuled::FixDefault();
-        if (Db().GetDbIa() != nullptr) {
+        CDbRuleBased::FixDefault();
+        if (DbGetDatabase().GetDbIa() != nullptr) {
             return;
         }
         for (const EDBID_PRINTERWRITESEQUENCE item :
@@ -242,18 +244,18 @@ DB_CLASS(PRINTERWRITESEQUENCE, s_part)
 
 // The string of codes that describes the text. On some models with image addresses, it contains
 // four texts of the same length.
-class CPRINTERWRITESEQUENCESTRING final : public CDbPrinted<CDbString> {
+class CPRINTERWRITESEQUENCESTRING final : public CDbPrintedTextSetting<CDbString> {
 public:
-    using CDbPrinted::CDbPrinted;
+    using CDbPrintedTextSetting::CDbPrintedTextSetting;
 
     // The codes can be set before printing is turned on.
-    using CDbPrinted::Validate;
+    using CDbPrintedTextSetting::Validate;
     EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
     {
-        return CDbIa::IsRelaxed() ? DB_STS_SUCCESS : ValidateWhole(a_text);
+        return CDbIa::IsValidationOff() ? DB_STS_SUCCESS : ValidateWholeText(a_text);
     }
 
-    std::string Fit(const std::string& a_text) const override
+    std::string NormalizeValue(const std::string& a_text) const override
     {
         if (a_text.size() > GetSizetMaxString()) {
             OS_LOG_DEBUG("Exceeds the limit of %zu unique 'items' in a print string...",
@@ -264,41 +266,41 @@ public:
 
     void FixDefault() override
     {
-        CDbPrinted::FixDefault();
-        if (IsInQuarters() && Db().GetDbIa() == nullptr) {
-            const std::string one = std::string(GetDefaultString()).substr(0, s_quarter);
-            SetSizetMaxString(s_quarter);
+        CDbPrintedTextSetting::FixDefault();
+        if (HasTextForEachLevel() && DbGetDatabase().GetDbIa() == nullptr) {
+            const std::string one = std::string(GetDefaultString()).substr(0, s_codesPerText);
+            SetSizetMaxString(s_codesPerText);
             std::ignore = SetDefaultString(one.c_str()); // can't fail
             FixDefaultReset();
         }
     }
 
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         if (a_changed.GetId() == DB_ID_INDEXINGFORMAT && !TestDbState(DB_STATE_PROFILE)) {
-            Db().UpdatePrintString(a_changed.GetCurrentLongNoCallback());
+            DbGetDatabase().UpdatePrintString(a_changed.GetCurrentLongNoCallback());
         }
         if (&a_changed == this) {
-            FitForm();
+            AdaptCodesToModel();
         } else {
-            CDbPrinted::React(a_changed);
+            CDbPrintedTextSetting::ReactToChange(a_changed);
         }
-        if (CDbIa* const rules = Db().GetDbIa()) {
-            rules->React(*this, a_changed);
+        if (CDbIa* const rules = DbGetDatabase().GetDbIa()) {
+            rules->ReactToChange(*this, a_changed);
         }
     }
 
-    using CDbPrinted::MakeXml;
-    void MakeXml(const char* a_text, EDBDEVICEDATA a_mask) override
+    using CDbPrintedTextSetting::MakeXml;
+    void MakeXml(const char* a_text, EDBDEVICEDATA a_devices) override
     {
         const std::string_view codes = a_text;
-        if (!Db().IsIdSupported(DB_ID_IMAGEADDRESS)) {
-            MakeXmlText(a_text, a_mask, "printerwritesequence1");
+        if (!DbGetDatabase().IsIdSupported(DB_ID_IMAGEADDRESS)) {
+            AddXmlElement(a_text, a_devices, "printerwritesequence1");
             return;
         }
-        const bool isForAll = DbAt(DB_ID_PRINTERIMAGEADDRESSLEVEL).Number() ==
+        const bool isForAll = DbGetSetting(DB_ID_PRINTERIMAGEADDRESSLEVEL).GetNumber() ==
                               DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
-        if (!IsInQuarters()) {
+        if (!HasTextForEachLevel()) {
             OS_LOG_SEVERE("%s", isForAll ? "Unsupported write sequence..."
                                          : "Unsupported write sequence length...");
             return;
@@ -307,27 +309,32 @@ public:
             "printerwritesequence1", "printerwritesequence2", "printerwritesequence3"};
         // If one text applies to all levels, it is the last of the four. A string that is too short
         // for four texts contains only this one.
-        const size_t forAll = codes.size() > s_quarter ? 3 : 0;
+        const size_t forAll = codes.size() > s_codesPerText ? 3 : 0;
         for (size_t i = 0; i < std::size(s_elements); ++i) {
-            const size_t place = std::min((isForAll ? forAll : i) * s_quarter, codes.size());
-            MakeXmlText(std::string(codes.substr(place, s_quarter)).c_str(), a_mask, s_elements[i]);
+            const size_t place = std::min((isForAll ? forAll : i) * s_codesPerText, codes.size());
+            AddXmlElement(std::string(codes.substr(place, s_codesPerText)).c_str(), a_devices,
+                          s_elements[i]);
         }
     }
 
 private:
-    static constexpr size_t s_quarter = 40;
-    static bool IsInQuarters() { return Db().Config().Exists("iawritesequence160"); }
+    static constexpr size_t s_codesPerText = 40;
+    static bool HasTextForEachLevel()
+    {
+        return DbGetDatabase().Config().Exists("iawritesequence160");
+    }
 
     // Adapts a string of codes from a model with image addresses to a model without them, or vice
     // versa.
-    void FitForm()
+    void AdaptCodesToModel()
     {
-        const OsGuard guard(g_dbLock); // required by DbSetting::List
+        const OsGuard guard(g_dbLock); // required by DbSetting::GetValueList
         const std::string codes = GetCurrentStringNoCallback();
         const size_t most = GetSizetMaxString();
         const size_t count =
-            Db().IsIdSupported(DB_ID_IMAGEADDRESS)
-                ? std::max<size_t>(DbAt(DB_ID_PRINTERIMAGEADDRESSLEVEL).List().size(), 1)
+            DbGetDatabase().IsIdSupported(DB_ID_IMAGEADDRESS)
+                ? std::max<size_t>(
+                      DbGetSetting(DB_ID_PRINTERIMAGEADDRESSLEVEL).GetValueList().size(), 1)
                 : 1;
         const size_t length = most / count;
         if (codes.size() < most && codes.size() == length) {
@@ -349,8 +356,8 @@ private:
     }
 };
 DB_CLASS(PRINTERWRITESEQUENCESTRING,
-         {.needsOne = g_dbAnyPrinter,
-          .steps = g_dbPrinting,
+         {.alternativeKeys = g_dbAnyPrinter,
+          .accessRules = g_dbPrinting,
           .triggers = {DB_ID_PRINTERWRITESEQUENCESTRING, DB_ID_IMAGEADDRESSTEMPLATES,
                        DB_ID_INDEXINGFORMAT}})
 

@@ -22,7 +22,7 @@ class CDbIndexed : public Base {
 public:
     void FixDefault() override
     {
-        CDbIa* const rules = Db().GetDbIa();
+        CDbIa* const rules = DbGetDatabase().GetDbIa();
         if (rules == nullptr) {
             this->SetAccess(DB_ACCESS_UNDEFINED);
         } else if constexpr ((hands & DEFAULT) != 0) {
@@ -33,12 +33,12 @@ public:
     }
     void FixAccess() override
     {
-        CDbIa* const rules = Db().GetDbIa();
+        CDbIa* const rules = DbGetDatabase().GetDbIa();
         if ((hands & ACCESS) != 0 && rules != nullptr) {
             rules->FixAccess(*this);
         }
     }
-    std::vector<EDBID> Triggers() const override
+    std::vector<EDBID> GetTriggerSettings() const override
     {
         std::vector<EDBID> ids = {DB_ID_CHECKDIGIT,
                                   DB_ID_IMAGEADDRESS,
@@ -61,10 +61,10 @@ public:
         add(DB_ID_PATCHCODEDETECTIONENABLED, DB_ID_PATCHTRANSFER);
         return ids;
     }
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        if (CDbIa* const rules = Db().GetDbIa()) {
-            rules->React(*this, a_changed);
+        if (CDbIa* const rules = DbGetDatabase().GetDbIa()) {
+            rules->ReactToChange(*this, a_changed);
         }
     }
 
@@ -74,18 +74,18 @@ public:
     EDBSTS Validate(EDBID_WINDOW a_window, Value a_value) override
     {
         if constexpr ((hands & CHECK) != 0) {
-            CDbIa* const rules = Db().GetDbIa();
+            CDbIa* const rules = DbGetDatabase().GetDbIa();
             return rules == nullptr ? DB_STS_SUCCESS : rules->Validate(*this, a_window, a_value);
         } else {
             return Base::Validate(a_window, a_value);
         }
     }
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if constexpr ((hands & SEND) == 0) {
-            Base::MakeXml(a_value, a_mask);
-        } else if (CDbIa* const rules = Db().GetDbIa()) {
-            rules->MakeXml(*this, a_value, a_mask);
+            Base::MakeXml(a_value, a_devices);
+        } else if (CDbIa* const rules = DbGetDatabase().GetDbIa()) {
+            rules->MakeXml(*this, a_value, a_devices);
         }
     }
 };
@@ -123,7 +123,7 @@ DB_INDEXED(PATCHLEVEL2, MOST | SEND)
 DB_INDEXED(PATCHLEVEL3, MOST | SEND)
 DB_INDEXED(PATCHTRANSFER, ACCESS | SEND)
 
-DB_RULES(CHECKDIGIT, {.needs = {"iacheckdigit"}})
+DB_RULES(CHECKDIGIT, {.requiredKeys = {"iacheckdigit"}})
 
 // This setting also exists on models that can't index documents.
 class CIMAGEADDRESSTEMPLATES_PREV final : public CDbIndexed<CDbEnum, 0> {
@@ -136,17 +136,17 @@ class CPATCHCODEDETECTIONENABLED final : public CDbIndexed<CDbEnum, MOST> {
 public:
     void FixDefault() override
     {
-        if (Db().GetDbIa() != nullptr &&
+        if (DbGetDatabase().GetDbIa() != nullptr &&
             COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PATCH_CODE_DETECTION_ENABLED,
                             0) != 0) {
             SetDefaultLong(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
-            Put(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
+            StoreValue(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
         }
         CDbIndexed::FixDefault();
     }
     // This setting reacts to every change of any setting. So a value that users set only lasts
     // until the next change.
-    std::vector<EDBID> Triggers() const override { return {DB_ID_UNDEFINED}; }
+    std::vector<EDBID> GetTriggerSettings() const override { return {DB_ID_UNDEFINED}; }
 };
 DB_CLASS(PATCHCODEDETECTIONENABLED)
 
@@ -154,9 +154,9 @@ DB_CLASS(PATCHCODEDETECTIONENABLED)
 // on.
 class CINDEXINGFORMAT final : public CDbIndexed<CDbEnum, DEFAULT> {
 public:
-    std::vector<EDBID> Triggers() const override
+    std::vector<EDBID> GetTriggerSettings() const override
     {
-        std::vector<EDBID> ids = CDbIndexed::Triggers();
+        std::vector<EDBID> ids = CDbIndexed::GetTriggerSettings();
         for (const EDBID other : {DB_ID_IMAGEADDRESSSCANNER, DB_ID_INDEXINGDOCUMENT,
                                   DB_ID_INDEXINGFORMAT, DB_ID_PAGECOUNT, DB_ID_XFERCOUNT}) {
             std::erase(ids, other);
@@ -164,20 +164,20 @@ public:
         ids.push_back(DB_ID_PRINTERWRITESEQUENCESTRING);
         return ids;
     }
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE) ||
             GetCurrentLong() == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS) {
             return;
         }
         const bool isWanted =
-            a_changed.GetId() == DB_ID_PRINTERWRITESEQUENCESTRING ? IsPrinted(a_changed)
+            a_changed.GetId() == DB_ID_PRINTERWRITESEQUENCESTRING ? IsImageAddressPrinted(a_changed)
             : a_changed.GetDataType() == DB_DATATYPE_STRING
                 ? std::string_view(a_changed.GetPreviousString()) !=
                       a_changed.GetCurrentStringNoCallback()
                 : a_changed.GetPreviousLong() != a_changed.GetCurrentLongNoCallback();
         if (isWanted) {
-            Put(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+            StoreValue(DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
         }
     }
 
@@ -185,9 +185,9 @@ private:
     // Returns true if the text of the imprinter contains a field of the image address. The codes A
     // to D stand for these fields, and the codes E and F for the counters of other indexing
     // formats.
-    bool IsPrinted(const CDbDatum& a_sequence) const
+    bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
-        const std::string_view codes = a_sequence.GetCurrentStringNoCallback();
+        const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();
         const size_t first = codes.find_first_of("ABCDEF");
         if (GetCurrentLongNoCallback() != DB_ID_INDEXINGFORMAT_ENUM_NONE ||
             first == std::string_view::npos) {

@@ -27,7 +27,7 @@ enum : long {
     FORCE_ONLY_WARMUP = 4
 };
 
-static long ForcedBy(EDBCFGTAG a_tag)
+static long GetForcedMode(EDBCFGTAG a_tag)
 {
     const long force = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, a_tag, 0);
     return force == FORCE_BY_FRONTEND && COsCfg::GetLong(OS_CFGTAG_SANE_TWAIN_VERSION, 0) > 0
@@ -41,29 +41,29 @@ class CINDICATORS final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        const long force = ForcedBy(DB_CFGTAG_FORCE_INDICATORS);
+        const long force = GetForcedMode(DB_CFGTAG_FORCE_INDICATORS);
         if (force == FORCE_KEEP || (force == FORCE_BY_FRONTEND && !IsNewFrontEnd())) {
             return;
         }
         SetDefaultLong(force == FORCE_ON || force == FORCE_BY_FRONTEND ? ON : OFF);
-        Put(GetDefaultLong());
+        StoreValue(GetDefaultLong());
     }
 };
 DB_CLASS(INDICATORS)
 
-class CINDICATORSWARMUP final : public CDbRuled<CDbEnum> {
+class CINDICATORSWARMUP final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixDefault() override
     {
-        const long force = ForcedBy(DB_CFGTAG_FORCE_INDICATORS_WARMUP);
+        const long force = GetForcedMode(DB_CFGTAG_FORCE_INDICATORS_WARMUP);
         if (force != FORCE_KEEP && !(force == FORCE_BY_FRONTEND && IsNewFrontEnd())) {
-            Put(force == FORCE_ON || force == FORCE_BY_FRONTEND ? ON : OFF);
+            StoreValue(force == FORCE_ON || force == FORCE_BY_FRONTEND ? ON : OFF);
         }
     }
 
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         if (TestDbState(DB_STATE_PROFILE)) {
             return; // profiles don't contain this setting, so it keeps its value
@@ -72,27 +72,27 @@ public:
             const auto& kinds = static_cast<const CDbEnum&>(a_changed);
             const bool isWarmup = kinds.HasCurrentItem(WARNING) && kinds.HasCurrentItem(WARMUP) &&
                                   !kinds.HasCurrentItem(INFO) && !kinds.HasCurrentItem(ERROR);
-            Put(isWarmup ? ON : OFF);
+            StoreValue(isWarmup ? ON : OFF);
         } else if (a_changed.GetCurrentLongNoCallback() == OFF) {
             // Some front ends must at least show that the lamps are warming up.
             const bool isStillShown =
                 COsCfg::GetLong(OS_CFGTAG_APPLICATION_BRISK_PANEL, 0) != 0 ||
                 COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_INDICATORS_WARMUP_NO_FIX,
                                 0) != 0;
-            Put(isStillShown ? ON : OFF);
+            StoreValue(isStillShown ? ON : OFF);
         }
     }
 };
 DB_CLASS(INDICATORSWARMUP, {.triggers = {DB_ID_INDICATORS, DB_ID_INDICATORSMODE}})
 
 // The current list of this setting contains the kinds of messages that are shown.
-class CINDICATORSMODE final : public CDbRuled<CDbEnum> {
+class CINDICATORSMODE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixDefault() override
     {
-        const long force = ForcedBy(DB_CFGTAG_FORCE_INDICATORS_WARMUP);
+        const long force = GetForcedMode(DB_CFGTAG_FORCE_INDICATORS_WARMUP);
         if (force == FORCE_KEEP || (force == FORCE_BY_FRONTEND && IsNewFrontEnd())) {
             return;
         }
@@ -101,38 +101,39 @@ public:
         } else if (force == FORCE_BY_FRONTEND) {
             SetCurrentList({NONE, WARNING, WARMUP});
         } else if (force == FORCE_ON) {
-            Change({}, {WARNING, WARMUP, NONE});
+            ChangeShownMessages({}, {WARNING, WARMUP, NONE});
         } else if (force == FORCE_ONLY_WARMUP) {
-            Change({}, {WARMUP, NONE});
+            ChangeShownMessages({}, {WARMUP, NONE});
         } else {
-            Change({WARNING, WARMUP}, {NONE});
+            ChangeShownMessages({WARNING, WARMUP}, {NONE});
         }
     }
 
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         const bool isOn = a_changed.GetCurrentLongNoCallback() == ON;
         if (TestDbState(DB_STATE_PROFILE)) {
             return; // profiles don't contain this setting, so it keeps its value
         }
         if (a_changed.GetId() == DB_ID_INDICATORSWARMUP && isOn) {
-            Change({INFO, ERROR}, {NONE, WARNING, WARMUP});
+            ChangeShownMessages({INFO, ERROR}, {NONE, WARNING, WARMUP});
         } else if (a_changed.GetId() == DB_ID_INDICATORSWARMUP) {
-            Change({WARNING, WARMUP}, {NONE, INFO});
+            ChangeShownMessages({WARNING, WARMUP}, {NONE, INFO});
         } else if (isOn) {
-            Change({}, {NONE, INFO, ERROR, WARNING, WARMUP});
+            ChangeShownMessages({}, {NONE, INFO, ERROR, WARNING, WARMUP});
         }
     }
 
 private:
-    void Change(std::initializer_list<int> a_without, std::initializer_list<int> a_with)
+    void ChangeShownMessages(std::initializer_list<int> a_removed,
+                             std::initializer_list<int> a_added)
     {
-        for (const int kind : a_with) {
+        for (const int kind : a_added) {
             if (HasDefaultItem(kind)) {
                 AddCurrentItem(kind);
             }
         }
-        for (const int kind : a_without) {
+        for (const int kind : a_removed) {
             DeleteCurrentItem(kind);
         }
     }

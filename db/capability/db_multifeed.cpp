@@ -11,46 +11,48 @@
 
 namespace fs = std::filesystem;
 
-static constexpr DbStep s_flatbed = {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)};
-static constexpr DbStep s_heard = {Not(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE), DB_ACCESS_READWRITE};
-static constexpr DbStep s_notMeasured = Unless(Is(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE));
+static constexpr DbAccessRule s_flatbed = {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED)};
+static constexpr DbAccessRule s_isSensorOn = {Not(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE),
+                                              DB_ACCESS_READWRITE};
+static constexpr DbAccessRule s_notMeasured = Unless(Is(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE));
 
-DB_RULES(MULTIFEEDLENGTHENABLED, {.steps = {s_flatbed}})
-DB_RULES(ULTRASONICSENSITIVITY, {.steps = {s_flatbed}})
-DB_RULES(MULTIFEEDSOUNDENABLED, {.steps = {s_flatbed, s_heard, s_notMeasured}})
-DB_RULES(MULTIFEEDRESPONSE,
-         {.list = DbList::CUT, .least = 2, .steps = {s_flatbed, s_heard, s_notMeasured}})
+DB_RULES(MULTIFEEDLENGTHENABLED, {.accessRules = {s_flatbed}})
+DB_RULES(ULTRASONICSENSITIVITY, {.accessRules = {s_flatbed}})
+DB_RULES(MULTIFEEDSOUNDENABLED, {.accessRules = {s_flatbed, s_isSensorOn, s_notMeasured}})
+DB_RULES(MULTIFEEDRESPONSE, {.list = DbListSource::FILTERED,
+                             .minCount = 2,
+                             .accessRules = {s_flatbed, s_isSensorOn, s_notMeasured}})
 
 // ---- Ultrasonic sensors
 
 static constexpr EDBID s_sensors[] = {
     DB_ID_ULTRASONICSENSORLEFT, DB_ID_ULTRASONICSENSORLEFTCENTER, DB_ID_ULTRASONICSENSORCENTER,
     DB_ID_ULTRASONICSENSORRIGHTCENTER, DB_ID_ULTRASONICSENSORRIGHT};
-static constexpr DbStep s_notThere =
-    Unless(Changed(DB_ID_ULTRASONICSENSITIVITY), DB_ACCESS_UNDEFINED);
-static constexpr DbStep s_deaf = {Is(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE)};
+static constexpr DbAccessRule s_notThere =
+    Unless(AnyValueOf(DB_ID_ULTRASONICSENSITIVITY), DB_ACCESS_UNDEFINED);
+static constexpr DbAccessRule s_isSensorOff = {Is(DB_ID_ULTRASONICSENSITIVITY_ENUM_NONE)};
 
 // The setting for one of the ultrasonic sensors. At least one sensor must be on.
-class CDbSensor final : public CDbRuled<CDbEnum> {
+class CDbUltrasonicSensor final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override
     {
         const auto isOn = [&](EDBID a_id) {
-            const int value = a_id == GetId() ? a_value : DbAt(a_id).Number();
+            const int value = a_id == GetId() ? a_value : DbGetSetting(a_id).GetNumber();
             return value > DB_ID_ULTRASONICSENSORLEFT_ENUM_FALSE;
         };
-        const EDBSTS status = CDbRuled::Validate(a_window, a_value);
+        const EDBSTS status = CDbRuleBased::Validate(a_window, a_value);
         return status == DB_STS_SUCCESS && std::ranges::none_of(s_sensors, isOn) ? DB_STS_BADVALUE
                                                                                  : status;
     }
 };
-static constexpr DbRules s_sensor = {.steps = {s_notThere, s_deaf}};
-using CULTRASONICSENSORCENTER = CDbSensor;
-using CULTRASONICSENSORLEFT = CDbSensor;
-using CULTRASONICSENSORLEFTCENTER = CDbSensor;
-using CULTRASONICSENSORRIGHT = CDbSensor;
-using CULTRASONICSENSORRIGHTCENTER = CDbSensor;
+static constexpr DbRules s_sensor = {.accessRules = {s_notThere, s_isSensorOff}};
+using CULTRASONICSENSORCENTER = CDbUltrasonicSensor;
+using CULTRASONICSENSORLEFT = CDbUltrasonicSensor;
+using CULTRASONICSENSORLEFTCENTER = CDbUltrasonicSensor;
+using CULTRASONICSENSORRIGHT = CDbUltrasonicSensor;
+using CULTRASONICSENSORRIGHTCENTER = CDbUltrasonicSensor;
 DB_CLASS(ULTRASONICSENSORCENTER, s_sensor)
 DB_CLASS(ULTRASONICSENSORLEFT, s_sensor)
 DB_CLASS(ULTRASONICSENSORLEFTCENTER, s_sensor)
@@ -59,34 +61,35 @@ DB_CLASS(ULTRASONICSENSORRIGHTCENTER, s_sensor)
 
 // Returns true if the sensors can ignore a zone of the sheet, for example because a label is glued
 // there.
-static bool HasZone(const CDbDatum&)
+static bool CanIgnoreZone(const CDbDatum&)
 {
     return std::ranges::any_of(s_sensors, [](EDBID a_id) {
-        return DbAt(a_id).Offers(DB_ID_ULTRASONICSENSORLEFT_ENUM_IGNOREZONE);
+        return DbGetSetting(a_id).ListContains(DB_ID_ULTRASONICSENSORLEFT_ENUM_IGNOREZONE);
     });
 }
 DB_RULES(ULTRASONICSENSORZONEHEIGHT,
-         {.steps = {s_notThere,
-                    Unless(If(HasZone), DB_ACCESS_UNDEFINED),
-                    s_deaf,
-                    {Is(DB_ID_ULTRASONICSENSORLEFT_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
-                    {Is(DB_ID_ULTRASONICSENSORLEFTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
-                    {Is(DB_ID_ULTRASONICSENSORCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
-                    {Is(DB_ID_ULTRASONICSENSORRIGHTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
-                    Unless(Is(DB_ID_ULTRASONICSENSORRIGHT_ENUM_IGNOREZONE))}})
+         {.accessRules = {
+              s_notThere,
+              Unless(If(CanIgnoreZone), DB_ACCESS_UNDEFINED),
+              s_isSensorOff,
+              {Is(DB_ID_ULTRASONICSENSORLEFT_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+              {Is(DB_ID_ULTRASONICSENSORLEFTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+              {Is(DB_ID_ULTRASONICSENSORCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+              {Is(DB_ID_ULTRASONICSENSORRIGHTCENTER_ENUM_IGNOREZONE), DB_ACCESS_READWRITE},
+              Unless(Is(DB_ID_ULTRASONICSENSORRIGHT_ENUM_IGNOREZONE))}})
 
 // ---- The length above which a document is a multifeed
 
 // This limit can't be less than the length of the longest frame that is cut from a sheet.
-class CPAGESIZELIMIT final : public CDbRuled<CDbRange> {
+class CPAGESIZELIMIT final : public CDbRuleBased<CDbRange> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixAccess() override
     {
-        CDbRuled::FixAccess();
+        CDbRuleBased::FixAccess();
         const DbLimits& limits = GetLimits();
-        const int tallest = Db().GetHeightMax(this);
+        const int tallest = DbGetDatabase().GetHeightMax(this);
         const int min = std::min(std::max(tallest, GetDefaultLimits().min), limits.max);
         const int value = std::max(GetCurrentLongNoCallback(), std::max(tallest, min));
         if (min != limits.min) {
@@ -95,23 +98,23 @@ public:
             std::ignore = SetCurrent(std::min(value, limits.max), min, limits.max, limits.step);
         }
         // A frame can be longer than the sheet, but this length can't.
-        Put(std::min(value, limits.max));
+        StoreValue(std::min(value, limits.max));
     }
 
     // When the sheet becomes shorter, the frames are reduced before this setting reacts. So
     // FixAccess can use their new length.
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         if (a_changed.GetId() == DB_ID_PHYSICALHEIGHTADJUST) {
             FixAccess();
         }
-        CDbRuled::React(a_changed);
+        CDbRuleBased::ReactToChange(a_changed);
     }
 };
 DB_CLASS(PAGESIZELIMIT,
-         {.limits = "multifeedlength",
-          .isOnSheet = true,
-          .steps = {s_flatbed, s_notMeasured},
+         {.limitsName = "multifeedlength",
+          .isLimitedBySheet = true,
+          .accessRules = {s_flatbed, s_notMeasured},
           .triggers = {DB_ID_AUTOCOLORCONTENT, DB_ID_CAMERAENABLE, DB_ID_CROPPINGMODE,
                        DB_ID_FRAMEHEIGHT, DB_ID_FRAMEYOFFSET, DB_ID_IMAGESKEWANGLE,
                        DB_ID_INPUTDOCUMENT, DB_ID_SLEEVEDOCUMENT, DB_ID_SUPPORTEDSIZES,
@@ -121,59 +124,59 @@ DB_CLASS(PAGESIZELIMIT,
 
 // The file with the sound. Users can select any file. The setting always contains the path of a
 // copy in the users' folder, which also has copies of the installed sounds.
-class CMULTIFEEDSOUND final : public CDbRuled<CDbString> {
+class CMULTIFEEDSOUND final : public CDbRuleBased<CDbString> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixDefault() override
     {
         const std::string name = fs::path(GetDefaultString()).filename();
-        const fs::path target = DbUserFolder(s_sounds) / name;
-        if (!IsSound(target)) {
+        const fs::path target = DbUserFolderPath(s_sounds) / name;
+        if (!IsSoundFile(target)) {
             // The installed sound may be missing.
-            std::ignore = Keep(DbFactoryFolder(s_sounds) / name, target);
+            std::ignore = CopySound(DbInstalledFolderPath(s_sounds) / name, target);
         }
         std::ignore = SetDefaultString(target.c_str()); // errors are logged
         FixDefaultReset();
     }
 
-    std::string Fit(const std::string& a_text) const override
+    std::string NormalizeValue(const std::string& a_text) const override
     {
         std::string path = a_text;
         std::ranges::replace(path, '\\', '/');
         const bool isBare = path.find('/') == path.npos;
-        const fs::path source = isBare ? DbUserFolder(s_sounds) / path : fs::path(path);
-        const fs::path target = DbUserFolder(s_sounds) / source.filename();
-        return IsSound(source) && Keep(source, target) ? target.string() : "";
+        const fs::path source = isBare ? DbUserFolderPath(s_sounds) / path : fs::path(path);
+        const fs::path target = DbUserFolderPath(s_sounds) / source.filename();
+        return IsSoundFile(source) && CopySound(source, target) ? target.string() : "";
     }
 
-    using CDbRuled::Validate;
+    using CDbRuleBased::Validate;
     EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
     {
-        return IsSound(a_text) ? DB_STS_SUCCESS : DB_STS_BADVALUE;
+        return IsSoundFile(a_text) ? DB_STS_SUCCESS : DB_STS_BADVALUE;
     }
 
     // When a profile is loaded, its file name is stored without a check, so it is checked here.
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
-        if (&a_changed == this && !IsKept(GetCurrentStringNoCallback())) {
-            std::ignore = SetCurrentString(Fit(GetCurrentStringNoCallback()).c_str());
+        if (&a_changed == this && !IsInSoundsFolder(GetCurrentStringNoCallback())) {
+            std::ignore = SetCurrentString(NormalizeValue(GetCurrentStringNoCallback()).c_str());
         }
-        CDbRuled::React(a_changed);
+        CDbRuleBased::ReactToChange(a_changed);
     }
 
 private:
     // Returns true if a_path is empty, or if it is a sound in the same folder as the default sound.
-    bool IsKept(const fs::path& a_path) const
+    bool IsInSoundsFolder(const fs::path& a_path) const
     {
         return a_path.empty() ||
                (a_path.parent_path() == fs::path(GetDefaultString()).parent_path() &&
-                IsSound(a_path));
+                IsSoundFile(a_path));
     }
 
     static constexpr const char* s_sounds = "sounds";
 
-    static bool IsSound(const fs::path& a_path)
+    static bool IsSoundFile(const fs::path& a_path)
     {
         std::error_code error; // set if the file can't be read
         return fs::file_size(a_path, error) > 0 && !error;
@@ -181,7 +184,7 @@ private:
 
     // Copies a sound. Returns true if a_target contains it now. Both paths may refer to the same
     // file.
-    static bool Keep(const fs::path& a_source, const fs::path& a_target)
+    static bool CopySound(const fs::path& a_source, const fs::path& a_target)
     {
         std::error_code error; // set if a file is missing; the result is then false
         if (a_source == a_target || fs::equivalent(a_source, a_target, error)) {
@@ -192,6 +195,7 @@ private:
                                              sound.GetContent().size()) == OS_STS_SUCCESS;
     }
 };
-DB_CLASS(MULTIFEEDSOUND, {.steps = {s_flatbed, Unless(Is(DB_ID_MULTIFEEDSOUNDENABLED_ENUM_TRUE)),
-                                    s_heard, s_notMeasured},
-                          .triggers = {DB_ID_MULTIFEEDSOUND}})
+DB_CLASS(MULTIFEEDSOUND,
+         {.accessRules = {s_flatbed, Unless(Is(DB_ID_MULTIFEEDSOUNDENABLED_ENUM_TRUE)),
+                          s_isSensorOn, s_notMeasured},
+          .triggers = {DB_ID_MULTIFEEDSOUND}})

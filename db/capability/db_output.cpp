@@ -2,45 +2,46 @@
 
 #include "db/capability/db_rules.h"
 
-DB_RULES(JPEGQUALITY, {.steps = {Unless(Is(DB_ID_COMPRESSION_ENUM_JPEG))}, .isResting = true})
-DB_RULES(PIXELFLAVORCODES, {.steps = {Unless(Is(DB_ID_COMPRESSION_ENUM_GROUP4))}})
+DB_RULES(JPEGQUALITY,
+         {.accessRules = {Unless(Is(DB_ID_COMPRESSION_ENUM_JPEG))}, .isInactiveInProfiles = true})
+DB_RULES(PIXELFLAVORCODES, {.accessRules = {Unless(Is(DB_ID_COMPRESSION_ENUM_GROUP4))}})
 DB_PLAIN(XNATIVERESOLUTION)
 
 // Whether black and white are inverted. With the compression group 4, a second setting can invert
 // them again.
 class CPIXELFLAVOR final : public CDbEnum {
 public:
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        const bool isTurned = Is(DB_ID_COMPRESSION_ENUM_GROUP4).Holds(*this) &&
-                              Is(DB_ID_PIXELFLAVORCODES_ENUM_VANILLA).Holds(*this);
+        const bool isTurned = Is(DB_ID_COMPRESSION_ENUM_GROUP4).IsTrueFor(*this) &&
+                              Is(DB_ID_PIXELFLAVORCODES_ENUM_VANILLA).IsTrueFor(*this);
         const bool isInverted = (a_value == DB_ID_PIXELFLAVOR_ENUM_TRUE) != isTurned;
         CDbEnum::MakeXml(isInverted ? DB_ID_PIXELFLAVOR_ENUM_TRUE : DB_ID_PIXELFLAVOR_ENUM_FALSE,
-                         a_mask);
+                         a_devices);
     }
 };
 DB_CLASS(PIXELFLAVOR)
 
-class CIMAGEFORMAT final : public CDbRuled<CDbEnum> {
+class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     // A new format of another camera, or of windows 1 to 10, is copied to windows 1 to 10 of this
     // camera. Formats that this camera doesn't support are ignored.
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();
         if (&a_changed != this && HasCurrentItem(value) && !TestDbState(DB_STATE_PROFILE)) {
-            DbPutInWindows(*this, value, 1);
+            DbStoreInAllWindows(*this, value, 1);
         }
     }
 
     // The scanner learns a dropout color from a color image.
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
-        const bool isLearning =
-            TestDbState(DB_STATE_ECDOLEARNING) && Db().GetEcdoCustomSettings()->name == "(none)";
-        CDbRuled::MakeXml(isLearning ? int{DB_ID_IMAGEFORMAT_ENUM_RGB_24} : a_value, a_mask);
+        const bool isLearning = TestDbState(DB_STATE_ECDOLEARNING) &&
+                                DbGetDatabase().GetEcdoCustomSettings()->name == "(none)";
+        CDbRuleBased::MakeXml(isLearning ? int{DB_ID_IMAGEFORMAT_ENUM_RGB_24} : a_value, a_devices);
     }
 };
-DB_CLASS(IMAGEFORMAT, {.list = DbList::CUT, .triggers = {DB_ID_IMAGEFORMAT}})
+DB_CLASS(IMAGEFORMAT, {.list = DbListSource::FILTERED, .triggers = {DB_ID_IMAGEFORMAT}})

@@ -6,26 +6,26 @@
 
 // These settings let users scan several documents at once, on the flatbed or in a sleeve. They are
 // turned off if another setting changes the number of images.
-static constexpr DbWhen s_merging = Usable(Not(DB_ID_IMAGEMERGE_ENUM_NONE));
-static constexpr DbWhen s_toggling = Usable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE));
+static constexpr DbCondition s_merging = AndChangeable(Not(DB_ID_IMAGEMERGE_ENUM_NONE));
+static constexpr DbCondition s_toggling = AndChangeable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE));
 static constexpr int s_off = DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF;
 static_assert(s_off == int{DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_OFF});
 
 DB_RULES(FLATBEDMULTIDOCLOCATE,
-         {.needs = {"flatbedmultidoclocate"},
-          .steps = {{Is(DB_ID_PAPERSOURCE_ENUM_ADF), DB_ACCESS_DISABLED, s_off},
-                    {s_merging, DB_ACCESS_DISABLED, s_off},
-                    {s_toggling, DB_ACCESS_DISABLED, s_off}}})
+         {.requiredKeys = {"flatbedmultidoclocate"},
+          .accessRules = {{Is(DB_ID_PAPERSOURCE_ENUM_ADF), DB_ACCESS_DISABLED, s_off},
+                          {s_merging, DB_ACCESS_DISABLED, s_off},
+                          {s_toggling, DB_ACCESS_DISABLED, s_off}}})
 DB_RULES(SLEEVEMULTIDOCLOCATE,
-         {.needs = {"sleevemultidoclocate"},
-          .steps = {{Is(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED),
-                     DB_ACCESS_DISABLED, s_off},
-                    {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_ACCESS_DISABLED, s_off},
-                    {s_merging, DB_ACCESS_DISABLED, s_off},
-                    {s_toggling, DB_ACCESS_DISABLED, s_off}}})
+         {.requiredKeys = {"sleevemultidoclocate"},
+          .accessRules = {{Is(DB_ID_SLEEVEDOCUMENT_ENUM_NONE, DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED),
+                           DB_ACCESS_DISABLED, s_off},
+                          {Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_ACCESS_DISABLED, s_off},
+                          {s_merging, DB_ACCESS_DISABLED, s_off},
+                          {s_toggling, DB_ACCESS_DISABLED, s_off}}})
 
-DB_RULES(BACKGROUNDPLATEN, {.needs = {"modeldirectoryflatbed"},
-                            .list = DbList::CUT,
-                            .least = 2,
-                            .tooFew = DB_ACCESS_READONLY,
-                            .isAlsoBase = true})
+DB_RULES(BACKGROUNDPLATEN, {.requiredKeys = {"modeldirectoryflatbed"},
+                            .list = DbListSource::FILTERED,
+                            .minCount = 2,
+                            .accessBelowMinCount = DB_ACCESS_READONLY,
+                            .isRestrictedByFrontEnd = true})

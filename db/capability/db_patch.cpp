@@ -4,33 +4,34 @@
 #include "db/capability/db_rules.h"
 
 static constexpr int s_none = DB_ID_TOGGLEPATCH_ENUM_NONE;
-DB_RULES(TOGGLEPATCH, {.list = DbList::CUT,
-                       .follows = {{Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_none},
-                                   {Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS), s_none},
-                                   {Usable(Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON)), s_none},
-                                   {Usable(Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)), s_none},
-                                   {Usable(Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON)), s_none},
-                                   {Usable(Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)), s_none},
-                                   {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_none}},
-                       .preview = s_none})
+DB_RULES(TOGGLEPATCH,
+         {.list = DbListSource::FILTERED,
+          .valueRules = {{Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), s_none},
+                         {Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS), s_none},
+                         {AndChangeable(Is(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON)), s_none},
+                         {AndChangeable(Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)), s_none},
+                         {AndChangeable(Is(DB_ID_SLEEVEMULTIDOCLOCATE_ENUM_ON)), s_none},
+                         {AndChangeable(Not(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)), s_none},
+                         {Not(DB_ID_AUTOCOLORCONTENT_ENUM_NONE), s_none}},
+          .previewValue = s_none})
 
 // The action for one type of patch sheet. Each action belongs to a single type: the one for which
 // it was selected last.
-class CDbPatchAction final : public CDbRuled<CDbEnum> {
+class CDbPatchAction final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
-    void React(const CDbDatum& a_changed) override
+    using CDbRuleBased::CDbRuleBased;
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         const int action = GetCurrentLongNoCallback();
         if (&a_changed != this && action != DB_ID_PATCHTYPE10_ENUM_NONE &&
             action == a_changed.GetCurrentLongNoCallback()) {
-            Put(DB_ID_PATCHTYPE10_ENUM_NONE);
+            StoreValue(DB_ID_PATCHTYPE10_ENUM_NONE);
         }
     }
 };
-static constexpr DbRules s_action = {.list = DbList::ORDERED,
+static constexpr DbRules s_action = {.list = DbListSource::NUMERICAL,
                                      .key = "patchtypeaction",
-                                     .isAlsoBase = true,
+                                     .isRestrictedByFrontEnd = true,
                                      .triggers = {DB_ID_PATCHTYPE10, DB_ID_PATCHTYPE11,
                                                   DB_ID_PATCHTYPE12, DB_ID_PATCHTYPE13,
                                                   DB_ID_PATCHTYPE14, DB_ID_PATCHTYPE15}};

@@ -29,24 +29,25 @@ static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// Adds each object to a_datums, which owns the object, before entering it into the table of setting
-// objects.
-void DbMakeCapabilities(std::vector<OsPtr<CDbDatum>>* a_datums)
+// Adds each object to a_settings, which owns the object, before entering it into the table of
+// setting objects.
+void DbCreateSettings(std::vector<OsPtr<CDbDatum>>* a_settings)
 {
     for (const auto& capability : s_capabilities) {
         const bool isMachine = capability.scope == DbScope::MACHINE;
         for (const EDBBIN bin : isMachine ? std::span<const EDBBIN>(s_machineBins) : s_cameraBins) {
-            a_datums->push_back(OsNeed(capability.make()));
-            a_datums->back()->Identify(capability.id, bin, capability.name);
+            a_settings->push_back(OsThrowIfNull(capability.make()));
+            a_settings->back()->RegisterAs(capability.id, bin, capability.name);
         }
     }
     for (const auto& capability : s_capabilities) {
         for (int window = 1; window < g_dbWindows && capability.scope == DbScope::WINDOW;
              ++window) {
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-                if (CDbDatum* const twin = g_dbTable.Get(0, capability.id, bin)) {
-                    a_datums->emplace_back();
-                    a_datums->back() = OS_NEED(CDbDatum, static_cast<EDBID_WINDOW>(window), *twin);
+                if (CDbDatum* const twin = g_dbSettingTable.Get(0, capability.id, bin)) {
+                    a_settings->emplace_back();
+                    a_settings->back() =
+                        OS_NEED(CDbDatum, static_cast<EDBID_WINDOW>(window), *twin);
                 }
             }
         }

@@ -8,4 +8,4 @@
 
 // Creates the setting objects of the scanner and of each camera. Settings that can differ between
 // windows also get objects for windows 1 to 10.
-void DbMakeCapabilities(std::vector<OsPtr<CDbDatum>>* a_datums);
+void DbCreateSettings(std::vector<OsPtr<CDbDatum>>* a_settings);

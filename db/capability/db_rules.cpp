@@ -8,66 +8,68 @@
 
 // ---- Conditions
 
-// Returns true if the access and the value of a_datum meet the condition. Each change of a setting
-// causes hundreds of these calls, so the function must be fast.
-static inline bool Fits(const DbWhen& a_when, const CDbDatum& a_datum)
+// Returns true if the access and the value of a_setting meet the condition. Each change of a
+// setting causes hundreds of these calls, so the function must be fast.
+static inline bool IsMetByValue(const DbCondition& a_condition, const CDbDatum& a_setting)
 {
-    const EDBACCESS access = a_datum.GetAccess();
-    if (a_when.isUsable ? access != DB_ACCESS_READWRITE : access == DB_ACCESS_UNDEFINED) {
+    const EDBACCESS access = a_setting.GetAccess();
+    if (a_condition.requiresChangeable ? access != DB_ACCESS_READWRITE
+                                       : access == DB_ACCESS_UNDEFINED) {
         return false;
     }
-    const int value = a_datum.GetCurrentLongNoCallback();
-    for (int i = 0; i < a_when.count; ++i) {
-        if (a_when.values[i] == value) {
-            return !a_when.isOther;
+    const int value = a_setting.GetCurrentLongNoCallback();
+    for (int i = 0; i < a_condition.count; ++i) {
+        if (a_condition.values[i] == value) {
+            return !a_condition.isNegated;
         }
     }
-    return a_when.isOther;
+    return a_condition.isNegated;
 }
 
-bool DbWhen::IsMetBy(const CDbDatum& a_datum) const
+bool DbCondition::IsMetBy(const CDbDatum& a_setting) const
 {
-    return a_datum.GetId() == id && Fits(*this, a_datum);
+    return a_setting.GetId() == id && IsMetByValue(*this, a_setting);
 }
 
-// Returns true if a condition in the rules of the camera a_own also checks the camera a_other.
-// DB_BIN_MACHINE matches every camera.
-static inline bool IsOf(DbWhose a_whose, int a_own, int a_other)
+// Returns true if a condition in the rules of the camera a_ownBin also checks the camera
+// a_otherBin. DB_BIN_MACHINE matches every camera.
+static inline bool IncludesCamera(DbCameraScope a_scope, int a_ownBin, int a_otherBin)
 {
-    return a_whose == DbWhose::ANY || a_own == a_other || a_own == DB_BIN_MACHINE ||
-           a_other == DB_BIN_MACHINE ||
-           (a_whose == DbWhose::SIDE && DbIsRearBin(a_own) == DbIsRearBin(a_other));
+    return a_scope == DbCameraScope::ANY || a_ownBin == a_otherBin || a_ownBin == DB_BIN_MACHINE ||
+           a_otherBin == DB_BIN_MACHINE ||
+           (a_scope == DbCameraScope::SIDE && DbIsRearBin(a_ownBin) == DbIsRearBin(a_otherBin));
 }
 
-static bool HoldsForCamera(const DbWhen& a_when, int a_asking)
+static bool IsMetByAnyCamera(const DbCondition& a_condition, int a_ownBin)
 {
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        const CDbDatum* const camera =
-            IsOf(a_when.whose, a_asking, bin) ? g_dbTable.Get(0, a_when.id, bin) : nullptr;
-        if (camera != nullptr && Fits(a_when, *camera)) {
+        const CDbDatum* const camera = IncludesCamera(a_condition.cameraScope, a_ownBin, bin)
+                                           ? g_dbSettingTable.Get(0, a_condition.id, bin)
+                                           : nullptr;
+        if (camera != nullptr && IsMetByValue(a_condition, *camera)) {
             return true;
         }
     }
     return false;
 }
 
-bool DbWhen::Holds(const CDbDatum& a_asking) const
+bool DbCondition::IsTrueFor(const CDbDatum& a_ruleOwner) const
 {
     if (id == DB_ID_UNDEFINED) {
-        return asks == nullptr || asks(a_asking);
+        return customCheck == nullptr || customCheck(a_ruleOwner);
     }
-    const int bin = a_asking.GetBin();
-    if (const CDbDatum* const machine = g_dbTable.Get(0, id, DB_BIN_MACHINE)) {
-        return Fits(*this, *machine);
+    const int bin = a_ruleOwner.GetBin();
+    if (const CDbDatum* const machine = g_dbSettingTable.Get(0, id, DB_BIN_MACHINE)) {
+        return IsMetByValue(*this, *machine);
     }
-    if (whose != DbWhose::OWN || bin == DB_BIN_MACHINE) {
-        return HoldsForCamera(*this, bin);
+    if (cameraScope != DbCameraScope::OWN || bin == DB_BIN_MACHINE) {
+        return IsMetByAnyCamera(*this, bin);
     }
-    const CDbDatum* const own = g_dbTable.Get(0, id, bin);
-    return own != nullptr && Fits(*this, *own);
+    const CDbDatum* const own = g_dbSettingTable.Get(0, id, bin);
+    return own != nullptr && IsMetByValue(*this, *own);
 }
 
-bool DbIsCropped(const CDbDatum& a_camera)
+bool DbIsCroppingModeChanging(const CDbDatum& a_camera)
 {
     constexpr int longPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
     const CDbDatum* const changed = CDbDatum::GetModified();
@@ -79,35 +81,36 @@ bool DbIsCropped(const CDbDatum& a_camera)
 
 // ---- Adaptation to the model
 
-bool DbTakeKeys(CDbDatum& a_datum, const DbRules& a_rules)
+bool DbCheckModelSupport(CDbDatum& a_setting, const DbRules& a_rules)
 {
     const auto exists = [](const char* a_key) {
-        return Db().Config().Exists(a_key) || Db().Config().EnumGetFirst(a_key) != nullptr;
+        return DbGetDatabase().Config().Exists(a_key) ||
+               DbGetDatabase().Config().EnumGetFirst(a_key) != nullptr;
     };
-    const bool hasKeys =
-        std::ranges::all_of(a_rules.needs, exists) &&
-        (a_rules.needsOne.size() == 0 || std::ranges::any_of(a_rules.needsOne, exists));
+    const bool hasKeys = std::ranges::all_of(a_rules.requiredKeys, exists) &&
+                         (a_rules.alternativeKeys.size() == 0 ||
+                          std::ranges::any_of(a_rules.alternativeKeys, exists));
     if (!hasKeys) {
-        a_datum.SetAccess(DB_ACCESS_UNDEFINED);
+        a_setting.SetAccess(DB_ACCESS_UNDEFINED);
     }
     return hasKeys;
 }
 
-bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
+bool DbAdaptListIfSupported(CDbEnum& a_enum, const DbRules& a_rules)
 {
-    const DbLookup2* const lookup = a_enum.GetLookup();
-    if (a_rules.list == DbList::ALL || lookup == nullptr) {
+    const DbLookup2* const lookup = a_enum.GetLookupRecord();
+    if (a_rules.list == DbListSource::ALL || lookup == nullptr) {
         return true;
     }
     const char* const key = a_rules.key == nullptr ? lookup->lexicon : a_rules.key;
-    if (a_rules.isOptional && Db().Config().EnumGetFirst(key) == nullptr) {
+    if (a_rules.isOptional && DbGetDatabase().Config().EnumGetFirst(key) == nullptr) {
         return true;
     }
-    if (a_rules.list == DbList::CUT) {
-        Db().FixDefaultEnumFromDbConfig(a_enum, DB_CONFIGTARGET_COMMON);
-    } else if (a_rules.list == DbList::LISTED) {
+    if (a_rules.list == DbListSource::FILTERED) {
+        DbGetDatabase().FixDefaultEnumFromDbConfig(a_enum, DB_CONFIGTARGET_COMMON);
+    } else if (a_rules.list == DbListSource::ALPHABETICAL) {
         a_enum.DeleteAllDefaultItems();
-        for (const int value : Db().ConfigEnumValues(a_enum, key)) {
+        for (const int value : DbGetDatabase().GetModelValues(a_enum, key)) {
             a_enum.AddDefaultItem(value);
         }
         if (!a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
@@ -117,26 +120,27 @@ bool DbTakeList(CDbEnum& a_enum, const DbRules& a_rules)
     } else {
         const int last = lookup->values.empty()
                              ? 0
-                             : std::ranges::max(lookup->values, {}, &DbLookupEnum::value).value;
-        Db().BuildOrderedListFromDbConfig(a_enum, 1, last, key, DB_CONFIGTARGET_COMMON);
+                             : std::ranges::max(lookup->values, {}, &DbValueNames::value).value;
+        DbGetDatabase().BuildOrderedListFromDbConfig(a_enum, 1, last, key, DB_CONFIGTARGET_COMMON);
         if (a_enum.GetDefaultItemCount() != 0 && !a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
             a_enum.SetDefaultLong(a_enum.GetDefaultItem(0));
         }
     }
-    if (a_enum.GetDefaultItemCount() < a_rules.least) {
-        a_enum.SetAccess(a_enum.GetDefaultItemCount() == 0 ? DB_ACCESS_UNDEFINED : a_rules.tooFew);
+    if (a_enum.GetDefaultItemCount() < a_rules.minCount) {
+        a_enum.SetAccess(a_enum.GetDefaultItemCount() == 0 ? DB_ACCESS_UNDEFINED
+                                                           : a_rules.accessBelowMinCount);
     }
     return a_enum.IsSupported();
 }
 
-bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
+bool DbAdaptLimitsIfSupported(CDbRange& a_range, const DbRules& a_rules)
 {
-    const std::string name = a_rules.limits == nullptr ? "" : a_rules.limits;
-    if (!name.empty() && Db().Config().Exists(name + "_rangemax")) {
-        const int min = static_cast<int>(Db().Config().RangeGetMin(name));
-        const int max = static_cast<int>(Db().Config().RangeGetMax(name));
+    const std::string name = a_rules.limitsName == nullptr ? "" : a_rules.limitsName;
+    if (!name.empty() && DbGetDatabase().Config().Exists(name + "_rangemax")) {
+        const int min = static_cast<int>(DbGetDatabase().Config().RangeGetMin(name));
+        const int max = static_cast<int>(DbGetDatabase().Config().RangeGetMax(name));
         const int value =
-            a_rules.isFromMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
+            a_rules.isDefaultMin ? min : std::min(std::max(a_range.GetDefaultLong(), min), max);
         // Invalid limits of the model are logged, and the previous ones remain.
         a_range.SetDefault(value, min, max, a_range.GetDefaultLimits().step);
         a_range.FixDefaultReset();
@@ -144,8 +148,8 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
         a_range.SetAccess(DB_ACCESS_UNDEFINED);
         return false;
     }
-    if (a_rules.isOnSheet) {
-        Db().FixRangeFromPhysicalHeightAdjust(&a_range, false);
+    if (a_rules.isLimitedBySheet) {
+        DbGetDatabase().FixRangeFromPhysicalHeightAdjust(&a_range, false);
     }
     return true;
 }
@@ -154,92 +158,95 @@ bool DbTakeLimits(CDbRange& a_range, const DbRules& a_rules)
 
 // Sets a value if the setting allows it. Otherwise, a number is moved to the nearest limit, and a
 // value that isn't in the list is replaced by the default value.
-static void Take(CDbDatum& a_datum, int a_value)
+static void StoreNearestAllowedValue(CDbDatum& a_setting, int a_value)
 {
-    if (a_value == g_dbDefault) {
-        a_value = a_datum.GetDefaultLong();
+    if (a_value == g_dbDefaultValue) {
+        a_value = a_setting.GetDefaultLong();
     }
-    if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        const DbLimits& limits = static_cast<const CDbRange&>(a_datum).GetLimits();
+    if (a_setting.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        const DbLimits& limits = static_cast<const CDbRange&>(a_setting).GetLimits();
         a_value = std::max(std::min(a_value, limits.max), limits.min);
     } else {
-        a_value = static_cast<const CDbEnum&>(a_datum).GetOffered(a_value);
+        a_value = static_cast<const CDbEnum&>(a_setting).GetValueOrFallback(a_value);
     }
-    a_datum.Put(a_value);
+    a_setting.StoreValue(a_value);
 }
 
-void DbFixAccess(CDbDatum& a_datum, const DbRules& a_rules)
+void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules)
 {
     if (a_rules.access != nullptr) {
-        a_rules.access(a_datum);
+        a_rules.access(a_setting);
         return;
     }
-    if (a_rules.steps.size() == 0) {
+    if (a_rules.accessRules.size() == 0) {
         return;
     }
     EDBACCESS access = DB_ACCESS_READWRITE;
-    for (const DbStep& step : a_rules.steps) {
-        if (step.when.Holds(a_datum) != step.isUnless) {
-            if (step.takes != g_dbKeeps) {
-                Take(a_datum, step.takes);
+    for (const DbAccessRule& step : a_rules.accessRules) {
+        if (step.when.IsTrueFor(a_setting) != step.isNegated) {
+            if (step.newValue != g_dbUnchangedValue) {
+                StoreNearestAllowedValue(a_setting, step.newValue);
             }
             access = step.access;
             break;
         }
     }
-    a_datum.SetAccess(access);
+    a_setting.SetAccess(access);
 }
 
-static void Follow(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed)
+static void ApplyValueRules(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed)
 {
-    for (const DbFollow& follow : a_rules.follows) {
+    for (const DbValueRule& follow : a_rules.valueRules) {
         if (follow.change.id == a_changed.GetId() && follow.change.IsMetBy(a_changed) &&
-            IsOf(follow.change.whose, a_datum.GetBin(), a_changed.GetBin()) &&
-            follow.during.Holds(a_datum)) {
-            if (follow.why != nullptr) {
-                OS_LOG_DEBUG("%s", follow.why);
+            IncludesCamera(follow.change.cameraScope, a_setting.GetBin(), a_changed.GetBin()) &&
+            follow.condition.IsTrueFor(a_setting)) {
+            if (follow.reason != nullptr) {
+                OS_LOG_DEBUG("%s", follow.reason);
             }
-            const bool isItsValue = follow.takes == g_dbItsValue;
-            if (!isItsValue || &a_changed.Twin() != &a_datum) {
-                Take(a_datum, isItsValue ? a_changed.GetCurrentLongNoCallback() : follow.takes);
+            const bool isItsValue = follow.newValue == g_dbValueOfOther;
+            if (!isItsValue || &a_changed.GetBaseWindowObject() != &a_setting) {
+                StoreNearestAllowedValue(
+                    a_setting, isItsValue ? a_changed.GetCurrentLongNoCallback() : follow.newValue);
             }
             return;
         }
     }
 }
 
-static void KeepOrder(CDbRange& a_range, const DbRules& a_rules, const CDbDatum& a_changed)
+static void KeepWithinBoundSettings(CDbRange& a_range, const DbRules& a_rules,
+                                    const CDbDatum& a_changed)
 {
     const int own = a_range.GetCurrentLongNoCallback();
     const int other = a_changed.GetCurrentLongNoCallback();
-    const bool isPassed = (a_changed.GetId() == a_rules.notAbove && own > other) ||
-                          (a_changed.GetId() == a_rules.notBelow && own < other);
+    const bool isPassed = (a_changed.GetId() == a_rules.upperBoundSetting && own > other) ||
+                          (a_changed.GetId() == a_rules.lowerBoundSetting && own < other);
     if (isPassed && other >= a_range.GetMin() && other <= a_range.GetMax()) {
-        a_range.Put(other);
+        a_range.StoreValue(other);
     }
 }
 
-void DbReact(CDbDatum& a_datum, const DbRules& a_rules, const CDbDatum& a_changed)
+void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed)
 {
     const EDBID id = a_changed.GetId();
-    const bool isOwn = &a_changed.Twin() == &a_datum;
-    if (a_rules.isResting && CDbDatum::TestDbState(DB_STATE_PROFILE)) {
+    const bool isOwn = &a_changed.GetBaseWindowObject() == &a_setting;
+    if (a_rules.isInactiveInProfiles && CDbDatum::TestDbState(DB_STATE_PROFILE)) {
         return;
     }
-    if (a_rules.isOnSheet && (isOwn || id == DB_ID_PHYSICALHEIGHTADJUST)) {
-        Db().FixRangeFromPhysicalHeightAdjust(&a_datum, isOwn);
+    if (a_rules.isLimitedBySheet && (isOwn || id == DB_ID_PHYSICALHEIGHTADJUST)) {
+        DbGetDatabase().FixRangeFromPhysicalHeightAdjust(&a_setting, isOwn);
     }
-    Follow(a_datum, a_rules, a_changed);
+    ApplyValueRules(a_setting, a_rules, a_changed);
     if (isOwn) {
         return;
     }
-    if (a_rules.notAbove != DB_ID_UNDEFINED || a_rules.notBelow != DB_ID_UNDEFINED) {
-        KeepOrder(static_cast<CDbRange&>(a_datum), a_rules, a_changed);
+    if (a_rules.upperBoundSetting != DB_ID_UNDEFINED ||
+        a_rules.lowerBoundSetting != DB_ID_UNDEFINED) {
+        KeepWithinBoundSettings(static_cast<CDbRange&>(a_setting), a_rules, a_changed);
     }
-    a_datum.FixAccess();
+    a_setting.FixAccess();
 }
 
-std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules)
+std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules)
 {
     std::vector<EDBID> ids;
     const auto add = [&](EDBID a_id) {
@@ -247,41 +254,45 @@ std::vector<EDBID> DbTriggers(EDBID a_own, const DbRules& a_rules)
             ids.push_back(a_id);
         }
     };
-    ids.reserve(a_rules.triggers.size() + a_rules.steps.size() + a_rules.follows.size());
+    ids.reserve(a_rules.triggers.size() + a_rules.accessRules.size() + a_rules.valueRules.size());
     std::ranges::for_each(a_rules.triggers, add);
-    for (const DbStep& step : a_rules.steps) {
+    for (const DbAccessRule& step : a_rules.accessRules) {
         add(step.when.id);
     }
-    for (const DbFollow& follow : a_rules.follows) {
+    for (const DbValueRule& follow : a_rules.valueRules) {
         add(follow.change.id);
     }
-    add(a_rules.notAbove);
-    add(a_rules.notBelow);
-    if (a_rules.isOnSheet) {
-        add(a_own);
+    add(a_rules.upperBoundSetting);
+    add(a_rules.lowerBoundSetting);
+    if (a_rules.isLimitedBySheet) {
+        add(a_ownId);
         add(DB_ID_PHYSICALHEIGHTADJUST);
     }
     return ids;
 }
 
-bool DbLooksAtAccess(const DbRules& a_rules)
+bool DbReactsToAccessChanges(const DbRules& a_rules)
 {
     return a_rules.access != nullptr ||
-           std::ranges::any_of(a_rules.steps, [](const DbStep& a_step) {
-               return a_step.when.isUsable || a_step.when.asks != nullptr;
+           std::ranges::any_of(a_rules.accessRules, [](const DbAccessRule& a_step) {
+               return a_step.when.requiresChangeable || a_step.when.customCheck != nullptr;
            });
 }
 
 // Most rules only check settings of the same camera, so most settings needn't react to changes of
 // other cameras.
-bool DbHearsOfCamera(EDBBIN a_own, const DbRules& a_rules, EDBID a_id, EDBBIN a_other)
+bool DbReactsToSettingOfCamera(EDBBIN a_ownBin, const DbRules& a_rules, EDBID a_changedId,
+                               EDBBIN a_changedBin)
 {
-    const auto looks = [&](const DbWhen& a_when) {
-        return a_when.asks != nullptr || (a_when.id == a_id && IsOf(a_when.whose, a_own, a_other));
+    const auto looks = [&](const DbCondition& a_condition) {
+        return a_condition.customCheck != nullptr ||
+               (a_condition.id == a_changedId &&
+                IncludesCamera(a_condition.cameraScope, a_ownBin, a_changedBin));
     };
-    return IsOf(DbWhose::OWN, a_own, a_other) || a_rules.access != nullptr ||
-           a_rules.notAbove == a_id || a_rules.notBelow == a_id ||
-           std::ranges::count(a_rules.triggers, a_id) != 0 ||
-           std::ranges::any_of(a_rules.steps, looks, &DbStep::when) ||
-           std::ranges::any_of(a_rules.follows, looks, &DbFollow::change);
+    return IncludesCamera(DbCameraScope::OWN, a_ownBin, a_changedBin) ||
+           a_rules.access != nullptr || a_rules.upperBoundSetting == a_changedId ||
+           a_rules.lowerBoundSetting == a_changedId ||
+           std::ranges::count(a_rules.triggers, a_changedId) != 0 ||
+           std::ranges::any_of(a_rules.accessRules, looks, &DbAccessRule::when) ||
+           std::ranges::any_of(a_rules.valueRules, looks, &DbValueRule::change);
 }

@@ -4,26 +4,27 @@
 
 #include "db/values/db_bins.h"
 
-void CDbSelection::React(const CDbDatum& a_changed)
+void CDbSelection::ReactToChange(const CDbDatum& a_changed)
 {
     if (TestDbState(DB_STATE_PROFILE)) {
         return; // the profile contains a selection for each camera
     }
     const EDBID id = a_changed.GetId();
     if (&a_changed == this) {
-        CompareWithProfile();
-    } else if (id == GetId() && a_changed.GetBin() == DbSameSide(GetBin())) {
-        CopyFrom(a_changed);
+        UpdateProfileMark();
+    } else if (id == GetId() && a_changed.GetBin() == DbOtherImageSameSide(GetBin())) {
+        CopySelectionFrom(a_changed);
     } else if ((id == DB_ID_INPUTDOCUMENT || id == DB_ID_SIDESDIFFERENT) &&
-               Is(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).Holds(*this) &&
-               Is(DB_ID_SIDESDIFFERENT_ENUM_FALSE).Holds(*this)) {
-        const bool hasBitonal = g_dbTable.bins[DB_BIN_BITONAL_FRONT];
-        CopyFrom(*DbAt(GetId(), hasBitonal ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT, 0));
+               Is(DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED).IsTrueFor(*this) &&
+               Is(DB_ID_SIDESDIFFERENT_ENUM_FALSE).IsTrueFor(*this)) {
+        const bool hasBitonal = g_dbSettingTable.availableCameras[DB_BIN_BITONAL_FRONT];
+        CopySelectionFrom(
+            *DbGetSetting(GetId(), hasBitonal ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT, 0));
     }
-    CDbRuled::React(a_changed);
+    CDbRuleBased::ReactToChange(a_changed);
 }
 
-void CDbSelection::CopyFrom(const CDbDatum& a_other)
+void CDbSelection::CopySelectionFrom(const CDbDatum& a_other)
 {
     const auto& other = static_cast<const CDbEnum&>(a_other);
     if (other.CurrentList() == CurrentList()) {
@@ -31,7 +32,7 @@ void CDbSelection::CopyFrom(const CDbDatum& a_other)
     }
     std::ignore = DbSetting(this).SetList(other.CurrentList()); // can't fail
     if (!HasCurrentItem(GetCurrentLong())) {
-        Put(GetCurrentItemCount() == 0 ? GetDefaultLong() : GetCurrentItem(0));
+        StoreValue(GetCurrentItemCount() == 0 ? GetDefaultLong() : GetCurrentItem(0));
     }
-    CompareWithProfile();
+    UpdateProfileMark();
 }

@@ -7,11 +7,11 @@
 // A list from which users select several values. Both cameras on a side share the selection. If the
 // sides may not differ, the rear cameras get the selection of the front. For this, the row of the
 // setting must react to INPUTDOCUMENT or SIDESDIFFERENT.
-class CDbSelection : public CDbRuled<CDbEnum> {
+class CDbSelection : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
-    void React(const CDbDatum& a_changed) override;
+    using CDbRuleBased::CDbRuleBased;
+    void ReactToChange(const CDbDatum& a_changed) override;
 
 private:
-    void CopyFrom(const CDbDatum& a_other);
+    void CopySelectionFrom(const CDbDatum& a_other);
 };

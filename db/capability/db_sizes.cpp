@@ -11,48 +11,49 @@
 // ---- The paper size of all images
 
 // The paper size of all images. It is "none" if the images have different sizes.
-class CSUPPORTEDSIZES final : public CDbRuled<CDbEnum> {
+class CSUPPORTEDSIZES final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
-    void FixDefault() override { DbFixDefaultSizes(*this); }
+    void FixDefault() override { DbAdaptPaperSizesToModel(*this); }
 
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         switch (a_changed.GetId()) {
         case DB_ID_CROPPINGMODE:
         case DB_ID_WINDOWBIN:
             break;
         case DB_ID_PHYSICALHEIGHTADJUST:
-            Db().FixImagePresetFromPhysicalHeightAdjust(this);
+            DbGetDatabase().FixImagePresetFromPhysicalHeightAdjust(this);
             break;
         case DB_ID_WINDOWSIZE: {
             const int size = a_changed.GetCurrentLongNoCallback();
-            Put(AreWindowsOf(size) && HasCurrentItem(size) ? size
-                                                           : int{DB_ID_SUPPORTEDSIZES_ENUM_NONE});
+            StoreValue(IsSizeOfAllWindows(size) && HasCurrentItem(size)
+                           ? size
+                           : int{DB_ID_SUPPORTEDSIZES_ENUM_NONE});
             break;
         }
         default: {
-            const int size = Db().ConvertSupportedSizesFromCurrentFrame();
+            const int size = DbGetDatabase().ConvertSupportedSizesFromCurrentFrame();
             if (HasCurrentItem(size)) {
-                Put(size);
+                StoreValue(size);
             }
             break;
         }
         }
-        CDbRuled::React(a_changed);
+        CDbRuleBased::ReactToChange(a_changed);
     }
 
 private:
-    static bool AreWindowsOf(int a_size)
+    static bool IsSizeOfAllWindows(int a_paperSize)
     {
-        for (int window = 0; window < g_dbTable.windowCount; ++window) {
+        for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
             if (!DbIsWindowUsed(window)) {
                 continue;
             }
             for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-                const DbSetting size = DbAt(DB_ID_WINDOWSIZE, bin, window);
-                if (size && size.Number() != a_size) {
+                const DbSetting size = DbGetSetting(DB_ID_WINDOWSIZE, bin, window);
+                if (size && size.GetNumber() != a_paperSize) {
                     return false;
                 }
             }
@@ -61,58 +62,58 @@ private:
     }
 };
 DB_CLASS(SUPPORTEDSIZES,
-         {.steps = {Unless(If([](const CDbDatum&) {
-                               return g_dbIsFramed.IsMetBy(*DbAt(DB_ID_CROPPINGMODE));
-                           }),
-                           DB_ACCESS_READWRITEDISABLED)},
+         {.accessRules = {Unless(If([](const CDbDatum&) {
+                                     return g_dbIsFramed.IsMetBy(*DbGetSetting(DB_ID_CROPPINGMODE));
+                                 }),
+                                 DB_ACCESS_READWRITEDISABLED)},
           .triggers = {DB_ID_CROPPINGMODE, DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_ID_FRAMEXOFFSET,
                        DB_ID_FRAMEYOFFSET, DB_ID_IMAGESKEWANGLE, DB_ID_PHYSICALHEIGHTADJUST,
                        DB_ID_WINDOWBIN, DB_ID_WINDOWSIZE}})
 
 // ---- Snapping: an image gets the most similar of the paper sizes that the user has selected
 
-class CSNAPTOSIZE final : public CDbRuled<CDbEnum> {
+class CSNAPTOSIZE final : public CDbRuleBased<CDbEnum> {
 public:
-    using CDbRuled::CDbRuled;
+    using CDbRuleBased::CDbRuleBased;
 
     void FixDefault() override
     {
-        if (!DbTakeKeys(*this, {.needs = {"snaptosize"}})) {
+        if (!DbCheckModelSupport(*this, {.requiredKeys = {"snaptosize"}})) {
             return; // the model doesn't support snapping
         }
         SetSelectionList(true);
-        Db().EnumSizeConstrainDefaultList(this);
+        DbGetDatabase().EnumSizeConstrainDefaultList(this);
         FixDefaultReset();
-        CDbRuled::FixDefault();
-        SelectUsual();
+        CDbRuleBased::FixDefault();
+        SelectUsualSizes();
     }
 
     void Reset() override
     {
-        CDbRuled::Reset();
-        SelectUsual();
+        CDbRuleBased::Reset();
+        SelectUsualSizes();
     }
 
-    void React(const CDbDatum& a_changed) override
+    void ReactToChange(const CDbDatum& a_changed) override
     {
         if (&a_changed == this && !TestDbState(DB_STATE_PROFILE)) {
             if (GetCurrentItemCount() == 0) {
-                SelectUsual();
+                SelectUsualSizes();
             }
-            CompareWithProfile();
+            UpdateProfileMark();
         }
-        CDbRuled::React(a_changed);
+        CDbRuleBased::ReactToChange(a_changed);
     }
 
     // The device gets a separate element with the list. It is empty if snapping is turned off.
     void MakeXml(int, EDBDEVICEDATA) override
     {
         constexpr const char* command = "snaptosizelist";
-        COsXmlTask& task = *g_dbTable.document;
+        COsXmlTask& task = *g_dbSettingTable.document;
         task.StartCommand(command, 2);
-        if (Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE).Holds(*this)) {
+        if (Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE).IsTrueFor(*this)) {
             for (const int size : CurrentList()) {
-                const DbLookupEnum* const value = CDbLookup::FindDbEnum(GetLookup(), size);
+                const DbValueNames* const value = CDbLookup::FindDbEnum(GetLookupRecord(), size);
                 if (value != nullptr) {
                     task.AddArgument("snaptosize", value->lexicon);
                 }
@@ -124,13 +125,13 @@ public:
 private:
     // Selects the usual large and small paper size of the user's country. If the list contains
     // neither, selects all sizes.
-    void SelectUsual()
+    void SelectUsualSizes()
     {
         std::vector<int> sizes = {DB_ID_SNAPTOSIZE_ENUM_USLEDGER, DB_ID_SNAPTOSIZE_ENUM_USLETTER};
         if (DbIsMetric()) {
             sizes = {DB_ID_SNAPTOSIZE_ENUM_A3, DB_ID_SNAPTOSIZE_ENUM_A4};
         }
-        std::erase_if(sizes, [this](int a_size) { return !HasDefaultItem(a_size); });
+        std::erase_if(sizes, [this](int a_paperSize) { return !HasDefaultItem(a_paperSize); });
         if (sizes.empty()) {
             sizes = DefaultList();
         }
@@ -141,10 +142,10 @@ private:
         NewProfileContainer() = sizes;
     }
 };
-DB_RULES(SNAPTOSIZEENABLED, {.needs = {"snaptosize"}})
-DB_CLASS(SNAPTOSIZE, {.needs = {"snaptosize"},
-                      .isAlsoBase = true,
-                      .steps = {Unless(Usable(Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE)))},
+DB_RULES(SNAPTOSIZEENABLED, {.requiredKeys = {"snaptosize"}})
+DB_CLASS(SNAPTOSIZE, {.requiredKeys = {"snaptosize"},
+                      .isRestrictedByFrontEnd = true,
+                      .accessRules = {Unless(AndChangeable(Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE)))},
                       .triggers = {DB_ID_SNAPTOSIZE}})
 
 // ---- The scanner's sheets
@@ -154,7 +155,7 @@ class CPHYSICALWIDTH final : public CDbRange {
 public:
     void FixDefault() override
     {
-        const auto width = static_cast<int>(Db().Config().RangeGetMax("sheetwidth"));
+        const auto width = static_cast<int>(DbGetDatabase().Config().RangeGetMax("sheetwidth"));
         SetDefault(width, width, width, 0);
         FixDefaultReset();
     }

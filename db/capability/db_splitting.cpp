@@ -4,28 +4,31 @@
 
 // Documents can't be split if another setting changes the number of images.
 DB_RULES(SPLITDOCUMENTCOUNT,
-         {.list = DbList::CUT,
-          .least = 2,
-          .steps = {{Usable(Not(DB_ID_IMAGEMERGE_ENUM_NONE)), DB_ACCESS_READWRITEDISABLED},
-                    {Usable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE)), DB_ACCESS_READWRITEDISABLED},
-                    {Usable(Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)), DB_ACCESS_READWRITEDISABLED}}})
+         {.list = DbListSource::FILTERED,
+          .minCount = 2,
+          .accessRules = {
+              {AndChangeable(Not(DB_ID_IMAGEMERGE_ENUM_NONE)), DB_ACCESS_READWRITEDISABLED},
+              {AndChangeable(Not(DB_ID_TOGGLEPATCH_ENUM_NONE)), DB_ACCESS_READWRITEDISABLED},
+              {AndChangeable(Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED)), DB_ACCESS_READWRITEDISABLED}}})
 
-static constexpr DbStep s_notSplit = {Is(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)};
-DB_RULES(SPLITDOCUMENTLENGTHMODE,
-         {.needs = {"splitdocumentcount"}, .list = DbList::CUT, .least = 2, .steps = {s_notSplit}})
-DB_RULES(SPLITDOCUMENTLENGTH1, {.needs = {"splitdocumentcount"},
-                                .limits = "splitdocumentlength",
-                                .isFromMin = true,
-                                .isOnSheet = true,
+static constexpr DbAccessRule s_notSplit = {Is(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE)};
+DB_RULES(SPLITDOCUMENTLENGTHMODE, {.requiredKeys = {"splitdocumentcount"},
+                                   .list = DbListSource::FILTERED,
+                                   .minCount = 2,
+                                   .accessRules = {s_notSplit}})
+DB_RULES(SPLITDOCUMENTLENGTH1, {.requiredKeys = {"splitdocumentcount"},
+                                .limitsName = "splitdocumentlength",
+                                .isDefaultMin = true,
+                                .isLimitedBySheet = true,
                                 .isOptional = true,
-                                .steps = {s_notSplit},
-                                .notAbove = DB_ID_SPLITDOCUMENTLENGTH2})
+                                .accessRules = {s_notSplit},
+                                .upperBoundSetting = DB_ID_SPLITDOCUMENTLENGTH2})
 DB_RULES(SPLITDOCUMENTLENGTH2,
-         {.needs = {"splitdocumentcount"},
-          .limits = "splitdocumentlength",
-          .isFromMin = true,
-          .isOnSheet = true,
+         {.requiredKeys = {"splitdocumentcount"},
+          .limitsName = "splitdocumentlength",
+          .isDefaultMin = true,
+          .isLimitedBySheet = true,
           .isOptional = true,
-          .steps = {Unless(Is(DB_ID_SPLITDOCUMENTLENGTHMODE_ENUM_BETWEEN), DB_ACCESS_HIDDEN),
-                    s_notSplit},
-          .notBelow = DB_ID_SPLITDOCUMENTLENGTH1})
+          .accessRules = {Unless(Is(DB_ID_SPLITDOCUMENTLENGTHMODE_ENUM_BETWEEN), DB_ACCESS_HIDDEN),
+                          s_notSplit},
+          .lowerBoundSetting = DB_ID_SPLITDOCUMENTLENGTH1})

@@ -2,12 +2,14 @@
 
 #include "db/capability/db_rules.h"
 
-static constexpr DbStep s_notStacking = Unless(Is(DB_ID_DUALSTACKINGENABLED_ENUM_TRUE));
-static constexpr DbRules s_setting = {.needs = {"dualstacking"}, .steps = {s_notStacking}};
+static constexpr DbAccessRule s_notStacking = Unless(Is(DB_ID_DUALSTACKINGENABLED_ENUM_TRUE));
+static constexpr DbRules s_setting = {.requiredKeys = {"dualstacking"},
+                                      .accessRules = {s_notStacking}};
 static constexpr DbRules s_morePatches = {
-    .needs = {"dualstacking", "dualstackingpatchtype10thru15"}, .steps = {s_notStacking}};
+    .requiredKeys = {"dualstacking", "dualstackingpatchtype10thru15"},
+    .accessRules = {s_notStacking}};
 
-DB_RULES(DUALSTACKINGENABLED, {.needs = {"dualstacking"}})
+DB_RULES(DUALSTACKINGENABLED, {.requiredKeys = {"dualstacking"}})
 DB_RULES(DUALSTACKINGLENGTHMODE, s_setting)
 DB_RULES(DUALSTACKINGMULTIFEED, s_setting)
 DB_RULES(DUALSTACKINGPATCHTRANSFER, s_setting)
@@ -25,17 +27,17 @@ DB_RULES(DUALSTACKINGPATCHTYPE15, s_morePatches)
 DB_RULES(DUALSTACKINGSTACK, s_setting)
 
 DB_RULES(DUALSTACKINGLENGTH1,
-         {.needs = {"dualstacking"},
-          .limits = "dualstackinglength1",
-          .isFromMin = true,
+         {.requiredKeys = {"dualstacking"},
+          .limitsName = "dualstackinglength1",
+          .isDefaultMin = true,
           .isOptional = true,
-          .steps = {s_notStacking, {Is(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_NONE)}},
-          .notAbove = DB_ID_DUALSTACKINGLENGTH2})
+          .accessRules = {s_notStacking, {Is(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_NONE)}},
+          .upperBoundSetting = DB_ID_DUALSTACKINGLENGTH2})
 DB_RULES(DUALSTACKINGLENGTH2,
-         {.needs = {"dualstacking"},
-          .limits = "dualstackinglength2",
-          .isFromMin = true,
+         {.requiredKeys = {"dualstacking"},
+          .limitsName = "dualstackinglength2",
+          .isDefaultMin = true,
           .isOptional = true,
-          .steps = {Unless(Is(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN), DB_ACCESS_HIDDEN),
-                    s_notStacking},
-          .notBelow = DB_ID_DUALSTACKINGLENGTH1})
+          .accessRules = {Unless(Is(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN), DB_ACCESS_HIDDEN),
+                          s_notStacking},
+          .lowerBoundSetting = DB_ID_DUALSTACKINGLENGTH1})

@@ -27,8 +27,8 @@ class COsXmlTask;
 // The database. There is one in the process. Any thread may call it: each function acquires the
 // database lock, and releases it while it calls a device.
 //
-// To find, read or change a single setting, use DbAt (db_setting.h). This class contains the
-// functions that concern many settings.
+// To find, read or change a single setting, use DbGetSetting (db_setting.h). This class contains
+// the functions that concern many settings.
 class CDatabase {
 public:
     // Defined in load/db_cdatabase.cpp.
@@ -56,13 +56,13 @@ public:
     int GetTaskId() const;
     void SetReplyId(int64_t a_id);
     int64_t GetReplyId() const;
-    // Starts a reply that contains a status. If a_isWhole is true, the reply is also completed. The
-    // reply is written to a_task, by default GetXmlTask().
-    void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isWhole);
+    // Starts a reply that contains a status. If a_isComplete is true, the reply is also completed.
+    // The reply is written to a_task, by default GetXmlTask().
+    void CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isComplete);
 
     // A message that the device library sends to the imaging component, or the other way round.
     // a_isFromImaging is true if the imaging component has sent it. Null deletes the message.
-    void SetData(const char* a_text, bool a_isFromImaging);
+    void SetData(const char* a_message, bool a_isFromImaging);
     std::string GetData(bool a_isFromImaging) const;
 
     // See CDbDatum::SetDbState.
@@ -74,9 +74,9 @@ public:
     EDBSCANSOURCE GetScanSource() const;
 
     // The parts of the database.
-    CDbConfig& Config() { return *m_config; }           // the features that the model supports
-    CDbProfileList& Profiles() { return *m_profiles; }  // the saved settings
-    CDbSorter* GetDbSorter() { return m_sorter.get(); } // the sorting rules
+    CDbConfig& Config() { return *m_config; }             // the features that the model supports
+    CDbProfileList& GetProfiles() { return *m_profiles; } // the saved settings
+    CDbSorter* GetDbSorter() { return m_sorter.get(); }   // the sorting rules
     CDbIa* GetDbIa() { return m_ia.get(); } // image addresses; null if the model has none
     CDbStamps* GetDbStamps() { return m_stamps.get(); }    // graphics for stamps
     CDbVersion* GetDbVersion() { return m_version.get(); } // versions of the scanner and the driver
@@ -86,8 +86,8 @@ public:
     DbDebugSettings* GetDebugSettings() { return &m_debugSettings; }
     // The options of the simulator: those that users have selected, and those that the device
     // library offers.
-    DbSimulation* GetSimulation() { return &m_simulation; }
-    DbSimulation* GetDeviceSimulation() { return &m_deviceSimulation; }
+    DbSimulatorOptions* GetSimulatorOptions() { return &m_simulatorOptions; }
+    DbSimulatorOptions* GetOfferedSimulatorOptions() { return &m_offeredSimulatorOptions; }
 
     // Defined in db_cdatabasefind.cpp.
 
@@ -101,7 +101,7 @@ public:
     // Finds a setting by its name, such as XRESOLUTION, or by its keyword for devices, such as
     // imageresolutionx.
     DbSetting FindFromName(int a_bin, const char* a_name);
-    // The current window, and the number of the current camera in it (see DbWindowBin). Commands
+    // The current window, and the number of the current camera in it (see DbGetWindowBin). Commands
     // that name no window or camera use these.
     EDBID_WINDOW GetWindow();
     EDBID_WINDOWBIN GetWindowBin();
@@ -112,13 +112,14 @@ public:
     // by its keyword in profiles and in commands of front ends ("ecdoenum" for the same setting).
     // Return null if there is none.
     DbLookup2* LookupEdbid(int a_id);
-    DbLookup2* LookupLexicon(const char* a_word);
-    DbLookup2* LookupDriverLexicon(const char* a_word);
+    DbLookup2* LookupLexicon(const char* a_keyword);
+    DbLookup2* LookupDriverLexicon(const char* a_keyword);
     CDbLookup* GetDbLookup() { return m_lookup.get(); }
-    void LookupDump(const char* a_name); // see CDbLookup::Dump
+    void LookupDump(const char* a_fileName); // see CDbLookup::Dump
     // Registers a device that stores the value of a setting. See CDbDatum::RegisterCallback. Does
     // nothing if the model doesn't support the setting.
-    void RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device);
+    void RegisterCallback(EDBCALLBACK a_occasion, int a_id, int a_bin,
+                          DbDeviceCallback* a_callback);
 
     // Defined in db_cdatabaselabel.cpp.
 
@@ -137,45 +138,46 @@ public:
     void FixDefaultAll();
     // Undoes FixDefaultAll, so that another front end can use the database. The settings have their
     // built-in lists, limits and values again.
-    void StartOver();
-    // Remember all settings for one purpose, and restore them later. See DbMemory.
-    void RememberAll(DbMemory a_for);
-    void RestoreAll(DbMemory a_for);
+    void ResetForNewSession();
+    // Remember all settings for one purpose, and restore them later. See DbSnapshotKind.
+    void RememberAll(DbSnapshotKind a_purpose);
+    void RestoreAll(DbSnapshotKind a_purpose);
 
     // Defined in db_cdatabasenotify.cpp.
 
-    // Enumerate the settings that are marked as changed. a_kind is the kind of change. The settings
-    // are ordered by window, then camera, then setting. The result is empty after the last one.
-    DbSetting NotifyGetFirst(EDBNOTIFY a_kind);
-    DbSetting NotifyGetNext(EDBNOTIFY a_kind, const DbSetting& a_setting);
-    void NotifySet(unsigned a_kinds, CDbDatum* a_datum);
+    // Enumerate the settings that are marked as changed. a_change is the kind of change. The
+    // settings are ordered by window, then camera, then setting. The result is empty after the last
+    // one.
+    DbSetting NotifyGetFirst(EDBNOTIFY a_change);
+    DbSetting NotifyGetNext(EDBNOTIFY a_change, const DbSetting& a_setting);
+    void NotifySet(unsigned a_changes, CDbDatum* a_setting);
     void NotifyResetAll();      // values, access, lists and limits
     void NotifyResetProfiles(); // differences from the profile
 
     // Defined in db_cdatabasedump.cpp.
 
-    // Writes all settings to a file in the log folder. a_name is the name of the file, by default
-    // TavDbFixed.txt. The time is added to the name.
-    void Dump(const char* a_name);
+    // Writes all settings to a file in the log folder. a_fileName is the name of the file, by
+    // default TavDbFixed.txt. The time is added to the name.
+    void Dump(const char* a_fileName);
 
     // Defined in db_cdatabasedefault.cpp.
 
     // Replaces the default list of a_enum with the values that the model lists for this setting. If
-    // a_isWithoutNone is true, the value "none" is left out. a_prefix selects the list of another
+    // a_isNoneSkipped is true, the value "none" is left out. a_prefix selects the list of another
     // component, such as "mirel".
-    void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isWithoutNone);
+    void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
     // Removes those values from the default list of a_enum that the model doesn't list for this
     // setting.
-    void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
+    void FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_device,
                                     const char* a_prefix = nullptr);
     // Replaces the default list of a_enum with those values from a_first to a_last that the model
-    // lists under a_key. The new list is in numerical order.
-    void BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last, const char* a_key,
-                                      EDBCONFIGTARGET a_target);
-    // Returns the values of a_enum that the model lists under a_key, in the alphabetical order of
-    // their keywords.
-    std::vector<int> ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,
-                                      EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    // lists under a_listName. The new list is in numerical order.
+    void BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
+                                      const char* a_listName, EDBCONFIGTARGET a_device);
+    // Returns the values of a_enum that the model lists under a_listName, in the alphabetical order
+    // of their keywords.
+    std::vector<int> GetModelValues(const CDbEnum& a_enum, const char* a_listName,
+                                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     // Loads the dropout colors from the device again, and updates the settings that offer them.
     void ReloadEcdo();
     // Returns true if this value of the setting ECDO drops several colors.
@@ -185,14 +187,14 @@ public:
 
     // The model and the connection of the feeder or the flatbed. Names that are longer than 31
     // bytes are cut.
-    std::string GetModelName(EDBID_FIRMWARE a_part) const;
-    void SetModelName(EDBID_FIRMWARE a_part, const char* a_name);
-    std::string GetWire(EDBID_FIRMWARE a_part) const;
-    void SetWire(EDBID_FIRMWARE a_part, const char* a_wire);
+    std::string GetModelName(EDBID_FIRMWARE a_device) const;
+    void SetModelName(EDBID_FIRMWARE a_device, const char* a_name);
+    std::string GetWire(EDBID_FIRMWARE a_device) const;
+    void SetWire(EDBID_FIRMWARE a_device, const char* a_wire);
     // The device for which the scan setup is written now. It is 0 if the paper source selects the
-    // device. Use DbForPart to set it.
+    // device. Use DbDeviceScope to set it.
     EDBID_FIRMWARE GetEdbidFirmwareForceDownload() const;
-    void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part);
+    void SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_device);
     // Returns the device to which service commands apply, such as diagnostic tests.
     EDBID_FIRMWARE GetFirmware();
     // Returns the keyword for the type of the device to which service commands apply, such as
@@ -201,10 +203,10 @@ public:
     // Returns the keyword of the user's language, or that of English if the device library doesn't
     // support the user's language. If a_isForDeviceLibrary is false, checks the imaging component
     // instead.
-    const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part);
-    // Returns true if the scan uses a flatbed that has its own device library. If a_isWithoutConfig
+    const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device);
+    // Returns true if the scan uses a flatbed that has its own device library. If a_isAnyFlatbed
     // is true, other flatbeds count, too.
-    bool NeedScanFromFlatbed(bool a_isWithoutConfig);
+    bool NeedScanFromFlatbed(bool a_isAnyFlatbed);
     // Returns true if the paper source doesn't include the flatbed.
     bool IsPapersourceADFSpecific();
     // The front end's settings for encrypted images. They contain passwords, so don't log them.
@@ -215,38 +217,40 @@ public:
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
     // Makes a setting for a meter or calibration available if the current device (GetFirmware)
-    // supports it, and hides it otherwise. The device supports it if the list a_list in Config()
-    // contains a_word. If Config() doesn't contain the key a_key for the device, the device has no
-    // such list. A feeder then supports the setting, and a flatbed only if a_isFeederOnly is false.
-    void SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly,
-                                const char* a_key, const char* a_list);
+    // supports it, and hides it otherwise. The device supports it if the list a_listName in
+    // Config() contains a_keyword. If Config() doesn't contain the key a_key for the device, the
+    // device has no such list. A feeder then supports the setting, and a flatbed only if
+    // a_isFeederOnly is false.
+    void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
+                                const char* a_key, const char* a_listName);
     // Like SetAccessMetersAndCals, but SetAccessMeters always uses the list of meters, and
     // SetAccessDiag the list of diagnostic tests. A device without a list of tests doesn't support
     // any.
-    void SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly);
-    void SetAccessDiag(CDbDatum& a_datum, const char* a_word);
+    void SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly);
+    void SetAccessDiag(CDbDatum& a_setting, const char* a_keyword);
 
     // Defined in setup/db_cdatabasexml.cpp.
 
     // A function that sends the task in GetDbMakeXml(). It is called without the database lock. If
     // it is empty, nothing is sent.
-    using Sender = std::function<EOSSTS()>;
+    using TaskSender = std::function<EOSSTS()>;
     // Writes the tasks of the scan setup one after the other, and calls the senders for each of
     // them. a_lastWindows receives the IDs of the windows whose images can be the last ones of a
     // sheet.
-    EOSSTS MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice,
+    EOSSTS MakeXmlAll(const TaskSender& a_sendToImaging, const TaskSender& a_sendToDevice,
                       std::vector<std::string>* a_lastWindows = nullptr);
 
     // Defined in setup/db_cdatabasexmlparts.cpp.
 
-    // Adds an element with the value of a setting to a_task. a_name is the name of the element, by
-    // default the keyword of the setting. Fails if the value is a string. Does nothing if the model
-    // doesn't support the setting.
-    EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_name);
+    // Adds an element with the value of a setting to a_task. a_elementName is the name of the
+    // element, by default the keyword of the setting. Fails if the value is a string. Does nothing
+    // if the model doesn't support the setting.
+    EDBSTS MakeXmlAddArgument(COsXmlTask* a_task, int a_id, int a_bin, const char* a_elementName);
     // Add the element <barcode> or <imagerotateorthogonalcharsetlist> with the settings of one
-    // side. a_camera is "front", "rear" or "flatbed".
-    EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_camera);
-    EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task, const char* a_camera);
+    // side. a_sideKeyword is "front", "rear" or "flatbed".
+    EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_sideKeyword);
+    EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task,
+                                                         const char* a_sideKeyword);
     // Returns true if the scan setup contains this camera in this window. a_pixelType receives the
     // image format, such as "rgb_24".
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
@@ -257,20 +261,20 @@ public:
 
     // Return the current content of the text that the imprinter prints, or of the stamped text. The
     // strings are valid until the caller releases the database lock.
-    DbPrintFields GetPrinterFields();
-    DbPrintFields GetStampFields();
-    // Creates the lines that the imprinter prints, from the codes and values in a_fields. Returns
-    // DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
+    DbPrintedText GetImprinterText();
+    DbPrintedText GetStampedText();
+    // Creates the lines that the imprinter prints, from the codes and values in a_printedText.
+    // Returns DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
-                                   const DbPrintFields& a_fields);
+                                   const DbPrintedText& a_printedText);
     // Returns in a_text what the imprinter prints for a single code.
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
-    // Creates the lines that are stamped into images, from the codes and values in a_fields.
+    // Creates the lines that are stamped into images, from the codes and values in a_printedText.
     // Returns DB_STS_BADVALUE if a code or value is invalid. The length of the lines isn't checked.
     EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
-                                     const DbPrintFields& a_fields);
+                                     const DbPrintedText& a_printedText);
     // Returns DB_STS_BADVALUE if the stamped lines would be invalid or too long.
-    EDBSTS ValidateStampTextStrings(const DbPrintFields& a_fields);
+    EDBSTS ValidateStampTextStrings(const DbPrintedText& a_printedText);
     // The reason why the last value for the imprinter or for stamps was refused, as a text for
     // users. a_label is the name of the text. Null or "" deletes the reason.
     void SetLastPrinterError(const char* a_label);
@@ -284,10 +288,10 @@ public:
     // Adapts the codes of the printed text to a new indexing format: adds or removes the codes that
     // print an index.
     void UpdatePrintString(int a_indexingFormat);
-    // Turns a_datum, which is a setting such as PRINTERENABLED, on or off for a new indexing
+    // Turns a_setting, which is a setting such as PRINTERENABLED, on or off for a new indexing
     // format. It is turned on if the format needs it to print an index. It is turned off if only an
     // index was printed and the format has none.
-    void TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat);
+    void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
     // Return true if texts are printed on sheets, if texts are printed into images, or if stamps
     // are put into images.
     bool IsPhysicalPrintingEnabled();
@@ -306,8 +310,8 @@ public:
     // off.
     EDBSTS SetCurrentWindowBin();
     // Turns on the cameras in a_windowBins, and turns off all others. The numbers are those that
-    // DbWindowBin returns.
-    EDBSTS SetCameras(const std::set<int>& a_windowBins);
+    // DbGetWindowBin returns.
+    EDBSTS TurnOnOnlyCameras(const std::set<int>& a_windowBins);
     bool GetCameraEnable(int a_bin); // in the current window
     // Deletes the window that contains the camera a_windowBin. The numbers of the following windows
     // decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers images.
@@ -328,13 +332,13 @@ public:
     DbSetting GetLinkedImage(const DbSetting& a_setting);
     // Sets the setting IMAGESDIFFERENT. It is true if a side can deliver both bitonal and color
     // images. If it changes to false, CopyImagesDifferent copies the settings later, unless
-    // a_isWithoutCopy is true.
-    void FixImagesDifferent(bool a_isWithoutCopy);
-    // Adapts a_datum, which is a setting for filled edges, to the model. Returns its access.
-    EDBACCESS FixAccessEdgeFill(CDbDatum* a_datum);
-    // Returns how many images a scan of a_pages sheets delivers. Returns 0 if the scanner counts
-    // the sheets itself.
-    int GetOutputImageCountGivenPageCount(int a_pages);
+    // a_isCopySkipped is true.
+    void FixImagesDifferent(bool a_isCopySkipped);
+    // Adapts a_setting, which is a setting for filled edges, to the model. Returns its access.
+    EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
+    // Returns how many images a scan of a_sheetCount sheets delivers. Returns 0 if the scanner
+    // counts the sheets itself.
+    int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // Defined in cameras/db_cdatabasecopy.cpp.
 
@@ -356,7 +360,7 @@ public:
     bool IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle, int a_minWidth,
                       int a_minHeight, int a_maxWidth, int a_maxHeight);
     int ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_height);
-    int Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
+    int Convert1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width, int a_height,
                                       int a_id);
     // Returns the usual paper size in the user's country.
     int GetDefaultSupportedSizes();
@@ -366,9 +370,9 @@ public:
     // Returns the paper size that all frames have, or "none" if they differ or have no paper size.
     int ConvertSupportedSizesFromCurrentFrame();
     // Limits a_range, which is a length on the sheet, to the length of the longest sheet (the
-    // setting PHYSICALHEIGHTADJUST). If a_isOnlyNarrowed is true, the limit can only become
+    // setting PHYSICALHEIGHTADJUST). If a_canOnlyShrink is true, the limit can only become
     // smaller.
-    void FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed);
+    void FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOnlyShrink);
     // Sets the current list of a_sizes to the paper sizes in its default list that aren't longer
     // than the longest sheet (the setting PHYSICALHEIGHTADJUST).
     void FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes);
@@ -380,28 +384,28 @@ public:
     // settings are supported as a_changed; for all others, the result is 0.
     int GetHeightMax(CDbDatum* a_changed);
     // Returns true if this cropping mode uses the frame.
-    static bool IsCroppingBoxAllow(int a_mode);
+    static bool IsCroppingBoxAllow(int a_croppingMode);
     // Returns true if this cropping mode centers the frame for a paper size across the sheet.
-    static bool IsCroppingBoxAlignmentCenter(int a_mode);
-    // Returns the cropping mode that a preview uses instead of a_mode.
-    int GetCroppingForPreview(int a_mode);
+    static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
+    // Returns the cropping mode that a preview uses instead of a_croppingMode.
+    int GetCroppingForPreview(int a_croppingMode);
     // Returns true if the camera can deliver images that are cut by its frame.
     bool IsDefinedCropbox(int a_bin);
     // Changes the setting SLEEVEDOCUMENT if it is "folded" and another setting doesn't allow that.
     void ValidateSleeveDocument();
 
 private:
-    struct WithParts {};
-    explicit CDatabase(WithParts);
+    struct CreatePartsTag {};
+    explicit CDatabase(CreatePartsTag);
 
-    struct Part {
+    struct DeviceNames {
         std::string model;
         std::string wire;
     };
 
-    void ListReacting();
-    void FindCameras();
-    void FixDefaultHeight();
+    void BuildReactionTable();
+    void DetermineAvailableCameras();
+    void SetSheetLengthLimits();
 
     OsPtr<COsXmlTask> m_reply;
     OsPtr<COsXmlTask> m_setup;
@@ -413,19 +417,20 @@ private:
     OsPtr<CDbConfig> m_config;
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
-    bool m_isOfModel OS_GUARDED_BY(g_dbLock) = false; // whether the settings are adapted to a model
-    std::vector<OsPtr<CDbDatum>> m_datums; // in the order in which they are created and deleted
-    DbReactions m_reacting;                // see DbReactions
+    bool m_isAdaptedToModel OS_GUARDED_BY(g_dbLock) =
+        false;                               // whether the settings are adapted to a model
+    std::vector<OsPtr<CDbDatum>> m_settings; // in the order in which they are created and deleted
+    DbReactionTable m_reactionTable;         // see DbReactionTable
 
     int m_taskId OS_GUARDED_BY(g_dbLock) = 0;
     int64_t m_replyId OS_GUARDED_BY(g_dbLock) = 0;
-    std::array<std::string, 2> m_data OS_GUARDED_BY(g_dbLock);
+    std::array<std::string, 2> m_messages OS_GUARDED_BY(g_dbLock);
     EDBSCANSOURCE m_scanSource OS_GUARDED_BY(g_dbLock) = DB_SCANSOURCE_NONE;
-    bool m_isCopyingImages OS_GUARDED_BY(g_dbLock) = false; // see CopyImagesDifferent
+    bool m_mustCopyImageSettings OS_GUARDED_BY(g_dbLock) = false; // see CopyImagesDifferent
     std::string m_imageAddressError OS_GUARDED_BY(g_dbLock);
     std::string m_printerError OS_GUARDED_BY(g_dbLock);
-    std::array<Part, 3> m_parts OS_GUARDED_BY(g_dbLock); // indexed by EDBID_FIRMWARE
-    EDBID_FIRMWARE m_forcedPart OS_GUARDED_BY(g_dbLock) = {};
+    std::array<DeviceNames, 3> m_deviceNames OS_GUARDED_BY(g_dbLock); // indexed by EDBID_FIRMWARE
+    EDBID_FIRMWARE m_setupDevice OS_GUARDED_BY(g_dbLock) = {};
     std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
 
     // The database lock doesn't protect these members. They are written when the device is opened
@@ -436,22 +441,22 @@ private:
     DbOverride m_override;
     DbEcdoCustomSettings m_ecdoCustomSettings;
     DbDebugSettings m_debugSettings;
-    DbSimulation m_simulation;
-    DbSimulation m_deviceSimulation;
+    DbSimulatorOptions m_simulatorOptions;
+    DbSimulatorOptions m_offeredSimulatorOptions;
 };
 
 // Selects the feeder or the flatbed while this object exists. Settings then write the values for
 // this device into the scan setup.
-class DbForPart {
+class DbDeviceScope {
 public:
-    DbForPart(CDatabase& a_database, EDBID_FIRMWARE a_part)
+    DbDeviceScope(CDatabase& a_database, EDBID_FIRMWARE a_device)
         : m_database(a_database), m_before(a_database.GetEdbidFirmwareForceDownload())
     {
-        m_database.SetEdbidFirmwareForceDownload(a_part);
+        m_database.SetEdbidFirmwareForceDownload(a_device);
     }
-    ~DbForPart() { m_database.SetEdbidFirmwareForceDownload(m_before); }
-    DbForPart(const DbForPart&) = delete;
-    DbForPart& operator=(const DbForPart&) = delete;
+    ~DbDeviceScope() { m_database.SetEdbidFirmwareForceDownload(m_before); }
+    DbDeviceScope(const DbDeviceScope&) = delete;
+    DbDeviceScope& operator=(const DbDeviceScope&) = delete;
 
 private:
     CDatabase& m_database;

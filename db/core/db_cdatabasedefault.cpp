@@ -10,16 +10,16 @@
 #include "os/base/text/os_strgive.h"
 
 // Returns the record of a setting. If there is none, logs an error and returns null.
-static DbLookup2* LookupOf(const CDbEnum& a_enum)
+static DbLookup2* GetLookupRecordOrLog(const CDbEnum& a_enum)
 {
-    if (a_enum.GetLookup() == nullptr) {
+    if (a_enum.GetLookupRecord() == nullptr) {
         OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_enum.GetId());
     }
-    return a_enum.GetLookup();
+    return a_enum.GetLookupRecord();
 }
 
 // Returns the name of the list in which the model specifies the values of a setting.
-static std::string KeyOf(const DbLookup2& a_lookup, const char* a_prefix)
+static std::string GetModelListName(const DbLookup2& a_lookup, const char* a_prefix)
 {
     const std::string name =
         *a_lookup.driverLexicon == '\0' ? a_lookup.lexicon : a_lookup.driverLexicon;
@@ -27,22 +27,22 @@ static std::string KeyOf(const DbLookup2& a_lookup, const char* a_prefix)
 }
 
 void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix,
-                                             bool a_isWithoutNone)
+                                             bool a_isNoneSkipped)
 {
     const OsGuard guard(g_dbLock);
-    DbLookup2* const lookup = LookupOf(a_enum);
+    DbLookup2* const lookup = GetLookupRecordOrLog(a_enum);
     if (lookup == nullptr) {
         return;
     }
     a_enum.DeleteAllDefaultItems();
-    const std::string key = KeyOf(*lookup, a_prefix);
+    const std::string key = GetModelListName(*lookup, a_prefix);
     // If the flatbed is a separate device, it must support the values, too.
     const bool hasFlatbed = Config().Exists("modeldirectoryflatbed");
     for (const char* word = Config().EnumGetFirst(key, DB_CONFIGTARGET_ADF); word != nullptr;
          word = Config().EnumGetNext(key, word, DB_CONFIGTARGET_ADF)) {
-        const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(lookup, word);
+        const DbValueNames* const value = CDbLookup::FindLexiconEnum(lookup, word);
         const bool isWanted =
-            value != nullptr && !(a_isWithoutNone && std::string_view(word) == "none") &&
+            value != nullptr && !(a_isNoneSkipped && std::string_view(word) == "none") &&
             (!hasFlatbed || Config().EnumExists(key, word, DB_CONFIGTARGET_FLATBED));
         if (isWanted) {
             a_enum.AddDefaultItem(value->value);
@@ -56,33 +56,34 @@ void CDatabase::BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_pref
     a_enum.SetAccess(DB_ACCESS_READWRITE);
     const int first = a_enum.GetCurrentItem(0);
     if (!a_enum.HasCurrentItem(a_enum.GetDefaultLong())) {
-        a_enum.Put(first);
+        a_enum.StoreValue(first);
     }
     if (!a_enum.HasDefaultItem(a_enum.GetDefaultLong())) {
         a_enum.SetDefaultLong(first);
     }
 }
 
-void CDatabase::FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_target,
+void CDatabase::FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_device,
                                            const char* a_prefix)
 {
     const OsGuard guard(g_dbLock);
-    DbLookup2* const lookup = LookupOf(a_enum);
+    DbLookup2* const lookup = GetLookupRecordOrLog(a_enum);
     if (lookup == nullptr) {
         return;
     }
     const bool isRearBackground =
         a_enum.GetId() == DB_ID_BACKGROUND && DbIsRearBin(a_enum.GetBin());
-    const std::string key = isRearBackground ? "backgroundrear" : KeyOf(*lookup, a_prefix);
+    const std::string key =
+        isRearBackground ? "backgroundrear" : GetModelListName(*lookup, a_prefix);
     std::vector<int> unsupported;
     for (const int item : a_enum.DefaultList()) {
-        const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, item);
+        const DbValueNames* const value = CDbLookup::FindDbEnum(lookup, item);
         if (value == nullptr) {
             OS_LOG_SEVERE("pdblookupenum is NULL for the Id = %d; Value = %d", a_enum.GetId(),
                           item);
             return;
         }
-        if (!Config().EnumExists(key, value->lexicon, a_target)) {
+        if (!Config().EnumExists(key, value->lexicon, a_device)) {
             unsupported.push_back(item);
         }
     }
@@ -93,36 +94,37 @@ void CDatabase::FixDefaultEnumFromDbConfig(CDbEnum& a_enum, EDBCONFIGTARGET a_ta
 }
 
 void CDatabase::BuildOrderedListFromDbConfig(CDbEnum& a_enum, int a_first, int a_last,
-                                             const char* a_key, EDBCONFIGTARGET a_target)
+                                             const char* a_listName, EDBCONFIGTARGET a_device)
 {
     const OsGuard guard(g_dbLock);
-    DbLookup2* const lookup = LookupOf(a_enum);
+    DbLookup2* const lookup = GetLookupRecordOrLog(a_enum);
     if (lookup == nullptr) {
         return;
     }
     const int current = a_enum.GetCurrentLong();
     a_enum.DeleteAllDefaultItems();
     for (int item = a_first; item <= a_last; ++item) {
-        const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, item);
-        if (value != nullptr && Config().EnumExists(a_key, value->lexicon, a_target)) {
+        const DbValueNames* const value = CDbLookup::FindDbEnum(lookup, item);
+        if (value != nullptr && Config().EnumExists(a_listName, value->lexicon, a_device)) {
             a_enum.AddDefaultItem(item);
         }
     }
     a_enum.FixDefaultReset();
     if (a_enum.GetCurrentItemCount() > 0) {
-        a_enum.Put(a_enum.HasCurrentItem(current) ? current : a_enum.GetCurrentItem(0));
+        a_enum.StoreValue(a_enum.HasCurrentItem(current) ? current : a_enum.GetCurrentItem(0));
     }
 }
 
-std::vector<int> CDatabase::ConfigEnumValues(const CDbEnum& a_enum, const char* a_key,
-                                             EDBCONFIGTARGET a_target)
+std::vector<int> CDatabase::GetModelValues(const CDbEnum& a_enum, const char* a_listName,
+                                           EDBCONFIGTARGET a_device)
 {
     const OsGuard guard(g_dbLock);
     std::vector<int> values;
-    DbLookup2* const lookup = LookupOf(a_enum);
-    for (const char* word = Config().EnumGetFirst(a_key, a_target);
-         lookup != nullptr && word != nullptr; word = Config().EnumGetNext(a_key, word, a_target)) {
-        if (const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(lookup, word)) {
+    DbLookup2* const lookup = GetLookupRecordOrLog(a_enum);
+    for (const char* word = Config().EnumGetFirst(a_listName, a_device);
+         lookup != nullptr && word != nullptr;
+         word = Config().EnumGetNext(a_listName, word, a_device)) {
+        if (const DbValueNames* const value = CDbLookup::FindLexiconEnum(lookup, word)) {
             values.push_back(value->value);
         }
     }
@@ -134,14 +136,14 @@ std::vector<int> CDatabase::ConfigEnumValues(const CDbEnum& a_enum, const char* 
 void CDatabase::ReloadEcdo()
 {
     const OsGuard guard(g_dbLock);
-    const DbSetting language = DbAt(DB_ID_LANGUAGE);
+    const DbSetting language = DbGetSetting(DB_ID_LANGUAGE);
     if (!language || !IsIdSupported(DB_ID_ECDO)) {
         return;
     }
-    const CDbPass pass(*language);
+    const CDbReactionPass pass(*language);
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-        if (const DbSetting ecdo = DbAt(DB_ID_ECDO, bin)) {
-            ecdo->React(*language);
+        if (const DbSetting ecdo = DbGetSetting(DB_ID_ECDO, bin)) {
+            ecdo->ReactToChange(*language);
         }
     }
 }

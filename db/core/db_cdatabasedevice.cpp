@@ -9,53 +9,56 @@
 
 static constexpr size_t s_longestName = 31;
 
-// Returns the index of a device in m_parts. If a_part stands for both devices, the feeder is used.
-static size_t PlaceOf(EDBID_FIRMWARE a_part)
+// Returns the index of a device in m_deviceNames. If a_device stands for both devices, the feeder
+// is used.
+static size_t GetDeviceIndex(EDBID_FIRMWARE a_device)
 {
-    return a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_ID_FIRMWARE_ENUM_FLATBED
-                                                 : DB_ID_FIRMWARE_ENUM_ADF;
+    return a_device == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_ID_FIRMWARE_ENUM_FLATBED
+                                                   : DB_ID_FIRMWARE_ENUM_ADF;
 }
 
-std::string CDatabase::GetModelName(EDBID_FIRMWARE a_part) const
+std::string CDatabase::GetModelName(EDBID_FIRMWARE a_device) const
 {
     const OsGuard guard(g_dbLock);
-    return m_parts[PlaceOf(a_part)].model;
+    return m_deviceNames[GetDeviceIndex(a_device)].model;
 }
 
-void CDatabase::SetModelName(EDBID_FIRMWARE a_part, const char* a_name)
+void CDatabase::SetModelName(EDBID_FIRMWARE a_device, const char* a_name)
 {
     const OsGuard guard(g_dbLock);
-    m_parts[PlaceOf(a_part)].model = std::string(OsStrOr(a_name), 0, s_longestName);
+    m_deviceNames[GetDeviceIndex(a_device)].model =
+        std::string(OsStrOrDefault(a_name), 0, s_longestName);
 }
 
-std::string CDatabase::GetWire(EDBID_FIRMWARE a_part) const
+std::string CDatabase::GetWire(EDBID_FIRMWARE a_device) const
 {
     const OsGuard guard(g_dbLock);
-    return m_parts[PlaceOf(a_part)].wire;
+    return m_deviceNames[GetDeviceIndex(a_device)].wire;
 }
 
-void CDatabase::SetWire(EDBID_FIRMWARE a_part, const char* a_wire)
+void CDatabase::SetWire(EDBID_FIRMWARE a_device, const char* a_wire)
 {
     const OsGuard guard(g_dbLock);
-    m_parts[PlaceOf(a_part)].wire = std::string(OsStrOr(a_wire), 0, s_longestName);
+    m_deviceNames[GetDeviceIndex(a_device)].wire =
+        std::string(OsStrOrDefault(a_wire), 0, s_longestName);
 }
 
 EDBID_FIRMWARE CDatabase::GetEdbidFirmwareForceDownload() const
 {
     const OsGuard guard(g_dbLock);
-    return m_forcedPart;
+    return m_setupDevice;
 }
 
-void CDatabase::SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_part)
+void CDatabase::SetEdbidFirmwareForceDownload(EDBID_FIRMWARE a_device)
 {
     const OsGuard guard(g_dbLock);
-    m_forcedPart = a_part;
+    m_setupDevice = a_device;
 }
 
 EDBID_FIRMWARE CDatabase::GetFirmware()
 {
     constexpr int both = 3;
-    const int part = DbAt(DB_ID_FIRMWARE).Number();
+    const int part = DbGetSetting(DB_ID_FIRMWARE).GetNumber();
     if (part < DB_ID_FIRMWARE_ENUM_ADF || part > both) {
         OS_LOG_ERROR("Unrecognized firmware...%d", part);
     }
@@ -71,49 +74,49 @@ std::string CDatabase::GetCurrentDeviceType()
         return "flatbedviaadf";
     }
     if (Config().Exists("devicetypeflatbed")) {
-        return OsStrOr(Config().GetString("devicetypeflatbed"));
+        return OsStrOrDefault(Config().GetString("devicetypeflatbed"));
     }
     OS_LOG_DEBUG("Unrecognized devicetype");
     return {};
 }
 
-const char* CDatabase::UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_part)
+const char* CDatabase::UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device)
 {
-    const auto language = static_cast<EOSLANGUAGE>(DbAt(DB_ID_LANGUAGE).Number());
+    const auto language = static_cast<EOSLANGUAGE>(DbGetSetting(DB_ID_LANGUAGE).GetNumber());
     return Config().UseLanguage(g_poslocale->GetLanguageLexicon(language), a_isForDeviceLibrary,
-                                a_part);
+                                a_device);
 }
 
-bool CDatabase::NeedScanFromFlatbed(bool a_isWithoutConfig)
+bool CDatabase::NeedScanFromFlatbed(bool a_isAnyFlatbed)
 {
     const OsGuard guard(g_dbLock);
-    if (m_forcedPart != 0) {
-        return m_forcedPart == DB_ID_FIRMWARE_ENUM_FLATBED;
+    if (m_setupDevice != 0) {
+        return m_setupDevice == DB_ID_FIRMWARE_ENUM_FLATBED;
     }
     if (TestDbState(DB_STATE_COLORLEARNING) ||
-        (!a_isWithoutConfig && !Config().Exists("modeldirectoryflatbed"))) {
+        (!a_isAnyFlatbed && !Config().Exists("modeldirectoryflatbed"))) {
         return false;
     }
-    if (DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
-        const bool isAcquired =
-            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
-        if (!isAcquired && DbIsRearBin(DbBinOf(GetWindowBin()))) {
+    if (DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE) {
+        const bool isAcquired = DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() ==
+                                DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+        if (!isAcquired && DbIsRearBin(DbGetBin(GetWindowBin()))) {
             return false; // a flatbed has no rear camera
         }
         if (isAcquired || TestDbState(DB_STATE_PREVIEWRESCAN)) {
             return m_scanSource == DB_SCANSOURCE_FLATBED;
         }
     }
-    if (DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
+    if (DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR) {
         return false;
     }
     return TestDbState(DB_STATE_FLATBEDSCAN) ||
-           DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
+           DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_FLATBED;
 }
 
 bool CDatabase::IsPapersourceADFSpecific()
 {
-    switch (DbAt(DB_ID_PAPERSOURCE).Number()) {
+    switch (DbGetSetting(DB_ID_PAPERSOURCE).GetNumber()) {
     case DB_ID_PAPERSOURCE_ENUM_ADF:
     case DB_ID_PAPERSOURCE_ENUM_ELEVATOR100:
     case DB_ID_PAPERSOURCE_ENUM_ELEVATOR250:
@@ -145,33 +148,35 @@ std::string CDatabase::GetEncryptionProfile() const
 void CDatabase::SetEncryptionProfile(const char* a_text)
 {
     const OsGuard guard(g_dbLock);
-    m_encryptionProfile = OsStrOr(a_text);
+    m_encryptionProfile = OsStrOrDefault(a_text);
 }
 
-static EDBCONFIGTARGET TargetOf(EDBID_FIRMWARE a_part)
+static EDBCONFIGTARGET GetConfigTarget(EDBID_FIRMWARE a_device)
 {
-    return a_part == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
+    return a_device == DB_ID_FIRMWARE_ENUM_FLATBED ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
 }
 
 // A device that doesn't list its meters or calibrations is assumed to have all of them. However, a
 // flatbed doesn't have those that only a feeder can have.
-void CDatabase::SetAccessMetersAndCals(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly,
-                                       const char* a_key, const char* a_list)
+void CDatabase::SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword,
+                                       bool a_isFeederOnly, const char* a_key,
+                                       const char* a_listName)
 {
-    const EDBCONFIGTARGET target = TargetOf(GetFirmware());
+    const EDBCONFIGTARGET target = GetConfigTarget(GetFirmware());
     const bool isThere = Config().Exists(a_key, target)
-                             ? Config().EnumExists(a_list, a_word, target)
+                             ? Config().EnumExists(a_listName, a_keyword, target)
                              : !a_isFeederOnly || target != DB_CONFIGTARGET_FLATBED;
-    a_datum.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+    a_setting.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
 }
 
-void CDatabase::SetAccessMeters(CDbDatum& a_datum, const char* a_word, bool a_isFeederOnly)
+void CDatabase::SetAccessMeters(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly)
 {
-    SetAccessMetersAndCals(a_datum, a_word, a_isFeederOnly, "metertypeenabled", "metertype");
+    SetAccessMetersAndCals(a_setting, a_keyword, a_isFeederOnly, "metertypeenabled", "metertype");
 }
 
-void CDatabase::SetAccessDiag(CDbDatum& a_datum, const char* a_word)
+void CDatabase::SetAccessDiag(CDbDatum& a_setting, const char* a_keyword)
 {
-    const bool isThere = Config().EnumExists("diagnostictype", a_word, TargetOf(GetFirmware()));
-    a_datum.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
+    const bool isThere =
+        Config().EnumExists("diagnostictype", a_keyword, GetConfigTarget(GetFirmware()));
+    a_setting.SetAccess(isThere ? DB_ACCESS_READWRITE : DB_ACCESS_HIDDEN);
 }

@@ -27,15 +27,15 @@ DbSetting CDatabase::FindFromName(int a_bin, const char* a_name)
         }
         id = record->id;
     }
-    return DbAt(id, a_bin);
+    return DbGetSetting(id, a_bin);
 }
 
-static bool IsSupportedFrom(int a_id, int a_firstBin, int a_lastBin, auto a_isWanted)
+static bool IsSupportedByAnyCamera(int a_id, int a_firstBin, int a_lastBin, auto a_isAccessAccepted)
 {
     const OsGuard guard(g_dbLock);
     for (int bin = a_firstBin; bin <= a_lastBin; ++bin) {
-        const CDbDatum* const datum = g_dbTable.Get(0, a_id, bin);
-        if (datum != nullptr && datum->IsSupported() && a_isWanted(datum->GetAccess())) {
+        const CDbDatum* const datum = g_dbSettingTable.Get(0, a_id, bin);
+        if (datum != nullptr && datum->IsSupported() && a_isAccessAccepted(datum->GetAccess())) {
             return true;
         }
     }
@@ -46,40 +46,40 @@ static constexpr auto s_anyAccess = [](EDBACCESS) { return true; };
 
 bool CDatabase::IsIdSupported(int a_id)
 {
-    return IsSupportedFrom(a_id, DB_BIN_MACHINE, DB_BIN_COLOR_REAR, s_anyAccess);
+    return IsSupportedByAnyCamera(a_id, DB_BIN_MACHINE, DB_BIN_COLOR_REAR, s_anyAccess);
 }
 
 bool CDatabase::IsIdSupportedAndNotHidden(int a_id)
 {
-    return IsSupportedFrom(a_id, DB_BIN_MACHINE, DB_BIN_COLOR_REAR, [](EDBACCESS a_access) {
+    return IsSupportedByAnyCamera(a_id, DB_BIN_MACHINE, DB_BIN_COLOR_REAR, [](EDBACCESS a_access) {
         return a_access != DB_ACCESS_DISABLED && a_access != DB_ACCESS_HIDDEN;
     });
 }
 
 bool CDatabase::IsIdColor(int a_id)
 {
-    return IsSupportedFrom(a_id, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, s_anyAccess);
+    return IsSupportedByAnyCamera(a_id, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, s_anyAccess);
 }
 
 bool CDatabase::IsIdBitonal(int a_id)
 {
-    return IsSupportedFrom(a_id, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, s_anyAccess);
+    return IsSupportedByAnyCamera(a_id, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, s_anyAccess);
 }
 
 EDBID_WINDOW CDatabase::GetWindow()
 {
-    return static_cast<EDBID_WINDOW>(DbAt(DB_ID_WINDOW).Number());
+    return static_cast<EDBID_WINDOW>(DbGetSetting(DB_ID_WINDOW).GetNumber());
 }
 
 EDBID_WINDOWBIN CDatabase::GetWindowBin()
 {
-    return static_cast<EDBID_WINDOWBIN>(DbAt(DB_ID_WINDOWBIN).Number());
+    return static_cast<EDBID_WINDOWBIN>(DbGetSetting(DB_ID_WINDOWBIN).GetNumber());
 }
 
 int CDatabase::GetWindowMax() const
 {
     const OsGuard guard(g_dbLock);
-    return g_dbTable.windowCount;
+    return g_dbSettingTable.windowCount;
 }
 
 const char* CDatabase::GetAccessTag(EDBACCESS a_access)
@@ -96,21 +96,25 @@ const char* CDatabase::GetAccessTag(EDBACCESS a_access)
 
 DbLookup2* CDatabase::LookupEdbid(int a_id) { return m_lookup->FindEdbid(a_id); }
 
-DbLookup2* CDatabase::LookupLexicon(const char* a_word) { return m_lookup->FindLexicon(a_word); }
-
-DbLookup2* CDatabase::LookupDriverLexicon(const char* a_word)
+DbLookup2* CDatabase::LookupLexicon(const char* a_keyword)
 {
-    return m_lookup->FindDriverLexicon(a_word);
+    return m_lookup->FindLexicon(a_keyword);
 }
 
-void CDatabase::LookupDump(const char* a_name)
+DbLookup2* CDatabase::LookupDriverLexicon(const char* a_keyword)
+{
+    return m_lookup->FindDriverLexicon(a_keyword);
+}
+
+void CDatabase::LookupDump(const char* a_fileName)
 {
     const OsGuard guard(g_dbLock);
-    m_lookup->Dump(a_name);
+    m_lookup->Dump(a_fileName);
 }
 
 // A setting that the model doesn't support needs no callback.
-void CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevice* a_device)
+void CDatabase::RegisterCallback(EDBCALLBACK a_occasion, int a_id, int a_bin,
+                                 DbDeviceCallback* a_callback)
 {
     const OsGuard guard(g_dbLock);
     if (!IsIdSupported(a_id)) {
@@ -122,10 +126,10 @@ void CDatabase::RegisterCallback(EDBCALLBACK a_kind, int a_id, int a_bin, DbDevi
         return;
     }
     // Callers can also use DB_BIN_SEARCH for a machine setting.
-    const DbSetting setting = DbAt(a_id, a_bin == DB_BIN_SEARCH ? DB_BIN_MACHINE : a_bin);
+    const DbSetting setting = DbGetSetting(a_id, a_bin == DB_BIN_SEARCH ? DB_BIN_MACHINE : a_bin);
     if (!setting) {
         OS_LOG_ERROR("bad a_edbbin or a_edbid...%d %d", a_bin, a_id);
         return;
     }
-    setting->RegisterCallback(a_kind, a_device);
+    setting->RegisterCallback(a_occasion, a_callback);
 }

@@ -7,16 +7,16 @@
 // Sets the labels of values that the device has reported. The values below firstOfDevice are the
 // same on all devices, so their labels come from the library.
 template <class Record>
-static void Attach(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a_records)
+static void SetDeviceLabels(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a_records)
 {
     constexpr int firstOfDevice = 3;
     DbLookup2* const lookup = a_lookup.FindEdbid(a_id);
     for (const Record& record : a_records) {
-        DbLookupEnum* const value = record.value < firstOfDevice || lookup == nullptr
+        DbValueNames* const value = record.value < firstOfDevice || lookup == nullptr
                                         ? nullptr
                                         : CDbLookup::FindDbEnum(lookup, record.value);
         if (value != nullptr) {
-            value->label = a_lookup.Keep(record.label);
+            value->label = a_lookup.StoreString(record.label);
         }
     }
 }
@@ -25,18 +25,19 @@ void CDatabase::UpdateLabels()
 {
     const OsGuard guard(g_dbLock);
     std::ignore = m_labels->Open(); // errors have been logged
-    m_labels->Attach(*m_lookup);
-    Attach(*m_lookup, DB_ID_COLORTABLE, m_colorTables);
-    Attach(*m_lookup, DB_ID_ECDO, m_ecdo);
-    Attach(*m_lookup, DB_ID_ECDOCUSTOM, m_ecdoCustom);
+    m_labels->SetLabels(*m_lookup);
+    SetDeviceLabels(*m_lookup, DB_ID_COLORTABLE, m_colorTables);
+    SetDeviceLabels(*m_lookup, DB_ID_ECDO, m_ecdo);
+    SetDeviceLabels(*m_lookup, DB_ID_ECDOCUSTOM, m_ecdoCustom);
 }
 
 std::string CDatabase::LabelGet(const char* a_name, const char* a_fallback, int a_index)
 {
     const OsGuard guard(g_dbLock);
     if (a_index < 0) {
-        return OsStrOr(m_labels->Get(OsStrOr(a_name)), OsStrOr(a_fallback));
+        return OsStrOrDefault(m_labels->Get(OsStrOrDefault(a_name)), OsStrOrDefault(a_fallback));
     }
-    const DbLabel* const label = m_labels->GetAt(static_cast<size_t>(a_index));
-    return label == nullptr ? OsStrOr(a_fallback) : std::string(label->name) + '\0' + label->text;
+    const DbLabel* const label = m_labels->FindByIndex(static_cast<size_t>(a_index));
+    return label == nullptr ? OsStrOrDefault(a_fallback)
+                            : std::string(label->name) + '\0' + label->text;
 }

@@ -17,21 +17,24 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-static int Format() { return DbNumber(DB_ID_INDEXINGFORMAT); }
+static int GetIndexingFormat() { return DbGetNumber(DB_ID_INDEXINGFORMAT); }
 
-bool CDbIa::IsAddressing() { return Format() == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS; }
+bool CDbIa::UsesImageAddresses()
+{
+    return GetIndexingFormat() == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS;
+}
 
-bool CDbIa::HasLevel(int a_level)
+bool CDbIa::IsLevelCounted(int a_level)
 {
     for (int id = DB_ID_IMAGEADDRESS_A; IsField(id); ++id) {
-        if (*DbText(id) == '0' + a_level) {
+        if (*DbGetString(id) == '0' + a_level) {
             return true;
         }
     }
     return false;
 }
 
-bool CDbIa::IsRelaxed()
+bool CDbIa::IsValidationOff()
 {
     return CDbDatum::TestDbState(DB_STATE_PROFILE) ||
            ((CDbDatum::TestDbState(DB_STATE_COMMAND) || CDbDatum::TestDbState(DB_STATE_UI)) &&
@@ -40,100 +43,106 @@ bool CDbIa::IsRelaxed()
 
 // ---- Access
 
-static bool CountsSheets()
+static bool AreSheetsCounted()
 {
-    return Format() == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
-           Format() == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
+    return GetIndexingFormat() == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
+           GetIndexingFormat() == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
 }
 
-static EDBACCESS AccessWhileAddressing(const CDbDatum&)
+static EDBACCESS GetAccessForImageAddresses(const CDbDatum&)
 {
-    return CDbIa::IsAddressing() ? DB_ACCESS_READWRITE : DB_ACCESS_READWRITEDISABLED;
+    return CDbIa::UsesImageAddresses() ? DB_ACCESS_READWRITE : DB_ACCESS_READWRITEDISABLED;
 }
 
-static EDBACCESS AccessOfIndex(bool a_isCounted)
+static EDBACCESS GetIndexAccess(bool a_isCounted)
 {
-    return Format() == 0 ? DB_ACCESS_UNDEFINED
-           : a_isCounted ? DB_ACCESS_READWRITE
-                         : DB_ACCESS_HIDDEN;
+    return GetIndexingFormat() == 0 ? DB_ACCESS_UNDEFINED
+           : a_isCounted            ? DB_ACCESS_READWRITE
+                                    : DB_ACCESS_HIDDEN;
 }
-static EDBACCESS AccessOfDocuments(const CDbDatum&)
+static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 {
-    return AccessOfIndex(CountsSheets() || Format() == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
+    return GetIndexAccess(AreSheetsCounted() ||
+                          GetIndexingFormat() == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
 }
-static EDBACCESS AccessOfSheets(const CDbDatum&) { return AccessOfIndex(CountsSheets()); }
+static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
 // If a scan is set to end after a certain number of sheets or images, batches aren't counted. But
 // when users turn on the counting of batches, these numbers are reset, so they are ignored.
-static EDBACCESS AccessOfBatchCount(const CDbDatum& a_datum)
+static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();
     const bool isSwitched = changed != nullptr && changed->GetId() == DB_ID_BATCHCOUNTENABLED;
-    const bool isCounted = DbNumber(DB_ID_PAGECOUNT) > 0 || DbNumber(DB_ID_XFERCOUNT) > 0;
+    const bool isCounted = DbGetNumber(DB_ID_PAGECOUNT) > 0 || DbGetNumber(DB_ID_XFERCOUNT) > 0;
     return (isCounted && !isSwitched) ||
-                   DbNumber(DB_ID_BATCHCOUNTENABLED) != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
+                   DbGetNumber(DB_ID_BATCHCOUNTENABLED) != DB_ID_BATCHCOUNTENABLED_ENUM_TRUE
                ? DB_ACCESS_DISABLED
-               : AccessWhileAddressing(a_datum);
+               : GetAccessForImageAddresses(a_setting);
 }
 
-static EDBACCESS AccessOfBatch(const CDbDatum& a_datum)
+static EDBACCESS GetBatchSettingAccess(const CDbDatum& a_setting)
 {
-    return !a_datum.IsSupported() ? DB_ACCESS_UNDEFINED
-           : DbNumber(DB_ID_BATCHCOUNTENABLED) == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
+    return !a_setting.IsSupported() ? DB_ACCESS_UNDEFINED
+           : DbGetNumber(DB_ID_BATCHCOUNTENABLED) == DB_ID_BATCHCOUNTENABLED_ENUM_FALSE
                ? DB_ACCESS_DISABLED
-               : AccessWhileAddressing(a_datum);
+               : GetAccessForImageAddresses(a_setting);
 }
 
-static EDBACCESS AccessOfPatches(const CDbDatum& a_datum)
+static EDBACCESS GetPatchSettingAccess(const CDbDatum& a_setting)
 {
-    return !a_datum.IsSupported() ? DB_ACCESS_UNDEFINED
-           : CDbIa::IsAddressing() && DbNumber(DB_ID_PATCHCODEDETECTIONENABLED) !=
-                                          DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
+    return !a_setting.IsSupported() ? DB_ACCESS_UNDEFINED
+           : CDbIa::UsesImageAddresses() && DbGetNumber(DB_ID_PATCHCODEDETECTIONENABLED) !=
+                                                DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
                ? DB_ACCESS_DISABLED
-               : AccessWhileAddressing(a_datum);
+               : GetAccessForImageAddresses(a_setting);
 }
 
-static EDBACCESS AccessAsItIs(const CDbDatum& a_datum) { return a_datum.GetAccess(); }
+static EDBACCESS GetCurrentAccess(const CDbDatum& a_setting) { return a_setting.GetAccess(); }
 
 // ---- The rules of all settings
 
 namespace {
 
 // When a setting doesn't react to others: while a profile is loaded, or while values aren't checked
-// (see IsRelaxed).
-enum class Rests { NEVER, FOR_PROFILES, WHILE_RELAXED };
+// (see IsValidationOff).
+enum class ReactionPause { NEVER, FOR_PROFILES, WITHOUT_VALIDATION };
 
 // The rules of one setting, or of several consecutive ones.
 struct Rule {
     int id;
     EDBACCESS (*access)(const CDbDatum& a_datum);
     void (*react)(CDbDatum& a_datum, const CDbDatum& a_changed) = nullptr;
-    Rests rests = Rests::NEVER;
+    ReactionPause pause = ReactionPause::NEVER;
     int last = id; // the last one if several consecutive settings share the rule
 };
 
 } // namespace
 
-static constexpr auto s_relaxed = Rests::WHILE_RELAXED;
+static constexpr auto s_withoutValidation = ReactionPause::WITHOUT_VALIDATION;
 static constexpr Rule s_rules[] = {
-    {DB_ID_BATCHCOUNT, AccessOfBatchCount, DbReactBatchCount},
-    {DB_ID_BATCHCOUNTENABLED, AccessWhileAddressing, DbReactBatchCountEnabled},
-    {DB_ID_BATCHENDFUNCTION, AccessOfBatch},
-    {DB_ID_BATCHLEVEL, AccessOfBatch, DbReactBatchLevel, s_relaxed},
-    {DB_ID_BATCHSTARTFUNCTION, AccessOfBatch, DbReactBatchStart, s_relaxed},
-    {DB_ID_IMAGEADDRESS, AccessWhileAddressing, DbReactAddress, s_relaxed},
-    {DB_ID_IMAGEADDRESSSCANNER, AccessWhileAddressing},
-    {DB_ID_IMAGEADDRESSTEMPLATES, AccessWhileAddressing, DbReactTemplates, s_relaxed},
-    {DB_ID_IMAGEADDRESSTEMPLATES_PREV, AccessAsItIs, DbReactPreviousTemplate, Rests::FOR_PROFILES},
-    {DB_ID_IMAGEADDRESS_A, AccessWhileAddressing, DbReactField, s_relaxed, DB_ID_IMAGEADDRESS_D},
-    {DB_ID_INDEXINGDOCUMENT, AccessOfDocuments},
-    {DB_ID_INDEXINGPRINTONPATCH, AccessOfSheets},
-    {DB_ID_INDEXINGSHEET, AccessOfSheets, DbReactSheets},
-    {DB_ID_LEVELTOFOLLOW1, AccessWhileAddressing, DbReactLevelToFollow, s_relaxed,
+    {DB_ID_BATCHCOUNT, GetBatchCountAccess, DbAdaptBatchCount},
+    {DB_ID_BATCHCOUNTENABLED, GetAccessForImageAddresses, DbAdaptBatchCountEnabled},
+    {DB_ID_BATCHENDFUNCTION, GetBatchSettingAccess},
+    {DB_ID_BATCHLEVEL, GetBatchSettingAccess, DbAdaptBatchLevel, s_withoutValidation},
+    {DB_ID_BATCHSTARTFUNCTION, GetBatchSettingAccess, DbAdaptBatchStart, s_withoutValidation},
+    {DB_ID_IMAGEADDRESS, GetAccessForImageAddresses, DbAdaptImageAddress, s_withoutValidation},
+    {DB_ID_IMAGEADDRESSSCANNER, GetAccessForImageAddresses},
+    {DB_ID_IMAGEADDRESSTEMPLATES, GetAccessForImageAddresses, DbAdaptSelectedTemplate,
+     s_withoutValidation},
+    {DB_ID_IMAGEADDRESSTEMPLATES_PREV, GetCurrentAccess, DbAdaptPreviousTemplate,
+     ReactionPause::FOR_PROFILES},
+    {DB_ID_IMAGEADDRESS_A, GetAccessForImageAddresses, DbAdaptAddressField, s_withoutValidation,
+     DB_ID_IMAGEADDRESS_D},
+    {DB_ID_INDEXINGDOCUMENT, GetDocumentIndexAccess},
+    {DB_ID_INDEXINGPRINTONPATCH, GetSheetIndexAccess},
+    {DB_ID_INDEXINGSHEET, GetSheetIndexAccess, DbAdaptSheetIndex},
+    {DB_ID_LEVELTOFOLLOW1, GetAccessForImageAddresses, DbAdaptLevelToFollow, s_withoutValidation,
      DB_ID_LEVELTOFOLLOW3},
-    {DB_ID_PATCHCODEDETECTIONENABLED, AccessOfPatches, DbReactPatchDetection},
-    {DB_ID_PATCHFEATURE1, AccessOfPatches, nullptr, Rests::NEVER, DB_ID_PATCHTRANSFER},
-    {DB_ID_PRINTERWRITESEQUENCESTRING, AccessAsItIs, DbReactPrintSequence, Rests::FOR_PROFILES},
+    {DB_ID_PATCHCODEDETECTIONENABLED, GetPatchSettingAccess, DbAdaptPatchDetection},
+    {DB_ID_PATCHFEATURE1, GetPatchSettingAccess, nullptr, ReactionPause::NEVER,
+     DB_ID_PATCHTRANSFER},
+    {DB_ID_PRINTERWRITESEQUENCESTRING, GetCurrentAccess, DbAdaptPrintedCodes,
+     ReactionPause::FOR_PROFILES},
 };
 
 // The rules, indexed by setting. They are needed at every change, so finding them must be fast.
@@ -145,24 +154,24 @@ static constexpr auto s_ruleOf = [] {
     return rules;
 }();
 
-static const Rule* RuleOf(const CDbDatum& a_datum)
+static const Rule* FindRule(const CDbDatum& a_setting)
 {
-    const Rule* const rule = s_ruleOf[a_datum.GetId()];
+    const Rule* const rule = s_ruleOf[a_setting.GetId()];
     if (rule == nullptr) {
-        OS_LOG_ERROR("Unrecognized edbid...%d", a_datum.GetId());
+        OS_LOG_ERROR("Unrecognized edbid...%d", a_setting.GetId());
     }
     return rule;
 }
 
-void CDbIa::FixAccess(CDbDatum& a_datum)
+void CDbIa::FixAccess(CDbDatum& a_setting)
 {
-    if (const Rule* const rule = RuleOf(a_datum)) {
-        a_datum.SetAccess(rule->access(a_datum));
+    if (const Rule* const rule = FindRule(a_setting)) {
+        a_setting.SetAccess(rule->access(a_setting));
     }
 }
 
 // The settings whose changes can affect the access of others even if no image addresses are used.
-static constexpr auto s_isOfAddresses = [] {
+static constexpr auto s_affectsAccess = [] {
     constexpr struct {
         int first;
         int last;
@@ -185,21 +194,22 @@ static constexpr auto s_isOfAddresses = [] {
     return isOne;
 }();
 
-void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
+void CDbIa::ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed)
 {
-    const Rule* const rule = &a_datum == &a_changed ? nullptr : RuleOf(a_datum);
+    const Rule* const rule = &a_setting == &a_changed ? nullptr : FindRule(a_setting);
     if (rule == nullptr) {
         return;
     }
     const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE);
-    const bool isResting = (rule->rests == Rests::WHILE_RELAXED && IsRelaxed()) ||
-                           (rule->rests == Rests::FOR_PROFILES && isProfile);
+    const bool isResting =
+        (rule->pause == ReactionPause::WITHOUT_VALIDATION && IsValidationOff()) ||
+        (rule->pause == ReactionPause::FOR_PROFILES && isProfile);
     if (rule->react != nullptr && !isResting) {
-        rule->react(a_datum, a_changed);
+        rule->react(a_setting, a_changed);
     }
     // After a profile is loaded, FixAccessAll determines the access of all settings.
-    if (!isProfile && (IsAddressing() || s_isOfAddresses[a_changed.GetId()])) {
-        a_datum.SetAccess(rule->access(a_datum));
+    if (!isProfile && (UsesImageAddresses() || s_affectsAccess[a_changed.GetId()])) {
+        a_setting.SetAccess(rule->access(a_setting));
     }
 }
 
@@ -209,11 +219,12 @@ void CDbIa::React(CDbDatum& a_datum, const CDbDatum& a_changed)
 static bool CanCountDocuments()
 {
     DbLookup2* const lookup =
-        CDbDatum::DbDatumFindQuick(0, DB_ID_INDEXINGFORMAT, DB_BIN_MACHINE).GetLookup();
+        CDbDatum::DbDatumFindQuick(0, DB_ID_INDEXINGFORMAT, DB_BIN_MACHINE).GetLookupRecord();
     for (int format = DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE;
          lookup != nullptr && format <= DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP; ++format) {
-        const DbLookupEnum* const value = CDbLookup::FindDbEnum(lookup, format);
-        if (value != nullptr && Db().Config().EnumExists("indexingformat", value->lexicon)) {
+        const DbValueNames* const value = CDbLookup::FindDbEnum(lookup, format);
+        if (value != nullptr &&
+            DbGetDatabase().Config().EnumExists("indexingformat", value->lexicon)) {
             return true;
         }
     }
@@ -230,24 +241,25 @@ static bool CanCountSheets()
 
 // The class of the setting calls this function instead of its base class's FixDefault, so this
 // function has to call that FixDefault, too.
-void CDbIa::FixDefault(CDbDatum& a_datum)
+void CDbIa::FixDefault(CDbDatum& a_setting)
 {
-    switch (a_datum.GetContainerType()) {
+    switch (a_setting.GetContainerType()) {
     case DB_CONTAINERTYPE_ENUM:
-        static_cast<CDbEnum&>(a_datum).CDbEnum::FixDefault();
+        static_cast<CDbEnum&>(a_setting).CDbEnum::FixDefault();
         break;
     case DB_CONTAINERTYPE_RANGE:
-        static_cast<CDbRange&>(a_datum).CDbRange::FixDefault();
+        static_cast<CDbRange&>(a_setting).CDbRange::FixDefault();
         break;
     default:
-        static_cast<CDbString&>(a_datum).CDbString::FixDefault();
+        static_cast<CDbString&>(a_setting).CDbString::FixDefault();
         break;
     }
     bool isThere = true;
-    switch (a_datum.GetId()) {
+    switch (a_setting.GetId()) {
     case DB_ID_INDEXINGFORMAT:
-        Db().FixDefaultEnumFromDbConfig(static_cast<CDbEnum&>(a_datum), DB_CONFIGTARGET_COMMON);
-        isThere = static_cast<CDbEnum&>(a_datum).GetDefaultItemCount() > 0;
+        DbGetDatabase().FixDefaultEnumFromDbConfig(static_cast<CDbEnum&>(a_setting),
+                                                   DB_CONFIGTARGET_COMMON);
+        isThere = static_cast<CDbEnum&>(a_setting).GetDefaultItemCount() > 0;
         break;
     case DB_ID_INDEXINGDOCUMENT:
         isThere = CanCountDocuments();
@@ -260,31 +272,33 @@ void CDbIa::FixDefault(CDbDatum& a_datum)
         break;
     }
     if (!isThere) {
-        a_datum.SetAccess(DB_ACCESS_UNDEFINED);
+        a_setting.SetAccess(DB_ACCESS_UNDEFINED);
     }
 }
 
-void CDbIa::ExpectAddress() { m_address = DbText(DB_ID_IMAGEADDRESS); }
+void CDbIa::RecordCurrentAddress() { m_lastScannerAddress = DbGetString(DB_ID_IMAGEADDRESS); }
 
-bool CDbIa::IsNewAddress(const char* a_text)
+bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
 {
-    const std::string known = DbAddressFromScanner(std::exchange(m_address, a_text));
+    const std::string known =
+        DbNormalizeScannerAddress(std::exchange(m_lastScannerAddress, a_scannerAddress));
     // The result is false if the address in the database has been changed, but not sent to the
     // scanner yet.
-    return known == DbAddressFromScanner(DbText(DB_ID_IMAGEADDRESS)) &&
-           known != DbAddressFromScanner(m_address);
+    return known == DbNormalizeScannerAddress(DbGetString(DB_ID_IMAGEADDRESS)) &&
+           known != DbNormalizeScannerAddress(m_lastScannerAddress);
 }
 
 // Sends the value that turns the setting off if documents aren't indexed by image addresses,
 // because the scanner then doesn't have to detect patch sheets.
-void CDbIa::MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask)
+void CDbIa::MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices)
 {
-    if (a_datum.GetId() < DB_ID_PATCHFEATURE1 || a_datum.GetId() > DB_ID_PATCHTRANSFER) {
-        OS_LOG_ERROR("Unrecognized edbid...%d", a_datum.GetId());
+    if (a_setting.GetId() < DB_ID_PATCHFEATURE1 || a_setting.GetId() > DB_ID_PATCHTRANSFER) {
+        OS_LOG_ERROR("Unrecognized edbid...%d", a_setting.GetId());
         return;
     }
     constexpr int off = 1; // turns off any of these settings
-    const bool isUsed = IsAddressing() && DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number() ==
-                                              DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE;
-    static_cast<CDbEnum&>(a_datum).CDbEnum::MakeXml(isUsed ? a_value : off, a_mask);
+    const bool isUsed =
+        UsesImageAddresses() && DbGetSetting(DB_ID_PATCHCODEDETECTIONENABLED).GetNumber() ==
+                                    DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE;
+    static_cast<CDbEnum&>(a_setting).CDbEnum::MakeXml(isUsed ? a_value : off, a_devices);
 }

@@ -15,35 +15,36 @@
 // level.
 class CDbIa {
 public:
-    // The rules of the setting a_datum. See the functions of CDbDatum with the same names.
-    void FixDefault(CDbDatum& a_datum);
-    void FixAccess(CDbDatum& a_datum);
-    void React(CDbDatum& a_datum, const CDbDatum& a_changed);
-    void MakeXml(CDbDatum& a_datum, int a_value, EDBDEVICEDATA a_mask);
+    // The rules of the setting a_setting. See the functions of CDbDatum with the same names.
+    void FixDefault(CDbDatum& a_setting);
+    void FixAccess(CDbDatum& a_setting);
+    void ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed);
+    void MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices);
 
-    // The scanner increments the image address during a scan. After a scan, call ExpectAddress
-    // before the address is read from the scanner. IsNewAddress returns true if a_text, the address
-    // that the scanner reports, should replace the one in the database. It returns false if the
-    // address in the database has been changed, but the scanner doesn't have it yet.
-    void ExpectAddress();
-    bool IsNewAddress(const char* a_text);
+    // The scanner increments the image address during a scan. After a scan, call
+    // RecordCurrentAddress before the address is read from the scanner. AcceptsScannerAddress
+    // returns true if a_scannerAddress, the address that the scanner reports, should replace the
+    // one in the database. It returns false if the address in the database has been changed, but
+    // the scanner doesn't have it yet.
+    void RecordCurrentAddress();
+    bool AcceptsScannerAddress(const char* a_scannerAddress);
 
-    // Check whether a_datum can have this value. Defined in db_cdbiavalidate.cpp.
-    EDBSTS Validate(CDbDatum& a_datum, EDBID_WINDOW a_window, int a_value);
-    EDBSTS Validate(CDbDatum& a_datum, EDBID_WINDOW a_window, const char* a_text);
+    // Check whether a_setting can have this value. Defined in db_cdbiavalidate.cpp.
+    EDBSTS Validate(CDbDatum& a_setting, EDBID_WINDOW a_window, int a_value);
+    EDBSTS Validate(CDbDatum& a_setting, EDBID_WINDOW a_window, const char* a_text);
 
     // Returns true if a_id is one of the four fields of the image address.
     static bool IsField(int a_id)
     {
         return a_id >= DB_ID_IMAGEADDRESS_A && a_id <= DB_ID_IMAGEADDRESS_D;
     }
-    static bool IsAddressing();        // whether documents are indexed by image addresses
-    static bool HasLevel(int a_level); // whether a field contains the counter of this level
+    static bool UsesImageAddresses();        // whether documents are indexed by image addresses
+    static bool IsLevelCounted(int a_level); // whether a field contains the counter of this level
     // Returns true if values are accepted without a check. This is the case while a profile is
     // loaded, because its values only fit together when all of them are set. The configuration can
     // also turn off the checks for commands.
-    static bool IsRelaxed();
+    static bool IsValidationOff();
 
 private:
-    std::string m_address; // the last known address of the scanner
+    std::string m_lastScannerAddress; // the last known address of the scanner
 };

@@ -9,18 +9,18 @@ class CDbDatum;
 
 // Returns an address from the scanner without the blanks and zeros with which the scanner fills
 // counters.
-std::string DbAddressFromScanner(std::string_view a_address);
+std::string DbNormalizeScannerAddress(std::string_view a_address);
 
-// The functions below change the setting a_datum after the setting a_changed has changed.
-void DbReactBatchCount(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactBatchCountEnabled(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactBatchLevel(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactBatchStart(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactLevelToFollow(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactAddress(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactTemplates(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactPreviousTemplate(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactField(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactSheets(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactPatchDetection(CDbDatum& a_datum, const CDbDatum& a_changed);
-void DbReactPrintSequence(CDbDatum& a_datum, const CDbDatum& a_changed);
+// The functions below change the setting a_batchCount after the setting a_changed has changed.
+void DbAdaptBatchCount(CDbDatum& a_batchCount, const CDbDatum& a_changed);
+void DbAdaptBatchCountEnabled(CDbDatum& a_batchCountEnabled, const CDbDatum& a_changed);
+void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed);
+void DbAdaptBatchStart(CDbDatum& a_batchStart, const CDbDatum& a_changed);
+void DbAdaptLevelToFollow(CDbDatum& a_levelToFollow, const CDbDatum& a_changed);
+void DbAdaptImageAddress(CDbDatum& a_imageAddress, const CDbDatum& a_changed);
+void DbAdaptSelectedTemplate(CDbDatum& a_selectedTemplate, const CDbDatum& a_changed);
+void DbAdaptPreviousTemplate(CDbDatum& a_previousTemplate, const CDbDatum& a_changed);
+void DbAdaptAddressField(CDbDatum& a_addressField, const CDbDatum& a_changed);
+void DbAdaptSheetIndex(CDbDatum& a_sheetIndex, const CDbDatum& a_changed);
+void DbAdaptPatchDetection(CDbDatum& a_patchDetection, const CDbDatum& a_changed);
+void DbAdaptPrintedCodes(CDbDatum& a_printedCodes, const CDbDatum& a_changed);

@@ -18,10 +18,10 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/file/resource/os_cosresource.h"
 
-CDatabase::CDatabase(WithParts)
+CDatabase::CDatabase(CreatePartsTag)
     : m_reply(OS_NEED(COsXmlTask, "DbReply", 0, true)),
       // Large enough for the longest sorting rules and the task that contains them.
-      m_setup(OS_NEED(COsXmlTask, "DbMakeXml", g_dbSorterLongest + 4096)),
+      m_setup(OS_NEED(COsXmlTask, "DbMakeXml", g_dbSorterMaxBytes + 4096)),
       m_version(OS_NEED(CDbVersion)), m_lookup(OS_NEED(CDbLookup)), m_labels(OS_NEED(CDbLabel)),
       m_stamps(OS_NEED(CDbStamps)), m_profiles(OS_NEED(CDbProfileList)),
       m_config(OS_NEED(CDbConfig)), m_sorter(OS_NEED(CDbSorter, *this))
@@ -30,60 +30,60 @@ CDatabase::CDatabase(WithParts)
 
 // The other constructor creates all parts. If this one then fails, the destructor is called and
 // cleans up.
-CDatabase::CDatabase() : CDatabase(WithParts())
+CDatabase::CDatabase() : CDatabase(CreatePartsTag())
 {
     const OsGuard guard(g_dbLock);
-    if (g_dbTable.database != nullptr) {
+    if (g_dbSettingTable.database != nullptr) {
         OS_LOG_SEVERE("there is a database already: this one has no capabilities...");
         return;
     }
-    g_dbTable.database = this;
-    g_dbTable.windowCount = g_dbWindows;
-    g_dbTable.bins.set();
-    g_dbTable.isAlwaysSetting =
+    g_dbSettingTable.database = this;
+    g_dbSettingTable.windowCount = g_dbWindows;
+    g_dbSettingTable.availableCameras.set();
+    g_dbSettingTable.storesUnchangedValues =
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_SET_ALWAYS_SETS, 0) != 0;
-    DbMakeCapabilities(&m_datums);
-    ListReacting();
-    g_dbTable.reactions = &m_reacting;
-    g_dbTable.config = m_config.get();
-    g_dbTable.document = m_setup.get();
+    DbCreateSettings(&m_settings);
+    BuildReactionTable();
+    g_dbSettingTable.reactions = &m_reactionTable;
+    g_dbSettingTable.config = m_config.get();
+    g_dbSettingTable.document = m_setup.get();
 }
 
 CDatabase::~CDatabase()
 {
     const OsGuard guard(g_dbLock);
-    if (g_dbTable.database != this) {
+    if (g_dbSettingTable.database != this) {
         return;
     }
-    for (OsPtr<CDbDatum>& datum : m_datums) {
+    for (OsPtr<CDbDatum>& datum : m_settings) {
         if (datum != nullptr) { // null if there wasn't enough memory
-            g_dbTable.Remove(*datum);
+            g_dbSettingTable.Remove(*datum);
             datum.reset();
         }
     }
-    g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
-    g_dbTable.reactions = nullptr;
-    g_dbTable.config = nullptr;
-    g_dbTable.document = nullptr;
-    g_dbTable.database = nullptr;
+    g_dbSettingTable.notify.ResetAll(DB_NOTIFY_ALL);
+    g_dbSettingTable.reactions = nullptr;
+    g_dbSettingTable.config = nullptr;
+    g_dbSettingTable.document = nullptr;
+    g_dbSettingTable.database = nullptr;
 }
 
 bool CDatabase::Exists()
 {
     const OsGuard guard(g_dbLock);
-    return g_dbTable.database != nullptr;
+    return g_dbSettingTable.database != nullptr;
 }
 
 EDBSTS CDatabase::Load()
 {
     OS_LOG_DEBUG(">>> CDatabase::Load(1,%s)", g_osResourceLocal);
     const OsGuard guard(g_dbLock);
-    if (g_dbTable.database != this) {
+    if (g_dbSettingTable.database != this) {
         return DB_STS_FAILED; // the settings belong to another database
     }
     std::ignore = m_lookup->Open(); // errors have been logged
-    for (const OsPtr<CDbDatum>& datum : m_datums) {
-        datum->SetLookup(m_lookup->FindEdbid(datum->GetId()));
+    for (const OsPtr<CDbDatum>& datum : m_settings) {
+        datum->SetLookupRecord(m_lookup->FindEdbid(datum->GetId()));
     }
     std::ignore = m_profiles->Load();
     UpdateLabels();
@@ -92,9 +92,9 @@ EDBSTS CDatabase::Load()
 
 // Passes an inquiry to the sorting rules. Their limits can be set only once, so call this function
 // only after everything else has succeeded.
-static bool TellSorter(CDbSorter& a_sorter, const char* a_report)
+static bool PassInquiryToSorter(CDbSorter& a_sorter, const char* a_inquiryXml)
 {
-    const EOSSTS status = a_sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_report);
+    const EOSSTS status = a_sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_inquiryXml);
     if (status != OS_STS_SUCCESS && status != OS_STS_NOTAVAILABLE) {
         OS_LOG_ERROR("cfg>>> Sorter -> SetAll(Inquiry) failed...%d", status);
         return false;
@@ -111,7 +111,7 @@ bool CDatabase::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline)
 {
     const OsGuard guard(g_dbLock);
     return m_config->ProcessReportInquiry(a_model, a_isDeviceOnline, [this](const char* a_report) {
-        return TellSorter(*m_sorter, a_report);
+        return PassInquiryToSorter(*m_sorter, a_report);
     });
 }
 
@@ -139,26 +139,26 @@ int64_t CDatabase::GetReplyId() const
     return m_replyId;
 }
 
-void CDatabase::CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isWhole)
+void CDatabase::CreateTaskReportStatus(const char* a_status, COsXmlTask* a_task, bool a_isComplete)
 {
     COsXmlTask* const task = a_task == nullptr ? GetXmlTask() : a_task;
     task->Clear();
     task->StartTask(GetTaskId(), GetReplyId(), a_status);
-    if (a_isWhole) {
+    if (a_isComplete) {
         task->FinalizeTask();
     }
 }
 
-void CDatabase::SetData(const char* a_text, bool a_isFromImaging)
+void CDatabase::SetData(const char* a_message, bool a_isFromImaging)
 {
     const OsGuard guard(g_dbLock);
-    m_data[a_isFromImaging] = OsStrOr(a_text);
+    m_messages[a_isFromImaging] = OsStrOrDefault(a_message);
 }
 
 std::string CDatabase::GetData(bool a_isFromImaging) const
 {
     const OsGuard guard(g_dbLock);
-    return m_data[a_isFromImaging];
+    return m_messages[a_isFromImaging];
 }
 
 void CDatabase::SetScanSource(EDBSCANSOURCE a_source)

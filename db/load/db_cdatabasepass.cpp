@@ -14,7 +14,7 @@
 // The rules rely on this order. A setting is skipped if a previous call has marked it as
 // unsupported.
 template <class Function>
-static void Visit(Function a_function)
+static void ForEachSupportedSetting(Function a_function)
 {
     for (CDbDatum* datum = CDbDatum::DbDatumFindFirst(); datum != nullptr;
          datum = CDbDatum::DbDatumFindNext(datum)) {
@@ -22,30 +22,31 @@ static void Visit(Function a_function)
     }
 }
 
-void CDatabase::ListReacting()
+void CDatabase::BuildReactionTable()
 {
     constexpr size_t usual = 16;
-    const auto list = [this](CDbDatum* a_datum, int a_trigger) {
+    const auto list = [this](CDbDatum* a_setting, int a_trigger) {
         for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
-            auto& [all, toAccess] = m_reacting[a_trigger][bin];
-            if (g_dbTable.Get(0, a_trigger, bin) != nullptr &&
-                (all.empty() || all.back() != a_datum) &&
-                a_datum->HearsOfCamera(static_cast<EDBID>(a_trigger), static_cast<EDBBIN>(bin))) {
+            auto& [all, toAccess] = m_reactionTable[a_trigger][bin];
+            if (g_dbSettingTable.Get(0, a_trigger, bin) != nullptr &&
+                (all.empty() || all.back() != a_setting) &&
+                a_setting->ReactsToSettingOfCamera(static_cast<EDBID>(a_trigger),
+                                                   static_cast<EDBBIN>(bin))) {
                 all.reserve(all.empty() ? usual : 0);
-                all.push_back(a_datum);
-                if (a_datum->LooksAtAccess()) {
-                    toAccess.push_back(a_datum);
+                all.push_back(a_setting);
+                if (a_setting->ReactsToAccessChanges()) {
+                    toAccess.push_back(a_setting);
                 }
             }
         }
     };
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
         for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
-            CDbDatum* const datum = g_dbTable.Get(0, id, bin);
+            CDbDatum* const datum = g_dbSettingTable.Get(0, id, bin);
             if (datum == nullptr) {
                 continue;
             }
-            for (const EDBID trigger : datum->Triggers()) {
+            for (const EDBID trigger : datum->GetTriggerSettings()) {
                 const bool isAny = trigger == DB_ID_UNDEFINED;
                 for (int i = isAny ? 1 : trigger; i < (isAny ? DB_ID_LAST : trigger + 1); ++i) {
                     list(datum, i);
@@ -55,28 +56,30 @@ void CDatabase::ListReacting()
     }
     // LANGUAGE has to react first, because the other settings then load their labels in the new
     // language.
-    std::vector<CDbDatum*>& followers = m_reacting[DB_ID_LANGUAGE][DB_BIN_MACHINE].all;
-    std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_datum) {
-        return a_datum->GetId() == DB_ID_LANGUAGE;
+    std::vector<CDbDatum*>& followers = m_reactionTable[DB_ID_LANGUAGE][DB_BIN_MACHINE].all;
+    std::stable_partition(followers.begin(), followers.end(), [](const CDbDatum* a_setting) {
+        return a_setting->GetId() == DB_ID_LANGUAGE;
     });
 }
 
 void CDatabase::FixAccessAll()
 {
     const OsGuard guard(g_dbLock);
-    Visit([](CDbDatum& a_datum) { a_datum.FixAccess(); });
+    ForEachSupportedSetting([](CDbDatum& a_setting) { a_setting.FixAccess(); });
 }
 
 // Adapts a setting to the model in all windows. Windows 1 to 10 get the values of the base window,
 // but their cameras are off.
-static void FixDefault(CDbDatum& a_datum)
+static void FixDefault(CDbDatum& a_setting)
 {
-    a_datum.FixDefault();
-    a_datum.UpdateProfile();
-    const int value = a_datum.GetId() == DB_ID_CAMERAENABLE ? int{DB_ID_CAMERAENABLE_ENUM_FALSE}
-                                                            : a_datum.GetCurrentLongNoCallback();
-    for (int window = 1; g_dbTable.IsInWindows(a_datum.GetId()) && window < g_dbWindows; ++window) {
-        CDbDatum* const own = g_dbTable.Get(window, a_datum.GetId(), a_datum.GetBin());
+    a_setting.FixDefault();
+    a_setting.StoreAsProfileValue();
+    const int value = a_setting.GetId() == DB_ID_CAMERAENABLE
+                          ? int{DB_ID_CAMERAENABLE_ENUM_FALSE}
+                          : a_setting.GetCurrentLongNoCallback();
+    for (int window = 1;
+         g_dbSettingTable.HasValuesPerWindow(a_setting.GetId()) && window < g_dbWindows; ++window) {
+        CDbDatum* const own = g_dbSettingTable.Get(window, a_setting.GetId(), a_setting.GetBin());
         own->CopyCurrentLong(value);
         own->SetProfilesLong(value);
     }
@@ -86,7 +89,7 @@ void CDatabase::FixDefaultAll()
 {
     OS_LOG_DEBUG("db>>> fixdefaultall starting...");
     const OsGuard guard(g_dbLock);
-    m_isOfModel = true;
+    m_isAdaptedToModel = true;
     m_ia.reset();
     if (Config().EnumExists("indexingformat", "none")) {
         m_ia = OS_NEW(CDbIa);
@@ -94,16 +97,16 @@ void CDatabase::FixDefaultAll()
             return;
         }
     }
-    FindCameras();
-    FixDefaultHeight();
+    DetermineAvailableCameras();
+    SetSheetLengthLimits();
     // WINDOW comes first, because the other settings depend on the number of windows.
-    CDbDatum* const window = DbAt(DB_ID_WINDOW).Datum();
+    CDbDatum* const window = DbGetSetting(DB_ID_WINDOW).GetSettingObject();
     if (window != nullptr) {
         FixDefault(*window);
     }
-    Visit([=](CDbDatum& a_datum) {
-        if (&a_datum != window) {
-            FixDefault(a_datum);
+    ForEachSupportedSetting([=](CDbDatum& a_setting) {
+        if (&a_setting != window) {
+            FixDefault(a_setting);
         }
     });
     const bool isDumping = g_poslog != nullptr && g_poslog->GetIsDump();
@@ -122,36 +125,38 @@ void CDatabase::FixDefaultAll()
     OS_LOG_DEBUG("db>>> fixdefaultall completed...");
 }
 
-void CDatabase::StartOver()
+void CDatabase::ResetForNewSession()
 {
     const OsGuard guard(g_dbLock);
     m_override = {};
     m_encryptionProfile.clear(); // it contains passwords of the last user
-    m_profiles->StartOver();
-    if (std::exchange(m_isOfModel, false)) {
+    m_profiles->SelectInitialProfile();
+    if (std::exchange(m_isAdaptedToModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // errors have been logged
-        if (const DbSetting language = DbAt(DB_ID_LANGUAGE)) {
-            language->React(*language); // loads the dropout colors with labels in this language
+        if (const DbSetting language = DbGetSetting(DB_ID_LANGUAGE)) {
+            language->ReactToChange(
+                *language); // loads the dropout colors with labels in this language
         }
-        g_dbTable.notify.ResetAll(DB_NOTIFY_ALL);
+        g_dbSettingTable.notify.ResetAll(DB_NOTIFY_ALL);
     }
 }
 
-void CDatabase::FindCameras()
+void CDatabase::DetermineAvailableCameras()
 {
     const bool hasRear = Config().Exists("duplex");
     for (int bin = DB_BIN_BITONAL_FRONT; bin < DB_BIN_LAST; ++bin) {
         const char* const format = DbIsColorBin(bin) ? "rgb_24" : "bw";
-        g_dbTable.bins[bin] =
+        g_dbSettingTable.availableCameras[bin] =
             Config().EnumExists("imageformat", format) && (hasRear || !DbIsRearBin(bin));
     }
 }
 
 // Sets the limits for the length of sheets. The maximum is that of the model. The minimum is that
 // of the feeder, or that of the flatbed if there is no feeder.
-void CDatabase::FixDefaultHeight()
+void CDatabase::SetSheetLengthLimits()
 {
-    auto* const height = static_cast<CDbRange*>(DbAt(DB_ID_PHYSICALHEIGHTADJUST).Datum());
+    auto* const height =
+        static_cast<CDbRange*>(DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetSettingObject());
     if (height == nullptr) {
         return;
     }
@@ -166,37 +171,37 @@ void CDatabase::FixDefaultHeight()
     height->FixDefaultReset();
 }
 
-void CDatabase::RememberAll(DbMemory a_for)
+void CDatabase::RememberAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);
-    m_profiles->Remember(a_for);
-    for (const OsPtr<CDbDatum>& datum : m_datums) {
-        datum->Remember(a_for);
+    m_profiles->Remember(a_purpose);
+    for (const OsPtr<CDbDatum>& datum : m_settings) {
+        datum->Remember(a_purpose);
     }
 }
 
 // Values that the scanner has reported since RememberAll remain, because they have replaced the
 // remembered ones.
-void CDatabase::RestoreAll(DbMemory a_for)
+void CDatabase::RestoreAll(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);
-    m_profiles->Restore(a_for);
+    m_profiles->Restore(a_purpose);
     // Restore the language first, because the lists of some settings depend on it.
-    OsCatch(
+    OsCatchExceptions(
         [&] {
-            const DbSetting language = DbAt(DB_ID_LANGUAGE);
-            const int before = language.Number(DbOf::KEPT);
-            language->Restore(a_for);
-            if (language.Number(DbOf::KEPT) != before) {
-                g_dbTable.FixCurrentAll(language.Datum());
+            const DbSetting language = DbGetSetting(DB_ID_LANGUAGE);
+            const int before = language.GetNumber(DbValueKind::STORED);
+            language->Restore(a_purpose);
+            if (language.GetNumber(DbValueKind::STORED) != before) {
+                g_dbSettingTable.FixCurrentAll(language.GetSettingObject());
             }
         },
         0);
-    for (const OsPtr<CDbDatum>& datum : m_datums) {
-        const DbLookup2* const lookup = datum->GetLookup();
+    for (const OsPtr<CDbDatum>& datum : m_settings) {
+        const DbLookup2* const lookup = datum->GetLookupRecord();
         if (datum->IsSupported() && lookup != nullptr) {
-            OsCatch([&] { datum->Restore(a_for); },
-                    0); // restore the other settings even if this one fails
+            OsCatchExceptions([&] { datum->Restore(a_purpose); },
+                              0); // restore the other settings even if this one fails
         }
     }
     FixAccessAll();

@@ -25,7 +25,7 @@ enum EDBCONFIGTARGET : int {
 };
 
 // A function that receives the inquiry of a device. Returns false if the inquiry can't be used.
-using DbTell = std::function<bool(const char* a_report)>;
+using DbInquiryReceiver = std::function<bool(const char* a_report)>;
 
 // A list of keys that describe the scanner. A key has a string or a number as its value, or no
 // value: then it stands for a feature that the scanner has. Lists are stored as one key for each
@@ -41,73 +41,73 @@ public:
     struct Empty {};
     explicit CDbConfig(Empty) {}
 
-    // Adds a key without a value. a_target is the device that the key describes.
-    void Add(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    void Delete(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    bool Exists(std::string_view a_id, EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    // Adds a key without a value. a_device is the device that the key describes.
+    void Add(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    void Delete(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    bool Exists(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     // Return the value of a key that exists. If there is no such key, they log an error and return
     // null or UINT64_MAX, so call Exists first if a key may be missing.
-    const char* GetString(std::string_view a_id,
-                          EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
-    uint64_t GetNumber(std::string_view a_id,
-                       EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    const char* GetString(std::string_view a_key,
+                          EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    uint64_t GetNumber(std::string_view a_key,
+                       EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     // Adds a key, or changes its value. If a_text begins with a number, GetNumber returns it.
-    void SetString(std::string_view a_id, std::string_view a_text,
-                   EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    void SetNumber(std::string_view a_id, uint64_t a_value,
-                   EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    void SetString(std::string_view a_key, std::string_view a_text,
+                   EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    void SetNumber(std::string_view a_key, uint64_t a_value,
+                   EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
-    // Change a list, or check whether it contains a member. a_id is the name of the list.
-    void EnumAdd(std::string_view a_id, std::string_view a_member,
-                 EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    void EnumDelete(std::string_view a_id, std::string_view a_member,
-                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    bool EnumExists(std::string_view a_id, std::string_view a_member,
-                    EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    // Change a list, or check whether it contains a member. a_listName is the name of the list.
+    void EnumAdd(std::string_view a_listName, std::string_view a_member,
+                 EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    void EnumDelete(std::string_view a_listName, std::string_view a_member,
+                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    bool EnumExists(std::string_view a_listName, std::string_view a_member,
+                    EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     // Enumerate the members of a list in alphabetical order. Null is returned after the last one.
-    const char* EnumGetFirst(std::string_view a_id,
-                             EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
-    const char* EnumGetNext(std::string_view a_id, std::string_view a_previous,
-                            EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
+    const char* EnumGetFirst(std::string_view a_listName,
+                             EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
+                            EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
 
-    // Returns true if the model or the front end restricts the values of a setting. a_id is the
-    // keyword of the setting in commands. Few settings have such rules, so this is checked with a
-    // single search.
-    bool HasRules(std::string_view a_id) const;
+    // Returns true if the model or the front end restricts the values of a setting.
+    // a_settingKeyword is the keyword of the setting in commands. Few settings have such rules, so
+    // this is checked with a single search.
+    bool HasValueRules(std::string_view a_settingKeyword) const;
 
-    // Return or set a limit of a range. a_id is the name of the range. A limit that isn't set is
-    // returned as 0.
-    uint64_t RangeGetMin(std::string_view a_id,
-                         EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
-    uint64_t RangeGetMax(std::string_view a_id,
-                         EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON) const;
-    void RangeSetMin(std::string_view a_id, uint64_t a_value,
-                     EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
-    void RangeSetMax(std::string_view a_id, uint64_t a_value,
-                     EDBCONFIGTARGET a_target = DB_CONFIGTARGET_COMMON);
+    // Return or set a limit of a range. a_rangeName is the name of the range. A limit that isn't
+    // set is returned as 0.
+    uint64_t RangeGetMin(std::string_view a_rangeName,
+                         EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    uint64_t RangeGetMax(std::string_view a_rangeName,
+                         EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
+    void RangeSetMin(std::string_view a_rangeName, uint64_t a_value,
+                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
+    void RangeSetMax(std::string_view a_rangeName, uint64_t a_value,
+                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
     // Returns a_language if the device library supports this language, otherwise English
-    // ("en_usa"). If a_forDeviceLibrary is false, checks the imaging component instead.
-    const char* UseLanguage(const char* a_language, bool a_forDeviceLibrary,
-                            EDBID_FIRMWARE a_part) const;
+    // ("en_usa"). If a_isForDeviceLibrary is false, checks the imaging component instead.
+    const char* UseLanguage(const char* a_language, bool a_isForDeviceLibrary,
+                            EDBID_FIRMWARE a_device) const;
     void Dump() const;
 
     // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
-    // order. a_report is a <reportinquiry> element, or its content. a_isFromOpening is true if the
-    // inquiry was in the reply to <interfaceopen>. Returns false if this inquiry has already been
-    // stored.
-    bool LoadReportInquiry(std::string_view a_report, bool a_isFromOpening, bool a_isFromImaging,
-                           EDBID_FIRMWARE a_part);
+    // order. a_inquiryXml is a <reportinquiry> element, or its content. a_isFromOpening is true if
+    // the inquiry was in the reply to <interfaceopen>. Returns false if this inquiry has already
+    // been stored.
+    bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
+                           bool a_isFromImaging, EDBID_FIRMWARE a_device);
     // Merges the description of the model and all stored inquiries into this list. If a_model is
-    // null, the inquiry must contain the model's name. a_tellSorter receives the inquiry of the
+    // null, the inquiry must contain the model's name. a_sorterReceiver receives the inquiry of the
     // feeder, and may be empty. Once this function has succeeded, later calls only discard the
     // stored inquiries.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
-                              const DbTell& a_tellSorter);
-    // Merges the <reportinquiry> element in a_text immediately. If a_prefix isn't empty, the new
+                              const DbInquiryReceiver& a_sorterReceiver);
+    // Merges the <reportinquiry> element in a_xml immediately. If a_prefix isn't empty, the new
     // keys begin with it.
-    bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_text,
-                                 EDBID_FIRMWARE a_part);
+    bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_xml,
+                                 EDBID_FIRMWARE a_device);
 
 private:
     class Key;
@@ -117,9 +117,9 @@ private:
     };
     // Sorts keys alphabetically. Most keys differ in their first eight letters, so these are
     // compared as one number.
-    struct Before {
+    struct KeyOrder {
         using is_transparent = void;
-        static uint64_t Head(std::string_view a_key)
+        static uint64_t GetFirstBytes(std::string_view a_key)
         {
             uint64_t head = 0;
             std::memcpy(&head, a_key.data(), sizeof head);
@@ -128,38 +128,38 @@ private:
         bool operator()(std::string_view a_key, std::string_view a_other) const
         {
             if (a_key.size() >= sizeof(uint64_t) && a_other.size() >= sizeof(uint64_t) &&
-                Head(a_key) != Head(a_other)) {
-                return Head(a_key) < Head(a_other);
+                GetFirstBytes(a_key) != GetFirstBytes(a_other)) {
+                return GetFirstBytes(a_key) < GetFirstBytes(a_other);
             }
             return a_key < a_other;
         }
     };
-    using Entries = std::map<std::string, Entry, Before>;
+    using Entries = std::map<std::string, Entry, KeyOrder>;
     // The stored inquiries of the feeder or the flatbed. They are empty until they are received.
-    struct Reports {
+    struct StoredInquiries {
         std::string opening; // from the device library, when it was opened
         std::string imaging; // from the imaging component
         std::string device;  // from the device library, later
     };
 
-    Entry* Insert(const Key& a_key) OS_REQUIRES(g_dbLock);
-    void Erase(const Key& a_key) OS_REQUIRES(g_dbLock);
-    bool CanAsk(const Key& a_key) const OS_REQUIRES(g_dbLock);
-    bool IsKnown(const Key& a_key) const OS_REQUIRES(g_dbLock);
-    const Entry* Read(const char* a_what, const Key& a_key) const OS_REQUIRES(g_dbLock);
-    const char* MemberAt(Entries::const_iterator a_at, const Key& a_list) const
+    Entry* FindOrAddEntry(const Key& a_key) OS_REQUIRES(g_dbLock);
+    void DeleteEntry(const Key& a_key) OS_REQUIRES(g_dbLock);
+    bool CanSearchFor(const Key& a_key) const OS_REQUIRES(g_dbLock);
+    bool ContainsKey(const Key& a_key) const OS_REQUIRES(g_dbLock);
+    const Entry* Read(const char* a_logPrefix, const Key& a_key) const OS_REQUIRES(g_dbLock);
+    const char* FindMemberName(Entries::const_iterator a_position, const Key& a_listKey) const
         OS_REQUIRES(g_dbLock);
 
-    bool MergeModel(const std::string& a_name) OS_REQUIRES(g_dbLock);
-    bool MergeModelOf(const char* a_model) OS_REQUIRES(g_dbLock);
-    bool MergeReports(bool a_isDeviceOnline) OS_REQUIRES(g_dbLock);
-    bool MergeSheetSize(const std::string& a_id);
-    void Derive();
+    bool MergeModelDescription(const std::string& a_modelName) OS_REQUIRES(g_dbLock);
+    bool MergeConnectedModelDescription(const char* a_model) OS_REQUIRES(g_dbLock);
+    bool MergeStoredInquiries(bool a_isDeviceOnline) OS_REQUIRES(g_dbLock);
+    bool MergeMaxSheetSize(const std::string& a_rangeName);
+    void AddDerivedKeys();
 
     Entries m_entries OS_GUARDED_BY(g_dbLock);
     // All strings that were ever stored, since callers may still use them.
-    std::set<std::string, std::less<>> m_texts OS_GUARDED_BY(g_dbLock);
-    Reports m_feeder OS_GUARDED_BY(g_dbLock);
-    Reports m_flatbed OS_GUARDED_BY(g_dbLock);
-    bool m_isProcessed OS_GUARDED_BY(g_dbLock) = false;
+    std::set<std::string, std::less<>> m_storedStrings OS_GUARDED_BY(g_dbLock);
+    StoredInquiries m_feederInquiries OS_GUARDED_BY(g_dbLock);
+    StoredInquiries m_flatbedInquiries OS_GUARDED_BY(g_dbLock);
+    bool m_areInquiriesMerged OS_GUARDED_BY(g_dbLock) = false;
 };

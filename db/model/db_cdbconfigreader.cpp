@@ -33,9 +33,9 @@ constexpr std::string_view s_deviceFlags[] = {
 };
 
 // Elements that follow an <id> and describe it. Other elements are ignored.
-constexpr std::string_view s_said[] = {"rangemin", "rangemax", "value"};
+constexpr std::string_view s_valueElements[] = {"rangemin", "rangemax", "value"};
 
-bool IsOneOf(std::span<const std::string_view> a_ids, std::string_view a_id)
+bool ContainsId(std::span<const std::string_view> a_ids, std::string_view a_id)
 {
     return std::ranges::find(a_ids, a_id) != a_ids.end();
 }
@@ -64,7 +64,7 @@ private:
     static const Element ms_root[];
 
     // Calls the functions for all child elements that a_elements lists. Other elements are ignored.
-    bool Walk(const OsXmlAtom& a_parent, std::span<const Element> a_elements);
+    bool ReadChildren(const OsXmlAtom& a_parent, std::span<const Element> a_elements);
     template <class Visit>
     bool ReadValues(const OsXmlAtom& a_element, const Visit& a_visit);
 
@@ -77,17 +77,17 @@ private:
     bool ReadStamp(const OsXmlAtom& a_element);
     bool ReadDeviceList(const OsXmlAtom& a_element);
     bool ReadFriendlyName(const OsXmlAtom& a_element);
-    bool GoOn(const OsXmlAtom&) { return true; }
+    bool EnterElement(const OsXmlAtom&) { return true; }
 
-    EDBCONFIGTARGET Device() const
+    EDBCONFIGTARGET GetCurrentDevice() const
     {
         return m_isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
     }
-    EDBCONFIGTARGET DeviceIf(bool a_isItsOwn) const
+    EDBCONFIGTARGET GetDeviceOfKey(bool a_isDeviceSpecific) const
     {
-        return a_isItsOwn ? Device() : DB_CONFIGTARGET_COMMON;
+        return a_isDeviceSpecific ? GetCurrentDevice() : DB_CONFIGTARGET_COMMON;
     }
-    std::string Prefixed(std::string_view a_id) const
+    std::string AddPrefix(std::string_view a_id) const
     {
         std::string id(m_source.prefix);
         return (id.empty() ? id : id + "_").append(a_id);
@@ -103,13 +103,14 @@ const Reader::Element Reader::ms_flag[] = {{"id", &Reader::ReadFlag, {}}};
 const Reader::Element Reader::ms_friendlyName[] = {
     {"devicefriendlyname", &Reader::ReadFriendlyName, {}},
 };
-const Reader::Element Reader::ms_device[] = {{"device", &Reader::GoOn, ms_friendlyName}};
-const Reader::Element Reader::ms_flatbedViaAdf[] = {{"flatbedviaadf", &Reader::GoOn, ms_device}};
+const Reader::Element Reader::ms_device[] = {{"device", &Reader::EnterElement, ms_friendlyName}};
+const Reader::Element Reader::ms_flatbedViaAdf[] = {
+    {"flatbedviaadf", &Reader::EnterElement, ms_device}};
 const Reader::Element Reader::ms_root[] = {
     {"range", &Reader::ReadRange, {}},
     {"enum", &Reader::ReadEnum, {}},
     {"string", &Reader::ReadString, {}},
-    {"supported", &Reader::GoOn, ms_flag},
+    {"supported", &Reader::EnterElement, ms_flag},
     {"sortbarcode", &Reader::ReadSorting, {}},
     {"sortmultifeed", &Reader::ReadSorting, {}},
     {"sortpatch", &Reader::ReadSorting, {}},
@@ -126,16 +127,17 @@ bool Reader::Read(std::string_view a_document)
         return false;
     }
     const OsXmlAtom* root = m_document.Root();
-    return root == nullptr || m_document.Name(*root) != "reportinquiry" || Walk(*root, ms_root);
+    return root == nullptr || m_document.Name(*root) != "reportinquiry" ||
+           ReadChildren(*root, ms_root);
 }
 
-bool Reader::Walk(const OsXmlAtom& a_parent, std::span<const Element> a_elements)
+bool Reader::ReadChildren(const OsXmlAtom& a_parent, std::span<const Element> a_elements)
 {
     for (const OsXmlAtom* child = a_parent.FirstChild(); child != nullptr;
-         child = child->Sibling()) {
+         child = child->NextSibling()) {
         const auto element = std::ranges::find(a_elements, m_document.Name(*child), &Element::name);
         if (element != a_elements.end() &&
-            (!(this->*element->read)(*child) || !Walk(*child, element->children))) {
+            (!(this->*element->read)(*child) || !ReadChildren(*child, element->children))) {
             return false;
         }
     }
@@ -148,7 +150,7 @@ bool Reader::ReadValues(const OsXmlAtom& a_element, const Visit& a_visit)
 {
     std::string_view id;
     for (const OsXmlAtom* child = a_element.FirstChild(); child != nullptr;
-         child = child->Sibling()) {
+         child = child->NextSibling()) {
         const std::string_view name = m_document.Name(*child);
         const std::string_view value = m_document.Data(*child);
         if (name == "id") {
@@ -162,7 +164,7 @@ bool Reader::ReadValues(const OsXmlAtom& a_element, const Visit& a_visit)
                 return false;
             }
             id = value;
-        } else if (!IsOneOf(s_said, name)) {
+        } else if (!ContainsId(s_valueElements, name)) {
             continue;
         } else if (id.empty()) {
             OS_LOG_SEVERE("cfg>>> id had not been specified...<%.*s>", int(value.size()),
@@ -179,8 +181,8 @@ bool Reader::ReadRange(const OsXmlAtom& a_element)
 {
     return ReadValues(a_element, [this](std::string_view a_id, std::string_view a_name,
                                         std::string_view a_value) {
-        const std::string id = Prefixed(a_id);
-        const EDBCONFIGTARGET target = DeviceIf(IsOneOf(s_deviceRanges, a_id));
+        const std::string id = AddPrefix(a_id);
+        const EDBCONFIGTARGET target = GetDeviceOfKey(ContainsId(s_deviceRanges, a_id));
         // strtoull stops at the tag after the number.
         const uint64_t number = std::strtoull(a_value.data(), nullptr, 10);
         if (a_name == "rangemin") {
@@ -197,8 +199,8 @@ bool Reader::ReadEnum(const OsXmlAtom& a_element)
                                         std::string_view a_value) {
         if (a_name == "value") {
             const std::string id =
-                Prefixed(m_source.isImaging ? "mirel" + std::string(a_id) : a_id);
-            m_config.EnumAdd(id, a_value, DeviceIf(IsOneOf(s_deviceLists, a_id)));
+                AddPrefix(m_source.isImaging ? "mirel" + std::string(a_id) : a_id);
+            m_config.EnumAdd(id, a_value, GetDeviceOfKey(ContainsId(s_deviceLists, a_id)));
         }
     });
 }
@@ -211,9 +213,9 @@ bool Reader::ReadString(const OsXmlAtom& a_element)
             return;
         }
         if (a_id == "serialnumber") { // a device may have several serial numbers
-            m_config.EnumAdd(Prefixed(a_id), a_value, Device());
+            m_config.EnumAdd(AddPrefix(a_id), a_value, GetCurrentDevice());
         } else {
-            m_config.SetString(Prefixed(a_id), a_value);
+            m_config.SetString(AddPrefix(a_id), a_value);
         }
     });
 }
@@ -229,7 +231,7 @@ bool Reader::ReadFlag(const OsXmlAtom& a_element)
         // both devices.
         const bool isFlatbedPaper = id == "paperdetectable" && m_isFlatbed &&
                                     COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) == 0;
-        m_config.Add(id, DeviceIf(isFlatbedPaper || IsOneOf(s_deviceFlags, id)));
+        m_config.Add(id, GetDeviceOfKey(isFlatbedPaper || ContainsId(s_deviceFlags, id)));
     }
     return true;
 }
@@ -240,7 +242,7 @@ bool Reader::ReadSorting(const OsXmlAtom& a_element)
     const std::string name(m_document.Name(a_element));
     const std::string text =
         "\t\t<" + name + ">" + std::string(m_document.Data(a_element)) + "</" + name + ">\n";
-    m_config.SetString(Prefixed(name), text);
+    m_config.SetString(AddPrefix(name), text);
     return true;
 }
 
@@ -251,7 +253,7 @@ bool Reader::ReadFlatbed(const OsXmlAtom& a_element)
     m_config.Add("inquiryflatbed");
     m_config.Add("metertypeenabled", DB_CONFIGTARGET_FLATBED);
     m_config.Add("calibrationtypeenabled", DB_CONFIGTARGET_FLATBED);
-    const bool isRead = Walk(a_element, {ms_root, ms_blockRows});
+    const bool isRead = ReadChildren(a_element, {ms_root, ms_blockRows});
     m_isFlatbed = wasFlatbed;
     return isRead;
 }
@@ -276,9 +278,10 @@ bool Reader::ReadFriendlyName(const OsXmlAtom& a_element)
 
 } // namespace
 
-bool DbConfigRead(CDbConfig& a_config, std::string_view a_document, const DbConfigSource& a_source)
+bool DbReadConfigDocument(CDbConfig& a_config, std::string_view a_xml,
+                          const DbConfigSource& a_source)
 {
-    const bool isRead = Reader(a_config, a_source).Read(a_document);
+    const bool isRead = Reader(a_config, a_source).Read(a_xml);
     if (!isRead) {
         OS_LOG_ERROR("cfg>>> DispatchLoadAndDispatch failed...");
     }

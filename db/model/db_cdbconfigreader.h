@@ -1,4 +1,5 @@
-// DbConfigRead: reads the inquiry of a device, or the description of a model, into a CDbConfig.
+// DbReadConfigDocument: reads the inquiry of a device, or the description of a model, into a
+// CDbConfig.
 
 #pragma once
 
@@ -13,6 +14,7 @@ struct DbConfigSource {
     std::string_view prefix = {}; // of the new keys, without the '_' that follows it
 };
 
-// Stores the content of a_document in a_config. Returns false and logs an error if the document is
+// Stores the content of a_xml in a_config. Returns false and logs an error if the document is
 // invalid. What was read before the error remains stored.
-bool DbConfigRead(CDbConfig& a_config, std::string_view a_document, const DbConfigSource& a_source);
+bool DbReadConfigDocument(CDbConfig& a_config, std::string_view a_xml,
+                          const DbConfigSource& a_source);

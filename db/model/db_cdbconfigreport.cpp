@@ -17,32 +17,32 @@ static constexpr std::string_view s_end = "</reportinquiry>";
 CDbConfig::CDbConfig()
 {
     const OsGuard guard(g_dbLock);
-    MergeModel("common");
+    MergeModelDescription("common");
 }
 
 // Reads the description of a model from the library's resource. The resource isn't kept in memory,
 // because a session only needs two descriptions: "common" and that of the model.
-bool CDbConfig::MergeModel(const std::string& a_name)
+bool CDbConfig::MergeModelDescription(const std::string& a_modelName)
 {
     COsResource resource;
     if (resource.Open(g_osResourceLocal, "DBCONFIG") != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("cfg>>> DBCONFIG resource not found...");
         return false;
     }
-    const std::string document = OsXmlElement(resource.GetText(), a_name);
+    const std::string document = OsXmlReadElement(resource.GetText(), a_modelName);
     if (document.empty()) {
-        OS_LOG_ERROR("cfg>>> Model is not supported...<%s>", a_name.c_str());
+        OS_LOG_ERROR("cfg>>> Model is not supported...<%s>", a_modelName.c_str());
         return false;
     }
-    return DbConfigRead(*this, document, {});
+    return DbReadConfigDocument(*this, document, {});
 }
 
-bool CDbConfig::LoadReportInquiry(std::string_view a_report, bool a_isFromOpening,
-                                  bool a_isFromImaging, EDBID_FIRMWARE a_part)
+bool CDbConfig::LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
+                                  bool a_isFromImaging, EDBID_FIRMWARE a_device)
 {
     const OsGuard guard(g_dbLock);
-    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
-    Reports& reports = isFlatbed ? m_flatbed : m_feeder;
+    const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
+    StoredInquiries& reports = isFlatbed ? m_flatbedInquiries : m_feederInquiries;
     std::string& report = !a_isFromOpening  ? reports.device
                           : a_isFromImaging ? reports.imaging
                                             : reports.opening;
@@ -52,43 +52,44 @@ bool CDbConfig::LoadReportInquiry(std::string_view a_report, bool a_isFromOpenin
         return false;
     }
     constexpr size_t head = 32; // if there is a <reportinquiry>, it begins within these bytes
-    const bool isWhole = a_report.substr(0, head).find(s_begin) != a_report.npos;
-    report = isWhole ? std::string(a_report)
-                     : std::string(s_begin) + "\n" + std::string(a_report) + std::string(s_end);
+    const bool isWhole = a_inquiryXml.substr(0, head).find(s_begin) != a_inquiryXml.npos;
+    report = isWhole ? std::string(a_inquiryXml)
+                     : std::string(s_begin) + "\n" + std::string(a_inquiryXml) + std::string(s_end);
     return true;
 }
 
 bool CDbConfig::ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
-                                     const DbTell& a_tellSorter)
+                                     const DbInquiryReceiver& a_sorterReceiver)
 {
     const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG("cfg>>> process report inquiry begin");
-    if (!m_isProcessed) {
-        if (m_feeder.device.empty() && m_flatbed.device.empty()) {
+    if (!m_areInquiriesMerged) {
+        if (m_feederInquiries.device.empty() && m_flatbedInquiries.device.empty()) {
             OS_LOG_ERROR("cfg>>> must call LoadReportInquiry first...");
             return false;
         }
-        if (!MergeModelOf(a_model) || !MergeReports(a_isDeviceOnline) ||
-            !MergeSheetSize("sheetheight") || !MergeSheetSize("sheetwidth") ||
-            (a_tellSorter && !m_feeder.device.empty() && !a_tellSorter(m_feeder.device.c_str()))) {
+        if (!MergeConnectedModelDescription(a_model) || !MergeStoredInquiries(a_isDeviceOnline) ||
+            !MergeMaxSheetSize("sheetheight") || !MergeMaxSheetSize("sheetwidth") ||
+            (a_sorterReceiver && !m_feederInquiries.device.empty() &&
+             !a_sorterReceiver(m_feederInquiries.device.c_str()))) {
             return false;
         }
-        Derive();
+        AddDerivedKeys();
         Dump();
-        m_isProcessed = true;
+        m_areInquiriesMerged = true;
     }
-    m_feeder = {};
-    m_flatbed = {};
+    m_feederInquiries = {};
+    m_flatbedInquiries = {};
     OS_LOG_DEBUG("cfg>>> process report inquiry done");
     return true;
 }
 
-bool CDbConfig::MergeModelOf(const char* a_model)
+bool CDbConfig::MergeConnectedModelDescription(const char* a_model)
 {
     const char* model = a_model;
     if (model == nullptr) {
-        model = GetString("model",
-                          m_feeder.device.empty() ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
+        model = GetString("model", m_feederInquiries.device.empty() ? DB_CONFIGTARGET_FLATBED
+                                                                    : DB_CONFIGTARGET_ADF);
     }
     if (model == nullptr || *model == '\0') {
         OS_LOG_ERROR("cfg>>> must specify a model name...");
@@ -96,21 +97,21 @@ bool CDbConfig::MergeModelOf(const char* a_model)
     }
     char name[g_osPathSize] = "";
     COsFile::GetSafeFileName(name, sizeof name, model);
-    return MergeModel(name);
+    return MergeModelDescription(name);
 }
 
 // Merges the inquiries in a fixed order. Later ones add members to lists, and replace limits and
 // strings.
-bool CDbConfig::MergeReports(bool a_isDeviceOnline)
+bool CDbConfig::MergeStoredInquiries(bool a_isDeviceOnline)
 {
     const struct {
         std::string& report;
         bool isFlatbed;
         bool isImaging;
     } rows[] = {
-        {m_feeder.opening, false, false}, {m_feeder.imaging, false, true},
-        {m_feeder.device, false, false},  {m_flatbed.opening, true, false},
-        {m_flatbed.imaging, true, true},  {m_flatbed.device, true, false},
+        {m_feederInquiries.opening, false, false}, {m_feederInquiries.imaging, false, true},
+        {m_feederInquiries.device, false, false},  {m_flatbedInquiries.opening, true, false},
+        {m_flatbedInquiries.imaging, true, true},  {m_flatbedInquiries.device, true, false},
     };
     for (const auto& [report, isFlatbed, isImaging] : rows) {
         if (report.empty()) {
@@ -119,7 +120,8 @@ bool CDbConfig::MergeReports(bool a_isDeviceOnline)
         if (isFlatbed && !a_isDeviceOnline && Exists("modeldirectoryflatbed")) {
             OS_LOG_ERROR("cfg>>> flatbed was removed during initialization...");
             report.clear();
-        } else if (!DbConfigRead(*this, report, {.isFlatbed = isFlatbed, .isImaging = isImaging})) {
+        } else if (!DbReadConfigDocument(*this, report,
+                                         {.isFlatbed = isFlatbed, .isImaging = isImaging})) {
             return false;
         }
     }
@@ -128,26 +130,26 @@ bool CDbConfig::MergeReports(bool a_isDeviceOnline)
 
 // Sets the maximum width or height of the model's sheets: the maximum of the feeder or that of the
 // flatbed, whichever is larger.
-bool CDbConfig::MergeSheetSize(const std::string& a_id)
+bool CDbConfig::MergeMaxSheetSize(const std::string& a_rangeName)
 {
     bool isKnown = false;
     uint64_t largest = 0;
     for (const char* device : {"_adf_rangemax", "_flatbed_rangemax"}) {
-        if (Exists(a_id + device)) {
+        if (Exists(a_rangeName + device)) {
             isKnown = true;
-            largest = std::max(largest, GetNumber(a_id + device));
+            largest = std::max(largest, GetNumber(a_rangeName + device));
         }
     }
     if (!isKnown) {
-        OS_LOG_ERROR("cfg>>> %s not found...", a_id.c_str());
+        OS_LOG_ERROR("cfg>>> %s not found...", a_rangeName.c_str());
         return false;
     }
-    RangeSetMax(a_id, largest);
+    RangeSetMax(a_rangeName, largest);
     return true;
 }
 
 // Adds the keys that are derived from the keys in the inquiries.
-void CDbConfig::Derive()
+void CDbConfig::AddDerivedKeys()
 {
     const char* printer = EnumGetFirst("printer");
     if (printer != nullptr && std::string_view(printer) == "none") {
@@ -171,20 +173,21 @@ void CDbConfig::Derive()
     Add("processreportinquirydone");
 }
 
-bool CDbConfig::ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_text,
-                                        EDBID_FIRMWARE a_part)
+bool CDbConfig::ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_xml,
+                                        EDBID_FIRMWARE a_device)
 {
     const OsGuard guard(g_dbLock);
     OS_LOG_DEBUG("cfg>>> process report inquiry Xml begin...");
-    const size_t begin = a_text.find(s_begin);
-    const size_t end = begin == a_text.npos ? begin : a_text.find(s_end, begin);
-    if (end == a_text.npos) {
+    const size_t begin = a_xml.find(s_begin);
+    const size_t end = begin == a_xml.npos ? begin : a_xml.find(s_end, begin);
+    if (end == a_xml.npos) {
         OS_LOG_ERROR("cfg>>> No %s sub-string found...",
-                     (begin == a_text.npos ? s_begin : s_end).data());
+                     (begin == a_xml.npos ? s_begin : s_end).data());
         return false;
     }
-    if (!DbConfigRead(*this, a_text.substr(begin, end + s_end.size() - begin),
-                      {.isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED, .prefix = a_prefix})) {
+    if (!DbReadConfigDocument(
+            *this, a_xml.substr(begin, end + s_end.size() - begin),
+            {.isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED, .prefix = a_prefix})) {
         return false;
     }
     Add("processreportinquirydone");

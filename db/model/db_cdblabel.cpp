@@ -16,26 +16,26 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 
-static unsigned ReadColumn(std::string_view a_place)
+static unsigned ParseColumn(std::string_view a_languageInfo)
 {
-    const size_t comma = a_place.find(',');
-    if (comma == a_place.npos) {
+    const size_t comma = a_languageInfo.find(',');
+    if (comma == a_languageInfo.npos) {
         OS_LOG_SEVERE("Couldn't find the comma, using first language..");
         return 1;
     }
     // strtoul stops at the tag after the number.
-    const unsigned long column = std::strtoul(a_place.data() + comma + 1, nullptr, 16);
+    const unsigned long column = std::strtoul(a_languageInfo.data() + comma + 1, nullptr, 16);
     return static_cast<unsigned>(std::max(column, 1UL));
 }
 
 // Returns the column of the texts in the user's language, or in a similar one. Returns 0 if there
 // is none. The first elements of the resource specify the column of each language:
 // <en_usa>bytes=SIZE,COLUMN</en_usa>.
-static unsigned FindLanguage(DbResourceRow& a_row)
+static unsigned FindLanguageColumn(DbXmlElementReader& a_reader)
 {
     std::map<std::string_view, std::string_view> places;
-    while (a_row.Next() && a_row.Name() != "endlangs") {
-        places.emplace(a_row.Name(), a_row.Text());
+    while (a_reader.Next() && a_reader.Name() != "endlangs") {
+        places.emplace(a_reader.Name(), a_reader.Text());
     }
     const char* name = nullptr;
     for (int index = 0;
@@ -44,7 +44,7 @@ static unsigned FindLanguage(DbResourceRow& a_row)
          ++index) {
         OS_LOG_DEBUG("Open: check for language %s", name);
         if (const auto place = places.find(name); place != places.end()) {
-            return ReadColumn(place->second);
+            return ParseColumn(place->second);
         }
     }
     OS_LOG_SEVERE("Load: English not found, so bail...");
@@ -54,14 +54,14 @@ static unsigned FindLanguage(DbResourceRow& a_row)
 // The elements for the languages are followed by the texts. Each text consists of an element <a>
 // with its name, and one element for each language. Only the texts in one language are read, and
 // all others are skipped.
-bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
+bool CDbLabel::Read(std::string_view a_xml, Language* a_language)
 {
-    DbResourceRow row(a_resource.substr(std::min(a_resource.find('>') + 1, a_resource.size())));
-    if (!a_resource.starts_with("<labels") || !row.Next() || !row.Text().starts_with("bytes=")) {
+    DbXmlElementReader row(a_xml.substr(std::min(a_xml.find('>') + 1, a_xml.size())));
+    if (!a_xml.starts_with("<labels") || !row.Next() || !row.Text().starts_with("bytes=")) {
         OS_LOG_SEVERE("Load: Invalid file format");
         return false;
     }
-    const unsigned wanted = FindLanguage(row);
+    const unsigned wanted = FindLanguageColumn(row);
     if (wanted == 0) {
         return false;
     }
@@ -77,13 +77,13 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
             found.emplace_back(row.Text(), "");
         } else if (column == wanted && !found.empty()) {
             found.back().second = row.Text();
-            row.PassTo('a');
+            row.SkipToElement('a');
         } else {
             continue;
         }
         size += row.Text().size();
     }
-    if (!row.Rest().starts_with("</labels>")) {
+    if (!row.GetRemainingText().starts_with("</labels>")) {
         OS_LOG_SEVERE("Load: damaged behind %zu labels", found.size());
         return false;
     }
@@ -109,7 +109,7 @@ bool CDbLabel::Read(std::string_view a_resource, Language* a_language)
     return true;
 }
 
-EOSSTS CDbLabel::Open(std::string_view a_resource)
+EOSSTS CDbLabel::Open(std::string_view a_xml)
 {
     const std::string name = g_poslocale == nullptr ? "en_usa" : g_poslocale->GetLanguageName();
     if (const auto known = m_languages.find(name); known != m_languages.end()) {
@@ -118,7 +118,7 @@ EOSSTS CDbLabel::Open(std::string_view a_resource)
         return OS_STS_SUCCESS;
     }
     COsResource resource;
-    std::string_view text = a_resource;
+    std::string_view text = a_xml;
     if (text.empty()) {
         if (resource.Open(g_osResourceLocal, "LABELS") != OS_STS_SUCCESS) {
             OS_LOG_SEVERE("Error finding LABELS resource...");
@@ -148,20 +148,20 @@ const char* CDbLabel::Get(std::string_view a_name) const
     return m_current == nullptr ? nullptr : Find(m_current->labels, a_name);
 }
 
-const DbLabel* CDbLabel::GetAt(size_t a_index) const
+const DbLabel* CDbLabel::FindByIndex(size_t a_index) const
 {
     return m_current != nullptr && a_index < m_current->labels.size() ? &m_current->labels[a_index]
                                                                       : nullptr;
 }
 
-void CDbLabel::Attach(CDbLookup& a_lookup) const
+void CDbLabel::SetLabels(CDbLookup& a_lookup) const
 {
     constexpr const char* missing = "???";
     const std::span<const DbLabel> all =
         m_current == nullptr ? std::span<const DbLabel>() : m_current->labels;
     std::string name;
-    for (DbLookup2& record : a_lookup.Records()) {
-        record.label = OsStrOr(Find(all, record.lexicon), missing);
+    for (DbLookup2& record : a_lookup.GetRecords()) {
+        record.label = OsStrOrDefault(Find(all, record.lexicon), missing);
         // The labels of a setting's values are next to each other, so only these are searched.
         name.assign("enum_").append(record.lexicon).append("_");
         const auto first = std::ranges::lower_bound(all, name, {}, &DbLabel::name);
@@ -169,9 +169,9 @@ void CDbLabel::Attach(CDbLookup& a_lookup) const
             return !a_label.name.starts_with(name);
         });
         const size_t stem = name.size();
-        for (DbLookupEnum& value : record.values) {
+        for (DbValueNames& value : record.values) {
             name.resize(stem);
-            value.label = OsStrOr(Find({first, last}, name.append(value.lexicon)), missing);
+            value.label = OsStrOrDefault(Find({first, last}, name.append(value.lexicon)), missing);
         }
     }
 }

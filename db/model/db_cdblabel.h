@@ -22,14 +22,15 @@ struct DbLabel {
 class CDbLabel {
 public:
     // Loads the texts in the current language of the locale, or in the most similar language
-    // available. They are read from the library's resource, or from a_resource, which has the same
+    // available. They are read from the library's resource, or from a_xml, which has the same
     // format. If an error occurs, the previous texts remain.
-    EOSSTS Open(std::string_view a_resource = {});
+    EOSSTS Open(std::string_view a_xml = {});
 
     const char* Get(std::string_view a_name) const; // null if there is no such text
-    const DbLabel* GetAt(size_t a_index) const; // in alphabetical order; null after the last text
+    const DbLabel*
+    FindByIndex(size_t a_index) const; // in alphabetical order; null after the last text
     // Sets the labels of all settings and values in a_lookup. A missing label becomes "???".
-    void Attach(CDbLookup& a_lookup) const;
+    void SetLabels(CDbLookup& a_lookup) const;
 
     // Writes all texts to the file TavLabel.txt in a_folder, or in the log folder if a_folder is
     // null.
@@ -40,7 +41,7 @@ private:
         std::vector<char> texts; // the memory to which the labels point
         std::vector<DbLabel> labels;
     };
-    static bool Read(std::string_view a_resource, Language* a_language);
+    static bool Read(std::string_view a_xml, Language* a_language);
 
     // All languages that were loaded so far.
     std::map<std::string, Language, std::less<>> m_languages;

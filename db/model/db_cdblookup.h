@@ -14,7 +14,7 @@
 
 // A value of a setting. The strings are never null. They are valid until CDbLookup::Open is called
 // again.
-struct DbLookupEnum {
+struct DbValueNames {
     const char* name = ""; // such as DB_ID_ADDBORDER_ENUM_TRUE
     int value = 0;
     const char* lexicon = ""; // the keyword in tasks and profiles, and for the device
@@ -28,42 +28,45 @@ struct DbLookup2 {
     unsigned group = 0;             // bits of EDBGROUP
     const char* driverLexicon = ""; // the keyword in profiles and commands of front ends, or ""
     const char* label = "";         // for users, in their language
-    std::vector<DbLookupEnum> values = {};
+    std::vector<DbValueNames> values = {};
 
     bool IsInGroup(unsigned a_groups) const { return (group & a_groups) != 0; }
 };
 
 class CDbLookup {
 public:
-    // Loads the records of all settings from the library's resource, or from a_text, which has the
+    // Loads the records of all settings from the library's resource, or from a_xml, which has the
     // same format. The previous records are deleted, unless an error occurs.
-    EDBSTS Open(std::string_view a_text = {});
+    EDBSTS Open(std::string_view a_xml = {});
 
     // Find a setting or one of its values. All functions return null if there is none.
     DbLookup2* FindEdbid(int a_id);
-    DbLookup2* FindLexicon(std::string_view a_word);
-    DbLookup2* FindDriverLexicon(std::string_view a_word);
-    static DbLookupEnum* FindDbEnum(DbLookup2* a_record, int a_value);
-    static DbLookupEnum* FindLexiconEnum(DbLookup2* a_record, std::string_view a_word);
+    DbLookup2* FindLexicon(std::string_view a_keyword);
+    DbLookup2* FindDriverLexicon(std::string_view a_keyword);
+    static DbValueNames* FindDbEnum(DbLookup2* a_record, int a_value);
+    static DbValueNames* FindLexiconEnum(DbLookup2* a_record, std::string_view a_keyword);
 
     // Copies a string, for use in a record. The copy is valid as long as the records.
-    const char* Keep(std::string_view a_text) { return m_kept.emplace(a_text).first->c_str(); }
-    std::span<DbLookup2> Records() { return m_records; }
+    const char* StoreString(std::string_view a_text)
+    {
+        return m_storedStrings.emplace(a_text).first->c_str();
+    }
+    std::span<DbLookup2> GetRecords() { return m_records; }
 
-    // Writes all records to a file in the log folder. a_name is the name of the file, by default
-    // TavDbLookup.txt. The time is added to the name.
-    void Dump(const char* a_name);
+    // Writes all records to a file in the log folder. a_fileName is the name of the file, by
+    // default TavDbLookup.txt. The time is added to the name.
+    void Dump(const char* a_fileName);
 
 private:
-    using Word = std::pair<std::string_view, DbLookup2*>;
+    using KeywordEntry = std::pair<std::string_view, DbLookup2*>;
 
-    void Index();
-    static DbLookup2* Find(const std::vector<Word>& a_index, std::string_view a_word);
+    void BuildIndexes();
+    static DbLookup2* Find(const std::vector<KeywordEntry>& a_index, std::string_view a_keyword);
 
-    std::string m_text;                        // the strings of the records
-    std::set<std::string, std::less<>> m_kept; // the copies that Keep has made
+    std::string m_text;                                 // the strings of the records
+    std::set<std::string, std::less<>> m_storedStrings; // the copies that Keep has made
     std::vector<DbLookup2> m_records;
-    std::array<DbLookup2*, DB_ID_LAST> m_ids = {};
-    std::vector<Word> m_lexicon;
-    std::vector<Word> m_driverLexicon;
+    std::array<DbLookup2*, DB_ID_LAST> m_recordsById = {};
+    std::vector<KeywordEntry> m_recordsByLexicon;
+    std::vector<KeywordEntry> m_recordsByDriverLexicon;
 };

@@ -10,18 +10,18 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 
-void CDbVersion::Set(Slot a_slot, const char* a_text)
+void CDbVersion::Set(VersionIndex a_slot, const char* a_text)
 {
     constexpr size_t longest = 511;
     if (a_text == nullptr || std::strlen(a_text) > longest) {
-        OS_LOG_ERROR("this is no version...<%.64s>", OsStrOr(a_text));
+        OS_LOG_ERROR("this is no version...<%.64s>", OsStrOrDefault(a_text));
         return;
     }
     const OsGuard guard(m_lock);
     m_texts[a_slot] = a_text;
 }
 
-std::string CDbVersion::Get(Slot a_slot, const char* a_program)
+std::string CDbVersion::Get(VersionIndex a_slot, const char* a_program)
 {
     {
         const OsGuard guard(m_lock);

@@ -49,15 +49,15 @@ public:
 #undef DB_VERSION
 
 private:
-    enum Slot : size_t {
+    enum VersionIndex : size_t {
 #define DB_VERSION(a_name, a_program) a_name,
         DB_VERSIONS(DB_VERSION)
 #undef DB_VERSION
             Count
     };
 
-    void Set(Slot a_slot, const char* a_text);
-    std::string Get(Slot a_slot, const char* a_program);
+    void Set(VersionIndex a_slot, const char* a_text);
+    std::string Get(VersionIndex a_slot, const char* a_program);
 
     OsMutex m_lock;
     std::array<std::string, Count> m_texts OS_GUARDED_BY(m_lock);

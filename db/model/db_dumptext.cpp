@@ -9,7 +9,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-void DbDumpLine(std::string* a_text, const char* a_format, ...)
+void DbAppendFormattedLine(std::string* a_text, const char* a_format, ...)
 {
     char line[512];
     va_list args;
@@ -19,13 +19,13 @@ void DbDumpLine(std::string* a_text, const char* a_format, ...)
     a_text->append(line);
 }
 
-void DbDumpWrite(const char* a_name, const std::string& a_text)
+void DbWriteDumpFile(const char* a_fileName, const std::string& a_text)
 {
     const OsTimeRecord now = OsLocalTime();
     char suffix[32];
     std::snprintf(suffix, sizeof(suffix), "_%02d%02d%02d%03d", now.hour, now.minute, now.second,
                   now.milliseconds);
-    std::string name = a_name;
+    std::string name = a_fileName;
     name.insert(std::min(name.rfind('.'), name.size()), suffix);
 
     const std::string path = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + ("/" + name);

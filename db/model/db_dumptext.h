@@ -7,9 +7,9 @@
 #include "os/base/os_status.h"
 
 // Formats a line and appends it to a_text. Lines are cut after 511 bytes.
-void DbDumpLine(std::string* a_text, const char* a_format, ...)
+void DbAppendFormattedLine(std::string* a_text, const char* a_format, ...)
     __attribute__((format(printf, 2, 3)));
 
-// Writes a_text to a file in the log folder. The time is added to the name a_name, so that no
+// Writes a_text to a file in the log folder. The time is added to the name a_fileName, so that no
 // report replaces another.
-void DbDumpWrite(const char* a_name, const std::string& a_text);
+void DbWriteDumpFile(const char* a_fileName, const std::string& a_text);

@@ -8,67 +8,70 @@
 
 #include "os/base/os_mutex.h"
 
-class CDbPass;
+class CDbReactionPass;
 
 // The state of one thread that uses the database.
-struct DbThread {
-    unsigned states = 0;     // operations that are in progress, as bits 1 << EDBSTATE
-    CDbPass* pass = nullptr; // the change to which settings are reacting, or null
+struct DbThreadState {
+    unsigned states = 0; // operations that are in progress, as bits 1 << EDBSTATE
+    CDbReactionPass* reactionPass = nullptr; // the change to which settings are reacting, or null
 };
-DbThread& DbFindThread(); // of the calling thread
+DbThreadState& DbGetThreadState(); // of the calling thread
 
 // The lock of the database. A thread may lock it several times, because functions of the database
 // call each other. This costs next to nothing. The functions also call device libraries. During
-// these calls, CDbCallOut releases the lock completely, however often it was locked.
+// these calls, CDbUnlockScope releases the lock completely, however often it was locked.
 class OS_LOCK_CHECK(capability("mutex")) CDbLock {
 public:
     void lock() OS_LOCK_CHECK(acquire_capability())
     {
-        if (!IsMine()) {
-            Take(0);
+        if (!IsHeldByThisThread()) {
+            Acquire(0);
         }
-        ++m_depth;
+        ++m_lockCount;
     }
     void unlock() OS_LOCK_CHECK(release_capability())
     {
-        if (--m_depth == 0) {
-            Give();
+        if (--m_lockCount == 0) {
+            Release();
         }
     }
     // Returns the state of the calling thread. Rules call this very often, so the lock stores a
     // pointer to the state of the thread that holds it.
-    DbThread& Thread() { return IsMine() ? *m_thread : DbFindThread(); }
+    DbThreadState& GetThreadState()
+    {
+        return IsHeldByThisThread() ? *m_thread : DbGetThreadState();
+    }
 
 private:
-    friend class CDbCallOut;
-    bool IsMine() const
+    friend class CDbUnlockScope;
+    bool IsHeldByThisThread() const
     {
         return m_owner.load(std::memory_order_relaxed) == __builtin_thread_pointer();
     }
-    void Take(int a_depth)
+    void Acquire(int a_lockCount)
     {
         m_mutex.lock();
         m_owner.store(__builtin_thread_pointer(), std::memory_order_relaxed);
-        m_thread = &DbFindThread();
-        m_depth = a_depth;
+        m_thread = &DbGetThreadState();
+        m_lockCount = a_lockCount;
     }
-    void Give()
+    void Release()
     {
         m_owner.store(nullptr, std::memory_order_relaxed);
         m_mutex.unlock();
     }
     // Releases the lock completely. Returns how often it was locked, so that Take can restore this.
-    int LetGo()
+    int ReleaseAndGetLockCount()
     {
-        const int depth = std::exchange(m_depth, 0);
-        Give();
+        const int depth = std::exchange(m_lockCount, 0);
+        Release();
         return depth;
     }
 
     std::mutex m_mutex;
     std::atomic<void*> m_owner = nullptr; // the thread that holds the lock, or null
-    DbThread* m_thread = nullptr;         // the state of that thread
-    int m_depth = 0;                      // how often that thread has locked this
+    DbThreadState* m_thread = nullptr;    // the state of that thread
+    int m_lockCount = 0;                  // how often that thread has locked this
 };
 
 inline CDbLock g_dbLock;
@@ -76,13 +79,13 @@ inline CDbLock g_dbLock;
 // Releases the database lock while this object exists, and acquires it again afterwards. Every call
 // of code outside the database, such as a device library, needs such an object. Other threads may
 // change any value during the call.
-class CDbCallOut {
+class CDbUnlockScope {
 public:
-    CDbCallOut() OS_REQUIRES(g_dbLock) : m_depth(g_dbLock.LetGo()) {}
-    ~CDbCallOut() { g_dbLock.Take(m_depth); }
-    CDbCallOut(const CDbCallOut&) = delete;
-    CDbCallOut& operator=(const CDbCallOut&) = delete;
+    CDbUnlockScope() OS_REQUIRES(g_dbLock) : m_lockCount(g_dbLock.ReleaseAndGetLockCount()) {}
+    ~CDbUnlockScope() { g_dbLock.Acquire(m_lockCount); }
+    CDbUnlockScope(const CDbUnlockScope&) = delete;
+    CDbUnlockScope& operator=(const CDbUnlockScope&) = delete;
 
 private:
-    const int m_depth;
+    const int m_lockCount;
 };

@@ -57,7 +57,7 @@ struct DbDebugSettings {
 
 // Options of the simulator. One record contains those that the user has selected, and another one
 // those that the device library offers.
-struct DbSimulation {
+struct DbSimulatorOptions {
     struct Inquiry {
         std::string id;
         std::string value;
@@ -72,7 +72,7 @@ struct DbSimulation {
 };
 
 // The content of a text that is printed on sheets or stamped into images.
-struct DbPrintFields {
+struct DbPrintedText {
     const char* codes = ""; // one letter for each part of the text, such as T for the time
     int delimiter = 0;
     int dateFormat = 0;

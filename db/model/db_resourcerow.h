@@ -1,4 +1,4 @@
-// DbResourceRow: reads the large XML resources of the database without creating a document. In
+// DbXmlElementReader: reads the large XML resources of the database without creating a document. In
 // these resources, elements follow each other, and nearly all of them contain only text.
 
 #pragma once
@@ -10,10 +10,10 @@
 
 #include "os/document/os_cosxmldocument.h"
 
-class DbResourceRow {
+class DbXmlElementReader {
 public:
     // a_elements begins after the start tag of the element that contains all others.
-    explicit DbResourceRow(std::string_view a_elements) : m_rest(a_elements) {}
+    explicit DbXmlElementReader(std::string_view a_elements) : m_rest(a_elements) {}
 
     // Reads the next element, whose name and text are then returned by Name() and Text(). Returns
     // false at the end or if the XML is damaged.
@@ -42,9 +42,9 @@ public:
         return true;
     }
     // Skips all elements before the next one whose name begins with a_letter. If there is none,
-    // skips all remaining elements. Rest() then begins with the end tag of the element that
-    // contains all others.
-    void PassTo(char a_letter)
+    // skips all remaining elements. GetRemainingText() then begins with the end tag of the element
+    // that contains all others.
+    void SkipToElement(char a_letter)
     {
         size_t at = FindTag(0, a_letter);
         // In a CDATA section, '<' doesn't begin a tag.
@@ -55,7 +55,7 @@ public:
     }
     // Skips a_tag if it comes next. Returns true if it does. Used for the tags around groups of
     // elements.
-    bool Skip(std::string_view a_tag)
+    bool SkipTag(std::string_view a_tag)
     {
         const bool isNext = m_rest.starts_with(a_tag);
         m_rest.remove_prefix(isNext ? a_tag.size() : 0);
@@ -64,7 +64,7 @@ public:
 
     std::string_view Name() const { return m_name; }
     std::string_view Text() const { return m_text; }
-    std::string_view Rest() const { return m_rest; } // what hasn't been read yet
+    std::string_view GetRemainingText() const { return m_rest; } // what hasn't been read yet
 
 private:
     // Returns the position of the '>' after the name of the next element, or 0 if no element begins

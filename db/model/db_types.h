@@ -8,12 +8,12 @@
 // The result of a database function. In replies to tasks, 0 becomes "success", 4 "badvalue", 14
 // "notavailable", and all others "fail".
 enum [[nodiscard]] EDBSTS : int{
-    DB_STS_SUCCESS = 0, // also if there was nothing to do
-    DB_STS_FAILED = 1,  // also if the model doesn't support the setting
-    DB_STS_TAKEN = 3,   // another process has just created or replaced the file
+    DB_STS_SUCCESS = 0,       // also if there was nothing to do
+    DB_STS_FAILED = 1,        // also if the model doesn't support the setting
+    DB_STS_ALREADYEXISTS = 3, // another process has just created or replaced the file
     DB_STS_BADVALUE = 4,
     DB_STS_BADCONTAINER = 6, // wrong type, such as the list of a number
-    DB_STS_BADARGUMENT = 13, DB_STS_NOTMODIFIABLE = 14,
+    DB_STS_BADARGUMENT = 13,  DB_STS_NOTMODIFIABLE = 14,
 };
 
 // Operations that are in progress. Rules and callbacks to the device depend on these states. Some
@@ -47,7 +47,7 @@ enum EDBNOTIFY : unsigned {
     DB_NOTIFY_ALL = 255,
 };
 
-// Occasions on which a setting calls the device that stores its value (see DbDevice).
+// Occasions on which a setting calls the device that stores its value (see DbDeviceCallback).
 enum EDBCALLBACK : int {
     DB_CALLBACK_GETLONG = 1,   // before a number is read
     DB_CALLBACK_GETSTRING = 2, // before a string is read
@@ -66,7 +66,7 @@ enum EDBSCANSOURCE : int {
 
 inline constexpr int g_dbWindows = 11; // window 0, which is the base window, and ten others
 
-constexpr bool DbIsId(int a_id) { return a_id > DB_ID_UNDEFINED && a_id < DB_ID_LAST; }
+constexpr bool DbIsSettingId(int a_id) { return a_id > DB_ID_UNDEFINED && a_id < DB_ID_LAST; }
 constexpr bool DbIsCameraBin(int a_bin)
 {
     return a_bin >= DB_BIN_BITONAL_FRONT && a_bin <= DB_BIN_COLOR_REAR;

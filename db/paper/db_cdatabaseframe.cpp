@@ -23,16 +23,16 @@ int CDatabase::ConvertWindowSizeFromFrame(int a_x, int a_y, int a_width, int a_h
     return CDbFrame::SupportedSizesFromCurrentFrame(a_x, a_y, a_width, a_height);
 }
 
-int CDatabase::Convert1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width,
+int CDatabase::Convert1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width,
                                              int a_height, int a_id)
 {
-    return CDbFrame::Cvt1200FromSupportedSizes(a_size, a_isCentered, a_width, a_height, a_id);
+    return CDbFrame::Cvt1200FromSupportedSizes(a_paperSize, a_isCentered, a_width, a_height, a_id);
 }
 
-static int MaxOf(CDatabase& a_database, const char* a_sheet,
-                 EDBCONFIGTARGET a_part = DB_CONFIGTARGET_COMMON)
+static int GetModelMax(CDatabase& a_database, const char* a_rangeName,
+                       EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON)
 {
-    return static_cast<int>(a_database.Config().RangeGetMax(a_sheet, a_part));
+    return static_cast<int>(a_database.Config().RangeGetMax(a_rangeName, a_device));
 }
 
 // ---- Paper sizes
@@ -48,23 +48,23 @@ int CDatabase::GetDefaultSupportedSizes()
     return DbIsMetric() ? DB_ID_SUPPORTEDSIZES_ENUM_A4 : DB_ID_SUPPORTEDSIZES_ENUM_USLETTER;
 }
 
-static int WidthOf(int a_size)
+static int GetPaperWidth(int a_paperSize)
 {
-    return CDbFrame::Cvt1200FromSupportedSizes(a_size, false, 0, 0, DB_ID_FRAMEWIDTH);
+    return CDbFrame::Cvt1200FromSupportedSizes(a_paperSize, false, 0, 0, DB_ID_FRAMEWIDTH);
 }
 
-static int HeightOf(int a_size)
+static int GetPaperHeight(int a_paperSize)
 {
-    return CDbFrame::Cvt1200FromSupportedSizes(a_size, false, 0, 0, DB_ID_FRAMEHEIGHT);
+    return CDbFrame::Cvt1200FromSupportedSizes(a_paperSize, false, 0, 0, DB_ID_FRAMEHEIGHT);
 }
 
-static CDbEnum* ToEnum(CDbDatum* a_datum)
+static CDbEnum* CastToEnum(CDbDatum* a_setting)
 {
-    if (a_datum == nullptr || a_datum->GetContainerType() != DB_CONTAINERTYPE_ENUM) {
+    if (a_setting == nullptr || a_setting->GetContainerType() != DB_CONTAINERTYPE_ENUM) {
         OS_LOG_ERROR("a_hdbdatum is NULL");
         return nullptr;
     }
-    return static_cast<CDbEnum*>(&a_datum->Twin());
+    return static_cast<CDbEnum*>(&a_setting->GetBaseWindowObject());
 }
 
 // Removes the paper sizes that are larger than the scanner's sheets. Also removes the sizes that
@@ -72,15 +72,15 @@ static CDbEnum* ToEnum(CDbDatum* a_datum)
 void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
 {
     const OsGuard guard(g_dbLock);
-    CDbEnum* const sizes = ToEnum(a_sizes);
+    CDbEnum* const sizes = CastToEnum(a_sizes);
     if (sizes == nullptr) {
         return;
     }
-    const int maxWidth = MaxOf(*this, "sheetwidth");
-    const int maxHeight = MaxOf(*this, "sheetheight");
+    const int maxWidth = GetModelMax(*this, "sheetwidth");
+    const int maxHeight = GetModelMax(*this, "sheetheight");
     for (const int size : std::vector<int>(sizes->DefaultList())) {
-        const int width = WidthOf(size);
-        const int height = HeightOf(size);
+        const int width = GetPaperWidth(size);
+        const int height = GetPaperHeight(size);
         const bool fits = width > 0 && height > 0 && width <= maxWidth && height <= maxHeight;
         if (size != DB_ID_SUPPORTEDSIZES_ENUM_NONE && !fits) {
             sizes->DeleteDefaultItem(size);
@@ -90,7 +90,7 @@ void CDatabase::EnumSizeConstrainDefaultList(CDbDatum* a_sizes)
 
 // Adds all paper sizes that users can define. EnumSizeConstrainDefaultList then removes those that
 // aren't defined yet.
-void DbFixDefaultSizes(CDbEnum& a_sizes)
+void DbAdaptPaperSizesToModel(CDbEnum& a_sizes)
 {
     const OsGuard guard(g_dbLock);
     CDbFrame::LoadCustomSupportedSizes();
@@ -98,12 +98,13 @@ void DbFixDefaultSizes(CDbEnum& a_sizes)
          ++size) {
         a_sizes.AddDefaultItem(size);
     }
-    Db().EnumSizeConstrainDefaultList(&a_sizes);
-    if (const int usual = Db().GetDefaultSupportedSizes(); a_sizes.HasDefaultItem(usual)) {
+    DbGetDatabase().EnumSizeConstrainDefaultList(&a_sizes);
+    if (const int usual = DbGetDatabase().GetDefaultSupportedSizes();
+        a_sizes.HasDefaultItem(usual)) {
         a_sizes.SetDefaultLong(usual);
     }
     a_sizes.FixDefaultReset();
-    Db().FixImagePresetFromPhysicalHeightAdjust(&a_sizes);
+    DbGetDatabase().FixImagePresetFromPhysicalHeightAdjust(&a_sizes);
 }
 
 // A frame has no paper size if it is rotated, or if it doesn't begin at the top of the sheet.
@@ -117,10 +118,10 @@ int CDatabase::ConvertSupportedSizesFromCurrentFrame()
             continue;
         }
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            const int itsWidth = DbAt(DB_ID_FRAMEWIDTH, bin, window).Number();
-            const int itsHeight = DbAt(DB_ID_FRAMEHEIGHT, bin, window).Number();
-            if (DbAt(DB_ID_IMAGESKEWANGLE, bin, window).Number() != 0 ||
-                DbAt(DB_ID_FRAMEYOFFSET, bin, window).Number() != 0 ||
+            const int itsWidth = DbGetSetting(DB_ID_FRAMEWIDTH, bin, window).GetNumber();
+            const int itsHeight = DbGetSetting(DB_ID_FRAMEHEIGHT, bin, window).GetNumber();
+            if (DbGetSetting(DB_ID_IMAGESKEWANGLE, bin, window).GetNumber() != 0 ||
+                DbGetSetting(DB_ID_FRAMEYOFFSET, bin, window).GetNumber() != 0 ||
                 (itsWidth != 0 && width != 0 && itsWidth != width) ||
                 (itsHeight != 0 && height != 0 && itsHeight != height)) {
                 return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
@@ -135,17 +136,18 @@ int CDatabase::ConvertSupportedSizesFromCurrentFrame()
 void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 {
     const OsGuard guard(g_dbLock);
-    CDbEnum* const sizes = ToEnum(a_sizes);
+    CDbEnum* const sizes = CastToEnum(a_sizes);
     if (sizes == nullptr) {
         return;
     }
-    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
-    const int longest = sheet ? sheet->GetCurrentLong() : MaxOf(*this, "sheetheight");
+    const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
+    const int longest = sheet ? sheet->GetCurrentLong() : GetModelMax(*this, "sheetheight");
     std::vector<int> fitting;
-    std::ranges::copy_if(sizes->DefaultList(), std::back_inserter(fitting),
-                         [longest](int a_size) { return HeightOf(a_size) <= longest; });
+    std::ranges::copy_if(
+        sizes->DefaultList(), std::back_inserter(fitting),
+        [longest](int a_paperSize) { return GetPaperHeight(a_paperSize) <= longest; });
     if (!fitting.empty() && std::ranges::count(fitting, a_sizes->GetCurrentLong()) == 0) {
-        a_sizes->Put(fitting[0]);
+        a_sizes->StoreValue(fitting[0]);
     }
     sizes->SetCurrentList(fitting);
 }
@@ -154,50 +156,51 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // While a profile is loaded, PHYSICALHEIGHTADJUST may still have an old value. Its value is only
 // used when other settings react to its change.
-int DbLongestSheet()
+int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
-    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
+    const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
     const bool isKnown = sheet && (!CDbDatum::TestDbState(DB_STATE_PROFILE) ||
-                                   CDbDatum::GetModified() == sheet.Datum());
-    return isKnown ? sheet->GetCurrentLong() : MaxOf(Db(), "sheetheight");
+                                   CDbDatum::GetModified() == sheet.GetSettingObject());
+    return isKnown ? sheet->GetCurrentLong() : GetModelMax(DbGetDatabase(), "sheetheight");
 }
 
 // To fit on the sheet, a frame is moved up. If that isn't enough, its height is reduced. Loading a
 // profile requires this for all windows, so this function must be fast and reads the table
 // directly.
-int DbFitOnSheet(const CDbDatum& a_side, int a_longest)
+int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength)
 {
     const OsGuard guard(g_dbLock);
     const auto read = [&](EDBID a_id) {
-        return g_dbTable.Get(a_side.GetWindow(), a_id, a_side.GetBin())->GetCurrentLongNoCallback();
+        return g_dbSettingTable.Get(a_frameSetting.GetWindow(), a_id, a_frameSetting.GetBin())
+            ->GetCurrentLongNoCallback();
     };
     const int y = read(DB_ID_FRAMEYOFFSET);
     const int height = read(DB_ID_FRAMEHEIGHT);
     const int extent = CDbFrame::GetMaxHeight(read(DB_ID_FRAMEXOFFSET), y, read(DB_ID_FRAMEWIDTH),
                                               height, read(DB_ID_IMAGESKEWANGLE));
-    return a_side.GetId() == DB_ID_FRAMEYOFFSET
-               ? std::min(y, std::max(a_longest - extent, 0))
-               : std::min(height - std::max(extent - a_longest, 0), a_longest);
+    return a_frameSetting.GetId() == DB_ID_FRAMEYOFFSET
+               ? std::min(y, std::max(a_sheetLength - extent, 0))
+               : std::min(height - std::max(extent - a_sheetLength, 0), a_sheetLength);
 }
 
-void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnlyNarrowed)
+void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_canOnlyShrink)
 {
     if (a_range == nullptr || a_range->GetContainerType() != DB_CONTAINERTYPE_RANGE) {
         OS_LOG_ERROR("a_hdbdatum is NULL");
         return;
     }
     const OsGuard guard(g_dbLock);
-    auto& range = static_cast<CDbRange&>(a_range->Twin());
-    int longest = DbLongestSheet();
-    if (a_isOnlyNarrowed && longest > range.GetMax()) {
+    auto& range = static_cast<CDbRange&>(a_range->GetBaseWindowObject());
+    int longest = DbGetMaxSheetLength();
+    if (a_canOnlyShrink && longest > range.GetMax()) {
         return;
     }
     longest = std::min(longest, range.GetDefaultLimits().max);
 
     const bool isFrame = range.GetId() == DB_ID_FRAMEHEIGHT || range.GetId() == DB_ID_FRAMEYOFFSET;
-    const int value =
-        isFrame ? DbFitOnSheet(range, longest) : std::min(range.GetCurrentLong(), longest);
+    const int value = isFrame ? DbGetFrameValueWithinSheet(range, longest)
+                              : std::min(range.GetCurrentLong(), longest);
     // If the sheet is shorter than the minimum of the range, this fails and is logged.
     std::ignore = range.SetCurrent(std::max(value, range.GetMin()), range.GetMin(), longest,
                                    range.GetLimits().step);
@@ -205,12 +208,13 @@ void CDatabase::FixRangeFromPhysicalHeightAdjust(CDbDatum* a_range, bool a_isOnl
 
 // Returns the horizontal offset of a frame after a change from the feeder to the flatbed, or from
 // the flatbed to the feeder if a_isToFlatbed is false. Paper lies in the corner of a flatbed, but
-// in the middle of a feeder, so frames of a paper size move with the paper. If a_isAnyPlace is
-// false, a frame only moves if it was exactly where the paper lies. Frames without a paper size
-// never move.
-static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed, bool a_isAnyPlace = false)
+// in the middle of a feeder, so frames of a paper size move with the paper. If
+// a_movesMisplacedFrames is false, a frame only moves if it was exactly where the paper lies.
+// Frames without a paper size never move.
+static int GetOffsetOnOtherDevice(int a_window, int a_bin, bool a_isToFlatbed,
+                                  bool a_movesMisplacedFrames = false)
 {
-    const auto read = [&](EDBID a_id) { return DbAt(a_id, a_bin, a_window).Number(); };
+    const auto read = [&](EDBID a_id) { return DbGetSetting(a_id, a_bin, a_window).GetNumber(); };
     const int x = read(DB_ID_FRAMEXOFFSET);
     const int mode = read(DB_ID_CROPPINGMODE);
     const int size = CDbFrame::SupportedSizesFromCurrentFrame(
@@ -220,33 +224,34 @@ static int OffsetOnOtherPart(int a_window, int a_bin, bool a_isToFlatbed, bool a
         return x;
     }
     const int middle = CDbFrame::Cvt1200FromSupportedSizes(
-        size, true, DbAt(DB_ID_PHYSICALWIDTH).Number(), 0, DB_ID_FRAMEXOFFSET);
+        size, true, DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(), 0, DB_ID_FRAMEXOFFSET);
     const int before = a_isToFlatbed ? middle : 0;
-    return x == before || a_isAnyPlace ? middle - before : x;
+    return x == before || a_movesMisplacedFrames ? middle - before : x;
 }
 
-static void MoveFrames(bool a_isToFlatbed, bool a_isAnyPlace)
+static void MoveFramesToOtherDevice(bool a_isToFlatbed, bool a_movesMisplacedFrames)
 {
     const OsGuard guard(g_dbLock);
-    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+    for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            DbAt(DB_ID_FRAMEXOFFSET, bin, window)
-                ->Put(OffsetOnOtherPart(window, bin, a_isToFlatbed, a_isAnyPlace));
+            DbGetSetting(DB_ID_FRAMEXOFFSET, bin, window)
+                ->StoreValue(
+                    GetOffsetOnOtherDevice(window, bin, a_isToFlatbed, a_movesMisplacedFrames));
         }
     }
 }
 
-void DbFollowPaperSource(int a_before, int a_now)
+void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource)
 {
-    const bool isToFlatbed = a_now == DB_ID_PAPERSOURCE_ENUM_FLATBED;
-    if (isToFlatbed != (a_before == DB_ID_PAPERSOURCE_ENUM_FLATBED)) {
-        MoveFrames(isToFlatbed, false);
+    const bool isToFlatbed = a_newPaperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED;
+    if (isToFlatbed != (a_oldPaperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED)) {
+        MoveFramesToOtherDevice(isToFlatbed, false);
     }
 }
 
-void DbFollowModel()
+void DbAdaptFramesToModel()
 {
-    MoveFrames(DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
+    MoveFramesToOtherDevice(DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
 }
 
 // The frame is that of the window whose part of the scan setup is being written.
@@ -257,7 +262,7 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    const int window = DbWrittenWindow();
+    const int window = DbGetScanSetupWindow();
     const auto find = [&](EDBID a_id) {
         CDbDatum* const datum = CDbDatum::DbDatumFind(window, a_id, a_frame->GetBin());
         return datum != nullptr && datum->IsSupported() ? datum : nullptr;
@@ -278,11 +283,11 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
     // If the paper source includes both devices, the settings contain the position in the feeder,
     // so it must be converted for the flatbed.
     const bool isMoved =
-        isFlatbed && DbAt(DB_ID_PAPERSOURCE).Number() != DB_ID_PAPERSOURCE_ENUM_FLATBED;
+        isFlatbed && DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() != DB_ID_PAPERSOURCE_ENUM_FLATBED;
     for (const auto& [offset, length, sheet] : {across, down}) {
-        const int most = MaxOf(*this, sheet, part);
+        const int most = GetModelMax(*this, sheet, part);
         const int begin = std::min(isMoved && offset == across.offset
-                                       ? OffsetOnOtherPart(window, a_frame->GetBin(), true)
+                                       ? GetOffsetOnOtherDevice(window, a_frame->GetBin(), true)
                                        : offset->GetCurrentLong(),
                                    most);
         if (offset->GetId() == a_frame->GetId()) {
@@ -290,7 +295,7 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         }
         if (length->GetId() == a_frame->GetId()) {
             const int wanted = length->GetCurrentLong();
-            const int least = static_cast<const CDbRange&>(length->Twin()).GetMin();
+            const int least = static_cast<const CDbRange&>(length->GetBaseWindowObject()).GetMin();
             // A frame that reaches beyond the glass of the flatbed is cut off there, even if it
             // becomes smaller than its minimum.
             return begin + int64_t{wanted} <= most ? std::max(wanted, least)
@@ -309,10 +314,10 @@ int CDatabase::GetHeightMax(CDbDatum* a_changed)
     }
     const OsGuard guard(g_dbLock);
     const auto reach = [&](int a_window, int a_bin) {
-        const auto heightOf = [](int a_size) {
+        const auto heightOf = [](int a_paperSize) {
             return CDbFrame::Cvt1200FromSupportedSizes(
-                a_size, true, DbAt(DB_ID_PHYSICALWIDTH).Number(),
-                DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number(), DB_ID_FRAMEHEIGHT);
+                a_paperSize, true, DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(),
+                DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber(), DB_ID_FRAMEHEIGHT);
         };
         switch (a_changed->GetId()) {
         case DB_ID_AUTOCOLORCONTENT:
@@ -323,12 +328,12 @@ int CDatabase::GetHeightMax(CDbDatum* a_changed)
         case DB_ID_INPUTDOCUMENT:
         case DB_ID_PAGESIZELIMIT:
         case DB_ID_TOGGLEPATCH:
-            return DbAt(DB_ID_FRAMEYOFFSET, a_bin, a_window).Number() +
-                   DbAt(DB_ID_FRAMEHEIGHT, a_bin, a_window).Number();
+            return DbGetSetting(DB_ID_FRAMEYOFFSET, a_bin, a_window).GetNumber() +
+                   DbGetSetting(DB_ID_FRAMEHEIGHT, a_bin, a_window).GetNumber();
         case DB_ID_SUPPORTEDSIZES:
             return heightOf(a_changed->GetCurrentLong());
         case DB_ID_WINDOWSIZE:
-            return heightOf(DbAt(DB_ID_WINDOWSIZE, a_bin, a_window).Number());
+            return heightOf(DbGetSetting(DB_ID_WINDOWSIZE, a_bin, a_window).GetNumber());
         default:
             return 0;
         }
@@ -344,9 +349,9 @@ int CDatabase::GetHeightMax(CDbDatum* a_changed)
 
 // ---- Cropping
 
-bool CDatabase::IsCroppingBoxAllow(int a_mode)
+bool CDatabase::IsCroppingBoxAllow(int a_croppingMode)
 {
-    switch (a_mode) {
+    switch (a_croppingMode) {
     case DB_ID_CROPPINGMODE_ENUM_TRANSPORT:
     case DB_ID_CROPPINGMODE_ENUM_DOCUMENT:
     case DB_ID_CROPPINGMODE_ENUM_CONTINUOUS:
@@ -357,28 +362,28 @@ bool CDatabase::IsCroppingBoxAllow(int a_mode)
     case DB_ID_CROPPINGMODE_ENUM_PHOTO:
         return false;
     default:
-        OS_LOG_ERROR("Unrecognized cropping mode...%d", a_mode);
+        OS_LOG_ERROR("Unrecognized cropping mode...%d", a_croppingMode);
         return false;
     }
 }
 
 // Frames aren't centered on a flatbed, because paper lies in its corner.
-bool CDatabase::IsCroppingBoxAlignmentCenter(int a_mode)
+bool CDatabase::IsCroppingBoxAlignmentCenter(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
-    return a_mode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
-           (a_mode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT &&
-            DbAt(DB_ID_PAPERSOURCE).Number() != DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    return a_croppingMode == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS ||
+           (a_croppingMode == DB_ID_CROPPINGMODE_ENUM_TRANSPORT &&
+            DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() != DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-int CDatabase::GetCroppingForPreview(int a_mode)
+int CDatabase::GetCroppingForPreview(int a_croppingMode)
 {
     const OsGuard guard(g_dbLock);
     if (!DbIsPreview()) {
         OS_LOG_SEVERE("GetCroppingForPreview must only be called in preview state");
         return 0;
     }
-    switch (a_mode) {
+    switch (a_croppingMode) {
     case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
     case DB_ID_CROPPINGMODE_ENUM_DOCUMENT:
     case DB_ID_CROPPINGMODE_ENUM_PHOTOINROI:
@@ -389,19 +394,19 @@ int CDatabase::GetCroppingForPreview(int a_mode)
         return DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
     case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
     case DB_ID_CROPPINGMODE_ENUM_PHOTO:
-        return a_mode;
+        return a_croppingMode;
     default:
-        OS_LOG_ERROR("Unexpected DB_ID_CROPPINGMODE...%d", a_mode);
-        return a_mode;
+        OS_LOG_ERROR("Unexpected DB_ID_CROPPINGMODE...%d", a_croppingMode);
+        return a_croppingMode;
     }
 }
 
-bool DbIsWholeSheet(int a_bin)
+bool DbIsPreviewOfWholeSheet(int a_bin)
 {
     const OsGuard guard(g_dbLock);
-    return DbIsPreview() &&
-           Db().GetCroppingForPreview(DbAt(DB_ID_CROPPINGMODE, a_bin, 0).Number()) ==
-               DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
+    return DbIsPreview() && DbGetDatabase().GetCroppingForPreview(
+                                DbGetSetting(DB_ID_CROPPINGMODE, a_bin, 0).GetNumber()) ==
+                                DB_ID_CROPPINGMODE_ENUM_TRANSPORT;
 }
 
 // A camera that is off also needs a frame if the scanner can switch to it.
@@ -412,7 +417,7 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
         return false;
     }
     const OsGuard guard(g_dbLock);
-    switch (DbAt(DB_ID_CROPPINGMODE, a_bin, 0).Number()) {
+    switch (DbGetSetting(DB_ID_CROPPINGMODE, a_bin, 0).GetNumber()) {
     case 0: // the model doesn't support cropping
     case DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION:
     case DB_ID_CROPPINGMODE_ENUM_AGGRESSIVEAUTOCROP:
@@ -421,10 +426,10 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
     default:
         break;
     }
-    const EDBBIN other = DbSameSide(static_cast<EDBBIN>(a_bin));
+    const EDBBIN other = DbOtherImageSameSide(static_cast<EDBBIN>(a_bin));
     return GetCameraEnable(a_bin) ||
-           DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE ||
-           (GetCameraEnable(other) && (DbIsAutoColor(a_bin) || DbIsAutoColor(other)));
+           DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber() > DB_ID_TOGGLEPATCH_ENUM_NONE ||
+           (GetCameraEnable(other) && (DbIsColorDetectionOn(a_bin) || DbIsColorDetectionOn(other)));
 }
 
 // The front and the rear of a folded sheet are the two halves of one image. So each side must
@@ -433,18 +438,20 @@ bool CDatabase::IsDefinedCropbox(int a_bin)
 void CDatabase::ValidateSleeveDocument()
 {
     const OsGuard guard(g_dbLock);
-    const DbSetting sleeve = DbAt(DB_ID_SLEEVEDOCUMENT);
+    const DbSetting sleeve = DbGetSetting(DB_ID_SLEEVEDOCUMENT);
     if (!sleeve || sleeve->GetCurrentLong() != DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED) {
         return;
     }
     OS_LOG_DEBUG("Validating SleeveDocument 'Folded' State...");
     const auto hasBoth = [this](EDBBIN a_bin) {
-        return GetCameraEnable(a_bin) && GetCameraEnable(DbSameSide(a_bin));
+        return GetCameraEnable(a_bin) && GetCameraEnable(DbOtherImageSameSide(a_bin));
     };
-    const bool isTwoSided = DbAt(DB_ID_INPUTDOCUMENT).Number() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
+    const bool isTwoSided =
+        DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() == DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;
     const char* const reason =
-        DbAt(DB_ID_TOGGLEPATCH).Number() > DB_ID_TOGGLEPATCH_ENUM_NONE ? "Toggle Patch is on"
-        : DbIsAutoColor(DbBinOf(GetWindowBin()))                       ? "Auto Color Content is on"
+        DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber() > DB_ID_TOGGLEPATCH_ENUM_NONE
+            ? "Toggle Patch is on"
+        : DbIsColorDetectionOn(DbGetBin(GetWindowBin())) ? "Auto Color Content is on"
         : hasBoth(DB_BIN_BITONAL_FRONT) || (isTwoSided && hasBoth(DB_BIN_BITONAL_REAR))
             ? "there are multiple images per side"
             : nullptr;
@@ -452,6 +459,7 @@ void CDatabase::ValidateSleeveDocument()
         return;
     }
     OS_LOG_DEBUG("Sleeve cannot be 'FOLDED' when %s", reason);
-    sleeve.Try(sleeve.Offers(DB_ID_SLEEVEDOCUMENT_ENUM_NONE) ? int(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
-                                                             : sleeve->GetDefaultLong());
+    sleeve.SetIfSupported(sleeve.ListContains(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
+                              ? int(DB_ID_SLEEVEDOCUMENT_ENUM_NONE)
+                              : sleeve->GetDefaultLong());
 }

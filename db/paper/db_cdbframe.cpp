@@ -30,7 +30,8 @@ struct Corner {
 
 // Returns the corners of a rotated frame. The first one is at the frame's offset, around which the
 // frame is rotated.
-static std::array<Corner, 4> CornersOf(int a_x, int a_y, int a_width, int a_height, int a_angle)
+static std::array<Corner, 4> GetFrameCorners(int a_x, int a_y, int a_width, int a_height,
+                                             int a_angle)
 {
     constexpr double unitsPerDegree = 10'000;
     const double angle = a_angle / unitsPerDegree * std::numbers::pi / 180;
@@ -43,7 +44,7 @@ static std::array<Corner, 4> CornersOf(int a_x, int a_y, int a_width, int a_heig
     return {at(0, 0), at(a_width, 0), at(0, a_height), at(a_width, a_height)};
 }
 
-static const char* FindFault(int a_x, int a_y, int a_width, int a_height, int a_angle)
+static const char* FindFrameError(int a_x, int a_y, int a_width, int a_height, int a_angle)
 {
     constexpr int fullTurn = 3'600'000;
     return a_x < 0                                     ? "a_lFrameXoffset < 0"
@@ -57,7 +58,7 @@ static const char* FindFault(int a_x, int a_y, int a_width, int a_height, int a_
 bool CDbFrame::IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_angle,
                             int a_minWidth, int a_minHeight, int a_maxWidth, int a_maxHeight)
 {
-    const char* fault = FindFault(a_x, a_y, a_width, a_height, a_angle);
+    const char* fault = FindFrameError(a_x, a_y, a_width, a_height, a_angle);
     if (fault == nullptr && a_width < a_minWidth) {
         fault = "a_lFrameWidth < a_lMinWidth";
     } else if (fault == nullptr && a_height < a_minHeight) {
@@ -67,7 +68,7 @@ bool CDbFrame::IsValidFrame(int a_x, int a_y, int a_width, int a_height, int a_a
         OS_LOG_DEBUG("%s", fault);
         return false;
     }
-    const auto corners = CornersOf(a_x, a_y, a_width, a_height, a_angle);
+    const auto corners = GetFrameCorners(a_x, a_y, a_width, a_height, a_angle);
     OS_LOG_DEBUG("a_lFrameXoffset:%d a_lFrameYoffset:%d a_lFrameWidth:%d a_lFrameHeight:%d "
                  "a_lFrameAngle:%d a_lPhysicalWidth:%d a_lPhysicalHeight:%d  "
                  "(x,y):(%d,%d);(%d,%d);(%d,%d);(%d,%d)",
@@ -96,11 +97,11 @@ int CDbFrame::GetMaxHeight(int a_x, int a_y, int a_width, int a_height, int a_an
     if (a_angle == 0) {
         return a_height;
     }
-    if (const char* const fault = FindFault(a_x, a_y, a_width, a_height, a_angle)) {
+    if (const char* const fault = FindFrameError(a_x, a_y, a_width, a_height, a_angle)) {
         OS_LOG_DEBUG("%s", fault);
         return 0;
     }
-    const auto corners = CornersOf(a_x, a_y, a_width, a_height, a_angle);
+    const auto corners = GetFrameCorners(a_x, a_y, a_width, a_height, a_angle);
     const int64_t lowest = std::ranges::max(corners, {}, &Corner::y).y;
     return static_cast<int>(std::min<int64_t>(lowest - a_y, std::numeric_limits<int>::max()));
 }
@@ -197,16 +198,16 @@ static_assert(std::ranges::all_of(s_sizes, [](const PaperSize& a_size) {
     return &a_size - s_sizes == a_size.value - DB_ID_SUPPORTEDSIZES_ENUM_NONE;
 }));
 
-static constexpr int s_firstOwn = DB_ID_SUPPORTEDSIZES_ENUM_USER0;
+static constexpr int s_firstUserSize = DB_ID_SUPPORTEDSIZES_ENUM_USER0;
 // The paper sizes that users have defined. They are empty until LoadCustomSupportedSizes is called.
-static std::array<PaperSize, 10> s_ownSizes OS_GUARDED_BY(g_dbLock);
-static constexpr int s_lastSize = s_firstOwn + static_cast<int>(s_ownSizes.size()) - 1;
+static std::array<PaperSize, 10> s_userSizes OS_GUARDED_BY(g_dbLock);
+static constexpr int s_lastSize = s_firstUserSize + static_cast<int>(s_userSizes.size()) - 1;
 
-static PaperSize SizeOf(int a_value)
+static PaperSize GetPaperSize(int a_value)
 {
     const OsGuard guard(g_dbLock);
-    return a_value < s_firstOwn ? s_sizes[a_value - DB_ID_SUPPORTEDSIZES_ENUM_NONE]
-                                : s_ownSizes[a_value - s_firstOwn];
+    return a_value < s_firstUserSize ? s_sizes[a_value - DB_ID_SUPPORTEDSIZES_ENUM_NONE]
+                                     : s_userSizes[a_value - s_firstUserSize];
 }
 
 int CDbFrame::SupportedSizesFromCurrentFrame(int a_x, int a_y, int a_width, int a_height)
@@ -216,7 +217,7 @@ int CDbFrame::SupportedSizesFromCurrentFrame(int a_x, int a_y, int a_width, int 
     const bool canHaveName = a_y == 0 && a_width > 0 && a_height > 0;
     for (int value = DB_ID_SUPPORTEDSIZES_ENUM_NONE + 1; canHaveName && value <= s_lastSize;
          ++value) {
-        const PaperSize size = SizeOf(value);
+        const PaperSize size = GetPaperSize(value);
         if (size.width == a_width && size.height == a_height) {
             return value;
         }
@@ -224,16 +225,16 @@ int CDbFrame::SupportedSizesFromCurrentFrame(int a_x, int a_y, int a_width, int 
     return DB_ID_SUPPORTEDSIZES_ENUM_NONE;
 }
 
-int CDbFrame::Cvt1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
-                                        int a_id)
+int CDbFrame::Cvt1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width,
+                                        int a_height, int a_id)
 {
-    if (a_size < DB_ID_SUPPORTEDSIZES_ENUM_NONE || a_size > s_lastSize) {
-        OS_LOG_ERROR("bad a_edbidsupportedsizes...%d", a_size);
+    if (a_paperSize < DB_ID_SUPPORTEDSIZES_ENUM_NONE || a_paperSize > s_lastSize) {
+        OS_LOG_ERROR("bad a_edbidsupportedsizes...%d", a_paperSize);
         return 0;
     }
     constexpr int grain = 12; // offsets are multiples of 1/100 inch
-    const bool isFree = a_size == DB_ID_SUPPORTEDSIZES_ENUM_NONE;
-    const PaperSize size = SizeOf(a_size);
+    const bool isFree = a_paperSize == DB_ID_SUPPORTEDSIZES_ENUM_NONE;
+    const PaperSize size = GetPaperSize(a_paperSize);
     switch (a_id) {
     case DB_ID_FRAMEWIDTH:
         return isFree ? a_width : size.width;
@@ -253,7 +254,7 @@ int CDbFrame::Cvt1200FromSupportedSizes(int a_size, bool a_isCentered, int a_wid
 
 // Splits a line of the configuration into the name, the unit, the width and the height. The width
 // and the height consist of two words each: a whole number, and hundredths.
-static std::array<std::string_view, 6> WordsOf(std::string_view a_line)
+static std::array<std::string_view, 6> SplitSizeLine(std::string_view a_line)
 {
     constexpr std::string_view blanks = " \t";
     std::array<std::string_view, 6> words;
@@ -265,7 +266,7 @@ static std::array<std::string_view, 6> WordsOf(std::string_view a_line)
     return words;
 }
 
-static int LengthOf(bool a_isInches, std::string_view a_whole, std::string_view a_hundredths)
+static int ParseLength(bool a_isInches, std::string_view a_whole, std::string_view a_hundredths)
 {
     constexpr int64_t perInch = 1200;
     constexpr int64_t hundredthsPerInch = 254; // one inch is 2.54 cm
@@ -286,16 +287,17 @@ void CDbFrame::LoadCustomSupportedSizes()
         if (line.empty()) {
             return;
         }
-        const auto words = WordsOf(line);
+        const auto words = SplitSizeLine(line);
         if (words.back().empty()) {
             continue;
         }
         const bool isInches =
             words[1].size() == 6 && strncasecmp(words[1].data(), "inches", 6) == 0;
-        for (int own = 0; own < static_cast<int>(s_ownSizes.size()); ++own) {
+        for (int own = 0; own < static_cast<int>(s_userSizes.size()); ++own) {
             if (line.find("USER" + std::to_string(own)) != line.npos) {
-                s_ownSizes[own] = {s_firstOwn + own, LengthOf(isInches, words[2], words[3]),
-                                   LengthOf(isInches, words[4], words[5])};
+                s_userSizes[own] = {s_firstUserSize + own,
+                                    ParseLength(isInches, words[2], words[3]),
+                                    ParseLength(isInches, words[4], words[5])};
             }
         }
     }

@@ -22,8 +22,8 @@ public:
     // Returns the value of a_id, such as DB_ID_FRAMEWIDTH, in the frame for a paper size. If
     // a_isCentered is true, the frame is centered in a_width. The paper size "none" has the size
     // a_width and a_height.
-    static int Cvt1200FromSupportedSizes(int a_size, bool a_isCentered, int a_width, int a_height,
-                                         int a_id);
+    static int Cvt1200FromSupportedSizes(int a_paperSize, bool a_isCentered, int a_width,
+                                         int a_height, int a_id);
     // Loads the paper sizes that users have defined in the configuration.
     static void LoadCustomSupportedSizes();
 };

@@ -11,7 +11,7 @@
 namespace {
 
 // The log messages for invalid values. The imprinter and the stamps have different ones.
-struct Faults {
+struct LogMessages {
     const char* delimiter;
     const char* date;
     const char* time;
@@ -21,14 +21,14 @@ struct Faults {
 
 } // namespace
 
-static constexpr Faults s_printerFaults = {
+static constexpr LogMessages s_printerMessages = {
     .delimiter = "Invalid printer delimiter %d",
     .date = "Invalid printer date format %d",
     .time = "Invalid printer time format %d",
     .counter = "Invalid printer index format %d",
     .code = "Invalid template defined %c",
 };
-static constexpr Faults s_stampFaults = {
+static constexpr LogMessages s_stampMessages = {
     .delimiter = "Invalid Stamp Date delimiter %d",
     .date = "Invalid Stamp date format %d",
     .time = "Invalid Stamp Text time format %d",
@@ -49,12 +49,13 @@ static constexpr const char* s_times[] = {
     "hh:mm:ss", "hh:mm:ss.xx", "hh:mm tt", "hh:mm:ss tt", "hh:mm:ss.xx tt"};
 
 template <size_t Count>
-static const char* At(const char* const (&a_texts)[Count], int a_value, const char* a_fault)
+static const char* FindFormatOrLog(const char* const (&a_formats)[Count], int a_index,
+                                   const char* a_message)
 {
     const char* const text =
-        a_value >= 0 && a_value < static_cast<int>(Count) ? a_texts[a_value] : nullptr;
+        a_index >= 0 && a_index < static_cast<int>(Count) ? a_formats[a_index] : nullptr;
     if (text == nullptr) {
-        OS_LOG_ERROR(a_fault, a_value);
+        OS_LOG_ERROR(a_message, a_index);
     }
     return text;
 }
@@ -67,41 +68,46 @@ static EDBSTS Add(std::string* a_text, const char* a_piece)
     return a_piece == nullptr ? DB_STS_BADVALUE : DB_STS_SUCCESS;
 }
 
-static EDBSTS AddDate(std::string* a_text, const DbPrintFields& a_fields, const Faults& a_faults)
+static EDBSTS AppendDate(std::string* a_line, const DbPrintedText& a_printedText,
+                         const LogMessages& a_messages)
 {
-    const char* const delimiter = At(s_delimiters, a_fields.delimiter, a_faults.delimiter);
-    const char* const date = At(s_dates, a_fields.dateFormat, a_faults.date);
+    const char* const delimiter =
+        FindFormatOrLog(s_delimiters, a_printedText.delimiter, a_messages.delimiter);
+    const char* const date = FindFormatOrLog(s_dates, a_printedText.dateFormat, a_messages.date);
     if (delimiter == nullptr || date == nullptr) {
         return DB_STS_BADVALUE;
     }
     for (const char* each = date; *each != '\0'; ++each) {
-        *a_text += *each == '|' ? std::string(delimiter) : std::string(1, *each);
+        *a_line += *each == '|' ? std::string(delimiter) : std::string(1, *each);
     }
     return DB_STS_SUCCESS;
 }
 
-static EDBSTS AddCounter(std::string* a_text, const DbPrintFields& a_fields, const Faults& a_faults)
+static EDBSTS AppendCounter(std::string* a_line, const DbPrintedText& a_printedText,
+                            const LogMessages& a_messages)
 {
     static constexpr const char* zeros[] = {nullptr, "<", "0", "_"};
-    const char* const zero = At(zeros, a_fields.counterFormat, a_faults.counter);
+    const char* const zero =
+        FindFormatOrLog(zeros, a_printedText.counterFormat, a_messages.counter);
     if (zero == nullptr) {
         return DB_STS_BADVALUE;
     }
     char digits[128];
-    std::snprintf(digits, sizeof(digits), "%0*d", a_fields.counterDigits, a_fields.counter);
+    std::snprintf(digits, sizeof(digits), "%0*d", a_printedText.counterDigits,
+                  a_printedText.counter);
     std::string counter = digits;
     const size_t leading = std::min(counter.find_first_not_of('0'), counter.size());
-    *a_text += counter.replace(0, leading, leading, *zero);
+    *a_line += counter.replace(0, leading, leading, *zero);
     return DB_STS_SUCCESS;
 }
 
 // Appends the value of a code that both the imprinter and stamps support.
-static EDBSTS AddCommon(std::string* a_text, char a_code, const DbPrintFields& a_fields,
-                        const Faults& a_faults)
+static EDBSTS AppendValueOfCode(std::string* a_line, char a_code,
+                                const DbPrintedText& a_printedText, const LogMessages& a_messages)
 {
     switch (a_code) {
     case ' ':
-        return Add(a_text, " ");
+        return Add(a_line, " ");
     case 'Z':
         return DB_STS_SUCCESS;
     case '1':
@@ -110,27 +116,28 @@ static EDBSTS AddCommon(std::string* a_text, char a_code, const DbPrintFields& a
     case '4':
     case '5':
     case '6':
-        return Add(a_text, OsStrOr(a_fields.messages[a_code - '1']));
+        return Add(a_line, OsStrOrDefault(a_printedText.messages[a_code - '1']));
     case 'S':
-        return AddCounter(a_text, a_fields, a_faults);
+        return AppendCounter(a_line, a_printedText, a_messages);
     case 'T':
-        return Add(a_text, At(s_times, a_fields.timeFormat, a_faults.time));
+        return Add(a_line, FindFormatOrLog(s_times, a_printedText.timeFormat, a_messages.time));
     case 'Y':
-        return AddDate(a_text, a_fields, a_faults);
+        return AppendDate(a_line, a_printedText, a_messages);
     default:
-        OS_LOG_ERROR(a_faults.code, a_code);
+        OS_LOG_ERROR(a_messages.code, a_code);
         return DB_STS_BADVALUE;
     }
 }
 
-static char Upper(char a_code)
+static char ConvertToUpperCase(char a_code)
 {
     return a_code >= 'a' && a_code <= 'z' ? static_cast<char>(a_code - 'a' + 'A') : a_code;
 }
 
-static EDBSTS AddPrinted(std::string* a_text, char a_code, const DbPrintFields& a_fields)
+static EDBSTS AppendValueOfPrinterCode(std::string* a_line, char a_code,
+                                       const DbPrintedText& a_printedText)
 {
-    const char code = Upper(a_code);
+    const char code = ConvertToUpperCase(a_code);
     switch (code) {
     case '#':
         return DB_STS_SUCCESS;
@@ -138,52 +145,54 @@ static EDBSTS AddPrinted(std::string* a_text, char a_code, const DbPrintFields& 
     case 'B':
     case 'C':
     case 'D':
-        return Add(a_text, OsStrOr(a_fields.addresses[code - 'A']));
+        return Add(a_line, OsStrOrDefault(a_printedText.addresses[code - 'A']));
     case 'E':
     case 'F': {
         char index[16];
         std::snprintf(index, sizeof(index), "%9d",
-                      code == 'E' ? a_fields.documentIndex : a_fields.sheetIndex);
-        return Add(a_text, index);
+                      code == 'E' ? a_printedText.documentIndex : a_printedText.sheetIndex);
+        return Add(a_line, index);
     }
     default:
-        return AddCommon(a_text, code, a_fields, s_printerFaults);
+        return AppendValueOfCode(a_line, code, a_printedText, s_printerMessages);
     }
 }
 
 // ---- Complete texts
 
-static int MaxOf(EDBID a_id)
+static int GetMaxCharacters(EDBID a_id)
 {
     return static_cast<int>(
         CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE).GetSizetMaxString());
 }
 
 EDBSTS CDatabase::ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
-                                          const DbPrintFields& a_fields)
+                                          const DbPrintedText& a_printedText)
 {
     if (a_lines == nullptr) {
         return DB_STS_FAILED;
     }
     const OsGuard guard(g_dbLock);
-    if (At(s_delimiters, a_fields.delimiter, s_printerFaults.delimiter) == nullptr) {
+    if (FindFormatOrLog(s_delimiters, a_printedText.delimiter, s_printerMessages.delimiter) ==
+        nullptr) {
         return DB_STS_BADVALUE;
     }
     a_lines->fill({});
-    const int length = MaxOf(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const int length = GetMaxCharacters(DB_ID_PRINTERWRITESEQUENCESTRING);
     // With image addresses, each quarter of the codes creates a separate line.
     const size_t quarter = IsIdSupported(DB_ID_IMAGEADDRESS) ? length / 4 : 0;
-    const std::string_view codes = a_fields.codes;
+    const std::string_view codes = a_printedText.codes;
     for (size_t place = 0; place < codes.size(); ++place) {
         const size_t line = quarter == 0 ? 0 : std::min(place / quarter, a_lines->size() - 1);
-        const EDBSTS status = AddPrinted(&(*a_lines)[line], codes[place], a_fields);
+        const EDBSTS status =
+            AppendValueOfPrinterCode(&(*a_lines)[line], codes[place], a_printedText);
         if (status != DB_STS_SUCCESS) {
             return status;
         }
     }
     const int most = length >= 80 && length < 250 ? length / 4 : length;
     for (const std::string& line : *a_lines) {
-        if (DbLengthOf(line) > most) {
+        if (DbCountCharacters(line) > most) {
             OS_LOG_ERROR("Print string exceeds maximum allowed %d.", most);
             SetLastPrinterError("E_EXCEEDSMAXIMUM");
             return DB_STS_BADVALUE;
@@ -204,34 +213,36 @@ EDBSTS CDatabase::ConvertPrinterSequenceToSimulation(char a_code, std::string* a
         return DB_STS_FAILED;
     }
     a_text->clear();
-    const char code = Upper(a_code);
+    const char code = ConvertToUpperCase(a_code);
     if ((code == 'E' && !IsIdSupported(DB_ID_INDEXINGDOCUMENT)) ||
         (code == 'F' && !IsIdSupported(DB_ID_INDEXINGSHEET))) {
         OS_LOG_ERROR("Indexing %s not defined...", code == 'E' ? "Document" : "Sheet");
         return DB_STS_FAILED;
     }
-    return AddPrinted(a_text, code, GetPrinterFields());
+    return AppendValueOfPrinterCode(a_text, code, GetImprinterText());
 }
 
 EDBSTS CDatabase::ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
-                                            const DbPrintFields& a_fields)
+                                            const DbPrintedText& a_printedText)
 {
     if (a_lines == nullptr) {
         return DB_STS_FAILED;
     }
-    if (At(s_delimiters, a_fields.delimiter, s_stampFaults.delimiter) == nullptr) {
+    if (FindFormatOrLog(s_delimiters, a_printedText.delimiter, s_stampMessages.delimiter) ==
+        nullptr) {
         return DB_STS_BADVALUE;
     }
     a_lines->fill({});
     std::string dropped; // collects further lines, which are ignored
     size_t line = 0;
-    for (const char* code = a_fields.codes; *code != '\0'; ++code) {
-        if (Upper(*code) == 'N') {
+    for (const char* code = a_printedText.codes; *code != '\0'; ++code) {
+        if (ConvertToUpperCase(*code) == 'N') {
             ++line;
             continue;
         }
         std::string* const text = line < a_lines->size() ? &(*a_lines)[line] : &dropped;
-        const EDBSTS status = AddCommon(text, Upper(*code), a_fields, s_stampFaults);
+        const EDBSTS status =
+            AppendValueOfCode(text, ConvertToUpperCase(*code), a_printedText, s_stampMessages);
         if (status != DB_STS_SUCCESS) {
             return status;
         }
@@ -239,7 +250,7 @@ EDBSTS CDatabase::ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
     return DB_STS_SUCCESS;
 }
 
-EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintFields& a_fields)
+EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintedText& a_printedText)
 {
     const OsGuard guard(g_dbLock);
     if (!Config().Exists("stamp")) {
@@ -250,13 +261,13 @@ EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintFields& a_fields)
         return DB_STS_SUCCESS;
     }
     std::array<std::string, 3> lines;
-    const EDBSTS status = ConstructStampTextStrings(&lines, a_fields);
+    const EDBSTS status = ConstructStampTextStrings(&lines, a_printedText);
     if (status != DB_STS_SUCCESS) {
         return status;
     }
-    const int most = MaxOf(DB_ID_STAMPTEXTTEMPLATE);
+    const int most = GetMaxCharacters(DB_ID_STAMPTEXTTEMPLATE);
     for (size_t line = 0; line < lines.size(); ++line) {
-        if (DbLengthOf(lines[line]) > most) {
+        if (DbCountCharacters(lines[line]) > most) {
             OS_LOG_ERROR("Stamp Text string %zu exceeds maximum length %d.", line, most);
             SetLastPrinterError("E_EXCEEDSMAXIMUM");
             return DB_STS_BADVALUE;
@@ -268,90 +279,92 @@ EDBSTS CDatabase::ValidateStampTextStrings(const DbPrintFields& a_fields)
 // ---- Current values
 
 template <size_t Count>
-static void TakeTexts(std::array<const char*, Count>* a_texts, int a_firstId)
+static void ReadConsecutiveStrings(std::array<const char*, Count>* a_strings, int a_firstId)
 {
     for (size_t i = 0; i < Count; ++i) {
-        (*a_texts)[i] = DbText(a_firstId + static_cast<int>(i));
+        (*a_strings)[i] = DbGetString(a_firstId + static_cast<int>(i));
     }
 }
 
-DbPrintFields CDatabase::GetPrinterFields()
+DbPrintedText CDatabase::GetImprinterText()
 {
-    DbPrintFields fields = {
-        .delimiter = DbAt(DB_ID_PRINTERDATEDELIMITER).Number(),
-        .dateFormat = DbAt(DB_ID_PRINTERDATEFORMAT).Number(),
-        .timeFormat = DbAt(DB_ID_PRINTERTIMEFORMAT).Number(),
-        .counter = DbAt(DB_ID_PRINTERINDEX).Number(),
-        .counterDigits = DbAt(DB_ID_PRINTERINDEXDIGITS).Number(),
-        .counterFormat = DbAt(DB_ID_PRINTERINDEXFORMAT).Number(),
-        .documentIndex = DbAt(DB_ID_INDEXINGDOCUMENT).Number(),
-        .sheetIndex = DbAt(DB_ID_INDEXINGSHEET).Number(),
+    DbPrintedText fields = {
+        .delimiter = DbGetSetting(DB_ID_PRINTERDATEDELIMITER).GetNumber(),
+        .dateFormat = DbGetSetting(DB_ID_PRINTERDATEFORMAT).GetNumber(),
+        .timeFormat = DbGetSetting(DB_ID_PRINTERTIMEFORMAT).GetNumber(),
+        .counter = DbGetSetting(DB_ID_PRINTERINDEX).GetNumber(),
+        .counterDigits = DbGetSetting(DB_ID_PRINTERINDEXDIGITS).GetNumber(),
+        .counterFormat = DbGetSetting(DB_ID_PRINTERINDEXFORMAT).GetNumber(),
+        .documentIndex = DbGetSetting(DB_ID_INDEXINGDOCUMENT).GetNumber(),
+        .sheetIndex = DbGetSetting(DB_ID_INDEXINGSHEET).GetNumber(),
     };
     // Reading the indexes can call the device. Other texts may be set during the call, so the
     // pointers to the texts are taken afterwards.
-    fields.codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
-    TakeTexts(&fields.messages, DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
-    TakeTexts(&fields.addresses, DB_ID_IMAGEADDRESS_A);
+    fields.codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    ReadConsecutiveStrings(&fields.messages, DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
+    ReadConsecutiveStrings(&fields.addresses, DB_ID_IMAGEADDRESS_A);
     return fields;
 }
 
-DbPrintFields CDatabase::GetStampFields()
+DbPrintedText CDatabase::GetStampedText()
 {
-    DbPrintFields fields = {
-        .codes = DbText(DB_ID_STAMPTEXTTEMPLATE),
-        .delimiter = DbAt(DB_ID_STAMPTEXTDATEDELIMITER).Number(),
-        .dateFormat = DbAt(DB_ID_STAMPTEXTDATEFORMAT).Number(),
-        .timeFormat = DbAt(DB_ID_STAMPTEXTTIMEFORMAT).Number(),
+    DbPrintedText fields = {
+        .codes = DbGetString(DB_ID_STAMPTEXTTEMPLATE),
+        .delimiter = DbGetSetting(DB_ID_STAMPTEXTDATEDELIMITER).GetNumber(),
+        .dateFormat = DbGetSetting(DB_ID_STAMPTEXTDATEFORMAT).GetNumber(),
+        .timeFormat = DbGetSetting(DB_ID_STAMPTEXTTIMEFORMAT).GetNumber(),
         .counter = GetStampCounter(),
-        .counterDigits = DbAt(DB_ID_STAMPTEXTINDEXDIGITS).Number(),
-        .counterFormat = DbAt(DB_ID_STAMPTEXTINDEXFORMAT).Number(),
+        .counterDigits = DbGetSetting(DB_ID_STAMPTEXTINDEXDIGITS).GetNumber(),
+        .counterFormat = DbGetSetting(DB_ID_STAMPTEXTINDEXFORMAT).GetNumber(),
     };
-    TakeTexts(&fields.messages, DB_ID_STAMPTEXTMESSAGE1);
+    ReadConsecutiveStrings(&fields.messages, DB_ID_STAMPTEXTMESSAGE1);
     return fields;
 }
 
 // ---- Current values with a new one
 
-static DbPrintFields FieldsOf(EDBID a_id)
+static DbPrintedText GetPrintedText(EDBID a_id)
 {
-    return a_id < DB_ID_STAMPTEXTDATEDELIMITER ? Db().GetPrinterFields() : Db().GetStampFields();
+    return a_id < DB_ID_STAMPTEXTDATEDELIMITER ? DbGetDatabase().GetImprinterText()
+                                               : DbGetDatabase().GetStampedText();
 }
 
-DbPrintFields DbFieldsWith(EDBID a_id, int a_value)
+DbPrintedText DbGetPrintedTextWith(EDBID a_id, int a_newValue)
 {
-    DbPrintFields fields = FieldsOf(a_id);
+    DbPrintedText fields = GetPrintedText(a_id);
     switch (a_id) {
     case DB_ID_PRINTERDATEDELIMITER:
     case DB_ID_STAMPTEXTDATEDELIMITER:
-        fields.delimiter = a_value;
+        fields.delimiter = a_newValue;
         break;
     case DB_ID_PRINTERDATEFORMAT:
     case DB_ID_STAMPTEXTDATEFORMAT:
-        fields.dateFormat = a_value;
+        fields.dateFormat = a_newValue;
         break;
     case DB_ID_PRINTERTIMEFORMAT:
     case DB_ID_STAMPTEXTTIMEFORMAT:
-        fields.timeFormat = a_value;
+        fields.timeFormat = a_newValue;
         break;
     case DB_ID_PRINTERINDEXDIGITS:
     case DB_ID_STAMPTEXTINDEXDIGITS:
-        fields.counterDigits = a_value;
+        fields.counterDigits = a_newValue;
         break;
     default:
-        fields.counterFormat = a_value;
+        fields.counterFormat = a_newValue;
         break;
     }
     return fields;
 }
 
-DbPrintFields DbFieldsWith(EDBID a_id, const char* a_text)
+DbPrintedText DbGetPrintedTextWith(EDBID a_id, const char* a_newText)
 {
-    DbPrintFields fields = FieldsOf(a_id);
+    DbPrintedText fields = GetPrintedText(a_id);
     if (a_id == DB_ID_PRINTERWRITESEQUENCESTRING || a_id == DB_ID_STAMPTEXTTEMPLATE) {
-        fields.codes = a_text;
+        fields.codes = a_newText;
     } else {
         fields.messages[a_id - (a_id < DB_ID_STAMPTEXTMESSAGE1 ? DB_ID_PRINTERWRITESEQUENCEMESSAGE1
-                                                               : DB_ID_STAMPTEXTMESSAGE1)] = a_text;
+                                                               : DB_ID_STAMPTEXTMESSAGE1)] =
+            a_newText;
     }
     return fields;
 }

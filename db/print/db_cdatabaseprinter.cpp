@@ -8,43 +8,45 @@
 
 // ---- Printing and stamping
 
-static bool IsOn(EDBID a_id)
+static bool IsPrintingSettingOn(EDBID a_id)
 {
     constexpr int on = DB_ID_PRINTERENABLED_ENUM_TRUE; // the same number for all these settings
     return CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE).GetAccess() == DB_ACCESS_READWRITE &&
-           DbAt(a_id).Number() == on;
+           DbGetSetting(a_id).GetNumber() == on;
 }
 
 bool CDatabase::IsPhysicalPrintingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return IsOn(DB_ID_PRINTERENABLED) && Config().Exists("printer");
+    return IsPrintingSettingOn(DB_ID_PRINTERENABLED) && Config().Exists("printer");
 }
 
 bool CDatabase::IsDigitalPrintingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return (IsOn(DB_ID_PRINTONIMAGEFRONT) || IsOn(DB_ID_PRINTONIMAGEREAR)) &&
+    return (IsPrintingSettingOn(DB_ID_PRINTONIMAGEFRONT) ||
+            IsPrintingSettingOn(DB_ID_PRINTONIMAGEREAR)) &&
            Config().Exists("printonimage");
 }
 
 bool CDatabase::IsDigitalStampingEnabled()
 {
     const OsGuard guard(g_dbLock);
-    return DbAt(DB_ID_STAMPTEXT).Number() == DB_ID_STAMPTEXT_ENUM_ON ||
-           DbAt(DB_ID_STAMPGRAPHIC).Number() == DB_ID_STAMPGRAPHIC_ENUM_ON;
+    return DbGetSetting(DB_ID_STAMPTEXT).GetNumber() == DB_ID_STAMPTEXT_ENUM_ON ||
+           DbGetSetting(DB_ID_STAMPGRAPHIC).GetNumber() == DB_ID_STAMPGRAPHIC_ENUM_ON;
 }
 
 int CDatabase::GetStampCounter()
 {
     const OsGuard guard(g_dbLock);
-    return DbAt(IsIdSupported(DB_ID_STAMPCOUNT) ? DB_ID_STAMPCOUNT : DB_ID_PRINTERINDEX).Number();
+    return DbGetSetting(IsIdSupported(DB_ID_STAMPCOUNT) ? DB_ID_STAMPCOUNT : DB_ID_PRINTERINDEX)
+        .GetNumber();
 }
 
 bool CDatabase::KeepStampingPreviewImageRear()
 {
     const OsGuard guard(g_dbLock);
-    return DbAt(DB_ID_STAMPSIDE).Number() == DB_ID_STAMPSIDE_ENUM_REAR &&
+    return DbGetSetting(DB_ID_STAMPSIDE).GetNumber() == DB_ID_STAMPSIDE_ENUM_REAR &&
            m_scanSource != DB_SCANSOURCE_FLATBED && IsDigitalStampingEnabled() &&
            (DbIsCameraOn(0, DB_BIN_COLOR_REAR) || DbIsCameraOn(0, DB_BIN_BITONAL_REAR));
 }
@@ -56,7 +58,7 @@ static constexpr char s_sheet = 'F';
 static constexpr char s_nothing = 'Z';
 static constexpr std::string_view s_both = "E F"; // the codes for the document and the sheet
 
-static std::string Filled(std::string_view a_codes, size_t a_length)
+static std::string PadCodes(std::string_view a_codes, size_t a_length)
 {
     std::string codes(a_codes.substr(0, a_length));
     codes.resize(a_length, s_nothing);
@@ -64,30 +66,31 @@ static std::string Filled(std::string_view a_codes, size_t a_length)
 }
 
 // Returns true if the text contains only an index, or nothing at all.
-static bool IsOnlyIndex(const std::string& a_codes)
+static bool HasOnlyIndexCodes(const std::string& a_codes)
 {
     return std::ranges::any_of(
         std::initializer_list<std::string_view>{"", "E", s_both},
-        [&](std::string_view a_shape) { return a_codes == Filled(a_shape, a_codes.size()); });
+        [&](std::string_view a_shape) { return a_codes == PadCodes(a_shape, a_codes.size()); });
 }
 
-static std::string Without(std::string a_codes, std::string_view a_removed)
+static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
 {
     const size_t length = a_codes.size();
     std::erase_if(a_codes, [=](char a_code) { return a_removed.find(a_code) != a_removed.npos; });
-    return Filled(a_codes, length);
+    return PadCodes(a_codes, length);
 }
 
-// Replaces a_code with the codes for the document and the sheet, either everywhere or only the
-// first time. The length of the string remains the same, because codes that print nothing are
+// Replaces a_replacedCode with the codes for the document and the sheet, either everywhere or only
+// the first time. The length of the string remains the same, because codes that print nothing are
 // removed. If there are too few of these, the result contains only the codes for the document and
 // the sheet.
-static std::string WithBoth(const std::string& a_codes, char a_code, bool a_isFirstOnly)
+static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
+                                            bool a_isFirstOnly)
 {
     std::string codes;
     bool isDone = false;
     for (const char code : a_codes) {
-        const bool isReplaced = code == a_code && !(isDone && a_isFirstOnly);
+        const bool isReplaced = code == a_replacedCode && !(isDone && a_isFirstOnly);
         codes += isReplaced ? s_both : std::string_view(&code, 1);
         isDone = isDone || isReplaced;
     }
@@ -96,22 +99,22 @@ static std::string WithBoth(const std::string& a_codes, char a_code, bool a_isFi
         isDone = last != codes.npos;
         codes.erase(isDone ? last : 0, 1);
     }
-    return isDone ? codes : Filled(s_both, a_codes.size());
+    return isDone ? codes : PadCodes(s_both, a_codes.size());
 }
 
-static std::string WithIndex(const std::string& a_codes, int a_indexingFormat)
+static std::string AdaptCodesToIndexingFormat(const std::string& a_codes, int a_indexingFormat)
 {
     const bool hasDocument = a_codes.find(s_document) != a_codes.npos;
     const bool hasSheet = a_codes.find(s_sheet) != a_codes.npos;
-    const bool isOnlyIndex = IsOnlyIndex(a_codes);
+    const bool isOnlyIndex = HasOnlyIndexCodes(a_codes);
     switch (a_indexingFormat) {
     case DB_ID_INDEXINGFORMAT_ENUM_NONE:
     case DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS:
-        return isOnlyIndex ? Filled("", a_codes.size()) : Without(a_codes, "EF");
+        return isOnlyIndex ? PadCodes("", a_codes.size()) : RemoveCodes(a_codes, "EF");
     case DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE:
     case DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP: {
         if (hasDocument && !isOnlyIndex) {
-            return Without(a_codes, "F");
+            return RemoveCodes(a_codes, "F");
         }
         std::string codes = a_codes;
         if (hasSheet && !isOnlyIndex) {
@@ -120,17 +123,17 @@ static std::string WithIndex(const std::string& a_codes, int a_indexingFormat)
         }
         const size_t free = codes.find(s_nothing);
         if (isOnlyIndex || free == codes.npos) {
-            return Filled("E", codes.size());
+            return PadCodes("E", codes.size());
         }
         codes[free] = s_document;
         return codes;
     }
     case DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE:
-        return isOnlyIndex               ? Filled(s_both, a_codes.size())
+        return isOnlyIndex               ? PadCodes(s_both, a_codes.size())
                : hasDocument && hasSheet ? a_codes
-               : hasDocument             ? WithBoth(a_codes, s_document, false)
-               : hasSheet                ? WithBoth(a_codes, s_sheet, false)
-                                         : WithBoth(a_codes, s_nothing, true);
+               : hasDocument             ? ReplaceCodeByBothIndexes(a_codes, s_document, false)
+               : hasSheet                ? ReplaceCodeByBothIndexes(a_codes, s_sheet, false)
+                                         : ReplaceCodeByBothIndexes(a_codes, s_nothing, true);
     default:
         return a_codes;
     }
@@ -138,12 +141,12 @@ static std::string WithIndex(const std::string& a_codes, int a_indexingFormat)
 
 // Returns the position of the codes that print an index. With image addresses, the codes consist of
 // four texts of the same length, and an index is in the last one.
-static size_t IndexPlace(CDatabase& a_database, size_t a_length)
+static size_t GetPositionOfIndexCodes(CDatabase& a_database, size_t a_codesLength)
 {
-    return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_length / 4 * 3 : 0;
+    return a_database.IsIdSupported(DB_ID_IMAGEADDRESS) ? a_codesLength / 4 * 3 : 0;
 }
 
-static size_t MaxOfSequence()
+static size_t GetMaxCodesLength()
 {
     return CDbDatum::DbDatumFindQuick(0, DB_ID_PRINTERWRITESEQUENCESTRING, DB_BIN_MACHINE)
         .GetSizetMaxString();
@@ -152,58 +155,59 @@ static size_t MaxOfSequence()
 void CDatabase::UpdatePrintString(int a_indexingFormat)
 {
     const OsGuard guard(g_dbLock);
-    const std::string text = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
-    const size_t length = MaxOfSequence();
-    const size_t place = IndexPlace(*this, length);
+    const std::string text = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const size_t length = GetMaxCodesLength();
+    const size_t place = GetPositionOfIndexCodes(*this, length);
     // If one text applies to all levels, the string may contain only this text. It is then the last
     // of the four texts.
     const bool isForAll =
-        text.size() <= length - place &&
-        DbNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) == DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
-    const std::string before = Filled((isForAll ? Filled("", place) : "") + text, length);
-    const std::string codes =
-        before.substr(0, place) + WithIndex(before.substr(place), a_indexingFormat);
+        text.size() <= length - place && DbGetNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) ==
+                                             DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
+    const std::string before = PadCodes((isForAll ? PadCodes("", place) : "") + text, length);
+    const std::string codes = before.substr(0, place) +
+                              AdaptCodesToIndexingFormat(before.substr(place), a_indexingFormat);
     if (codes != before) {
         // This can't fail, because the length hasn't changed.
-        std::ignore = DbAt(DB_ID_PRINTERWRITESEQUENCESTRING).Force(codes);
+        std::ignore = DbGetSetting(DB_ID_PRINTERWRITESEQUENCESTRING).SetFromScanner(codes);
     }
 }
 
-static bool PrintsOnlyIndex(CDatabase& a_database)
+static bool IsOnlyIndexPrinted(CDatabase& a_database)
 {
-    const std::string codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
-    return codes.size() == MaxOfSequence() &&
-           IsOnlyIndex(codes.substr(IndexPlace(a_database, codes.size())));
+    const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    return codes.size() == GetMaxCodesLength() &&
+           HasOnlyIndexCodes(codes.substr(GetPositionOfIndexCodes(a_database, codes.size())));
 }
 
-static bool IsIndexPrinted(int a_indexingFormat)
+static bool RequiresPrintedIndex(int a_indexingFormat)
 {
     return a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE ||
            a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE ||
            a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP;
 }
 
-static bool IsIndexHidden(int a_indexingFormat)
+static bool HasNoPrintedIndex(int a_indexingFormat)
 {
     return a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_NONE ||
            a_indexingFormat == DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS;
 }
 
-void CDatabase::TurnPrintingOnOff(CDbDatum* a_datum, int a_indexingFormat)
+void CDatabase::TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat)
 {
     const OsGuard guard(g_dbLock);
-    if (a_datum == nullptr || a_datum->GetAccess() != DB_ACCESS_READWRITE) {
+    if (a_setting == nullptr || a_setting->GetAccess() != DB_ACCESS_READWRITE) {
         return;
     }
-    const EDBID id = a_datum->GetId();
+    const EDBID id = a_setting->GetId();
     const bool isPhysical = id == DB_ID_PRINTERENABLED;
     const auto isThere = [&] { return Config().Exists(isPhysical ? "printer" : "printonimage"); };
-    if (IsIndexPrinted(a_indexingFormat)) {
+    if (RequiresPrintedIndex(a_indexingFormat)) {
         const bool canTurnOn = isPhysical || id == DB_ID_PRINTONIMAGEFRONT;
         if (canTurnOn && !IsPhysicalPrintingEnabled() && !IsDigitalPrintingEnabled() && isThere()) {
-            a_datum->Put(DB_ID_PRINTERENABLED_ENUM_TRUE);
+            a_setting->StoreValue(DB_ID_PRINTERENABLED_ENUM_TRUE);
         }
-    } else if (IsIndexHidden(a_indexingFormat) && IsOn(id) && PrintsOnlyIndex(*this) && isThere()) {
-        a_datum->Put(DB_ID_PRINTERENABLED_ENUM_FALSE);
+    } else if (HasNoPrintedIndex(a_indexingFormat) && IsPrintingSettingOn(id) &&
+               IsOnlyIndexPrinted(*this) && isThere()) {
+        a_setting->StoreValue(DB_ID_PRINTERENABLED_ENUM_FALSE);
     }
 }

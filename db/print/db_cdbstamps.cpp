@@ -24,25 +24,26 @@ static constexpr std::string_view s_deleted = "_deleted";
 
 // ---- Folders
 
-static fs::path FactoryFolder() { return DbFactoryFolder("stamps"); }
-static fs::path UserFolder() { return DbUserFolder("stamps"); }
+static fs::path GetInstalledStampsPath() { return DbInstalledFolderPath("stamps"); }
+static fs::path GetUserStampsPath() { return DbUserFolderPath("stamps"); }
 
 // Returns the paths of the files that can mark an installed graphic as deleted. New marks are
 // created at the first path, in the folder that all users share. There can also be marks at the
 // second path, in the user's own folder.
-static std::array<fs::path, 2> Marks(const std::string& a_name)
+static std::array<fs::path, 2> GetDeletionMarkPaths(const std::string& a_fileName)
 {
-    const std::string mark = a_name + std::string(s_deleted);
-    return {DbSharedFolder("stamps") / mark, UserFolder() / mark};
+    const std::string mark = a_fileName + std::string(s_deleted);
+    return {DbSharedFolderPath("stamps") / mark, GetUserStampsPath() / mark};
 }
 
-static bool IsDeleted(const std::string& a_name)
+static bool IsMarkedAsDeleted(const std::string& a_fileName)
 {
-    return std::ranges::any_of(
-        Marks(a_name), [](const fs::path& a_mark) { return COsFile::Exists(a_mark.c_str()); });
+    return std::ranges::any_of(GetDeletionMarkPaths(a_fileName), [](const fs::path& a_mark) {
+        return COsFile::Exists(a_mark.c_str());
+    });
 }
 
-static bool IsIn(const fs::path& a_file, const fs::path& a_folder)
+static bool IsInFolder(const fs::path& a_file, const fs::path& a_folder)
 {
     std::error_code error; // set if a path can't be read; the result is then false
     return fs::equivalent(a_file.parent_path(), a_folder, error);
@@ -52,26 +53,26 @@ static bool IsIn(const fs::path& a_file, const fs::path& a_folder)
 
 static bool CanStamp()
 {
-    const bool canStamp = Db().Config().Exists("stamp");
+    const bool canStamp = DbGetDatabase().Config().Exists("stamp");
     if (!canStamp) {
         OS_LOG_ERROR("stamp not supported...");
     }
     return canStamp;
 }
 
-static bool HasFormat(const std::string& a_name)
+static bool HasSupportedFileFormat(const std::string& a_fileName)
 {
     const char* const list = "stampgraphicfileformat";
-    for (const char* format = Db().Config().EnumGetFirst(list); format != nullptr;
-         format = Db().Config().EnumGetNext(list, format)) {
-        if (a_name.find("." + std::string(format)) != a_name.npos) {
+    for (const char* format = DbGetDatabase().Config().EnumGetFirst(list); format != nullptr;
+         format = DbGetDatabase().Config().EnumGetNext(list, format)) {
+        if (a_fileName.find("." + std::string(format)) != a_fileName.npos) {
             return true;
         }
     }
     return false;
 }
 
-static bool ReadHead(const char* a_path, unsigned char (&a_head)[32])
+static bool ReadFirstBytes(const char* a_path, unsigned char (&a_bytes)[32])
 {
     if (!COsFile::Exists(a_path)) {
         OS_LOG_ERROR("Stamp Graphic file does not exist..%s", a_path);
@@ -81,7 +82,7 @@ static bool ReadHead(const char* a_path, unsigned char (&a_head)[32])
     size_t count = 0;
     if (file.Open(a_path, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, OS_FILESHARE_READ) !=
             OS_STS_SUCCESS ||
-        file.Read(a_head, sizeof a_head, &count) != OS_STS_SUCCESS) {
+        file.Read(a_bytes, sizeof a_bytes, &count) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Stamp Graphic file cannot be opened..%s", a_path);
         return false;
     }
@@ -94,12 +95,12 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
     if (!CanStamp()) {
         return false;
     }
-    if (!Db().Config().Exists("stampgraphicsize_rangemax")) {
+    if (!DbGetDatabase().Config().Exists("stampgraphicsize_rangemax")) {
         OS_LOG_ERROR("Stamp Graphic Max Size was not found. Graphic size is not valid");
         return false;
     }
     unsigned char head[32] = {};
-    if (!ReadHead(a_path, head)) {
+    if (!ReadFirstBytes(a_path, head)) {
         return false;
     }
     static constexpr unsigned char png[] = {137, 'P', 'N', 'G', '\r', '\n', 26, '\n'};
@@ -110,7 +111,7 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
     uint32_t sides[2]; // width and height in big-endian order
     std::memcpy(sides, head + 16, sizeof sides);
     const uint64_t size = uint64_t{be32toh(sides[0])} * be32toh(sides[1]);
-    const uint64_t max = Db().Config().RangeGetMax("stampgraphicsize");
+    const uint64_t max = DbGetDatabase().Config().RangeGetMax("stampgraphicsize");
     if (size > max) {
         OS_LOG_ERROR("Stamp Graphic Size exceeds the max size. (Graphic Size...%llu) > (Max "
                      "Size...%llu)",
@@ -119,47 +120,50 @@ bool CDbStamps::IsStampGraphicSizeValid(const char* a_path)
     return size <= max;
 }
 
-bool CDbStamps::See(const std::string& a_path)
+bool CDbStamps::RecordFileAndCheckExists(const std::string& a_path)
 {
     const OsFileState state(a_path);
-    m_seen.push_back({a_path, state});
-    m_isSettled = m_isSettled && state.IsSettled();
+    m_fileSnapshots.push_back({a_path, state});
+    m_areChangesDetectable = m_areChangesDetectable && state.CanDetectNextChange();
     return static_cast<bool>(state);
 }
 
-bool CDbStamps::IsAsSeen() const
+bool CDbStamps::AreGraphicsUnchanged() const
 {
-    return m_isSettled && std::ranges::all_of(m_seen, [](const Seen& a_seen) {
+    return m_areChangesDetectable &&
+           std::ranges::all_of(m_fileSnapshots, [](const FileSnapshot& a_seen) {
                return OsFileState(a_seen.path) == a_seen.state;
            });
 }
 
-std::vector<std::string> CDbStamps::List()
+std::vector<std::string> CDbStamps::ListGraphicPaths()
 {
-    m_seen.clear();
-    m_isSettled = true;
+    m_fileSnapshots.clear();
+    m_areChangesDetectable = true;
     std::vector<std::string> paths;
     const auto add = [&](const fs::path& a_folder, bool a_isFactory) {
         OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
-            See(a_entry.path);
-            const bool isGraphic =
-                a_entry.type != OS_FILETYPE_FOLDER && !a_entry.name.ends_with(s_deleted) &&
-                !(a_isFactory && IsDeleted(a_entry.name)) && HasFormat(a_entry.name) &&
-                IsStampGraphicSizeValid(a_entry.path.c_str());
+            RecordFileAndCheckExists(a_entry.path);
+            const bool isGraphic = a_entry.type != OS_FILETYPE_FOLDER &&
+                                   !a_entry.name.ends_with(s_deleted) &&
+                                   !(a_isFactory && IsMarkedAsDeleted(a_entry.name)) &&
+                                   HasSupportedFileFormat(a_entry.name) &&
+                                   IsStampGraphicSizeValid(a_entry.path.c_str());
             if (isGraphic) {
                 paths.push_back(a_entry.path);
             }
             return true;
         });
     };
-    const fs::path user = UserFolder();
-    See(user);
-    if (const fs::path factory = FactoryFolder(); See(factory)) {
-        See(DbSharedFolder("stamps")); // marks in this folder also change the list
+    const fs::path user = GetUserStampsPath();
+    RecordFileAndCheckExists(user);
+    if (const fs::path factory = GetInstalledStampsPath(); RecordFileAndCheckExists(factory)) {
+        RecordFileAndCheckExists(
+            DbSharedFolderPath("stamps")); // marks in this folder also change the list
         add(factory, true);
     }
     add(user, false);
-    m_count = static_cast<int>(paths.size());
+    m_graphicCount = static_cast<int>(paths.size());
     return paths;
 }
 
@@ -168,68 +172,69 @@ int CDbStamps::CountFolderContents()
     if (!CanStamp()) {
         return 0;
     }
-    if (!IsAsSeen()) {
-        List();
+    if (!AreGraphicsUnchanged()) {
+        ListGraphicPaths();
     }
-    return m_count;
+    return m_graphicCount;
 }
 
 // ---- The setting for the graphic
 
-void CDbStamps::BuildListFromFolderContents(CDbEnum* a_datum)
+void CDbStamps::BuildListFromFolderContents(CDbEnum* a_setting)
 {
     if (!CanStamp()) {
         return;
     }
-    DbLookup2* const record = a_datum->GetLookup();
+    DbLookup2* const record = a_setting->GetLookupRecord();
     if (record == nullptr) {
-        OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_datum->GetId());
+        OS_LOG_SEVERE("pdblookup2 is NULL (%d)", a_setting->GetId());
         return;
     }
-    const int current = a_datum->GetCurrentLong();
-    const DbLookupEnum* const before = CDbLookup::FindDbEnum(record, current);
+    const int current = a_setting->GetCurrentLong();
+    const DbValueNames* const before = CDbLookup::FindDbEnum(record, current);
     const std::string selected = before == nullptr ? "" : before->lexicon;
 
     // The first two values stand for no graphic.
-    a_datum->DeleteAllDefaultItems();
+    a_setting->DeleteAllDefaultItems();
     record->values = {{}, {}};
-    for (const std::string& path : List()) {
-        const char* const text = Db().GetDbLookup()->Keep(path);
+    for (const std::string& path : ListGraphicPaths()) {
+        const char* const text = DbGetDatabase().GetDbLookup()->StoreString(path);
         const int value = static_cast<int>(record->values.size());
         record->values.push_back({.name = text, .value = value, .lexicon = text});
-        a_datum->AddDefaultItem(value);
+        a_setting->AddDefaultItem(value);
     }
-    a_datum->FixDefaultReset();
+    a_setting->FixDefaultReset();
 
-    const DbLookupEnum* const again = CDbLookup::FindLexiconEnum(record, selected);
+    const DbValueNames* const again = CDbLookup::FindLexiconEnum(record, selected);
     int value = 0;
-    if (again != nullptr && a_datum->HasCurrentItem(again->value)) {
+    if (again != nullptr && a_setting->HasCurrentItem(again->value)) {
         value = again->value;
-    } else if (a_datum->GetCurrentItemCount() > 0) {
-        value = a_datum->GetCurrentItem(0);
+    } else if (a_setting->GetCurrentItemCount() > 0) {
+        value = a_setting->GetCurrentItem(0);
     }
-    a_datum->SetDefaultLong(value);
-    a_datum->ForceCurrentLong(value);
+    a_setting->SetDefaultLong(value);
+    a_setting->ForceCurrentLong(value);
 }
 
-// Lets the setting read the folders again. Then selects a graphic, unless a_selected is empty.
-static void Refresh(const std::string& a_selected)
+// Lets the setting read the folders again. Then selects a graphic, unless a_selectedPath is empty.
+static void UpdateGraphicSetting(const std::string& a_selectedPath)
 {
-    const DbSetting datum = DbAt(DB_ID_STAMPGRAPHICFILENAME);
+    const DbSetting datum = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME);
     if (!datum) {
         return;
     }
-    g_dbTable.FixCurrentAll(datum.Datum());
-    const DbLookupEnum* const value = CDbLookup::FindLexiconEnum(datum->GetLookup(), a_selected);
-    if (!a_selected.empty() && value != nullptr) {
-        datum.Try(value->value);
+    g_dbSettingTable.FixCurrentAll(datum.GetSettingObject());
+    const DbValueNames* const value =
+        CDbLookup::FindLexiconEnum(datum->GetLookupRecord(), a_selectedPath);
+    if (!a_selectedPath.empty() && value != nullptr) {
+        datum.SetIfSupported(value->value);
     }
-    Db().NotifySet(DB_NOTIFY_PROFILES | DB_NOTIFY_CONSTRAINT, datum.Datum());
+    DbGetDatabase().NotifySet(DB_NOTIFY_PROFILES | DB_NOTIFY_CONSTRAINT, datum.GetSettingObject());
 }
 
-static std::string PathIn(const char* a_xml)
+static std::string ReadGraphicPath(const char* a_xml)
 {
-    return OsXmlElement(a_xml == nullptr ? "" : a_xml, "stampgraphicfilename");
+    return OsXmlReadElement(a_xml == nullptr ? "" : a_xml, "stampgraphicfilename");
 }
 
 EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
@@ -239,13 +244,14 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
     if (!CanStamp()) {
         return DB_STS_FAILED;
     }
-    Db().NotifyResetAll();
-    const fs::path source = PathIn(a_xml);
+    DbGetDatabase().NotifyResetAll();
+    const fs::path source = ReadGraphicPath(a_xml);
     if (!COsFile::Exists(source.c_str())) {
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    if (!HasFormat(source.filename())) { // the list of graphics wouldn't contain this file
+    if (!HasSupportedFileFormat(
+            source.filename())) { // the list of graphics wouldn't contain this file
         OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
         return DB_STS_FAILED;
     }
@@ -253,7 +259,7 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file exceeds max size...");
         return DB_STS_FAILED;
     }
-    fs::path copy = UserFolder() / source.filename();
+    fs::path copy = GetUserStampsPath() / source.filename();
     while (COsFile::Exists(copy.c_str())) {
         copy.replace_filename(copy.stem().string() + "_copy" + copy.extension().string());
     }
@@ -261,11 +267,11 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - FileName '_copy' is too long");
         return DB_STS_FAILED;
     }
-    if (OsReplaceWithCopy(source, copy) != OS_STS_SUCCESS) {
+    if (OsCopyFileAtomically(source, copy) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Copy failed...<%s>", copy.c_str());
         return DB_STS_FAILED;
     }
-    Refresh(copy);
+    UpdateGraphicSetting(copy);
     return DB_STS_SUCCESS;
 }
 
@@ -276,13 +282,13 @@ EDBSTS CDbStamps::StampGraphicDelete(const char* a_xml)
     if (!CanStamp()) {
         return DB_STS_FAILED;
     }
-    Db().NotifyResetAll();
-    const fs::path path = PathIn(a_xml);
+    DbGetDatabase().NotifyResetAll();
+    const fs::path path = ReadGraphicPath(a_xml);
     EOSSTS status = OS_STS_SUCCESS;
     if (COsFile::Exists(path.c_str())) {
-        if (IsIn(path, FactoryFolder())) {
-            status = COsFile::WriteFile(Marks(path.filename())[0].c_str(), "");
-        } else if (IsIn(path, UserFolder())) {
+        if (IsInFolder(path, GetInstalledStampsPath())) {
+            status = COsFile::WriteFile(GetDeletionMarkPaths(path.filename())[0].c_str(), "");
+        } else if (IsInFolder(path, GetUserStampsPath())) {
             status = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE);
         } else {
             status = OS_STS_ACCESSDENIED; // only delete graphics, never other files
@@ -292,32 +298,32 @@ EDBSTS CDbStamps::StampGraphicDelete(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot delete StampGraphic...%d <%s>", status, path.c_str());
         return DB_STS_FAILED;
     }
-    Refresh({});
+    UpdateGraphicSetting({});
     return DB_STS_SUCCESS;
 }
 
-bool CDbStamps::StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig,
-                                    bool a_isWithoutRefresh)
+bool CDbStamps::StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped,
+                                    bool a_isRefreshSkipped)
 {
-    if (!a_isWithoutConfig && !Db().Config().Exists("stamp")) {
+    if (!a_isModelCheckSkipped && !DbGetDatabase().Config().Exists("stamp")) {
         return false;
     }
     bool wasDeleted = false;
-    OsForEachEntry(FactoryFolder(), [&](const OsFolderEntry& a_entry) {
-        for (const fs::path& mark : Marks(a_entry.name)) {
+    OsForEachEntry(GetInstalledStampsPath(), [&](const OsFolderEntry& a_entry) {
+        for (const fs::path& mark : GetDeletionMarkPaths(a_entry.name)) {
             if (COsFile::Exists(mark.c_str())) {
                 wasDeleted = true;
-                if (!a_isOnlyAsking) {
-                    OsDropFile(mark);
+                if (!a_isDryRun) {
+                    OsDeleteFile(mark);
                 }
             }
         }
         return true;
     });
-    const DbSetting datum = DbAt(DB_ID_STAMPGRAPHICFILENAME);
-    if (wasDeleted && !a_isOnlyAsking && !a_isWithoutRefresh && datum) {
+    const DbSetting datum = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME);
+    if (wasDeleted && !a_isDryRun && !a_isRefreshSkipped && datum) {
         datum->FixDefault();
-        Db().NotifySet(DB_NOTIFY_PROFILES, datum.Datum());
+        DbGetDatabase().NotifySet(DB_NOTIFY_PROFILES, datum.GetSettingObject());
     }
     return wasDeleted;
 }

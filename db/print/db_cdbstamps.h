@@ -22,33 +22,33 @@ public:
     EDBSTS StampGraphicAdd(const char* a_xml);
     EDBSTS StampGraphicDelete(const char* a_xml);
     // Restores the model's graphics that were deleted. Returns true if there are any. If
-    // a_isOnlyAsking is true, doesn't restore them. a_isWithoutConfig skips the check whether the
-    // model supports stamps. If a_isWithoutRefresh is true, the setting for the graphic isn't
+    // a_isDryRun is true, doesn't restore them. a_isModelCheckSkipped skips the check whether the
+    // model supports stamps. If a_isRefreshSkipped is true, the setting for the graphic isn't
     // updated.
-    bool StampGraphicRestore(bool a_isOnlyAsking, bool a_isWithoutConfig, bool a_isWithoutRefresh);
+    bool StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped, bool a_isRefreshSkipped);
 
     // Sets the list of values of the setting for the graphic: the paths of all graphics.
-    void BuildListFromFolderContents(CDbEnum* a_datum);
+    void BuildListFromFolderContents(CDbEnum* a_setting);
     // Returns the number of graphics.
     int CountFolderContents();
 
 private:
-    // A file or folder that List() has read, and its state at that time.
-    struct Seen {
+    // A file or folder that ListGraphicPaths() has read, and its state at that time.
+    struct FileSnapshot {
         std::string path;
         OsFileState state;
     };
 
     // Returns the paths of all graphics.
-    std::vector<std::string> List();
-    // Records the state of a file or folder in m_seen. Returns true if it exists.
-    bool See(const std::string& a_path);
+    std::vector<std::string> ListGraphicPaths();
+    // Records the state of a file or folder in m_fileSnapshots. Returns true if it exists.
+    bool RecordFileAndCheckExists(const std::string& a_path);
     // Returns true if no file or folder has changed since List() was last called.
-    bool IsAsSeen() const;
+    bool AreGraphicsUnchanged() const;
 
     // The files and folders that List() has read, and the number of graphics that it has found.
     // They aren't read again until one of them changes.
-    std::vector<Seen> m_seen;
-    bool m_isSettled = false; // whether every later change can be detected
-    int m_count = 0;
+    std::vector<FileSnapshot> m_fileSnapshots;
+    bool m_areChangesDetectable = false; // whether every later change can be detected
+    int m_graphicCount = 0;
 };

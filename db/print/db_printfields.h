@@ -1,4 +1,4 @@
-// DbFieldsWith: checks new values for printed and stamped texts before they are set.
+// DbGetPrintedTextWith: checks new values for printed and stamped texts before they are set.
 
 #pragma once
 
@@ -7,5 +7,5 @@
 
 // Return the content of the text that the imprinter prints, or of the stamped text, with a new
 // value for the setting a_id.
-DbPrintFields DbFieldsWith(EDBID a_id, int a_value);
-DbPrintFields DbFieldsWith(EDBID a_id, const char* a_text);
+DbPrintedText DbGetPrintedTextWith(EDBID a_id, int a_newValue);
+DbPrintedText DbGetPrintedTextWith(EDBID a_id, const char* a_newText);

@@ -24,26 +24,26 @@
 
 // Returns the child elements of an element one after the other, because their position determines
 // their meaning. After the last child, Next returns null, Text an empty string, and Number 0.
-class DbFields {
+class DbChildElements {
 public:
-    DbFields(const OsXmlDocument& a_document, const OsXmlAtom& a_element)
+    DbChildElements(const OsXmlDocument& a_document, const OsXmlAtom& a_element)
         : m_document(a_document), m_next(a_element.FirstChild())
     {
     }
     const OsXmlAtom* Next()
     {
         const OsXmlAtom* const atom = m_next;
-        m_next = atom == nullptr ? nullptr : atom->Sibling();
+        m_next = atom == nullptr ? nullptr : atom->NextSibling();
         return atom;
     }
-    std::string_view Text()
+    std::string_view NextText()
     {
         const OsXmlAtom* const atom = Next();
         return atom == nullptr ? std::string_view() : m_document.Data(*atom);
     }
-    int Number()
+    int NextNumber()
     {
-        const std::string_view text = Text();
+        const std::string_view text = NextText();
         return text.empty() ? 0 : static_cast<int>(COsString::StrToFastHex(text.data()));
     }
     // Returns true if the next child has this name.
@@ -70,23 +70,23 @@ static constexpr struct {
     {"CR", {DB_BIN_COLOR_REAR, DB_BIN_COLOR_REAR}},
 };
 
-static void ReadRange(CDbRange& a_range, EDBDEVICEDATA a_device, DbFields a_fields)
+static void ReadRange(CDbRange& a_range, EDBDEVICEDATA a_devices, DbChildElements a_fields)
 {
-    const auto access = static_cast<EDBACCESS>(a_fields.Number());
-    const int value = a_fields.Number();
-    const int min = a_fields.Number();
-    const int max = a_fields.Number();
-    a_range.InitRangeLong(access, a_device, value, {min, max, a_fields.Number()});
+    const auto access = static_cast<EDBACCESS>(a_fields.NextNumber());
+    const int value = a_fields.NextNumber();
+    const int min = a_fields.NextNumber();
+    const int max = a_fields.NextNumber();
+    a_range.InitRangeLong(access, a_devices, value, {min, max, a_fields.NextNumber()});
 }
 
 // The elements "f" contain all values of the enumeration. If there are elements "g", only their
 // values can be chosen now.
-static void ReadEnum(CDbEnum& a_enum, EDBDEVICEDATA a_device, DbFields a_fields)
+static void ReadEnum(CDbEnum& a_enum, EDBDEVICEDATA a_devices, DbChildElements a_fields)
 {
-    const auto access = static_cast<EDBACCESS>(a_fields.Number());
-    a_enum.InitEnumLong(access, a_device, a_fields.Number());
+    const auto access = static_cast<EDBACCESS>(a_fields.NextNumber());
+    a_enum.InitEnumLong(access, a_devices, a_fields.NextNumber());
     while (a_fields.IsNext("f")) {
-        const int value = a_fields.Number();
+        const int value = a_fields.NextNumber();
         a_enum.AddDefaultItem(value);
         a_enum.AddCurrentItem(value);
     }
@@ -94,33 +94,34 @@ static void ReadEnum(CDbEnum& a_enum, EDBDEVICEDATA a_device, DbFields a_fields)
         a_enum.DeleteAllCurrentItems();
     }
     while (a_fields.IsNext("g")) {
-        a_enum.AddCurrentItem(a_fields.Number());
+        a_enum.AddCurrentItem(a_fields.NextNumber());
     }
 }
 
-static void ReadString(CDbString& a_string, EDBDEVICEDATA a_device, DbFields a_fields)
+static void ReadString(CDbString& a_string, EDBDEVICEDATA a_devices, DbChildElements a_fields)
 {
     constexpr std::string_view folder = "@MULTIMEDIA@";
-    const auto access = static_cast<EDBACCESS>(a_fields.Number());
-    const int length = a_fields.Number();
-    std::string text(a_fields.Text());
+    const auto access = static_cast<EDBACCESS>(a_fields.NextNumber());
+    const int length = a_fields.NextNumber();
+    std::string text(a_fields.NextText());
     if (const size_t found = text.find(folder); found != std::string::npos) {
         text.replace(found, folder.size(), COsCfg::GetText(OS_CFGTAG_MULTIMEDIA_DIRECTORY));
     }
-    a_string.InitString(access, a_device, static_cast<size_t>(length), text.c_str());
+    a_string.InitString(access, a_devices, static_cast<size_t>(length), text.c_str());
 }
 
-static bool ReadDatum(char a_letter, CDbDatum& a_datum, EDBDEVICEDATA a_device, DbFields a_fields)
+static bool ReadSetting(char a_typeLetter, CDbDatum& a_setting, EDBDEVICEDATA a_devices,
+                        DbChildElements a_fields)
 {
-    const EDBCONTAINERTYPE type = a_datum.GetContainerType();
-    if (a_letter == 'R' && type == DB_CONTAINERTYPE_RANGE) {
-        ReadRange(static_cast<CDbRange&>(a_datum), a_device, a_fields);
-    } else if (a_letter == 'E' && type == DB_CONTAINERTYPE_ENUM) {
-        ReadEnum(static_cast<CDbEnum&>(a_datum), a_device, a_fields);
-    } else if (a_letter == 'S' && type == DB_CONTAINERTYPE_STRING) {
-        ReadString(static_cast<CDbString&>(a_datum), a_device, a_fields);
+    const EDBCONTAINERTYPE type = a_setting.GetContainerType();
+    if (a_typeLetter == 'R' && type == DB_CONTAINERTYPE_RANGE) {
+        ReadRange(static_cast<CDbRange&>(a_setting), a_devices, a_fields);
+    } else if (a_typeLetter == 'E' && type == DB_CONTAINERTYPE_ENUM) {
+        ReadEnum(static_cast<CDbEnum&>(a_setting), a_devices, a_fields);
+    } else if (a_typeLetter == 'S' && type == DB_CONTAINERTYPE_STRING) {
+        ReadString(static_cast<CDbString&>(a_setting), a_devices, a_fields);
     } else {
-        OS_LOG_SEVERE("Unrecognized container...<%c>", a_letter);
+        OS_LOG_SEVERE("Unrecognized container...<%c>", a_typeLetter);
         return false;
     }
     return true;
@@ -128,8 +129,8 @@ static bool ReadDatum(char a_letter, CDbDatum& a_datum, EDBDEVICEDATA a_device, 
 
 // A record contains the id of the setting, its data type, its device-data mask, and then the blocks
 // for the cameras.
-static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record,
-                       CDbProfileItem* a_profile)
+static bool ReadSettingRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record,
+                              CDbProfileItem* a_profile)
 {
     const char letter = a_document.Name(a_record)[0];
     if (letter == 'H') {
@@ -138,10 +139,10 @@ static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_recor
         }
         return true;
     }
-    DbFields fields(a_document, a_record);
-    const int id = fields.Number();
+    DbChildElements fields(a_document, a_record);
+    const int id = fields.NextNumber();
     fields.Next();
-    const auto device = static_cast<EDBDEVICEDATA>(fields.Number());
+    const auto device = static_cast<EDBDEVICEDATA>(fields.NextNumber());
     while (const OsXmlAtom* const element = fields.Next()) {
         const std::string_view name = a_document.Name(*element);
         const auto block =
@@ -152,12 +153,12 @@ static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_recor
             return false;
         }
         for (const EDBBIN bin : block->bins) {
-            CDbDatum* const datum = g_dbTable.Get(0, id, bin);
+            CDbDatum* const datum = g_dbSettingTable.Get(0, id, bin);
             if (datum == nullptr) {
                 OS_LOG_ERROR("NULL...%d %d", id, bin);
                 return false;
             }
-            if (!ReadDatum(letter, *datum, device, DbFields(a_document, *element))) {
+            if (!ReadSetting(letter, *datum, device, DbChildElements(a_document, *element))) {
                 return false;
             }
         }
@@ -165,25 +166,24 @@ static bool ReadRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_recor
     return true;
 }
 
-EDBSTS DbLoadBuiltInValues(std::string_view a_text, CDbProfileItem* a_profile)
+EDBSTS DbLoadBuiltInValues(std::string_view a_xml, CDbProfileItem* a_profile)
 {
     COsResource resource;
-    if (a_text.empty()) {
+    if (a_xml.empty()) {
         if (resource.Open(g_osResourceLocal, "DATABASE") != OS_STS_SUCCESS) {
             OS_LOG_SEVERE("DATABASE resource not found...");
             return DB_STS_FAILED;
         }
-        a_text = resource.GetText();
+        a_xml = resource.GetText();
     }
     OsXmlDocument document;
-    if (document.Load(a_text.data(), a_text.size()) != OS_STS_SUCCESS ||
-        document.Root() == nullptr) {
+    if (document.Load(a_xml.data(), a_xml.size()) != OS_STS_SUCCESS || document.Root() == nullptr) {
         return DB_STS_FAILED;
     }
-    const DbProfileState state;
+    const DbProfileStateScope state;
     for (const OsXmlAtom* record = document.Root()->FirstChild(); record != nullptr;
-         record = record->Sibling()) {
-        if (!ReadRecord(document, *record, a_profile)) {
+         record = record->NextSibling()) {
+        if (!ReadSettingRecord(document, *record, a_profile)) {
             return DB_STS_FAILED;
         }
     }
@@ -194,29 +194,30 @@ EDBSTS DbLoadBuiltInValues(std::string_view a_text, CDbProfileItem* a_profile)
 
 // Returns true for the settings in profiles, and for those of the session: the preview, units,
 // windows and counters.
-static bool IsReset(const CDbDatum& a_datum)
+static bool IsProfileOrSessionSetting(const CDbDatum& a_setting)
 {
-    return DbIsInGroup(a_datum, g_dbProfileGroups | DB_GROUP_SESSION);
+    return DbIsInGroup(a_setting, g_dbProfileGroups | DB_GROUP_SESSION);
 }
 
 // Returns true for settings that keep their values when another profile is selected.
-static bool IsCarriedOn(const CDbDatum& a_datum)
+static bool KeepsValueOnReset(const CDbDatum& a_setting)
 {
     constexpr EDBID carried[] = {DB_ID_PRINTERINDEX,     DB_ID_STAMPCOUNT,
                                  DB_ID_INDICATORS,       DB_ID_INDICATORSMODE,
                                  DB_ID_INDICATORSWARMUP, DB_ID_STAMPGRAPHICFILENAME};
-    return std::ranges::find(carried, a_datum.GetId()) != std::end(carried) &&
+    return std::ranges::find(carried, a_setting.GetId()) != std::end(carried) &&
            COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_PROFILE_RESET_ALL, 0) == 0;
 }
 
-void DbResetToBuiltInValues(bool a_isFull)
+void DbResetToBuiltInValues(bool a_resetsAll)
 {
     const OsGuard guard(g_dbLock);
-    const DbProfileState state;
-    Db().GetDbSorter()->Clear(g_dbSorterAll);
-    DbVisitSettings([=](CDbDatum& a_datum) {
-        if (IsReset(a_datum) && (a_isFull || !IsCarriedOn(a_datum))) {
-            a_datum.Reset();
+    const DbProfileStateScope state;
+    DbGetDatabase().GetDbSorter()->Clear(g_dbSorterAll);
+    DbForEachSetting([=](CDbDatum& a_setting) {
+        if (IsProfileOrSessionSetting(a_setting) &&
+            (a_resetsAll || !KeepsValueOnReset(a_setting))) {
+            a_setting.Reset();
         }
     });
 }

@@ -9,14 +9,14 @@
 
 struct CDbProfileItem;
 
-// Sets the access, value, list and limits of all settings from an XML text. If a_text is empty, the
+// Sets the access, value, list and limits of all settings from an XML text. If a_xml is empty, the
 // text is read from the resource DATABASE. If a_profile isn't null, it receives the names of the
 // built-in profile. Returns DB_STS_FAILED if the text has an error. In this case, the settings
 // before the error have already been changed.
-EDBSTS DbLoadBuiltInValues(std::string_view a_text = {}, CDbProfileItem* a_profile = nullptr);
+EDBSTS DbLoadBuiltInValues(std::string_view a_xml = {}, CDbProfileItem* a_profile = nullptr);
 
 // Resets the sorting rules and most settings to their defaults: the settings that profiles contain,
 // and those that only last for a session, such as the units and the current window. Some settings,
-// such as the counters of the imprinter, are only reset if a_isFull is true. Doesn't run any rules:
-// call DbFixCurrentAccessAll afterwards.
-void DbResetToBuiltInValues(bool a_isFull);
+// such as the counters of the imprinter, are only reset if a_resetsAll is true. Doesn't run any
+// rules: call DbRunRules afterwards.
+void DbResetToBuiltInValues(bool a_resetsAll);

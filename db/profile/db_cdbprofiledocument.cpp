@@ -14,7 +14,7 @@
 #include "os/base/text/os_utf8.h"
 #include "os/file/os_fileio.h"
 
-bool CDbProfileDocument::Open(const std::string& a_path, size_t a_most)
+bool CDbProfileDocument::Open(const std::string& a_path, size_t a_maxBytes)
 {
     const OsFd file(open(a_path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat state = {};
@@ -22,25 +22,25 @@ bool CDbProfileDocument::Open(const std::string& a_path, size_t a_most)
         OS_LOG_ERROR("Failed to open profile...<%s>", a_path.c_str());
         return false;
     }
-    m_text.resize(std::min(static_cast<size_t>(state.st_size), a_most));
+    m_content.resize(std::min(static_cast<size_t>(state.st_size), a_maxBytes));
     size_t length = 0;
-    if (!OsReadAll(file.Get(), m_text.data(), m_text.size(), &length)) {
+    if (!OsReadAll(file.Get(), m_content.data(), m_content.size(), &length)) {
         OS_LOG_ERROR("Failed to open profile...<%s>", a_path.c_str());
         return false;
     }
-    m_text.resize(length);
+    m_content.resize(length);
     return true;
 }
 
-bool CDbProfileDocument::Read(const std::string& a_path, size_t a_most)
+bool CDbProfileDocument::Read(const std::string& a_path, size_t a_maxBytes)
 {
-    if (!Open(a_path, a_most)) {
+    if (!Open(a_path, a_maxBytes)) {
         return false;
     }
-    const bool isIni = DbIsProfileIni(m_text);
-    m_converted = isIni ? DbConvertProfileIni(m_text) : "";
-    const bool isRead = Parse(isIni ? m_converted : m_text);
-    if (isRead && Values() != nullptr) {
+    const bool isIni = DbIsIniProfile(m_content);
+    m_convertedXml = isIni ? DbConvertIniProfileToXml(m_content) : "";
+    const bool isRead = Parse(isIni ? m_convertedXml : m_content);
+    if (isRead && FindValues() != nullptr) {
         return true;
     }
     if (isRead) {
@@ -60,22 +60,22 @@ bool CDbProfileDocument::ReadHeader(const std::string& a_path)
     if (!Open(a_path, SIZE_MAX)) {
         return false;
     }
-    const size_t header = m_text.find(s_headerEnd);
-    const size_t last = m_text.find_last_not_of(std::string_view(" \t\r\n\0", 5));
-    if (header != m_text.npos && last != m_text.npos &&
-        std::string_view(m_text).substr(0, last + 1).ends_with(s_end)) {
-        m_converted.clear();
-        m_text.replace(header + s_headerEnd.size(), std::string::npos, s_end);
-        if (Parse(m_text) && Header() != nullptr) {
+    const size_t header = m_content.find(s_headerEnd);
+    const size_t last = m_content.find_last_not_of(std::string_view(" \t\r\n\0", 5));
+    if (header != m_content.npos && last != m_content.npos &&
+        std::string_view(m_content).substr(0, last + 1).ends_with(s_end)) {
+        m_convertedXml.clear();
+        m_content.replace(header + s_headerEnd.size(), std::string::npos, s_end);
+        if (Parse(m_content) && Header() != nullptr) {
             return true;
         }
     }
     return Read(a_path) && Header() != nullptr; // Read logs what is wrong
 }
 
-bool CDbProfileDocument::Parse(std::string_view a_text)
+bool CDbProfileDocument::Parse(std::string_view a_xml)
 {
-    const std::string_view text = OsUtf8SkipMark(a_text);
+    const std::string_view text = OsUtf8SkipByteOrderMark(a_xml);
     if (m_document.Load(text.data(), text.size()) != OS_STS_SUCCESS) {
         return false;
     }
@@ -97,20 +97,20 @@ const OsXmlAtom* CDbProfileDocument::Find(std::string_view a_name) const
 {
     const OsXmlAtom* child = m_document.Root()->FirstChild();
     while (child != nullptr && m_document.Name(*child) != a_name) {
-        child = child->Sibling();
+        child = child->NextSibling();
     }
     return child;
 }
 
-const DbLookup2* CDbProfileDocument::SettingOf(const OsXmlAtom& a_element) const
+const DbLookup2* CDbProfileDocument::FindSetting(const OsXmlAtom& a_element) const
 {
     if (m_document.Name(a_element) != "d") {
         return nullptr;
     }
-    const OsXmlAtom* const word = m_document.FindProperty(a_element, "i");
+    const OsXmlAtom* const word = m_document.FindAttribute(a_element, "i");
     if (word == nullptr) {
         OS_LOG_SEVERE("missing id...");
         return nullptr;
     }
-    return Db().GetDbLookup()->FindDriverLexicon(m_document.Data(*word));
+    return DbGetDatabase().GetDbLookup()->FindDriverLexicon(m_document.Data(*word));
 }

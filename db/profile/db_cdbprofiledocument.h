@@ -15,34 +15,34 @@ struct DbLookup2;
 // them, because it reuses its memory.
 class CDbProfileDocument {
 public:
-    // Reads at most a_most bytes of the file. An INI file of an earlier driver is converted to XML.
-    // Returns false and logs an error if the file isn't a valid profile.
-    bool Read(const std::string& a_path, size_t a_most = SIZE_MAX);
-    // Like Read, but reads only the header, which is enough for lists of profiles. Values() and
-    // Sorting() aren't available afterwards.
+    // Reads at most a_maxBytes bytes of the file. An INI file of an earlier driver is converted to
+    // XML. Returns false and logs an error if the file isn't a valid profile.
+    bool Read(const std::string& a_path, size_t a_maxBytes = SIZE_MAX);
+    // Like Read, but reads only the header, which is enough for lists of profiles. FindValues() and
+    // FindSortingRules() aren't available afterwards.
     bool ReadHeader(const std::string& a_path);
     // Returns the XML text that Read has created from an INI file, or an empty string if the file
     // wasn't an INI file.
-    const std::string& Converted() const { return m_converted; }
+    const std::string& GetConvertedXml() const { return m_convertedXml; }
 
     // Returns the header, or null if the header isn't the first element.
     const OsXmlAtom* Header() const;
-    const OsXmlAtom* Values() const { return Find("database"); }
-    const OsXmlAtom* Sorting() const { return Find("sorter"); }
+    const OsXmlAtom* FindValues() const { return Find("database"); }
+    const OsXmlAtom* FindSortingRules() const { return Find("sorter"); }
 
     const OsXmlDocument& Xml() const { return m_document; }
     std::string_view Name(const OsXmlAtom& a_atom) const { return m_document.Name(a_atom); }
     std::string_view Text(const OsXmlAtom& a_atom) const { return m_document.Data(a_atom); }
     // Returns the setting whose values a_element contains. Returns null if the element isn't a
     // setting or the setting is unknown.
-    const DbLookup2* SettingOf(const OsXmlAtom& a_element) const;
+    const DbLookup2* FindSetting(const OsXmlAtom& a_element) const;
 
 private:
-    bool Open(const std::string& a_path, size_t a_most);
-    bool Parse(std::string_view a_text);
+    bool Open(const std::string& a_path, size_t a_maxBytes);
+    bool Parse(std::string_view a_xml);
     const OsXmlAtom* Find(std::string_view a_name) const;
 
-    std::string m_text;
+    std::string m_content;
     OsXmlDocument m_document;
-    std::string m_converted;
+    std::string m_convertedXml;
 };

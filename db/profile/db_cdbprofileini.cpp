@@ -12,18 +12,18 @@
 #include "os/file/ini/os_initext.h"
 
 // XML files begin with a tag, which may follow a byte-order mark.
-bool DbIsProfileIni(std::string_view a_file)
+bool DbIsIniProfile(std::string_view a_content)
 {
-    return a_file.substr(0, 4).find('<') == a_file.npos;
+    return a_content.substr(0, 4).find('<') == a_content.npos;
 }
 
 // ---- Words
 
-using Word = std::pair<std::string_view, std::string_view>;
+using KeywordMapping = std::pair<std::string_view, std::string_view>;
 
 // TWAIN's names of values, and the library's keywords for them. The table contains only exceptions:
 // usually, the keyword is the last part of TWAIN's name in lower case.
-static constexpr Word s_words[] = {
+static constexpr KeywordMapping s_keywords[] = {
     {"TWBM_COMPSIZE", "size"},
     {"TWCR_AGGRESSIVEAUTOCROP", "aggressive"},
     {"TWCR_AUTOMATICBORDERDETECTION", "automatic"},
@@ -57,51 +57,57 @@ static constexpr Word s_words[] = {
     {"#100", "superior"},
 };
 
-static std::string Lower(const std::string& a_text) { return OsStrLower(a_text); }
-static std::string AsItIs(const std::string& a_text) { return a_text; }
-static std::string AsWord(const std::string& a_text)
+static std::string ConvertToLowerCase(const std::string& a_text) { return OsToLower(a_text); }
+static std::string KeepUnchanged(const std::string& a_text) { return a_text; }
+static std::string ConvertToKeyword(const std::string& a_twainName)
 {
-    for (const auto& [old, word] : s_words) {
-        if (old == a_text) {
+    for (const auto& [old, word] : s_keywords) {
+        if (old == a_twainName) {
             return std::string(word);
         }
     }
-    const size_t end = a_text.find_last_of("_#");
-    return end == a_text.npos ? "???" : OsStrLower(a_text.substr(end + 1));
+    const size_t end = a_twainName.find_last_of("_#");
+    return end == a_twainName.npos ? "???" : OsToLower(a_twainName.substr(end + 1));
 }
 
-static std::string YesOrNo(bool a_isYes) { return a_isYes ? "true" : "false"; }
-static std::string Yes(const std::string&) { return "true"; }
-static std::string IsNotZero(const std::string& a_text) { return YesOrNo(a_text != "0"); }
-static std::string IsPatch(const std::string& a_text) { return YesOrNo(a_text == "patchcode"); }
-static std::string IsVanilla(const std::string& a_text)
+static std::string FormatBool(bool a_value) { return a_value ? "true" : "false"; }
+static std::string ReturnTrue(const std::string&) { return "true"; }
+static std::string ConvertNumberToBool(const std::string& a_text)
 {
-    return YesOrNo(a_text == "TWPF_VANILLA");
+    return FormatBool(a_text != "0");
 }
-static std::string IsLandscape(const std::string& a_text)
+static std::string ConvertAlarmToBool(const std::string& a_text)
 {
-    return YesOrNo(a_text == "TWOR_LANDSCAPE");
+    return FormatBool(a_text == "patchcode");
 }
-static std::string AsContrast(const std::string& a_text)
+static std::string ConvertPixelFlavorToBool(const std::string& a_text)
+{
+    return FormatBool(a_text == "TWPF_VANILLA");
+}
+static std::string ConvertOrientationToBool(const std::string& a_text)
+{
+    return FormatBool(a_text == "TWOR_LANDSCAPE");
+}
+static std::string ConvertContrast(const std::string& a_text)
 {
     return std::to_string(std::atoi(a_text.c_str()) / 20);
 }
-static std::string AsRotation(const std::string& a_text)
+static std::string ConvertRotation(const std::string& a_text)
 {
     const int degrees = std::atoi(a_text.c_str());
     const bool isKnown = degrees == 90 || degrees == 180 || degrees == 270;
     return std::to_string(isKnown ? degrees : 0) + "_degrees";
 }
-static std::string AsResolution(const std::string& a_text)
+static std::string ConvertResolution(const std::string& a_text)
 {
     return a_text.starts_with('#') ? a_text.substr(1) + "_dpi" : "???";
 }
-static std::string AsFormat(const std::string& a_text)
+static std::string ConvertGrayscaleToFormat(const std::string& a_text)
 {
-    return OsStrLower(a_text) == "true" ? "gray_8" : "rgb_24";
+    return OsToLower(a_text) == "true" ? "gray_8" : "rgb_24";
 }
 // Converts the codes for the parts of the imprinter's text.
-static std::string AsSequence(const std::string& a_text)
+static std::string ConvertImprinterCodes(const std::string& a_text)
 {
     std::string codes = a_text;
     for (char& code : codes) {
@@ -112,251 +118,280 @@ static std::string AsSequence(const std::string& a_text)
 
 // ---- Settings
 
-enum class Whose { MACHINE, CAMERAS, COLOR, BITONAL };
+enum class SettingScope { MACHINE, CAMERAS, COLOR, BITONAL };
 
 // How a setting is written. VALUE is the usual form. TEXT: a string that may contain any character.
 // ALWAYS: the setting is written even if the file doesn't contain it. The other forms are for
 // single settings.
-enum class Form { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
+enum class SettingForm { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
 
-struct Setting {
+struct SettingConversion {
     // The section in the INI file. Null if there is none, and the value is always the same.
     const char* section;
-    Whose whose;
+    SettingScope scope;
     std::string (*convert)(const std::string& a_text);
     const char* word; // the setting's keyword in XML
-    Form form = Form::VALUE;
+    SettingForm form = SettingForm::VALUE;
 };
-static constexpr Setting s_settings[] = {
-    {"ICAP_ADDBORDER", Whose::CAMERAS, Lower, "addborder"},
-    {"CAP_TRANSPORTTIMEOUT", Whose::MACHINE, IsNotZero, "adftimeoutenabled"},
-    {nullptr, Whose::MACHINE, Yes, "adfunique", Form::ALWAYS},
-    {"CAP_ALARMS", Whose::MACHINE, IsPatch, "patchalarm"},
-    {"ICAP_AUTOCOLORAMOUNT", Whose::CAMERAS, AsItIs, "autocoloramount"},
-    {"ICAP_AUTOCOLORCONTENT", Whose::CAMERAS, AsWord, "autocolorcontent"},
-    {"ICAP_AUTOCOLORTHRESHOLD", Whose::CAMERAS, AsItIs, "autocolorthreshold"},
-    {"ICAP_AUTOMATICDESKEW", Whose::CAMERAS, Lower, "imagedeskew"},
-    {"ICAP_BACKGROUNDADJUSTAGGRESSIVENESS", Whose::COLOR, AsItIs, "backgroundadjustaggressiveness"},
-    {"ICAP_BACKGROUNDADJUSTAPPLYTO", Whose::COLOR, AsWord, "backgroundadjustapplyto"},
-    {"ICAP_BACKGROUNDADJUSTMODE", Whose::COLOR, AsWord, "backgroundadjustmode"},
-    {"CAP_BLANKPAGECONTENT", Whose::CAMERAS, Lower, "blankimagecontent"},
-    {"CAP_BLANKPAGEMODE", Whose::CAMERAS, AsWord, "blankimagemode"},
-    {"CAP_BLANKPAGECOMPSIZEBW", Whose::BITONAL, Lower, "blankimagesize", Form::BLANK_SIZES},
-    {"ICAP_BRIGHTNESS", Whose::COLOR, AsItIs, "colorbrightness"},
-    {"CAP_CAMERAENABLE", Whose::CAMERAS, Lower, "windowenabled"},
-    {"ICAP_COLORBALANCEBLUE", Whose::COLOR, AsItIs, "colorbalanceblue"},
-    {"ICAP_COLORBALANCEGREEN", Whose::COLOR, AsItIs, "colorbalancegreen"},
-    {"ICAP_COLORBALANCEMODE", Whose::COLOR, AsWord, "colorbalancemode"},
-    {"ICAP_COLORBALANCERED", Whose::COLOR, AsItIs, "colorbalancered"},
-    {"ICAP_GAMMAENABLED", Whose::COLOR, Lower, "coloroutputromm"},
-    {"ICAP_COLORSHARPEN", Whose::COLOR, AsItIs, "colorsharpen"},
-    {"ICAP_COMPRESSION", Whose::CAMERAS, AsWord, "compressionmode"},
-    {"ICAP_CONTRAST", Whose::CAMERAS, AsContrast, "contrast"},
-    {"ICAP_CROPPINGMODE", Whose::CAMERAS, AsWord, "imagecroppingmode"},
-    {"ICAP_DOCUMENTTYPE", Whose::CAMERAS, AsWord, "documenttype"},
-    {"ICAP_ECDO", Whose::CAMERAS, AsItIs, "ecdoenum"},
-    {"ICAP_FRAMES", Whose::CAMERAS, AsItIs, "", Form::FRAMES},
-    {"ICAP_HALFTONES", Whose::BITONAL, AsWord, "binarizationmode"},
-    {"ICAP_HOLEFILLENABLED", Whose::CAMERAS, Lower, "holefillenabled"},
-    {"ICAP_IMAGEEDGEBOTTOM", Whose::CAMERAS, AsItIs, "edgefillbottom"},
-    {"ICAP_IMAGEEDGEFILL", Whose::CAMERAS, AsWord, "edgefill"},
-    {"ICAP_IMAGEEDGEFILLALLSIZE", Whose::CAMERAS, Lower, "edgefillallsides"},
-    {"ICAP_IMAGEEDGELEFT", Whose::CAMERAS, AsItIs, "edgefillleft"},
-    {"ICAP_IMAGEEDGERIGHT", Whose::CAMERAS, AsItIs, "edgefillright"},
-    {"ICAP_IMAGEEDGETOP", Whose::CAMERAS, AsItIs, "edgefilltop"},
-    {"ICAP_IMAGEFILTER", Whose::BITONAL, AsWord, "filterimage"},
-    {"ICAP_GRAYSCALE", Whose::COLOR, AsFormat, "imageformat", Form::FORMATS},
-    {"CAP_IMAGEMERGE", Whose::MACHINE, AsWord, "imagemerge"},
-    {"ICAP_SKEWANGLE", Whose::CAMERAS, AsItIs, "imageskewangle"},
-    {"ICAP_JPEGQUALITY", Whose::COLOR, AsWord, "compressionjpegquality"},
-    {nullptr, Whose::MACHINE, Yes, "lowpowermodeunique", Form::ALWAYS},
-    {"CAP_ENERGYSTAR", Whose::MACHINE, AsItIs, "lowpowermodetimeout"},
-    {"ICAP_MEDIATYPE", Whose::CAMERAS, AsWord, "mediatype"},
-    {"CAP_PAGESIZELIMIT", Whose::MACHINE, IsNotZero, "multifeedlengthenabled"},
-    {"CAP_MULTIFEEDRESPONSE", Whose::MACHINE, AsWord, "multifeedresponse"},
-    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, AsItIs, "multifeedsound", Form::TEXT},
-    {"CAP_MULTIFEEDSOUND", Whose::MACHINE, Yes, "multifeedsoundenabled", Form::TEXT},
-    {"ICAP_NOISEFILTER", Whose::BITONAL, AsWord, "filternoise"},
-    {"ICAP_ORIENTATION", Whose::CAMERAS, IsLandscape, "imageframelandscape"},
-    {"ICAP_ROTATION", Whose::CAMERAS, AsRotation, "imagerotateorthogonal"},
-    {"CAP_PAGESIZELIMIT", Whose::MACHINE, AsItIs, "multifeedlength", Form::ALWAYS},
-    {"CAP_PAPERSOURCE", Whose::MACHINE, AsWord, "papersource"},
-    {"ICAP_PIXELFLAVOR", Whose::CAMERAS, IsVanilla, "invertcolor"},
-    {"ICAP_PIXELFLAVORCODES", Whose::CAMERAS, AsWord, "invertcolorgroup4"},
-    {"CAP_PRINTERDATEDELIMITER", Whose::MACHINE, AsWord, "printerdatedelimiter"},
-    {"CAP_PRINTERDATEFORMAT", Whose::MACHINE, AsWord, "printerdateformat"},
-    {"CAP_PRINTERENABLED", Whose::MACHINE, Lower, "printerenabled"},
-    {"CAP_PRINTERFONT", Whose::MACHINE, AsWord, "printerfont"},
-    {"CAP_PRINTERINDEXFORMAT", Whose::MACHINE, AsWord, "iapadding"},
-    {"CAP_PRINTERINDEXDIGITS", Whose::MACHINE, AsItIs, "printerindexdigits"},
-    {"CAP_PRINTERPOSITION", Whose::MACHINE, AsItIs, "printerposition"},
-    {"CAP_PRINTERWRITESEQUENCE", Whose::MACHINE, AsWord, "printerwritesequence"},
-    {"CAP_PRINTERWRITESEQUENCEMESSAGE1", Whose::MACHINE, AsItIs, "printerwritesequencemessage1"},
-    {"CAP_PRINTERWRITESEQUENCEMESSAGE2", Whose::MACHINE, AsItIs, "printerwritesequencemessage2"},
-    {"CAP_PRINTERWRITESEQUENCEMESSAGE3", Whose::MACHINE, AsItIs, "printerwritesequencemessage3"},
-    {"CAP_PRINTERWRITESEQUENCEMESSAGE4", Whose::MACHINE, AsItIs, "printerwritesequencemessage4"},
-    {"CAP_PRINTERWRITESEQUENCEMESSAGE5", Whose::MACHINE, AsItIs, "printerwritesequencemessage5"},
-    {"CAP_PRINTERWRITESEQUENCEMESSAGE6", Whose::MACHINE, AsItIs, "printerwritesequencemessage6"},
-    {"CAP_PRINTERWRITESEQUENCESTRING", Whose::MACHINE, AsSequence, "printerwritesequencestring"},
-    {"CAP_SIDESDIFFERENT", Whose::MACHINE, Lower, "sidesdifferent"},
-    {"ICAP_STREAKREMOVALAGGRESSIVENESS", Whose::CAMERAS, AsItIs, "streakremovalaggressiveness"},
-    {"ICAP_STREAKREMOVALENABLED", Whose::CAMERAS, Lower, "streakremoval"},
-    {"ICAP_SUPPORTEDSIZES", Whose::MACHINE, AsWord, "imagepreset"},
-    {"ICAP_THRESHOLD", Whose::BITONAL, AsItIs, "binarizationthreshold"},
-    {"CAP_TOGGLEPATCH", Whose::MACHINE, AsWord, "patchtogglemode"},
-    {"CAP_TRANSPORTAUTOSTART", Whose::MACHINE, Lower, "adfautostart"},
-    {"CAP_TRANSPORTTIMEOUT", Whose::MACHINE, AsItIs, "adftimeout"},
-    {"CAP_TRANSPORTTIMEOUTRESPONSE", Whose::MACHINE, AsWord, "adftimeoutresponse"},
-    {"CAP_ULTRASONICSENSITIVITY", Whose::MACHINE, AsWord, "multifeeduddssensitivity"},
-    {"CAP_ULTRASONICSENSORCENTER", Whose::MACHINE, AsWord, "multifeeduddssensorcenter"},
-    {"CAP_ULTRASONICSENSORLEFT", Whose::MACHINE, AsWord, "multifeeduddssensorleft"},
-    {"CAP_ULTRASONICSENSORRIGHT", Whose::MACHINE, AsWord, "multifeeduddssensorright"},
-    {"CAP_CAMERAORDER", Whose::MACHINE, AsItIs, "windowtag", Form::CAMERA_ORDER},
-    {"ICAP_XRESOLUTION", Whose::CAMERAS, AsResolution, "imageresolutionx"},
+static constexpr SettingConversion s_settings[] = {
+    {"ICAP_ADDBORDER", SettingScope::CAMERAS, ConvertToLowerCase, "addborder"},
+    {"CAP_TRANSPORTTIMEOUT", SettingScope::MACHINE, ConvertNumberToBool, "adftimeoutenabled"},
+    {nullptr, SettingScope::MACHINE, ReturnTrue, "adfunique", SettingForm::ALWAYS},
+    {"CAP_ALARMS", SettingScope::MACHINE, ConvertAlarmToBool, "patchalarm"},
+    {"ICAP_AUTOCOLORAMOUNT", SettingScope::CAMERAS, KeepUnchanged, "autocoloramount"},
+    {"ICAP_AUTOCOLORCONTENT", SettingScope::CAMERAS, ConvertToKeyword, "autocolorcontent"},
+    {"ICAP_AUTOCOLORTHRESHOLD", SettingScope::CAMERAS, KeepUnchanged, "autocolorthreshold"},
+    {"ICAP_AUTOMATICDESKEW", SettingScope::CAMERAS, ConvertToLowerCase, "imagedeskew"},
+    {"ICAP_BACKGROUNDADJUSTAGGRESSIVENESS", SettingScope::COLOR, KeepUnchanged,
+     "backgroundadjustaggressiveness"},
+    {"ICAP_BACKGROUNDADJUSTAPPLYTO", SettingScope::COLOR, ConvertToKeyword,
+     "backgroundadjustapplyto"},
+    {"ICAP_BACKGROUNDADJUSTMODE", SettingScope::COLOR, ConvertToKeyword, "backgroundadjustmode"},
+    {"CAP_BLANKPAGECONTENT", SettingScope::CAMERAS, ConvertToLowerCase, "blankimagecontent"},
+    {"CAP_BLANKPAGEMODE", SettingScope::CAMERAS, ConvertToKeyword, "blankimagemode"},
+    {"CAP_BLANKPAGECOMPSIZEBW", SettingScope::BITONAL, ConvertToLowerCase, "blankimagesize",
+     SettingForm::BLANK_SIZES},
+    {"ICAP_BRIGHTNESS", SettingScope::COLOR, KeepUnchanged, "colorbrightness"},
+    {"CAP_CAMERAENABLE", SettingScope::CAMERAS, ConvertToLowerCase, "windowenabled"},
+    {"ICAP_COLORBALANCEBLUE", SettingScope::COLOR, KeepUnchanged, "colorbalanceblue"},
+    {"ICAP_COLORBALANCEGREEN", SettingScope::COLOR, KeepUnchanged, "colorbalancegreen"},
+    {"ICAP_COLORBALANCEMODE", SettingScope::COLOR, ConvertToKeyword, "colorbalancemode"},
+    {"ICAP_COLORBALANCERED", SettingScope::COLOR, KeepUnchanged, "colorbalancered"},
+    {"ICAP_GAMMAENABLED", SettingScope::COLOR, ConvertToLowerCase, "coloroutputromm"},
+    {"ICAP_COLORSHARPEN", SettingScope::COLOR, KeepUnchanged, "colorsharpen"},
+    {"ICAP_COMPRESSION", SettingScope::CAMERAS, ConvertToKeyword, "compressionmode"},
+    {"ICAP_CONTRAST", SettingScope::CAMERAS, ConvertContrast, "contrast"},
+    {"ICAP_CROPPINGMODE", SettingScope::CAMERAS, ConvertToKeyword, "imagecroppingmode"},
+    {"ICAP_DOCUMENTTYPE", SettingScope::CAMERAS, ConvertToKeyword, "documenttype"},
+    {"ICAP_ECDO", SettingScope::CAMERAS, KeepUnchanged, "ecdoenum"},
+    {"ICAP_FRAMES", SettingScope::CAMERAS, KeepUnchanged, "", SettingForm::FRAMES},
+    {"ICAP_HALFTONES", SettingScope::BITONAL, ConvertToKeyword, "binarizationmode"},
+    {"ICAP_HOLEFILLENABLED", SettingScope::CAMERAS, ConvertToLowerCase, "holefillenabled"},
+    {"ICAP_IMAGEEDGEBOTTOM", SettingScope::CAMERAS, KeepUnchanged, "edgefillbottom"},
+    {"ICAP_IMAGEEDGEFILL", SettingScope::CAMERAS, ConvertToKeyword, "edgefill"},
+    {"ICAP_IMAGEEDGEFILLALLSIZE", SettingScope::CAMERAS, ConvertToLowerCase, "edgefillallsides"},
+    {"ICAP_IMAGEEDGELEFT", SettingScope::CAMERAS, KeepUnchanged, "edgefillleft"},
+    {"ICAP_IMAGEEDGERIGHT", SettingScope::CAMERAS, KeepUnchanged, "edgefillright"},
+    {"ICAP_IMAGEEDGETOP", SettingScope::CAMERAS, KeepUnchanged, "edgefilltop"},
+    {"ICAP_IMAGEFILTER", SettingScope::BITONAL, ConvertToKeyword, "filterimage"},
+    {"ICAP_GRAYSCALE", SettingScope::COLOR, ConvertGrayscaleToFormat, "imageformat",
+     SettingForm::FORMATS},
+    {"CAP_IMAGEMERGE", SettingScope::MACHINE, ConvertToKeyword, "imagemerge"},
+    {"ICAP_SKEWANGLE", SettingScope::CAMERAS, KeepUnchanged, "imageskewangle"},
+    {"ICAP_JPEGQUALITY", SettingScope::COLOR, ConvertToKeyword, "compressionjpegquality"},
+    {nullptr, SettingScope::MACHINE, ReturnTrue, "lowpowermodeunique", SettingForm::ALWAYS},
+    {"CAP_ENERGYSTAR", SettingScope::MACHINE, KeepUnchanged, "lowpowermodetimeout"},
+    {"ICAP_MEDIATYPE", SettingScope::CAMERAS, ConvertToKeyword, "mediatype"},
+    {"CAP_PAGESIZELIMIT", SettingScope::MACHINE, ConvertNumberToBool, "multifeedlengthenabled"},
+    {"CAP_MULTIFEEDRESPONSE", SettingScope::MACHINE, ConvertToKeyword, "multifeedresponse"},
+    {"CAP_MULTIFEEDSOUND", SettingScope::MACHINE, KeepUnchanged, "multifeedsound",
+     SettingForm::TEXT},
+    {"CAP_MULTIFEEDSOUND", SettingScope::MACHINE, ReturnTrue, "multifeedsoundenabled",
+     SettingForm::TEXT},
+    {"ICAP_NOISEFILTER", SettingScope::BITONAL, ConvertToKeyword, "filternoise"},
+    {"ICAP_ORIENTATION", SettingScope::CAMERAS, ConvertOrientationToBool, "imageframelandscape"},
+    {"ICAP_ROTATION", SettingScope::CAMERAS, ConvertRotation, "imagerotateorthogonal"},
+    {"CAP_PAGESIZELIMIT", SettingScope::MACHINE, KeepUnchanged, "multifeedlength",
+     SettingForm::ALWAYS},
+    {"CAP_PAPERSOURCE", SettingScope::MACHINE, ConvertToKeyword, "papersource"},
+    {"ICAP_PIXELFLAVOR", SettingScope::CAMERAS, ConvertPixelFlavorToBool, "invertcolor"},
+    {"ICAP_PIXELFLAVORCODES", SettingScope::CAMERAS, ConvertToKeyword, "invertcolorgroup4"},
+    {"CAP_PRINTERDATEDELIMITER", SettingScope::MACHINE, ConvertToKeyword, "printerdatedelimiter"},
+    {"CAP_PRINTERDATEFORMAT", SettingScope::MACHINE, ConvertToKeyword, "printerdateformat"},
+    {"CAP_PRINTERENABLED", SettingScope::MACHINE, ConvertToLowerCase, "printerenabled"},
+    {"CAP_PRINTERFONT", SettingScope::MACHINE, ConvertToKeyword, "printerfont"},
+    {"CAP_PRINTERINDEXFORMAT", SettingScope::MACHINE, ConvertToKeyword, "iapadding"},
+    {"CAP_PRINTERINDEXDIGITS", SettingScope::MACHINE, KeepUnchanged, "printerindexdigits"},
+    {"CAP_PRINTERPOSITION", SettingScope::MACHINE, KeepUnchanged, "printerposition"},
+    {"CAP_PRINTERWRITESEQUENCE", SettingScope::MACHINE, ConvertToKeyword, "printerwritesequence"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE1", SettingScope::MACHINE, KeepUnchanged,
+     "printerwritesequencemessage1"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE2", SettingScope::MACHINE, KeepUnchanged,
+     "printerwritesequencemessage2"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE3", SettingScope::MACHINE, KeepUnchanged,
+     "printerwritesequencemessage3"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE4", SettingScope::MACHINE, KeepUnchanged,
+     "printerwritesequencemessage4"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE5", SettingScope::MACHINE, KeepUnchanged,
+     "printerwritesequencemessage5"},
+    {"CAP_PRINTERWRITESEQUENCEMESSAGE6", SettingScope::MACHINE, KeepUnchanged,
+     "printerwritesequencemessage6"},
+    {"CAP_PRINTERWRITESEQUENCESTRING", SettingScope::MACHINE, ConvertImprinterCodes,
+     "printerwritesequencestring"},
+    {"CAP_SIDESDIFFERENT", SettingScope::MACHINE, ConvertToLowerCase, "sidesdifferent"},
+    {"ICAP_STREAKREMOVALAGGRESSIVENESS", SettingScope::CAMERAS, KeepUnchanged,
+     "streakremovalaggressiveness"},
+    {"ICAP_STREAKREMOVALENABLED", SettingScope::CAMERAS, ConvertToLowerCase, "streakremoval"},
+    {"ICAP_SUPPORTEDSIZES", SettingScope::MACHINE, ConvertToKeyword, "imagepreset"},
+    {"ICAP_THRESHOLD", SettingScope::BITONAL, KeepUnchanged, "binarizationthreshold"},
+    {"CAP_TOGGLEPATCH", SettingScope::MACHINE, ConvertToKeyword, "patchtogglemode"},
+    {"CAP_TRANSPORTAUTOSTART", SettingScope::MACHINE, ConvertToLowerCase, "adfautostart"},
+    {"CAP_TRANSPORTTIMEOUT", SettingScope::MACHINE, KeepUnchanged, "adftimeout"},
+    {"CAP_TRANSPORTTIMEOUTRESPONSE", SettingScope::MACHINE, ConvertToKeyword, "adftimeoutresponse"},
+    {"CAP_ULTRASONICSENSITIVITY", SettingScope::MACHINE, ConvertToKeyword,
+     "multifeeduddssensitivity"},
+    {"CAP_ULTRASONICSENSORCENTER", SettingScope::MACHINE, ConvertToKeyword,
+     "multifeeduddssensorcenter"},
+    {"CAP_ULTRASONICSENSORLEFT", SettingScope::MACHINE, ConvertToKeyword,
+     "multifeeduddssensorleft"},
+    {"CAP_ULTRASONICSENSORRIGHT", SettingScope::MACHINE, ConvertToKeyword,
+     "multifeeduddssensorright"},
+    {"CAP_CAMERAORDER", SettingScope::MACHINE, KeepUnchanged, "windowtag",
+     SettingForm::CAMERA_ORDER},
+    {"ICAP_XRESOLUTION", SettingScope::CAMERAS, ConvertResolution, "imageresolutionx"},
 };
 
 // ---- A file
 
 // The values for the bitonal front and rear cameras, followed by the color front and rear cameras.
-using Cameras = std::array<std::string, 4>;
+using CameraValues = std::array<std::string, 4>;
 static constexpr const char* s_cameras[] = {"fb00", "rb00", "fc00", "rc00"};
 
 class IniConverter {
 public:
-    explicit IniConverter(std::string_view a_file) : m_file(a_file, a_file.size()) {}
+    explicit IniConverter(std::string_view a_iniText) : m_iniText(a_iniText, a_iniText.size()) {}
 
     std::string Run()
     {
-        m_text.StartNonTask("profile", 0);
+        m_xml.StartNonTask("profile", 0);
         AddHeader();
-        m_text.StartCommand("database", 1);
-        for (const Setting& setting : s_settings) {
+        m_xml.StartCommand("database", 1);
+        for (const SettingConversion& setting : s_settings) {
             Add(setting);
         }
-        m_text.FinalizeCommand("database");
-        m_text.FinalizeNonTask("profile");
-        const std::string_view text(m_text.GetTaskBuffer());
-        return m_text.IsError(false) || !m_isAny
+        m_xml.FinalizeCommand("database");
+        m_xml.FinalizeNonTask("profile");
+        const std::string_view text(m_xml.GetTaskBuffer());
+        return m_xml.IsError(false) || !m_hasKnownSection
                    ? ""
                    : std::string(text.substr(0, text.find_last_of('>') + 1));
     }
 
 private:
     // Returns the value of a line, regardless of its key.
-    std::string Line(const char* a_section, int a_number) const
+    std::string GetLineValue(const char* a_section, int a_lineNumber) const
     {
-        return std::string(m_file.Get(a_section, "@" + std::to_string(a_number)).value_or(""));
+        return std::string(
+            m_iniText.Get(a_section, "@" + std::to_string(a_lineNumber)).value_or(""));
     }
-    std::string FromHeader(const char* a_key) const
+    std::string GetHeaderValue(const char* a_key) const
     {
-        return std::string(m_file.Get("Header", a_key).value_or(""));
+        return std::string(m_iniText.Get("Header", a_key).value_or(""));
     }
-    bool Has(const char* a_section) const { return m_file.Get(a_section, "@0").has_value(); }
+    bool HasSection(const char* a_section) const
+    {
+        return m_iniText.Get(a_section, "@0").has_value();
+    }
 
     // Reads the values of a setting for all cameras. If the section has fewer lines than cameras,
     // one line applies to several cameras.
-    Cameras Read(const char* a_section, Whose a_whose) const
+    CameraValues Read(const char* a_section, SettingScope a_scope) const
     {
-        const std::string first = Line(a_section, 0);
-        const std::string second = Line(a_section, 1);
-        if (a_whose == Whose::CAMERAS) {
-            const std::string third = Line(a_section, 2);
-            return third.empty() ? Cameras{first, first, second, second}
-                                 : Cameras{first, second, third, Line(a_section, 3)};
+        const std::string first = GetLineValue(a_section, 0);
+        const std::string second = GetLineValue(a_section, 1);
+        if (a_scope == SettingScope::CAMERAS) {
+            const std::string third = GetLineValue(a_section, 2);
+            return third.empty() ? CameraValues{first, first, second, second}
+                                 : CameraValues{first, second, third, GetLineValue(a_section, 3)};
         }
         const std::string& rear = second.empty() ? first : second;
-        return a_whose == Whose::COLOR ? Cameras{"", "", first, rear} : Cameras{first, rear};
+        return a_scope == SettingScope::COLOR ? CameraValues{"", "", first, rear}
+                                              : CameraValues{first, rear};
     }
 
     void AddHeader()
     {
-        const std::string name = FromHeader("l_en_usa");
-        m_isAny = m_file.Get("Header", "@0").has_value();
+        const std::string name = GetHeaderValue("l_en_usa");
+        m_hasKnownSection = m_iniText.Get("Header", "@0").has_value();
         const bool isNamed = !name.empty(); // files without a name were written for front ends
         const std::string now = OsTimeDigits(OsSystemTime()).text;
-        const int group = std::atoi(FromHeader("group").c_str());
-        const Cameras enabled = Read("CAP_CAMERAENABLE", Whose::COLOR);
-        const bool isColor = Lower(enabled[2]) == "true" || Lower(enabled[3]) == "true";
-        m_text.StartCommand("header", 1);
-        m_text.AddArgumentSafe("id", (isNamed ? name : "profileall-" + now).c_str());
-        m_text.AddArgument("driverversion", "01000000");
-        m_text.AddArgumentCheck("family", isNamed ? FromHeader("family").c_str() : "???");
-        m_text.AddArgument("group", !isNamed     ? "profileall"
-                                    : group == 1 ? "profileiaprinter"
-                                    : group == 2 ? "profilenoiaprinter"
-                                                 : "profilenormalsave");
-        const bool isReadonly = isNamed && std::atoi(FromHeader("readonly").c_str()) != 0;
-        m_text.AddArgument("readonly", isReadonly ? "true" : "false");
-        m_text.AddArgument("hidden", "false");
-        m_text.AddArgumentCheck("profileid", (isNamed ? FromHeader("id") : now).c_str());
-        m_text.AddArgumentSafe("graphicfilename", !isNamed  ? "default.png"
-                                                  : isColor ? "colordocument.png"
-                                                            : "bitonaldocument.png");
-        m_text.FinalizeCommand("header");
+        const int group = std::atoi(GetHeaderValue("group").c_str());
+        const CameraValues enabled = Read("CAP_CAMERAENABLE", SettingScope::COLOR);
+        const bool isColor =
+            ConvertToLowerCase(enabled[2]) == "true" || ConvertToLowerCase(enabled[3]) == "true";
+        m_xml.StartCommand("header", 1);
+        m_xml.AddArgumentSafe("id", (isNamed ? name : "profileall-" + now).c_str());
+        m_xml.AddArgument("driverversion", "01000000");
+        m_xml.AddArgumentCheck("family", isNamed ? GetHeaderValue("family").c_str() : "???");
+        m_xml.AddArgument("group", !isNamed     ? "profileall"
+                                   : group == 1 ? "profileiaprinter"
+                                   : group == 2 ? "profilenoiaprinter"
+                                                : "profilenormalsave");
+        const bool isReadonly = isNamed && std::atoi(GetHeaderValue("readonly").c_str()) != 0;
+        m_xml.AddArgument("readonly", isReadonly ? "true" : "false");
+        m_xml.AddArgument("hidden", "false");
+        m_xml.AddArgumentCheck("profileid", (isNamed ? GetHeaderValue("id") : now).c_str());
+        m_xml.AddArgumentSafe("graphicfilename", !isNamed  ? "default.png"
+                                                 : isColor ? "colordocument.png"
+                                                           : "bitonaldocument.png");
+        m_xml.FinalizeCommand("header");
     }
 
-    void Start(const char* a_word)
+    void Start(const char* a_keyword)
     {
-        m_text.StartCommand(("d i='" + std::string(a_word) + "'").c_str(), 2);
+        m_xml.StartCommand(("d i='" + std::string(a_keyword) + "'").c_str(), 2);
     }
-    void AddMachine(const Setting& a_setting, const std::string& a_value)
+    void AddMachineSetting(const SettingConversion& a_setting, const std::string& a_value)
     {
         Start(a_setting.word);
-        a_setting.form == Form::TEXT ? m_text.AddArgumentSafe("m", a_value.c_str())
-                                     : m_text.AddArgumentCheck("m", a_value.c_str());
-        m_text.FinalizeCommand("d");
+        a_setting.form == SettingForm::TEXT ? m_xml.AddArgumentSafe("m", a_value.c_str())
+                                            : m_xml.AddArgumentCheck("m", a_value.c_str());
+        m_xml.FinalizeCommand("d");
     }
-    void AddCameras(const char* a_word, const Cameras& a_values, Whose a_whose = Whose::CAMERAS)
+    void AddCameraSetting(const char* a_keyword, const CameraValues& a_values,
+                          SettingScope a_scope = SettingScope::CAMERAS)
     {
-        Start(a_word);
+        Start(a_keyword);
         for (size_t camera = 0; camera < a_values.size(); ++camera) {
-            if (a_whose == Whose::CAMERAS || (a_whose == Whose::COLOR) == (camera >= 2)) {
-                m_text.AddArgumentCheck(s_cameras[camera], a_values[camera].c_str());
+            if (a_scope == SettingScope::CAMERAS ||
+                (a_scope == SettingScope::COLOR) == (camera >= 2)) {
+                m_xml.AddArgumentCheck(s_cameras[camera], a_values[camera].c_str());
             }
         }
-        m_text.FinalizeCommand("d");
+        m_xml.FinalizeCommand("d");
     }
 
-    void Add(const Setting& a_setting)
+    void Add(const SettingConversion& a_setting)
     {
-        const bool isThere = a_setting.section != nullptr && Has(a_setting.section);
-        m_isAny = m_isAny || isThere;
-        if (!isThere && a_setting.form != Form::ALWAYS) {
+        const bool isThere = a_setting.section != nullptr && HasSection(a_setting.section);
+        m_hasKnownSection = m_hasKnownSection || isThere;
+        if (!isThere && a_setting.form != SettingForm::ALWAYS) {
             return;
         }
-        if (a_setting.form == Form::FRAMES) {
+        if (a_setting.form == SettingForm::FRAMES) {
             return AddFrames();
         }
-        if (a_setting.form == Form::CAMERA_ORDER) {
+        if (a_setting.form == SettingForm::CAMERA_ORDER) {
             return AddCameraOrder();
         }
-        if (a_setting.whose == Whose::MACHINE) {
-            return AddMachine(a_setting,
-                              a_setting.convert(isThere ? Line(a_setting.section, 0) : ""));
+        if (a_setting.scope == SettingScope::MACHINE) {
+            return AddMachineSetting(
+                a_setting, a_setting.convert(isThere ? GetLineValue(a_setting.section, 0) : ""));
         }
-        Cameras values = Read(a_setting.section, a_setting.whose);
-        if (a_setting.form == Form::BLANK_SIZES) {
-            TakeColorSizes(&values);
+        CameraValues values = Read(a_setting.section, a_setting.scope);
+        if (a_setting.form == SettingForm::BLANK_SIZES) {
+            ReadBlankPageSizesOfColor(&values);
         }
         for (std::string& value : values) {
             value = a_setting.convert(value);
         }
-        if (a_setting.form == Form::FORMATS) {
+        if (a_setting.form == SettingForm::FORMATS) {
             values[0] = values[1] = "bw";
         }
-        AddCameras(a_setting.word, values,
-                   a_setting.form == Form::VALUE ? a_setting.whose : Whose::CAMERAS);
+        AddCameraSetting(a_setting.word, values,
+                         a_setting.form == SettingForm::VALUE ? a_setting.scope
+                                                              : SettingScope::CAMERAS);
     }
 
     // The color cameras get the size for gray images, or the size for RGB images if the size for
     // gray images is 0.
-    void TakeColorSizes(Cameras* a_sizes) const
+    void ReadBlankPageSizesOfColor(CameraValues* a_sizes) const
     {
-        const Cameras gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", Whose::COLOR);
+        const CameraValues gray = Read("CAP_BLANKPAGECOMPSIZEGRAY", SettingScope::COLOR);
         for (const int camera : {2, 3}) {
             std::string& size = (*a_sizes)[camera];
-            size =
-                gray[camera] == "0" ? Line("CAP_BLANKPAGECOMPSIZERGB", camera - 2) : gray[camera];
+            size = gray[camera] == "0" ? GetLineValue("CAP_BLANKPAGECOMPSIZERGB", camera - 2)
+                                       : gray[camera];
             size = size.empty() ? (*a_sizes)[2] : size;
         }
     }
@@ -364,39 +399,42 @@ private:
     // A frame is a single value in INI files: its offsets, width and height, separated by spaces.
     void AddFrames()
     {
-        const Cameras frames = Read("ICAP_FRAMES", Whose::CAMERAS);
+        const CameraValues frames = Read("ICAP_FRAMES", SettingScope::CAMERAS);
         static constexpr std::pair<const char*, int> s_parts[] = {
             {"imageheight", 3}, {"imagewidth", 2}, {"imageoffsetx", 0}, {"imageoffsety", 1}};
         for (const auto& [word, place] : s_parts) {
-            Cameras values;
+            CameraValues values;
             for (size_t camera = 0; camera < frames.size(); ++camera) {
                 std::string_view rest = frames[camera];
                 for (int i = 0; i <= place; ++i) {
-                    values[camera] = OsStrTake(&rest, ' ');
+                    values[camera] = OsStrPopToken(&rest, ' ');
                 }
             }
-            AddCameras(word, values);
+            AddCameraSetting(word, values);
         }
     }
 
     void AddCameraOrder()
     {
-        const bool isColorFirst = !Line("CAP_CAMERAORDER", 0).starts_with("TWCM_BW_BOTH");
+        const bool isColorFirst = !GetLineValue("CAP_CAMERAORDER", 0).starts_with("TWCM_BW_BOTH");
         Start("windowtag");
-        m_text.StartCommand("enum", 3);
+        m_xml.StartCommand("enum", 3);
         for (const char* const side : {"front", "rear"}) {
             for (const bool isColor : {isColorFirst, !isColorFirst}) {
-                m_text.AddArgument(
+                m_xml.AddArgument(
                     "v", (std::string(side) + (isColor ? "color_00" : "bitonal_00")).c_str());
             }
         }
-        m_text.FinalizeCommand("enum");
-        m_text.FinalizeCommand("d");
+        m_xml.FinalizeCommand("enum");
+        m_xml.FinalizeCommand("d");
     }
 
-    OsIniText m_file;
-    bool m_isAny = false; // the file contains a known section, so it is a profile
-    COsXmlTask m_text{nullptr, 0x20000};
+    OsIniText m_iniText;
+    bool m_hasKnownSection = false; // the file contains a known section, so it is a profile
+    COsXmlTask m_xml{nullptr, 0x20000};
 };
 
-std::string DbConvertProfileIni(std::string_view a_file) { return IniConverter(a_file).Run(); }
+std::string DbConvertIniProfileToXml(std::string_view a_iniText)
+{
+    return IniConverter(a_iniText).Run();
+}

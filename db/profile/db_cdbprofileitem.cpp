@@ -21,7 +21,7 @@ void CDbProfileItem::SetHidden(bool a_isHidden)
                (id == s_builtIn && CDbProfileList::CheckConfig(DB_PROFILECONFIG_HIDEDEFAULT) != 0);
 }
 
-std::string DbReadableName(std::string_view a_text)
+std::string DbConvertToValidUtf8(std::string_view a_text)
 {
     // The copy ends with a NUL, at which OsUtf8Decode stops if the last character is incomplete.
     const std::string text(a_text);
@@ -32,12 +32,13 @@ std::string DbReadableName(std::string_view a_text)
     for (size_t at = 0; at < text.size();) {
         uint32_t value = 0;
         int bytes = OsUtf8Decode(text.c_str() + at, &value);
-        if (bytes == 0 || bytes != OsUtf8Size(value) || value > 0x10FFFF || OsIsSurrogate(value)) {
+        if (bytes == 0 || bytes != OsGetUtf8Size(value) || value > 0x10FFFF ||
+            OsIsSurrogate(value)) {
             value = static_cast<uint8_t>(text[at]);
             bytes = 1;
         }
         char character[OS_UTF8_MAXBYTES];
-        if (!DbIsControl(value)) {
+        if (!DbIsForbiddenInXml(value)) {
             readable.append(character, OsUtf8Encode(value, character));
         }
         at += bytes;
@@ -53,7 +54,7 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
         std::string CDbProfileItem::*field;
         size_t most;
     } s_texts[] = {
-        {"id", &CDbProfileItem::name, ms_longestName},
+        {"id", &CDbProfileItem::name, ms_maxNameBytes},
         {"profileid", &CDbProfileItem::id, 31},
         {"type", &CDbProfileItem::type, 31},
     };
@@ -62,9 +63,9 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
 
     bool isToHide = false;
     for (const OsXmlAtom* child = a_header.FirstChild(); child != nullptr;
-         child = child->Sibling()) {
+         child = child->NextSibling()) {
         const std::string_view element = a_document.Name(*child);
-        const std::string text = DbReadableName(a_document.Data(*child));
+        const std::string text = DbConvertToValidUtf8(a_document.Data(*child));
         for (const auto& row : s_texts) {
             if (element == row.element && text.size() <= row.most) {
                 this->*row.field = text;
@@ -75,9 +76,9 @@ void CDbProfileItem::LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom
         } else if (element == "hidden") {
             isToHide = text == "true";
         } else if (element == "graphicfilename" && !text.empty()) {
-            graphic = a_folders.Graphics() + "/" + std::string(a_document.Data(*child));
+            graphic = a_folders.GetGraphicsPath() + "/" + std::string(a_document.Data(*child));
         } else if (element.starts_with("l_") && element.size() <= s_longestLanguage &&
-                   text.size() <= ms_longestName && translations.size() < s_mostLanguages) {
+                   text.size() <= ms_maxNameBytes && translations.size() < s_mostLanguages) {
             // If the header contains a language twice, the first translation is used.
             const std::string_view language = element == "l_ja_jpn" ? "l_jp_jpn" : element;
             if (std::ranges::count(translations, language, &Translation::language) == 0) {
@@ -126,8 +127,8 @@ void CDbProfileItem::FixLocale(const CDbProfileItem& a_original)
 
 // ---- Reports
 
-void CDbProfileItem::AddTo(COsXmlTask& a_report, const char* a_state,
-                           const DbProfileFolders& a_folders) const
+void CDbProfileItem::AddToReport(COsXmlTask& a_report, const char* a_state,
+                                 const DbProfileFolders& a_folders) const
 {
     const std::string picture = a_folders.FindGraphic(graphic);
     if (picture.empty() && !graphic.empty()) {

@@ -27,7 +27,7 @@ enum EDBPROFILECONFIG : int {
 };
 
 // Returns true if a_character is a control character that XML documents can't contain.
-constexpr bool DbIsControl(uint32_t a_character)
+constexpr bool DbIsForbiddenInXml(uint32_t a_character)
 {
     return a_character < ' ' && a_character != '\t' && a_character != '\n' && a_character != '\r';
 }
@@ -36,7 +36,7 @@ constexpr bool DbIsControl(uint32_t a_character)
 // have names in Latin-1 or with control characters. Also convert a name from a front end before you
 // compare it with the names of profiles, because the front end may have stored the unconverted
 // name.
-std::string DbReadableName(std::string_view a_text);
+std::string DbConvertToValidUtf8(std::string_view a_text);
 
 struct CDbProfileItem {
     struct Translation {
@@ -52,16 +52,16 @@ struct CDbProfileItem {
     std::vector<Translation> translations = {};
     bool isReadonly = false;
     bool isHidden = false;
-    bool isFiltered = false;  // hidden because the scanner can't use profiles of this type
-    bool isInstalled = false; // installed with the driver, or a user's copy of such a profile
-    bool isUser = false;      // the file is in the user's folder
+    bool isUnsupported = false;  // hidden because the scanner can't use profiles of this type
+    bool isInstalled = false;    // installed with the driver, or a user's copy of such a profile
+    bool isInUserFolder = false; // the file is in the user's folder
 
     // The longest name in bytes. Longer names in files are ignored.
-    static constexpr size_t ms_longestName = 180;
+    static constexpr size_t ms_maxNameBytes = 180;
 
     bool IsBuiltIn() const { return file.empty(); }
     // Returns true if this is a user's copy of an installed profile.
-    bool IsCopy() const { return isUser && isInstalled; }
+    bool IsCopyOfInstalled() const { return isInUserFolder && isInstalled; }
     // Sets isHidden. The built-in profile and its copies always stay hidden if the installation is
     // configured so (DB_PROFILECONFIG_HIDEDEFAULT).
     void SetHidden(bool a_isHidden);
@@ -83,5 +83,6 @@ struct CDbProfileItem {
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or
     // "modified".
-    void AddTo(COsXmlTask& a_report, const char* a_state, const DbProfileFolders& a_folders) const;
+    void AddToReport(COsXmlTask& a_report, const char* a_state,
+                     const DbProfileFolders& a_folders) const;
 };

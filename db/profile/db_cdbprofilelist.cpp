@@ -22,7 +22,7 @@
 CDbProfileList::CDbProfileList() : m_folders(DbProfileFolders::Find())
 {
     m_profiles.push_back(OS_NEED(CDbProfileItem));
-    m_current = &BuiltIn();
+    m_current = &GetBuiltInProfile();
     m_current->isInstalled = true;
 }
 
@@ -39,76 +39,79 @@ EDBSTS CDbProfileList::Load()
 {
     const OsGuard guard(g_dbLock);
     m_filteredTypes.clear();
-    BuiltIn() = {.isInstalled = true};
-    const EDBSTS status = DbLoadBuiltInValues({}, &BuiltIn());
-    LoadFiles(); // the user's profiles can be used even if the built-in values are missing
+    GetBuiltInProfile() = {.isInstalled = true};
+    const EDBSTS status = DbLoadBuiltInValues({}, &GetBuiltInProfile());
+    LoadProfileFiles(); // the user's profiles can be used even if the built-in values are missing
     return status;
 }
 
 // Creates a file that marks the folder as copied. Without this file, other versions of the driver
 // would copy older profiles to the folder.
-static void MarkAsCopied(const std::string& a_folder)
+static void MarkFolderAsCopied(const std::string& a_folder)
 {
     const std::string mark = a_folder + "/profilescopied.txt";
-    if (OsIsThere(a_folder) && !OsIsThere(mark)) {
+    if (OsPathExists(a_folder) && !OsPathExists(mark)) {
         std::ignore = COsFile::WriteFile(mark.c_str(), ""); // logs failures
     }
 }
 
-void CDbProfileList::LoadFiles()
+void CDbProfileList::LoadProfileFiles()
 {
     m_profiles.resize(1);
-    BuiltIn().SetHidden(false);
-    OsTakeBackFolder(m_folders.user);
-    MarkAsCopied(m_folders.user);
-    m_share.Load(m_folders.user);
+    GetBuiltInProfile().SetHidden(false);
+    OsRestoreFolderAfterCrash(m_folders.user);
+    MarkFolderAsCopied(m_folders.user);
+    m_sharedSettings.Load(m_folders.user);
     LoadFolder(m_folders.installed, false);
     LoadFolder(m_folders.user, true);
     const std::string extra = m_folders.user + "/profile.shared";
-    if (CDbProfileItem* const profile = OsIsThere(extra) ? LoadFile(extra, false) : nullptr) {
+    if (CDbProfileItem* const profile = OsPathExists(extra) ? LoadFile(extra, false) : nullptr) {
         profile->isHidden |= std::ranges::any_of(m_profiles, [&](const Profile& a_other) {
-            return a_other->isUser && a_other->id == profile->id;
+            return a_other->isInUserFolder && a_other->id == profile->id;
         });
     }
     for (const std::string& type : m_filteredTypes) {
         FilterProfilesByType(type.c_str());
     }
-    StartOver();
-    Db().NotifyResetProfiles();
+    SelectInitialProfile();
+    DbGetDatabase().NotifyResetProfiles();
     m_stage = Stage::LOADED;
-    m_isCovered = false;
+    m_hasFileValues = false;
 }
 
-void CDbProfileList::StartOver()
+void CDbProfileList::SelectInitialProfile()
 {
     const OsGuard guard(g_dbLock);
     const auto isCopyOfBuiltIn = [this](const Profile& a_profile) {
-        return a_profile->isUser && !a_profile->isHidden && a_profile->id == BuiltIn().id;
+        return a_profile->isInUserFolder && !a_profile->isHidden &&
+               a_profile->id == GetBuiltInProfile().id;
     };
     const auto copy = std::ranges::find_if(m_profiles, isCopyOfBuiltIn);
-    m_current = BuiltIn().isHidden && copy != m_profiles.end() ? copy->get() : FirstVisible();
+    m_current = GetBuiltInProfile().isHidden && copy != m_profiles.end()
+                    ? copy->get()
+                    : FindFirstVisibleProfile();
 }
 
-void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)
+void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUserFolder)
 {
     const size_t installed = m_profiles.size();
     OsForEachEntry(a_folder, [&](const OsFolderEntry& a_entry) {
-        if (OsIsSuccessor(a_entry.name)) {
-            OsDropSuccessor(a_entry.path);
+        if (OsIsUnfinishedFileName(a_entry.name)) {
+            OsDeleteIfAbandoned(a_entry.path);
         }
         if (!a_entry.name.ends_with(".profile") || a_entry.type != OS_FILETYPE_FILE) {
             return true;
         }
-        CDbProfileItem* const profile = LoadFile(a_entry.path, a_isUser);
+        CDbProfileItem* const profile = LoadFile(a_entry.path, a_isUserFolder);
         if (profile == nullptr) {
             return true;
         }
-        profile->isInstalled = !a_isUser;
-        profile->isUser = a_isUser;
+        profile->isInstalled = !a_isUserFolder;
+        profile->isInUserFolder = a_isUserFolder;
         const auto original =
             std::find_if(m_profiles.begin(), m_profiles.begin() + installed,
                          [&](const Profile& a_other) { return a_other->id == profile->id; });
-        if (a_isUser && original != m_profiles.begin() + installed) {
+        if (a_isUserFolder && original != m_profiles.begin() + installed) {
             profile->isInstalled = true;
             profile->FixLocale(**original);
             (*original)->SetHidden(true);
@@ -119,28 +122,28 @@ void CDbProfileList::LoadFolder(const std::string& a_folder, bool a_isUser)
 
 // Replaces an INI file by the converted profile, and keeps the INI file as a backup. If this fails,
 // the file is converted again the next time.
-static void KeepConverted(const std::string& a_file, const std::string& a_text)
+static void ReplaceIniFileByXml(const std::string& a_path, const std::string& a_xml)
 {
-    const std::string old(OsMappedFile(a_file.c_str()).GetContent());
-    if (DbIsProfileIni(old) && !DbKeepFile(a_file + ".bck", old).empty()) {
-        std::ignore = OsReplaceFile(a_file, a_text);
+    const std::string old(OsMappedFile(a_path.c_str()).GetContent());
+    if (DbIsIniProfile(old) && !DbWriteToFreePath(a_path + ".bck", old).empty()) {
+        std::ignore = OsWriteFileAtomically(a_path, a_xml);
     }
 }
 
-CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_file, bool a_isUser)
+CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_path, bool a_isInUserFolder)
 {
-    if (!m_document.ReadHeader(a_file)) {
+    if (!m_document.ReadHeader(a_path)) {
         return nullptr;
     }
-    if (!m_document.Converted().empty()) {
-        if (!a_isUser) {
-            OS_LOG_SEVERE("profile: not a standard profile...<%s>", a_file.c_str());
+    if (!m_document.GetConvertedXml().empty()) {
+        if (!a_isInUserFolder) {
+            OS_LOG_SEVERE("profile: not a standard profile...<%s>", a_path.c_str());
             return nullptr;
         }
-        KeepConverted(a_file, m_document.Converted());
+        ReplaceIniFileByXml(a_path, m_document.GetConvertedXml());
     }
     Profile profile = OS_NEED(CDbProfileItem);
-    profile->file = a_file;
+    profile->file = a_path;
     profile->LoadHeader(m_document.Xml(), *m_document.Header(), m_folders);
     m_profiles.push_back(std::move(profile));
     return m_profiles.back().get();
@@ -149,7 +152,7 @@ CDbProfileItem* CDbProfileList::LoadFile(const std::string& a_file, bool a_isUse
 void CDbProfileList::FilterProfilesByType(const char* a_type)
 {
     const OsGuard guard(g_dbLock);
-    const std::string type = OsStrOr(a_type);
+    const std::string type = OsStrOrDefault(a_type);
     if (type.empty()) {
         OS_LOG_DEBUG("FilterProfilesByType(): a_szProfileType cannot be empty!");
         return;
@@ -158,23 +161,23 @@ void CDbProfileList::FilterProfilesByType(const char* a_type)
     for (const Profile& profile : m_profiles) {
         if (profile->type == type) {
             OS_LOG_DEBUG("FilterProfilesByType(): Removing <%s>", profile->name.c_str());
-            profile->isHidden = profile->isFiltered = true;
+            profile->isHidden = profile->isUnsupported = true;
         }
     }
 }
 
 // ---- Selecting a profile
 
-CDbProfileItem* CDbProfileList::FirstVisible() const
+CDbProfileItem* CDbProfileList::FindFirstVisibleProfile() const
 {
     const auto found = std::ranges::find(m_profiles, false,
                                          [](const Profile& a_each) { return a_each->isHidden; });
-    return found == m_profiles.end() ? &BuiltIn() : found->get();
+    return found == m_profiles.end() ? &GetBuiltInProfile() : found->get();
 }
 
-CDbProfileItem* CDbProfileList::FindVisible(std::string_view a_name) const
+CDbProfileItem* CDbProfileList::FindVisibleProfile(std::string_view a_name) const
 {
-    const std::string name = DbReadableName(a_name);
+    const std::string name = DbConvertToValidUtf8(a_name);
     const auto found = std::ranges::find_if(m_profiles, [&](const Profile& a_profile) {
         return !a_profile->isHidden && a_profile->name == name;
     });
@@ -182,13 +185,13 @@ CDbProfileItem* CDbProfileList::FindVisible(std::string_view a_name) const
 }
 
 // Updates the current window, and other settings that depend on the values of an applied profile.
-static void Finish()
+static void UpdateAfterProfileChange()
 {
-    std::ignore = Db().SetCurrentWindowBin(); // logs failures
-    Db().FixImagesDifferent(true);
-    const DbSetting height = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
-    if (height && height.Number() > height.Limits().max) {
-        height.Try(height.Limits().max);
+    std::ignore = DbGetDatabase().SetCurrentWindowBin(); // logs failures
+    DbGetDatabase().FixImagesDifferent(true);
+    const DbSetting height = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
+    if (height && height.GetNumber() > height.GetLimits().max) {
+        height.SetIfSupported(height.GetLimits().max);
     }
 }
 
@@ -200,18 +203,19 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_name)
         m_stage = Stage::REFUSED;
         return DB_STS_FAILED;
     }
-    if (*OsStrOr(a_name) == '\0') {
-        return SelectOrBuiltIn(m_current->isFiltered ? *FirstVisible() : *m_current);
+    if (*OsStrOrDefault(a_name) == '\0') {
+        return SelectWithFallback(m_current->isUnsupported ? *FindFirstVisibleProfile()
+                                                           : *m_current);
     }
-    CDbProfileItem* const profile = FindVisible(a_name);
+    CDbProfileItem* const profile = FindVisibleProfile(a_name);
     if (profile == nullptr) {
         OS_LOG_ERROR("name not found...<%s>", a_name);
         return DB_STS_FAILED;
     }
-    if (profile != m_current || IsChanged()) {
+    if (profile != m_current || HasUnsavedChanges()) {
         return Select(*profile);
     }
-    Finish();
+    UpdateAfterProfileChange();
     return DB_STS_SUCCESS;
 }
 
@@ -223,135 +227,139 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     }
     m_current = &a_profile;
     m_stage = Stage::SELECTED;
-    m_isCovered = true; // remains true if Apply throws an exception
-    Apply(g_dbProfileSave, !a_profile.IsBuiltIn());
-    Finish();
+    m_hasFileValues = true; // remains true if Apply throws an exception
+    ApplyAndGetChangedSettings(g_dbProfileSave, !a_profile.IsBuiltIn());
+    UpdateAfterProfileChange();
     // Rules may have changed some values of the profile. These don't count as changes by the user.
-    DbResetAllProfileNotifications();
-    m_isCovered = false;
+    DbMarkSettingsAsUnmodified();
+    m_hasFileValues = false;
     return DB_STS_SUCCESS;
 }
 
 // Selects a_profile, or the built-in profile if a_profile can't be read. Used after changes of the
 // list or the settings, because the settings may then match no profile at all.
-EDBSTS CDbProfileList::SelectOrBuiltIn(CDbProfileItem& a_profile)
+EDBSTS CDbProfileList::SelectWithFallback(CDbProfileItem& a_profile)
 {
     const EDBSTS status = Select(a_profile);
     if (status != DB_STS_SUCCESS) {
-        std::ignore = Select(BuiltIn()); // can't fail, since the built-in profile has no file
+        std::ignore =
+            Select(GetBuiltInProfile()); // can't fail, since the built-in profile has no file
     }
     return status;
 }
 
 // Returns true if DB_ID_IMAGESDIFFERENT depends on a_changed. Files don't contain
 // DB_ID_IMAGESDIFFERENT, so its value must then be determined again.
-static bool DecidesOnImages(const CDbDatum* a_changed)
+static bool AffectsImagesDifferent(const CDbDatum* a_changed)
 {
-    const std::vector<CDbDatum*>& reacting = g_dbTable.ReactingTo(*a_changed).all;
+    const std::vector<CDbDatum*>& reacting = g_dbSettingTable.GetReactingSettings(*a_changed).all;
     return std::ranges::count(reacting, DB_ID_IMAGESDIFFERENT, &CDbDatum::GetId) != 0;
 }
 
-EDBSTS CDbProfileList::SetCurrent(const char* a_group, const char* a_file, int a_size)
+EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, int a_fileBytes)
 {
     const OsGuard guard(g_dbLock);
-    const DbProfileGroup* const found = DbFindProfileGroup(OsStrOr(a_group));
+    const DbProfileGroup* const found = DbFindProfileGroup(OsStrOrDefault(a_groupName));
     const DbProfileGroup& group = found == nullptr ? g_dbProfileAll : *found;
-    // a_size comes from the front end and may be wrong. If it is too large, the complete file is
-    // read.
-    if (!m_document.Read(OsStrOr(a_file), static_cast<unsigned>(a_size))) {
-        OS_LOG_SEVERE("SetCurrent failed...<%s>", OsStrOr(a_file));
+    // a_fileBytes comes from the front end and may be wrong. If it is too large, the complete file
+    // is read.
+    if (!m_document.Read(OsStrOrDefault(a_path), static_cast<unsigned>(a_fileBytes))) {
+        OS_LOG_SEVERE("SetCurrent failed...<%s>", OsStrOrDefault(a_path));
         return DB_STS_FAILED;
     }
-    m_isCovered = true;
-    std::vector<CDbDatum*> changed = Apply(group, true);
+    m_hasFileValues = true;
+    std::vector<CDbDatum*> changed = ApplyAndGetChangedSettings(group, true);
     // Apply the file again, because it may have changed the size of the sheet. Some values, such as
     // frames, didn't fit the old size and were reduced.
-    if (group.isPart && !changed.empty()) {
-        const std::vector<CDbDatum*> more = Apply(group, true);
+    if (group.isAppliedOnTop && !changed.empty()) {
+        const std::vector<CDbDatum*> more = ApplyAndGetChangedSettings(group, true);
         changed.insert(changed.end(), more.begin(), more.end());
     }
-    if (!group.isPart || std::ranges::any_of(changed, DecidesOnImages)) {
-        const int current = Db().GetWindowBin();
-        if (!DbIsCameraUsed(DbWindowOf(current), DbBinOf(current))) {
-            std::ignore = Db().SetCurrentWindowBin(); // logs failures
+    if (!group.isAppliedOnTop || std::ranges::any_of(changed, AffectsImagesDifferent)) {
+        const int current = DbGetDatabase().GetWindowBin();
+        if (!DbIsCameraUsed(DbGetWindow(current), DbGetBin(current))) {
+            std::ignore = DbGetDatabase().SetCurrentWindowBin(); // logs failures
         }
-        Db().FixImagesDifferent(true);
+        DbGetDatabase().FixImagesDifferent(true);
     }
-    if (!group.isPart) {
-        DbResetAllProfileNotifications();
+    if (!group.isAppliedOnTop) {
+        DbMarkSettingsAsUnmodified();
     }
     return DB_STS_SUCCESS;
 }
 
 // Applies the values in m_document to the settings in a_group, and returns the settings that have
-// changed. If a_hasDocument is false, applies the built-in values. This can't fail, because the
+// changed. If a_usesDocument is false, applies the built-in values. This can't fail, because the
 // file has been checked before.
-std::vector<CDbDatum*> CDbProfileList::Apply(const DbProfileGroup& a_group, bool a_hasDocument)
+std::vector<CDbDatum*> CDbProfileList::ApplyAndGetChangedSettings(const DbProfileGroup& a_group,
+                                                                  bool a_usesDocument)
 {
-    const DbProfileState state;
+    const DbProfileStateScope state;
     CDbProfileShare::Values shared;
-    if (a_group.isPart) {
-        shared = CDbProfileShare::Now();
+    if (a_group.isAppliedOnTop) {
+        shared = CDbProfileShare::GetValuesOfSharedSettings();
     } else {
         DbResetToBuiltInValues(false);
     }
-    DbTaken taken;
-    if (a_hasDocument) {
-        taken = DbTakeProfileValues(m_document, *m_current, m_folders);
-        if (a_group.sorting != 0) {
-            const OsXmlAtom* const element = m_document.Sorting();
+    DbAppliedValues taken;
+    if (a_usesDocument) {
+        taken = DbApplyProfileValues(m_document, *m_current, m_folders);
+        if (a_group.sortingScope != 0) {
+            const OsXmlAtom* const element = m_document.FindSortingRules();
             const std::string rules(element == nullptr ? "" : m_document.Text(*element));
-            Db().GetDbSorter()->Clear(a_group.sorting);
-            DbSetSortingRules(a_group.sorting, rules, rules);
+            DbGetDatabase().GetDbSorter()->Clear(a_group.sortingScope);
+            DbSetSortingRules(a_group.sortingScope, rules, rules);
         }
     }
-    m_share.Apply(shared);
-    DbSetProfileContainer();
-    DbSettle(taken, a_group.isPart);
+    m_sharedSettings.Apply(shared);
+    DbMarkValueListsAsUnmodified();
+    DbRunRulesForProfileValues(taken, a_group.isAppliedOnTop);
     return taken.changed;
 }
 
-EDBSTS CDbProfileList::Reset(bool a_isAll)
+EDBSTS CDbProfileList::Reset(bool a_toBuiltIn)
 {
     const OsGuard guard(g_dbLock);
-    if (!a_isAll) {
+    if (!a_toBuiltIn) {
         return Select(*m_current);
     }
-    const DbProfileState state;
+    const DbProfileStateScope state;
     DbResetToBuiltInValues(true);
-    DbFixCurrentAccessAll();
+    DbRunRules();
     if (m_current->IsBuiltIn()) {
-        DbResetAllProfileNotifications();
-        m_isCovered = false;
+        DbMarkSettingsAsUnmodified();
+        m_hasFileValues = false;
     }
     return DB_STS_SUCCESS;
 }
 
 // Returns the profile's sorting rules. Remember has to store them here, because the database
 // restores only settings, and rules aren't settings.
-static std::string SavedRules()
+static std::string GetProfileSortingRules()
 {
     std::string rules;
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-        rules += Db().GetDbSorter()->Get(feature, DB_SORTER_DATATYPE_PROFILE);
+        rules += DbGetDatabase().GetDbSorter()->Get(feature, DB_SORTER_DATATYPE_PROFILE);
     }
     return rules;
 }
 
-void CDbProfileList::Remember(DbMemory a_for)
+void CDbProfileList::Remember(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);
-    m_remembered[a_for] = {m_current->name, Db().GetDbSorter()->GetAll(false), SavedRules()};
+    m_snapshots[a_purpose] = {m_current->name, DbGetDatabase().GetDbSorter()->GetAll(false),
+                              GetProfileSortingRules()};
 }
 
-void CDbProfileList::Restore(DbMemory a_for)
+void CDbProfileList::Restore(DbSnapshotKind a_purpose)
 {
     const OsGuard guard(g_dbLock);
-    const auto& [name, rules, savedRules] = m_remembered[a_for];
+    const auto& [name, rules, savedRules] = m_snapshots[a_purpose];
     if (m_current->name != name) {
         std::ignore = SetCurrent(name.c_str()); // logs failures
     }
-    if (Db().GetDbSorter()->GetAll(false) != rules || SavedRules() != savedRules) {
+    if (DbGetDatabase().GetDbSorter()->GetAll(false) != rules ||
+        GetProfileSortingRules() != savedRules) {
         DbSetSortingRules(g_dbSorterAll, rules, savedRules);
     }
 }
@@ -362,7 +370,7 @@ void CDbProfileList::UpdateShare(int a_id)
     if (a_id != DB_ID_TRANSPORTTIMEOUTRESPONSE) {
         OS_LOG_SEVERE("UpdateShare - unsupported Database type...%d", a_id);
     } else {
-        m_share.ApplyTo(DB_ID_TRANSPORTTIMEOUTRESPONSE);
+        m_sharedSettings.ApplySharedValue(DB_ID_TRANSPORTTIMEOUTRESPONSE);
     }
 }
 
@@ -370,10 +378,10 @@ void CDbProfileList::UpdateShare(int a_id)
 
 // Returns true if the settings window shows the profile as modified after a change of this setting.
 // The number of sheets is ignored, and so are frames that the user can't draw.
-static bool CountsInWindow(const DbSetting& a_setting)
+static bool IsChangeForSettingsWindow(const DbSetting& a_setting)
 {
     const auto hasBox = [](int a_bin) {
-        return CDatabase::IsCroppingBoxAllow(DbAt(DB_ID_CROPPINGMODE, a_bin).Number());
+        return CDatabase::IsCroppingBoxAllow(DbGetSetting(DB_ID_CROPPINGMODE, a_bin).GetNumber());
     };
     switch (a_setting->GetId()) {
     case DB_ID_FRAMEHEIGHT:
@@ -397,26 +405,26 @@ bool CDbProfileList::IsProfileModified() const
         return false;
     }
     const bool isForWindow = CDbDatum::TestDbState(DB_STATE_UI);
-    for (DbSetting setting = Db().NotifyGetFirst(DB_NOTIFY_PROFILES); setting;
-         setting = Db().NotifyGetNext(DB_NOTIFY_PROFILES, setting)) {
-        if (!isForWindow || CountsInWindow(setting)) {
+    for (DbSetting setting = DbGetDatabase().NotifyGetFirst(DB_NOTIFY_PROFILES); setting;
+         setting = DbGetDatabase().NotifyGetNext(DB_NOTIFY_PROFILES, setting)) {
+        if (!isForWindow || IsChangeForSettingsWindow(setting)) {
             OS_LOG_DEBUG("Modified ID = %d...", setting->GetId());
             return true;
         }
     }
-    return Db().GetDbSorter()->IsProfileModified();
+    return DbGetDatabase().GetDbSorter()->IsProfileModified();
 }
 
 // ---- Reports
 
-const char* CDbProfileList::StateOf(const CDbProfileItem& a_profile) const
+const char* CDbProfileList::GetProfileState(const CDbProfileItem& a_profile) const
 {
     return &a_profile != m_current ? "normal" : IsProfileModified() ? "modified" : "current";
 }
 
-static std::string Finished(COsXmlTask& a_report, const char* a_name)
+static std::string FinishAndGetReport(COsXmlTask& a_report, const char* a_elementName)
 {
-    a_report.FinalizeNonTask(a_name);
+    a_report.FinalizeNonTask(a_elementName);
     return a_report.IsError(false) ? "" : a_report.GetTaskBuffer();
 }
 
@@ -426,18 +434,18 @@ std::string CDbProfileList::ReportProfileList()
     static constexpr size_t s_roomForEach = 2048;
     COsXmlTask report(nullptr, m_profiles.size() * s_roomForEach);
     report.StartNonTask("reportprofilelist", 1);
-    const bool isModified = m_share.IsThere() || std::ranges::any_of(m_profiles, [](const auto& a) {
-                                return a->IsCopy();
-                            });
+    const bool isModified =
+        m_sharedSettings.HasFile() ||
+        std::ranges::any_of(m_profiles, [](const auto& a) { return a->IsCopyOfInstalled(); });
     report.AddArgument("suppliedmodified", isModified ? "true" : "false");
     for (const Profile& profile : m_profiles) {
         if (!profile->isHidden) {
             report.StartCommand("profileitem", 2);
-            profile->AddTo(report, StateOf(*profile), m_folders);
+            profile->AddToReport(report, GetProfileState(*profile), m_folders);
             report.FinalizeCommand("profileitem");
         }
     }
-    return Finished(report, "reportprofilelist");
+    return FinishAndGetReport(report, "reportprofilelist");
 }
 
 std::string CDbProfileList::ProfileItem(int a_depth)
@@ -448,9 +456,9 @@ std::string CDbProfileList::ProfileItem(int a_depth)
     if (m_current->isHidden) {
         report.AddArgumentSafe("value", "");
     } else {
-        m_current->AddTo(report, StateOf(*m_current), m_folders);
+        m_current->AddToReport(report, GetProfileState(*m_current), m_folders);
     }
-    return Finished(report, "profileitem");
+    return FinishAndGetReport(report, "profileitem");
 }
 
 std::string CDbProfileList::ReportProfileItem(int a_depth)
@@ -460,23 +468,23 @@ std::string CDbProfileList::ReportProfileItem(int a_depth)
     report.StartNonTask("reportprofileitem", a_depth);
     if (!m_current->isHidden) {
         report.StartCommand("profileitem", a_depth + 1);
-        m_current->AddTo(report, StateOf(*m_current), m_folders);
+        m_current->AddToReport(report, GetProfileState(*m_current), m_folders);
         report.FinalizeCommand("profileitem");
     }
-    return Finished(report, "reportprofileitem");
+    return FinishAndGetReport(report, "reportprofileitem");
 }
 
-std::string CDbProfileList::ReportDataFile(const char* a_group)
+std::string CDbProfileList::ReportDataFile(const char* a_groupName)
 {
     const OsGuard guard(g_dbLock);
-    const std::string name = OsStrOr(a_group);
+    const std::string name = OsStrOrDefault(a_groupName);
     const DbProfileGroup* group = DbFindProfileGroup(name);
     if (group == nullptr) {
         OS_LOG_SEVERE("unrecognized group...<%s>", name.c_str());
         group = &g_dbProfileAll;
     }
-    const std::string text = DbWriteProfile(*group, *m_current);
-    const std::string path = OsNameNewFile(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), "rdf");
+    const std::string text = DbCreateProfileXml(*group, *m_current);
+    const std::string path = OsChooseTemporaryPath(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), "rdf");
     if (text.empty() || path.empty() ||
         COsFile::ReplaceFile(path.c_str(), text.data(), text.size()) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Write failed...");
@@ -487,5 +495,5 @@ std::string CDbProfileList::ReportDataFile(const char* a_group)
     report.AddArgument("id", name.c_str());
     report.AddArgumentCheck("filename", path.c_str());
     report.AddArgument("datasize", text.size());
-    return Finished(report, "reportdatafile");
+    return FinishAndGetReport(report, "reportdatafile");
 }

@@ -30,7 +30,7 @@ public:
     // SetCurrent has a name instead, it fails.
     EDBSTS Load();
     // Selects the profile with which a new session starts, without applying its values.
-    void StartOver();
+    void SelectInitialProfile();
     // Hides all profiles of type a_type, because the scanner can't use them.
     void FilterProfilesByType(const char* a_type);
 
@@ -39,38 +39,38 @@ public:
     // changed.
     EDBSTS SetCurrent(const char* a_name);
     // Applies the values in a file that ReportDataFile has created. The current profile remains the
-    // same. a_group is the name of the DbProfileGroup that the file contains, and a_size is the
-    // size of the file in bytes.
-    EDBSTS SetCurrent(const char* a_group, const char* a_file, int a_size);
-    // Resets all settings to their built-in values if a_isAll is true. Otherwise, applies the
+    // same. a_groupName is the name of the DbProfileGroup that the file contains, and a_fileBytes
+    // is the size of the file in bytes.
+    EDBSTS SetCurrent(const char* a_groupName, const char* a_path, int a_fileBytes);
+    // Resets all settings to their built-in values if a_toBuiltIn is true. Otherwise, applies the
     // current profile again.
-    EDBSTS Reset(bool a_isAll);
+    EDBSTS Reset(bool a_toBuiltIn);
     // Remember stores the name of the current profile and the sorting rules. Restore applies them
     // again.
-    void Remember(DbMemory a_for);
-    void Restore(DbMemory a_for);
+    void Remember(DbSnapshotKind a_purpose);
+    void Restore(DbSnapshotKind a_purpose);
 
     // Saves the settings as a new profile, which becomes the current one. If a_name is null or
-    // empty, saves them in the current profile. a_graphic is the path of the profile's picture, or
-    // empty.
-    EDBSTS Create(const char* a_name, const char* a_graphic);
+    // empty, saves them in the current profile. a_graphicPath is the path of the profile's picture,
+    // or empty.
+    EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
-    EDBSTS Rename(const char* a_name, const char* a_graphic);
-    // Deletes the current profile. The profile a_next becomes the current one, or the first visible
-    // profile if a_next is null or empty.
-    EDBSTS Delete(const char* a_next);
+    EDBSTS Rename(const char* a_name, const char* a_graphicPath);
+    // Deletes the current profile. The profile a_nextProfileName becomes the current one, or the
+    // first visible profile if a_nextProfileName is null or empty.
+    EDBSTS Delete(const char* a_nextProfileName);
     // Deletes the user's copies of installed profiles, so that the originals are visible again, and
-    // selects the built-in profile. If a_isWithShared is true, also resets the settings that all
+    // selects the built-in profile. If a_resetsShared is true, also resets the settings that all
     // profiles share.
-    EDBSTS RestoreInstalledProfiles(bool a_isWithShared);
+    EDBSTS RestoreInstalledProfiles(bool a_resetsShared);
 
-    // Export writes all files in the folder of the user's profiles to the file a_package. Import
-    // replaces this folder with the content of such a file. If a_user isn't null or empty, the
-    // functions use the folder of that user. If a_isKeepingList is true, Import doesn't read the
-    // list of profiles again.
-    EDBSTS Export(const char* a_package, const char* a_user);
-    EDBSTS Import(const char* a_package, bool a_isKeepingList, const char* a_user);
+    // Export writes all files in the folder of the user's profiles to the file a_packagePath.
+    // Import replaces this folder with the content of such a file. If a_userName isn't null or
+    // empty, the functions use the folder of that user. If a_keepsList is true, Import doesn't read
+    // the list of profiles again.
+    EDBSTS Export(const char* a_packagePath, const char* a_userName);
+    EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
     // Applies the stored value of the setting a_id if all profiles share this setting and the value
     // is available now. Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
@@ -84,7 +84,7 @@ public:
     // Writes the values of a group of settings (DbProfileGroup) to a new file, which the caller
     // must delete. Returns a <reportdatafile> element with the path, or an empty string if writing
     // fails.
-    std::string ReportDataFile(const char* a_group);
+    std::string ReportDataFile(const char* a_groupName);
 
     const DbProfileFolders& Folders() const { return m_folders; }
 
@@ -95,56 +95,57 @@ private:
     using Profile = OsPtr<CDbProfileItem>;
 
     // Defined in db_cdbprofilelist.cpp.
-    void LoadFiles();
-    void LoadFolder(const std::string& a_folder, bool a_isUser);
-    CDbProfileItem* LoadFile(const std::string& a_file, bool a_isUser);
-    CDbProfileItem* FirstVisible() const; // or the built-in profile if all are hidden
-    CDbProfileItem* FindVisible(std::string_view a_name) const;
+    void LoadProfileFiles();
+    void LoadFolder(const std::string& a_folder, bool a_isUserFolder);
+    CDbProfileItem* LoadFile(const std::string& a_path, bool a_isInUserFolder);
+    CDbProfileItem* FindFirstVisibleProfile() const; // or the built-in profile if all are hidden
+    CDbProfileItem* FindVisibleProfile(std::string_view a_name) const;
     EDBSTS Select(CDbProfileItem& a_profile);
     // Selects a profile. If its file can't be read, selects the built-in profile and returns the
     // error.
-    EDBSTS SelectOrBuiltIn(CDbProfileItem& a_profile);
-    std::vector<CDbDatum*> Apply(const DbProfileGroup& a_group, bool a_hasDocument);
+    EDBSTS SelectWithFallback(CDbProfileItem& a_profile);
+    std::vector<CDbDatum*> ApplyAndGetChangedSettings(const DbProfileGroup& a_group,
+                                                      bool a_usesDocument);
     bool IsProfileModified() const;
-    bool IsChanged() const { return m_isCovered || IsProfileModified(); }
-    const char* StateOf(const CDbProfileItem& a_profile) const;
+    bool HasUnsavedChanges() const { return m_hasFileValues || IsProfileModified(); }
+    const char* GetProfileState(const CDbProfileItem& a_profile) const;
 
     // Defined in db_cdbprofilelistchange.cpp.
-    bool IsReady() const; // false until a profile has been selected after Load
-    EDBSTS CheckChange(const char* a_operation, bool a_isWriting) const;
-    EDBSTS CheckFiles(const char* a_operation, bool a_isWriting) const;
-    bool IsTaken(const std::string& a_name, bool a_isRenaming) const;
-    bool IsNewGraphic(const std::string& a_graphic) const;
-    bool IsOnlyShareChanged() const;
+    bool HasAppliedProfile() const; // false until a profile has been selected after Load
+    EDBSTS CheckListChangeAllowed(const char* a_operationName, bool a_writesSettings) const;
+    EDBSTS CheckFileChangeAllowed(const char* a_operationName, bool a_writesSettings) const;
+    bool IsNameTaken(const std::string& a_name, bool a_isRenaming) const;
+    bool IsNewGraphic(const std::string& a_graphicPath) const;
+    bool HasOnlyChangesOfSharedSettings() const;
     EDBSTS Save();
-    EDBSTS SaveInstalled(const std::string& a_graphic);
-    EDBSTS SaveNew(const std::string& a_name, const std::string& a_graphic);
-    EDBSTS SaveCopy(const std::string& a_name, const std::string& a_graphic, bool a_isHidden);
-    std::string FileForCopy(const std::string& a_id) const;
-    EDBSTS Write(CDbProfileItem& a_profile, bool a_mayReplace);
-    Profile MakeProfile(const CDbProfileItem& a_item);
+    EDBSTS SaveInstalledProfile(const std::string& a_graphicPath);
+    EDBSTS SaveAsNewProfile(const std::string& a_name, const std::string& a_graphicPath);
+    EDBSTS SaveAsCopy(const std::string& a_name, const std::string& a_graphicPath, bool a_isHidden);
+    std::string ChoosePathForCopy(const std::string& a_profileId) const;
+    EDBSTS Write(CDbProfileItem& a_profile, bool a_replacesExisting);
+    Profile CreateListEntry(const CDbProfileItem& a_item);
     // Writes the file of a new profile and makes the profile current.
-    EDBSTS Adopt(Profile a_profile, bool a_mayReplace);
-    EDBSTS Hide();
+    EDBSTS WriteAndSelect(Profile a_profile, bool a_replacesExisting);
+    EDBSTS HideCurrentProfile();
 
-    CDbProfileItem& BuiltIn() const { return *m_profiles.front(); }
+    CDbProfileItem& GetBuiltInProfile() const { return *m_profiles.front(); }
 
     const DbProfileFolders m_folders;
     std::vector<Profile> m_profiles; // the built-in profile is the first
     CDbProfileItem* m_current;
-    CDbProfileShare m_share;
+    CDbProfileShare m_sharedSettings;
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
     // LOADED: no profile has been applied since Load, so the settings don't have the values of the
     // current profile. REFUSED: like LOADED, but SetCurrent has refused a name, which it does only
     // once. SELECTED: a profile has been applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
-    bool m_isCovered = false; // values of a file are applied on top of the current profile
+    bool m_hasFileValues = false; // values of a file are applied on top of the current profile
 
-    struct Remembered {
+    struct StoredState {
         std::string name;
         std::string rules;      // the current sorting rules
         std::string savedRules; // the profile's sorting rules
     };
-    DbRemembered<Remembered> m_remembered;
+    DbSnapshots<StoredState> m_snapshots;
 };

@@ -22,27 +22,28 @@
 
 // Returns false if a profile's file can't contain this name. The profile would then be missing when
 // the driver is started again.
-static bool CanBeName(const std::string& a_name)
+static bool IsValidProfileName(const std::string& a_name)
 {
     static constexpr int s_mostCharacters = 60;
     const int characters = COsString::SUtf8Len(a_name.c_str());
-    if (characters > s_mostCharacters || a_name.size() > CDbProfileItem::ms_longestName) {
+    if (characters > s_mostCharacters || a_name.size() > CDbProfileItem::ms_maxNameBytes) {
         OS_LOG_ERROR("Profile name is greater 60 chars %s", a_name.c_str());
         return false;
     }
     if (characters == 0 || a_name.find(g_osCdataClose) != a_name.npos ||
-        std::ranges::any_of(a_name, [](unsigned char a_byte) { return DbIsControl(a_byte); })) {
+        std::ranges::any_of(a_name,
+                            [](unsigned char a_byte) { return DbIsForbiddenInXml(a_byte); })) {
         OS_LOG_ERROR("this can't be a profile's name...<%s>", a_name.c_str());
         return false;
     }
     return true;
 }
 
-static bool CanBeGraphic(const std::string& a_graphic)
+static bool CheckGraphicExists(const std::string& a_graphicPath)
 {
-    const bool isThere = a_graphic.empty() || OsIsThere(a_graphic);
+    const bool isThere = a_graphicPath.empty() || OsPathExists(a_graphicPath);
     if (!isThere) {
-        OS_LOG_ERROR("Invalid graphic filename...<%s>", a_graphic.c_str());
+        OS_LOG_ERROR("Invalid graphic filename...<%s>", a_graphicPath.c_str());
     }
     return isThere;
 }
@@ -50,12 +51,12 @@ static bool CanBeGraphic(const std::string& a_graphic)
 // Returns true if another profile uses a_name already, as its name or as the name that the user
 // sees. Profiles that the user has deleted are ignored. Hidden installed profiles aren't ignored,
 // because they can be restored.
-bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
+bool CDbProfileList::IsNameTaken(const std::string& a_name, bool a_isRenaming) const
 {
     const auto isIt = [&](const CDbProfileItem& a_profile) {
         const bool isOwn =
             a_profile.file == m_current->file || (a_isRenaming && a_profile.id == m_current->id);
-        return !isOwn && !(a_profile.isHidden && a_profile.isUser) &&
+        return !isOwn && !(a_profile.isHidden && a_profile.isInUserFolder) &&
                (a_profile.name == a_name || a_profile.GetLocaleText() == a_name);
     };
     bool isTaken =
@@ -64,7 +65,7 @@ bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
     CDbProfileDocument document;
     OsForEachEntry(m_folders.user, [&](const OsFolderEntry& a_entry) {
         if (!isTaken && a_entry.name.ends_with(".profile") && document.ReadHeader(a_entry.path)) {
-            CDbProfileItem profile = {.file = a_entry.path, .isUser = true};
+            CDbProfileItem profile = {.file = a_entry.path, .isInUserFolder = true};
             profile.LoadHeader(document.Xml(), *document.Header(), m_folders);
             isTaken = !m_filteredTypes.contains(profile.type) && isIt(profile);
         }
@@ -76,7 +77,7 @@ bool CDbProfileList::IsTaken(const std::string& a_name, bool a_isRenaming) const
     return isTaken;
 }
 
-bool CDbProfileList::IsReady() const
+bool CDbProfileList::HasAppliedProfile() const
 {
     const bool isReady = m_stage == Stage::SELECTED;
     if (!isReady) {
@@ -88,46 +89,49 @@ bool CDbProfileList::IsReady() const
 // ---- Files
 
 // Writes the current settings to the profile's file, which must be in the user's folder. An
-// existing file is only replaced if a_mayReplace is true, and not before the new file is complete.
-EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_mayReplace)
+// existing file is only replaced if a_replacesExisting is true, and not before the new file is
+// complete.
+EDBSTS CDbProfileList::Write(CDbProfileItem& a_profile, bool a_replacesExisting)
 {
     if (CheckConfig(DB_PROFILECONFIG_READONLY) != 0) {
         OS_LOG_DEBUG("Save denied by ProfileConfig...");
         return DB_STS_NOTMODIFIABLE;
     }
-    OsNeedFolder(m_folders.user);
-    a_profile.graphic = m_folders.KeepGraphic(a_profile.graphic);
-    if (const EDBSTS status = m_share.Save(BuiltIn().id); status != DB_STS_SUCCESS) {
+    OsCreateFolderIfMissing(m_folders.user);
+    a_profile.graphic = m_folders.CopyGraphic(a_profile.graphic);
+    if (const EDBSTS status = m_sharedSettings.Save(GetBuiltInProfile().id);
+        status != DB_STS_SUCCESS) {
         return status;
     }
-    const std::string text = DbWriteProfile(g_dbProfileSave, a_profile);
-    const EOSSTS status =
-        text.empty() ? OS_STS_FAILED : OsReplaceFile(a_profile.file, text, a_mayReplace);
+    const std::string text = DbCreateProfileXml(g_dbProfileSave, a_profile);
+    const EOSSTS status = text.empty()
+                              ? OS_STS_FAILED
+                              : OsWriteFileAtomically(a_profile.file, text, a_replacesExisting);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Write failed...<%s>", a_profile.file.c_str());
-        // Another process has created a file with this name or replaced the folder. SaveNew then
-        // tries again.
+        // Another process has created a file with this name or replaced the folder.
+        // SaveAsNewProfile then tries again.
         const bool isTaken = status == OS_STS_ALREADYEXISTS || status == OS_STS_FILENOTFOUND;
-        return isTaken ? DB_STS_TAKEN : DB_STS_FAILED;
+        return isTaken ? DB_STS_ALREADYEXISTS : DB_STS_FAILED;
     }
-    DbResetAllProfileNotifications();
-    Db().GetDbSorter()->SaveProfile();
-    m_isCovered = false;
+    DbMarkSettingsAsUnmodified();
+    DbGetDatabase().GetDbSorter()->SaveProfile();
+    m_hasFileValues = false;
     return DB_STS_SUCCESS;
 }
 
 // Creates the profile and reserves memory for it in the list. Call this before writing the file.
 // Otherwise, memory could run out after the file was written, and the profile would be missing in
 // the list.
-CDbProfileList::Profile CDbProfileList::MakeProfile(const CDbProfileItem& a_item)
+CDbProfileList::Profile CDbProfileList::CreateListEntry(const CDbProfileItem& a_item)
 {
     m_profiles.reserve(m_profiles.size() + 1);
     return OS_NEED(CDbProfileItem, a_item);
 }
 
-EDBSTS CDbProfileList::Adopt(Profile a_profile, bool a_mayReplace)
+EDBSTS CDbProfileList::WriteAndSelect(Profile a_profile, bool a_replacesExisting)
 {
-    const EDBSTS status = Write(*a_profile, a_mayReplace);
+    const EDBSTS status = Write(*a_profile, a_replacesExisting);
     if (status != DB_STS_SUCCESS) {
         return status;
     }
@@ -143,18 +147,20 @@ EDBSTS CDbProfileList::Adopt(Profile a_profile, bool a_mayReplace)
 
 // The id of a new profile is the current time, and the file is named after the id. If another
 // process uses the same id, this function waits and tries again with a new one.
-EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_graphic)
+EDBSTS CDbProfileList::SaveAsNewProfile(const std::string& a_name, const std::string& a_graphicPath)
 {
     static constexpr int s_tries = 100;
     static constexpr int s_pause = 1; // in ms
-    CDbProfileItem profile = {.graphic = a_graphic, .type = m_current->type, .isUser = true};
+    CDbProfileItem profile = {
+        .graphic = a_graphicPath, .type = m_current->type, .isInUserFolder = true};
     profile.name = a_name;
     for (int i = 0; i < s_tries; ++i) {
         profile.id = OsTimeDigits(OsSystemTime()).text;
         profile.file = m_folders.user + "/" + profile.id + ".profile";
-        const EDBSTS status =
-            OsIsThere(profile.file) ? DB_STS_TAKEN : Adopt(MakeProfile(profile), false);
-        if (status != DB_STS_TAKEN) {
+        const EDBSTS status = OsPathExists(profile.file)
+                                  ? DB_STS_ALREADYEXISTS
+                                  : WriteAndSelect(CreateListEntry(profile), false);
+        if (status != DB_STS_ALREADYEXISTS) {
             return status;
         }
         COsTime::Sleep(s_pause);
@@ -166,26 +172,27 @@ EDBSTS CDbProfileList::SaveNew(const std::string& a_name, const std::string& a_g
 // Returns the path for the file of a copy, which is named after the id. A file with this name is
 // replaced if it is a copy with the same id, which another process has saved. Any other file
 // remains, even if it can't be read, and the copy gets another name.
-std::string CDbProfileList::FileForCopy(const std::string& a_id) const
+std::string CDbProfileList::ChoosePathForCopy(const std::string& a_profileId) const
 {
-    const std::string file = m_folders.user + "/" + a_id + ".profile";
-    if (!OsIsPlainName(a_id + ".profile")) {
+    const std::string file = m_folders.user + "/" + a_profileId + ".profile";
+    if (!OsIsSafeFileName(a_profileId + ".profile")) {
         return m_folders.user + "/" + OsTimeDigits(OsSystemTime()).text + ".profile";
     }
     CDbProfileDocument there;
     CDbProfileItem other;
-    if (OsIsThere(file) && there.ReadHeader(file)) {
+    if (OsPathExists(file) && there.ReadHeader(file)) {
         other.LoadHeader(there.Xml(), *there.Header(), m_folders);
     }
-    return !OsIsThere(file) || other.id == a_id
+    return !OsPathExists(file) || other.id == a_profileId
                ? file
-               : m_folders.user + "/" + a_id + "_" + OsTimeDigits(OsSystemTime()).text + ".profile";
+               : m_folders.user + "/" + a_profileId + "_" + OsTimeDigits(OsSystemTime()).text +
+                     ".profile";
 }
 
 // Saves the current settings as a copy of the current profile, which must be an installed one. The
 // copy becomes the current profile and hides the original.
-EDBSTS CDbProfileList::SaveCopy(const std::string& a_name, const std::string& a_graphic,
-                                bool a_isHidden)
+EDBSTS CDbProfileList::SaveAsCopy(const std::string& a_name, const std::string& a_graphicPath,
+                                  bool a_isHidden)
 {
     if (m_current->isReadonly) {
         OS_LOG_ERROR("profile is readonly...%s", m_current->name.c_str());
@@ -193,12 +200,12 @@ EDBSTS CDbProfileList::SaveCopy(const std::string& a_name, const std::string& a_
     }
     CDbProfileItem copy = *m_current;
     copy.SetName(a_name, m_current);
-    copy.graphic = a_graphic.empty() ? copy.graphic : a_graphic;
-    copy.file = FileForCopy(copy.id);
-    copy.isUser = true;
+    copy.graphic = a_graphicPath.empty() ? copy.graphic : a_graphicPath;
+    copy.file = ChoosePathForCopy(copy.id);
+    copy.isInUserFolder = true;
     copy.SetHidden(a_isHidden);
     CDbProfileItem& original = *m_current;
-    const EDBSTS status = Adopt(MakeProfile(copy), true);
+    const EDBSTS status = WriteAndSelect(CreateListEntry(copy), true);
     if (status == DB_STS_SUCCESS) {
         original.SetHidden(true);
     }
@@ -207,69 +214,70 @@ EDBSTS CDbProfileList::SaveCopy(const std::string& a_name, const std::string& a_
 
 // Returns true if the user has changed only settings that all profiles share. These settings are in
 // a separate file, so they can be saved without creating a copy of the installed profile.
-bool CDbProfileList::IsOnlyShareChanged() const
+bool CDbProfileList::HasOnlyChangesOfSharedSettings() const
 {
-    if (m_isCovered || Db().GetDbSorter()->IsProfileModified()) {
+    if (m_hasFileValues || DbGetDatabase().GetDbSorter()->IsProfileModified()) {
         return false;
     }
-    DbSetting setting = Db().NotifyGetFirst(DB_NOTIFY_PROFILES);
+    DbSetting setting = DbGetDatabase().NotifyGetFirst(DB_NOTIFY_PROFILES);
     const bool isAny{setting};
     while (setting && (CDbProfileShare::IsShared(setting->GetId()) ||
                        !DbIsInGroup(*setting, g_dbProfileGroups))) {
-        setting = Db().NotifyGetNext(DB_NOTIFY_PROFILES, setting);
+        setting = DbGetDatabase().NotifyGetNext(DB_NOTIFY_PROFILES, setting);
     }
     return isAny && !setting;
 }
 
-bool CDbProfileList::IsNewGraphic(const std::string& a_graphic) const
+bool CDbProfileList::IsNewGraphic(const std::string& a_graphicPath) const
 {
     std::error_code error; // set if a file doesn't exist, so the pictures differ
-    return !a_graphic.empty() && !std::filesystem::equivalent(
-                                     a_graphic, m_folders.FindGraphic(m_current->graphic), error);
+    return !a_graphicPath.empty() &&
+           !std::filesystem::equivalent(a_graphicPath, m_folders.FindGraphic(m_current->graphic),
+                                        error);
 }
 
 // Saves the changes to the current profile, which must be an installed one.
-EDBSTS CDbProfileList::SaveInstalled(const std::string& a_graphic)
+EDBSTS CDbProfileList::SaveInstalledProfile(const std::string& a_graphicPath)
 {
-    if (!m_current->isHidden && !IsNewGraphic(a_graphic)) {
-        if (!IsChanged()) {
+    if (!m_current->isHidden && !IsNewGraphic(a_graphicPath)) {
+        if (!HasUnsavedChanges()) {
             return DB_STS_SUCCESS;
         }
-        if (IsOnlyShareChanged()) {
-            const EDBSTS status = m_share.Save(BuiltIn().id);
+        if (HasOnlyChangesOfSharedSettings()) {
+            const EDBSTS status = m_sharedSettings.Save(GetBuiltInProfile().id);
             if (status == DB_STS_SUCCESS) {
-                DbResetAllProfileNotifications();
+                DbMarkSettingsAsUnmodified();
             }
             return status;
         }
     }
-    return SaveCopy(m_current->GetLocaleText(), a_graphic, false);
+    return SaveAsCopy(m_current->GetLocaleText(), a_graphicPath, false);
 }
 
-EDBSTS CDbProfileList::Create(const char* a_name, const char* a_graphic)
+EDBSTS CDbProfileList::Create(const char* a_name, const char* a_graphicPath)
 {
     const OsGuard guard(g_dbLock);
-    const std::string name = OsStrOr(a_name);
+    const std::string name = OsStrOrDefault(a_name);
     if (name.empty()) {
         return Save();
     }
-    const std::string graphic = OsStrOr(a_graphic);
-    if (!IsReady() || !CanBeName(name) || !CanBeGraphic(graphic)) {
+    const std::string graphic = OsStrOrDefault(a_graphicPath);
+    if (!HasAppliedProfile() || !IsValidProfileName(name) || !CheckGraphicExists(graphic)) {
         return DB_STS_BADVALUE;
     }
     const bool isCurrent = m_current->GetLocaleText() == name;
-    if (isCurrent && m_current->isInstalled && !m_current->isUser) {
-        return SaveInstalled(graphic);
+    if (isCurrent && m_current->isInstalled && !m_current->isInUserFolder) {
+        return SaveInstalledProfile(graphic);
     }
     const bool isThere = isCurrent && !m_current->isHidden;
-    if (isThere && !IsChanged() && !IsNewGraphic(graphic)) {
+    if (isThere && !HasUnsavedChanges() && !IsNewGraphic(graphic)) {
         return DB_STS_SUCCESS;
     }
-    if (isThere || m_current->name == name || IsTaken(name, false)) {
+    if (isThere || m_current->name == name || IsNameTaken(name, false)) {
         OS_LOG_ERROR("Name is inuse...<%s>", name.c_str());
         return DB_STS_BADVALUE;
     }
-    return SaveNew(name, graphic);
+    return SaveAsNewProfile(name, graphic);
 }
 
 EDBSTS CDbProfileList::Save()
@@ -277,41 +285,44 @@ EDBSTS CDbProfileList::Save()
     if (CheckConfig(DB_PROFILECONFIG_READONLY) != 0) {
         return DB_STS_SUCCESS;
     }
-    return !IsReady()          ? DB_STS_FAILED
-           : m_current->isUser ? Write(*m_current, true)
-                               : SaveInstalled("");
+    return !HasAppliedProfile()        ? DB_STS_FAILED
+           : m_current->isInUserFolder ? Write(*m_current, true)
+                                       : SaveInstalledProfile("");
 }
 
 // ---- Other changes
 
-EDBSTS CDbProfileList::CheckChange(const char* a_operation, bool a_isWriting) const
+EDBSTS CDbProfileList::CheckListChangeAllowed(const char* a_operationName,
+                                              bool a_writesSettings) const
 {
-    return IsReady() ? CheckFiles(a_operation, a_isWriting) : DB_STS_NOTMODIFIABLE;
+    return HasAppliedProfile() ? CheckFileChangeAllowed(a_operationName, a_writesSettings)
+                               : DB_STS_NOTMODIFIABLE;
 }
 
-// Does all checks of CheckChange except whether a profile has been selected. This isn't required
-// for changes that only affect files and not the list.
-EDBSTS CDbProfileList::CheckFiles(const char* a_operation, bool a_isWriting) const
+// Does all checks of CheckListChangeAllowed except whether a profile has been selected. This isn't
+// required for changes that only affect files and not the list.
+EDBSTS CDbProfileList::CheckFileChangeAllowed(const char* a_operationName,
+                                              bool a_writesSettings) const
 {
-    if (IsProfileModified() || (m_isCovered && a_isWriting)) {
-        OS_LOG_DEBUG("%s denied, profile has been modified...", a_operation);
+    if (IsProfileModified() || (m_hasFileValues && a_writesSettings)) {
+        OS_LOG_DEBUG("%s denied, profile has been modified...", a_operationName);
         return DB_STS_NOTMODIFIABLE;
     }
     if (CheckConfig(DB_PROFILECONFIG_READONLY) != 0) {
-        OS_LOG_DEBUG("%s denied by ProfileConfig...", a_operation);
+        OS_LOG_DEBUG("%s denied by ProfileConfig...", a_operationName);
         return DB_STS_NOTMODIFIABLE;
     }
     return DB_STS_SUCCESS;
 }
 
-EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphic)
+EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphicPath)
 {
     const OsGuard guard(g_dbLock);
-    if (const EDBSTS status = CheckChange("Rename", true); status != DB_STS_SUCCESS) {
+    if (const EDBSTS status = CheckListChangeAllowed("Rename", true); status != DB_STS_SUCCESS) {
         return status;
     }
-    const std::string wanted = OsStrOr(a_name);
-    const std::string graphic = OsStrOr(a_graphic);
+    const std::string wanted = OsStrOrDefault(a_name);
+    const std::string graphic = OsStrOrDefault(a_graphicPath);
     if (wanted.empty() && graphic.empty()) {
         OS_LOG_DEBUG("Rename failed, no new name or graphic is specified...");
         return DB_STS_BADVALUE;
@@ -321,16 +332,16 @@ EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphic)
         return DB_STS_BADVALUE;
     }
     const std::string name = wanted.empty() ? m_current->GetLocaleText() : wanted;
-    if (!CanBeName(name) || !CanBeGraphic(graphic) || IsTaken(name, true)) {
+    if (!IsValidProfileName(name) || !CheckGraphicExists(graphic) || IsNameTaken(name, true)) {
         return DB_STS_BADVALUE;
     }
-    if (!m_current->isUser) {
+    if (!m_current->isInUserFolder) {
         return name == m_current->GetLocaleText() && graphic.empty()
                    ? DB_STS_SUCCESS
-                   : SaveCopy(name, graphic, false);
+                   : SaveAsCopy(name, graphic, false);
     }
     const auto original = std::ranges::find_if(m_profiles, [this](const Profile& a_profile) {
-        return !a_profile->isUser && a_profile->id == m_current->id;
+        return !a_profile->isInUserFolder && a_profile->id == m_current->id;
     });
     CDbProfileItem renamed = *m_current;
     if (!wanted.empty()) {
@@ -346,10 +357,10 @@ EDBSTS CDbProfileList::Rename(const char* a_name, const char* a_graphic)
 
 // Hides the current profile instead of deleting it, because the files of installed profiles are
 // never deleted. The user's folder then contains a copy that is marked as hidden.
-EDBSTS CDbProfileList::Hide()
+EDBSTS CDbProfileList::HideCurrentProfile()
 {
-    if (!m_current->isUser) {
-        return SaveCopy(m_current->GetLocaleText(), "", true);
+    if (!m_current->isInUserFolder) {
+        return SaveAsCopy(m_current->GetLocaleText(), "", true);
     }
     CDbProfileItem hidden = *m_current;
     hidden.SetHidden(true);
@@ -360,20 +371,20 @@ EDBSTS CDbProfileList::Hide()
     return status;
 }
 
-static bool DeleteFile(const std::string& a_file)
+static bool DeleteFile(const std::string& a_path)
 {
     std::error_code error; // not set if another process has deleted the file
-    std::filesystem::remove(a_file, error);
+    std::filesystem::remove(a_path, error);
     if (error) {
-        OS_LOG_SEVERE("failed to delete file...<%s>", a_file.c_str());
+        OS_LOG_SEVERE("failed to delete file...<%s>", a_path.c_str());
     }
     return !error;
 }
 
-EDBSTS CDbProfileList::Delete(const char* a_next)
+EDBSTS CDbProfileList::Delete(const char* a_nextProfileName)
 {
     const OsGuard guard(g_dbLock);
-    if (const EDBSTS status = CheckChange("Delete", false); status != DB_STS_SUCCESS) {
+    if (const EDBSTS status = CheckListChangeAllowed("Delete", false); status != DB_STS_SUCCESS) {
         return status;
     }
     if (m_current->isHidden) {
@@ -384,8 +395,8 @@ EDBSTS CDbProfileList::Delete(const char* a_next)
         OS_LOG_ERROR("profile is readonly...<%s>", m_current->name.c_str());
         return DB_STS_NOTMODIFIABLE;
     }
-    const std::string name = OsStrOr(a_next);
-    CDbProfileItem* const next = name.empty() ? nullptr : FindVisible(name);
+    const std::string name = OsStrOrDefault(a_nextProfileName);
+    CDbProfileItem* const next = name.empty() ? nullptr : FindVisibleProfile(name);
     if (!name.empty() && (next == nullptr || next == m_current)) {
         OS_LOG_ERROR("profile not found...<%s>", name.c_str());
         return DB_STS_BADVALUE;
@@ -395,7 +406,7 @@ EDBSTS CDbProfileList::Delete(const char* a_next)
     }
 
     if (m_current->isInstalled) {
-        if (const EDBSTS status = Hide(); status != DB_STS_SUCCESS) {
+        if (const EDBSTS status = HideCurrentProfile(); status != DB_STS_SUCCESS) {
             return status;
         }
     } else if (!DeleteFile(m_current->file)) {
@@ -403,58 +414,58 @@ EDBSTS CDbProfileList::Delete(const char* a_next)
     } else {
         std::erase_if(m_profiles,
                       [this](const Profile& a_each) { return a_each.get() == m_current; });
-        m_current = &BuiltIn();
+        m_current = &GetBuiltInProfile();
     }
-    return SelectOrBuiltIn(next == nullptr ? *FirstVisible() : *next);
+    return SelectWithFallback(next == nullptr ? *FindFirstVisibleProfile() : *next);
 }
 
-EDBSTS CDbProfileList::RestoreInstalledProfiles(bool a_isWithShared)
+EDBSTS CDbProfileList::RestoreInstalledProfiles(bool a_resetsShared)
 {
     const OsGuard guard(g_dbLock);
     if (IsProfileModified()) {
         OS_LOG_DEBUG("RestoreInstalledProfiles denied, profile has been modified...");
         return DB_STS_NOTMODIFIABLE;
     }
-    m_current = &BuiltIn();
+    m_current = &GetBuiltInProfile();
     const bool isWhole = std::ranges::count_if(m_profiles, [](const Profile& a_profile) {
-                             return a_profile->IsCopy() && !DeleteFile(a_profile->file);
+                             return a_profile->IsCopyOfInstalled() && !DeleteFile(a_profile->file);
                          }) == 0;
     std::erase_if(m_profiles, [](const Profile& a_profile) {
-        return a_profile->IsCopy() && !OsIsThere(a_profile->file);
+        return a_profile->IsCopyOfInstalled() && !OsPathExists(a_profile->file);
     });
     for (const Profile& profile : m_profiles) {
-        if (profile->isInstalled && !profile->isUser && !profile->isFiltered) {
+        if (profile->isInstalled && !profile->isInUserFolder && !profile->isUnsupported) {
             profile->SetHidden(false);
         }
     }
-    if (a_isWithShared) {
-        m_share.Remove();
+    if (a_resetsShared) {
+        m_sharedSettings.Remove();
     }
-    Db().GetDbStamps()->StampGraphicRestore(false, false, false);
-    const EDBSTS status = Select(BuiltIn());
+    DbGetDatabase().GetDbStamps()->StampGraphicRestore(false, false, false);
+    const EDBSTS status = Select(GetBuiltInProfile());
     return isWhole ? status : DB_STS_FAILED;
 }
 
 // ---- Packages
 
-// Returns the folder with the profiles of a_user, or of the current user if a_user is null or
-// empty. Returns an empty string if the user doesn't exist.
-static std::string FolderOf(const char* a_user, const DbProfileFolders& a_folders)
+// Returns the folder with the profiles of a_userName, or of the current user if a_userName is null
+// or empty. Returns an empty string if the user doesn't exist.
+static std::string GetProfilesPathOfUser(const char* a_userName, const DbProfileFolders& a_folders)
 {
-    if (*OsStrOr(a_user) == '\0') {
+    if (*OsStrOrDefault(a_userName) == '\0') {
         return a_folders.user;
     }
     std::array<char, g_osPathSize> folder = {};
-    if (OsIsPlainName(a_user)) {
+    if (OsIsSafeFileName(a_userName)) {
         // The result is ignored, because the folder may not exist yet.
-        COsCfg::GetUsersFolder(a_user, folder.data(), folder.size(), true);
+        COsCfg::GetUsersFolder(a_userName, folder.data(), folder.size(), true);
     } else {
-        OS_LOG_ERROR("unknown user...<%s>", a_user);
+        OS_LOG_ERROR("unknown user...<%s>", a_userName);
     }
     return folder[0] == '\0' ? "" : std::string(folder.data()) + "/profiles";
 }
 
-EDBSTS CDbProfileList::Export(const char* a_package, const char* a_user)
+EDBSTS CDbProfileList::Export(const char* a_packagePath, const char* a_userName)
 {
     const OsGuard guard(g_dbLock);
     if (IsProfileModified()) {
@@ -465,29 +476,31 @@ EDBSTS CDbProfileList::Export(const char* a_package, const char* a_user)
         OS_LOG_DEBUG("Export denied by ProfileConfig...");
         return DB_STS_NOTMODIFIABLE;
     }
-    return DbExportProfiles(FolderOf(a_user, m_folders), OsStrOr(a_package));
+    return DbExportProfiles(GetProfilesPathOfUser(a_userName, m_folders),
+                            OsStrOrDefault(a_packagePath));
 }
 
-EDBSTS CDbProfileList::Import(const char* a_package, bool a_isKeepingList, const char* a_user)
+EDBSTS CDbProfileList::Import(const char* a_packagePath, bool a_keepsList, const char* a_userName)
 {
     const OsGuard guard(g_dbLock);
-    const EDBSTS allowed =
-        a_isKeepingList ? CheckFiles("Import", false) : CheckChange("Import", false);
+    const EDBSTS allowed = a_keepsList ? CheckFileChangeAllowed("Import", false)
+                                       : CheckListChangeAllowed("Import", false);
     if (allowed != DB_STS_SUCCESS) {
         return allowed;
     }
-    const std::string package = OsStrOr(a_package);
-    if (!OsIsThere(package)) {
+    const std::string package = OsStrOrDefault(a_packagePath);
+    if (!OsPathExists(package)) {
         OS_LOG_ERROR("Import failed, file not found...<%s>", package.c_str());
         return DB_STS_BADVALUE;
     }
-    const EDBSTS status = DbImportProfiles(FolderOf(a_user, m_folders), package);
-    if (status != DB_STS_SUCCESS || a_isKeepingList) {
+    const EDBSTS status = DbImportProfiles(GetProfilesPathOfUser(a_userName, m_folders), package);
+    if (status != DB_STS_SUCCESS || a_keepsList) {
         return status;
     }
-    LoadFiles();
-    if (const DbSetting graphic = DbAt(DB_ID_STAMPGRAPHICFILENAME)) {
+    LoadProfileFiles();
+    if (const DbSetting graphic = DbGetSetting(DB_ID_STAMPGRAPHICFILENAME)) {
         graphic->FixDefault(); // the package may have contained other graphics
     }
-    return SelectOrBuiltIn(BuiltIn().isHidden ? *FirstVisible() : BuiltIn());
+    return SelectWithFallback(GetBuiltInProfile().isHidden ? *FindFirstVisibleProfile()
+                                                           : GetBuiltInProfile());
 }

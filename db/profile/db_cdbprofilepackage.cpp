@@ -27,41 +27,41 @@ static constexpr const char* s_item = "packageitem";
 
 class PackageWriter {
 public:
-    EDBSTS Run(const std::string& a_folder, const std::string& a_package)
+    EDBSTS Run(const std::string& a_folder, const std::string& a_packagePath)
     {
         m_list.StartNonTask(s_list, 0);
-        if (m_file.Begin(a_package, OS_FILETYPE_FILE) != OS_STS_SUCCESS ||
+        if (m_file.CreateTemporary(a_packagePath, OS_FILETYPE_FILE) != OS_STS_SUCCESS ||
             !Add("cookie", "", s_cookie)) {
             return DB_STS_FAILED;
         }
-        OsWalk walk;
+        OsFolderWalker walk;
         walk.pattern = a_folder + "/*";
-        walk.visit = [this](const OsWalkEntry& a_entry) { return Visit(a_entry); };
+        walk.visit = [this](const OsWalkEntry& a_entry) { return AddFileOrFolder(a_entry); };
         // The folder doesn't exist if no profile was saved yet. The package is empty then.
-        const EOSSTS status = IsNone(a_folder) ? OS_STS_SUCCESS : walk.Run();
-        if (status != OS_STS_SUCCESS || walk.GetMissing() != OS_STS_SUCCESS) {
+        const EOSSTS status = IsMissing(a_folder) ? OS_STS_SUCCESS : walk.Run();
+        if (status != OS_STS_SUCCESS || walk.GetFirstReadError() != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Export failed...%d <%s>", status, a_folder.c_str());
             return DB_STS_FAILED;
         }
         m_list.FinalizeNonTask(s_list);
         return !m_list.IsError(false) && Write({m_list.GetTaskBuffer(), m_list.Size()}) &&
-                       m_file.TakePlace() == OS_STS_SUCCESS
+                       m_file.Commit() == OS_STS_SUCCESS
                    ? DB_STS_SUCCESS
                    : DB_STS_FAILED;
     }
 
 private:
     // Returns true only if a_path certainly doesn't exist, and not if it can't be accessed.
-    static bool IsNone(const std::string& a_path)
+    static bool IsMissing(const std::string& a_path)
     {
         std::error_code error;
         return fs::status(a_path, error).type() == fs::file_type::not_found;
     }
 
-    EOSSTS Visit(const OsWalkEntry& a_entry)
+    EOSSTS AddFileOrFolder(const OsWalkEntry& a_entry)
     {
         // Skip temporary files that are still being written. One of them may be the package itself.
-        if (OsIsSuccessor(fs::path(a_entry.path).filename().native())) {
+        if (OsIsUnfinishedFileName(fs::path(a_entry.path).filename().native())) {
             return OS_STS_NOTHING;
         }
         if (a_entry.step == OsWalkStep::ENTER) {
@@ -71,7 +71,7 @@ private:
             m_list.FinalizeCommand(s_item);
         } else if (a_entry.step == OsWalkStep::FILE) {
             const OsMappedFile file(a_entry.file.path.c_str(), true);
-            if (!file && !IsNone(a_entry.file.path)) {
+            if (!file && !IsMissing(a_entry.file.path)) {
                 OS_LOG_ERROR("OsMemSharedAllocReadonly failed...<%s>", a_entry.file.path.c_str());
                 return OS_STS_FAILED;
             }
@@ -99,23 +99,23 @@ private:
         m_offset += a_bytes.size();
         const bool isWritten = OsWriteAll(m_file.GetFd(), a_bytes.data(), a_bytes.size());
         if (!isWritten) {
-            OS_LOG_ERROR("Write failed...%d <%s>", errno, m_file.GetTarget().c_str());
+            OS_LOG_ERROR("Write failed...%d <%s>", errno, m_file.GetTargetPath().c_str());
         }
         return isWritten;
     }
 
-    OsSuccessor m_file;
+    OsFileReplacer m_file;
     size_t m_offset = 0;
     COsXmlTask m_list{nullptr, 0x100000};
 };
 
-EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_package)
+EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packagePath)
 {
-    if (a_folder.empty() || a_package.empty()) {
+    if (a_folder.empty() || a_packagePath.empty()) {
         return DB_STS_FAILED;
     }
-    OsTakeBackFolder(a_folder); // restores the folder if an import was interrupted
-    return PackageWriter().Run(a_folder, a_package);
+    OsRestoreFolderAfterCrash(a_folder); // restores the folder if an import was interrupted
+    return PackageWriter().Run(a_folder, a_packagePath);
 }
 
 // ---- Import
@@ -123,17 +123,17 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 // Finds the list at the end of the package. The contents of files may contain the same tag, so the
 // search tries several positions. The number of attempts is limited, because a package could
 // consist of such tags only.
-static bool FindList(std::string_view a_package, OsXmlDocument* a_list)
+static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
     // The cost of the log line for a failed attempt, counted as bytes.
-    static constexpr size_t s_failure = 0x4000;
+    static constexpr size_t s_failureCostBytes = 0x4000;
     size_t rest = 0x100000; // the number of bytes that may still be parsed
-    for (size_t at = a_package.rfind(s_start); at != a_package.npos && rest > 0;
-         at = at == 0 ? a_package.npos : a_package.rfind(s_start, at - 1)) {
-        const size_t size = a_package.size() - at;
-        rest -= std::min(rest, size + s_failure);
-        if (a_list->Load(a_package.data() + at, size) == OS_STS_SUCCESS) {
+    for (size_t at = a_packageContent.rfind(s_start); at != a_packageContent.npos && rest > 0;
+         at = at == 0 ? a_packageContent.npos : a_packageContent.rfind(s_start, at - 1)) {
+        const size_t size = a_packageContent.size() - at;
+        rest -= std::min(rest, size + s_failureCostBytes);
+        if (a_list->Load(a_packageContent.data() + at, size) == OS_STS_SUCCESS) {
             return true;
         }
     }
@@ -143,31 +143,32 @@ static bool FindList(std::string_view a_package, OsXmlDocument* a_list)
 
 // Returns the path of a packed file in a_folder. Returns an empty path if the file would be outside
 // of a_folder.
-static fs::path FindPlace(const fs::path& a_folder, const fs::path& a_name)
+static fs::path GetTargetPath(const fs::path& a_folder, const fs::path& a_pathInPackage)
 {
-    for (const fs::path& part : a_name) {
+    for (const fs::path& part : a_pathInPackage) {
         if (part == ".." || part == "/") {
             return {};
         }
     }
-    return a_name.empty() ? fs::path() : a_folder / a_name;
+    return a_pathInPackage.empty() ? fs::path() : a_folder / a_pathInPackage;
 }
 
 // Creates a folder that all users can access, like its parent folder.
-static bool MakeFolder(const fs::path& a_folder)
+static bool CreateFolderIfMissing(const fs::path& a_folder)
 {
     const EOSSTS status = COsFile::Create(a_folder.c_str());
     return status == OS_STS_SUCCESS || status == OS_STS_ALREADYEXISTS;
 }
 
-static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item, std::string_view a_package,
-                   const fs::path& a_folder)
+static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item,
+                   std::string_view a_packageContent, const fs::path& a_folder)
 {
     std::string type;
     std::string path;
     size_t offset = 0;
     size_t bytes = 0;
-    for (const OsXmlAtom* field = a_item.FirstChild(); field != nullptr; field = field->Sibling()) {
+    for (const OsXmlAtom* field = a_item.FirstChild(); field != nullptr;
+         field = field->NextSibling()) {
         const std::string_view name = a_list.Name(*field);
         const std::string text(a_list.Data(*field));
         if (name == "type") {
@@ -180,20 +181,21 @@ static bool Unpack(const OsXmlDocument& a_list, const OsXmlAtom& a_item, std::st
             bytes = std::strtoull(text.c_str(), nullptr, 10);
         }
     }
-    const fs::path place = FindPlace(a_folder, path);
+    const fs::path place = GetTargetPath(a_folder, path);
     if (type == "directory" && !place.empty()) {
-        return MakeFolder(place);
+        return CreateFolderIfMissing(place);
     }
-    if (type == "file" && !place.empty() && offset <= a_package.size() &&
-        bytes <= a_package.size() - offset) {
-        return MakeFolder(place.parent_path()) &&
-               OsReplaceFile(place, a_package.substr(offset, bytes)) == OS_STS_SUCCESS;
+    if (type == "file" && !place.empty() && offset <= a_packageContent.size() &&
+        bytes <= a_packageContent.size() - offset) {
+        return CreateFolderIfMissing(place.parent_path()) &&
+               OsWriteFileAtomically(place, a_packageContent.substr(offset, bytes)) ==
+                   OS_STS_SUCCESS;
     }
     return type != "directory" && type != "file";
 }
 
 // Returns the owner of a folder, or of the nearest parent folder that exists.
-static uid_t OwnerOf(fs::path a_folder)
+static uid_t GetFolderOwner(fs::path a_folder)
 {
     struct stat state = {};
     while (stat(a_folder.c_str(), &state) != 0 && a_folder.has_relative_path()) {
@@ -204,47 +206,48 @@ static uid_t OwnerOf(fs::path a_folder)
 
 // Unpacks all files with the rights of the folder's owner. If root imports profiles for another
 // user, the files then belong to that user.
-static bool UnpackAll(const OsXmlDocument& a_list, std::string_view a_package,
-                      const std::string& a_folder)
+static bool UnpackAllFiles(const OsXmlDocument& a_list, std::string_view a_packageContent,
+                           const std::string& a_folder)
 {
-    const OsRightsOf owner(OwnerOf(a_folder));
+    const OsUserRightsScope owner(GetFolderOwner(a_folder));
     for (const OsXmlAtom* item = a_list.Root()->FirstChild(); item != nullptr;
-         item = item->Sibling()) {
-        if (a_list.Name(*item) == s_item && !Unpack(a_list, *item, a_package, a_folder)) {
+         item = item->NextSibling()) {
+        if (a_list.Name(*item) == s_item && !Unpack(a_list, *item, a_packageContent, a_folder)) {
             return false;
         }
     }
     return true;
 }
 
-static void NeedFolder(const std::string& a_folder)
+static void PrepareProfilesFolder(const std::string& a_folder)
 {
-    OsTakeBackFolder(a_folder);
-    const OsRightsOf owner(OwnerOf(a_folder));
-    OsNeedFolder(a_folder);
+    OsRestoreFolderAfterCrash(a_folder);
+    const OsUserRightsScope owner(GetFolderOwner(a_folder));
+    OsCreateFolderIfMissing(a_folder);
 }
 
-EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_package)
+EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packagePath)
 {
-    static constexpr size_t s_smallest = 27;
-    const OsMappedFile file(a_package.c_str());
+    static constexpr size_t s_minPackageBytes = 27;
+    const OsMappedFile file(a_packagePath.c_str());
     const std::string_view package = file.GetContent();
-    if (package.size() < s_smallest) {
-        OS_LOG_ERROR("File is too small to be a profile package...<%s>", a_package.c_str());
+    if (package.size() < s_minPackageBytes) {
+        OS_LOG_ERROR("File is too small to be a profile package...<%s>", a_packagePath.c_str());
         return DB_STS_FAILED;
     }
     OsXmlDocument list;
-    if (a_folder.empty() || !FindList(package, &list)) {
+    if (a_folder.empty() || !FindFileList(package, &list)) {
         return DB_STS_FAILED;
     }
-    NeedFolder(a_folder);
-    OsSuccessor folder;
-    if (folder.Begin(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS || !folder.KeepAccess()) {
+    PrepareProfilesFolder(a_folder);
+    OsFileReplacer folder;
+    if (folder.CreateTemporary(a_folder, OS_FILETYPE_FOLDER) != OS_STS_SUCCESS ||
+        !folder.CopyPermissions()) {
         return DB_STS_FAILED;
     }
-    if (!UnpackAll(list, package, folder.GetPath())) {
-        OS_LOG_ERROR("can't unpack...<%s>", a_package.c_str());
+    if (!UnpackAllFiles(list, package, folder.GetTemporaryPath())) {
+        OS_LOG_ERROR("can't unpack...<%s>", a_packagePath.c_str());
         return DB_STS_FAILED;
     }
-    return folder.TakePlace() == OS_STS_SUCCESS ? DB_STS_SUCCESS : DB_STS_FAILED;
+    return folder.Commit() == OS_STS_SUCCESS ? DB_STS_SUCCESS : DB_STS_FAILED;
 }

@@ -6,10 +6,10 @@
 
 #include "db/model/db_types.h"
 
-// Writes all files in a_folder to the file a_package. An existing package is replaced when the new
-// one is complete. If a_folder doesn't exist, the package is empty.
-EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_package);
+// Writes all files in a_folder to the file a_packagePath. An existing package is replaced when the
+// new one is complete. If a_folder doesn't exist, the package is empty.
+EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packagePath);
 
-// Replaces the content of a_folder with the content of a_package. If this fails, the folder doesn't
-// change.
-EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_package);
+// Replaces the content of a_folder with the content of a_packagePath. If this fails, the folder
+// doesn't change.
+EDBSTS DbImportProfiles(const std::string& a_folder, const std::string& a_packagePath);

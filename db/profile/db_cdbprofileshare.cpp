@@ -12,7 +12,7 @@
 #include "os/base/os_coslog.h"
 #include "os/file/os_cosfile.h"
 
-std::span<const DbSharedSetting> CDbProfileShare::Settings()
+std::span<const DbSharedSetting> CDbProfileShare::GetShareableSettings()
 {
     static constexpr DbSharedSetting s_settings[] = {
         {DB_ID_ADFTIMEOUTENABLED, DB_ID_ADFUNIQUE},
@@ -28,14 +28,15 @@ std::span<const DbSharedSetting> CDbProfileShare::Settings()
 
 static const DbSharedSetting* Find(EDBID a_id)
 {
-    const auto found = std::ranges::find(CDbProfileShare::Settings(), a_id, &DbSharedSetting::id);
-    return found == CDbProfileShare::Settings().end() ? nullptr : &*found;
+    const auto found =
+        std::ranges::find(CDbProfileShare::GetShareableSettings(), a_id, &DbSharedSetting::id);
+    return found == CDbProfileShare::GetShareableSettings().end() ? nullptr : &*found;
 }
 
 static bool IsSharedNow(const DbSharedSetting& a_setting)
 {
-    const DbSetting unique = DbAt(a_setting.unique);
-    return unique && unique.Number() == 1; // 1 stands for "false" in both settings
+    const DbSetting unique = DbGetSetting(a_setting.unique);
+    return unique && unique.GetNumber() == 1; // 1 stands for "false" in both settings
 }
 
 bool CDbProfileShare::IsShared(EDBID a_id)
@@ -44,7 +45,7 @@ bool CDbProfileShare::IsShared(EDBID a_id)
     return setting != nullptr && IsSharedNow(*setting);
 }
 
-bool CDbProfileShare::IsMissingInFiles(EDBID a_id)
+bool CDbProfileShare::IsOmittedFromProfiles(EDBID a_id)
 {
     const DbSharedSetting* const setting = Find(a_id);
     return setting != nullptr && !setting->isAlsoInFile && IsSharedNow(*setting);
@@ -62,15 +63,15 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
 {
     Values values;
     CDbProfileDocument document;
-    if (!IsThere()) {
+    if (!HasFile()) {
         return values;
     }
     if (!document.Read(m_file)) {
         return {};
     }
-    for (const OsXmlAtom* element = document.Values()->FirstChild(); element != nullptr;
-         element = element->Sibling()) {
-        const DbLookup2* const lookup = document.SettingOf(*element);
+    for (const OsXmlAtom* element = document.FindValues()->FirstChild(); element != nullptr;
+         element = element->NextSibling()) {
+        const DbLookup2* const lookup = document.FindSetting(*element);
         const OsXmlAtom* const value = element->FirstChild();
         if (lookup == nullptr || value == nullptr) {
             continue;
@@ -79,9 +80,9 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
             OS_LOG_SEVERE("unrecognized id...%d", lookup->id);
             continue;
         }
-        if (const DbSetting setting = DbAt(lookup->id)) {
+        if (const DbSetting setting = DbGetSetting(lookup->id)) {
             if (const std::optional<int> number =
-                    DbProfileNumber(*setting, document.Text(*value))) {
+                    DbParseProfileNumber(*setting, document.Text(*value))) {
                 values[lookup->id] = *number;
             }
         }
@@ -89,12 +90,12 @@ std::optional<CDbProfileShare::Values> CDbProfileShare::Read() const
     return values;
 }
 
-bool CDbProfileShare::IsThere() const { return OsIsThere(m_file); }
+bool CDbProfileShare::HasFile() const { return OsPathExists(m_file); }
 
 void CDbProfileShare::Remove()
 {
     m_values.clear();
-    if (IsThere() && COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
+    if (HasFile() && COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("OsFileDelete failed...<%s>", m_file.c_str());
     }
 }
@@ -105,13 +106,13 @@ EDBSTS CDbProfileShare::Save(const std::string& a_profileId)
     // replaced.
     const Values there = Read().value_or(m_values);
     Values values = there;
-    for (const DbSharedSetting& shared : Settings()) {
-        const DbSetting setting = DbAt(shared.id);
+    for (const DbSharedSetting& shared : GetShareableSettings()) {
+        const DbSetting setting = DbGetSetting(shared.id);
         if (!setting || !IsSharedNow(shared)) {
             continue;
         }
-        const int value = setting.Number();
-        const int standard = setting.Number(DbOf::DEFAULT);
+        const int value = setting.GetNumber();
+        const int standard = setting.GetNumber(DbValueKind::DEFAULT);
         const auto before = m_values.find(shared.id);
         if (value == (before == m_values.end() ? standard : before->second)) {
             continue;
@@ -132,56 +133,56 @@ EDBSTS CDbProfileShare::Save(const std::string& a_profileId)
 bool CDbProfileShare::Write(const Values& a_values, const std::string& a_profileId) const
 {
     if (a_values.empty()) {
-        return !IsThere() || COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
+        return !HasFile() || COsFile::Delete(m_file.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS;
     }
-    const std::string text = DbWriteProfileShare(a_profileId, a_values);
+    const std::string text = DbCreateSharedSettingsXml(a_profileId, a_values);
     return !text.empty() &&
            COsFile::ReplaceFile(m_file.c_str(), text.data(), text.size()) == OS_STS_SUCCESS;
 }
 
 // ---- The settings
 
-CDbProfileShare::Values CDbProfileShare::Now()
+CDbProfileShare::Values CDbProfileShare::GetValuesOfSharedSettings()
 {
     Values values;
-    for (const DbSharedSetting& shared : Settings()) {
-        const DbSetting setting = DbAt(shared.id);
+    for (const DbSharedSetting& shared : GetShareableSettings()) {
+        const DbSetting setting = DbGetSetting(shared.id);
         if (setting && IsSharedNow(shared)) {
-            values[shared.id] = setting.Number();
+            values[shared.id] = setting.GetNumber();
         }
     }
     return values;
 }
 
-void CDbProfileShare::Apply(const Values& a_kept) const
+void CDbProfileShare::Apply(const Values& a_keptValues) const
 {
-    for (const DbSharedSetting& shared : Settings()) {
-        const DbSetting setting = DbAt(shared.id);
+    for (const DbSharedSetting& shared : GetShareableSettings()) {
+        const DbSetting setting = DbGetSetting(shared.id);
         if (!setting || !IsSharedNow(shared)) {
             continue;
         }
-        if (const auto kept = a_kept.find(shared.id); kept != a_kept.end()) {
+        if (const auto kept = a_keptValues.find(shared.id); kept != a_keptValues.end()) {
             setting->CopyCurrentLong(kept->second);
             continue;
         }
         const auto value = m_values.find(shared.id);
-        if (value != m_values.end() && DbTakeProfileNumber(*setting, value->second)) {
+        if (value != m_values.end() && DbApplyProfileNumber(*setting, value->second)) {
             continue;
         }
         if (value != m_values.end()) {
             OS_LOG_DEBUG("Discarding unsupported value from profile.share (using default)...%d %d",
                          shared.id, value->second);
         }
-        DbPutProfileNumber(*setting, setting->GetDefaultLong());
+        DbStoreProfileNumber(*setting, setting->GetDefaultLong());
     }
 }
 
-void CDbProfileShare::ApplyTo(EDBID a_id) const
+void CDbProfileShare::ApplySharedValue(EDBID a_id) const
 {
-    const DbSetting setting = DbAt(a_id);
+    const DbSetting setting = DbGetSetting(a_id);
     const auto value = m_values.find(a_id);
     if (setting && IsShared(a_id) && value != m_values.end()) {
         // If the shared value isn't available now, the setting keeps its current value.
-        std::ignore = DbTakeProfileNumber(*setting, value->second);
+        std::ignore = DbApplyProfileNumber(*setting, value->second);
     }
 }

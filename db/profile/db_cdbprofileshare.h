@@ -19,11 +19,11 @@ struct DbSharedSetting {
 class CDbProfileShare {
 public:
     // Returns all settings that can be shared, in the order in which the file contains them.
-    static std::span<const DbSharedSetting> Settings();
-    // IsShared returns true if all profiles share the setting now. IsMissingInFiles returns true
-    // if, in addition, the files of profiles don't contain the setting.
+    static std::span<const DbSharedSetting> GetShareableSettings();
+    // IsShared returns true if all profiles share the setting now. IsOmittedFromProfiles returns
+    // true if, in addition, the files of profiles don't contain the setting.
     static bool IsShared(EDBID a_id);
-    static bool IsMissingInFiles(EDBID a_id);
+    static bool IsOmittedFromProfiles(EDBID a_id);
 
     // Reads the shared values from the file in a_folder. Settings that the file doesn't contain
     // have their defaults. If the file can't be read, all shared settings have their defaults, so
@@ -31,7 +31,7 @@ public:
     void Load(const std::string& a_folder);
     // Returns true if the file exists. Save creates the file only if a shared setting doesn't have
     // its default.
-    bool IsThere() const;
+    bool HasFile() const;
     // Deletes the file and forgets the shared values. The settings don't change until the next
     // Apply.
     void Remove();
@@ -42,13 +42,13 @@ public:
 
     // The values by the id of their setting.
     using Values = std::map<EDBID, int>;
-    // Applies the shared values to all settings that are shared now. Settings in a_kept get their
-    // value in a_kept instead.
-    void Apply(const Values& a_kept = {}) const;
+    // Applies the shared values to all settings that are shared now. Settings in a_keptValues get
+    // their value in a_keptValues instead.
+    void Apply(const Values& a_keptValues = {}) const;
     // Returns the current values of all settings that are shared now.
-    static Values Now();
+    static Values GetValuesOfSharedSettings();
     // Applies the shared value of one setting if it is shared now and the value is available.
-    void ApplyTo(EDBID a_id) const;
+    void ApplySharedValue(EDBID a_id) const;
 
 private:
     std::optional<Values> Read() const; // no value if the file can't be read

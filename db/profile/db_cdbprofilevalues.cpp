@@ -19,9 +19,9 @@
 
 // ---- Numbers
 
-std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text)
+std::optional<int> DbParseProfileNumber(const CDbDatum& a_setting, std::string_view a_text)
 {
-    if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+    if (a_setting.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
         if (a_text.empty()) {
             return {};
         }
@@ -29,77 +29,79 @@ std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_t
         std::from_chars(a_text.data(), a_text.data() + a_text.size(), number);
         return static_cast<int>(std::clamp(number, int64_t{INT32_MIN}, int64_t{INT32_MAX}));
     }
-    const DbLookupEnum* const word = CDbLookup::FindLexiconEnum(a_datum.GetLookup(), a_text);
+    const DbValueNames* const word =
+        CDbLookup::FindLexiconEnum(a_setting.GetLookupRecord(), a_text);
     return word == nullptr ? std::nullopt : std::optional(word->value);
 }
 
-void DbPutProfileNumber(CDbDatum& a_datum, int a_value)
+void DbStoreProfileNumber(CDbDatum& a_setting, int a_value)
 {
-    a_datum.CopyCurrentLong(a_value);
-    a_datum.SetProfilesLong(a_value);
+    a_setting.CopyCurrentLong(a_value);
+    a_setting.SetProfilesLong(a_value);
 }
 
 // Returns a_value if the setting offers it now. Otherwise, returns the nearest limit of a range,
 // and no value for an enumeration. Lists and limits are those of the base window.
-static std::optional<int> FindOffered(CDbDatum& a_datum, int a_value)
+static std::optional<int> FindNearestSupportedValue(CDbDatum& a_setting, int a_value)
 {
-    if (a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
-        const bool isOffered = static_cast<CDbEnum&>(a_datum.Twin()).HasCurrentItem(a_value);
+    if (a_setting.GetContainerType() == DB_CONTAINERTYPE_ENUM) {
+        const bool isOffered =
+            static_cast<CDbEnum&>(a_setting.GetBaseWindowObject()).HasCurrentItem(a_value);
         return isOffered ? std::optional(a_value) : std::nullopt;
     }
-    const DbLimits& limits = static_cast<CDbRange&>(a_datum.Twin()).GetLimits();
+    const DbLimits& limits = static_cast<CDbRange&>(a_setting.GetBaseWindowObject()).GetLimits();
     return std::max(std::min(a_value, limits.max), limits.min);
 }
 
-bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value)
+bool DbApplyProfileNumber(CDbDatum& a_setting, int a_value)
 {
-    const std::optional<int> value = FindOffered(a_datum, a_value);
+    const std::optional<int> value = FindNearestSupportedValue(a_setting, a_value);
     if (!value) {
         return false;
     }
     if (*value != a_value) {
         OS_LOG_DEBUG("SetCurrentWithinRange - '%s' - Snapped Range value %s: %d...",
-                     a_datum.GetName(), *value < a_value ? "down to Maximum" : "up to Minimum",
+                     a_setting.GetName(), *value < a_value ? "down to Maximum" : "up to Minimum",
                      *value);
     }
-    DbPutProfileNumber(a_datum, *value);
+    DbStoreProfileNumber(a_setting, *value);
     return true;
 }
 
 // ---- The elements of a file
 
-class ProfileReader {
+class ProfileApplier {
 public:
-    ProfileReader(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
-                  const DbProfileFolders& a_folders)
+    ProfileApplier(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
+                   const DbProfileFolders& a_folders)
         : m_document(a_document), m_profile(a_profile), m_folders(a_folders)
     {
     }
 
-    DbTaken Run()
+    DbAppliedValues Run()
     {
-        for (const OsXmlAtom* element = m_document.Values()->FirstChild(); element != nullptr;
-             element = element->Sibling()) {
-            const DbLookup2* const lookup = m_document.SettingOf(*element);
+        for (const OsXmlAtom* element = m_document.FindValues()->FirstChild(); element != nullptr;
+             element = element->NextSibling()) {
+            const DbLookup2* const lookup = m_document.FindSetting(*element);
             const OsXmlAtom* value = lookup == nullptr ? nullptr : element->FirstChild();
-            for (; value != nullptr; value = value->Sibling()) {
-                TakeElement(lookup->id, *value);
+            for (; value != nullptr; value = value->NextSibling()) {
+                ApplyValueElement(lookup->id, *value);
             }
         }
         if (m_isResponseMissing) {
-            ReplaceResponse();
+            ResetTimeoutResponse();
         }
         // The frames in the file were made for a paper source that this scanner doesn't have. Paper
         // may have another position in the source that is used instead.
         if (m_missingSource) {
-            DbFollowPaperSource(*m_missingSource, DbNumber(DB_ID_PAPERSOURCE));
+            DbAdaptFramesToPaperSource(*m_missingSource, DbGetNumber(DB_ID_PAPERSOURCE));
         }
         if (HasFramesOfOtherFeeder()) {
-            DbFollowModel();
+            DbAdaptFramesToModel();
         }
-        ReplaceRear();
-        OpenFirst();
-        return std::move(m_taken);
+        ReplaceMissingRearCameras();
+        EnableFirstOfMergeAndSplit();
+        return std::move(m_applied);
     }
 
 private:
@@ -107,38 +109,38 @@ private:
     // has the same position with all models.
     bool HasFramesOfOtherFeeder() const
     {
-        return m_missingSource.value_or(DbNumber(DB_ID_PAPERSOURCE)) !=
+        return m_missingSource.value_or(DbGetNumber(DB_ID_PAPERSOURCE)) !=
                    DB_ID_PAPERSOURCE_ENUM_FLATBED &&
-               std::ranges::count(m_taken.numbers, DB_ID_FRAMEXOFFSET, &CDbDatum::GetId) != 0 &&
-               IsOfOtherModel();
+               std::ranges::count(m_applied.numbers, DB_ID_FRAMEXOFFSET, &CDbDatum::GetId) != 0 &&
+               IsProfileOfOtherModel();
     }
 
-    bool IsOfOtherModel() const
+    bool IsProfileOfOtherModel() const
     {
         const OsXmlAtom* const header = m_document.Header();
         const OsXmlAtom* field = header == nullptr ? nullptr : header->FirstChild();
         while (field != nullptr && m_document.Name(*field) != "family") {
-            field = field->Sibling();
+            field = field->NextSibling();
         }
         const std::string_view model = field == nullptr ? "" : m_document.Text(*field);
         return !model.empty() && model != "???" && // written by old drivers
                model != COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
     }
 
-    bool Take(CDbDatum& a_datum, int a_value)
+    bool ApplyNumber(CDbDatum& a_setting, int a_value)
     {
-        const int before = a_datum.GetCurrentLongNoCallback();
-        const bool isTaken = DbTakeProfileNumber(a_datum, a_value);
+        const int before = a_setting.GetCurrentLongNoCallback();
+        const bool isTaken = DbApplyProfileNumber(a_setting, a_value);
         if (isTaken) {
-            m_taken.numbers.push_back(&a_datum);
+            m_applied.numbers.push_back(&a_setting);
         }
-        NoteIf(a_datum.GetCurrentLongNoCallback() != before, a_datum);
+        RecordIfChanged(a_setting.GetCurrentLongNoCallback() != before, a_setting);
         return isTaken;
     }
-    void NoteIf(bool a_isChanged, CDbDatum& a_datum)
+    void RecordIfChanged(bool a_isChanged, CDbDatum& a_setting)
     {
         if (a_isChanged) {
-            m_taken.changed.push_back(&a_datum);
+            m_applied.changed.push_back(&a_setting);
         }
     }
 
@@ -153,14 +155,14 @@ private:
             {"rc", DB_BIN_COLOR_REAR},
         };
         if (a_name.starts_with('m') || a_name == "enum") {
-            return g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
+            return g_dbSettingTable.Get(0, a_id, DB_BIN_MACHINE);
         }
         for (const auto& [letters, bin] : s_cameras) {
             if (a_name.starts_with(letters)) {
                 int window = 0;
                 std::from_chars(a_name.data() + letters.size(), a_name.data() + a_name.size(),
                                 window);
-                return g_dbTable.Get(window, a_id, bin);
+                return g_dbSettingTable.Get(window, a_id, bin);
             }
         }
         OS_LOG_SEVERE("unrecognized tag...<%.*s>", static_cast<int>(a_name.size()), a_name.data());
@@ -169,13 +171,13 @@ private:
 
     // Applies one element of a setting. A list of values is an <enum> element, either within the
     // element of a camera or directly in the element of the setting.
-    void TakeElement(EDBID a_id, const OsXmlAtom& a_element)
+    void ApplyValueElement(EDBID a_id, const OsXmlAtom& a_element)
     {
         const std::string_view name = m_document.Name(a_element);
         CDbDatum* const datum = Find(a_id, name);
         if (datum != nullptr && !datum->IsSupported() && a_id == DB_ID_CAMERAENABLE &&
             DbIsRearBin(datum->GetBin()) && m_document.Text(a_element) == "true") {
-            m_missingRear.push_back(datum);
+            m_missingRearCameras.push_back(datum);
         }
         if (datum == nullptr || !datum->IsSupported() || datum->GetAccess() == DB_ACCESS_READONLY ||
             datum->GetAccess() == DB_ACCESS_READONLYHIDDEN) {
@@ -188,144 +190,150 @@ private:
                                           : nullptr;
         const std::string_view text = m_document.Text(a_element);
         if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM && list == nullptr) {
-            TakeWord(*datum, text);
+            ApplyKeyword(*datum, text);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_ENUM) {
             if (datum->GetWindow() == 0) { // the other windows use the same list
-                TakeList(static_cast<CDbEnum&>(*datum), *list);
+                ApplyValueList(static_cast<CDbEnum&>(*datum), *list);
             }
-        } else if (list != nullptr || text.size() > DbTexts::ms_longest) {
+        } else if (list != nullptr || text.size() > DbStringValues::ms_maxBytes) {
             OS_LOG_ERROR("Discarding unsupported value from profile...%d", a_id);
         } else if (datum->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-            if (const std::optional<int> number = DbProfileNumber(*datum, text)) {
-                Take(*datum, *number);
+            if (const std::optional<int> number = DbParseProfileNumber(*datum, text)) {
+                ApplyNumber(*datum, *number);
             }
         } else {
             const std::string value =
-                a_id == DB_ID_MULTIFEEDSOUND ? SoundOf(text) : std::string(text);
-            if (a_id == DB_ID_MULTIFEEDSOUND && !OsIsThere(value)) {
+                a_id == DB_ID_MULTIFEEDSOUND ? GetSoundPath(text) : std::string(text);
+            if (a_id == DB_ID_MULTIFEEDSOUND && !OsPathExists(value)) {
                 return; // keep the current sound if the file doesn't exist
             }
-            NoteIf(value != datum->GetCurrentStringNoCallback(), *datum);
+            RecordIfChanged(value != datum->GetCurrentStringNoCallback(), *datum);
             datum->CopyCurrentString(value.c_str());
-            datum->UpdateProfile();
+            datum->StoreAsProfileValue();
         }
     }
 
-    // Returns the path of a sound. Sounds are always in the user's folder, so the folder in a_text
-    // is ignored.
-    std::string SoundOf(std::string_view a_text) const
+    // Returns the path of a sound. Sounds are always in the user's folder, so the folder in
+    // a_savedPath is ignored.
+    std::string GetSoundPath(std::string_view a_savedPath) const
     {
-        const std::string name(a_text.substr(a_text.find_last_of("/\\") + 1)); // npos + 1 is 0
+        const std::string name(
+            a_savedPath.substr(a_savedPath.find_last_of("/\\") + 1)); // npos + 1 is 0
         return name.empty() ? name : m_folders.user + "/sounds/" + name;
     }
 
     // ---- Single values of enumerations
 
-    void TakeWord(CDbDatum& a_datum, std::string_view a_text)
+    void ApplyKeyword(CDbDatum& a_setting, std::string_view a_keyword)
     {
-        const std::optional<int> value = DbProfileNumber(a_datum, a_text);
-        if (!value || !Take(a_datum, *value)) {
-            Replace(a_datum, std::string(a_text), value);
+        const std::optional<int> value = DbParseProfileNumber(a_setting, a_keyword);
+        if (!value || !ApplyNumber(a_setting, *value)) {
+            ApplySimilarValue(a_setting, std::string(a_keyword), value);
         }
     }
 
-    // Handles a value that can't be applied: uses a similar value if there is one. a_value is empty
-    // if the keyword a_word is unknown.
-    void Replace(CDbDatum& a_datum, const std::string& a_word, const std::optional<int>& a_value)
+    // Handles a value that can't be applied: uses a similar value if there is one.
+    // a_unsupportedValue is empty if the keyword a_keyword is unknown.
+    void ApplySimilarValue(CDbDatum& a_setting, const std::string& a_keyword,
+                           const std::optional<int>& a_unsupportedValue)
     {
-        const EDBID id = a_datum.GetId();
+        const EDBID id = a_setting.GetId();
         if (id == DB_ID_STAMPGRAPHICFILENAME) {
-            TakeStamp(a_datum, a_word);
-        } else if (id == DB_ID_ECDO && TakeOldDropout(a_datum, a_word)) {
-            OS_LOG_DEBUG("Changed ECDO from %s", a_word.c_str());
-        } else if (!a_value) {
-            OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_word.c_str());
+            ApplyStampGraphic(a_setting, a_keyword);
+        } else if (id == DB_ID_ECDO && ApplyOldDropoutColor(a_setting, a_keyword)) {
+            OS_LOG_DEBUG("Changed ECDO from %s", a_keyword.c_str());
+        } else if (!a_unsupportedValue) {
+            OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", id, a_keyword.c_str());
         } else {
             // If a paper source with the flatbed isn't offered, use the same source without the
             // flatbed.
-            if (id == DB_ID_PAPERSOURCE && a_word.ends_with(s_flatbed)) {
-                const std::string feeder = a_word.substr(0, a_word.size() - s_flatbed.size());
-                const std::optional<int> source = DbProfileNumber(a_datum, feeder);
-                std::ignore = source && Take(a_datum, *source);
+            if (id == DB_ID_PAPERSOURCE && a_keyword.ends_with(s_flatbed)) {
+                const std::string feeder = a_keyword.substr(0, a_keyword.size() - s_flatbed.size());
+                const std::optional<int> source = DbParseProfileNumber(a_setting, feeder);
+                std::ignore = source && ApplyNumber(a_setting, *source);
             }
             const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
-                                    Take(a_datum, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
+                                    ApplyNumber(a_setting, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
             m_isResponseMissing = m_isResponseMissing || id == DB_ID_TRANSPORTTIMEOUTRESPONSE;
-            m_missingSource = id == DB_ID_PAPERSOURCE ? a_value : m_missingSource;
+            m_missingSource = id == DB_ID_PAPERSOURCE ? a_unsupportedValue : m_missingSource;
             OS_LOG_DEBUG("Discarding unsupported value from profile%s...%d %d <%s>",
-                         isStopping ? " (using 'Pause')" : "", id, *a_value, a_word.c_str());
+                         isStopping ? " (using 'Pause')" : "", id, *a_unsupportedValue,
+                         a_keyword.c_str());
         }
     }
 
     // Applies the graphic of a stamp. The profile may be from another computer, so only the file's
     // name is used and not its folder.
-    void TakeStamp(CDbDatum& a_datum, const std::string& a_word)
+    void ApplyStampGraphic(CDbDatum& a_setting, const std::string& a_savedPath)
     {
-        const std::string file = m_folders.FindStamp(a_word);
+        const std::string file = m_folders.FindStamp(a_savedPath);
         if (!file.empty()) {
-            a_datum.FixDefault(); // updates the list, because the file may be new
+            a_setting.FixDefault(); // updates the list, because the file may be new
         }
-        const std::optional<int> value = DbProfileNumber(a_datum, file);
-        if (!value || !Take(a_datum, *value)) {
-            OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'", a_word.c_str());
-            DbPutProfileNumber(a_datum, 0);
+        const std::optional<int> value = DbParseProfileNumber(a_setting, file);
+        if (!value || !ApplyNumber(a_setting, *value)) {
+            OS_LOG_DEBUG("Changed STAMPGRAPHICFILENAME from %s to 'undefined'",
+                         a_savedPath.c_str());
+            DbStoreProfileNumber(a_setting, 0);
         }
     }
 
     // Applies a dropout color that an old driver has saved as a number.
-    bool TakeOldDropout(CDbDatum& a_datum, std::string_view a_word)
+    bool ApplyOldDropoutColor(CDbDatum& a_setting, std::string_view a_savedNumber)
     {
         static constexpr std::pair<std::string_view, const char*> s_words[] = {
             {"128", "McdoMorvaSingleColor"}, {"129", "McdoMorvaMultiColor"}, {"0", "RedDefault"},
             {"1", "GreenDefault"},           {"2", "BlueDefault"},
         };
-        const auto word =
-            std::ranges::find(s_words, a_word, &std::pair<std::string_view, const char*>::first);
-        const std::optional<int> value =
-            word == std::end(s_words) ? std::nullopt : DbProfileNumber(a_datum, word->second);
-        return value && Take(a_datum, *value);
+        const auto word = std::ranges::find(s_words, a_savedNumber,
+                                            &std::pair<std::string_view, const char*>::first);
+        const std::optional<int> value = word == std::end(s_words)
+                                             ? std::nullopt
+                                             : DbParseProfileNumber(a_setting, word->second);
+        return value && ApplyNumber(a_setting, *value);
     }
 
     // Selects the default response to feeder timeouts, because the scanner doesn't support the one
     // in the profile. An installed profile with its own settings for the feeder then uses the
     // shared ones instead.
-    void ReplaceResponse() const
+    void ResetTimeoutResponse() const
     {
-        const DbSetting response = DbAt(DB_ID_TRANSPORTTIMEOUTRESPONSE);
-        const DbSetting unique = DbAt(DB_ID_ADFUNIQUE);
+        const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);
+        const DbSetting unique = DbGetSetting(DB_ID_ADFUNIQUE);
         if (response) {
-            DbPutProfileNumber(*response, response->GetDefaultLong());
+            DbStoreProfileNumber(*response, response->GetDefaultLong());
         }
-        if (unique && !m_profile.isUser && unique.Number() == DB_ID_ADFUNIQUE_ENUM_TRUE) {
-            DbPutProfileNumber(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
+        if (unique && !m_profile.isInUserFolder &&
+            unique.GetNumber() == DB_ID_ADFUNIQUE_ENUM_TRUE) {
+            DbStoreProfileNumber(*unique, DB_ID_ADFUNIQUE_ENUM_FALSE);
         }
     }
 
     // If the file contains rear cameras that the scanner doesn't have, turns on the front cameras
     // instead. Otherwise, all cameras could be off, and no scan could start.
-    void ReplaceRear()
+    void ReplaceMissingRearCameras()
     {
-        if (DbFindCamera(DB_BIN_COLOR_FRONT) >= 0) {
+        if (DbFindCameraOrSubstitute(DB_BIN_COLOR_FRONT) >= 0) {
             return;
         }
-        for (const CDbDatum* const camera : m_missingRear) {
-            Take(*g_dbTable.Get(camera->GetWindow(), DB_ID_CAMERAENABLE,
-                                DbOtherSide(camera->GetBin())),
-                 DB_ID_CAMERAENABLE_ENUM_TRUE);
+        for (const CDbDatum* const camera : m_missingRearCameras) {
+            ApplyNumber(*g_dbSettingTable.Get(camera->GetWindow(), DB_ID_CAMERAENABLE,
+                                              DbSameImageOtherSide(camera->GetBin())),
+                        DB_ID_CAMERAENABLE_ENUM_TRUE);
         }
     }
 
     // Merging and splitting images disable each other. The one that comes first in the file stays
     // enabled.
-    void OpenFirst() const
+    void EnableFirstOfMergeAndSplit() const
     {
         const auto place = [this](EDBID a_id) {
-            return std::ranges::find(m_taken.numbers, a_id, &CDbDatum::GetId);
+            return std::ranges::find(m_applied.numbers, a_id, &CDbDatum::GetId);
         };
         const auto merge = place(DB_ID_IMAGEMERGE);
         const auto split = place(DB_ID_SPLITDOCUMENTCOUNT);
-        if (DbIsMergedAndSplit() && merge != m_taken.numbers.end() &&
-            split != m_taken.numbers.end()) {
+        if (DbAreImagesMergedAndSplit() && merge != m_applied.numbers.end() &&
+            split != m_applied.numbers.end()) {
             (*std::min(merge, split))->SetAccess(DB_ACCESS_READWRITE);
             (*std::max(merge, split))->SetAccess(DB_ACCESS_READWRITEDISABLED);
         }
@@ -335,47 +343,48 @@ private:
 
     // Applies a list of values. Ignores values that the model doesn't support. If no value remains,
     // the setting doesn't change.
-    void TakeList(CDbEnum& a_datum, const OsXmlAtom& a_list)
+    void ApplyValueList(CDbEnum& a_setting, const OsXmlAtom& a_list)
     {
         std::vector<int> values;
-        for (const OsXmlAtom* item = a_list.FirstChild(); item != nullptr; item = item->Sibling()) {
+        for (const OsXmlAtom* item = a_list.FirstChild(); item != nullptr;
+             item = item->NextSibling()) {
             const std::string word(m_document.Text(*item));
-            const std::optional<int> value = DbProfileNumber(a_datum, word);
+            const std::optional<int> value = DbParseProfileNumber(a_setting, word);
             if (!value) {
-                OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", a_datum.GetId(),
+                OS_LOG_SEVERE("LookupLexiconEnum failed...edbid=%d <%s>", a_setting.GetId(),
                               word.c_str());
-            } else if (a_datum.HasDefaultItem(*value)) {
+            } else if (a_setting.HasDefaultItem(*value)) {
                 values.push_back(*value);
             } else {
                 OS_LOG_DEBUG("Discarding unsupported value from profile...%d %d <%s>",
-                             a_datum.GetId(), *value, word.c_str());
+                             a_setting.GetId(), *value, word.c_str());
             }
         }
         if (values.empty()) {
             return;
         }
-        if (a_datum.GetId() == DB_ID_WINDOWBIN) {
-            return TakeWindowOrder(a_datum, DbIsColorBin(DbBinOf(values[0])));
+        if (a_setting.GetId() == DB_ID_WINDOWBIN) {
+            return ApplyWindowOrder(a_setting, DbIsColorBin(DbGetBin(values[0])));
         }
-        const std::vector<int> before = a_datum.CurrentList();
-        a_datum.DeleteAllCurrentItems();
+        const std::vector<int> before = a_setting.CurrentList();
+        a_setting.DeleteAllCurrentItems();
         for (const int value : values) {
-            a_datum.AddCurrentItem(value);
+            a_setting.AddCurrentItem(value);
         }
-        DbPutProfileNumber(a_datum, values[0]);
-        NoteIf(a_datum.CurrentList() != before, a_datum);
+        DbStoreProfileNumber(a_setting, values[0]);
+        RecordIfChanged(a_setting.CurrentList() != before, a_setting);
     }
 
     // Applies the order of the windows. Only one property of the list in the profile is used:
     // whether the color or the bitonal images of a sheet come first.
-    static void TakeWindowOrder(CDbEnum& a_windows, bool a_isColorFirst)
+    static void ApplyWindowOrder(CDbEnum& a_windows, bool a_isColorFirst)
     {
         if (a_isColorFirst) {
             a_windows.DeleteAllCurrentItems();
         }
         for (const bool isColor : {a_isColorFirst, !a_isColorFirst}) {
             for (const int item : a_windows.DefaultList()) {
-                if (DbIsColorBin(DbBinOf(item)) == isColor) {
+                if (DbIsColorBin(DbGetBin(item)) == isColor) {
                     a_windows.AddCurrentItem(item);
                 }
             }
@@ -387,41 +396,42 @@ private:
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;
     const DbProfileFolders& m_folders;
-    DbTaken m_taken;
+    DbAppliedValues m_applied;
     std::optional<int> m_missingSource;
     // Cameras that are on in the file, but that the scanner doesn't have.
-    std::vector<const CDbDatum*> m_missingRear;
+    std::vector<const CDbDatum*> m_missingRearCameras;
     bool m_isResponseMissing = false;
 };
 
-DbTaken DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
-                            const DbProfileFolders& a_folders)
+DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
+                                     const CDbProfileItem& a_profile,
+                                     const DbProfileFolders& a_folders)
 {
-    return ProfileReader(a_document, a_profile, a_folders).Run();
+    return ProfileApplier(a_document, a_profile, a_folders).Run();
 }
 
-void DbSettle(const DbTaken& a_taken, bool a_isPart)
+void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile)
 {
-    if (a_isPart && a_taken.changed.empty()) {
+    if (a_isPartialProfile && a_applied.changed.empty()) {
         return;
     }
-    const std::vector<CDbDatum*>& kept = a_taken.numbers;
+    const std::vector<CDbDatum*>& kept = a_applied.numbers;
     std::vector<int> numbers;
     numbers.reserve(kept.size());
     for (const CDbDatum* const datum : kept) {
         numbers.push_back(datum->GetCurrentLongNoCallback());
     }
-    DbFixCurrentAccessAll(a_isPart ? &a_taken.changed : nullptr);
+    DbRunRules(a_isPartialProfile ? &a_applied.changed : nullptr);
     bool isAny = false;
     for (size_t i = 0; i < kept.size(); ++i) {
         if (kept[i]->GetCurrentLongNoCallback() != numbers[i]) {
-            if (const std::optional<int> number = FindOffered(*kept[i], numbers[i])) {
-                kept[i]->Put(*number);
+            if (const std::optional<int> number = FindNearestSupportedValue(*kept[i], numbers[i])) {
+                kept[i]->StoreValue(*number);
                 isAny = true;
             }
         }
     }
     if (isAny) {
-        Db().FixAccessAll();
+        DbGetDatabase().FixAccessAll();
     }
 }

@@ -1,6 +1,6 @@
 // Applies the values in a profile's file to the settings. The values are first stored without
 // checks by rules and without notifying the device, because a rule may need several of them. When
-// all values are stored, DbSettle runs the rules.
+// all values are stored, DbRunRulesForProfileValues runs the rules.
 
 #pragma once
 
@@ -14,28 +14,30 @@ class CDbDatum;
 class CDbProfileDocument;
 
 // The settings that a profile's file has set.
-struct DbTaken {
+struct DbAppliedValues {
     std::vector<CDbDatum*> numbers; // the settings with a number, in the order of the file
     std::vector<CDbDatum*> changed; // the settings whose values have changed
 };
 // Applies the values in a_document to the settings, without running any rules. Values that the
 // scanner doesn't support are replaced by similar ones, or ignored. a_profile is the current
 // profile.
-DbTaken DbTakeProfileValues(const CDbProfileDocument& a_document, const CDbProfileItem& a_profile,
-                            const DbProfileFolders& a_folders);
-// Runs the rules of the settings after DbTakeProfileValues. If values contradict each other, a rule
-// keeps the one that was changed last, but a file doesn't contain the order of changes. So numbers
-// in a_taken that rules have changed are restored afterwards. If a_isPart is true, the file
-// contains only a group of settings, and only the rules that react to changed settings run.
-void DbSettle(const DbTaken& a_taken, bool a_isPart);
+DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
+                                     const CDbProfileItem& a_profile,
+                                     const DbProfileFolders& a_folders);
+// Runs the rules of the settings after DbApplyProfileValues. If values contradict each other, a
+// rule keeps the one that was changed last, but a file doesn't contain the order of changes. So
+// numbers in a_applied that rules have changed are restored afterwards. If a_isPartialProfile is
+// true, the file contains only a group of settings, and only the rules that react to changed
+// settings run.
+void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);
 
 // Converts the text of a value in a profile to a number. For an enumeration, the text is a keyword.
 // For a range, it is a decimal number. Returns no value if the keyword is unknown or the number is
 // empty.
-std::optional<int> DbProfileNumber(const CDbDatum& a_datum, std::string_view a_text);
+std::optional<int> DbParseProfileNumber(const CDbDatum& a_setting, std::string_view a_text);
 // Stores a number as the setting's current value and as the profile's value. If it is outside of
 // the limits of a range, the nearest limit is stored. Returns false if an enumeration doesn't offer
 // the value.
-bool DbTakeProfileNumber(CDbDatum& a_datum, int a_value);
-// Like DbTakeProfileNumber, but stores any value without checking it.
-void DbPutProfileNumber(CDbDatum& a_datum, int a_value);
+bool DbApplyProfileNumber(CDbDatum& a_setting, int a_value);
+// Like DbApplyProfileNumber, but stores any value without checking it.
+void DbStoreProfileNumber(CDbDatum& a_setting, int a_value);

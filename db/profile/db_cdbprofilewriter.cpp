@@ -19,7 +19,7 @@ class ProfileWriter {
 public:
     explicit ProfileWriter(const DbProfileGroup& a_group) : m_group(a_group)
     {
-        m_text.StartNonTask("profile", 0);
+        m_xml.StartNonTask("profile", 0);
     }
 
     // Writes the <header>. a_profile is null for files that don't contain a profile's picture and
@@ -28,114 +28,116 @@ public:
     void AddHeader(const std::string& a_name, const std::string& a_id,
                    const CDbProfileItem* a_profile = nullptr, bool a_isOwnFile = false)
     {
-        m_text.StartCommand("header", 1);
-        m_text.AddArgumentSafe("id", a_name.c_str());
-        m_text.AddArgument("driverversion", "01000000");
-        m_text.AddArgumentCheck("family", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY));
-        m_text.AddArgument("group", std::string(m_group.name).c_str());
+        m_xml.StartCommand("header", 1);
+        m_xml.AddArgumentSafe("id", a_name.c_str());
+        m_xml.AddArgument("driverversion", "01000000");
+        m_xml.AddArgumentCheck("family", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY));
+        m_xml.AddArgument("group", std::string(m_group.name).c_str());
         if (a_profile != nullptr) {
             const std::string& picture = a_profile->graphic;
-            m_text.AddArgument("readonly", a_profile->isReadonly ? "true" : "false");
-            m_text.AddArgument("hidden", a_profile->isHidden ? "true" : "false");
-            m_text.AddArgumentCheck("profileid", a_id.c_str());
-            m_text.AddArgumentSafe("graphicfilename",
-                                   picture.c_str() + (picture.rfind('/') + 1)); // npos + 1 is 0
+            m_xml.AddArgument("readonly", a_profile->isReadonly ? "true" : "false");
+            m_xml.AddArgument("hidden", a_profile->isHidden ? "true" : "false");
+            m_xml.AddArgumentCheck("profileid", a_id.c_str());
+            m_xml.AddArgumentSafe("graphicfilename",
+                                  picture.c_str() + (picture.rfind('/') + 1)); // npos + 1 is 0
             if (!a_profile->type.empty()) {
-                m_text.AddArgumentCheck("type", a_profile->type.c_str());
+                m_xml.AddArgumentCheck("type", a_profile->type.c_str());
             }
         } else {
-            m_text.AddArgumentCheck("profileid", a_id.c_str());
+            m_xml.AddArgumentCheck("profileid", a_id.c_str());
         }
         if (a_isOwnFile) {
             for (const CDbProfileItem::Translation& each : a_profile->translations) {
-                m_text.AddArgumentSafe(each.language.c_str(), each.name.c_str());
+                m_xml.AddArgumentSafe(each.language.c_str(), each.name.c_str());
             }
         }
-        m_text.FinalizeCommand("header");
-        m_text.StartCommand("database", 1);
+        m_xml.FinalizeCommand("header");
+        m_xml.StartCommand("database", 1);
     }
 
-    void Add(CDbDatum& a_datum)
+    void Add(CDbDatum& a_setting)
     {
-        const DbLookup2* const lookup = a_datum.GetLookup();
-        if (!DbIsInGroup(a_datum, m_group.settings) || *lookup->driverLexicon == '\0' ||
-            CDbProfileShare::IsMissingInFiles(a_datum.GetId())) {
+        const DbLookup2* const lookup = a_setting.GetLookupRecord();
+        if (!DbIsInGroup(a_setting, m_group.settings) || *lookup->driverLexicon == '\0' ||
+            CDbProfileShare::IsOmittedFromProfiles(a_setting.GetId())) {
             return;
         }
-        auto* const list = a_datum.GetContainerType() == DB_CONTAINERTYPE_ENUM
-                               ? &static_cast<CDbEnum&>(a_datum.Twin())
+        auto* const list = a_setting.GetContainerType() == DB_CONTAINERTYPE_ENUM
+                               ? &static_cast<CDbEnum&>(a_setting.GetBaseWindowObject())
                                : nullptr;
         if (list != nullptr && list->GetProfileContainer() != nullptr) {
-            if (a_datum.GetWindow() == 0) { // the other windows use the same list
+            if (a_setting.GetWindow() == 0) { // the other windows use the same list
                 AddList(*list);
             }
-        } else if (const std::optional<std::string> value = ValueOf(a_datum)) {
-            AddValue(a_datum, *value);
+        } else if (const std::optional<std::string> value = FormatValue(a_setting)) {
+            AddValue(a_setting, *value);
         }
     }
 
-    void AddValue(const CDbDatum& a_datum, const std::string& a_value)
+    void AddValue(const CDbDatum& a_setting, const std::string& a_value)
     {
-        const bool isText = a_datum.GetContainerType() == DB_CONTAINERTYPE_STRING ||
-                            a_datum.GetId() == DB_ID_STAMPGRAPHICFILENAME;
-        Open(a_datum);
-        const std::string element = ElementOf(a_datum);
-        isText ? m_text.AddArgumentSafe(element.c_str(), a_value.c_str())
-               : m_text.AddArgumentCheck(element.c_str(), a_value.c_str());
+        const bool isText = a_setting.GetContainerType() == DB_CONTAINERTYPE_STRING ||
+                            a_setting.GetId() == DB_ID_STAMPGRAPHICFILENAME;
+        Open(a_setting);
+        const std::string element = GetCameraElementName(a_setting);
+        isText ? m_xml.AddArgumentSafe(element.c_str(), a_value.c_str())
+               : m_xml.AddArgumentCheck(element.c_str(), a_value.c_str());
     }
 
     std::string Finish()
     {
         Open(nullptr);
-        m_text.FinalizeCommand("database");
+        m_xml.FinalizeCommand("database");
         const std::string rules =
-            m_group.sorting == 0 ? "" : Db().GetDbSorter()->GetAll(false, m_group.sorting);
+            m_group.sortingScope == 0
+                ? ""
+                : DbGetDatabase().GetDbSorter()->GetAll(false, m_group.sortingScope);
         if (!rules.empty()) {
-            m_text.StartCommand("sorter", 1);
-            m_text.AddPassThrough(rules.data(), rules.size(), 0);
-            m_text.FinalizeCommand("sorter");
+            m_xml.StartCommand("sorter", 1);
+            m_xml.AddPassThrough(rules.data(), rules.size(), 0);
+            m_xml.FinalizeCommand("sorter");
         }
-        m_text.FinalizeNonTask("profile");
-        if (m_text.IsError(false)) {
+        m_xml.FinalizeNonTask("profile");
+        if (m_xml.IsError(false)) {
             OS_LOG_ERROR("Generate failed...");
             return {};
         }
-        OS_LOG_DEBUG("Generate Profile>>> %s", m_text.GetTaskBuffer());
-        return {m_text.GetTaskBuffer(), m_text.Size()};
+        OS_LOG_DEBUG("Generate Profile>>> %s", m_xml.GetTaskBuffer());
+        return {m_xml.GetTaskBuffer(), m_xml.Size()};
     }
 
 private:
-    static std::string ElementOf(const CDbDatum& a_datum)
+    static std::string GetCameraElementName(const CDbDatum& a_setting)
     {
         static constexpr const char* s_cameras[] = {"", "m", "fb", "rb", "fc", "rc"};
-        const std::string camera = s_cameras[a_datum.GetBin()];
-        const int window = a_datum.GetWindow();
-        return a_datum.GetBin() == DB_BIN_MACHINE
+        const std::string camera = s_cameras[a_setting.GetBin()];
+        const int window = a_setting.GetWindow();
+        return a_setting.GetBin() == DB_BIN_MACHINE
                    ? camera
                    : camera + (window < 10 ? "0" : "") + std::to_string(window);
     }
 
     // Returns the value as a string. Returns no value if the value can't be written or couldn't be
     // read again.
-    static std::optional<std::string> ValueOf(CDbDatum& a_datum)
+    static std::optional<std::string> FormatValue(CDbDatum& a_setting)
     {
-        if (a_datum.GetContainerType() == DB_CONTAINERTYPE_STRING) {
-            const std::string text = a_datum.GetCurrentString();
+        if (a_setting.GetContainerType() == DB_CONTAINERTYPE_STRING) {
+            const std::string text = a_setting.GetCurrentString();
             if (text.find(g_osCdataClose) != text.npos) {
-                OS_LOG_ERROR("this text can't be saved...%d <%s>", a_datum.GetId(), text.c_str());
+                OS_LOG_ERROR("this text can't be saved...%d <%s>", a_setting.GetId(), text.c_str());
                 return {};
             }
             // Sounds are always in the user's folder, so the name is enough.
-            return a_datum.GetId() == DB_ID_MULTIFEEDSOUND ? text.substr(text.rfind('/') + 1)
-                                                           : text;
+            return a_setting.GetId() == DB_ID_MULTIFEEDSOUND ? text.substr(text.rfind('/') + 1)
+                                                             : text;
         }
-        const int value = a_datum.GetCurrentLong();
-        if (a_datum.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
+        const int value = a_setting.GetCurrentLong();
+        if (a_setting.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
             return std::to_string(value);
         }
-        const DbLookupEnum* const word = CDbLookup::FindDbEnum(a_datum.GetLookup(), value);
+        const DbValueNames* const word = CDbLookup::FindDbEnum(a_setting.GetLookupRecord(), value);
         if (word == nullptr) {
-            OS_LOG_ERROR("pdblookupenum is NULL id=%d value=%d", a_datum.GetId(), value);
+            OS_LOG_ERROR("pdblookupenum is NULL id=%d value=%d", a_setting.GetId(), value);
             return {};
         }
         return word->lexicon;
@@ -144,47 +146,49 @@ private:
     void AddList(CDbEnum& a_list)
     {
         const bool isMachine = a_list.GetBin() == DB_BIN_MACHINE;
-        const std::string element = ElementOf(a_list);
+        const std::string element = GetCameraElementName(a_list);
         Open(a_list);
         if (!isMachine) {
-            m_text.StartCommand(element.c_str(), 3);
+            m_xml.StartCommand(element.c_str(), 3);
         }
-        m_text.StartCommand("enum", isMachine ? 3 : 4);
+        m_xml.StartCommand("enum", isMachine ? 3 : 4);
         for (const int value : a_list.CurrentList()) {
-            if (const DbLookupEnum* const word = CDbLookup::FindDbEnum(a_list.GetLookup(), value)) {
-                m_text.AddArgumentCheck("v", word->lexicon);
+            if (const DbValueNames* const word =
+                    CDbLookup::FindDbEnum(a_list.GetLookupRecord(), value)) {
+                m_xml.AddArgumentCheck("v", word->lexicon);
             }
         }
-        m_text.FinalizeCommand("enum");
+        m_xml.FinalizeCommand("enum");
         if (!isMachine) {
-            m_text.FinalizeCommand(element.c_str());
+            m_xml.FinalizeCommand(element.c_str());
         }
     }
 
     // Starts the element of a setting, unless it is open already. The values of a setting for all
     // cameras are in one element. If a_lookup is null, only ends the last element.
-    void Open(const CDbDatum& a_datum) { Open(a_datum.GetLookup()); }
+    void Open(const CDbDatum& a_setting) { Open(a_setting.GetLookupRecord()); }
     void Open(const DbLookup2* a_lookup)
     {
-        if (a_lookup == m_open) {
+        if (a_lookup == m_openSetting) {
             return;
         }
-        if (m_open != nullptr) {
-            m_text.FinalizeCommand("d");
+        if (m_openSetting != nullptr) {
+            m_xml.FinalizeCommand("d");
         }
-        m_open = a_lookup;
-        if (m_open != nullptr) {
-            m_text.StartCommand(("d i='" + std::string(m_open->driverLexicon) + "'").c_str(), 2);
+        m_openSetting = a_lookup;
+        if (m_openSetting != nullptr) {
+            m_xml.StartCommand(("d i='" + std::string(m_openSetting->driverLexicon) + "'").c_str(),
+                               2);
         }
     }
 
     const DbProfileGroup& m_group;
-    const DbLookup2* m_open = nullptr;
+    const DbLookup2* m_openSetting = nullptr;
     // The size is enough for the longest sorting rules and the settings.
-    COsXmlTask m_text{nullptr, g_dbSorterLongest + 0x20000};
+    COsXmlTask m_xml{nullptr, g_dbSorterMaxBytes + 0x20000};
 };
 
-std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& a_profile)
+std::string DbCreateProfileXml(const DbProfileGroup& a_group, const CDbProfileItem& a_profile)
 {
     ProfileWriter writer(a_group);
     if (&a_group == &g_dbProfileSave) {
@@ -192,34 +196,34 @@ std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& 
     } else {
         const std::string now = OsTimeDigits(OsSystemTime()).text;
         writer.AddHeader(std::string(a_group.name) + "-" + now, now,
-                         a_group.isPart ? nullptr : &a_profile);
+                         a_group.isAppliedOnTop ? nullptr : &a_profile);
     }
-    const bool isSplitFirst =
-        DbIsMergedAndSplit() && DbAt(DB_ID_IMAGEMERGE).Access() != DB_ACCESS_READWRITE;
+    const bool isSplitFirst = DbAreImagesMergedAndSplit() &&
+                              DbGetSetting(DB_ID_IMAGEMERGE).GetAccess() != DB_ACCESS_READWRITE;
     if (isSplitFirst) {
-        writer.Add(*DbAt(DB_ID_SPLITDOCUMENTCOUNT));
+        writer.Add(*DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT));
     }
-    DbVisitSettings([&](CDbDatum& a_datum) {
-        if (!isSplitFirst || a_datum.GetId() != DB_ID_SPLITDOCUMENTCOUNT) {
-            writer.Add(a_datum);
+    DbForEachSetting([&](CDbDatum& a_setting) {
+        if (!isSplitFirst || a_setting.GetId() != DB_ID_SPLITDOCUMENTCOUNT) {
+            writer.Add(a_setting);
         }
     });
     return writer.Finish();
 }
 
-std::string DbWriteProfileShare(const std::string& a_profileId,
-                                const std::map<EDBID, int>& a_values)
+std::string DbCreateSharedSettingsXml(const std::string& a_profileId,
+                                      const std::map<EDBID, int>& a_values)
 {
     ProfileWriter writer(g_dbProfileShare);
     writer.AddHeader("-*- profile share -*-", a_profileId);
-    for (const DbSharedSetting& shared : CDbProfileShare::Settings()) {
-        const DbSetting setting = DbAt(shared.id);
+    for (const DbSharedSetting& shared : CDbProfileShare::GetShareableSettings()) {
+        const DbSetting setting = DbGetSetting(shared.id);
         const auto value = a_values.find(shared.id);
         if (!setting || value == a_values.end()) {
             continue;
         }
-        const DbLookupEnum* const word = setting->GetContainerType() == DB_CONTAINERTYPE_ENUM
-                                             ? setting.Word(value->second)
+        const DbValueNames* const word = setting->GetContainerType() == DB_CONTAINERTYPE_ENUM
+                                             ? setting.FindValueNames(value->second)
                                              : nullptr;
         writer.AddValue(*setting, word == nullptr ? std::to_string(value->second) : word->lexicon);
     }

@@ -11,8 +11,8 @@
 
 // Returns a text with the values of the settings in a_group, or an empty string if writing fails.
 // The text contains the translations of the profile's name only if a_group is g_dbProfileSave.
-std::string DbWriteProfile(const DbProfileGroup& a_group, const CDbProfileItem& a_profile);
+std::string DbCreateProfileXml(const DbProfileGroup& a_group, const CDbProfileItem& a_profile);
 
 // Returns the text of the file for the settings that all profiles share (CDbProfileShare).
-std::string DbWriteProfileShare(const std::string& a_profileId,
-                                const std::map<EDBID, int>& a_values);
+std::string DbCreateSharedSettingsXml(const std::string& a_profileId,
+                                      const std::map<EDBID, int>& a_values);

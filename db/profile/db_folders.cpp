@@ -27,11 +27,12 @@ DbProfileFolders DbProfileFolders::Find()
                                           "/profiles"};
 }
 
-static std::string FindIn(std::initializer_list<std::string> a_folders, const std::string& a_path)
+static std::string FindFileInFolders(std::initializer_list<std::string> a_folders,
+                                     const std::string& a_fileName)
 {
-    const std::string name = fs::path(a_path).filename();
+    const std::string name = fs::path(a_fileName).filename();
     for (const std::string& folder : a_folders) {
-        if (!name.empty() && OsIsThere(folder + "/" + name)) {
+        if (!name.empty() && OsPathExists(folder + "/" + name)) {
             return folder + "/" + name;
         }
     }
@@ -40,28 +41,28 @@ static std::string FindIn(std::initializer_list<std::string> a_folders, const st
 
 std::string DbProfileFolders::FindGraphic(const std::string& a_path) const
 {
-    return FindIn({Graphics(), installed}, a_path);
+    return FindFileInFolders({GetGraphicsPath(), installed}, a_path);
 }
 
 std::string DbProfileFolders::FindStamp(const std::string& a_path) const
 {
-    return FindIn({user + "/stamps", installed + "/stamps"}, a_path);
+    return FindFileInFolders({user + "/stamps", installed + "/stamps"}, a_path);
 }
 
-std::string DbProfileFolders::KeepGraphic(const std::string& a_path) const
+std::string DbProfileFolders::CopyGraphic(const std::string& a_path) const
 {
-    const std::string source = OsIsThere(a_path) ? a_path : FindGraphic(a_path);
+    const std::string source = OsPathExists(a_path) ? a_path : FindGraphic(a_path);
     if (source.empty()) {
         return {};
     }
-    const fs::path target = fs::path(Graphics()) / fs::path(source).filename();
+    const fs::path target = fs::path(GetGraphicsPath()) / fs::path(source).filename();
     std::error_code error; // set if the target doesn't exist yet, so it isn't the same file
     if (fs::equivalent(source, target, error)) {
         return target;
     }
-    OsNeedFolder(Graphics());
+    OsCreateFolderIfMissing(GetGraphicsPath());
     const OsMappedFile picture(source.c_str());
-    const std::string kept = picture ? DbKeepFile(target, picture.GetContent()) : "";
+    const std::string kept = picture ? DbWriteToFreePath(target, picture.GetContent()) : "";
     if (kept.empty()) {
         OS_LOG_ERROR("failed to copy graphic...");
         OS_LOG_ERROR("src: %s", source.c_str());
@@ -70,10 +71,10 @@ std::string DbProfileFolders::KeepGraphic(const std::string& a_path) const
     return kept;
 }
 
-std::string DbKeepFile(const std::string& a_path, std::string_view a_content)
+std::string DbWriteToFreePath(const std::string& a_wantedPath, std::string_view a_content)
 {
-    for (fs::path path = a_path;;) {
-        const EOSSTS status = OsReplaceFile(path, a_content, false);
+    for (fs::path path = a_wantedPath;;) {
+        const EOSSTS status = OsWriteFileAtomically(path, a_content, false);
         if (status != OS_STS_ALREADYEXISTS) {
             return status == OS_STS_SUCCESS ? path.string() : "";
         }
@@ -86,7 +87,7 @@ std::string DbKeepFile(const std::string& a_path, std::string_view a_content)
 
 // ---- Folders for stamps and sounds
 
-static fs::path Made(const fs::path& a_folder)
+static fs::path CreateFolderIfMissing(const fs::path& a_folder)
 {
     if (!COsFile::Exists(a_folder.c_str()) && COsFile::Create(a_folder.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Create failed...<%s>", a_folder.c_str());
@@ -94,18 +95,19 @@ static fs::path Made(const fs::path& a_folder)
     return a_folder;
 }
 
-fs::path DbFactoryFolder(const char* a_kind)
+fs::path DbInstalledFolderPath(const char* a_subfolder)
 {
-    return fs::path(Db().Profiles().Folders().installed) / a_kind;
+    return fs::path(DbGetDatabase().GetProfiles().Folders().installed) / a_subfolder;
 }
 
-fs::path DbUserFolder(const char* a_kind)
+fs::path DbUserFolderPath(const char* a_subfolder)
 {
-    return Made(fs::path(Db().Profiles().Folders().user) / a_kind);
+    return CreateFolderIfMissing(fs::path(DbGetDatabase().GetProfiles().Folders().user) /
+                                 a_subfolder);
 }
 
-fs::path DbSharedFolder(const char* a_kind)
+fs::path DbSharedFolderPath(const char* a_subfolder)
 {
-    return Made(fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED)) / "profiles" /
-                a_kind);
+    return CreateFolderIfMissing(fs::path(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY_SHARED)) /
+                                 "profiles" / a_subfolder);
 }

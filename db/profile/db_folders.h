@@ -12,7 +12,7 @@ struct DbProfileFolders {
     std::string user;      // of the user's profiles
 
     static DbProfileFolders Find(); // the folders of this installation and user
-    std::string Graphics() const { return user + "/graphics"; }
+    std::string GetGraphicsPath() const { return user + "/graphics"; }
     // Searches for a file with the name of a_path, first in the user's folder and then in the
     // installed one. Returns the path of the file, or an empty string if neither folder contains
     // the file.
@@ -20,17 +20,17 @@ struct DbProfileFolders {
     std::string FindStamp(const std::string& a_path) const;
     // Copies a picture to the user's folder of pictures and returns the path of the copy. Returns
     // an empty string if the picture doesn't exist or can't be copied.
-    std::string KeepGraphic(const std::string& a_path) const;
+    std::string CopyGraphic(const std::string& a_path) const;
 };
 
 // Writes a file and returns its path, or an empty string if writing fails. If a file with this name
 // exists and has different content, the new file gets a similar name.
-std::string DbKeepFile(const std::string& a_path, std::string_view a_content);
+std::string DbWriteToFreePath(const std::string& a_wantedPath, std::string_view a_content);
 
-// These functions return the folders of the files of one kind: a_kind is "stamps" or "sounds". The
-// files in the factory folder were installed with the driver. The user folder belongs to the
+// These functions return the folders of the files of one kind: a_subfolder is "stamps" or "sounds".
+// The files in the factory folder were installed with the driver. The user folder belongs to the
 // current user, and all users share the files in the shared folder. The last two functions create
 // their folder if it doesn't exist.
-std::filesystem::path DbFactoryFolder(const char* a_kind);
-std::filesystem::path DbUserFolder(const char* a_kind);
-std::filesystem::path DbSharedFolder(const char* a_kind);
+std::filesystem::path DbInstalledFolderPath(const char* a_subfolder);
+std::filesystem::path DbUserFolderPath(const char* a_subfolder);
+std::filesystem::path DbSharedFolderPath(const char* a_subfolder);

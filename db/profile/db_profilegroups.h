@@ -10,13 +10,13 @@
 struct DbProfileGroup {
     std::string_view name;
     unsigned settings = g_dbProfileGroups; // EDBGROUP bits
-    int sorting = g_dbSorterAll; // the sorting rules in the group (g_dbSorter...); 0: none
+    int sortingScope = g_dbSorterAll; // the sorting rules in the group (g_dbSorter...); 0: none
     // If true, the values in the file are applied on top of the current settings. If false, all
     // settings are first reset to their built-in values.
-    bool isPart = false;
+    bool isAppliedOnTop = false;
 };
 
-inline constexpr DbProfileGroup g_dbProfileGroupNames[] = {
+inline constexpr DbProfileGroup g_dbProfileFileGroups[] = {
     // The file of a profile in the list. The other groups are for files that front ends request.
     {"profilenormalsave"},
     {"profileall"},
@@ -30,16 +30,16 @@ inline constexpr DbProfileGroup g_dbProfileGroupNames[] = {
     {"profilesortbarcode", DB_GROUP_SORTBARCODE, g_dbSorterBarcode, true},
     {"profileshare", DB_GROUP_SHARED}, // the settings that all profiles share
 };
-inline constexpr const DbProfileGroup& g_dbProfileSave = g_dbProfileGroupNames[0];
-inline constexpr const DbProfileGroup& g_dbProfileAll = g_dbProfileGroupNames[1];
-inline constexpr const DbProfileGroup& g_dbProfileShare = g_dbProfileGroupNames[6];
+inline constexpr const DbProfileGroup& g_dbProfileSave = g_dbProfileFileGroups[0];
+inline constexpr const DbProfileGroup& g_dbProfileAll = g_dbProfileFileGroups[1];
+inline constexpr const DbProfileGroup& g_dbProfileShare = g_dbProfileFileGroups[6];
 static_assert(g_dbProfileShare.name == "profileshare");
 
 // Returns the group with this name, or null if there is none. For unknown names, callers use
 // g_dbProfileAll.
 constexpr const DbProfileGroup* DbFindProfileGroup(std::string_view a_name)
 {
-    for (const DbProfileGroup& group : g_dbProfileGroupNames) {
+    for (const DbProfileGroup& group : g_dbProfileFileGroups) {
         if (group.name == a_name) {
             return &group;
         }

@@ -10,71 +10,73 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 
-bool DbIsMergedAndSplit()
+bool DbAreImagesMergedAndSplit()
 {
-    const DbSetting merge = DbAt(DB_ID_IMAGEMERGE);
-    const DbSetting split = DbAt(DB_ID_SPLITDOCUMENTCOUNT);
-    return merge && split && merge.Number() != DB_ID_IMAGEMERGE_ENUM_NONE &&
-           split.Number() != DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
+    const DbSetting merge = DbGetSetting(DB_ID_IMAGEMERGE);
+    const DbSetting split = DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT);
+    return merge && split && merge.GetNumber() != DB_ID_IMAGEMERGE_ENUM_NONE &&
+           split.GetNumber() != DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE;
 }
 
-void DbFixCurrentAccessAll(const std::vector<CDbDatum*>* a_changed)
+void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings)
 {
     const OsGuard guard(g_dbLock);
-    const auto reach = [](CDbDatum& a_datum) {
+    const auto reach = [](CDbDatum& a_setting) {
         // Settings needn't react to the values of a camera that is off in the window.
-        if (a_datum.GetWindow() == 0 || DbIsCameraOn(a_datum.GetWindow(), a_datum.GetBin())) {
-            g_dbTable.FixCurrentAll(&a_datum);
+        if (a_setting.GetWindow() == 0 || DbIsCameraOn(a_setting.GetWindow(), a_setting.GetBin())) {
+            g_dbSettingTable.FixCurrentAll(&a_setting);
         }
     };
-    if (a_changed == nullptr) {
-        DbVisitSettings(reach);
+    if (a_changedSettings == nullptr) {
+        DbForEachSetting(reach);
     } else {
-        std::ranges::for_each(*a_changed, [&](CDbDatum* a_datum) { reach(*a_datum); });
+        std::ranges::for_each(*a_changedSettings, [&](CDbDatum* a_setting) { reach(*a_setting); });
     }
-    Db().FixAccessAll();
+    DbGetDatabase().FixAccessAll();
 }
 
-void DbResetAllProfileNotifications()
+void DbMarkSettingsAsUnmodified()
 {
     const OsGuard guard(g_dbLock);
-    DbVisitSettings([](CDbDatum& a_datum) {
-        if (DbIsInGroup(a_datum, g_dbProfileGroups)) {
-            a_datum.UpdateProfile();
+    DbForEachSetting([](CDbDatum& a_setting) {
+        if (DbIsInGroup(a_setting, g_dbProfileGroups)) {
+            a_setting.StoreAsProfileValue();
         }
     });
-    DbSetProfileContainer();
-    Db().NotifyResetProfiles(); // also resets changes of settings that have become read-only
+    DbMarkValueListsAsUnmodified();
+    DbGetDatabase()
+        .NotifyResetProfiles(); // also resets changes of settings that have become read-only
 }
 
-void DbSetProfileContainer()
+void DbMarkValueListsAsUnmodified()
 {
     const OsGuard guard(g_dbLock);
-    DbVisitSettings([](CDbDatum& a_datum) {
-        if (a_datum.GetContainerType() != DB_CONTAINERTYPE_ENUM || a_datum.GetWindow() != 0) {
+    DbForEachSetting([](CDbDatum& a_setting) {
+        if (a_setting.GetContainerType() != DB_CONTAINERTYPE_ENUM || a_setting.GetWindow() != 0) {
             return;
         }
-        auto& list = static_cast<CDbEnum&>(a_datum);
+        auto& list = static_cast<CDbEnum&>(a_setting);
         if (std::vector<int>* const saved = list.GetProfileContainer()) {
             *saved = list.CurrentList();
         }
     });
 }
 
-bool DbSetSortingRules(int a_scope, const std::string& a_rules, const std::string& a_saved)
+bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
+                       const std::string& a_profileRulesXml)
 {
     const OsGuard guard(g_dbLock);
-    CDbSorter& sorter = *Db().GetDbSorter();
+    CDbSorter& sorter = *DbGetDatabase().GetDbSorter();
     EOSSTS status = OS_STS_SUCCESS;
-    if (a_rules.empty()) {
-        sorter.Clear(a_scope);
+    if (a_rulesXml.empty()) {
+        sorter.Clear(a_featureScope);
     } else {
-        status = sorter.Set(a_scope, DB_SORTER_DATATYPE_CURRENT, a_rules.c_str());
+        status = sorter.Set(a_featureScope, DB_SORTER_DATATYPE_CURRENT, a_rulesXml.c_str());
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Error setting Sorter data from Profile...%d", status);
     }
     // Remember the profile's rules even if the scanner doesn't support them.
-    std::ignore = sorter.Set(a_scope, DB_SORTER_DATATYPE_PROFILE, a_saved.c_str());
+    std::ignore = sorter.Set(a_featureScope, DB_SORTER_DATATYPE_PROFILE, a_profileRulesXml.c_str());
     return status == OS_STS_SUCCESS;
 }

@@ -9,13 +9,14 @@
 
 // Calls a_function with each setting object that users can change, in all windows of the model. The
 // order is by id, then by window, then by camera.
-void DbVisitSettings(auto a_function)
+void DbForEachSetting(auto a_function)
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        const int windows = g_dbTable.IsInWindows(id) ? g_dbTable.windowCount : 1;
+        const int windows =
+            g_dbSettingTable.HasValuesPerWindow(id) ? g_dbSettingTable.windowCount : 1;
         for (int window = 0; window < windows; ++window) {
             for (int bin = DB_BIN_MACHINE; bin < DB_BIN_LAST; ++bin) {
-                CDbDatum* const datum = g_dbTable.Get(window, id, bin);
+                CDbDatum* const datum = g_dbSettingTable.Get(window, id, bin);
                 if (datum != nullptr && datum->IsSupported() &&
                     datum->GetAccess() != DB_ACCESS_READONLY &&
                     datum->GetAccess() != DB_ACCESS_READONLYHIDDEN) {
@@ -27,32 +28,35 @@ void DbVisitSettings(auto a_function)
 }
 
 // Returns true if the setting belongs to one of the groups in a_groups (EDBGROUP bits).
-inline bool DbIsInGroup(const CDbDatum& a_datum, unsigned a_groups)
+inline bool DbIsInGroup(const CDbDatum& a_setting, unsigned a_groups)
 {
-    return a_datum.GetLookup() != nullptr && a_datum.GetLookup()->IsInGroup(a_groups);
+    return a_setting.GetLookupRecord() != nullptr &&
+           a_setting.GetLookupRecord()->IsInGroup(a_groups);
 }
 
 // Returns true if the settings for merging and for splitting images both have a value other than
 // "none". The setting that was changed first then disables the other one. Files must contain the
 // settings in this order, so that the same one is disabled when the profile is applied.
-bool DbIsMergedAndSplit();
+bool DbAreImagesMergedAndSplit();
 
 // While an object of this class exists, settings accept new values even if they are read-only or
 // disabled.
-struct DbProfileState : CDbDoing {
-    DbProfileState() : CDbDoing(DB_STATE_PROFILE) {}
+struct DbProfileStateScope : CDbStateScope {
+    DbProfileStateScope() : CDbStateScope(DB_STATE_PROFILE) {}
 };
 
 // Call this after values were stored without running rules. The function lets other settings react
-// to each value, or only to the values in a_changed. Then it updates the access of all settings.
-void DbFixCurrentAccessAll(const std::vector<CDbDatum*>* a_changed = nullptr);
-// DbResetAllProfileNotifications marks the current values and lists as those of the profile, so
-// that no setting is reported as changed. DbSetProfileContainer does this only for lists.
-void DbResetAllProfileNotifications();
-void DbSetProfileContainer();
+// to each value, or only to the values in a_changedSettings. Then it updates the access of all
+// settings.
+void DbRunRules(const std::vector<CDbDatum*>* a_changedSettings = nullptr);
+// DbMarkSettingsAsUnmodified marks the current values and lists as those of the profile, so
+// that no setting is reported as changed. DbMarkValueListsAsUnmodified does this only for lists.
+void DbMarkSettingsAsUnmodified();
+void DbMarkValueListsAsUnmodified();
 
-// Sets the current sorting rules to a_rules, and the profile's sorting rules to a_saved. a_scope
-// selects the rules (g_dbSorter...). If a_rules is empty, the current rules are reset to the
-// defaults. Returns false if the scanner doesn't support some of the rules; those rules don't
-// change.
-bool DbSetSortingRules(int a_scope, const std::string& a_rules, const std::string& a_saved);
+// Sets the current sorting rules to a_rulesXml, and the profile's sorting rules to
+// a_profileRulesXml. a_featureScope selects the rules (g_dbSorter...). If a_rulesXml is empty, the
+// current rules are reset to the defaults. Returns false if the scanner doesn't support some of the
+// rules; those rules don't change.
+bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
+                       const std::string& a_profileRulesXml);

@@ -18,13 +18,13 @@
 
 namespace {
 
-using Sender = CDatabase::Sender;
+using TaskSender = CDatabase::TaskSender;
 
 // One of the images of a sheet: that of one camera in one window.
-struct Stream {
+struct SheetImage {
     int window;
     EDBBIN bin;
-    bool operator==(const Stream&) const = default;
+    bool operator==(const SheetImage&) const = default;
 
     std::string Id() const
     {
@@ -36,72 +36,74 @@ struct Stream {
 // Writes and sends the tasks for one scan. The database lock is released while a task is sent.
 class CDbSetup {
 public:
-    CDbSetup(CDatabase& a_database, const Sender& a_sendToImaging, const Sender& a_sendToDevice)
+    CDbSetup(CDatabase& a_database, const TaskSender& a_sendToImaging,
+             const TaskSender& a_sendToDevice)
         : m_database(a_database), m_task(*a_database.GetDbMakeXml()),
           m_sendToImaging(a_sendToImaging), m_sendToDevice(a_sendToDevice)
     {
     }
 
     EOSSTS Run() OS_REQUIRES(g_dbLock);
-    std::vector<std::string> LastWindows() const;
+    std::vector<std::string> GetLastWindowIds() const;
 
 private:
     // The part of the scan setup that is being sent. An error can only mean that the device is
     // offline if it occurs in the first part.
     enum class Phase { MACHINE, IMAGES };
 
-    EOSSTS SendConfigs() OS_REQUIRES(g_dbLock);
-    EOSSTS SendMachine(const char* a_command, std::span<const EDBID> a_ids, bool a_isForImaging)
-        OS_REQUIRES(g_dbLock);
+    EOSSTS SendConfigToDevices() OS_REQUIRES(g_dbLock);
+    EOSSTS SendMachineSettings(const char* a_command, std::span<const EDBID> a_ids,
+                               bool a_isForImaging) OS_REQUIRES(g_dbLock);
     EOSSTS SendSortingRules() OS_REQUIRES(g_dbLock);
-    EOSSTS SendStamps() OS_REQUIRES(g_dbLock);
-    EOSSTS SendCameras() OS_REQUIRES(g_dbLock);
-    EOSSTS SendCamera(bool a_isRear) OS_REQUIRES(g_dbLock);
-    EOSSTS SendWindows() OS_REQUIRES(g_dbLock);
-    EOSSTS SendWindow(const Stream& a_stream) OS_REQUIRES(g_dbLock);
+    EOSSTS SendStampSettings() OS_REQUIRES(g_dbLock);
+    EOSSTS SendSettingsOfSides() OS_REQUIRES(g_dbLock);
+    EOSSTS SendSettingsOfSide(bool a_isRear) OS_REQUIRES(g_dbLock);
+    EOSSTS SendSettingsOfImages() OS_REQUIRES(g_dbLock);
+    EOSSTS SendSettingsOfImage(const SheetImage& a_image) OS_REQUIRES(g_dbLock);
     EOSSTS SendWindowOrder() OS_REQUIRES(g_dbLock);
-    EOSSTS Send(const char* a_name, Phase a_phase, bool a_isForImaging) OS_REQUIRES(g_dbLock);
-    EOSSTS Call(const Sender& a_sender) OS_REQUIRES(g_dbLock);
+    EOSSTS Send(const char* a_commandName, Phase a_phase, bool a_isForImaging)
+        OS_REQUIRES(g_dbLock);
+    EOSSTS CallSenderUnlocked(const TaskSender& a_sender) OS_REQUIRES(g_dbLock);
 
-    void FindStreams();
-    bool IsActive(const Stream& a_stream) const;
-    bool IsInPreview(const Stream& a_stream) const;
-    const char* CameraOf(bool a_isRear) const;
-    std::array<EDBBIN, 4> Order() const;
-    std::vector<Stream> WindowOrder() const;
+    void DetermineSheetImages();
+    bool CanBeDelivered(const SheetImage& a_image) const;
+    bool IsInPreview(const SheetImage& a_image) const;
+    const char* GetSideKeyword(bool a_isRear) const;
+    std::array<EDBBIN, 4> GetCameraOrder() const;
+    std::vector<SheetImage> GetWindowOrder() const;
     void Start(const char* a_command);
-    void Add(CDbDatum* a_datum);
-    void AddWindowValues(const Stream& a_stream) OS_REQUIRES(g_dbLock);
+    void Add(CDbDatum* a_setting);
+    void AddSettingsOfImage(const SheetImage& a_image) OS_REQUIRES(g_dbLock);
 
     CDatabase& m_database;
     COsXmlTask& m_task;
-    const Sender& m_sendToImaging;
-    const Sender& m_sendToDevice;
+    const TaskSender& m_sendToImaging;
+    const TaskSender& m_sendToDevice;
 
     const bool m_isPreview = DbIsPreview();
-    const bool m_keepsRear = m_database.KeepStampingPreviewImageRear();
+    const bool m_showsStampedRear = m_database.KeepStampingPreviewImageRear();
     // True for a preview that only delivers the image of the current camera.
-    const bool m_isOneImage =
-        m_isPreview && !m_keepsRear &&
-        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
+    const bool m_isSingleImagePreview =
+        m_isPreview && !m_showsStampedRear &&
+        DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE;
     // True for the first sheet from which the scanner learns a custom dropout color.
-    const bool m_isLearning = CDbDatum::TestDbState(DB_STATE_ECDOLEARNING) &&
-                              m_database.GetEcdoCustomSettings()->name == "(none)";
+    const bool m_isLearningDropoutColor = CDbDatum::TestDbState(DB_STATE_ECDOLEARNING) &&
+                                          m_database.GetEcdoCustomSettings()->name == "(none)";
     bool m_isFlatbed = false;
-    std::vector<Stream> m_streams;        // the images that the scan delivers
+    std::vector<SheetImage> m_images;     // the images that the scan delivers
     std::array<bool, 2> m_hasCamera = {}; // whether the front and the rear are scanned
 };
 
 EOSSTS CDbSetup::Run()
 {
-    EOSSTS status = SendConfigs();
+    EOSSTS status = SendConfigToDevices();
     if (status != OS_STS_SUCCESS || CDbDatum::TestDbState(DB_STATE_CONFIGONLY)) {
         return status;
     }
-    FindStreams();
+    DetermineSheetImages();
     for (const auto step :
-         {&CDbSetup::SendSortingRules, &CDbSetup::SendStamps, &CDbSetup::SendCameras,
-          &CDbSetup::SendWindows, &CDbSetup::SendWindowOrder}) {
+         {&CDbSetup::SendSortingRules, &CDbSetup::SendStampSettings, &CDbSetup::SendSettingsOfSides,
+          &CDbSetup::SendSettingsOfImages, &CDbSetup::SendWindowOrder}) {
         if (status == OS_STS_SUCCESS) {
             status = (this->*step)();
         }
@@ -110,28 +112,29 @@ EOSSTS CDbSetup::Run()
 }
 
 // Sends the configuration. If the feeder and the flatbed are separate devices, each gets its own.
-// Some settings have different values for them, so DbForPart selects the device.
-EOSSTS CDbSetup::SendConfigs()
+// Some settings have different values for them, so DbDeviceScope selects the device.
+EOSSTS CDbSetup::SendConfigToDevices()
 {
-    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
-    const bool isTwice = source && source.Offers(DB_ID_PAPERSOURCE_ENUM_ADF, DbOf::DEFAULT) &&
-                         source.Offers(DB_ID_PAPERSOURCE_ENUM_FLATBED, DbOf::DEFAULT) &&
-                         m_database.Config().Exists("modeldirectoryflatbed");
+    const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
+    const bool isTwice =
+        source && source.ListContains(DB_ID_PAPERSOURCE_ENUM_ADF, DbValueKind::DEFAULT) &&
+        source.ListContains(DB_ID_PAPERSOURCE_ENUM_FLATBED, DbValueKind::DEFAULT) &&
+        m_database.Config().Exists("modeldirectoryflatbed");
     const std::vector<EDBID_FIRMWARE> parts =
         isTwice ? std::vector{DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}
                 : std::vector{EDBID_FIRMWARE{}};
     EOSSTS status = OS_STS_SUCCESS;
     for (const EDBID_FIRMWARE part : parts) {
         if (status == OS_STS_SUCCESS) {
-            const DbForPart meant(m_database, part);
-            status = SendMachine("setconfig", g_dbConfigIds, true);
+            const DbDeviceScope meant(m_database, part);
+            status = SendMachineSettings("setconfig", g_dbConfigIds, true);
         }
     }
     return status;
 }
 
-EOSSTS CDbSetup::SendMachine(const char* a_command, std::span<const EDBID> a_ids,
-                             bool a_isForImaging)
+EOSSTS CDbSetup::SendMachineSettings(const char* a_command, std::span<const EDBID> a_ids,
+                                     bool a_isForImaging)
 {
     Start(a_command);
     for (const EDBID id : a_ids) {
@@ -160,16 +163,17 @@ EOSSTS CDbSetup::SendSortingRules()
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSetup::SendStamps()
+EOSSTS CDbSetup::SendStampSettings()
 {
-    return m_database.Config().Exists("stamp") ? SendMachine("stampconfig", g_dbStampIds, false)
-                                               : OS_STS_SUCCESS;
+    return m_database.Config().Exists("stamp")
+               ? SendMachineSettings("stampconfig", g_dbStampIds, false)
+               : OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSetup::SendCameras()
+EOSSTS CDbSetup::SendSettingsOfSides()
 {
     for (const bool isRear : {false, true}) {
-        const EOSSTS status = m_hasCamera[isRear] ? SendCamera(isRear) : OS_STS_SUCCESS;
+        const EOSSTS status = m_hasCamera[isRear] ? SendSettingsOfSide(isRear) : OS_STS_SUCCESS;
         if (status != OS_STS_SUCCESS) {
             return status;
         }
@@ -177,9 +181,9 @@ EOSSTS CDbSetup::SendCameras()
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSetup::SendCamera(bool a_isRear)
+EOSSTS CDbSetup::SendSettingsOfSide(bool a_isRear)
 {
-    const char* const camera = CameraOf(a_isRear);
+    const char* const camera = GetSideKeyword(a_isRear);
     Start("createcamera");
     m_task.AddArgument("cameratype", camera);
     m_task.AddArgument("cameraid", camera);
@@ -192,7 +196,7 @@ EOSSTS CDbSetup::SendCamera(bool a_isRear)
     const EDBBIN color = a_isRear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
     for (const EDBID id : g_dbCameraIds) {
         // Both cameras on a side have the same values. A model may only have one of them.
-        for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbSameSide(color)}) {
+        for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbOtherImageSameSide(color)}) {
             CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
             if (datum != nullptr && datum->IsSupported()) {
                 Add(datum);
@@ -211,18 +215,18 @@ EOSSTS CDbSetup::SendCamera(bool a_isRear)
     return Send("createcamera", Phase::IMAGES, true);
 }
 
-EOSSTS CDbSetup::SendWindows()
+EOSSTS CDbSetup::SendSettingsOfImages()
 {
     int count = 0;
-    for (const Stream& stream : m_streams) {
+    for (const SheetImage& stream : m_images) {
         const bool isWanted =
             m_hasCamera[DbIsRearBin(stream.bin)] &&
             (IsInPreview(stream) || CDbDatum::TestDbState(DB_STATE_ECDOLEARNING)) &&
-            !(m_isLearning && stream.bin == DB_BIN_BITONAL_FRONT);
+            !(m_isLearningDropoutColor && stream.bin == DB_BIN_BITONAL_FRONT);
         if (!isWanted) {
             continue;
         }
-        const EOSSTS status = SendWindow(stream);
+        const EOSSTS status = SendSettingsOfImage(stream);
         if (status != OS_STS_SUCCESS) {
             return status;
         }
@@ -235,31 +239,31 @@ EOSSTS CDbSetup::SendWindows()
     return OS_STS_SUCCESS;
 }
 
-void CDbSetup::AddWindowValues(const Stream& a_stream)
+void CDbSetup::AddSettingsOfImage(const SheetImage& a_image)
 {
-    const DbWritingWindow writing(a_stream.window);
+    const DbScanSetupWindowScope writing(a_image.window);
     for (const EDBID id : g_dbWindowIds) {
-        CDbDatum* const datum = CDbDatum::DbDatumFind(a_stream.window, id, a_stream.bin);
+        CDbDatum* const datum = CDbDatum::DbDatumFind(a_image.window, id, a_image.bin);
         if (datum != nullptr &&
             (datum->GetAccess() != DB_ACCESS_DISABLED || id == DB_ID_AUTOMATICDESKEW)) {
             Add(datum);
         }
     }
-    m_task.AddArgument("patchtogglestate", m_database.GetPatchToggleState(a_stream.bin));
+    m_task.AddArgument("patchtogglestate", m_database.GetPatchToggleState(a_image.bin));
 }
 
-EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
+EOSSTS CDbSetup::SendSettingsOfImage(const SheetImage& a_image)
 {
-    const auto& [window, bin] = a_stream;
+    const auto& [window, bin] = a_image;
     Start("windowadd");
-    m_task.AddArgument("cameraid", CameraOf(DbIsRearBin(bin)));
+    m_task.AddArgument("cameraid", GetSideKeyword(DbIsRearBin(bin)));
     m_task.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
-    m_task.AddArgument("windowid", a_stream.Id().c_str());
+    m_task.AddArgument("windowid", a_image.Id().c_str());
     // If the preview shows the whole sheet, the scanner decides whether it searches for regions.
-    if (!DbIsWholeSheet(bin)) {
+    if (!DbIsPreviewOfWholeSheet(bin)) {
         m_task.AddArgument("findregions", "none");
     }
-    AddWindowValues(a_stream);
+    AddSettingsOfImage(a_image);
     m_task.FinalizeCommand("windowadd");
     return Send("windowadd", Phase::IMAGES, true);
 }
@@ -267,24 +271,24 @@ EOSSTS CDbSetup::SendWindow(const Stream& a_stream)
 EOSSTS CDbSetup::SendWindowOrder()
 {
     Start("setwindoworder");
-    for (const Stream& stream : WindowOrder()) {
+    for (const SheetImage& stream : GetWindowOrder()) {
         m_task.AddArgument("windowid", stream.Id().c_str());
     }
     m_task.FinalizeCommand("setwindoworder");
     return Send("setwindoworder", Phase::IMAGES, true);
 }
 
-std::vector<Stream> CDbSetup::WindowOrder() const
+std::vector<SheetImage> CDbSetup::GetWindowOrder() const
 {
-    if (m_isOneImage && !CDbDatum::TestDbState(DB_STATE_ECDOLEARNING)) {
+    if (m_isSingleImagePreview && !CDbDatum::TestDbState(DB_STATE_ECDOLEARNING)) {
         const int current = m_database.GetWindowBin();
-        return {{DbWindowOf(current), DbBinOf(current)}};
+        return {{DbGetWindow(current), DbGetBin(current)}};
     }
-    std::vector<Stream> order;
+    std::vector<SheetImage> order;
     for (int window = 0; window < g_dbWindows; ++window) {
-        for (const EDBBIN bin : Order()) {
-            const Stream stream = {window, bin};
-            if (std::ranges::find(m_streams, stream) != m_streams.end()) {
+        for (const EDBBIN bin : GetCameraOrder()) {
+            const SheetImage stream = {window, bin};
+            if (std::ranges::find(m_images, stream) != m_images.end()) {
                 order.push_back(stream);
             }
         }
@@ -294,11 +298,11 @@ std::vector<Stream> CDbSetup::WindowOrder() const
 
 // Returns the IDs of the windows whose images can be the last one of a sheet. There are two of them
 // if the scanner selects the image type of each sheet, by its color or after a patch sheet.
-std::vector<std::string> CDbSetup::LastWindows() const
+std::vector<std::string> CDbSetup::GetLastWindowIds() const
 {
-    const std::vector<Stream> order = WindowOrder();
-    const Stream last = order.empty() ? Stream{} : order.back();
-    const Stream other = {0, DbSameSide(last.bin)};
+    const std::vector<SheetImage> order = GetWindowOrder();
+    const SheetImage last = order.empty() ? SheetImage{} : order.back();
+    const SheetImage other = {0, DbOtherImageSameSide(last.bin)};
     const bool isChoice = last.window == 0 && order.size() > 1 && order.end()[-2] == other &&
                           !(DbIsCameraOn(0, last.bin) && DbIsCameraOn(0, other.bin));
     return order.empty() ? std::vector<std::string>()
@@ -306,46 +310,46 @@ std::vector<std::string> CDbSetup::LastWindows() const
                          : std::vector{last.Id()};
 }
 
-EOSSTS CDbSetup::Send(const char* a_name, Phase a_phase, bool a_isForImaging)
+EOSSTS CDbSetup::Send(const char* a_commandName, Phase a_phase, bool a_isForImaging)
 {
     m_task.FinalizeTask();
     if (m_task.IsError(true)) {
-        OS_LOG_ERROR("%s couldn't be written...", a_name);
+        OS_LOG_ERROR("%s couldn't be written...", a_commandName);
         return OS_STS_FAILED;
     }
     const bool isForImaging = a_isForImaging && m_sendToImaging != nullptr;
     // The reply of the device may overwrite the task, so copy it.
     const std::string document = isForImaging ? m_task.GetTaskBuffer() : "";
-    const EOSSTS status = Call(m_sendToDevice);
+    const EOSSTS status = CallSenderUnlocked(m_sendToDevice);
     if (status != OS_STS_SUCCESS) {
         const bool isOffline = a_phase == Phase::MACHINE && status == OS_STS_DISCONNECTED;
         const std::string reason = a_phase == Phase::IMAGES ? ""
                                    : isOffline              ? "offline"
                                                             : std::to_string(status);
-        OS_LOG_ERROR("%s for Device DLL failed...%s", a_name, reason.c_str());
+        OS_LOG_ERROR("%s for Device DLL failed...%s", a_commandName, reason.c_str());
         return isOffline ? OS_STS_OFFLINE : OS_STS_FAILED;
     }
     if (!isForImaging) {
         return OS_STS_SUCCESS;
     }
     m_task.SetTaskBuffer(document.c_str());
-    if (Call(m_sendToImaging) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("%s for Mirel DLL failed...", a_name);
+    if (CallSenderUnlocked(m_sendToImaging) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("%s for Mirel DLL failed...", a_commandName);
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDbSetup::Call(const Sender& a_sender)
+EOSSTS CDbSetup::CallSenderUnlocked(const TaskSender& a_sender)
 {
     if (a_sender == nullptr) {
         return OS_STS_SUCCESS;
     }
-    const CDbCallOut out;
+    const CDbUnlockScope out;
     return a_sender();
 }
 
-void CDbSetup::FindStreams()
+void CDbSetup::DetermineSheetImages()
 {
     m_isFlatbed = m_database.NeedScanFromFlatbed(false);
     const int first = m_isPreview ? m_database.GetWindow() : 0;
@@ -353,11 +357,11 @@ void CDbSetup::FindStreams()
     for (int window = first; window < end; ++window) {
         for (const EDBBIN bin :
              {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
-            const Stream stream = {window, bin};
-            if ((m_isFlatbed && DbIsRearBin(bin)) || !IsActive(stream)) {
+            const SheetImage stream = {window, bin};
+            if ((m_isFlatbed && DbIsRearBin(bin)) || !CanBeDelivered(stream)) {
                 continue; // a flatbed has no rear camera
             }
-            m_streams.push_back(stream);
+            m_images.push_back(stream);
             m_hasCamera[DbIsRearBin(bin)] |= IsInPreview(stream);
         }
     }
@@ -365,35 +369,37 @@ void CDbSetup::FindStreams()
 
 // Returns true if the camera is on, or if the scanner can switch to it from the other camera on its
 // side.
-bool CDbSetup::IsActive(const Stream& a_stream) const
+bool CDbSetup::CanBeDelivered(const SheetImage& a_image) const
 {
-    const auto& [window, bin] = a_stream;
-    return DbIsCameraOn(window, bin) || (window == 0 && DbIsCameraOn(window, DbSameSide(bin)) &&
-                                         (DbIsAutoColor(bin) || DbIsToggling() || m_isLearning));
+    const auto& [window, bin] = a_image;
+    return DbIsCameraOn(window, bin) ||
+           (window == 0 && DbIsCameraOn(window, DbOtherImageSameSide(bin)) &&
+            (DbIsColorDetectionOn(bin) || DbIsPatchTogglingOn() || m_isLearningDropoutColor));
 }
 
-bool CDbSetup::IsInPreview(const Stream& a_stream) const
+bool CDbSetup::IsInPreview(const SheetImage& a_image) const
 {
-    return !m_isOneImage || DbWindowBin(a_stream.window, a_stream.bin) == m_database.GetWindowBin();
+    return !m_isSingleImagePreview ||
+           DbGetWindowBin(a_image.window, a_image.bin) == m_database.GetWindowBin();
 }
 
-const char* CDbSetup::CameraOf(bool a_isRear) const
+const char* CDbSetup::GetSideKeyword(bool a_isRear) const
 {
     return a_isRear ? "rear" : m_isFlatbed ? "flatbed" : "front";
 }
 
 // Returns the order of the images of a sheet. It begins with the image type of the first entry in
 // the list of WINDOWBIN.
-std::array<EDBBIN, 4> CDbSetup::Order() const
+std::array<EDBBIN, 4> CDbSetup::GetCameraOrder() const
 {
-    const DbSetting windowBin = DbAt(DB_ID_WINDOWBIN);
+    const DbSetting windowBin = DbGetSetting(DB_ID_WINDOWBIN);
     EDBBIN first = DB_BIN_COLOR_FRONT;
     if (windowBin) {
         const int listed = static_cast<const CDbEnum&>(*windowBin).GetCurrentItem(0);
-        first = DbIsColorBin(DbBinOf(listed)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
-        first = m_isPreview && m_keepsRear ? DbOtherSide(first) : first;
+        first = DbIsColorBin(DbGetBin(listed)) ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
+        first = m_isPreview && m_showsStampedRear ? DbSameImageOtherSide(first) : first;
     }
-    return DbCamerasFrom(first);
+    return DbCamerasStartingWith(first);
 }
 
 void CDbSetup::Start(const char* a_command)
@@ -404,30 +410,31 @@ void CDbSetup::Start(const char* a_command)
 
 // Adds a setting to the task if the device uses the setting. The setting object of the base window
 // writes the values of all windows.
-void CDbSetup::Add(CDbDatum* a_datum)
+void CDbSetup::Add(CDbDatum* a_setting)
 {
-    if (a_datum == nullptr || !a_datum->IsSupported() ||
-        a_datum->GetDeviceData() == DB_DEVICEDATA_NONE) {
+    if (a_setting == nullptr || !a_setting->IsSupported() ||
+        a_setting->GetDeviceData() == DB_DEVICEDATA_NONE) {
         return;
     }
     constexpr EDBDEVICEDATA devices = DB_DEVICEDATA_FWADFFLATBED;
-    if (a_datum->GetDataType() == DB_DATATYPE_STRING) {
-        static_cast<CDbString&>(a_datum->Twin()).MakeXml(a_datum->GetCurrentString(), devices);
+    if (a_setting->GetDataType() == DB_DATATYPE_STRING) {
+        static_cast<CDbString&>(a_setting->GetBaseWindowObject())
+            .MakeXml(a_setting->GetCurrentString(), devices);
     } else {
-        a_datum->Twin().MakeXml(a_datum->GetCurrentLong(), devices);
+        a_setting->GetBaseWindowObject().MakeXml(a_setting->GetCurrentLong(), devices);
     }
 }
 
 } // namespace
 
-EOSSTS CDatabase::MakeXmlAll(const Sender& a_sendToImaging, const Sender& a_sendToDevice,
+EOSSTS CDatabase::MakeXmlAll(const TaskSender& a_sendToImaging, const TaskSender& a_sendToDevice,
                              std::vector<std::string>* a_lastWindows)
 {
     const OsGuard guard(g_dbLock);
     CDbSetup setup(*this, a_sendToImaging, a_sendToDevice);
     const EOSSTS status = setup.Run();
     if (a_lastWindows != nullptr) {
-        *a_lastWindows = setup.LastWindows();
+        *a_lastWindows = setup.GetLastWindowIds();
     }
     return status;
 }

@@ -15,16 +15,16 @@
 static constexpr struct {
     const char* name;
     std::string_view inquiry;
-    const DbSortKind& kind;
+    const DbSortRuleKind& kind;
 } s_features[] = {
     {"barcode", "sortbarcode", g_dbSortBarcode},
     {"multifeed", "sortmultifeed", g_dbSortMultifeed},
     {"patch", "sortpatch", g_dbSortPatch},
     {"size", "sortsize", g_dbSortSize},
 };
-static const auto& Row(EDB_SORTER_FEATURE a_feature) { return s_features[a_feature - 1]; }
+static const auto& GetFeatureRow(EDB_SORTER_FEATURE a_feature) { return s_features[a_feature - 1]; }
 
-static bool IsFeature(EDB_SORTER_FEATURE a_feature)
+static bool IsValidFeature(EDB_SORTER_FEATURE a_feature)
 {
     const bool isFeature = std::ranges::count(g_dbSorterFeatures, a_feature) != 0;
     if (!isFeature) {
@@ -33,48 +33,51 @@ static bool IsFeature(EDB_SORTER_FEATURE a_feature)
     return isFeature;
 }
 
-static bool IsIn(int a_scope, EDB_SORTER_FEATURE a_feature)
+static bool IsInScope(int a_featureScope, EDB_SORTER_FEATURE a_feature)
 {
-    return a_scope != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
+    return a_featureScope != g_dbSorterBarcode || a_feature == DB_SORTER_FEATURE_BARCODE;
 }
 
 CDbSorter::CDbSorter(CDatabase& a_database)
-    : m_database(a_database), m_offer(OS_NEED(CDbSortOffer, a_database))
+    : m_database(a_database), m_supportedValues(OS_NEED(CDbSortChoices, a_database))
 {
 }
 CDbSorter::~CDbSorter() = default;
 
-const DbSortKind& CDbSorter::KindOf(EDB_SORTER_FEATURE a_feature) { return Row(a_feature).kind; }
+const DbSortRuleKind& CDbSorter::GetRuleKind(EDB_SORTER_FEATURE a_feature)
+{
+    return GetFeatureRow(a_feature).kind;
+}
 
 DbSortFeature* CDbSorter::Find(EDB_SORTER_FEATURE a_feature) const
 {
-    return IsFeature(a_feature) ? m_features[a_feature - 1].get() : nullptr;
+    return IsValidFeature(a_feature) ? m_features[a_feature - 1].get() : nullptr;
 }
 
 const char* CDbSorter::GetFeatureName(EDB_SORTER_FEATURE a_feature)
 {
-    return IsFeature(a_feature) ? Row(a_feature).name : nullptr;
+    return IsValidFeature(a_feature) ? GetFeatureRow(a_feature).name : nullptr;
 }
 
-EOSSTS CDbSorter::Set(int a_scope, EDB_SORTER_DATATYPE a_type, const char* a_xml)
+EOSSTS CDbSorter::Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml)
 {
     const OsGuard guard(g_dbLock);
-    const std::string_view text = OsStrOr(a_xml);
+    const std::string_view text = OsStrOrDefault(a_xml);
     switch (a_type) {
     case DB_SORTER_DATATYPE_INQUIRY:
         for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-            const std::string begin = "<" + std::string(Row(feature).inquiry) + ">";
-            if (IsIn(a_scope, feature) && Find(feature) == nullptr &&
+            const std::string begin = "<" + std::string(GetFeatureRow(feature).inquiry) + ">";
+            if (IsInScope(a_featureScope, feature) && Find(feature) == nullptr &&
                 text.find(begin) != text.npos) {
                 m_features[feature - 1] = std::make_unique<DbSortFeature>(
-                    DbSortFeature{DbSortRule(KindOf(feature), *m_offer)});
+                    DbSortFeature{DbSortRule(GetRuleKind(feature), *m_supportedValues)});
             }
         }
         return OS_STS_SUCCESS;
     case DB_SORTER_DATATYPE_CURRENT:
-        return SetCurrent(a_scope, text);
+        return SetCurrent(a_featureScope, text);
     case DB_SORTER_DATATYPE_PROFILE:
-        return SetSaved(a_scope, text);
+        return SetProfileRules(a_featureScope, text);
     default:
         OS_LOG_ERROR("Can't set 'Default' value...%d", a_type);
         return OS_STS_FAILED;
@@ -86,21 +89,21 @@ static EOSSTS Load(std::string_view a_xml, OsXmlDocument* a_document)
     return a_xml.empty() ? OS_STS_SUCCESS : a_document->Load(a_xml.data(), a_xml.size());
 }
 
-EOSSTS CDbSorter::SetCurrent(int a_scope, std::string_view a_xml)
+EOSSTS CDbSorter::SetCurrent(int a_featureScope, std::string_view a_xml)
 {
     OsXmlDocument document;
     EOSSTS status = Load(a_xml, &document);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        const OsXmlAtom* const block = DbSortReader::Find(document, KindOf(feature).element);
-        if (kept == nullptr || block == nullptr || !IsIn(a_scope, feature)) {
+        const OsXmlAtom* const block = DbSortReader::Find(document, GetRuleKind(feature).element);
+        if (kept == nullptr || block == nullptr || !IsInScope(a_featureScope, feature)) {
             continue;
         }
-        DbSortRule rules(KindOf(feature), *m_offer);
-        if (DbSortReader(*m_offer, document, DbSortText::STORED).Read(*block, rules) ==
-            DbSortTaken::ALL) {
-            DbSortSettle(rules, *m_offer);
-            DbSortForgetNamed(rules);
+        DbSortRule rules(GetRuleKind(feature), *m_supportedValues);
+        if (DbSortReader(*m_supportedValues, document, DbSortReadMode::RESTORE)
+                .Read(*block, rules) == DbSortReadResult::APPLIED) {
+            DbSortUpdateAccessAndLimits(rules, *m_supportedValues);
+            DbSortClearCommandMarks(rules);
             kept->rules = std::move(rules);
         } else {
             status = OS_STS_FAILED;
@@ -111,21 +114,21 @@ EOSSTS CDbSorter::SetCurrent(int a_scope, std::string_view a_xml)
 
 // Stores the text without checking it. If the scanner doesn't support some of the rules, the
 // current rules differ from this text, and IsProfileModified returns true.
-EOSSTS CDbSorter::SetSaved(int a_scope, std::string_view a_xml)
+EOSSTS CDbSorter::SetProfileRules(int a_featureScope, std::string_view a_xml)
 {
     OsXmlDocument document;
     const EOSSTS status = Load(a_xml, &document);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        if (kept == nullptr || !IsIn(a_scope, feature)) {
+        if (kept == nullptr || !IsInScope(a_featureScope, feature)) {
             continue;
         }
-        const std::string_view name = KindOf(feature).element;
+        const std::string_view name = GetRuleKind(feature).element;
         const OsXmlAtom* const block = DbSortReader::Find(document, name);
-        kept->saved.clear();
+        kept->profileRules.clear();
         if (block != nullptr) {
-            kept->saved.append("<").append(name).append(">").append(document.Data(*block));
-            kept->saved.append("</").append(name).append(">\n");
+            kept->profileRules.append("<").append(name).append(">").append(document.Data(*block));
+            kept->profileRules.append("</").append(name).append(">\n");
         }
     }
     return status;
@@ -134,23 +137,23 @@ EOSSTS CDbSorter::SetSaved(int a_scope, std::string_view a_xml)
 EOSSTS CDbSorter::LoadSorterDbConfig()
 {
     const OsGuard guard(g_dbLock);
-    const EOSSTS status = m_offer->Load();
+    const EOSSTS status = m_supportedValues->Load();
     for (const auto& feature : m_features) {
         if (feature != nullptr) {
-            DbSortSettle(feature->rules, *m_offer);
+            DbSortUpdateAccessAndLimits(feature->rules, *m_supportedValues);
         }
     }
     return status;
 }
 
-void CDbSorter::Clear(int a_scope)
+void CDbSorter::Clear(int a_featureScope)
 {
     const OsGuard guard(g_dbLock);
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
         DbSortFeature* const kept = Find(feature);
-        if (kept != nullptr && IsIn(a_scope, feature)) {
-            *kept = {DbSortRule(KindOf(feature), *m_offer)};
-            DbSortSettle(kept->rules, *m_offer);
+        if (kept != nullptr && IsInScope(a_featureScope, feature)) {
+            *kept = {DbSortRule(GetRuleKind(feature), *m_supportedValues)};
+            DbSortUpdateAccessAndLimits(kept->rules, *m_supportedValues);
         }
     }
 }
@@ -160,7 +163,7 @@ void CDbSorter::SaveProfile()
     const OsGuard guard(g_dbLock);
     for (const auto& feature : m_features) {
         if (feature != nullptr) {
-            feature->saved = DbSortWrite(feature->rules);
+            feature->profileRules = DbSortCreateXml(feature->rules);
         }
     }
 }
@@ -184,13 +187,13 @@ std::string CDbSorter::Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_t
     }
     switch (a_type) {
     case DB_SORTER_DATATYPE_INQUIRY:
-        return m_offer->Inquiry(Row(a_feature).inquiry);
+        return m_supportedValues->GetInquiryXml(GetFeatureRow(a_feature).inquiry);
     case DB_SORTER_DATATYPE_DEFAULT:
-        return DbSortWrite(DbSortRule(KindOf(a_feature), *m_offer));
+        return DbSortCreateXml(DbSortRule(GetRuleKind(a_feature), *m_supportedValues));
     case DB_SORTER_DATATYPE_CURRENT:
-        return DbSortWrite(feature->rules);
+        return DbSortCreateXml(feature->rules);
     case DB_SORTER_DATATYPE_PROFILE:
-        return feature->saved;
+        return feature->profileRules;
     }
     OS_LOG_ERROR("Unrecognized Sorter Datatype...%d", a_type);
     return "";
@@ -201,16 +204,16 @@ std::string CDbSorter::ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUs
     const OsGuard guard(g_dbLock);
     const DbSortFeature* const feature = Find(a_feature);
     return feature == nullptr ? ""
-           : a_forUser        ? DbSortWrite(feature->rules, *m_offer, {})
-                              : DbSortWrite(feature->rules);
+           : a_forUser        ? DbSortCreateXml(feature->rules, *m_supportedValues, {})
+                              : DbSortCreateXml(feature->rules);
 }
 
-std::string CDbSorter::GetAll(bool a_forUser, int a_scope) const
+std::string CDbSorter::GetAll(bool a_forUser, int a_featureScope) const
 {
     const OsGuard guard(g_dbLock);
     std::string rules;
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-        rules += IsIn(a_scope, feature) ? ReconstructXML(feature, a_forUser) : "";
+        rules += IsInScope(a_featureScope, feature) ? ReconstructXML(feature, a_forUser) : "";
     }
     return rules;
 }

@@ -11,10 +11,10 @@
 #include "os/base/os_status.h"
 
 class CDatabase;
-class CDbSortOffer;
+class CDbSortChoices;
 class COsXmlTask;
 struct DbSortFeature;
-struct DbSortKind;
+struct DbSortRuleKind;
 
 // The features of a sheet by which scanners can sort. Each feature has its own sorting rules.
 enum EDB_SORTER_FEATURE : int {
@@ -38,17 +38,18 @@ enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_PROFILE = 4, // the rules in the current profile
 };
 
-// Values for parameters named a_scope: only the sorting rules for barcodes, or all sorting rules.
+// Values for parameters named a_featureScope: only the sorting rules for barcodes, or all sorting
+// rules.
 inline constexpr int g_dbSorterBarcode = 0x10000000;
 inline constexpr int g_dbSorterAll = 0x30000000;
 
-inline constexpr size_t g_dbSorterLongest = 0x60000; // the longest text of all rules, in bytes
+inline constexpr size_t g_dbSorterMaxBytes = 0x60000; // the longest text of all rules, in bytes
 
 // The result of a command from the user interface, which is the settings window or a window of the
 // front end.
 struct DbSorterReply {
-    bool isDone = false;     // the command has been executed
-    bool isBadValue = false; // a value was invalid, and the setting keeps its old value
+    bool isSuccessful = false; // the command has been executed
+    bool isBadValue = false;   // a value was invalid, and the setting keeps its old value
     // A keyword that specifies how the user interface must merge the rules with those that it
     // shows.
     const char* kind = "undefined";
@@ -67,13 +68,13 @@ public:
     // profile. The inquiry determines which features exist. In the current rules, numbers are moved
     // into the scanner's limits. If the rules of a feature contain any other invalid value, the
     // feature keeps its current rules, and the function returns OS_STS_FAILED.
-    EOSSTS Set(int a_scope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
+    EOSSTS Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
     // Reads which values and limits the scanner supports. Call this when the scanner's inquiry has
     // been set here and in the model's configuration.
     EOSSTS LoadSorterDbConfig();
 
     // Resets the current rules to the defaults and removes those of the profile.
-    void Clear(int a_scope);
+    void Clear(int a_featureScope);
     // Marks the current rules as those of the profile.
     void SaveProfile();
     // Returns true if the current rules differ from those of the profile.
@@ -84,11 +85,11 @@ public:
     // feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
     // ReconstructXML returns the current rules of one feature, and GetAll those of all features in
-    // a_scope. If a_forUser is false, the text has the form for the scanner. If a_forUser is true,
-    // the text also contains what the user interface shows, such as the labels and limits of
+    // a_featureScope. If a_forUser is false, the text has the form for the scanner. If a_forUser is
+    // true, the text also contains what the user interface shows, such as the labels and limits of
     // values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
-    std::string GetAll(bool a_forUser, int a_scope = g_dbSorterAll) const;
+    std::string GetAll(bool a_forUser, int a_featureScope = g_dbSorterAll) const;
     // Adds the scanner's inquiries for all features to a task.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
@@ -100,13 +101,13 @@ public:
     DbSorterReply ProcessSortmgrSend(std::string_view a_xml);
 
 private:
-    static const DbSortKind& KindOf(EDB_SORTER_FEATURE a_feature);
-    EOSSTS SetCurrent(int a_scope, std::string_view a_xml);
-    EOSSTS SetSaved(int a_scope, std::string_view a_xml);
+    static const DbSortRuleKind& GetRuleKind(EDB_SORTER_FEATURE a_feature);
+    EOSSTS SetCurrent(int a_featureScope, std::string_view a_xml);
+    EOSSTS SetProfileRules(int a_featureScope, std::string_view a_xml);
     // Returns null if the scanner doesn't support the feature.
     DbSortFeature* Find(EDB_SORTER_FEATURE a_feature) const;
 
     CDatabase& m_database;
-    const OsPtr<CDbSortOffer> m_offer;
+    const OsPtr<CDbSortChoices> m_supportedValues;
     std::array<std::unique_ptr<DbSortFeature>, std::size(g_dbSorterFeatures)> m_features;
 };

@@ -18,14 +18,14 @@ struct Command {
     std::string_view element;
     bool (DbSortEdit::*run)();
     const char* reply = s_list;
-    bool isForMany = false; // the command may contain rules of several features
+    bool acceptsSeveralFeatures = false; // the command may contain rules of several features
     bool isCancellable = false;
 };
 // The commands. If an XML text contains several of them, only the one that comes first in this
 // table is executed.
 constexpr Command s_commands[] = {
-    {.element = "sortmgrget", .run = &DbSortEdit::Get, .isForMany = true},
-    {.element = "sortmgrset", .run = &DbSortEdit::Set, .isForMany = true},
+    {.element = "sortmgrget", .run = &DbSortEdit::Get, .acceptsSeveralFeatures = true},
+    {.element = "sortmgrset", .run = &DbSortEdit::Set, .acceptsSeveralFeatures = true},
     {.element = "sortmgraddbegin", .run = &DbSortEdit::AddBegin, .reply = s_item},
     {.element = "sortmgraddend", .run = &DbSortEdit::AddEnd, .isCancellable = true},
     {.element = "sortmgrchangebegin", .run = &DbSortEdit::ChangeBegin, .reply = s_item},
@@ -36,12 +36,12 @@ constexpr Command s_commands[] = {
     {.element = "sortmgrsettingchanged",
      .run = &DbSortEdit::ChangeSetting,
      .reply = s_changes,
-     .isForMany = true},
+     .acceptsSeveralFeatures = true},
 };
 
 // A command that is being executed, and the XML document that contains it.
 struct Task {
-    const CDbSortOffer& offer;
+    const CDbSortChoices& supportedValues;
     const OsXmlDocument& document;
     const Command& command;
     bool isCancelled;
@@ -49,30 +49,31 @@ struct Task {
 
 // Executes the command for one feature. Returns false if the other features in the command must not
 // be processed.
-bool Do(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature,
-        DbSorterReply* a_reply)
+bool ExecuteForFeature(const Task& a_task, const OsXmlAtom& a_element, DbSortFeature* a_feature,
+                       DbSorterReply* a_reply)
 {
-    DbSortEdit edit(a_task.offer, a_task.document, a_element, a_feature->rules, a_task.isCancelled);
+    DbSortEdit edit(a_task.supportedValues, a_task.document, a_element, a_feature->rules,
+                    a_task.isCancelled);
     const bool isSet = a_task.command.run == &DbSortEdit::Set;
     if (!(edit.*a_task.command.run)()) {
         // Invalid rules of one feature don't prevent setting the others. An empty element ends the
         // command.
         return isSet && !a_task.document.Data(a_element).empty();
     }
-    DbSortSettle(edit.rules, a_task.offer);
+    DbSortUpdateAccessAndLimits(edit.rules, a_task.supportedValues);
     if (a_task.command.reply == s_changes) {
-        edit.view.before = &a_feature->rules;
+        edit.view.comparedRules = &a_feature->rules;
     }
-    if (!edit.view.isWithSettings) {
+    if (!edit.view.hasFeatureSettings) {
         a_reply->kind = s_item;
     }
     if (a_task.isCancelled) {
         a_reply->kind = s_nothing;
     } else {
-        a_reply->rules += DbSortWrite(edit.rules, a_task.offer, edit.view);
+        a_reply->rules += DbSortCreateXml(edit.rules, a_task.supportedValues, edit.view);
     }
     a_reply->isBadValue = a_reply->isBadValue || edit.isBadValue;
-    DbSortForgetNamed(edit.rules);
+    DbSortClearCommandMarks(edit.rules);
     a_feature->rules = std::move(edit.rules);
     return true;
 }
@@ -97,19 +98,20 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
     }
     reply.kind = command->reply;
     const OsXmlAtom* const cancel = DbSortReader::Find(document, "cancel");
-    const Task task = {*m_offer, document, *command,
+    const Task task = {*m_supportedValues, document, *command,
                        command->isCancellable && cancel != nullptr &&
                            document.Data(*cancel) == "true"};
 
     std::vector<std::pair<EDB_SORTER_FEATURE, const OsXmlAtom*>> named;
     for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
-        if (const OsXmlAtom* const rules = DbSortReader::Find(document, KindOf(feature).element)) {
+        if (const OsXmlAtom* const rules =
+                DbSortReader::Find(document, GetRuleKind(feature).element)) {
             named.emplace_back(feature, rules);
         }
     }
     const bool isGet = command->run == &DbSortEdit::Get;
     const bool isSet = command->run == &DbSortEdit::Set;
-    if (command->isForMany ? element->dataLength == 0 && !isGet : named.size() != 1) {
+    if (command->acceptsSeveralFeatures ? element->dataLength == 0 && !isGet : named.size() != 1) {
         OS_LOG_SEVERE("Illegal XML encountered for <%s>. Only 1 feature allowed...",
                       command->element.data());
         return reply;
@@ -117,17 +119,17 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
     for (const auto& [feature, rules] : named) {
         DbSortFeature* const kept = Find(feature);
         if (kept == nullptr) {
-            OS_LOG_DEBUG("No Sorter %s data is defined...", KindOf(feature).name);
+            OS_LOG_DEBUG("No Sorter %s data is defined...", GetRuleKind(feature).name);
             if (isGet || isSet) {
                 continue;
             }
             return reply;
         }
-        if (!Do(task, *rules, kept, &reply)) {
+        if (!ExecuteForFeature(task, *rules, kept, &reply)) {
             return reply;
         }
     }
-    reply.isDone = true;
+    reply.isSuccessful = true;
     // When rules of several features are set, it is enough if one of them could be set.
     reply.isBadValue = reply.isBadValue || (isSet && reply.rules.empty());
     return reply;

@@ -4,25 +4,26 @@
 
 #include <algorithm>
 
-DbSortEdit::DbSortEdit(const CDbSortOffer& a_offer, const OsXmlDocument& a_document,
+DbSortEdit::DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocument& a_document,
                        const OsXmlAtom& a_element, const DbSortRule& a_rules, bool a_isCancelled)
-    : rules(a_rules), m_offer(a_offer), m_document(a_document), m_element(a_element),
-      m_isCancelled(a_isCancelled)
+    : rules(a_rules), m_supportedValues(a_supportedValues), m_document(a_document),
+      m_element(a_element), m_isCancelled(a_isCancelled)
 {
     const OsXmlAtom* element = &a_element;
-    for (const DbSortKind* kind = a_rules.kind->rules; kind != nullptr; kind = kind->rules) {
-        element = DbSortReader::FindIn(a_document, *element, kind->element);
+    for (const DbSortRuleKind* kind = a_rules.kind->childKind; kind != nullptr;
+         kind = kind->childKind) {
+        element = DbSortReader::FindChild(a_document, *element, kind->element);
         if (element == nullptr) {
             return;
         }
-        m_path.push_back(element);
+        m_ruleElements.push_back(element);
     }
 }
 
 // Returns the lists that may contain the rule to which the command refers.
-std::vector<DbSortRule*> DbSortEdit::Lists()
+std::vector<DbSortRule*> DbSortEdit::FindCandidateLists()
 {
-    if (m_path.size() < 2) {
+    if (m_ruleElements.size() < 2) {
         return {&rules};
     }
     std::vector<DbSortRule*> groups;
@@ -32,61 +33,63 @@ std::vector<DbSortRule*> DbSortEdit::Lists()
 }
 
 // Returns the list that contains the rule to which the command refers, and the rule's index in
-// a_index. Returns null if the rule doesn't exist.
-DbSortRule* DbSortEdit::FindNamed(size_t* a_index)
+// a_ruleIndex. Returns null if the rule doesn't exist.
+DbSortRule* DbSortEdit::FindListOfReferencedRule(size_t* a_ruleIndex)
 {
-    if (m_path.empty()) {
+    if (m_ruleElements.empty()) {
         return nullptr;
     }
-    DbSortRule* const list =
-        m_path.size() < 2 ? &rules : DbSortReader::Select(m_document, *m_path.front(), rules);
-    *a_index = DbSortReader::IndexOf(m_document, *m_path.back()).value_or(SIZE_MAX);
-    return list != nullptr && *a_index < list->rules.size() ? list : nullptr;
+    DbSortRule* const list = m_ruleElements.size() < 2
+                                 ? &rules
+                                 : DbSortReader::Select(m_document, *m_ruleElements.front(), rules);
+    *a_ruleIndex =
+        DbSortReader::ReadRuleIndex(m_document, *m_ruleElements.back()).value_or(SIZE_MAX);
+    return list != nullptr && *a_ruleIndex < list->rules.size() ? list : nullptr;
 }
 
 bool DbSortEdit::Set()
 {
-    rules = DbSortRule(*rules.kind, m_offer);
-    return Read(DbSortText::WHOLE) == DbSortTaken::ALL;
+    rules = DbSortRule(*rules.kind, m_supportedValues);
+    return Read(DbSortReadMode::REPLACE) == DbSortReadResult::APPLIED;
 }
 
 bool DbSortEdit::ChangeSetting()
 {
-    const DbSortTaken taken = Read(DbSortText::EDITED);
+    const DbSortReadResult taken = Read(DbSortReadMode::CHANGE);
     view = {.selectedLevels = 2, .isEditing = true};
-    isBadValue = taken == DbSortTaken::PARTLY;
-    return taken != DbSortTaken::NOT;
+    isBadValue = taken == DbSortReadResult::PARTLY_APPLIED;
+    return taken != DbSortReadResult::FAILED;
 }
 
 // Applies the command's XML when the user begins to add or change a rule. The reply contains only
 // this rule.
-bool DbSortEdit::ReadItem(DbSortText a_text)
+bool DbSortEdit::BeginEdit(DbSortReadMode a_mode)
 {
-    view = {.selectedLevels = static_cast<int>(m_path.size()),
-            .isWithSettings = false,
+    view = {.selectedLevels = static_cast<int>(m_ruleElements.size()),
+            .hasFeatureSettings = false,
             .isEditing = true};
-    return Read(a_text) == DbSortTaken::ALL;
+    return Read(a_mode) == DbSortReadResult::APPLIED;
 }
 
 bool DbSortEdit::AddBegin()
 {
-    for (DbSortRule* const list : Lists()) {
+    for (DbSortRule* const list : FindCandidateLists()) {
         for (DbSortRule& rule : list->rules) {
             rule.isNew = false; // an earlier command to add a rule was never finished
         }
     }
-    return ReadItem(DbSortText::NEW);
+    return BeginEdit(DbSortReadMode::ADD);
 }
 
 static void Remove(DbSortRule* a_list, size_t a_index)
 {
     a_list->rules.erase(a_list->rules.begin() + a_index);
-    a_list->selected = std::min(a_index, std::max<size_t>(a_list->rules.size(), 1) - 1);
+    a_list->selectedIndex = std::min(a_index, std::max<size_t>(a_list->rules.size(), 1) - 1);
 }
 
 bool DbSortEdit::AddEnd()
 {
-    for (DbSortRule* const list : Lists()) {
+    for (DbSortRule* const list : FindCandidateLists()) {
         const auto added = std::ranges::find_if(list->rules, &DbSortRule::isNew);
         if (added == list->rules.end()) {
             continue;
@@ -96,42 +99,43 @@ bool DbSortEdit::AddEnd()
             Remove(list, added - list->rules.begin());
         }
     }
-    Finish();
+    FinishEdit();
     return true;
 }
 
-static bool IsChanging(const DbSortRule& a_rule) { return a_rule.before != nullptr; }
+static bool HasBackup(const DbSortRule& a_rule) { return a_rule.backup != nullptr; }
 
 bool DbSortEdit::ChangeBegin()
 {
-    for (const DbSortRule* const list : Lists()) {
-        if (std::ranges::any_of(list->rules, IsChanging)) {
+    for (const DbSortRule* const list : FindCandidateLists()) {
+        if (std::ranges::any_of(list->rules, HasBackup)) {
             OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
-                      "We already have a Backup %s defined. This should not happen...", RuleName());
+                      "We already have a Backup %s defined. This should not happen...",
+                      GetRuleName());
             return false;
         }
     }
     DbSortRule* rule = &rules;
-    for (const OsXmlAtom* const element : m_path) {
+    for (const OsXmlAtom* const element : m_ruleElements) {
         rule = DbSortReader::Select(m_document, *element, *rule);
         if (rule == nullptr) {
             return false;
         }
     }
     if (rule != &rules) {
-        rule->before = std::make_shared<DbSortRule>(*rule);
+        rule->backup = std::make_shared<DbSortRule>(*rule);
     }
-    return ReadItem(DbSortText::EDITED);
+    return BeginEdit(DbSortReadMode::CHANGE);
 }
 
 bool DbSortEdit::ChangeEnd()
 {
-    bool isFound = rules.kind->rules == nullptr || !m_isCancelled;
-    for (DbSortRule* const list : Lists()) {
-        const auto changed = std::ranges::find_if(list->rules, IsChanging);
+    bool isFound = rules.kind->childKind == nullptr || !m_isCancelled;
+    for (DbSortRule* const list : FindCandidateLists()) {
+        const auto changed = std::ranges::find_if(list->rules, HasBackup);
         if (changed != list->rules.end()) {
             isFound = true;
-            const std::shared_ptr<const DbSortRule> before = std::move(changed->before);
+            const std::shared_ptr<const DbSortRule> before = std::move(changed->backup);
             if (m_isCancelled) {
                 *changed = *before;
             }
@@ -139,10 +143,10 @@ bool DbSortEdit::ChangeEnd()
     }
     if (!isFound) {
         OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
-                  "We don't have a Backup %s defined. This should not happen...", RuleName());
+                  "We don't have a Backup %s defined. This should not happen...", GetRuleName());
         return false;
     }
-    Finish();
+    FinishEdit();
     return true;
 }
 
@@ -152,14 +156,14 @@ bool DbSortEdit::Delete()
     if (m_isCancelled) {
         return true;
     }
-    DbSortRule* const list = FindNamed(&index);
+    DbSortRule* const list = FindListOfReferencedRule(&index);
     if (list == nullptr) {
         OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
                   "Couldn't find the Rule to Delete ('Sort by %s')...", rules.kind->name);
         return false;
     }
     Remove(list, index);
-    ShowGroup();
+    LimitReplyToGroup();
     return true;
 }
 
@@ -169,31 +173,31 @@ bool DbSortEdit::Move(bool a_isUp)
     if (m_isCancelled) {
         return true;
     }
-    DbSortRule* const list = FindNamed(&index);
+    DbSortRule* const list = FindListOfReferencedRule(&index);
     // For the first rule, index - 1 wraps around to a number that is larger than any index.
     const size_t other = a_isUp ? index - 1 : index + 1;
-    if (list == nullptr || !list->kind->rules->isMovable || other >= list->rules.size()) {
+    if (list == nullptr || !list->kind->childKind->isMovable || other >= list->rules.size()) {
         OS_LOG_AT(rules.kind->source, __LINE__, OS_LOGFLAG_ERROR,
                   "Move Rule not available for 'Sort by %s'...", rules.kind->name);
         return false;
     }
     std::swap(list->rules[index], list->rules[other]);
-    list->selected = other;
+    list->selectedIndex = other;
     return true;
 }
 
-void DbSortEdit::Finish()
+void DbSortEdit::FinishEdit()
 {
-    ShowGroup();
-    if (rules.kind->finish != nullptr && !m_isCancelled) {
-        rules.kind->finish(rules);
+    LimitReplyToGroup();
+    if (rules.kind->afterChange != nullptr && !m_isCancelled) {
+        rules.kind->afterChange(rules);
     }
 }
 
 // If the command refers to a rule in a group, the reply contains only this group.
-void DbSortEdit::ShowGroup()
+void DbSortEdit::LimitReplyToGroup()
 {
-    if (m_path.size() > 1) {
-        view = {.selectedLevels = 1, .isWithSettings = false};
+    if (m_ruleElements.size() > 1) {
+        view = {.selectedLevels = 1, .hasFeatureSettings = false};
     }
 }

@@ -14,7 +14,7 @@
 // the copy must be dropped, because it may be incomplete.
 class DbSortEdit {
 public:
-    DbSortEdit(const CDbSortOffer& a_offer, const OsXmlDocument& a_document,
+    DbSortEdit(const CDbSortChoices& a_supportedValues, const OsXmlDocument& a_document,
                const OsXmlAtom& a_element, const DbSortRule& a_rules, bool a_isCancelled);
 
     bool Get() { return true; }
@@ -33,24 +33,27 @@ public:
     bool isBadValue = false; // a value was invalid, and the setting keeps its old value
 
 private:
-    DbSortTaken Read(DbSortText a_text)
+    DbSortReadResult Read(DbSortReadMode a_mode)
     {
-        return DbSortReader(m_offer, m_document, a_text).Read(m_element, rules);
+        return DbSortReader(m_supportedValues, m_document, a_mode).Read(m_element, rules);
     }
-    bool ReadItem(DbSortText a_text);
-    std::vector<DbSortRule*> Lists();
-    const char* RuleName() const
+    bool BeginEdit(DbSortReadMode a_mode);
+    std::vector<DbSortRule*> FindCandidateLists();
+    const char* GetRuleName() const
     {
-        return (m_path.size() < 2 ? rules.kind->rules : rules.kind->rules->rules)->name;
+        return (m_ruleElements.size() < 2 ? rules.kind->childKind
+                                          : rules.kind->childKind->childKind)
+            ->name;
     }
-    DbSortRule* FindNamed(size_t* a_index);
+    DbSortRule* FindListOfReferencedRule(size_t* a_ruleIndex);
     bool Move(bool a_isUp);
-    void Finish();
-    void ShowGroup();
+    void FinishEdit();
+    void LimitReplyToGroup();
 
-    const CDbSortOffer& m_offer;
+    const CDbSortChoices& m_supportedValues;
     const OsXmlDocument& m_document;
     const OsXmlAtom& m_element;
     const bool m_isCancelled;
-    std::vector<const OsXmlAtom*> m_path; // the elements of the rule's group and of the rule itself
+    std::vector<const OsXmlAtom*>
+        m_ruleElements; // the elements of the rule's group and of the rule itself
 };

@@ -7,20 +7,20 @@ enum { ENABLE, DESTINATION };
 static constexpr DbSortSetting s_settings[] = {
     {.element = "sortmultifeedenable", .initial = "false"},
     {.element = "sortmultifeedpaperdestination",
-     .as = DbSortAs::ANY,
+     .valueType = DbSortValueType::ANY,
      .initial = "uppertray",
-     .words = g_dbSortTrays},
+     .keywords = g_dbSortTrays},
 };
 
-static void Settle(DbSortRule& a_rules, const DbSortAround& a_around)
+static void UpdateAccessAndLimits(DbSortRule& a_rules, const DbSortContext& a_context)
 {
-    if (!a_around.isOn) {
-        a_rules.Allow({DESTINATION}, DB_ACCESS_DISABLED);
+    if (!a_context.isFeatureOn) {
+        a_rules.SetAccess({DESTINATION}, DB_ACCESS_DISABLED);
     }
 }
 
-constexpr DbSortKind g_dbSortMultifeed = {.element = "sortmultifeedconfig",
-                                          .settings = s_settings,
-                                          .settle = Settle,
-                                          .source = OS_SOURCE,
-                                          .name = "Multifeed"};
+constexpr DbSortRuleKind g_dbSortMultifeed = {.element = "sortmultifeedconfig",
+                                              .settings = s_settings,
+                                              .update = UpdateAccessAndLimits,
+                                              .source = OS_SOURCE,
+                                              .name = "Multifeed"};

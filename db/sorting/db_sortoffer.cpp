@@ -1,4 +1,4 @@
-// CDbSortOffer: reads from the scanner's inquiry how it can sort sheets.
+// CDbSortChoices: reads from the scanner's inquiry how it can sort sheets.
 
 #include "db/sorting/db_sortoffer.h"
 
@@ -33,12 +33,12 @@ static int ToInt(uint64_t a_number)
     return static_cast<int>(std::min<uint64_t>(a_number, INT_MAX));
 }
 
-EOSSTS CDbSortOffer::Load()
+EOSSTS CDbSortChoices::Load()
 {
     OsPtr<CDbConfig> config = OS_NEED(CDbConfig, CDbConfig::Empty());
     std::string report = "<reportinquiry>";
     for (const char* const feature : {"sortbarcode", "sortmultifeed", "sortpatch", "sortsize"}) {
-        report += "\n" + OsXmlElement(Inquiry(feature), feature);
+        report += "\n" + OsXmlReadElement(GetInquiryXml(feature), feature);
     }
     if (!config->ProcessReportInquiryXml("", report + "</reportinquiry>",
                                          DB_ID_FIRMWARE_ENUM_ADF)) {
@@ -48,43 +48,44 @@ EOSSTS CDbSortOffer::Load()
     for (const auto& [list, word] : s_fixedWords) {
         config->EnumAdd(list, word, s_common);
     }
-    m_config = std::move(config);
+    m_sorterConfig = std::move(config);
     return OS_STS_SUCCESS;
 }
 
-std::string CDbSortOffer::Inquiry(std::string_view a_feature) const
+std::string CDbSortChoices::GetInquiryXml(std::string_view a_feature) const
 {
     const CDbConfig& model = m_database.Config();
     return model.Exists(a_feature) ? model.GetString(a_feature) : "";
 }
 
-const CDbConfig* CDbSortOffer::Store(const DbSortSetting& a_setting) const
+const CDbConfig* CDbSortChoices::FindConfig(const DbSortSetting& a_setting) const
 {
-    return a_setting.isOfModel ? &m_database.Config() : m_config.get();
+    return a_setting.isOfFeeder ? &m_database.Config() : m_sorterConfig.get();
 }
 
-static std::string_view KeyOf(const DbSortSetting& a_setting)
+static std::string_view GetConfigKey(const DbSortSetting& a_setting)
 {
     return a_setting.key.empty() ? a_setting.element : a_setting.key;
 }
-static EDBCONFIGTARGET TargetOf(const DbSortSetting& a_setting)
+static EDBCONFIGTARGET GetConfigDevice(const DbSortSetting& a_setting)
 {
-    return a_setting.isOfModel ? DB_CONFIGTARGET_ADF : s_common;
+    return a_setting.isOfFeeder ? DB_CONFIGTARGET_ADF : s_common;
 }
 
-bool CDbSortOffer::Has(const DbSortSetting& a_setting, std::string_view a_word) const
+bool CDbSortChoices::SupportsKeyword(const DbSortSetting& a_setting,
+                                     std::string_view a_keyword) const
 {
-    const CDbConfig* const store = Store(a_setting);
-    return store != nullptr && !a_word.empty() &&
-           store->EnumExists(KeyOf(a_setting), a_word, TargetOf(a_setting));
+    const CDbConfig* const store = FindConfig(a_setting);
+    return store != nullptr && !a_keyword.empty() &&
+           store->EnumExists(GetConfigKey(a_setting), a_keyword, GetConfigDevice(a_setting));
 }
 
-std::vector<std::string> CDbSortOffer::Words(const DbSortSetting& a_setting) const
+std::vector<std::string> CDbSortChoices::GetSupportedKeywords(const DbSortSetting& a_setting) const
 {
     std::vector<std::string> words;
-    if (const CDbConfig* const store = Store(a_setting)) {
-        const std::string_view key = KeyOf(a_setting);
-        const EDBCONFIGTARGET target = TargetOf(a_setting);
+    if (const CDbConfig* const store = FindConfig(a_setting)) {
+        const std::string_view key = GetConfigKey(a_setting);
+        const EDBCONFIGTARGET target = GetConfigDevice(a_setting);
         for (const char* word = store->EnumGetFirst(key, target); word != nullptr;
              word = store->EnumGetNext(key, word, target)) {
             words.emplace_back(word);
@@ -93,23 +94,24 @@ std::vector<std::string> CDbSortOffer::Words(const DbSortSetting& a_setting) con
     return words;
 }
 
-DbLimits CDbSortOffer::Limits(std::string_view a_key, int a_step) const
+DbLimits CDbSortChoices::GetSupportedLimits(std::string_view a_rangeName, int a_step) const
 {
-    if (m_config == nullptr) {
+    if (m_sorterConfig == nullptr) {
         return {};
     }
-    return {ToInt(m_config->RangeGetMin(a_key, s_common)),
-            ToInt(m_config->RangeGetMax(a_key, s_common)), a_step};
+    return {ToInt(m_sorterConfig->RangeGetMin(a_rangeName, s_common)),
+            ToInt(m_sorterConfig->RangeGetMax(a_rangeName, s_common)), a_step};
 }
 
-int CDbSortOffer::ModelMax(std::string_view a_key, EDBCONFIGTARGET a_target) const
+int CDbSortChoices::GetModelMax(std::string_view a_rangeName, EDBCONFIGTARGET a_device) const
 {
-    return ToInt(m_database.Config().RangeGetMax(a_key, a_target));
+    return ToInt(m_database.Config().RangeGetMax(a_rangeName, a_device));
 }
 
-std::string CDbSortOffer::Label(const DbSortSetting& a_setting, const std::string& a_word) const
+std::string CDbSortChoices::GetLabel(const DbSortSetting& a_setting,
+                                     const std::string& a_keyword) const
 {
     const std::string name =
-        (a_setting.isOfModel ? "enum_" : "") + std::string(a_setting.element) + "_" + a_word;
+        (a_setting.isOfFeeder ? "enum_" : "") + std::string(a_setting.element) + "_" + a_keyword;
     return m_database.LabelGet(name.c_str(), "???");
 }

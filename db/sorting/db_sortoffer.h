@@ -1,4 +1,5 @@
-// CDbSortOffer: the values and limits that the scanner supports in sorting rules, and their labels.
+// CDbSortChoices: the values and limits that the scanner supports in sorting rules, and their
+// labels.
 
 #pragma once
 
@@ -13,9 +14,9 @@
 class CDatabase;
 struct DbSortSetting;
 
-class CDbSortOffer {
+class CDbSortChoices {
 public:
-    explicit CDbSortOffer(CDatabase& a_database) : m_database(a_database) {}
+    explicit CDbSortChoices(CDatabase& a_database) : m_database(a_database) {}
     // Reads the values and limits from the model's configuration. Call this when the configuration
     // contains the scanner's inquiry. Before this call, the sorter's values and limits aren't
     // available.
@@ -23,24 +24,24 @@ public:
 
     // Returns the scanner's inquiry for a feature, such as "sortpatch". Returns an empty string if
     // the scanner doesn't support the feature.
-    std::string Inquiry(std::string_view a_feature) const;
-    // Returns true if the scanner supports the keyword a_word as a value of the setting.
-    bool Has(const DbSortSetting& a_setting, std::string_view a_word) const;
+    std::string GetInquiryXml(std::string_view a_feature) const;
+    // Returns true if the scanner supports the keyword a_keyword as a value of the setting.
+    bool SupportsKeyword(const DbSortSetting& a_setting, std::string_view a_keyword) const;
     // Returns all keywords for the setting in alphabetical order.
-    std::vector<std::string> Words(const DbSortSetting& a_setting) const;
+    std::vector<std::string> GetSupportedKeywords(const DbSortSetting& a_setting) const;
     // Returns the limits that the scanner reports for a number.
-    DbLimits Limits(std::string_view a_key, int a_step = 1) const;
-    // Returns the upper limit of a number in the model's configuration. a_target selects the feeder
+    DbLimits GetSupportedLimits(std::string_view a_rangeName, int a_step = 1) const;
+    // Returns the upper limit of a number in the model's configuration. a_device selects the feeder
     // or the complete scanner.
-    int ModelMax(std::string_view a_key, EDBCONFIGTARGET a_target) const;
+    int GetModelMax(std::string_view a_rangeName, EDBCONFIGTARGET a_device) const;
     // Returns the label of a keyword in the user's language.
-    std::string Label(const DbSortSetting& a_setting, const std::string& a_word) const;
+    std::string GetLabel(const DbSortSetting& a_setting, const std::string& a_keyword) const;
 
 private:
     // Returns the configuration that contains the values of a setting. Before Load, returns null
     // for values of the sorter.
-    const CDbConfig* Store(const DbSortSetting& a_setting) const;
+    const CDbConfig* FindConfig(const DbSortSetting& a_setting) const;
 
     CDatabase& m_database;
-    OsPtr<CDbConfig> m_config;
+    OsPtr<CDbConfig> m_sorterConfig;
 };

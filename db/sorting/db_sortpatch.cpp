@@ -15,41 +15,41 @@ constexpr std::string_view s_types[] = {
     "patchtype14",   "patchtype15", "all",
 };
 constexpr DbSortSetting s_settings[] = {
-    {.element = "sortpatchtype", .initial = "all", .words = s_types, .isOnce = true},
+    {.element = "sortpatchtype", .initial = "all", .keywords = s_types, .isUnique = true},
     {.element = "sortpatchdeleteimage", .initial = "false"},
-    {.element = "sortpatchpaperdestination", .initial = "rearexit", .words = g_dbSortTrays},
-    {.element = "sortpatchfollowingmode", .initial = "none", .words = g_dbSortFollowing},
+    {.element = "sortpatchpaperdestination", .initial = "rearexit", .keywords = g_dbSortTrays},
+    {.element = "sortpatchfollowingmode", .initial = "none", .keywords = g_dbSortFollowingModes},
     {.element = "sortpatchfollowingpaperdestination",
      .initial = "uppertray",
-     .words = g_dbSortTrays,
+     .keywords = g_dbSortTrays,
      .key = "sortpatchpaperdestination"},
     {.element = "sortpatchfollowingcount",
-     .as = DbSortAs::NUMBER,
+     .valueType = DbSortValueType::NUMBER,
      .key = "sortpatchfollowingcount"},
 };
 
-void Settle(DbSortRule& a_rule, const DbSortAround& a_around)
+void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
 {
     // For the type "all", any patch would end the sequence of following sheets.
-    if (a_rule.Is(TYPE, "all")) {
+    if (a_rule.HasText(TYPE, "all")) {
         a_rule.values[FOLLOWINGMODE].text = "none";
-        a_rule.Allow({FOLLOWINGMODE}, DB_ACCESS_DISABLED);
+        a_rule.SetAccess({FOLLOWINGMODE}, DB_ACCESS_DISABLED);
     }
-    DbSortSettleFollowing(a_rule, FOLLOWINGMODE, FOLLOWINGCOUNT, FOLLOWINGDESTINATION);
-    if (!a_around.isOn) {
-        a_rule.Allow(
+    DbSortHideUnusedFollowingSettings(a_rule, FOLLOWINGMODE, FOLLOWINGCOUNT, FOLLOWINGDESTINATION);
+    if (!a_context.isFeatureOn) {
+        a_rule.SetAccess(
             {TYPE, DELETEIMAGE, DESTINATION, FOLLOWINGMODE, FOLLOWINGDESTINATION, FOLLOWINGCOUNT},
             DB_ACCESS_HIDDEN);
     }
 }
 
-constexpr DbSortKind s_kind = {.element = "sortpatchrule",
-                               .settings = s_settings,
-                               .settle = Settle,
-                               .most = "sortpatchrulecount",
-                               .source = OS_SOURCE,
-                               .name = "Rule",
-                               .plural = "Sort Patch Rules"};
+constexpr DbSortRuleKind s_kind = {.element = "sortpatchrule",
+                                   .settings = s_settings,
+                                   .update = UpdateAccessAndLimits,
+                                   .maxCountKey = "sortpatchrulecount",
+                                   .source = OS_SOURCE,
+                                   .name = "Rule",
+                                   .plural = "Sort Patch Rules"};
 
 } // namespace rule
 } // namespace
@@ -59,27 +59,27 @@ static constexpr DbSortSetting s_settings[] = {
 };
 
 // Moves the rule for all patches to the end, because the scanner uses the first rule that matches.
-static void PutAllLast(DbSortRule& a_rules)
+static void MoveAllPatchesRuleToEnd(DbSortRule& a_rules)
 {
     std::vector<DbSortRule>& rules = a_rules.rules;
     const auto all = std::ranges::find_if(
-        rules, [](const DbSortRule& a_rule) { return a_rule.Is(rule::TYPE, "all"); });
+        rules, [](const DbSortRule& a_rule) { return a_rule.HasText(rule::TYPE, "all"); });
     if (all == rules.end()) {
         return;
     }
     const size_t place = all - rules.begin();
     std::rotate(all, all + 1, rules.end());
-    if (a_rules.selected == place) {
-        a_rules.selected = rules.size() - 1;
-    } else if (a_rules.selected > place) {
-        --a_rules.selected;
+    if (a_rules.selectedIndex == place) {
+        a_rules.selectedIndex = rules.size() - 1;
+    } else if (a_rules.selectedIndex > place) {
+        --a_rules.selectedIndex;
     }
 }
 
-constexpr DbSortKind g_dbSortPatch = {.element = "sortpatchconfig",
-                                      .settings = s_settings,
-                                      .settle = [](DbSortRule&, const DbSortAround&) {},
-                                      .rules = &rule::s_kind,
-                                      .finish = PutAllLast,
-                                      .source = OS_SOURCE,
-                                      .name = "Patch"};
+constexpr DbSortRuleKind g_dbSortPatch = {.element = "sortpatchconfig",
+                                          .settings = s_settings,
+                                          .update = [](DbSortRule&, const DbSortContext&) {},
+                                          .childKind = &rule::s_kind,
+                                          .afterChange = MoveAllPatchesRuleToEnd,
+                                          .source = OS_SOURCE,
+                                          .name = "Patch"};

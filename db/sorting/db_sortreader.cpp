@@ -19,20 +19,20 @@ const OsXmlAtom* DbSortReader::Find(const OsXmlDocument& a_document, std::string
     return nullptr;
 }
 
-const OsXmlAtom* DbSortReader::FindIn(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
-                                      std::string_view a_name)
+const OsXmlAtom* DbSortReader::FindChild(const OsXmlDocument& a_document,
+                                         const OsXmlAtom& a_element, std::string_view a_name)
 {
     const OsXmlAtom* child = a_element.FirstChild();
     while (child != nullptr && a_document.Name(*child) != a_name) {
-        child = child->Sibling();
+        child = child->NextSibling();
     }
     return child;
 }
 
-std::optional<size_t> DbSortReader::IndexOf(const OsXmlDocument& a_document,
-                                            const OsXmlAtom& a_element)
+std::optional<size_t> DbSortReader::ReadRuleIndex(const OsXmlDocument& a_document,
+                                                  const OsXmlAtom& a_element)
 {
-    const OsXmlAtom* const id = FindIn(a_document, a_element, "sortmgrid");
+    const OsXmlAtom* const id = FindChild(a_document, a_element, "sortmgrid");
     const std::string_view text = id == nullptr ? "" : a_document.Data(*id);
     if (text.empty()) {
         return {};
@@ -43,118 +43,124 @@ std::optional<size_t> DbSortReader::IndexOf(const OsXmlDocument& a_document,
     return rest == end && error == std::errc() ? index : SIZE_MAX;
 }
 
-DbSortTaken DbSortReader::Read(const OsXmlAtom& a_element, DbSortRule& a_rules)
+DbSortReadResult DbSortReader::Read(const OsXmlAtom& a_element, DbSortRule& a_rules)
 {
     m_rules = &a_rules;
     return ReadElements(a_element, a_rules);
 }
 
-DbSortTaken DbSortReader::ReadElements(const OsXmlAtom& a_element, DbSortRule& a_rule)
+DbSortReadResult DbSortReader::ReadElements(const OsXmlAtom& a_element, DbSortRule& a_rule)
 {
-    const DbSortKind& kind = *a_rule.kind;
-    DbSortTaken taken = DbSortTaken::ALL;
+    const DbSortRuleKind& kind = *a_rule.kind;
+    DbSortReadResult taken = DbSortReadResult::APPLIED;
     for (const OsXmlAtom* child = a_element.FirstChild();
-         child != nullptr && taken != DbSortTaken::NOT; child = child->Sibling()) {
+         child != nullptr && taken != DbSortReadResult::FAILED; child = child->NextSibling()) {
         const std::string_view name = m_document.Name(*child);
         const auto setting = std::ranges::find(kind.settings, name, &DbSortSetting::element);
         if (setting != kind.settings.end()) {
-            taken = std::max(taken,
-                             Put(m_document.Data(*child), a_rule, setting - kind.settings.begin()));
-        } else if (kind.rules != nullptr && name == kind.rules->element) {
+            taken = std::max(
+                taken, SetValue(m_document.Data(*child), a_rule, setting - kind.settings.begin()));
+        } else if (kind.childKind != nullptr && name == kind.childKind->element) {
             taken = std::max(taken, ReadRule(*child, a_rule));
-        } else if (std::ranges::count(g_dbSortAround, name) != 0) {
+        } else if (std::ranges::count(g_dbSortParentElements, name) != 0) {
             taken = std::max(taken, ReadElements(*child, a_rule));
         }
     }
     return taken;
 }
 
-DbSortTaken DbSortReader::ReadRule(const OsXmlAtom& a_element, DbSortRule& a_rules)
+DbSortReadResult DbSortReader::ReadRule(const OsXmlAtom& a_element, DbSortRule& a_rules)
 {
-    const DbSortKind& kind = *a_rules.kind->rules;
-    const bool isInner =
-        kind.rules != nullptr && FindIn(m_document, a_element, kind.rules->element) != nullptr;
-    const bool isMade = m_text == DbSortText::STORED || m_text == DbSortText::WHOLE ||
-                        (m_text == DbSortText::NEW && !isInner);
+    const DbSortRuleKind& kind = *a_rules.kind->childKind;
+    const bool isInner = kind.childKind != nullptr &&
+                         FindChild(m_document, a_element, kind.childKind->element) != nullptr;
+    const bool isMade = m_mode == DbSortReadMode::RESTORE || m_mode == DbSortReadMode::REPLACE ||
+                        (m_mode == DbSortReadMode::ADD && !isInner);
     DbSortRule* const found = isMade ? Add(a_rules) : Select(m_document, a_element, a_rules);
     if (found == nullptr) {
-        return DbSortTaken::NOT;
+        return DbSortReadResult::FAILED;
     }
     DbSortRule& rule = *found;
-    const DbSortAround around = {m_offer, a_rules.rules, DbSortIsOn(*m_rules)};
-    DbSortSettle(rule, around);
-    DbSortMoveIntoLimits(rule);
-    const DbSortTaken taken = ReadElements(a_element, rule);
-    if (m_text == DbSortText::NEW || m_text == DbSortText::EDITED) {
-        DbSortMakeUnique(rule, around);
+    const DbSortContext around = {m_supportedValues, a_rules.rules, DbSortIsFeatureOn(*m_rules)};
+    DbSortUpdateAccessAndLimits(rule, around);
+    DbSortClampNumbers(rule);
+    const DbSortReadResult taken = ReadElements(a_element, rule);
+    if (m_mode == DbSortReadMode::ADD || m_mode == DbSortReadMode::CHANGE) {
+        DbSortMakeValuesUnique(rule, around);
     }
-    DbSortSettle(rule, around);
-    DbSortMoveIntoLimits(rule);
+    DbSortUpdateAccessAndLimits(rule, around);
+    DbSortClampNumbers(rule);
     return taken;
 }
 
 DbSortRule* DbSortReader::Add(DbSortRule& a_rules) const
 {
-    const DbSortKind& kind = *a_rules.kind->rules;
+    const DbSortRuleKind& kind = *a_rules.kind->childKind;
     std::vector<DbSortRule>& rules = a_rules.rules;
-    if (rules.size() >= static_cast<size_t>(m_offer.Limits(kind.most).max)) {
+    if (rules.size() >=
+        static_cast<size_t>(m_supportedValues.GetSupportedLimits(kind.maxCountKey).max)) {
         OS_LOG_AT(kind.source, __LINE__, OS_LOGFLAG_SEVERE, "Too many %s. We already have <%d>...",
                   kind.plural, static_cast<int>(rules.size()));
         return nullptr;
     }
-    rules.emplace_back(kind, m_offer).isNew = m_text == DbSortText::NEW;
-    a_rules.selected = rules.size() - 1;
-    DbSortMakeUnique(rules.back(), {m_offer, rules, DbSortIsOn(*m_rules)});
+    rules.emplace_back(kind, m_supportedValues).isNew = m_mode == DbSortReadMode::ADD;
+    a_rules.selectedIndex = rules.size() - 1;
+    DbSortMakeValuesUnique(rules.back(), {m_supportedValues, rules, DbSortIsFeatureOn(*m_rules)});
     return &rules.back();
 }
 
 DbSortRule* DbSortReader::Select(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                                  DbSortRule& a_rules)
 {
-    const DbSortKind& kind = *a_rules.kind->rules;
-    const size_t index = IndexOf(a_document, a_element).value_or(a_rules.selected);
+    const DbSortRuleKind& kind = *a_rules.kind->childKind;
+    const size_t index = ReadRuleIndex(a_document, a_element).value_or(a_rules.selectedIndex);
     if (index >= a_rules.rules.size()) {
         OS_LOG_AT(kind.source, __LINE__, OS_LOGFLAG_ERROR, "Couldn't find %s <%d> of %d %s...",
                   kind.name, static_cast<int>(index), static_cast<int>(a_rules.rules.size()),
                   kind.plural);
         return nullptr;
     }
-    a_rules.selected = index;
+    a_rules.selectedIndex = index;
     return &a_rules.rules[index];
 }
 
-DbSortTaken DbSortReader::Put(std::string_view a_text, DbSortRule& a_rule, size_t a_setting) const
+DbSortReadResult DbSortReader::SetValue(std::string_view a_text, DbSortRule& a_rule,
+                                        size_t a_settingIndex) const
 {
-    const DbSortKind& kind = *a_rule.kind;
-    const DbSortSetting& setting = kind.settings[a_setting];
-    DbSortValue& value = a_rule.values[a_setting];
+    const DbSortRuleKind& kind = *a_rule.kind;
+    const DbSortSetting& setting = kind.settings[a_settingIndex];
+    DbSortValue& value = a_rule.values[a_settingIndex];
     const std::string text(a_text);
-    const bool isNumber = setting.as == DbSortAs::NUMBER;
-    value.isNamed = true;
-    if (isNumber ? PutNumber(text, setting, &value) : PutText(text, setting, &value)) {
-        return DbSortTaken::ALL;
+    const bool isNumber = setting.valueType == DbSortValueType::NUMBER;
+    value.isSetByCommand = true;
+    if (isNumber ? SetNumber(text, setting, &value) : SetStringIfValid(text, setting, &value)) {
+        return DbSortReadResult::APPLIED;
     }
     OS_LOG_AT(kind.source, __LINE__, OS_LOGFLAG_ERROR, "Invalid Value for '%s'...<%s>",
               setting.element.data(), text.c_str());
     // An empty string may mean that the user is about to type a new one. The command fails then,
     // because a reply with the old string would put it back into the input field.
     const bool isBeginning = text.empty() && !isNumber;
-    return setting.misfit == DbSortMisfit::IS_TOLD && !isBeginning ? DbSortTaken::PARTLY
-                                                                   : DbSortTaken::NOT;
+    return setting.invalidValue == DbSortInvalidValue::IS_REPORTED && !isBeginning
+               ? DbSortReadResult::PARTLY_APPLIED
+               : DbSortReadResult::FAILED;
 }
 
-static bool IsDigits(std::string_view a_text)
+static bool HasOnlyDigits(std::string_view a_text)
 {
     return a_text.find_first_not_of("0123456789") == a_text.npos;
 }
 
-bool DbSortReader::PutText(const std::string& a_text, const DbSortSetting& a_setting,
-                           DbSortValue* a_value) const
+bool DbSortReader::SetStringIfValid(const std::string& a_text, const DbSortSetting& a_setting,
+                                    DbSortValue* a_value) const
 {
-    const int length = a_setting.longest == 0 ? 0 : COsString::SUtf8Len(a_text.c_str());
-    const bool isFitting = a_setting.longest == 0 || (length > 0 && length <= a_setting.longest);
-    if (!isFitting || (a_setting.as == DbSortAs::WORD && !m_offer.Has(a_setting, a_text)) ||
-        (a_setting.as == DbSortAs::DIGITS && !IsDigits(a_text)) ||
+    const int length = a_setting.maxCharacters == 0 ? 0 : COsString::SUtf8Len(a_text.c_str());
+    const bool isFitting =
+        a_setting.maxCharacters == 0 || (length > 0 && length <= a_setting.maxCharacters);
+    if (!isFitting ||
+        (a_setting.valueType == DbSortValueType::WORD &&
+         !m_supportedValues.SupportsKeyword(a_setting, a_text)) ||
+        (a_setting.valueType == DbSortValueType::DIGITS && !HasOnlyDigits(a_text)) ||
         a_text.find(g_osCdataClose) != a_text.npos) { // XML can't contain this string
         return false;
     }
@@ -163,10 +169,10 @@ bool DbSortReader::PutText(const std::string& a_text, const DbSortSetting& a_set
 }
 
 // Applies a number. An empty string means 0.
-bool DbSortReader::PutNumber(std::string_view a_text, const DbSortSetting& a_setting,
+bool DbSortReader::SetNumber(std::string_view a_text, const DbSortSetting& a_setting,
                              DbSortValue* a_value) const
 {
-    if (!IsDigits(a_text)) {
+    if (!HasOnlyDigits(a_text)) {
         return false;
     }
     int number = 0;
@@ -175,7 +181,8 @@ bool DbSortReader::PutNumber(std::string_view a_text, const DbSortSetting& a_set
         number = INT_MAX;
     }
     const DbLimits& limits = a_value->limits;
-    const bool isMoved = a_setting.misfit == DbSortMisfit::IS_MOVED || m_text == DbSortText::STORED;
+    const bool isMoved = a_setting.invalidValue == DbSortInvalidValue::IS_CLAMPED ||
+                         m_mode == DbSortReadMode::RESTORE;
     if (!isMoved && (number < limits.min || number > limits.max)) {
         return false;
     }

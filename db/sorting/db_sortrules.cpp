@@ -5,87 +5,90 @@
 #include <algorithm>
 #include <charconv>
 
-DbSortRule::DbSortRule(const DbSortKind& a_kind, const CDbSortOffer& a_offer)
+DbSortRule::DbSortRule(const DbSortRuleKind& a_kind, const CDbSortChoices& a_supportedValues)
     : kind(&a_kind), values(a_kind.settings.size())
 {
     for (size_t i = 0; i < values.size(); ++i) {
         const DbSortSetting& setting = a_kind.settings[i];
         const std::string_view initial = setting.initial;
-        if (setting.as == DbSortAs::NUMBER) {
+        if (setting.valueType == DbSortValueType::NUMBER) {
             std::from_chars(initial.data(), initial.data() + initial.size(), values[i].number);
             continue;
         }
         values[i].text = initial;
-        if (setting.as == DbSortAs::WORD && !a_offer.Has(setting, initial)) {
-            const auto word = std::ranges::find_if(setting.words, [&](std::string_view a_word) {
-                return a_offer.Has(setting, a_word);
+        if (setting.valueType == DbSortValueType::WORD &&
+            !a_supportedValues.SupportsKeyword(setting, initial)) {
+            const auto word = std::ranges::find_if(setting.keywords, [&](std::string_view a_word) {
+                return a_supportedValues.SupportsKeyword(setting, a_word);
             });
-            values[i].text = word == setting.words.end() ? initial : *word;
+            values[i].text = word == setting.keywords.end() ? initial : *word;
         }
     }
 }
 
-void DbSortRule::Allow(std::initializer_list<int> a_settings, EDBACCESS a_access)
+void DbSortRule::SetAccess(std::initializer_list<int> a_settingIndexes, EDBACCESS a_access)
 {
-    for (const int setting : a_settings) {
+    for (const int setting : a_settingIndexes) {
         values[setting].access = a_access;
     }
 }
 
-const DbSortRule* DbSortAround::Other(const DbSortRule& a_rule) const
+const DbSortRule* DbSortContext::FindOtherRule(const DbSortRule& a_rule) const
 {
     const auto other =
         std::ranges::find_if(rules, [&](const DbSortRule& a_each) { return &a_each != &a_rule; });
     return other == rules.end() ? nullptr : &*other;
 }
 
-bool DbSortAround::IsTaken(const DbSortRule& a_rule, size_t a_setting,
-                           std::string_view a_word) const
+bool DbSortContext::IsValueUsedByOtherRule(const DbSortRule& a_rule, size_t a_settingIndex,
+                                           std::string_view a_value) const
 {
     return std::ranges::any_of(rules, [&](const DbSortRule& a_each) {
-        return &a_each != &a_rule && a_each.values[a_setting].text == a_word;
+        return &a_each != &a_rule && a_each.values[a_settingIndex].text == a_value;
     });
 }
 
-void DbSortSettle(DbSortRule& a_rule, const DbSortAround& a_around)
+void DbSortUpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
 {
     for (size_t i = 0; i < a_rule.values.size(); ++i) {
         const DbSortSetting& setting = a_rule.kind->settings[i];
         a_rule.values[i].access = DB_ACCESS_ENABLED;
-        if (setting.as == DbSortAs::NUMBER && !setting.key.empty()) {
-            a_rule.values[i].limits = a_around.offer.Limits(setting.key);
+        if (setting.valueType == DbSortValueType::NUMBER && !setting.key.empty()) {
+            a_rule.values[i].limits = a_context.supportedValues.GetSupportedLimits(setting.key);
         }
     }
-    a_rule.kind->settle(a_rule, a_around);
+    a_rule.kind->update(a_rule, a_context);
     for (DbSortRule& rule : a_rule.rules) {
-        DbSortSettle(rule, {a_around.offer, a_rule.rules, a_around.isOn});
+        DbSortUpdateAccessAndLimits(
+            rule, {a_context.supportedValues, a_rule.rules, a_context.isFeatureOn});
     }
 }
 
-void DbSortSettle(DbSortRule& a_rules, const CDbSortOffer& a_offer)
+void DbSortUpdateAccessAndLimits(DbSortRule& a_rules, const CDbSortChoices& a_supportedValues)
 {
-    DbSortSettle(a_rules, {a_offer, {}, DbSortIsOn(a_rules)});
+    DbSortUpdateAccessAndLimits(a_rules, {a_supportedValues, {}, DbSortIsFeatureOn(a_rules)});
 }
 
-void DbSortMoveIntoLimits(DbSortRule& a_rule)
+void DbSortClampNumbers(DbSortRule& a_rule)
 {
     for (size_t i = 0; i < a_rule.values.size(); ++i) {
-        if (a_rule.kind->settings[i].as == DbSortAs::NUMBER) {
+        if (a_rule.kind->settings[i].valueType == DbSortValueType::NUMBER) {
             DbSortValue& value = a_rule.values[i];
             value.number = std::max(value.limits.min, std::min(value.number, value.limits.max));
         }
     }
 }
 
-void DbSortMakeUnique(DbSortRule& a_rule, const DbSortAround& a_around)
+void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context)
 {
     for (size_t i = 0; i < a_rule.values.size(); ++i) {
         const DbSortSetting& setting = a_rule.kind->settings[i];
-        if (!setting.isOnce || !a_around.IsTaken(a_rule, i, a_rule.values[i].text)) {
+        if (!setting.isUnique ||
+            !a_context.IsValueUsedByOtherRule(a_rule, i, a_rule.values[i].text)) {
             continue;
         }
-        for (const std::string& word : a_around.offer.Words(setting)) {
-            if (!a_around.IsTaken(a_rule, i, word)) {
+        for (const std::string& word : a_context.supportedValues.GetSupportedKeywords(setting)) {
+            if (!a_context.IsValueUsedByOtherRule(a_rule, i, word)) {
                 a_rule.values[i].text = word;
                 break;
             }
@@ -93,20 +96,21 @@ void DbSortMakeUnique(DbSortRule& a_rule, const DbSortAround& a_around)
     }
 }
 
-void DbSortSettleFollowing(DbSortRule& a_rule, int a_mode, int a_count, int a_destination)
+void DbSortHideUnusedFollowingSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
+                                       int a_destinationIndex)
 {
-    if (!a_rule.Is(a_mode, "some")) {
-        a_rule.Allow({a_count}, DB_ACCESS_HIDDEN);
+    if (!a_rule.HasText(a_modeIndex, "some")) {
+        a_rule.SetAccess({a_countIndex}, DB_ACCESS_HIDDEN);
     }
-    if (a_rule.Is(a_mode, "none")) {
-        a_rule.Allow({a_destination}, DB_ACCESS_HIDDEN);
+    if (a_rule.HasText(a_modeIndex, "none")) {
+        a_rule.SetAccess({a_destinationIndex}, DB_ACCESS_HIDDEN);
     }
 }
 
-void DbSortForgetNamed(DbSortRule& a_rule)
+void DbSortClearCommandMarks(DbSortRule& a_rule)
 {
     for (DbSortValue& value : a_rule.values) {
-        value.isNamed = false;
+        value.isSetByCommand = false;
     }
-    std::ranges::for_each(a_rule.rules, DbSortForgetNamed);
+    std::ranges::for_each(a_rule.rules, DbSortClearCommandMarks);
 }

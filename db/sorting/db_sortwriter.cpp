@@ -10,14 +10,14 @@
 
 namespace {
 
-class Text {
+class XmlText {
 public:
     void Open(int a_tabs, std::string_view a_name) { Line(a_tabs, "<", a_name, ">"); }
     void Close(int a_tabs, std::string_view a_name) { Line(a_tabs, "</", a_name, ">"); }
     void Add(int a_tabs, std::string_view a_name, std::string_view a_value,
              bool a_isWrapped = false)
     {
-        Line(a_tabs, "", OsXmlMake(a_name, a_value, a_isWrapped), "");
+        Line(a_tabs, "", OsXmlCreateElement(a_name, a_value, a_isWrapped), "");
     }
     void Add(int a_tabs, std::string_view a_name, int a_value)
     {
@@ -28,7 +28,7 @@ public:
         Add(a_tabs, a_name, CDatabase::GetAccessTag(a_access));
     }
 
-    std::string Take() { return std::move(m_text); }
+    std::string ExtractText() { return std::move(m_text); }
 
 private:
     void Line(int a_tabs, const char* a_before, std::string_view a_text, const char* a_after)
@@ -39,159 +39,166 @@ private:
     std::string m_text;
 };
 
-// Starts and ends the elements that contain settings (g_dbSortAround), depending on the depth of
-// the next setting.
-class Around {
+// Starts and ends the elements that contain settings (g_dbSortParentElements), depending on the
+// depth of the next setting.
+class ParentElements {
 public:
-    Around(Text& a_text, int a_tabs) : m_text(a_text), m_tabs(a_tabs) {}
-    ~Around() { GoTo(0); }
-    void GoTo(size_t a_depth)
+    ParentElements(XmlText& a_text, int a_tabs) : m_text(a_text), m_tabs(a_tabs) {}
+    ~ParentElements() { ChangeDepth(0); }
+    void ChangeDepth(size_t a_depth)
     {
         while (m_depth > a_depth) {
             --m_depth;
-            m_text.Close(m_tabs + static_cast<int>(m_depth), g_dbSortAround[m_depth]);
+            m_text.Close(m_tabs + static_cast<int>(m_depth), g_dbSortParentElements[m_depth]);
         }
         while (m_depth < a_depth) {
-            m_text.Open(m_tabs + static_cast<int>(m_depth), g_dbSortAround[m_depth]);
+            m_text.Open(m_tabs + static_cast<int>(m_depth), g_dbSortParentElements[m_depth]);
             ++m_depth;
         }
     }
 
 private:
-    Text& m_text;
+    XmlText& m_text;
     const int m_tabs;
     size_t m_depth = 0;
 };
 
-void WriteForScanner(Text& a_text, const DbSortRule& a_rule, int a_level)
+void WriteRuleForScanner(XmlText& a_text, const DbSortRule& a_rule, int a_level)
 {
-    const DbSortKind& kind = *a_rule.kind;
+    const DbSortRuleKind& kind = *a_rule.kind;
     a_text.Open(a_level, kind.element);
     {
-        Around around(a_text, a_level + 1);
+        ParentElements around(a_text, a_level + 1);
         for (size_t i = 0; i < a_rule.values.size(); ++i) {
             const DbSortSetting& setting = kind.settings[i];
             const DbSortValue& value = a_rule.values[i];
-            if (setting.isLeftOut && value.access == DB_ACCESS_HIDDEN) {
+            if (setting.isOmittedIfHidden && value.access == DB_ACCESS_HIDDEN) {
                 continue;
             }
-            around.GoTo(setting.depth);
+            around.ChangeDepth(setting.depth);
             const int tabs = a_level + 1 + static_cast<int>(setting.depth);
-            setting.as == DbSortAs::NUMBER ? a_text.Add(tabs, setting.element, value.number)
-                                           : a_text.Add(tabs, setting.element, value.text);
+            setting.valueType == DbSortValueType::NUMBER
+                ? a_text.Add(tabs, setting.element, value.number)
+                : a_text.Add(tabs, setting.element, value.text);
         }
     }
     for (const DbSortRule& rule : a_rule.rules) {
-        WriteForScanner(a_text, rule, a_level + 1);
+        WriteRuleForScanner(a_text, rule, a_level + 1);
     }
     a_text.Close(a_level, kind.element);
 }
 
-class ForPeople {
+class UserInterfaceWriter {
 public:
-    ForPeople(const CDbSortOffer& a_offer, const DbSortView& a_view, bool a_isOn)
-        : m_offer(a_offer), m_view(a_view), m_isOn(a_isOn)
+    UserInterfaceWriter(const CDbSortChoices& a_supportedValues, const DbSortView& a_view,
+                        bool a_isFeatureOn)
+        : m_supportedValues(a_supportedValues), m_view(a_view), m_isFeatureOn(a_isFeatureOn)
     {
     }
     void Write(const DbSortRule& a_rule, int a_level, const DbSortRule* a_list, size_t a_index,
-               const DbSortRule* a_before);
-    std::string Take() { return m_text.Take(); }
+               const DbSortRule* a_comparedRule);
+    std::string ExtractText() { return m_text.ExtractText(); }
 
 private:
-    void WriteAccess(const DbSortRule& a_list, size_t a_index);
-    void WriteListAccess(const DbSortRule& a_list, int a_level);
-    void WriteSettings(const DbSortRule& a_rule, int a_level, const DbSortAround& a_around,
-                       const DbSortRule* a_before);
-    void WriteWords(const DbSortRule& a_rule, size_t a_setting, const DbSortAround& a_around);
-    void WriteSetting(const DbSortRule& a_rule, size_t a_setting, const DbSortAround& a_around);
+    void WriteCommandAccess(const DbSortRule& a_list, size_t a_ruleIndex);
+    void WriteListCommandAccess(const DbSortRule& a_list, int a_level);
+    void WriteSettings(const DbSortRule& a_rule, int a_level, const DbSortContext& a_context,
+                       const DbSortRule* a_comparedRule);
+    void WriteKeywords(const DbSortRule& a_rule, size_t a_settingIndex,
+                       const DbSortContext& a_context);
+    void WriteSetting(const DbSortRule& a_rule, size_t a_settingIndex,
+                      const DbSortContext& a_context);
 
-    const CDbSortOffer& m_offer;
+    const CDbSortChoices& m_supportedValues;
     const DbSortView& m_view;
-    const bool m_isOn;
-    Text m_text;
+    const bool m_isFeatureOn;
+    XmlText m_text;
 };
 
-void ForPeople::Write(const DbSortRule& a_rule, int a_level, const DbSortRule* a_list,
-                      size_t a_index, const DbSortRule* a_before)
+void UserInterfaceWriter::Write(const DbSortRule& a_rule, int a_level, const DbSortRule* a_list,
+                                size_t a_index, const DbSortRule* a_comparedRule)
 {
-    const DbSortKind& kind = *a_rule.kind;
+    const DbSortRuleKind& kind = *a_rule.kind;
     m_text.Open(a_level, kind.element);
     if (a_list != nullptr) {
         m_text.Add(2, "sortmgrid", static_cast<int>(a_index));
-        WriteAccess(*a_list, a_index);
+        WriteCommandAccess(*a_list, a_index);
     }
-    if (kind.rules != nullptr) {
-        WriteListAccess(a_rule, a_level + 1);
+    if (kind.childKind != nullptr) {
+        WriteListCommandAccess(a_rule, a_level + 1);
     }
-    if (a_list != nullptr || kind.rules == nullptr || m_view.isWithSettings) {
+    if (a_list != nullptr || kind.childKind == nullptr || m_view.hasFeatureSettings) {
         const std::span<const DbSortRule> others =
             a_list == nullptr ? std::span<const DbSortRule>() : a_list->rules;
-        WriteSettings(a_rule, a_level, {m_offer, others, m_isOn}, a_before);
+        WriteSettings(a_rule, a_level, {m_supportedValues, others, m_isFeatureOn}, a_comparedRule);
     }
     for (size_t i = 0; i < a_rule.rules.size(); ++i) {
-        if (a_level >= m_view.selectedLevels || i == a_rule.selected) {
+        if (a_level >= m_view.selectedLevels || i == a_rule.selectedIndex) {
             Write(a_rule.rules[i], a_level + 1, &a_rule, i,
-                  a_before == nullptr ? nullptr : &a_before->rules[i]);
+                  a_comparedRule == nullptr ? nullptr : &a_comparedRule->rules[i]);
         }
     }
     m_text.Close(a_level, kind.element);
 }
 
 // Writes which commands are available for a rule.
-void ForPeople::WriteAccess(const DbSortRule& a_list, size_t a_index)
+void UserInterfaceWriter::WriteCommandAccess(const DbSortRule& a_list, size_t a_ruleIndex)
 {
-    const DbSortKind& kind = *a_list.kind->rules;
-    const EDBACCESS unmoved = kind.isGrouped ? DB_ACCESS_DISABLED : DB_ACCESS_HIDDEN;
+    const DbSortRuleKind& kind = *a_list.kind->childKind;
+    const EDBACCESS unmoved = kind.showsDisabled ? DB_ACCESS_DISABLED : DB_ACCESS_HIDDEN;
     const auto move = [&](bool a_isPossible) {
-        return kind.isMovable && m_isOn && a_isPossible ? DB_ACCESS_ENABLED : unmoved;
+        return kind.isMovable && m_isFeatureOn && a_isPossible ? DB_ACCESS_ENABLED : unmoved;
     };
     m_text.Open(2, "sortmgraccessitem");
     m_text.Add(3, "sortmgraccesschange", DB_ACCESS_ENABLED);
     m_text.Add(3, "sortmgraccessdelete", DB_ACCESS_ENABLED);
-    m_text.Add(3, "sortmgraccessmoveup", move(a_index > 0));
-    m_text.Add(3, "sortmgraccessmovedown", move(a_index + 1 < a_list.rules.size()));
+    m_text.Add(3, "sortmgraccessmoveup", move(a_ruleIndex > 0));
+    m_text.Add(3, "sortmgraccessmovedown", move(a_ruleIndex + 1 < a_list.rules.size()));
     m_text.Close(2, "sortmgraccessitem");
 }
 
 // Writes which commands are available for a list of rules.
-void ForPeople::WriteListAccess(const DbSortRule& a_list, int a_level)
+void UserInterfaceWriter::WriteListCommandAccess(const DbSortRule& a_list, int a_level)
 {
-    const DbSortKind& kind = *a_list.kind->rules;
+    const DbSortRuleKind& kind = *a_list.kind->childKind;
     const size_t count = a_list.rules.size();
     // A rule that is being added is already in the list, but it must not make the list appear full.
-    const bool hasRoom = count < static_cast<size_t>(m_offer.Limits(kind.most).max) ||
-                         std::ranges::any_of(a_list.rules, &DbSortRule::isNew);
+    const bool hasRoom =
+        count < static_cast<size_t>(m_supportedValues.GetSupportedLimits(kind.maxCountKey).max) ||
+        std::ranges::any_of(a_list.rules, &DbSortRule::isNew);
     const auto allow = [this](bool a_isPossible) {
-        return m_isOn && a_isPossible ? DB_ACCESS_ENABLED : DB_ACCESS_DISABLED;
+        return m_isFeatureOn && a_isPossible ? DB_ACCESS_ENABLED : DB_ACCESS_DISABLED;
     };
     m_text.Open(a_level, "sortmgraccessitemlist");
-    m_text.Add(a_level + 1, "sortmgridselected", static_cast<int>(a_list.selected));
-    m_text.Add(a_level + 1, "sortmgraccesslist", allow(count > 0 || kind.isGrouped));
+    m_text.Add(a_level + 1, "sortmgridselected", static_cast<int>(a_list.selectedIndex));
+    m_text.Add(a_level + 1, "sortmgraccesslist", allow(count > 0 || kind.showsDisabled));
     m_text.Add(a_level + 1, "sortmgraccessadd", allow(hasRoom));
     m_text.Add(a_level + 1, "sortmgraccessmove",
                kind.isMovable ? allow(count > 1) : DB_ACCESS_HIDDEN);
     m_text.Close(a_level, "sortmgraccessitemlist");
 }
 
-void ForPeople::WriteSettings(const DbSortRule& a_rule, int a_level, const DbSortAround& a_around,
-                              const DbSortRule* a_before)
+void UserInterfaceWriter::WriteSettings(const DbSortRule& a_rule, int a_level,
+                                        const DbSortContext& a_context,
+                                        const DbSortRule* a_comparedRule)
 {
-    Around around(m_text, a_level + 1);
+    ParentElements around(m_text, a_level + 1);
     for (size_t i = 0; i < a_rule.values.size(); ++i) {
-        around.GoTo(a_rule.kind->settings[i].depth);
-        if (a_before == nullptr || a_rule.values[i] != a_before->values[i]) {
-            WriteSetting(a_rule, i, a_around);
+        around.ChangeDepth(a_rule.kind->settings[i].depth);
+        if (a_comparedRule == nullptr || a_rule.values[i] != a_comparedRule->values[i]) {
+            WriteSetting(a_rule, i, a_context);
         }
     }
 }
 
-void ForPeople::WriteSetting(const DbSortRule& a_rule, size_t a_setting,
-                             const DbSortAround& a_around)
+void UserInterfaceWriter::WriteSetting(const DbSortRule& a_rule, size_t a_settingIndex,
+                                       const DbSortContext& a_context)
 {
-    const DbSortSetting& setting = a_rule.kind->settings[a_setting];
-    const DbSortValue& value = a_rule.values[a_setting];
-    const bool isNumber = setting.as == DbSortAs::NUMBER;
-    const bool isText = setting.as == DbSortAs::DIGITS || setting.as == DbSortAs::TEXT;
+    const DbSortSetting& setting = a_rule.kind->settings[a_settingIndex];
+    const DbSortValue& value = a_rule.values[a_settingIndex];
+    const bool isNumber = setting.valueType == DbSortValueType::NUMBER;
+    const bool isText =
+        setting.valueType == DbSortValueType::DIGITS || setting.valueType == DbSortValueType::TEXT;
     const char* const report = isNumber ? "reportrange" : isText ? "reportstring" : "reportenum";
     m_text.Open(1, report);
     m_text.Add(2, "id", setting.element);
@@ -205,32 +212,34 @@ void ForPeople::WriteSetting(const DbSortRule& a_rule, size_t a_setting,
         m_text.Add(3, "rangestep", limits.min == limits.max ? 0 : limits.step);
         m_text.Close(2, "range");
     } else if (!isText) {
-        WriteWords(a_rule, a_setting, a_around);
+        WriteKeywords(a_rule, a_settingIndex, a_context);
     }
     m_text.Close(1, report);
 }
 
-void ForPeople::WriteWords(const DbSortRule& a_rule, size_t a_setting, const DbSortAround& a_around)
+void UserInterfaceWriter::WriteKeywords(const DbSortRule& a_rule, size_t a_settingIndex,
+                                        const DbSortContext& a_context)
 {
-    const DbSortSetting& setting = a_rule.kind->settings[a_setting];
-    std::vector<std::string> words = m_offer.Words(setting);
-    if (!setting.words.empty()) {
+    const DbSortSetting& setting = a_rule.kind->settings[a_settingIndex];
+    std::vector<std::string> words = m_supportedValues.GetSupportedKeywords(setting);
+    if (!setting.keywords.empty()) {
         const auto place = [&](const std::string& a_word) {
-            return std::ranges::find(setting.words, a_word) - setting.words.begin();
+            return std::ranges::find(setting.keywords, a_word) - setting.keywords.begin();
         };
         std::erase_if(words, [&](const std::string& a_word) {
-            return place(a_word) == std::ssize(setting.words);
+            return place(a_word) == std::ssize(setting.keywords);
         });
         std::ranges::sort(words, {}, place);
     }
     m_text.Open(2, "enumitemlist");
     for (const std::string& word : words) {
-        if (m_view.isEditing && setting.isOnce && a_around.IsTaken(a_rule, a_setting, word)) {
+        if (m_view.isEditing && setting.isUnique &&
+            a_context.IsValueUsedByOtherRule(a_rule, a_settingIndex, word)) {
             continue;
         }
         m_text.Open(3, "enumitem");
         m_text.Add(4, "value", word);
-        m_text.Add(4, "text", m_offer.Label(setting, word), true);
+        m_text.Add(4, "text", m_supportedValues.GetLabel(setting, word), true);
         m_text.Close(3, "enumitem");
     }
     m_text.Close(2, "enumitemlist");
@@ -238,17 +247,17 @@ void ForPeople::WriteWords(const DbSortRule& a_rule, size_t a_setting, const DbS
 
 } // namespace
 
-std::string DbSortWrite(const DbSortRule& a_rules)
+std::string DbSortCreateXml(const DbSortRule& a_rules)
 {
-    Text text;
-    WriteForScanner(text, a_rules, 0);
-    return text.Take();
+    XmlText text;
+    WriteRuleForScanner(text, a_rules, 0);
+    return text.ExtractText();
 }
 
-std::string DbSortWrite(const DbSortRule& a_rules, const CDbSortOffer& a_offer,
-                        const DbSortView& a_view)
+std::string DbSortCreateXml(const DbSortRule& a_rules, const CDbSortChoices& a_supportedValues,
+                            const DbSortView& a_view)
 {
-    ForPeople people(a_offer, a_view, DbSortIsOn(a_rules));
-    people.Write(a_rules, 0, nullptr, 0, a_view.before);
-    return people.Take();
+    UserInterfaceWriter people(a_supportedValues, a_view, DbSortIsFeatureOn(a_rules));
+    people.Write(a_rules, 0, nullptr, 0, a_view.comparedRules);
+    return people.ExtractText();
 }

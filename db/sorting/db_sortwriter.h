@@ -6,14 +6,15 @@
 
 // Which parts of the rules are written for the user interface. By default, everything is written.
 struct DbSortView {
-    int selectedLevels = 0;     // on so many upper levels, only the selected rule is written
-    bool isWithSettings = true; // also the settings of the feature itself
+    int selectedLevels = 0;         // on so many upper levels, only the selected rule is written
+    bool hasFeatureSettings = true; // also the settings of the feature itself
     bool isEditing = false; // without values that only one rule may have, if another rule has them
-    const DbSortRule* before = nullptr; // if not null: only settings that differ from these rules
+    const DbSortRule* comparedRules =
+        nullptr; // if not null: only settings that differ from these rules
 };
 
 // Writes the rules for the scanner and for profiles.
-std::string DbSortWrite(const DbSortRule& a_rules);
+std::string DbSortCreateXml(const DbSortRule& a_rules);
 // Writes the rules for the user interface, with the access, limits and labels of values.
-std::string DbSortWrite(const DbSortRule& a_rules, const CDbSortOffer& a_offer,
-                        const DbSortView& a_view);
+std::string DbSortCreateXml(const DbSortRule& a_rules, const CDbSortChoices& a_supportedValues,
+                            const DbSortView& a_view);

@@ -7,7 +7,7 @@
 
 // Returns the entry for a camera in a_bins. DB_BIN_SEARCH and DB_BIN_MACHINE stand for no camera
 // and are returned unchanged.
-static EDBBIN Turn(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
+static EDBBIN MapCamera(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
 {
     if (DbIsCameraBin(a_bin)) {
         return a_bins[a_bin - DB_BIN_BITONAL_FRONT];
@@ -18,27 +18,28 @@ static EDBBIN Turn(EDBBIN a_bin, const EDBBIN (&a_bins)[4])
     return a_bin;
 }
 
-EDBBIN DbOtherSide(EDBBIN a_bin)
+EDBBIN DbSameImageOtherSide(EDBBIN a_bin)
 {
-    return Turn(a_bin,
-                {DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT});
+    return MapCamera(
+        a_bin, {DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT});
 }
 
-EDBBIN DbSameSide(EDBBIN a_bin)
+EDBBIN DbOtherImageSameSide(EDBBIN a_bin)
 {
-    return Turn(a_bin,
-                {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR});
+    return MapCamera(
+        a_bin, {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR});
 }
 
-EDBBIN DbOppositeImage(EDBBIN a_bin)
+EDBBIN DbOtherImageOtherSide(EDBBIN a_bin)
 {
-    return Turn(a_bin,
-                {DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT});
+    return MapCamera(
+        a_bin, {DB_BIN_COLOR_REAR, DB_BIN_COLOR_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_BITONAL_FRONT});
 }
 
-std::array<EDBBIN, 4> DbCamerasFrom(EDBBIN a_first)
+std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first)
 {
-    return {a_first, DbSameSide(a_first), DbOtherSide(a_first), DbOppositeImage(a_first)};
+    return {a_first, DbOtherImageSameSide(a_first), DbSameImageOtherSide(a_first),
+            DbOtherImageOtherSide(a_first)};
 }
 
 static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // cameras in each window
@@ -46,7 +47,7 @@ static constexpr int s_windowBins = g_dbWindows * s_cameras;
 
 // DB_BIN_LAST stands for no camera, and g_dbWindows for no window. Both result in the first camera
 // of the base window. Only DB_BIN_LAST in the last window results in -1.
-EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin)
+EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin)
 {
     constexpr auto none = static_cast<EDBID_WINDOWBIN>(-1);
     if (a_window == g_dbWindows || (a_bin == DB_BIN_LAST && a_window < g_dbWindows - 1)) {
@@ -57,7 +58,7 @@ EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin)
                : static_cast<EDBID_WINDOWBIN>(a_window * s_cameras + a_bin - DB_BIN_BITONAL_FRONT);
 }
 
-EDBBIN DbBinOf(int a_windowBin)
+EDBBIN DbGetBin(int a_windowBin)
 {
     if (a_windowBin < 0 || a_windowBin >= s_windowBins) {
         OS_LOG_SEVERE("bad a_edbidwindowbin...");
@@ -66,7 +67,7 @@ EDBBIN DbBinOf(int a_windowBin)
     return static_cast<EDBBIN>(DB_BIN_BITONAL_FRONT + a_windowBin % s_cameras);
 }
 
-EDBID_WINDOW DbWindowOf(int a_windowBin)
+EDBID_WINDOW DbGetWindow(int a_windowBin)
 {
     const bool isOne = a_windowBin >= 0 && a_windowBin < s_windowBins;
     return static_cast<EDBID_WINDOW>(isOne ? a_windowBin / s_cameras : g_dbWindows);

@@ -9,21 +9,21 @@
 
 // Returns the camera for the same image type on the other side, such as color rear for color front.
 // DB_BIN_MACHINE and DB_BIN_SEARCH are returned unchanged, also by the next two functions.
-EDBBIN DbOtherSide(EDBBIN a_bin);
+EDBBIN DbSameImageOtherSide(EDBBIN a_bin);
 // Returns the camera for the other image type on the same side.
-EDBBIN DbSameSide(EDBBIN a_bin);
+EDBBIN DbOtherImageSameSide(EDBBIN a_bin);
 // Returns the camera for the other image type on the other side.
-EDBBIN DbOppositeImage(EDBBIN a_bin);
+EDBBIN DbOtherImageOtherSide(EDBBIN a_bin);
 // Returns all four cameras, beginning with a_first and the other camera on its side. The images of
 // a sheet arrive in this order. If a camera is off, the next one in this order can replace it.
-std::array<EDBBIN, 4> DbCamerasFrom(EDBBIN a_first);
+std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first);
 
 // Returns the number by which tasks identify a camera in a window, or -1 if there is no such
 // camera.
-EDBID_WINDOWBIN DbWindowBin(int a_window, int a_bin);
-// Return the camera or the window for a number that DbWindowBin has returned.
-EDBBIN DbBinOf(int a_windowBin);
-EDBID_WINDOW DbWindowOf(int a_windowBin);
+EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
+// Return the camera or the window for a number that DbGetWindowBin has returned.
+EDBBIN DbGetBin(int a_windowBin);
+EDBID_WINDOW DbGetWindow(int a_windowBin);
 
 class CWINDOWBIN;
 // Sorts the cameras in the list of the setting WINDOWBIN: by window, then front before rear. On

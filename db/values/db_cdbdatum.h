@@ -19,58 +19,59 @@ class CDbDatum;
 
 // A device that stores the value of a setting. CDbDatum::RegisterCallback connects it to a setting
 // object, which then calls Exchange on the occasions listed in EDBCALLBACK.
-class DbDevice {
+class DbDeviceCallback {
 public:
-    // Reads the value of a_datum from the device, or sends the value to it, depending on the kind
+    // Reads the value of a_setting from the device, or sends the value to it, depending on the kind
     // of callback. The kind isn't passed to this function, so register a separate object for each
     // kind. Called without the database lock. A value that the device doesn't accept remains in the
     // database.
-    virtual void Exchange(CDbDatum& a_datum) = 0;
+    virtual void Exchange(CDbDatum& a_setting) = 0;
 
 protected:
-    ~DbDevice() = default;
+    ~DbDeviceCallback() = default;
 };
 
 // The purposes for which the values of settings are remembered. TASK: to restore them if a task
 // that sets several values fails. WINDOW: to restore them if the user cancels the settings window.
-enum class DbMemory : size_t { TASK, WINDOW, LAST };
-// One remembered value for each purpose in DbMemory.
+enum class DbSnapshotKind : size_t { TASK, WINDOW, LAST };
+// One remembered value for each purpose in DbSnapshotKind.
 template <class T>
-class DbRemembered {
+class DbSnapshots {
 public:
-    T& operator[](DbMemory a_for) { return m_values[static_cast<size_t>(a_for)]; }
+    T& operator[](DbSnapshotKind a_for) { return m_values[static_cast<size_t>(a_for)]; }
     void SetAll(const T& a_value) { m_values.fill(a_value); }
 
 private:
-    std::array<T, static_cast<size_t>(DbMemory::LAST)> m_values = {};
+    std::array<T, static_cast<size_t>(DbSnapshotKind::LAST)> m_values = {};
 };
 
 // The strings of a CDbString.
-struct DbTexts {
-    std::string current;               // the current value
-    std::string defaults;              // the default value
-    DbRemembered<std::string> restore; // see CDbDatum::Remember
-    std::string previous;              // the value before the last change
-    std::string profile;               // the value in the current profile
-    size_t maxLength = ms_longest + 1; // in characters
+struct DbStringValues {
+    std::string current;                // the current value
+    std::string defaultValue;           // the default value
+    DbSnapshots<std::string> restore;   // see CDbDatum::Remember
+    std::string previous;               // the value before the last change
+    std::string profile;                // the value in the current profile
+    size_t maxLength = ms_maxBytes + 1; // in characters
 
-    static constexpr size_t ms_longest = 1023; // in bytes; profiles and replies can't contain more
+    static constexpr size_t ms_maxBytes = 1023; // in bytes; profiles and replies can't contain more
 };
 
 // Returns the length of a_text in characters, or in bytes if a_text isn't valid UTF-8. Some
 // programs send such strings.
-int DbLengthOf(const std::string& a_text);
+int DbCountCharacters(const std::string& a_text);
 
 // The groups of settings that profiles contain, as bits of EDBGROUP.
 inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 
 // The setting objects that react to changes of one setting for one camera.
-struct DbReacting {
+struct DbReactingSettings {
     std::vector<CDbDatum*> all;
-    std::vector<CDbDatum*> toAccess; // those whose rules also depend on the access of that setting
+    std::vector<CDbDatum*>
+        reactingToAccess; // those whose rules also depend on the access of that setting
 };
 // The reactions to all settings, indexed by setting and camera.
-using DbReactions = std::array<std::array<DbReacting, DB_BIN_LAST>, DB_ID_LAST>;
+using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, DB_ID_LAST>;
 
 // A setting object: one setting for one camera and window, or for the whole scanner.
 //
@@ -83,24 +84,27 @@ using DbReactions = std::array<std::array<DbReacting, DB_BIN_LAST>, DB_ID_LAST>;
 class CDbDatum {
 public:
     // Creates an object of window 1 to 10 and enters it into the table of all setting objects.
-    CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_twin);
+    CDbDatum(EDBID_WINDOW a_window, CDbDatum& a_baseWindowObject);
     virtual ~CDbDatum() = default;
     CDbDatum(const CDbDatum&) = delete;
     CDbDatum& operator=(const CDbDatum&) = delete;
     // Sets what this object stands for, and enters it into the table of all setting objects. a_name
     // must exist as long as the object.
-    void Identify(EDBID a_id, EDBBIN a_bin, const char* a_name);
-    void SetLookup(DbLookup2* a_lookup) { m_lookup = a_lookup; }
+    void RegisterAs(EDBID a_id, EDBBIN a_bin, const char* a_name);
+    void SetLookupRecord(DbLookup2* a_record) { m_lookup = a_record; }
 
     EDBID_WINDOW GetWindow() const { return m_window; }
     EDBID GetId() const { return m_id; }
     EDBBIN GetBin() const { return m_bin; }
     const char* GetName() const { return m_name; } // such as PAPERSOURCE
     EDBDATATYPE GetDataType() const;
-    EDBCONTAINERTYPE GetContainerType() const { return m_twin->m_container; }
-    EDBDEVICEDATA GetDeviceData() const { return m_twin->m_deviceData; }
-    DbLookup2* GetLookup() const { return m_lookup; }
-    CDbDatum& Twin() const { return *m_twin; } // itself in the base window
+    EDBCONTAINERTYPE GetContainerType() const { return m_baseWindowObject->m_container; }
+    EDBDEVICEDATA GetDeviceData() const { return m_baseWindowObject->m_deviceData; }
+    DbLookup2* GetLookupRecord() const { return m_lookup; }
+    CDbDatum& GetBaseWindowObject() const
+    {
+        return *m_baseWindowObject;
+    } // itself in the base window
 
     // Find the object of a setting. DbDatumFind returns the object of the base window if a_window
     // has none of its own, and null if there is no such setting. DbDatumFindQuick searches only
@@ -111,14 +115,14 @@ public:
     // Enumerate the settings that the model supports, in the base window. They are ordered by
     // setting, then by camera. Null is returned after the last one.
     static CDbDatum* DbDatumFindFirst();
-    static CDbDatum* DbDatumFindNext(const CDbDatum* a_datum);
+    static CDbDatum* DbDatumFindNext(const CDbDatum* a_setting);
 
     // Returns the access. An object of window 1 to 10 without an access of its own has that of its
     // twin.
-    EDBACCESS GetAccess() const { return m_access == 0 ? m_twin->m_access : m_access; }
+    EDBACCESS GetAccess() const { return m_access == 0 ? m_baseWindowObject->m_access : m_access; }
     EDBACCESS SetAccess(EDBACCESS a_access) // returns the previous access
     {
-        return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access : ChangeAccess(a_access);
+        return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access : ReplaceAccess(a_access);
     }
     bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; } // by the model
     // Returns true if the value can be set now. While a profile is loaded, this includes read-only
@@ -128,10 +132,10 @@ public:
     // Functions for settings whose value is a number. If the device stores the value,
     // GetCurrentLong first reads it from there, and releases the database lock during this call.
     // GetCurrentLongNoCallback only returns the value in the database. While settings react to a
-    // change (see CDbPass), GetCurrentLong doesn't call the device, either.
+    // change (see CDbReactionPass), GetCurrentLong doesn't call the device, either.
     int GetCurrentLong();
     int GetCurrentLongNoCallback() const { return m_current; }
-    int GetDefaultLong() const { return m_twin->m_default; }
+    int GetDefaultLong() const { return m_baseWindowObject->m_default; }
     int GetPreviousLong() const { return m_previous; } // before the last change
     int GetProfilesLong() const { return m_profile; }  // in the current profile
     void SetDefaultLong(int a_value) { m_default = a_value; }
@@ -140,7 +144,7 @@ public:
     // device stores this setting. The value isn't checked, and other settings don't react. Put
     // ignores an unchanged value, unless a command or the settings window sets it. ForceCurrentLong
     // always stores the value.
-    void Put(int a_value);
+    void StoreValue(int a_value);
     void ForceCurrentLong(int a_value);
     void CopyCurrentLong(int a_value);     // only stores the value
     void FixDefaultResetLong(int a_value); // stores the value and sends it to the device
@@ -149,28 +153,31 @@ public:
     // a setting whose value is a number, the functions return null or DB_STS_BADARGUMENT. Returned
     // strings are valid until the value changes.
     const char* GetCurrentString();
-    const char* GetCurrentStringNoCallback() const { return Text(&DbTexts::current); }
-    const char* GetDefaultString() const { return Text(&DbTexts::defaults); }
-    const char* GetPreviousString() const { return Text(&DbTexts::previous); }
-    const char* GetProfilesString() const { return Text(&DbTexts::profile); }
+    const char* GetCurrentStringNoCallback() const
+    {
+        return GetStringMember(&DbStringValues::current);
+    }
+    const char* GetDefaultString() const { return GetStringMember(&DbStringValues::defaultValue); }
+    const char* GetPreviousString() const { return GetStringMember(&DbStringValues::previous); }
+    const char* GetProfilesString() const { return GetStringMember(&DbStringValues::profile); }
     EDBSTS SetCurrentString(const char* a_text);
     EDBSTS ForceCurrentString(const char* a_text);
     EDBSTS SetDefaultString(const char* a_text);
     void CopyCurrentString(const char* a_text);
-    size_t GetSizetMaxString() const { return m_texts == nullptr ? 0 : m_texts->maxLength; }
+    size_t GetSizetMaxString() const { return m_strings == nullptr ? 0 : m_strings->maxLength; }
     void SetSizetMaxString(size_t a_characters); // in characters
 
     // Stores the current value as the value in the current profile.
-    void UpdateProfile();
+    void StoreAsProfileValue();
 
     // Remember stores everything that a caller can change: the value, access, list and limits.
     // Restore sets the setting to what was remembered for the same purpose.
-    virtual void Remember(DbMemory a_for);
-    virtual void Restore(DbMemory a_for);
+    virtual void Remember(DbSnapshotKind a_purpose);
+    virtual void Restore(DbSnapshotKind a_purpose);
 
     // Registers a device for one kind of callback. Null removes the callback. The setting object
-    // doesn't own a_device, which must exist until the callback is removed.
-    void RegisterCallback(EDBCALLBACK a_kind, DbDevice* a_device);
+    // doesn't own a_callback, which must exist until the callback is removed.
+    void RegisterCallback(EDBCALLBACK a_occasion, DbDeviceCallback* a_callback);
     // Lets the device load the values that this setting can have.
     void Load();
 
@@ -178,12 +185,12 @@ public:
 
     // Adapts the default value, list and limits to the connected model. If the model doesn't
     // support the setting, its access becomes DB_ACCESS_UNDEFINED.
-    virtual void FixDefault() { FixDefaultBin(); }
+    virtual void FixDefault() { SetUnsupportedIfCameraIsMissing(); }
     // Determines from the other settings whether this setting can be changed now.
     virtual void FixAccess() {}
-    // Called after a change of a setting that Triggers() names. The argument is the changed
-    // setting, which may be this one.
-    virtual void React(const CDbDatum&) {}
+    // Called after a change of a setting that GetTriggerSettings() names. The argument is the
+    // changed setting, which may be this one.
+    virtual void ReactToChange(const CDbDatum&) {}
     // Resets the value, list and limits to the defaults.
     virtual void Reset();
     // Like Reset, but doesn't mark the setting as changed. FixDefault calls this for new defaults.
@@ -200,13 +207,13 @@ public:
 
     // Returns the settings to whose changes this setting reacts. DB_ID_UNDEFINED stands for all
     // settings.
-    virtual std::vector<EDBID> Triggers() const { return {}; }
+    virtual std::vector<EDBID> GetTriggerSettings() const { return {}; }
     // Returns true if this setting reacts to changes of another setting for a certain camera. The
     // arguments are the other setting and that camera.
-    virtual bool HearsOfCamera(EDBID, EDBBIN) const { return true; }
+    virtual bool ReactsToSettingOfCamera(EDBID, EDBBIN) const { return true; }
     // Returns true if FixAccess depends on the access of other settings, and not only on their
     // values.
-    bool LooksAtAccess() const { return m_looksAtAccess; }
+    bool ReactsToAccessChanges() const { return m_reactsToAccessChanges; }
 
     // Returns the changed setting to which others are reacting on this thread, or null.
     static CDbDatum* GetModified();
@@ -219,7 +226,9 @@ public:
     static void ClearDbState(EDBSTATE a_state);
     static bool TestDbState(EDBSTATE a_state)
     {
-        return ((g_dbLock.Thread().states | ms_scanner.load(std::memory_order_relaxed)) >> a_state &
+        return ((g_dbLock.GetThreadState().states |
+                 ms_scannerStates.load(std::memory_order_relaxed)) >>
+                    a_state &
                 1) != 0;
     }
 
@@ -227,33 +236,34 @@ protected:
     explicit CDbDatum(EDBCONTAINERTYPE a_container) : m_container(a_container) {}
 
     // Sets the access to DB_ACCESS_UNDEFINED if the model doesn't have the camera of this object.
-    void FixDefaultBin();
-    // Returns true if one of the devices in a_mask uses this setting.
-    bool IsSentTo(EDBDEVICEDATA a_mask) const;
+    void SetUnsupportedIfCameraIsMissing();
+    // Returns true if one of the devices in a_devices uses this setting.
+    bool IsUsedByAnyDevice(EDBDEVICEDATA a_devices) const;
     // Adds an element with a_text to the current task of the scan setup, if one of the devices in
-    // a_mask uses this setting. a_element is the element's name, by default the keyword of the
-    // setting.
-    void MakeXmlText(const char* a_text, EDBDEVICEDATA a_mask, const char* a_element = nullptr);
-    // Sets or clears marks for changes. a_kinds are bits of EDBNOTIFY.
-    void Mark(unsigned a_kinds, bool a_isOn = true);
+    // a_devices uses this setting. a_elementName is the element's name, by default the keyword of
+    // the setting.
+    void AddXmlElement(const char* a_text, EDBDEVICEDATA a_devices,
+                       const char* a_elementName = nullptr);
+    // Sets or clears marks for changes. a_changes are bits of EDBNOTIFY.
+    void MarkChanges(unsigned a_changes, bool a_isMarked = true);
     // Sets the access and the devices that use this setting. a_value becomes the value and the
     // default.
-    void Init(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
+    void Init(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value);
 
-    DbTexts* m_texts = nullptr;  // only set for a CDbString
-    bool m_looksAtAccess = true; // see LooksAtAccess
+    DbStringValues* m_strings = nullptr; // only set for a CDbString
+    bool m_reactsToAccessChanges = true; // see ReactsToAccessChanges
 
 private:
     // The active states of the scanner, as bits 1 << EDBSTATE.
-    static inline std::atomic<unsigned> ms_scanner = 0;
+    static inline std::atomic<unsigned> ms_scannerStates = 0;
 
-    EDBACCESS ChangeAccess(EDBACCESS a_access);
-    void Call(EDBCALLBACK a_kind) OS_REQUIRES(g_dbLock);
-    void MarkDifferences();
-    void MarkWindows() const;
-    bool DiffersFrom(const CDbDatum* a_other) const;
-    EDBSTS CheckText(const char* a_text, const char* a_name) const;
-    const char* Text(std::string DbTexts::*a_which) const;
+    EDBACCESS ReplaceAccess(EDBACCESS a_newAccess);
+    void CallDeviceCallback(EDBCALLBACK a_occasion) OS_REQUIRES(g_dbLock);
+    void MarkDifferencesBetweenCameras();
+    void MarkDifferencesOfAllSettings() const;
+    bool IsValueDifferentFrom(const CDbDatum* a_otherCamera) const;
+    EDBSTS ValidateString(const char* a_text, const char* a_argumentName) const;
+    const char* GetStringMember(std::string DbStringValues::*a_member) const;
 
     // The members that rules read most often come first, so that they share a cache line.
     EDBID m_id = {};
@@ -262,7 +272,7 @@ private:
     int m_current = 0;
     int m_previous = 0;
     EDBID_WINDOW m_window = {};
-    CDbDatum* m_twin = this;
+    CDbDatum* m_baseWindowObject = this;
 
     DbLookup2* m_lookup = nullptr;
     int m_default = 0;
@@ -270,27 +280,28 @@ private:
     EDBCONTAINERTYPE m_container;
     EDBDEVICEDATA m_deviceData = {};
     const char* m_name = "";
-    DbRemembered<int> m_restore;
-    DbRemembered<EDBACCESS> m_restoreAccess;
-    std::array<DbDevice*, DB_CALLBACK_LAST> m_callbacks = {};
+    DbSnapshots<int> m_valueSnapshots;
+    DbSnapshots<EDBACCESS> m_accessSnapshots;
+    std::array<DbDeviceCallback*, DB_CALLBACK_LAST> m_callbacks = {};
 };
 
 // Sets a state of the database while this object exists. The destructor clears the state, unless it
 // was already set before.
-class CDbDoing {
+class CDbStateScope {
 public:
-    explicit CDbDoing(EDBSTATE a_state) : m_state(a_state), m_wasSet(CDbDatum::TestDbState(a_state))
+    explicit CDbStateScope(EDBSTATE a_state)
+        : m_state(a_state), m_wasSet(CDbDatum::TestDbState(a_state))
     {
         CDbDatum::SetDbState(m_state);
     }
-    ~CDbDoing()
+    ~CDbStateScope()
     {
         if (!m_wasSet) {
             CDbDatum::ClearDbState(m_state);
         }
     }
-    CDbDoing(const CDbDoing&) = delete;
-    CDbDoing& operator=(const CDbDoing&) = delete;
+    CDbStateScope(const CDbStateScope&) = delete;
+    CDbStateScope& operator=(const CDbStateScope&) = delete;
 
 private:
     const EDBSTATE m_state;
@@ -298,49 +309,50 @@ private:
 };
 
 // The processing of one change, to which other settings react. If they change as well, this doesn't
-// start another CDbPass on the same thread. Instead, this object records the settings that depend
-// on them, and AskOthers determines the access of these settings again.
-class CDbPass {
+// start another CDbReactionPass on the same thread. Instead, this object records the settings that
+// depend on them, and UpdateAccessOfPending determines the access of these settings again.
+class CDbReactionPass {
 public:
-    // If a_asksOthers is false, no settings are recorded, and AskOthers does nothing.
-    explicit CDbPass(CDbDatum& a_changed, bool a_asksOthers = false);
-    ~CDbPass();
-    CDbPass(const CDbPass&) = delete;
-    CDbPass& operator=(const CDbPass&) = delete;
+    // If a_updatesDependents is false, no settings are recorded, and UpdateAccessOfPending does
+    // nothing.
+    explicit CDbReactionPass(CDbDatum& a_changed, bool a_updatesDependents = false);
+    ~CDbReactionPass();
+    CDbReactionPass(const CDbReactionPass&) = delete;
+    CDbReactionPass& operator=(const CDbReactionPass&) = delete;
 
-    // Called before a_datum reacts. The reaction takes all changes so far into account, so
-    // AskOthers can skip a_datum.
-    void Hears(const CDbDatum& a_datum)
+    // Called before a_setting reacts. The reaction takes all changes so far into account, so
+    // UpdateAccessOfPending can skip a_setting.
+    void RemoveFromPending(const CDbDatum& a_setting)
     {
-        if (m_asking) {
-            m_asking->reset(PlaceOf(a_datum));
-            m_last = 0;
+        if (m_pending) {
+            m_pending->reset(GetSettingIndex(a_setting));
+            m_lastRecorded = 0;
         }
     }
-    // Called when a_datum changes during this pass. Records the settings that depend on a_datum. If
-    // a_isOnlyAccess is true, only its access has changed.
-    void Follows(const CDbDatum& a_datum, bool a_isOnlyAccess = false);
+    // Called when a_changed changes during this pass. Records the settings that depend on
+    // a_changed. If a_hasOnlyAccessChanged is true, only its access has changed.
+    void AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged = false);
     // Determines the access of all settings that Follows has recorded.
-    void AskOthers();
+    void UpdateAccessOfPending();
 
     CDbDatum& changed; // the change that started the pass
 
 private:
     static constexpr size_t ms_bins = DB_BIN_LAST;
-    using Places = std::bitset<DB_ID_LAST * ms_bins>; // one bit for each setting and camera
-    static size_t PlaceOf(const CDbDatum& a_datum)
+    using SettingSet = std::bitset<DB_ID_LAST * ms_bins>; // one bit for each setting and camera
+    static size_t GetSettingIndex(const CDbDatum& a_setting)
     {
-        return a_datum.GetId() * ms_bins + a_datum.GetBin();
+        return a_setting.GetId() * ms_bins + a_setting.GetBin();
     }
 
-    std::optional<Places> m_asking; // the recorded settings, if they are recorded at all
-    bool m_hasAsking = false;       // whether a setting was ever recorded
-    size_t m_last = 0;              // the last change whose dependents were recorded, 0 after Hears
-    CDbPass* const m_before;        // the pass that this one interrupts
+    std::optional<SettingSet> m_pending; // the recorded settings, if they are recorded at all
+    bool m_hasPending = false;           // whether a setting was ever recorded
+    size_t m_lastRecorded = 0; // the last change whose dependents were recorded, 0 after Hears
+    CDbReactionPass* const m_outerPass; // the pass that this one interrupts
 };
 
 inline CDbDatum* CDbDatum::GetModified()
 {
-    const CDbPass* const pass = g_dbLock.Thread().pass;
+    const CDbReactionPass* const pass = g_dbLock.GetThreadState().reactionPass;
     return pass == nullptr ? nullptr : &pass->changed;
 }

@@ -9,22 +9,22 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
 
-void CDbEnum::InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value)
+void CDbEnum::InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value)
 {
-    Init(a_access, a_deviceData, a_value);
+    Init(a_access, a_devices, a_value);
     m_currentList.clear();
     m_defaultList.clear();
     m_profileList.reset();
     m_isSelectionList = false;
 }
 
-bool CDbEnum::Has(const std::vector<int>& a_list, int a_value)
+bool CDbEnum::Contains(const std::vector<int>& a_list, int a_value)
 {
     return std::ranges::find(a_list, a_value) != a_list.end();
 }
 
 // Returns 3 if a_index is out of range. Callers can't distinguish this from a valid value.
-int CDbEnum::Item(const std::vector<int>& a_list, int a_index)
+int CDbEnum::GetItemAt(const std::vector<int>& a_list, int a_index)
 {
     return static_cast<size_t>(a_index) < a_list.size() ? a_list[a_index] : 3;
 }
@@ -33,7 +33,7 @@ void CDbEnum::AddCurrentItem(int a_value)
 {
     if (!HasCurrentItem(a_value)) {
         m_currentList.push_back(a_value);
-        Mark(DB_NOTIFY_CONSTRAINT);
+        MarkChanges(DB_NOTIFY_CONSTRAINT);
     }
 }
 
@@ -43,18 +43,18 @@ void CDbEnum::DeleteCurrentItem(int a_value)
         return;
     }
     if (GetCurrentLong() == a_value) {
-        Put(m_currentList.empty() ? 0 : m_currentList[0]);
+        StoreValue(m_currentList.empty() ? 0 : m_currentList[0]);
     }
-    Mark(DB_NOTIFY_CONSTRAINT);
+    MarkChanges(DB_NOTIFY_CONSTRAINT);
 }
 
 void CDbEnum::DeleteAllCurrentItems()
 {
     m_currentList.clear();
-    Mark(DB_NOTIFY_CONSTRAINT);
+    MarkChanges(DB_NOTIFY_CONSTRAINT);
 }
 
-int CDbEnum::GetOffered(int a_value) const
+int CDbEnum::GetValueOrFallback(int a_value) const
 {
     return m_currentList.empty() || HasCurrentItem(a_value) ? a_value
            : HasCurrentItem(GetDefaultLong())               ? GetDefaultLong()
@@ -65,11 +65,11 @@ void CDbEnum::SetCurrentList(const std::vector<int>& a_values)
 {
     if (m_currentList != a_values) {
         m_currentList = a_values;
-        Mark(DB_NOTIFY_CONSTRAINT);
+        MarkChanges(DB_NOTIFY_CONSTRAINT);
     }
-    if (const int value = GetOffered(GetCurrentLongNoCallback());
+    if (const int value = GetValueOrFallback(GetCurrentLongNoCallback());
         value != GetCurrentLongNoCallback()) {
-        Put(value);
+        StoreValue(value);
     }
 }
 
@@ -100,26 +100,27 @@ std::vector<int>& CDbEnum::NewProfileContainer()
     return m_profileList ? *m_profileList : m_profileList.emplace();
 }
 
-void CDbEnum::CompareWithProfile()
+void CDbEnum::UpdateProfileMark()
 {
-    if (m_profileList && GetLookup() != nullptr && GetLookup()->IsInGroup(g_dbProfileGroups)) {
-        Mark(DB_NOTIFY_PROFILES, *m_profileList != m_currentList);
+    if (m_profileList && GetLookupRecord() != nullptr &&
+        GetLookupRecord()->IsInGroup(g_dbProfileGroups)) {
+        MarkChanges(DB_NOTIFY_PROFILES, *m_profileList != m_currentList);
     }
 }
 
-void CDbEnum::Remember(DbMemory a_for)
+void CDbEnum::Remember(DbSnapshotKind a_purpose)
 {
-    CDbDatum::Remember(a_for);
-    m_restoreList[a_for] = m_currentList;
+    CDbDatum::Remember(a_purpose);
+    m_listSnapshots[a_purpose] = m_currentList;
 }
 
-void CDbEnum::Restore(DbMemory a_for)
+void CDbEnum::Restore(DbSnapshotKind a_purpose)
 {
-    if (m_currentList != m_restoreList[a_for]) {
-        m_currentList = m_restoreList[a_for];
-        Mark(DB_NOTIFY_CONSTRAINT);
+    if (m_currentList != m_listSnapshots[a_purpose]) {
+        m_currentList = m_listSnapshots[a_purpose];
+        MarkChanges(DB_NOTIFY_CONSTRAINT);
     }
-    CDbDatum::Restore(a_for);
+    CDbDatum::Restore(a_purpose);
 }
 
 bool CDbEnum::Compare(int a_value, int a_other) const
@@ -136,9 +137,9 @@ EDBSTS CDbEnum::Validate(EDBID_WINDOW, int a_value)
 
 void CDbEnum::Reset()
 {
-    Put(GetDefaultLong());
+    StoreValue(GetDefaultLong());
     m_currentList = m_defaultList;
-    Mark(DB_NOTIFY_CONSTRAINT);
+    MarkChanges(DB_NOTIFY_CONSTRAINT);
 }
 
 void CDbEnum::FixDefaultReset()
@@ -152,14 +153,14 @@ void CDbEnum::FixDefaultReset()
 
 // Applies a rule of the model or the front end to the default list. The list a_list contains the
 // values. The list a_list + "_action" specifies whether these values are removed, or all others.
-void CDbEnum::ApplyRules(const std::string& a_list)
+void CDbEnum::ApplyListRule(const std::string& a_list)
 {
     const std::string action = a_list + "_action";
-    if (g_dbTable.config->EnumGetFirst(action) == nullptr) {
+    if (g_dbSettingTable.config->EnumGetFirst(action) == nullptr) {
         return;
     }
-    const bool isConstrained = g_dbTable.config->EnumExists(action, "constrain");
-    if (!isConstrained && !g_dbTable.config->EnumExists(action, "remove")) {
+    const bool isConstrained = g_dbSettingTable.config->EnumExists(action, "constrain");
+    if (!isConstrained && !g_dbSettingTable.config->EnumExists(action, "remove")) {
         return;
     }
     const std::vector<int> all = isConstrained ? m_currentList : m_defaultList;
@@ -167,9 +168,9 @@ void CDbEnum::ApplyRules(const std::string& a_list)
     if (isConstrained) {
         DeleteAllDefaultItems();
     }
-    for (const char* word = g_dbTable.config->EnumGetFirst(a_list); word != nullptr;
-         word = g_dbTable.config->EnumGetNext(a_list, word)) {
-        const DbLookupEnum* const item = CDbLookup::FindLexiconEnum(GetLookup(), word);
+    for (const char* word = g_dbSettingTable.config->EnumGetFirst(a_list); word != nullptr;
+         word = g_dbSettingTable.config->EnumGetNext(a_list, word)) {
+        const DbValueNames* const item = CDbLookup::FindLexiconEnum(GetLookupRecord(), word);
         if (item == nullptr) {
             continue;
         }
@@ -193,25 +194,25 @@ void CDbEnum::ApplyRules(const std::string& a_list)
 // values that the scanner doesn't support.
 void CDbEnum::FixDefault()
 {
-    const char* const word = GetLookup() == nullptr ? "" : GetLookup()->driverLexicon;
-    if (*word != '\0' && g_dbTable.config->HasRules(word)) {
+    const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;
+    if (*word != '\0' && g_dbSettingTable.config->HasValueRules(word)) {
         const std::string ofModel = std::string("app_") + word;
-        ApplyRules(ofModel);
-        ApplyRules(ofModel + "_caller");
+        ApplyListRule(ofModel);
+        ApplyListRule(ofModel + "_caller");
     }
-    FixDefaultBin();
+    SetUnsupportedIfCameraIsMissing();
 }
 
-void CDbEnum::MakeXml(int a_value, EDBDEVICEDATA a_mask)
+void CDbEnum::MakeXml(int a_value, EDBDEVICEDATA a_devices)
 {
-    if (GetLookup() == nullptr) {
+    if (GetLookupRecord() == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL...");
         return;
     }
-    const DbLookupEnum* const value = CDbLookup::FindDbEnum(GetLookup(), a_value);
+    const DbValueNames* const value = CDbLookup::FindDbEnum(GetLookupRecord(), a_value);
     if (value == nullptr) {
-        OS_LOG_ERROR("Can't find %d in %s", a_value, GetLookup()->lexicon);
+        OS_LOG_ERROR("Can't find %d in %s", a_value, GetLookupRecord()->lexicon);
     } else {
-        MakeXmlText(value->lexicon, a_mask);
+        AddXmlElement(value->lexicon, a_devices);
     }
 }

@@ -15,24 +15,24 @@
 class CDbEnum : public CDbDatum {
 public:
     CDbEnum() : CDbDatum(DB_CONTAINERTYPE_ENUM) {}
-    void InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value);
+    void InitEnumLong(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value);
 
     void AddCurrentItem(int a_value);
     // Removes a value from the current list. If it was the current value, the first remaining value
     // becomes the current one.
     void DeleteCurrentItem(int a_value);
     void DeleteAllCurrentItems();
-    // Replaces the current list. If it doesn't contain the current value, GetOffered selects
-    // another value.
+    // Replaces the current list. If it doesn't contain the current value, GetValueOrFallback
+    // selects another value.
     void SetCurrentList(const std::vector<int>& a_values);
     // Returns a_value if the current list contains it or is empty. Otherwise, returns the default
     // value, or the first value if the list doesn't contain the default value.
-    int GetOffered(int a_value) const;
+    int GetValueOrFallback(int a_value) const;
     int GetCurrentItemCount() const { return static_cast<int>(m_currentList.size()); }
     // Returns the value at a_index in the current list. Returns 3 if a_index is out of range, which
     // can also be a valid value, so check GetCurrentItemCount first.
-    int GetCurrentItem(int a_index) const { return Item(m_currentList, a_index); }
-    bool HasCurrentItem(int a_value) const { return Has(m_currentList, a_value); }
+    int GetCurrentItem(int a_index) const { return GetItemAt(m_currentList, a_index); }
+    bool HasCurrentItem(int a_value) const { return Contains(m_currentList, a_value); }
 
     void AddDefaultItem(int a_value);
     // Removes a value from the default list. If it was the default value, the first remaining value
@@ -40,8 +40,8 @@ public:
     void DeleteDefaultItem(int a_value);
     void DeleteAllDefaultItems() { m_defaultList.clear(); }
     int GetDefaultItemCount() const { return static_cast<int>(m_defaultList.size()); }
-    int GetDefaultItem(int a_index) const { return Item(m_defaultList, a_index); }
-    bool HasDefaultItem(int a_value) const { return Has(m_defaultList, a_value); }
+    int GetDefaultItem(int a_index) const { return GetItemAt(m_defaultList, a_index); }
+    bool HasDefaultItem(int a_value) const { return Contains(m_defaultList, a_value); }
 
     bool IsSelectionList() const { return m_isSelectionList; } // see above
     // Turns this setting into a selection list. Profiles then contain all selected values.
@@ -53,27 +53,27 @@ public:
     std::vector<int>& NewProfileContainer();
     // Marks the setting as different from the profile if its list differs from the one in the
     // profile. Otherwise, removes this mark.
-    void CompareWithProfile();
+    void UpdateProfileMark();
     const std::vector<int>& CurrentList() const { return m_currentList; }
     const std::vector<int>& DefaultList() const { return m_defaultList; }
 
-    void Remember(DbMemory a_for) override;
-    void Restore(DbMemory a_for) override;
+    void Remember(DbSnapshotKind a_purpose) override;
+    void Restore(DbSnapshotKind a_purpose) override;
     void FixDefault() override;
     void Reset() override;
     void FixDefaultReset() override;
     bool Compare(int a_value, int a_other) const override;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override;
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override;
 
 private:
-    static bool Has(const std::vector<int>& a_list, int a_value);
-    static int Item(const std::vector<int>& a_list, int a_index);
-    void ApplyRules(const std::string& a_list);
+    static bool Contains(const std::vector<int>& a_list, int a_value);
+    static int GetItemAt(const std::vector<int>& a_list, int a_index);
+    void ApplyListRule(const std::string& a_list);
 
     std::vector<int> m_currentList;
     std::vector<int> m_defaultList;
-    DbRemembered<std::vector<int>> m_restoreList;
+    DbSnapshots<std::vector<int>> m_listSnapshots;
     std::optional<std::vector<int>> m_profileList;
     bool m_isSelectionList = false;
 };

@@ -15,34 +15,34 @@ class CDbNotify {
 public:
     // Set adds marks to a setting object, and Reset removes them. The access and the list of a
     // setting are the same in all windows, so their changes are recorded for the base window.
-    void Set(unsigned a_kinds, CDbDatum* a_datum);
-    void Reset(unsigned a_kinds, CDbDatum* a_datum);
-    void ResetAll(unsigned a_kinds);
+    void Set(unsigned a_changes, CDbDatum* a_setting);
+    void Reset(unsigned a_changes, CDbDatum* a_setting);
+    void ResetAll(unsigned a_changes);
 
-    // Returns the setting object if it has the mark a_kind, otherwise null.
-    CDbDatum* Get(unsigned a_kind, int a_window, int a_bin, int a_id) const;
-    // Enumerate the setting objects that have the mark a_kind. They are ordered by window, then
+    // Returns the setting object if it has the mark a_change, otherwise null.
+    CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
+    // Enumerate the setting objects that have the mark a_change. They are ordered by window, then
     // camera, then setting. Null is returned after the last one.
-    CDbDatum* GetFirst(unsigned a_kind) const;
-    CDbDatum* GetNext(unsigned a_kind, const CDbDatum* a_datum) const;
+    CDbDatum* GetFirst(unsigned a_change) const;
+    CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 
     // Return how many settings differ between front and rear, or between bitonal and color images.
-    int GetSidesCount() const { return m_pairs[0].count; }
-    int GetImagesCount() const { return m_pairs[1].count; }
+    int GetSidesCount() const { return m_differenceSets[0].count; }
+    int GetImagesCount() const { return m_differenceSets[1].count; }
 
 private:
     using Ids = std::bitset<DB_ID_LAST>;
     using Members = std::array<std::array<Ids, DB_BIN_LAST>, g_dbWindows>;
     // The settings that differ between sides, or between image types. All cameras share one mark
     // for each setting. The mark is a pointer to the setting object that was marked last, or null.
-    struct Pairs {
-        std::array<CDbDatum*, DB_ID_LAST> datums = {};
+    struct DifferenceSet {
+        std::array<CDbDatum*, DB_ID_LAST> settings = {};
         int count = 0;
     };
 
-    void Change(unsigned a_kinds, CDbDatum* a_datum, bool a_isIn);
-    CDbDatum* Scan(unsigned a_kind, int a_window, int a_bin, size_t a_id) const;
+    void UpdateMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked);
+    CDbDatum* FindNextMarked(unsigned a_change, int a_window, int a_bin, size_t a_previousId) const;
 
-    std::array<Members, 4> m_sets = {}; // by kind: value, access, constraint, profile
-    std::array<Pairs, 2> m_pairs = {};  // by kind: sides, images
+    std::array<Members, 4> m_changeSets = {}; // by kind: value, access, constraint, profile
+    std::array<DifferenceSet, 2> m_differenceSets = {}; // by kind: sides, images
 };

@@ -6,15 +6,15 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
 
-void CDbRange::InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value,
+void CDbRange::InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value,
                              const DbLimits& a_limits)
 {
-    Init(a_access, a_deviceData, a_value);
+    Init(a_access, a_devices, a_value);
     m_limits = m_defaultLimits = a_limits;
 }
 
 // Returns what is wrong with a value and its limits, or null if they are valid.
-static const char* FindFault(int a_value, const DbLimits& a_limits)
+static const char* FindLimitsError(int a_value, const DbLimits& a_limits)
 {
     const int64_t span = int64_t(a_limits.max) - a_limits.min;
     return span < 0                            ? "min is greater than max..."
@@ -24,7 +24,7 @@ static const char* FindFault(int a_value, const DbLimits& a_limits)
                                                : nullptr;
 }
 
-static DbLimits WithStep(DbLimits a_limits)
+static DbLimits CorrectStep(DbLimits a_limits)
 {
     if (a_limits.min == a_limits.max) {
         a_limits.step = 0;
@@ -40,26 +40,26 @@ EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step)
     const char* const fault =
         a_min <= a_max && a_min < m_defaultLimits.min   ? "min is less than default minimum..."
         : a_min <= a_max && a_max > m_defaultLimits.max ? "max is greater than default maximum..."
-                                                        : FindFault(a_value, limits);
+                                                        : FindLimitsError(a_value, limits);
     if (fault != nullptr) {
         OS_LOG_ERROR("%s", fault);
         return DB_STS_BADARGUMENT;
     }
-    Put(a_value);
-    m_limits = WithStep(limits);
-    Mark(DB_NOTIFY_CONSTRAINT);
+    StoreValue(a_value);
+    m_limits = CorrectStep(limits);
+    MarkChanges(DB_NOTIFY_CONSTRAINT);
     return DB_STS_SUCCESS;
 }
 
 void CDbRange::SetDefault(int a_value, int a_min, int a_max, int a_step)
 {
     const DbLimits limits = {a_min, a_max, a_step};
-    if (const char* const fault = FindFault(a_value, limits)) {
+    if (const char* const fault = FindLimitsError(a_value, limits)) {
         OS_LOG_ERROR("%s", fault);
         return;
     }
     SetDefaultLong(a_value);
-    m_defaultLimits = WithStep(limits);
+    m_defaultLimits = CorrectStep(limits);
 }
 
 EDBSTS CDbRange::Validate(EDBID_WINDOW, int a_value)
@@ -75,26 +75,26 @@ EDBSTS CDbRange::Validate(EDBID_WINDOW, int a_value)
     return isOnStep ? DB_STS_SUCCESS : DB_STS_BADVALUE;
 }
 
-void CDbRange::Remember(DbMemory a_for)
+void CDbRange::Remember(DbSnapshotKind a_purpose)
 {
-    CDbDatum::Remember(a_for);
-    m_restoreLimits[a_for] = m_limits;
+    CDbDatum::Remember(a_purpose);
+    m_limitsSnapshots[a_purpose] = m_limits;
 }
 
-void CDbRange::Restore(DbMemory a_for)
+void CDbRange::Restore(DbSnapshotKind a_purpose)
 {
-    if (m_limits != m_restoreLimits[a_for]) {
-        m_limits = m_restoreLimits[a_for];
-        Mark(DB_NOTIFY_CONSTRAINT);
+    if (m_limits != m_limitsSnapshots[a_purpose]) {
+        m_limits = m_limitsSnapshots[a_purpose];
+        MarkChanges(DB_NOTIFY_CONSTRAINT);
     }
-    CDbDatum::Restore(a_for);
+    CDbDatum::Restore(a_purpose);
 }
 
 void CDbRange::Reset()
 {
-    Put(GetDefaultLong());
+    StoreValue(GetDefaultLong());
     m_limits = m_defaultLimits;
-    Mark(DB_NOTIFY_CONSTRAINT);
+    MarkChanges(DB_NOTIFY_CONSTRAINT);
 }
 
 void CDbRange::FixDefaultReset()
@@ -103,11 +103,11 @@ void CDbRange::FixDefaultReset()
     m_limits = m_defaultLimits;
 }
 
-void CDbRange::MakeXml(int a_value, EDBDEVICEDATA a_mask)
+void CDbRange::MakeXml(int a_value, EDBDEVICEDATA a_devices)
 {
-    if (GetLookup() == nullptr) {
+    if (GetLookupRecord() == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL...");
-    } else if (IsSentTo(a_mask)) {
-        g_dbTable.document->AddArgument(GetLookup()->lexicon, a_value);
+    } else if (IsUsedByAnyDevice(a_devices)) {
+        g_dbSettingTable.document->AddArgument(GetLookupRecord()->lexicon, a_value);
     }
 }

@@ -15,7 +15,7 @@ struct DbLimits {
 class CDbRange : public CDbDatum {
 public:
     CDbRange() : CDbDatum(DB_CONTAINERTYPE_RANGE) {}
-    void InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, int a_value,
+    void InitRangeLong(EDBACCESS a_access, EDBDEVICEDATA a_devices, int a_value,
                        const DbLimits& a_limits);
 
     const DbLimits& GetLimits() const { return m_limits; }
@@ -29,16 +29,16 @@ public:
     // changes nothing if the value isn't within the limits.
     void SetDefault(int a_value, int a_min, int a_max, int a_step);
 
-    void Remember(DbMemory a_for) override;
-    void Restore(DbMemory a_for) override;
+    void Remember(DbSnapshotKind a_purpose) override;
+    void Restore(DbSnapshotKind a_purpose) override;
     void Reset() override;
     void FixDefaultReset() override;
     bool Compare(int a_value, int a_other) const override { return a_value != a_other; }
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;
-    void MakeXml(int a_value, EDBDEVICEDATA a_mask) override;
+    void MakeXml(int a_value, EDBDEVICEDATA a_devices) override;
 
 private:
     DbLimits m_limits;
     DbLimits m_defaultLimits;
-    DbRemembered<DbLimits> m_restoreLimits;
+    DbSnapshots<DbLimits> m_limitsSnapshots;
 };

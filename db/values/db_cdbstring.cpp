@@ -8,17 +8,17 @@
 #include "os/base/os_coslog.h"
 #include "os/document/os_cosxmltask.h"
 
-void CDbString::InitString(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, size_t a_maxLength,
+void CDbString::InitString(EDBACCESS a_access, EDBDEVICEDATA a_devices, size_t a_maxLength,
                            const char* a_text)
 {
-    constexpr size_t most = DbTexts::ms_longest + 1;
+    constexpr size_t most = DbStringValues::ms_maxBytes + 1;
     if (a_maxLength > most) {
         OS_LOG_ERROR("String request is too large (id=%d)...%zu > %zu", GetId(), a_maxLength, most);
         a_maxLength = most;
     }
-    Init(a_access, a_deviceData, 0);
-    m_storage = {};
-    m_storage.maxLength = a_maxLength;
+    Init(a_access, a_devices, 0);
+    m_ownStrings = {};
+    m_ownStrings.maxLength = a_maxLength;
     if (SetDefaultString(a_text) == DB_STS_SUCCESS) {
         FixDefaultReset();
     }
@@ -29,24 +29,24 @@ EDBSTS CDbString::Validate(EDBID_WINDOW, const char* a_text)
     if (!IsModifiable()) {
         return DB_STS_NOTMODIFIABLE;
     }
-    const bool fits = a_text != nullptr && std::strlen(a_text) <= DbTexts::ms_longest &&
-                      static_cast<size_t>(DbLengthOf(a_text)) <= GetSizetMaxString();
+    const bool fits = a_text != nullptr && std::strlen(a_text) <= DbStringValues::ms_maxBytes &&
+                      static_cast<size_t>(DbCountCharacters(a_text)) <= GetSizetMaxString();
     return fits ? DB_STS_SUCCESS : DB_STS_BADVALUE;
 }
 
 void CDbString::Reset()
 {
     FixDefaultReset();
-    Mark(DB_NOTIFY_VALUE);
+    MarkChanges(DB_NOTIFY_VALUE);
 }
 
-void CDbString::FixDefaultReset() { m_storage.current = m_storage.defaults; }
+void CDbString::FixDefaultReset() { m_ownStrings.current = m_ownStrings.defaultValue; }
 
-void CDbString::MakeXml(const char* a_text, EDBDEVICEDATA a_mask)
+void CDbString::MakeXml(const char* a_text, EDBDEVICEDATA a_devices)
 {
-    if (GetLookup() == nullptr) {
+    if (GetLookupRecord() == nullptr) {
         OS_LOG_ERROR("pdblookup2 is NULL...");
-    } else if (IsSentTo(a_mask)) {
-        g_dbTable.document->AddArgumentSafe(GetLookup()->lexicon, a_text);
+    } else if (IsUsedByAnyDevice(a_devices)) {
+        g_dbSettingTable.document->AddArgumentSafe(GetLookupRecord()->lexicon, a_text);
     }
 }

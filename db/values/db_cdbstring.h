@@ -6,8 +6,8 @@
 
 class CDbString : public CDbDatum {
 public:
-    CDbString() : CDbDatum(DB_CONTAINERTYPE_STRING) { m_texts = &m_storage; }
-    void InitString(EDBACCESS a_access, EDBDEVICEDATA a_deviceData, size_t a_maxLength,
+    CDbString() : CDbDatum(DB_CONTAINERTYPE_STRING) { m_strings = &m_ownStrings; }
+    void InitString(EDBACCESS a_access, EDBDEVICEDATA a_devices, size_t a_maxLength,
                     const char* a_text);
 
     void Reset() override;
@@ -18,10 +18,10 @@ public:
     virtual void Copy(const char* a_text) { CopyCurrentString(a_text); }
     // Returns the string that is checked and stored if a caller sets a_text, such as a_text without
     // invalid codes.
-    virtual std::string Fit(const std::string& a_text) const { return a_text; }
+    virtual std::string NormalizeValue(const std::string& a_text) const { return a_text; }
     virtual EDBSTS Validate(EDBID_WINDOW a_window, const char* a_text);
-    virtual void MakeXml(const char* a_text, EDBDEVICEDATA a_mask);
+    virtual void MakeXml(const char* a_text, EDBDEVICEDATA a_devices);
 
 private:
-    DbTexts m_storage;
+    DbStringValues m_ownStrings;
 };

@@ -1,75 +1,76 @@
-// CDbTable and CDbPass: let settings react to the change of another setting.
+// CDbSettingTable and CDbReactionPass: let settings react to the change of another setting.
 
 #include "db/values/db_cdbtable.h"
 
-void CDbTable::FixCurrentAll(CDbDatum* a_changed)
+void CDbSettingTable::FixCurrentAll(CDbDatum* a_changed)
 {
-    if (a_changed == nullptr || reactions == nullptr || ReactingTo(*a_changed).all.empty() ||
-        CDbDatum::TestDbState(DB_STATE_FIXCURRENT)) {
+    if (a_changed == nullptr || reactions == nullptr ||
+        GetReactingSettings(*a_changed).all.empty() || CDbDatum::TestDbState(DB_STATE_FIXCURRENT)) {
         return;
     }
     const OsGuard guard(g_dbLock);
-    // While a profile is loaded, no settings are recorded for AskOthers, because FixAccessAll then
-    // determines the access of all settings.
+    // While a profile is loaded, no settings are recorded for UpdateAccessOfPending, because
+    // FixAccessAll then determines the access of all settings.
     const bool isProfile = CDbDatum::TestDbState(DB_STATE_PROFILE);
-    CDbPass pass(*a_changed, !isProfile);
-    const std::vector<CDbDatum*>& reacting = ReactingTo(*a_changed).all;
+    CDbReactionPass pass(*a_changed, !isProfile);
+    const std::vector<CDbDatum*>& reacting = GetReactingSettings(*a_changed).all;
     for (const CDbDatum* const datum : reacting) {
         __builtin_prefetch(datum); // the objects are far apart in memory
     }
     for (CDbDatum* const datum : reacting) {
         if (datum->IsSupported()) {
-            pass.Hears(*datum);
-            datum->React(*a_changed);
+            pass.RemoveFromPending(*datum);
+            datum->ReactToChange(*a_changed);
         }
     }
-    pass.AskOthers();
+    pass.UpdateAccessOfPending();
 }
 
-CDbPass::CDbPass(CDbDatum& a_changed, bool a_asksOthers)
-    : changed(a_changed), m_before(std::exchange(g_dbLock.Thread().pass, this))
+CDbReactionPass::CDbReactionPass(CDbDatum& a_changed, bool a_updatesDependents)
+    : changed(a_changed), m_outerPass(std::exchange(g_dbLock.GetThreadState().reactionPass, this))
 {
-    if (a_asksOthers) {
-        m_asking.emplace();
+    if (a_updatesDependents) {
+        m_pending.emplace();
     }
     CDbDatum::SetDbState(DB_STATE_FIXCURRENT);
 }
 
-CDbPass::~CDbPass()
+CDbReactionPass::~CDbReactionPass()
 {
-    g_dbLock.Thread().pass = m_before;
-    if (m_before == nullptr) {
+    g_dbLock.GetThreadState().reactionPass = m_outerPass;
+    if (m_outerPass == nullptr) {
         CDbDatum::ClearDbState(DB_STATE_FIXCURRENT);
     }
 }
 
-// Often, the same setting is stored for all windows of a camera. m_last avoids that its dependents
-// are recorded each time.
-void CDbPass::Follows(const CDbDatum& a_datum, bool a_isOnlyAccess)
+// Often, the same setting is stored for all windows of a camera. m_lastRecorded avoids that its
+// dependents are recorded each time.
+void CDbReactionPass::AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged)
 {
-    const size_t place = PlaceOf(a_datum);
-    if (!m_asking || place == m_last) {
+    const size_t place = GetSettingIndex(a_changed);
+    if (!m_pending || place == m_lastRecorded) {
         return;
     }
-    const DbReacting& reacting = g_dbTable.ReactingTo(a_datum);
-    for (const CDbDatum* const datum : a_isOnlyAccess ? reacting.toAccess : reacting.all) {
-        m_asking->set(PlaceOf(*datum));
-        m_hasAsking = true;
+    const DbReactingSettings& reacting = g_dbSettingTable.GetReactingSettings(a_changed);
+    for (const CDbDatum* const datum :
+         a_hasOnlyAccessChanged ? reacting.reactingToAccess : reacting.all) {
+        m_pending->set(GetSettingIndex(*datum));
+        m_hasPending = true;
         __builtin_prefetch(datum);
     }
-    m_last = a_isOnlyAccess ? m_last : place;
+    m_lastRecorded = a_hasOnlyAccessChanged ? m_lastRecorded : place;
 }
 
 // Some settings depend on each other, so their access is determined several times, until it no
 // longer changes.
-void CDbPass::AskOthers()
+void CDbReactionPass::UpdateAccessOfPending()
 {
     constexpr int rounds = 5;
-    for (int round = 0; m_hasAsking && round < rounds && m_asking->any(); ++round) {
-        for (size_t place = m_asking->_Find_first(); place < m_asking->size();
-             place = m_asking->_Find_next(place)) {
-            CDbDatum* const datum = g_dbTable.Get(0, place / ms_bins, place % ms_bins);
-            Hears(*datum);
+    for (int round = 0; m_hasPending && round < rounds && m_pending->any(); ++round) {
+        for (size_t place = m_pending->_Find_first(); place < m_pending->size();
+             place = m_pending->_Find_next(place)) {
+            CDbDatum* const datum = g_dbSettingTable.Get(0, place / ms_bins, place % ms_bins);
+            RemoveFromPending(*datum);
             if (datum->IsSupported()) {
                 datum->FixAccess();
             }

@@ -1,5 +1,5 @@
-// CDbTable: the table of all setting objects, and the data that they share. There is one in the
-// process, like the database.
+// CDbSettingTable: the table of all setting objects, and the data that they share. There is one in
+// the process, like the database.
 
 #pragma once
 
@@ -9,34 +9,37 @@
 class CDbConfig;
 class COsXmlTask;
 
-class CDbTable {
+class CDbSettingTable {
 public:
     // Returns a setting object, or null if there is none.
     CDbDatum* Get(int a_window, int a_id, int a_bin) const
     {
-        return a_window >= 0 && a_window < g_dbWindows && DbIsId(a_id) && a_bin >= 0 &&
+        return a_window >= 0 && a_window < g_dbWindows && DbIsSettingId(a_id) && a_bin >= 0 &&
                        a_bin < DB_BIN_LAST
-                   ? m_datums[a_window][a_id][a_bin]
+                   ? m_settings[a_window][a_id][a_bin]
                    : nullptr;
     }
     // Returns true if windows 1 to 10 have their own values for this setting.
-    bool IsInWindows(int a_id) const { return Get(1, a_id, DB_BIN_BITONAL_FRONT) != nullptr; }
-    void Enter(CDbDatum* a_datum)
+    bool HasValuesPerWindow(int a_id) const
     {
-        m_datums[a_datum->GetWindow()][a_datum->GetId()][a_datum->GetBin()] = a_datum;
+        return Get(1, a_id, DB_BIN_BITONAL_FRONT) != nullptr;
     }
-    void Remove(const CDbDatum& a_datum)
+    void Enter(CDbDatum* a_setting)
     {
-        m_datums[a_datum.GetWindow()][a_datum.GetId()][a_datum.GetBin()] = nullptr;
+        m_settings[a_setting->GetWindow()][a_setting->GetId()][a_setting->GetBin()] = a_setting;
+    }
+    void Remove(const CDbDatum& a_setting)
+    {
+        m_settings[a_setting.GetWindow()][a_setting.GetId()][a_setting.GetBin()] = nullptr;
     }
 
     // Returns the next setting that the model supports, starting at a_id and a_bin, or null. Only
     // searches the base window.
-    CDbDatum* NextSupported(int a_id, int a_bin) const
+    CDbDatum* FindNextSupported(int a_id, int a_bin) const
     {
         for (; a_id < DB_ID_LAST; ++a_id, a_bin = DB_BIN_MACHINE) {
             for (; a_bin < DB_BIN_LAST; ++a_bin) {
-                CDbDatum* const datum = m_datums[0][a_id][a_bin];
+                CDbDatum* const datum = m_settings[0][a_id][a_bin];
                 if (datum != nullptr && datum->IsSupported()) {
                     return datum;
                 }
@@ -49,25 +52,26 @@ public:
     // reactions follow. Only the access of the settings that depend on them is determined again.
     void FixCurrentAll(CDbDatum* a_changed);
     // Returns the settings that react to a change of a_changed.
-    const DbReacting& ReactingTo(const CDbDatum& a_changed) const
+    const DbReactingSettings& GetReactingSettings(const CDbDatum& a_changed) const
     {
         return (*reactions)[a_changed.GetId()][a_changed.GetBin()];
     }
 
     CDatabase* database = nullptr;
-    CDbConfig* config = nullptr;            // the features that the model supports
-    COsXmlTask* document = nullptr;         // current task of the scan setup, see MakeXml
-    const DbReactions* reactions = nullptr; // see ReactingTo
-    bool isAlwaysSetting = false;           // whether unchanged values are stored, too
-    int windowCount = g_dbWindows;          // number of windows that the model has
-    std::bitset<DB_BIN_LAST> bins = ~0;     // the cameras that the model has, and the machine
+    CDbConfig* config = nullptr;                // the features that the model supports
+    COsXmlTask* document = nullptr;             // current task of the scan setup, see MakeXml
+    const DbReactionTable* reactions = nullptr; // see GetReactingSettings
+    bool storesUnchangedValues = false;         // whether unchanged values are stored, too
+    int windowCount = g_dbWindows;              // number of windows that the model has
+    std::bitset<DB_BIN_LAST> availableCameras =
+        ~0; // the cameras that the model has, and the machine
     CDbNotify notify;
 
 private:
-    CDbDatum* m_datums[g_dbWindows][DB_ID_LAST][DB_BIN_LAST] = {};
+    CDbDatum* m_settings[g_dbWindows][DB_ID_LAST][DB_BIN_LAST] = {};
 };
 
-inline CDbTable g_dbTable;
+inline CDbSettingTable g_dbSettingTable;
 
 // Returns the database. Only for rules, which exist as long as the database.
-inline CDatabase& Db() { return *g_dbTable.database; }
+inline CDatabase& DbGetDatabase() { return *g_dbSettingTable.database; }

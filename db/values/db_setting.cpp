@@ -11,33 +11,35 @@
 
 // ---- Find
 
-DbSetting::DbSetting(CDbDatum* a_datum)
-    : m_datum(a_datum != nullptr && a_datum->IsSupported() ? a_datum : nullptr)
+DbSetting::DbSetting(CDbDatum* a_setting)
+    : m_object(a_setting != nullptr && a_setting->IsSupported() ? a_setting : nullptr)
 {
 }
 
 CDbDatum& DbSetting::operator*() const
 {
-    return m_datum == nullptr ? CDbDatum::DbDatumFindQuick(0, DB_ID_UNDEFINED, 0) : *m_datum;
+    return m_object == nullptr ? CDbDatum::DbDatumFindQuick(0, DB_ID_UNDEFINED, 0) : *m_object;
 }
 
-static int Current(EDBID a_id)
+static int GetCurrentNumber(EDBID a_id)
 {
     return CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE).GetCurrentLongNoCallback();
 }
 
-DbSetting DbAt(int a_id, int a_bin, int a_window)
+DbSetting DbGetSetting(int a_id, int a_bin, int a_window)
 {
-    if (!DbIsId(a_id)) {
+    if (!DbIsSettingId(a_id)) {
         OS_LOG_ERROR("Bad a_edbid...%d", a_id);
         return {};
     }
     const OsGuard guard(g_dbLock);
     // Machine settings don't depend on a camera or a window, so both arguments are ignored.
-    CDbDatum* datum = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
+    CDbDatum* datum = g_dbSettingTable.Get(0, a_id, DB_BIN_MACHINE);
     if (datum == nullptr) {
-        a_bin = a_bin == g_dbCurrent ? DbBinOf(Current(DB_ID_WINDOWBIN)) : a_bin;
-        a_window = a_window == g_dbCurrent ? Current(DB_ID_WINDOW) : a_window;
+        a_bin = a_bin == g_dbCurrentCameraOrWindow ? DbGetBin(GetCurrentNumber(DB_ID_WINDOWBIN))
+                                                   : a_bin;
+        a_window =
+            a_window == g_dbCurrentCameraOrWindow ? GetCurrentNumber(DB_ID_WINDOW) : a_window;
         datum = CDbDatum::DbDatumFind(a_window, a_id, a_bin);
     }
     const DbSetting found(datum);
@@ -49,182 +51,188 @@ DbSetting DbAt(int a_id, int a_bin, int a_window)
 
 // ---- Read
 
-EDBACCESS DbSetting::Access() const
+EDBACCESS DbSetting::GetAccess() const
 {
     const OsGuard guard(g_dbLock);
     return (*this)->GetAccess();
 }
 
-int DbSetting::Number(DbOf a_which) const
+int DbSetting::GetNumber(DbValueKind a_kind) const
 {
-    if (m_datum == nullptr) {
+    if (m_object == nullptr) {
         return 0;
     }
     const OsGuard guard(g_dbLock);
-    return a_which == DbOf::NOW    ? m_datum->GetCurrentLong()
-           : a_which == DbOf::KEPT ? m_datum->GetCurrentLongNoCallback()
-                                   : m_datum->GetDefaultLong();
+    return a_kind == DbValueKind::CURRENT  ? m_object->GetCurrentLong()
+           : a_kind == DbValueKind::STORED ? m_object->GetCurrentLongNoCallback()
+                                           : m_object->GetDefaultLong();
 }
 
-std::string DbSetting::Text(DbOf a_which) const
+std::string DbSetting::GetString(DbValueKind a_kind) const
 {
-    if (m_datum == nullptr) {
+    if (m_object == nullptr) {
         return {};
     }
     const OsGuard guard(g_dbLock);
-    return OsStrOr(a_which == DbOf::NOW    ? m_datum->GetCurrentString()
-                   : a_which == DbOf::KEPT ? m_datum->GetCurrentStringNoCallback()
-                                           : m_datum->GetDefaultString());
+    return OsStrOrDefault(a_kind == DbValueKind::CURRENT  ? m_object->GetCurrentString()
+                          : a_kind == DbValueKind::STORED ? m_object->GetCurrentStringNoCallback()
+                                                          : m_object->GetDefaultString());
 }
 
 // Returns the setting object of the base window, which contains the lists and limits of all
 // windows. Returns null if the setting has another type.
 template <class Container>
-static Container* As(CDbDatum* a_datum, EDBCONTAINERTYPE a_type)
+static Container* CastToContainer(CDbDatum* a_setting, EDBCONTAINERTYPE a_type)
 {
-    return a_datum != nullptr && a_datum->GetContainerType() == a_type
-               ? static_cast<Container*>(&a_datum->Twin())
+    return a_setting != nullptr && a_setting->GetContainerType() == a_type
+               ? static_cast<Container*>(&a_setting->GetBaseWindowObject())
                : nullptr;
 }
-static CDbEnum* AsEnum(CDbDatum* a_datum) { return As<CDbEnum>(a_datum, DB_CONTAINERTYPE_ENUM); }
-static CDbRange* AsRange(CDbDatum* a_datum)
+static CDbEnum* CastToEnum(CDbDatum* a_setting)
 {
-    return As<CDbRange>(a_datum, DB_CONTAINERTYPE_RANGE);
+    return CastToContainer<CDbEnum>(a_setting, DB_CONTAINERTYPE_ENUM);
+}
+static CDbRange* CastToRange(CDbDatum* a_setting)
+{
+    return CastToContainer<CDbRange>(a_setting, DB_CONTAINERTYPE_RANGE);
 }
 
-std::span<const int> DbSetting::List(DbOf a_which) const
+std::span<const int> DbSetting::GetValueList(DbValueKind a_kind) const
 {
-    const CDbEnum* const datum = AsEnum(m_datum);
-    return datum == nullptr           ? std::span<const int>()
-           : a_which == DbOf::DEFAULT ? datum->DefaultList()
-                                      : datum->CurrentList();
+    const CDbEnum* const datum = CastToEnum(m_object);
+    return datum == nullptr                 ? std::span<const int>()
+           : a_kind == DbValueKind::DEFAULT ? datum->DefaultList()
+                                            : datum->CurrentList();
 }
 
-bool DbSetting::Offers(int a_value, DbOf a_which) const
+bool DbSetting::ListContains(int a_value, DbValueKind a_kind) const
 {
     const OsGuard guard(g_dbLock);
-    const CDbEnum* const datum = AsEnum(m_datum);
-    return datum != nullptr && (a_which == DbOf::DEFAULT ? datum->HasDefaultItem(a_value)
-                                                         : datum->HasCurrentItem(a_value));
+    const CDbEnum* const datum = CastToEnum(m_object);
+    return datum != nullptr && (a_kind == DbValueKind::DEFAULT ? datum->HasDefaultItem(a_value)
+                                                               : datum->HasCurrentItem(a_value));
 }
 
-bool DbSetting::IsSelection() const
+bool DbSetting::IsSelectionList() const
 {
     const OsGuard guard(g_dbLock);
-    const CDbEnum* const datum = AsEnum(m_datum);
+    const CDbEnum* const datum = CastToEnum(m_object);
     return datum != nullptr && datum->IsSelectionList();
 }
 
-DbLimits DbSetting::Limits(DbOf a_which) const
+DbLimits DbSetting::GetLimits(DbValueKind a_kind) const
 {
     const OsGuard guard(g_dbLock);
-    const CDbRange* const datum = AsRange(m_datum);
-    return datum == nullptr           ? DbLimits()
-           : a_which == DbOf::DEFAULT ? datum->GetDefaultLimits()
-                                      : datum->GetLimits();
+    const CDbRange* const datum = CastToRange(m_object);
+    return datum == nullptr                 ? DbLimits()
+           : a_kind == DbValueKind::DEFAULT ? datum->GetDefaultLimits()
+                                            : datum->GetLimits();
 }
 
-const DbLookupEnum* DbSetting::Word(int a_value) const
+const DbValueNames* DbSetting::FindValueNames(int a_value) const
 {
-    return m_datum == nullptr ? nullptr : CDbLookup::FindDbEnum(m_datum->GetLookup(), a_value);
+    return m_object == nullptr ? nullptr
+                               : CDbLookup::FindDbEnum(m_object->GetLookupRecord(), a_value);
 }
 
-const DbLookupEnum* DbSetting::Word(const std::string& a_word) const
+const DbValueNames* DbSetting::FindValueNames(const std::string& a_keyword) const
 {
-    return m_datum == nullptr ? nullptr : CDbLookup::FindLexiconEnum(m_datum->GetLookup(), a_word);
+    return m_object == nullptr ? nullptr
+                               : CDbLookup::FindLexiconEnum(m_object->GetLookupRecord(), a_keyword);
 }
 
 // ---- Change
 
-static EDBSTS CheckNumber(const CDbDatum* a_datum)
+static EDBSTS CheckIsNumber(const CDbDatum* a_setting)
 {
-    if (a_datum == nullptr) {
+    if (a_setting == nullptr) {
         OS_LOG_SEVERE("Bad a_hdbdatum...");
         return DB_STS_FAILED;
     }
-    if (a_datum->GetDataType() != DB_DATATYPE_LONG) {
+    if (a_setting->GetDataType() != DB_DATATYPE_LONG) {
         OS_LOG_SEVERE("Bad container...");
         return DB_STS_BADCONTAINER;
     }
     return DB_STS_SUCCESS;
 }
 
-static CDbString* AsString(CDbDatum* a_datum)
+static CDbString* CastToString(CDbDatum* a_setting)
 {
-    if (a_datum == nullptr || a_datum->GetDataType() != DB_DATATYPE_STRING) {
+    if (a_setting == nullptr || a_setting->GetDataType() != DB_DATATYPE_STRING) {
         OS_LOG_ERROR("Invalid HDBDATUM...");
         return nullptr;
     }
-    return static_cast<CDbString*>(a_datum);
+    return static_cast<CDbString*>(a_setting);
 }
 
 // Moves an invalid value of the two power-saving timeouts to the nearest limit. Returns true for
 // these settings. The caller then stores the value, but still returns the error.
-static bool Snap(CDbDatum& a_datum, int* a_value)
+static bool LimitIfPowerTimeout(CDbDatum& a_setting, int* a_value)
 {
-    if (a_datum.GetId() != DB_ID_ENERGYSTAR && a_datum.GetId() != DB_ID_POWEROFFTIMEOUT) {
+    if (a_setting.GetId() != DB_ID_ENERGYSTAR && a_setting.GetId() != DB_ID_POWEROFFTIMEOUT) {
         return false;
     }
-    const DbLimits limits = AsRange(&a_datum)->GetLimits();
+    const DbLimits limits = CastToRange(&a_setting)->GetLimits();
     if (*a_value > limits.max) {
         *a_value = limits.max;
         OS_LOG_ERROR("SetCurrentLong - '%s' - Snapped Range value down to Maximum: %d...",
-                     a_datum.GetName(), *a_value);
+                     a_setting.GetName(), *a_value);
     } else if (*a_value < limits.min) {
         *a_value = limits.min;
         OS_LOG_ERROR("SetCurrentLong - '%s' - Snapped Range value up to Minimum: %d...",
-                     a_datum.GetName(), *a_value);
+                     a_setting.GetName(), *a_value);
     }
     return true;
 }
 
 EDBSTS DbSetting::Set(int a_value) const
 {
-    EDBSTS status = CheckNumber(m_datum);
+    EDBSTS status = CheckIsNumber(m_object);
     if (status != DB_STS_SUCCESS) {
         return status;
     }
     const OsGuard guard(g_dbLock);
-    const CDbEnum* const list = AsEnum(m_datum);
-    if (m_datum->GetCurrentLong() == a_value && !g_dbTable.isAlwaysSetting &&
+    const CDbEnum* const list = CastToEnum(m_object);
+    if (m_object->GetCurrentLong() == a_value && !g_dbSettingTable.storesUnchangedValues &&
         (list == nullptr || !list->IsSelectionList())) {
         OS_LOG_DEBUG(">>> CDatabase::SetCurrentLong(%s)...%d (no change, skipping)",
-                     m_datum->GetName(), a_value);
+                     m_object->GetName(), a_value);
         return DB_STS_SUCCESS;
     }
-    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::SetCurrentLong(%s)...%d %d", m_datum->GetName(),
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::SetCurrentLong(%s)...%d %d", m_object->GetName(),
            a_value, false);
-    status = m_datum->Twin().Validate(m_datum->GetWindow(), a_value);
-    if (status == DB_STS_NOTMODIFIABLE || (status != DB_STS_SUCCESS && !Snap(*m_datum, &a_value))) {
+    status = m_object->GetBaseWindowObject().Validate(m_object->GetWindow(), a_value);
+    if (status == DB_STS_NOTMODIFIABLE ||
+        (status != DB_STS_SUCCESS && !LimitIfPowerTimeout(*m_object, &a_value))) {
         return status;
     }
-    m_datum->Put(a_value);
-    g_dbTable.FixCurrentAll(m_datum);
+    m_object->StoreValue(a_value);
+    g_dbSettingTable.FixCurrentAll(m_object);
     return status;
 }
 
-void DbSetting::Force(int a_value) const
+void DbSetting::SetFromScanner(int a_value) const
 {
-    if (CheckNumber(m_datum) != DB_STS_SUCCESS) {
+    if (CheckIsNumber(m_object) != DB_STS_SUCCESS) {
         return;
     }
-    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::ForceCurrentLong(%s)", m_datum->GetName());
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::ForceCurrentLong(%s)", m_object->GetName());
     const OsGuard guard(g_dbLock);
-    const EDBSTS status = m_datum->Twin().Validate(m_datum->GetWindow(), a_value);
+    const EDBSTS status = m_object->GetBaseWindowObject().Validate(m_object->GetWindow(), a_value);
     if (status == DB_STS_SUCCESS || status == DB_STS_NOTMODIFIABLE) {
-        m_datum->Put(a_value);
-        g_dbTable.FixCurrentAll(m_datum);
+        m_object->StoreValue(a_value);
+        g_dbSettingTable.FixCurrentAll(m_object);
     }
 }
 
 EDBSTS DbSetting::Set(const std::string& a_text) const
 {
     const OsGuard guard(g_dbLock);
-    CDbString* const datum = AsString(m_datum);
+    CDbString* const datum = CastToString(m_object);
     if (datum == nullptr) {
         return DB_STS_FAILED;
     }
-    const std::string text = datum->Fit(a_text);
+    const std::string text = datum->NormalizeValue(a_text);
     const EDBSTS status = datum->Validate(datum->GetWindow(), text.c_str());
     if (status == DB_STS_NOTMODIFIABLE) {
         const std::string kept = datum->GetCurrentStringNoCallback();
@@ -232,19 +240,19 @@ EDBSTS DbSetting::Set(const std::string& a_text) const
             OS_LOG_DEBUG("Proposed string value ('%s') denied. Using original value ('%s')...",
                          text.c_str(), kept.c_str());
         }
-        return Force(kept);
+        return SetFromScanner(kept);
     }
-    return status == DB_STS_SUCCESS ? Force(text) : status;
+    return status == DB_STS_SUCCESS ? SetFromScanner(text) : status;
 }
 
-EDBSTS DbSetting::Force(const std::string& a_text) const
+EDBSTS DbSetting::SetFromScanner(const std::string& a_text) const
 {
     const OsGuard guard(g_dbLock);
-    CDbString* const datum = AsString(m_datum);
+    CDbString* const datum = CastToString(m_object);
     const EDBSTS status =
         datum == nullptr ? DB_STS_FAILED : datum->SetCurrentString(a_text.c_str());
     if (status == DB_STS_SUCCESS) {
-        g_dbTable.FixCurrentAll(datum);
+        g_dbSettingTable.FixCurrentAll(datum);
     }
     return status;
 }
@@ -252,7 +260,7 @@ EDBSTS DbSetting::Force(const std::string& a_text) const
 EDBSTS DbSetting::SetList(const std::vector<int>& a_values) const
 {
     const OsGuard guard(g_dbLock);
-    CDbEnum* const datum = AsEnum(m_datum);
+    CDbEnum* const datum = CastToEnum(m_object);
     if (datum == nullptr) {
         OS_LOG_ERROR("a_hdbdatum is not an enumeration...");
         return DB_STS_BADCONTAINER;
@@ -264,30 +272,30 @@ EDBSTS DbSetting::SetList(const std::vector<int>& a_values) const
     return DB_STS_SUCCESS;
 }
 
-EDBSTS DbSetting::SetLimits(int a_value, const DbLimits& a_limits) const
+EDBSTS DbSetting::SetValueAndLimits(int a_value, const DbLimits& a_limits) const
 {
     const OsGuard guard(g_dbLock);
-    CDbRange* const datum = AsRange(m_datum);
+    CDbRange* const datum = CastToRange(m_object);
     if (datum == nullptr) {
-        OS_LOG_ERROR("a_hdbdatum not a range...%d", m_datum == nullptr ? 0 : m_datum->GetId());
+        OS_LOG_ERROR("a_hdbdatum not a range...%d", m_object == nullptr ? 0 : m_object->GetId());
         return DB_STS_BADARGUMENT;
     }
     const EDBSTS status = datum->SetCurrent(a_value, a_limits.min, a_limits.max, a_limits.step);
     if (status == DB_STS_SUCCESS) {
-        g_dbTable.FixCurrentAll(m_datum);
+        g_dbSettingTable.FixCurrentAll(m_object);
     }
     return status;
 }
 
 EDBSTS DbSetting::Reset() const
 {
-    if (m_datum == nullptr) {
+    if (m_object == nullptr) {
         OS_LOG_ERROR("Invalid hdbdatum...");
         return DB_STS_FAILED;
     }
-    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::ResetCurrent(%s)", m_datum->GetName());
+    OS_LOG(OS_LOGFLAG_TRACE, ">>> CDatabase::ResetCurrent(%s)", m_object->GetName());
     const OsGuard guard(g_dbLock);
-    m_datum->Reset();
-    g_dbTable.FixCurrentAll(m_datum);
+    m_object->Reset();
+    g_dbSettingTable.FixCurrentAll(m_object);
     return DB_STS_SUCCESS;
 }

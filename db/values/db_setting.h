@@ -10,15 +10,15 @@
 #include "db/values/db_cdbrange.h"
 
 // Selects which value of a setting is read.
-enum class DbOf {
-    NOW,  // current value; read from the device if the device stores it
-    KEPT, // current value in the database, without a call to the device
+enum class DbValueKind {
+    CURRENT, // current value; read from the device if the device stores it
+    STORED,  // current value in the database, without a call to the device
     DEFAULT,
 };
 
-// A setting for one camera and window, or for the whole scanner, as found by DbAt. It is empty if
-// the model doesn't support the setting. An empty DbSetting is read as 0, "" or an empty list, and
-// its value can't be set.
+// A setting for one camera and window, or for the whole scanner, as found by DbGetSetting. It is
+// empty if the model doesn't support the setting. An empty DbSetting is read as 0, "" or an empty
+// list, and its value can't be set.
 //
 // Any thread may use this class. Each function acquires the database lock, and releases it while it
 // calls the device.
@@ -29,30 +29,31 @@ enum class DbOf {
 class DbSetting {
 public:
     DbSetting() = default;
-    DbSetting(CDbDatum* a_datum);
-    explicit operator bool() const { return m_datum != nullptr; }
+    DbSetting(CDbDatum* a_setting);
+    explicit operator bool() const { return m_object != nullptr; }
     bool operator==(const DbSetting&) const = default;
     CDbDatum& operator*() const; // an unsupported setting if this is empty
     CDbDatum* operator->() const { return &**this; }
-    CDbDatum* Datum() const { return m_datum; } // null if this is empty
+    CDbDatum* GetSettingObject() const { return m_object; } // null if this is empty
 
-    EDBACCESS Access() const; // whether the setting can be changed now
-    int Number(DbOf a_which = DbOf::NOW) const;
-    std::string Text(DbOf a_which = DbOf::NOW) const;
+    EDBACCESS GetAccess() const; // whether the setting can be changed now
+    int GetNumber(DbValueKind a_kind = DbValueKind::CURRENT) const;
+    std::string GetString(DbValueKind a_kind = DbValueKind::CURRENT) const;
     // Returns the values that can be selected. The list is valid until the database lock is
     // released, which Number() and Text() may also do. The list isn't copied, so reading it can't
     // fail if memory is short.
-    std::span<const int> List(DbOf a_which = DbOf::NOW) const OS_REQUIRES(g_dbLock);
-    bool Offers(int a_value, DbOf a_which = DbOf::NOW) const;
+    std::span<const int> GetValueList(DbValueKind a_kind = DbValueKind::CURRENT) const
+        OS_REQUIRES(g_dbLock);
+    bool ListContains(int a_value, DbValueKind a_kind = DbValueKind::CURRENT) const;
     // Returns true if users select several values from the list. List() then returns the selected
     // values, and Number() only one of them.
-    bool IsSelection() const;
+    bool IsSelectionList() const;
     // Returns the limits of a number, or zeros if the setting has none.
-    DbLimits Limits(DbOf a_which = DbOf::NOW) const;
+    DbLimits GetLimits(DbValueKind a_kind = DbValueKind::CURRENT) const;
     // Return the record of a value, which contains its keyword and its label for users. Null if the
     // setting has no such value.
-    const DbLookupEnum* Word(int a_value) const;
-    const DbLookupEnum* Word(const std::string& a_word) const;
+    const DbValueNames* FindValueNames(int a_value) const;
+    const DbValueNames* FindValueNames(const std::string& a_keyword) const;
 
     // Sets a value on behalf of a user: checks it, stores it, and lets other settings react.
     // Returns an error if the value isn't allowed. But if a string can't be changed at all now, it
@@ -61,23 +62,24 @@ public:
     EDBSTS Set(const std::string& a_text) const;
     // Like Set, but ignores errors. Use this if a model may lack the setting or the value.
     template <class Value>
-    void Try(const Value& a_value) const
+    void SetIfSupported(const Value& a_value) const
     {
         std::ignore = Set(a_value);
     }
     // Replaces the list of values that can be selected. Other settings don't react.
     EDBSTS SetList(const std::vector<int>& a_values) const;
-    EDBSTS SetLimits(int a_value, const DbLimits& a_limits) const;
+    EDBSTS SetValueAndLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const; // to the default
     // Stores a value that the scanner has reported, even if users can't change the setting.
-    void Force(int a_value) const;
-    EDBSTS Force(const std::string& a_text) const; // fails if the string is too long
+    void SetFromScanner(int a_value) const;
+    EDBSTS SetFromScanner(const std::string& a_text) const; // fails if the string is too long
 
 private:
-    CDbDatum* m_datum = nullptr;
+    CDbDatum* m_object = nullptr;
 };
 
-// For DbAt: the current camera, or the current window.
-inline constexpr int g_dbCurrent = -1;
+// For DbGetSetting: the current camera, or the current window.
+inline constexpr int g_dbCurrentCameraOrWindow = -1;
 // Finds a setting. a_bin and a_window are ignored for machine settings.
-DbSetting DbAt(int a_id, int a_bin = g_dbCurrent, int a_window = g_dbCurrent);
+DbSetting DbGetSetting(int a_id, int a_bin = g_dbCurrentCameraOrWindow,
+                       int a_window = g_dbCurrentCameraOrWindow);

@@ -8,7 +8,7 @@
 
 // Returns the string of a machine setting, or "" if the model doesn't support the setting. The
 // string is valid until the setting changes.
-inline const char* DbText(int a_id)
+inline const char* DbGetString(int a_id)
 {
     const CDbDatum& datum = CDbDatum::DbDatumFindQuick(0, a_id, DB_BIN_MACHINE);
     return datum.IsSupported() ? datum.GetCurrentStringNoCallback() : "";
@@ -16,9 +16,9 @@ inline const char* DbText(int a_id)
 
 // Returns the number of a machine setting, or 0 if the model doesn't support the setting. The
 // device isn't called, so don't use this for settings whose value the device stores.
-inline int DbNumber(int a_id)
+inline int DbGetNumber(int a_id)
 {
-    const CDbDatum* const datum = g_dbTable.Get(0, a_id, DB_BIN_MACHINE);
+    const CDbDatum* const datum = g_dbSettingTable.Get(0, a_id, DB_BIN_MACHINE);
     return datum != nullptr && datum->IsSupported() ? datum->GetCurrentLongNoCallback() : 0;
 }
 
@@ -26,7 +26,7 @@ inline int DbNumber(int a_id)
 // setting objects directly.
 inline bool DbIsCameraOn(int a_window, int a_bin)
 {
-    const CDbDatum* const camera = g_dbTable.Get(a_window, DB_ID_CAMERAENABLE, a_bin);
+    const CDbDatum* const camera = g_dbSettingTable.Get(a_window, DB_ID_CAMERAENABLE, a_bin);
     return camera != nullptr && camera->IsSupported() &&
            camera->GetCurrentLongNoCallback() == DB_ID_CAMERAENABLE_ENUM_TRUE;
 }
@@ -36,20 +36,21 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
 inline bool DbIsCameraUsed(int a_window, int a_bin)
 {
     return DbIsCameraOn(a_window, a_bin) &&
-           !(DbIsRearBin(a_bin) && DbNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
+           !(DbIsRearBin(a_bin) &&
+             DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-// Returns the camera a_wanted if it is used, otherwise another one in the order of DbCamerasFrom.
-// The current window is searched first, then all windows. The result is a number as from
-// DbWindowBin, or -1 if no camera is used.
-inline int DbFindCamera(EDBBIN a_wanted)
+// Returns the camera a_preferred if it is used, otherwise another one in the order of
+// DbCamerasStartingWith. The current window is searched first, then all windows. The result is a
+// number as from DbGetWindowBin, or -1 if no camera is used.
+inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 {
-    const int current = DbNumber(DB_ID_WINDOW);
-    for (int place = -1; place < g_dbTable.windowCount; ++place) {
+    const int current = DbGetNumber(DB_ID_WINDOW);
+    for (int place = -1; place < g_dbSettingTable.windowCount; ++place) {
         const int window = place < 0 ? current : place;
-        for (const EDBBIN bin : DbCamerasFrom(a_wanted)) {
+        for (const EDBBIN bin : DbCamerasStartingWith(a_preferred)) {
             if (DbIsCameraUsed(window, bin)) {
-                return DbWindowBin(window, bin);
+                return DbGetWindowBin(window, bin);
             }
         }
     }
@@ -58,11 +59,12 @@ inline int DbFindCamera(EDBBIN a_wanted)
 
 // Returns true if a scan would still deliver images if the camera a_bin were turned off in
 // a_window. If a_bin is omitted, all cameras of the window count as turned off.
-inline bool DbHasImagesWithout(int a_window, int a_bin = g_dbCurrent)
+inline bool DbHasImagesWithoutCamera(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
 {
-    for (int window = 0; window < g_dbTable.windowCount; ++window) {
+    for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            const bool isLeft = window != a_window || (a_bin != g_dbCurrent && bin != a_bin);
+            const bool isLeft =
+                window != a_window || (a_bin != g_dbCurrentCameraOrWindow && bin != a_bin);
             if (isLeft && DbIsCameraUsed(window, bin)) {
                 return true;
             }
@@ -86,9 +88,9 @@ inline bool DbIsAnyCameraOn(int a_window)
 inline bool DbIsWindowUsed(int a_window) { return a_window == 0 || DbIsAnyCameraOn(a_window); }
 
 // Returns true if the camera is on in any window from a_firstWindow on.
-inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
+inline bool DbIsCameraOnInAnyWindow(int a_bin, int a_firstWindow = 0)
 {
-    for (int window = a_firstWindow; window < g_dbTable.windowCount; ++window) {
+    for (int window = a_firstWindow; window < g_dbSettingTable.windowCount; ++window) {
         if (DbIsCameraOn(window, a_bin)) {
             return true;
         }
@@ -96,49 +98,54 @@ inline bool DbIsCameraOnAnywhere(int a_bin, int a_firstWindow = 0)
     return false;
 }
 
-// Stores a_value for the setting and camera of a_datum in all windows from a_firstWindow on.
-inline void DbPutInWindows(const CDbDatum& a_datum, int a_value, int a_firstWindow = 0)
+// Stores a_value for the setting and camera of a_setting in all windows from a_firstWindow on.
+inline void DbStoreInAllWindows(const CDbDatum& a_setting, int a_value, int a_firstWindow = 0)
 {
     for (int window = a_firstWindow; window < g_dbWindows; ++window) {
-        if (CDbDatum* const own = g_dbTable.Get(window, a_datum.GetId(), a_datum.GetBin())) {
-            own->Put(a_value);
+        if (CDbDatum* const own =
+                g_dbSettingTable.Get(window, a_setting.GetId(), a_setting.GetBin())) {
+            own->StoreValue(a_value);
         }
     }
 }
 
 // Returns true if the scanner detects whether a page has color, and then selects the image of this
 // camera or of the other camera on the same side.
-inline bool DbIsAutoColor(int a_bin)
+inline bool DbIsColorDetectionOn(int a_bin)
 {
-    return DbAt(DB_ID_AUTOCOLORCONTENT, a_bin, 0).Number() > DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
+    return DbGetSetting(DB_ID_AUTOCOLORCONTENT, a_bin, 0).GetNumber() >
+           DB_ID_AUTOCOLORCONTENT_ENUM_NONE;
 }
 
 // Returns true if patch sheets switch between bitonal and color images.
-inline bool DbIsToggling()
+inline bool DbIsPatchTogglingOn()
 {
-    const int mode = DbAt(DB_ID_TOGGLEPATCH).Number();
+    const int mode = DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber();
     return mode > DB_ID_TOGGLEPATCH_ENUM_NONE && mode != DB_ID_TOGGLEPATCH_ENUM_DETECTONLY;
 }
 
 inline bool DbIsPreview()
 {
-    return DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
 // The window whose part of the scan setup is being written, or -1. Frames differ between windows,
 // but the rules of the base window write them, so these rules need to know the window.
-inline int g_dbWrittenWindow OS_GUARDED_BY(g_dbLock) = -1;
+inline int g_dbScanSetupWindow OS_GUARDED_BY(g_dbLock) = -1;
 // Returns the window whose part of the scan setup is being written. At other times, returns the
 // current window.
-inline int DbWrittenWindow() OS_REQUIRES(g_dbLock)
+inline int DbGetScanSetupWindow() OS_REQUIRES(g_dbLock)
 {
-    return g_dbWrittenWindow < 0 ? DbAt(DB_ID_WINDOW).Number() : g_dbWrittenWindow;
+    return g_dbScanSetupWindow < 0 ? DbGetSetting(DB_ID_WINDOW).GetNumber() : g_dbScanSetupWindow;
 }
-// Sets g_dbWrittenWindow while this object exists.
-class DbWritingWindow {
+// Sets g_dbScanSetupWindow while this object exists.
+class DbScanSetupWindowScope {
 public:
-    explicit DbWritingWindow(int a_window) OS_REQUIRES(g_dbLock) { g_dbWrittenWindow = a_window; }
-    ~DbWritingWindow() OS_REQUIRES(g_dbLock) { g_dbWrittenWindow = -1; }
-    DbWritingWindow(const DbWritingWindow&) = delete;
-    DbWritingWindow& operator=(const DbWritingWindow&) = delete;
+    explicit DbScanSetupWindowScope(int a_window) OS_REQUIRES(g_dbLock)
+    {
+        g_dbScanSetupWindow = a_window;
+    }
+    ~DbScanSetupWindowScope() OS_REQUIRES(g_dbLock) { g_dbScanSetupWindow = -1; }
+    DbScanSetupWindowScope(const DbScanSetupWindowScope&) = delete;
+    DbScanSetupWindowScope& operator=(const DbScanSetupWindowScope&) = delete;
 };

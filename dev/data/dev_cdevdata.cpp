@@ -10,38 +10,39 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
-bool CDevData::DataEntry(const char* a_task, const char** a_reply, CDev* a_driver)
+bool CDevData::DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession)
 {
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<CALLER2DRV>%s</CALLER2DRV>", a_task);
-    const bool isLast = m_tasks.Do(a_task, a_driver);
-    *a_reply = m_tasks.GetReply();
+    const bool isLast = m_taskProcessor.ProcessTaskAndCheckClosed(a_task, a_driverSession);
+    *a_reply = m_taskProcessor.GetReply();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<DRV2CALLER>%s</DRV2CALLER>", *a_reply);
     return isLast;
 }
 
-static std::string ReportedNumber(CDatabase& a_database, EDBID_FIRMWARE a_part)
+static std::string GetReportedSerialNumber(CDatabase& a_database, EDBID_FIRMWARE a_device)
 {
-    const DbForPart part(a_database, a_part);
-    return DbAt(DB_ID_SERIALNUMBER).Text();
+    const DbDeviceScope part(a_database, a_device);
+    return DbGetSetting(DB_ID_SERIALNUMBER).GetString();
 }
 
-void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database)
+void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_device, CDatabase& a_database)
 {
     constexpr int tries = 10;
     CDbConfig& config = a_database.Config();
-    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
-    const std::string number = ReportedNumber(a_database, a_part);
-    m_serialNumbers.at(a_part) = number;
-    if (!OsIsPlainName(number)) {
+    const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const std::string number = GetReportedSerialNumber(a_database, a_device);
+    m_serialNumbers.at(a_device) = number;
+    if (!OsIsSafeFileName(number)) {
         OS_LOG_ERROR("Bad serial number...<%s>", number.c_str());
         return;
     }
     config.EnumAdd("serialnumber", number,
                    isFlatbed ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF);
-    const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" +
-                               (isFlatbed ? OsStrOr(config.GetString("modeldirectoryflatbed"))
-                                          : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
-                               "/data/" + number;
+    const std::string folder =
+        std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" +
+        (isFlatbed ? OsStrOrDefault(config.GetString("modeldirectoryflatbed"))
+                   : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
+        "/data/" + number;
     // If this fails, the file `online` can't be created below.
     std::ignore = COsFile::Create(folder.c_str());
     const char* const caller =
@@ -53,7 +54,7 @@ void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database)
         return;
     }
     const std::string path = folder + "/online";
-    OsPtr<COsFile>& file = m_online.at(a_part);
+    OsPtr<COsFile>& file = m_onlineFiles.at(a_device);
     file = OS_NEW(COsFile);
     for (int i = 0; file != nullptr && i < tries; ++i) {
         if (file->Open(path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
@@ -65,9 +66,9 @@ void CDevData::CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database)
     file.reset();
 }
 
-void CDevData::DestroyOnlineFile(EDBID_FIRMWARE a_part) { m_online.at(a_part).reset(); }
+void CDevData::DestroyOnlineFile(EDBID_FIRMWARE a_device) { m_onlineFiles.at(a_device).reset(); }
 
-static void WriteMetrics(const DevScanOutcome& a_scan)
+static void WriteMetricsFile(const DevScanResult& a_scan)
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/metrics.txt";
     const std::string text = "<metrics><sheetcount>" + std::to_string(a_scan.sheets) +
@@ -76,13 +77,13 @@ static void WriteMetrics(const DevScanOutcome& a_scan)
     std::ignore = COsFile::WriteFile(path.c_str(), text.c_str()); // failures are logged
 }
 
-void CDevData::KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database,
-                        const DevScanOutcome& a_scan) const
+void CDevData::SaveScanResult(EDBID_FIRMWARE a_device, CDatabase& a_database,
+                              const DevScanResult& a_result) const
 {
-    WriteMetrics(a_scan);
+    WriteMetricsFile(a_result);
     const bool isHistoryOff =
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_HISTORY_OFF, 0) != 0;
-    const bool isFailure = a_scan.multifeeds != 0 || a_scan.isPaperJam || a_scan.isOtherError;
+    const bool isFailure = a_result.multifeeds != 0 || a_result.isPaperJam || a_result.isOtherError;
     if (isHistoryOff) {
         OS_LOG_DEBUG("CreateScanHistory has been disabled...");
         if (!isFailure) {
@@ -91,19 +92,21 @@ void CDevData::KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database,
     }
     // Collect all data before the folder is locked, so that other processes don't have to wait
     // longer than necessary.
-    const DevDataScanner scanner(a_part, a_database, m_serialNumbers.at(a_part));
+    const DevScannerNames scanner(a_device, a_database, m_serialNumbers.at(a_device));
     const DevScanSettings settings(a_database);
-    DevDataFolder folder;
+    DevDataFolderLock folder;
     if (folder.Open(scanner.folder, scanner.serialNumber) != OS_STS_SUCCESS) {
         return;
     }
-    if (isFailure && DevSetAccumulators(folder,
-                                        {static_cast<int32_t>(a_scan.multifeeds),
-                                         a_scan.isPaperJam ? 1 : 0, a_scan.isOtherError ? 1 : 0},
-                                        true) != OS_STS_SUCCESS) {
+    if (isFailure &&
+        DevWriteAccumulators(folder,
+                             {static_cast<int32_t>(a_result.multifeeds),
+                              a_result.isPaperJam ? 1 : 0, a_result.isOtherError ? 1 : 0},
+                             true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to increment the accumulators...<%s>", scanner.serialNumber.c_str());
     }
     if (!isHistoryOff) {
-        std::ignore = DevWriteHistory(folder, scanner, a_scan, settings); // failures are logged
+        std::ignore =
+            DevAddHistoryRecord(folder, scanner, a_result, settings); // failures are logged
     }
 }

@@ -19,7 +19,7 @@ class CDev;
 struct DeviceLog;
 
 // The result of a scan.
-struct DevScanOutcome {
+struct DevScanResult {
     EDEVSTS status = DEV_STS_SUCCESS;
     OsTimeRecord start = {}; // UTC
     unsigned images = 0;
@@ -30,7 +30,7 @@ struct DevScanOutcome {
 };
 
 // Stores and reports data about scanners. Threads and processes that access the data of the same
-// model wait for each other (DevDataFolder).
+// model wait for each other (DevDataFolderLock).
 //
 // Only one thread at a time may call DataEntry. Any thread may call the other functions, but none
 // of them while CreateOnlineFile is running.
@@ -39,34 +39,35 @@ public:
     // Processes a task of the exported function DataEntry, with which programs manage the data
     // about scanners. a_reply receives the reply, which is valid until the next call. Returns true
     // if the task has closed DataEntry, usually with <interfaceclose>. The next task must then be
-    // <interfaceopen>. a_driver is the device session of the open driver, or null if no driver is
-    // open.
-    bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driver = nullptr);
+    // <interfaceopen>. a_driverSession is the device session of the open driver, or null if no
+    // driver is open.
+    bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession = nullptr);
 
     // Call CreateOnlineFile when a device has been opened, and DestroyOnlineFile when it is closed.
     // CreateOnlineFile stores the device's serial number for the functions below. For some front
     // ends, it also creates the file `online`, which shows other programs that the scanner is open.
-    void CreateOnlineFile(EDBID_FIRMWARE a_part, CDatabase& a_database);
-    void DestroyOnlineFile(EDBID_FIRMWARE a_part);
+    void CreateOnlineFile(EDBID_FIRMWARE a_device, CDatabase& a_database);
+    void DestroyOnlineFile(EDBID_FIRMWARE a_device);
 
     // Updates the stored description of the scanner, which includes its meters. Programs can read
     // this description while the scanner is disconnected. If the scanner doesn't reply, the stored
     // description isn't changed.
-    void UpdateDeviceXml(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device) const;
+    void UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session) const;
     // Writes a log about the device a_log->part and its software to a_log->text. Returns false if
     // the scanner's data folder can't be locked.
-    bool GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_database, CDev& a_device) const;
+    bool GetLog(EGLI_TYPE a_layout, DeviceLog* a_log, CDatabase& a_database, CDev& a_session) const;
 
-    static std::string GetIsisName() { return DevIsisName(); }
-    static std::string GetFileSetScanIni() { return DevIsisForeignLog(); }
+    static std::string GetIsisName() { return DevGetIsisDriverName(); }
+    static std::string GetFileSetScanIni() { return DevIsisExternalLogPath(); }
 
     // Stores the result of a scan: adds a record to the scanner's history, and adds the scan's
     // failures to the scanner's counts (DevAccumulators). Call this at the end of each scan.
-    void KeepScan(EDBID_FIRMWARE a_part, CDatabase& a_database, const DevScanOutcome& a_scan) const;
+    void SaveScanResult(EDBID_FIRMWARE a_device, CDatabase& a_database,
+                        const DevScanResult& a_result) const;
 
 private:
     // Both arrays are indexed by EDBID_FIRMWARE.
-    std::array<std::string, 3> m_serialNumbers; // of the devices that were opened last
-    std::array<OsPtr<COsFile>, 3> m_online;     // the open `online` files
-    CDevDataXml m_tasks;
+    std::array<std::string, 3> m_serialNumbers;  // of the devices that were opened last
+    std::array<OsPtr<COsFile>, 3> m_onlineFiles; // the open `online` files
+    CDevDataXml m_taskProcessor;
 };

@@ -27,10 +27,10 @@ static std::string Add(const std::string& a_before, const DevAccumulators& a_cou
     std::string text = "<accumulators>\n";
     for (const Accumulator& accumulator : s_accumulators) {
         const int64_t old =
-            std::strtoll(OsXmlElement(a_before, accumulator.name).c_str(), nullptr, 10);
+            std::strtoll(OsXmlReadElement(a_before, accumulator.name).c_str(), nullptr, 10);
         const int64_t count = std::clamp<int64_t>(old, INT32_MIN, INT32_MAX) +
                               (a_counts.*accumulator.value).value_or(0);
-        text += "\t" + OsXmlMake(accumulator.name, std::to_string(count)) + "\n";
+        text += "\t" + OsXmlCreateElement(accumulator.name, std::to_string(count)) + "\n";
     }
     return text + "</accumulators>";
 }
@@ -38,7 +38,7 @@ static std::string Add(const std::string& a_before, const DevAccumulators& a_cou
 static EOSSTS Read(const std::string& a_path, std::string* a_text)
 {
     uid_t owner = 0;
-    const EOSSTS status = OsReadOwnedFile(a_path, -1, a_text, &owner);
+    const EOSSTS status = OsReadFileAndOwner(a_path, -1, a_text, &owner);
     if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
         OS_LOG_ERROR("Open failed...<%s>", a_path.c_str());
         return status;
@@ -46,21 +46,24 @@ static EOSSTS Read(const std::string& a_path, std::string* a_text)
     return OS_STS_SUCCESS;
 }
 
-static std::string PathIn(const std::string& a_folder) { return a_folder + "/accumulators.xml"; }
+static std::string GetAccumulatorsPath(const std::string& a_folder)
+{
+    return a_folder + "/accumulators.xml";
+}
 
-std::string DevReadAccumulators(const std::string& a_folder)
+std::string DevReadAccumulatorsXml(const std::string& a_dataFolder)
 {
     std::string text;
-    std::ignore = Read(PathIn(a_folder), &text); // if this fails, all counts are 0
+    std::ignore = Read(GetAccumulatorsPath(a_dataFolder), &text); // if this fails, all counts are 0
     return Add(text, {});
 }
 
-EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& a_counts,
-                          bool a_isAdding)
+EOSSTS DevWriteAccumulators(const DevDataFolderLock& a_folder, const DevAccumulators& a_counts,
+                            bool a_areAddedToStored)
 {
-    const std::string path = PathIn(a_folder.Path());
+    const std::string path = GetAccumulatorsPath(a_folder.GetPath());
     std::string before;
-    if (a_isAdding) {
+    if (a_areAddedToStored) {
         if (const EOSSTS status = Read(path, &before); status != OS_STS_SUCCESS) {
             return status; // the old counts can't be read, so don't replace them
         }

@@ -14,11 +14,11 @@ struct DevAccumulators {
     std::optional<int32_t> otherErrors;
 };
 
-// Returns an <accumulators> element with the counts that are stored in a_folder, the data folder of
-// a scanner. Counts that were never stored are 0.
-std::string DevReadAccumulators(const std::string& a_folder);
+// Returns an <accumulators> element with the counts that are stored in a_dataFolder, the data
+// folder of a scanner. Counts that were never stored are 0.
+std::string DevReadAccumulatorsXml(const std::string& a_dataFolder);
 
-// Stores the counts of a scanner. If a_isAdding is true, a_counts is added to the stored counts.
-// Otherwise, a_counts replaces them, and counts that are missing in a_counts become 0.
-EOSSTS DevSetAccumulators(const DevDataFolder& a_folder, const DevAccumulators& a_counts,
-                          bool a_isAdding);
+// Stores the counts of a scanner. If a_areAddedToStored is true, a_counts is added to the stored
+// counts. Otherwise, a_counts replaces them, and counts that are missing in a_counts become 0.
+EOSSTS DevWriteAccumulators(const DevDataFolderLock& a_folder, const DevAccumulators& a_counts,
+                            bool a_areAddedToStored);

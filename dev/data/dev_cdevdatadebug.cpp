@@ -15,7 +15,7 @@
 struct Program {
     DevDebugProgram bit;
     std::string_view name;
-    bool isOfModel;
+    bool isModelSpecific;
 };
 
 static constexpr std::string_view s_wia = "wia";
@@ -27,124 +27,129 @@ static constexpr Program s_programs[] = {
 };
 
 // Pairs of programs whose logs are always switched on together. If only one log of a pair is on,
-// DevGetDebug reports a mismatch.
-static constexpr unsigned s_pairs[] = {DEV_DEBUG_DRIVER | DEV_DEBUG_EVENTS,
-                                       DEV_DEBUG_WIACONNECTION | DEV_DEBUG_SERVICE};
+// DevReadDebugSettings reports a mismatch.
+static constexpr unsigned s_linkedPrograms[] = {DEV_DEBUG_DRIVER | DEV_DEBUG_EVENTS,
+                                                DEV_DEBUG_WIACONNECTION | DEV_DEBUG_SERVICE};
 
 static constexpr const char* s_identity = "dsidentity";
 static constexpr const char* s_images = "images";
 
 // Returns the path of a program's INI file, or an empty string if the user doesn't exist. For WIA
 // and the scanner service, all users share the same file.
-static std::string FileOf(std::string_view a_program, bool a_isOfModel, const std::string& a_user)
+static std::string GetIniPath(std::string_view a_program, bool a_isModelSpecific,
+                              const std::string& a_userName)
 {
-    const bool isOfSystem = a_program == (a_isOfModel ? s_wia : s_service);
+    const bool isOfSystem = a_program == (a_isModelSpecific ? s_wia : s_service);
     std::string folder =
-        COsCfg::GetText(a_isOfModel ? OS_CFGTAG_ROOT_MODEL_DIRECTORY : OS_CFGTAG_ROOT_PATH);
-    if (!isOfSystem && !a_user.empty()) {
+        COsCfg::GetText(a_isModelSpecific ? OS_CFGTAG_ROOT_MODEL_DIRECTORY : OS_CFGTAG_ROOT_PATH);
+    if (!isOfSystem && !a_userName.empty()) {
         char home[g_osPathSize] = {};
         // The result is ignored, because `home` also receives the path of a folder that doesn't
         // exist yet.
-        COsCfg::GetUsersFolder(a_user.c_str(), home, sizeof home, a_isOfModel);
+        COsCfg::GetUsersFolder(a_userName.c_str(), home, sizeof home, a_isModelSpecific);
         folder = home;
     }
     if (folder.empty()) {
         return {};
     }
     folder.append("/").append(a_program);
-    return a_isOfModel ? folder + "/const.ini"
-                       : folder.append("/").append(a_program) + "/const.ini";
+    return a_isModelSpecific ? folder + "/const.ini"
+                             : folder.append("/").append(a_program) + "/const.ini";
 }
 
-static DevDebugSwitches SwitchesOf(const DevDebug& a_debug, DevDebugProgram a_program)
+static DevDebugSwitches GetProgramSwitches(const DevDebugSettings& a_settings,
+                                           DevDebugProgram a_program)
 {
-    return (a_debug.programs & a_program) != 0 ? a_debug.switches : DevDebugSwitches();
+    return (a_settings.programs & a_program) != 0 ? a_settings.switches : DevDebugSwitches();
 }
 
 // ---- Writing
 
-static EOSSTS Write(const std::string& a_file, const Program& a_program,
+static EOSSTS Write(const std::string& a_iniPath, const Program& a_program,
                     const DevDebugSwitches& a_switches)
 {
-    DevIni ini(a_file);
+    DevIniFile ini(a_iniPath);
     const auto word = [](bool a_is) { return a_is ? "true" : "false"; };
     ini.Set(s_identity, "Debug", std::to_string(a_switches.level));
     if (a_program.bit == DEV_DEBUG_WIA) {
         ini.Set(s_identity, "DebugGlenvoe", std::to_string(a_switches.level));
     }
     ini.Set(s_identity, "DebugFilter", {});
-    ini.Set(s_images, "devsave", word(a_switches.isKeepingScanned));
-    ini.Set(s_images, "appsave", word(a_switches.isKeepingGiven));
-    return ini.Store();
+    ini.Set(s_images, "devsave", word(a_switches.areScannedImagesSaved));
+    ini.Set(s_images, "appsave", word(a_switches.areOutputImagesSaved));
+    return ini.WriteChanges();
 }
 
 // Turns the log of the connection between WIA and the scanner on or off. This log is written either
 // together with the other messages of WIA, or alone.
-static EOSSTS WriteWiaConnection(const DevDebug& a_debug)
+static EOSSTS WriteWiaConnectionLogSwitch(const DevDebugSettings& a_settings)
 {
-    DevIni ini(FileOf(s_wia, true, {}));
-    if ((a_debug.programs & DEV_DEBUG_WIACONNECTION) == 0) {
+    DevIniFile ini(GetIniPath(s_wia, true, {}));
+    if ((a_settings.programs & DEV_DEBUG_WIACONNECTION) == 0) {
         ini.Set(s_identity, "DebugConnection", {});
-    } else if ((a_debug.programs & DEV_DEBUG_WIA) != 0) {
+    } else if ((a_settings.programs & DEV_DEBUG_WIA) != 0) {
         ini.Set(s_identity, "DebugConnection", "3");
     } else {
-        ini.Set(s_identity, "Debug", std::to_string(a_debug.switches.level));
-        ini.Set(s_identity, "DebugGlenvoe", std::to_string(a_debug.switches.level));
+        ini.Set(s_identity, "Debug", std::to_string(a_settings.switches.level));
+        ini.Set(s_identity, "DebugGlenvoe", std::to_string(a_settings.switches.level));
         ini.Set(s_identity, "DebugConnection", "1");
     }
-    return ini.Store();
+    return ini.WriteChanges();
 }
 
-EOSSTS DevSetDebug(const DevDebug& a_debug, const std::string& a_user)
+EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::string& a_userName)
 {
     for (const Program& program : s_programs) {
-        const std::string file = FileOf(program.name, program.isOfModel, a_user);
+        const std::string file = GetIniPath(program.name, program.isModelSpecific, a_userName);
         const EOSSTS status =
-            file.empty() ? OS_STS_FAILED : Write(file, program, SwitchesOf(a_debug, program.bit));
+            file.empty() ? OS_STS_FAILED
+                         : Write(file, program, GetProgramSwitches(a_settings, program.bit));
         if (status != OS_STS_SUCCESS) {
             return status;
         }
     }
-    const EOSSTS status = WriteWiaConnection(a_debug);
-    return status == OS_STS_SUCCESS ? DevSetIsisDebug(SwitchesOf(a_debug, DEV_DEBUG_ISIS)) : status;
+    const EOSSTS status = WriteWiaConnectionLogSwitch(a_settings);
+    return status == OS_STS_SUCCESS
+               ? DevWriteIsisSwitches(GetProgramSwitches(a_settings, DEV_DEBUG_ISIS))
+               : status;
 }
 
 // ---- Reading
 
-// Combines the debug switches of all programs into one DevDebug. Programs whose switches are all
-// off are ignored. The first other program determines the switches in the result. If a later
-// program has different switches, `isMismatched` is set.
-class FoundDebug {
+// Combines the debug switches of all programs into one DevDebugSettings. Programs whose switches
+// are all off are ignored. The first other program determines the switches in the result. If a
+// later program has different switches, `hasDifferentSwitches` is set.
+class DebugSettingsReader {
 public:
-    explicit FoundDebug(DevDebug& a_debug) : m_debug(a_debug) {}
+    explicit DebugSettingsReader(DevDebugSettings& a_settings) : m_settings(a_settings) {}
 
-    void Read(const std::string& a_file, const Program& a_program)
+    void Read(const std::string& a_iniPath, const Program& a_program)
     {
-        const DevIni ini(a_file);
+        const DevIniFile ini(a_iniPath);
         const auto isTrue = [&ini](const char* a_key) {
-            return strcasecmp(ini.Text(s_images, a_key).c_str(), "true") == 0;
+            return strcasecmp(ini.ReadText(s_images, a_key).c_str(), "true") == 0;
         };
         const bool isWia = a_program.bit == DEV_DEBUG_WIA;
-        const int level = ini.Number(s_identity, "Debug");
-        if ((isWia && ini.Number(s_identity, "DebugGlenvoe") != level) ||
-            (level != 0 && !ini.Text(s_identity, "DebugFilter").empty())) {
-            m_debug.isMismatched = true;
-        } else if (!isWia || ini.Number(s_identity, "DebugConnection") != 1) {
+        const int level = ini.ReadNumber(s_identity, "Debug");
+        if ((isWia && ini.ReadNumber(s_identity, "DebugGlenvoe") != level) ||
+            (level != 0 && !ini.ReadText(s_identity, "DebugFilter").empty())) {
+            m_settings.hasDifferentSwitches = true;
+        } else if (!isWia || ini.ReadNumber(s_identity, "DebugConnection") != 1) {
             Add(a_program.bit, {level, isTrue("devsave"), isTrue("appsave")});
         }
     }
-    void ReadWiaConnection()
+    void ReadWiaConnectionLogSwitch()
     {
-        const DevIni ini(FileOf(s_wia, true, {}));
-        const int kind = ini.Number(s_identity, "DebugConnection");
+        const DevIniFile ini(GetIniPath(s_wia, true, {}));
+        const int kind = ini.ReadNumber(s_identity, "DebugConnection");
         if (kind != 1 && kind != 3) {
             return;
         }
         // The connection log has no separate switches for images, so those of the other programs
         // are used.
-        DevDebugSwitches switches = m_debug.switches;
-        switches.level = ini.Number(s_identity, "Debug");
-        m_debug.isMismatched |= switches.level == 0;
+        DevDebugSwitches switches = m_settings.switches;
+        switches.level = ini.ReadNumber(s_identity, "Debug");
+        m_settings.hasDifferentSwitches |= switches.level == 0;
         Add(DEV_DEBUG_WIACONNECTION, switches);
     }
 
@@ -155,59 +160,60 @@ private:
             return;
         }
         if (!std::exchange(m_isFound, true)) {
-            m_debug.switches = a_switches;
-        } else if (a_switches != m_debug.switches) {
-            m_debug.isMismatched = true;
+            m_settings.switches = a_switches;
+        } else if (a_switches != m_settings.switches) {
+            m_settings.hasDifferentSwitches = true;
             return;
         }
-        m_debug.programs |= a_program;
+        m_settings.programs |= a_program;
     }
 
-    DevDebug& m_debug;
+    DevDebugSettings& m_settings;
     bool m_isFound = false;
 };
 
-EOSSTS DevGetDebug(const std::string& a_user, DevDebug* a_debug)
+EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_settings)
 {
-    *a_debug = {};
-    FoundDebug found(*a_debug);
+    *a_settings = {};
+    DebugSettingsReader found(*a_settings);
     for (const Program& program : s_programs) {
-        const std::string file = FileOf(program.name, program.isOfModel, a_user);
+        const std::string file = GetIniPath(program.name, program.isModelSpecific, a_userName);
         if (file.empty()) {
             return OS_STS_FAILED;
         }
         found.Read(file, program);
     }
-    found.ReadWiaConnection();
-    for (const unsigned pair : s_pairs) {
-        const unsigned programs = a_debug->programs & pair;
+    found.ReadWiaConnectionLogSwitch();
+    for (const unsigned pair : s_linkedPrograms) {
+        const unsigned programs = a_settings->programs & pair;
         if (programs != 0 && programs != pair) {
-            a_debug->programs &= ~pair;
-            a_debug->isMismatched = true;
+            a_settings->programs &= ~pair;
+            a_settings->hasDifferentSwitches = true;
         }
     }
     bool isSame = true;
-    const EOSSTS status = DevCompareIsisDebug(SwitchesOf(*a_debug, DEV_DEBUG_ISIS), &isSame);
+    const EOSSTS status =
+        DevCompareIsisSwitches(GetProgramSwitches(*a_settings, DEV_DEBUG_ISIS), &isSame);
     if (!isSame) {
-        a_debug->programs &= ~DEV_DEBUG_ISIS;
-        a_debug->isMismatched = true;
+        a_settings->programs &= ~DEV_DEBUG_ISIS;
+        a_settings->hasDifferentSwitches = true;
     }
     return status;
 }
 
 // ---- Other keys
 
-EOSSTS DevForceKey(const DevForcedKey& a_key, const std::string& a_user)
+EOSSTS DevWriteIniKey(const DevIniKey& a_key, const std::string& a_userName)
 {
-    if (!OsIsPlainName(a_key.program)) {
+    if (!OsIsSafeFileName(a_key.program)) {
         OS_LOG_ERROR("Bad program...<%s>", a_key.program.c_str());
         return OS_STS_BADARGUMENT;
     }
-    const std::string file = FileOf(a_key.program, a_key.isOfModel, a_user);
+    const std::string file = GetIniPath(a_key.program, a_key.isModelSpecific, a_userName);
     if (file.empty()) {
         return OS_STS_FAILED;
     }
-    DevIni ini(file);
+    DevIniFile ini(file);
     ini.Set(a_key.section.c_str(), a_key.key.c_str(), a_key.value);
-    return ini.Store();
+    return ini.WriteChanges();
 }

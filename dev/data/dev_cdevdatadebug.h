@@ -19,34 +19,35 @@ enum DevDebugProgram : unsigned {
 };
 
 struct DevDebugSwitches {
-    int level = 0;                 // level of the debug log; 0: off
-    bool isKeepingScanned = false; // save the images that the scanner delivers
-    bool isKeepingGiven = false;   // save the images that the front end gets
+    int level = 0;                      // level of the debug log; 0: off
+    bool areScannedImagesSaved = false; // save the images that the scanner delivers
+    bool areOutputImagesSaved = false;  // save the images that the front end gets
     bool operator==(const DevDebugSwitches&) const = default;
 };
 
 // Specifies which of the programs in DevDebugProgram write debug logs and save images.
-struct DevDebug {
+struct DevDebugSettings {
     unsigned programs = 0; // bits of DevDebugProgram that use `switches`; other programs are off
     DevDebugSwitches switches;
-    bool isMismatched = false; // the programs' files contain different switches
+    bool hasDifferentSwitches = false; // the programs' files contain different switches
 };
 
-// DevSetDebug writes the switches to the INI files of all programs in DevDebugProgram, and
-// DevGetDebug reads them from these files. Keep a DevDataFolder of the model open during these
-// calls, so that no other process changes the files. If each user has separate files, a_user
-// selects the user. If a_user is empty, the files that this process uses are selected.
-EOSSTS DevSetDebug(const DevDebug& a_debug, const std::string& a_user);
-EOSSTS DevGetDebug(const std::string& a_user, DevDebug* a_debug);
+// DevWriteDebugSettings writes the switches to the INI files of all programs in DevDebugProgram,
+// and DevReadDebugSettings reads them from these files. Keep a DevDataFolderLock of the model open
+// during these calls, so that no other process changes the files. If each user has separate files,
+// a_userName selects the user. If a_userName is empty, the files that this process uses are
+// selected.
+EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::string& a_userName);
+EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_settings);
 
 // A key in a program's INI file that is to be changed or deleted.
-struct DevForcedKey {
+struct DevIniKey {
     std::string program;
-    bool isOfModel = false; // false: all models share the program's file
+    bool isModelSpecific = false; // false: all models share the program's file
     std::string section;
     std::string key;
     std::optional<std::string> value; // missing: delete the key
 };
-// Changes or deletes the key. a_user selects the user's file, as for DevSetDebug. Returns
-// OS_STS_BADARGUMENT if a_key.program isn't a plain file name.
-EOSSTS DevForceKey(const DevForcedKey& a_key, const std::string& a_user);
+// Changes or deletes the key. a_userName selects the user's file, as for DevWriteDebugSettings.
+// Returns OS_STS_BADARGUMENT if a_key.program isn't a plain file name.
+EOSSTS DevWriteIniKey(const DevIniKey& a_key, const std::string& a_userName);

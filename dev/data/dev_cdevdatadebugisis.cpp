@@ -19,148 +19,151 @@
 
 static constexpr const char* s_scanner = "Scanner";
 
-static EOSSTS SetToolkit(const DevDebugSwitches& a_switches)
+static EOSSTS WriteIsisToolkitSwitches(const DevDebugSwitches& a_switches)
 {
-    const std::string file = DevIsisSetScanIni();
+    const std::string file = DevIsisToolkitIniPath();
     const bool isOn = a_switches.level != 0;
-    if (file.empty() || (!isOn && !OsIsThere(file))) {
+    if (file.empty() || (!isOn && !OsPathExists(file))) {
         return OS_STS_SUCCESS;
     }
-    const bool isKeeping = isOn && (a_switches.isKeepingScanned || a_switches.isKeepingGiven);
+    const bool isKeeping =
+        isOn && (a_switches.areScannedImagesSaved || a_switches.areOutputImagesSaved);
     const auto valueIf = [](bool a_isWanted, const std::string& a_value) {
         return a_isWanted ? std::optional(a_value) : std::nullopt;
     };
     const std::string log =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/isis/dbg.log";
-    DevIni ini(file);
+    DevIniFile ini(file);
     ini.Set(s_scanner, "SDKDebug", valueIf(isOn, "-1"));
     ini.Set(s_scanner, "SDKDebugFile", valueIf(isOn, log));
     ini.Set(s_scanner, "SDKDebugAppend", valueIf(isOn, "1"));
     ini.Set(s_scanner, "TAVDebug", valueIf(isKeeping, "4"));
-    return ini.Store();
+    return ini.WriteChanges();
 }
 
-static bool IsToolkitSame(const DevDebugSwitches& a_switches)
+static bool AreIsisToolkitSwitchesEqual(const DevDebugSwitches& a_switches)
 {
-    const std::string file = DevIsisSetScanIni();
+    const std::string file = DevIsisToolkitIniPath();
     if (file.empty()) {
         return true;
     }
-    const DevIni ini(file);
-    const bool isOn = ini.Text(s_scanner, "SDKDebug") == "-1";
-    const std::string images = ini.Text(s_scanner, "TAVDebug");
-    const bool isKeeping = isOn && (a_switches.isKeepingScanned || a_switches.isKeepingGiven);
+    const DevIniFile ini(file);
+    const bool isOn = ini.ReadText(s_scanner, "SDKDebug") == "-1";
+    const std::string images = ini.ReadText(s_scanner, "TAVDebug");
+    const bool isKeeping =
+        isOn && (a_switches.areScannedImagesSaved || a_switches.areOutputImagesSaved);
     return isOn == (a_switches.level != 0) &&
-           (!isOn || (!ini.Text(s_scanner, "SDKDebugFile").empty() &&
-                      ini.Text(s_scanner, "SDKDebugAppend") == "1")) &&
+           (!isOn || (!ini.ReadText(s_scanner, "SDKDebugFile").empty() &&
+                      ini.ReadText(s_scanner, "SDKDebugAppend") == "1")) &&
            (isKeeping ? images == "4" : images.empty() || images == "0");
 }
 
 // ---- This model's driver
 
-using Change = std::function<void(std::string* a_content)>;
+using EditFunction = std::function<void(std::string* a_content)>;
 
-// Changes the text between the tags a_start and a_end with a_change. If the tags are missing,
+// Changes the text between the tags a_startTag and a_endTag with a_edit. If the tags are missing,
 // appends them, with the new text between them.
-static void ChangeWithin(std::string* a_text, const std::string& a_start, const std::string& a_end,
-                         const char* a_indentation, const Change& a_change)
+static void EditTextBetweenTags(std::string* a_text, const std::string& a_startTag,
+                                const std::string& a_endTag, const char* a_indentation,
+                                const EditFunction& a_edit)
 {
-    const size_t start = a_text->find(a_start);
-    const size_t begin = start + a_start.size();
-    const size_t end = start == a_text->npos ? start : a_text->find(a_end, begin);
+    const size_t start = a_text->find(a_startTag);
+    const size_t begin = start + a_startTag.size();
+    const size_t end = start == a_text->npos ? start : a_text->find(a_endTag, begin);
     const bool isThere = end != a_text->npos;
     std::string content = isThere ? a_text->substr(begin, end - begin) : "";
-    a_change(&content);
+    a_edit(&content);
     if (isThere) {
         a_text->replace(begin, end - begin, content);
     } else {
-        a_text->append(a_indentation + a_start + "\n" + content + a_end + "\n");
+        a_text->append(a_indentation + a_startTag + "\n" + content + a_endTag + "\n");
     }
 }
 
-// Changes the settings of this model's ISIS driver in a_document, which can also contain the
+// Changes the settings of this model's ISIS driver in a_settingsXml, which can also contain the
 // settings of other drivers.
-static void ChangeSettings(std::string* a_document, const Change& a_change)
+static void EditIsisDriverSettings(std::string* a_settingsXml, const EditFunction& a_edit)
 {
-    const std::string start = "<settings driver=\"" + DevIsisName() + "\">";
-    ChangeWithin(a_document, "<config>", "</config>", "", [&](std::string* a_config) {
-        ChangeWithin(a_config, start, "</settings>", "\t", a_change);
+    const std::string start = "<settings driver=\"" + DevGetIsisDriverName() + "\">";
+    EditTextBetweenTags(a_settingsXml, "<config>", "</config>", "", [&](std::string* a_config) {
+        EditTextBetweenTags(a_config, start, "</settings>", "\t", a_edit);
     });
 }
 
-struct Element {
+struct SwitchElement {
     const char* name;
     bool isOn;
 };
 
 // Returns the elements with the debug switches. The ISIS driver expects the misspelled name
 // "logmagetoapp".
-static std::array<Element, 3> ElementsOf(const DevDebugSwitches& a_switches)
+static std::array<SwitchElement, 3> GetSwitchElements(const DevDebugSwitches& a_switches)
 {
     return {{{"logging", a_switches.level != 0},
-             {"logimagefromscanner", a_switches.isKeepingScanned},
-             {"logmagetoapp", a_switches.isKeepingGiven}}};
+             {"logimagefromscanner", a_switches.areScannedImagesSaved},
+             {"logmagetoapp", a_switches.areOutputImagesSaved}}};
 }
 
-// Reads the file with the settings of this model's ISIS driver. a_file receives its path, which
-// stays empty if there is no such driver. a_document receives its content, which stays empty if the
-// file doesn't exist yet.
-static EOSSTS ReadDocument(std::string* a_file, std::string* a_document)
+// Reads the file with the settings of this model's ISIS driver. a_path receives its path, which
+// stays empty if there is no such driver. a_settingsXml receives its content, which stays empty if
+// the file doesn't exist yet.
+static EOSSTS ReadIsisDriverSettings(std::string* a_path, std::string* a_settingsXml)
 {
-    const std::string folder = DevIsisFolder("");
+    const std::string folder = DevIsisFolderPath("");
     if (folder.empty()) {
         return OS_STS_SUCCESS;
     }
-    *a_file = folder + "/configsettings.xml";
+    *a_path = folder + "/configsettings.xml";
     uid_t owner = 0;
-    const EOSSTS status = OsReadOwnedFile(*a_file, -1, a_document, &owner);
+    const EOSSTS status = OsReadFileAndOwner(*a_path, -1, a_settingsXml, &owner);
     if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
-        OS_LOG_SEVERE("Open failed...<%s>", a_file->c_str());
+        OS_LOG_SEVERE("Open failed...<%s>", a_path->c_str());
         return status;
     }
     return OS_STS_SUCCESS;
 }
 
-static EOSSTS SetDriver(const DevDebugSwitches& a_switches)
+static EOSSTS WriteIsisDriverSwitches(const DevDebugSwitches& a_switches)
 {
     std::string file;
     std::string document;
-    const EOSSTS status = ReadDocument(&file, &document);
+    const EOSSTS status = ReadIsisDriverSettings(&file, &document);
     if (status != OS_STS_SUCCESS || file.empty()) {
         return status;
     }
     if (document.empty()) {
         document = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n";
     }
-    ChangeSettings(&document, [&](std::string* a_settings) {
+    EditIsisDriverSettings(&document, [&](std::string* a_settings) {
         if (a_settings->empty()) {
             *a_settings = "\t";
         }
-        for (const Element& element : ElementsOf(a_switches)) {
+        for (const SwitchElement& element : GetSwitchElements(a_switches)) {
             const std::string value = element.isOn ? "true" : "false";
             const std::string start = "<" + std::string(element.name) + ">";
             const std::string end = "</" + std::string(element.name) + ">";
             if (a_settings->find(start) == a_settings->npos) {
                 a_settings->append("\t" + start + end + "\n\t");
             }
-            ChangeWithin(a_settings, start, end, "",
-                         [&](std::string* a_value) { *a_value = value; });
+            EditTextBetweenTags(a_settings, start, end, "",
+                                [&](std::string* a_value) { *a_value = value; });
         }
     });
     return COsFile::ReplaceFile(file.c_str(), document.data(), document.size());
 }
 
-static EOSSTS CompareDriver(const DevDebugSwitches& a_switches, bool* a_isSame)
+static EOSSTS CompareIsisDriverSwitches(const DevDebugSwitches& a_switches, bool* a_isSame)
 {
     std::string file;
     std::string document;
-    const EOSSTS status = ReadDocument(&file, &document);
+    const EOSSTS status = ReadIsisDriverSettings(&file, &document);
     if (status != OS_STS_SUCCESS || file.empty()) {
         return status;
     }
-    ChangeSettings(&document, [&](const std::string* a_settings) {
-        for (const Element& element : ElementsOf(a_switches)) {
-            const std::string value = OsXmlElement(*a_settings, element.name);
+    EditIsisDriverSettings(&document, [&](const std::string* a_settings) {
+        for (const SwitchElement& element : GetSwitchElements(a_switches)) {
+            const std::string value = OsXmlReadElement(*a_settings, element.name);
             *a_isSame &= (strcasecmp(value.c_str(), "true") == 0) == element.isOn;
         }
     });
@@ -169,14 +172,14 @@ static EOSSTS CompareDriver(const DevDebugSwitches& a_switches, bool* a_isSame)
 
 // ---- Both files
 
-EOSSTS DevSetIsisDebug(const DevDebugSwitches& a_switches)
+EOSSTS DevWriteIsisSwitches(const DevDebugSwitches& a_switches)
 {
-    const EOSSTS status = SetToolkit(a_switches);
-    return status == OS_STS_SUCCESS ? SetDriver(a_switches) : status;
+    const EOSSTS status = WriteIsisToolkitSwitches(a_switches);
+    return status == OS_STS_SUCCESS ? WriteIsisDriverSwitches(a_switches) : status;
 }
 
-EOSSTS DevCompareIsisDebug(const DevDebugSwitches& a_switches, bool* a_isSame)
+EOSSTS DevCompareIsisSwitches(const DevDebugSwitches& a_switches, bool* a_isSame)
 {
-    *a_isSame = IsToolkitSame(a_switches);
-    return CompareDriver(a_switches, a_isSame);
+    *a_isSame = AreIsisToolkitSwitchesEqual(a_switches);
+    return CompareIsisDriverSwitches(a_switches, a_isSame);
 }

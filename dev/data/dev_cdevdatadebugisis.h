@@ -1,5 +1,5 @@
 // The debug switches in the files of ISIS, an older scanner interface that is installed separately.
-// If ISIS isn't installed, DevSetIsisDebug does nothing, and DevCompareIsisDebug reports no
+// If ISIS isn't installed, DevWriteIsisSwitches does nothing, and DevCompareIsisSwitches reports no
 // difference.
 
 #pragma once
@@ -7,6 +7,6 @@
 #include "dev/data/dev_cdevdatadebug.h"
 
 // Writes the switches to the files of ISIS.
-EOSSTS DevSetIsisDebug(const DevDebugSwitches& a_switches);
+EOSSTS DevWriteIsisSwitches(const DevDebugSwitches& a_switches);
 // Sets a_isSame to true if the files of ISIS contain the same switches as a_switches.
-EOSSTS DevCompareIsisDebug(const DevDebugSwitches& a_switches, bool* a_isSame);
+EOSSTS DevCompareIsisSwitches(const DevDebugSwitches& a_switches, bool* a_isSame);

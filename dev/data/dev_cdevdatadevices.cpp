@@ -15,27 +15,27 @@
 #include "os/file/os_ownedfile.h"
 #include "os/process/os_costhread.h"
 
-// Returns true if a program has the scanner open. Such a program keeps the lock file a_mark open.
+// Returns true if a program has the scanner open. Such a program keeps the lock file a_path open.
 // If no program has this file open, a killed program has left it behind, and this function deletes
 // it.
-static bool IsHeld(const std::string& a_mark)
+static bool IsOnlineFileOpen(const std::string& a_path)
 {
     COsFile mark;
-    return mark.Open(a_mark.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
+    return mark.Open(a_path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
                      OS_FILESHARE_NONE) != OS_STS_SUCCESS;
 }
 
 // Returns true if a running program has the scanner open, according to the process ids in a_folder.
 // Some programs write their process id to a file instead of keeping a lock file.
-static bool HasLivingProcess(const std::string& a_folder)
+static bool HasRunningProcessId(const std::string& a_folder)
 {
     bool isLiving = false;
     OsForEachEntry(a_folder, [&isLiving](const OsFolderEntry& a_entry) {
         std::string list;
         uid_t owner = 0;
         if (a_entry.name.ends_with(".pnp.list") &&
-            OsReadOwnedFile(a_entry.path, -1, &list, &owner) == OS_STS_SUCCESS) {
-            const auto id = std::strtoull(OsXmlElement(list, "pid").c_str(), nullptr, 10);
+            OsReadFileAndOwner(a_entry.path, -1, &list, &owner) == OS_STS_SUCCESS) {
+            const auto id = std::strtoull(OsXmlReadElement(list, "pid").c_str(), nullptr, 10);
             isLiving = id != 0 && COsThread::GetProcessStartTime(id) != 0;
         }
         return !isLiving;
@@ -43,22 +43,25 @@ static bool HasLivingProcess(const std::string& a_folder)
     return isLiving;
 }
 
-// Returns the XML element for a scanner. a_folder contains the description of the scanner. a_marks
-// contains the files that show whether a program has the scanner open: the lock file `online`, or
-// files with process ids. Both can be the same folder.
-static std::string Describe(const std::string& a_folder, const std::string& a_marks,
-                            DevFacts a_installed, const std::string& a_serialNumber)
+// Returns the XML element for a scanner. a_descriptionFolder contains the description of the
+// scanner. a_usageFolder contains the files that show whether a program has the scanner open: the
+// lock file `online`, or files with process ids. Both can be the same folder.
+static std::string CreateDeviceElement(const std::string& a_descriptionFolder,
+                                       const std::string& a_usageFolder,
+                                       DevFacts a_installedVersions,
+                                       const std::string& a_serialNumber)
 {
-    const std::string mark = a_marks + "/online";
-    const bool isOnline = OsIsThere(mark) ? IsHeld(mark) : HasLivingProcess(a_marks);
-    const bool isBusy = isOnline && OsUsbIsBusy(nullptr) != 0;
+    const std::string mark = a_usageFolder + "/online";
+    const bool isOnline =
+        OsPathExists(mark) ? IsOnlineFileOpen(mark) : HasRunningProcessId(a_usageFolder);
+    const bool isBusy = isOnline && OsIsAnyScannerInUse(nullptr) != 0;
     const auto word = [](bool a_isTrue) { return a_isTrue ? "true" : "false"; };
-    DevScannerFacts facts = {.device = DevRememberedFacts(a_folder)};
+    DevScannerFacts facts = {.device = DevReadStoredFacts(a_descriptionFolder)};
     facts.device["serialnumber"] = a_serialNumber;
-    facts.device.merge(a_installed);
-    return "\n\t<device>\n\t\t" + OsXmlMake("deviceonline", word(isOnline)) + "\n\t\t" +
-           OsXmlMake("devicebusy", word(isBusy)) + "\n" +
-           DevWriteLog(GLI_TYPE_LISTED, facts, nullptr) + "\n\t</device>";
+    facts.device.merge(a_installedVersions);
+    return "\n\t<device>\n\t\t" + OsXmlCreateElement("deviceonline", word(isOnline)) + "\n\t\t" +
+           OsXmlCreateElement("devicebusy", word(isBusy)) + "\n" +
+           DevFormatScannerLog(GLI_TYPE_LISTED, facts, nullptr) + "\n\t</device>";
 }
 
 EOSSTS DevWriteDeviceList(const std::string& a_path)
@@ -66,19 +69,19 @@ EOSSTS DevWriteDeviceList(const std::string& a_path)
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const std::string marks =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" + model + "/data";
-    DevDataFolder folder;
+    DevDataFolderLock folder;
     if (const EOSSTS status = folder.Open(model, ""); status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Lock failed...");
         return status;
     }
     DevScannerFacts installed;
-    DevAddInstalled(DB_ID_FIRMWARE_ENUM_ADF, "", &installed);
+    DevAddInstalledVersions(DB_ID_FIRMWARE_ENUM_ADF, "", &installed);
     std::string list = "<devicelist>";
     OsForEachEntry(marks, [&](const OsFolderEntry& a_entry) {
-        const std::string scanner = folder.Path(a_entry.name);
-        if (a_entry.type == OS_FILETYPE_FOLDER && !OsIsSuccessor(a_entry.name) &&
-            OsIsThere(scanner)) {
-            list += Describe(scanner, a_entry.path, installed.device, a_entry.name);
+        const std::string scanner = folder.GetPath(a_entry.name);
+        if (a_entry.type == OS_FILETYPE_FOLDER && !OsIsUnfinishedFileName(a_entry.name) &&
+            OsPathExists(scanner)) {
+            list += CreateDeviceElement(scanner, a_entry.path, installed.device, a_entry.name);
         }
         return true;
     });

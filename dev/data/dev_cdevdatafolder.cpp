@@ -9,11 +9,11 @@
 #include "os/base/text/os_strgive.h"
 #include "os/config/os_coscfg.h"
 
-// Returns true if a_part is a flatbed with its own model folder. The data about any other flatbed
+// Returns true if a_device is a flatbed with its own model folder. The data about any other flatbed
 // is stored in the folder of the scanner's model.
-static bool HasOwnFolder(EDBID_FIRMWARE a_part, CDbConfig& a_config)
+static bool HasFlatbedFolder(EDBID_FIRMWARE a_device, CDbConfig& a_config)
 {
-    const bool isFlatbed = a_part == DB_ID_FIRMWARE_ENUM_FLATBED;
+    const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
     const bool hasFolder = a_config.Exists("modeldirectoryflatbed");
     if (isFlatbed && !hasFolder && !a_config.Exists("inquiryflatbed")) {
         OS_LOG_SEVERE("***creating a flatbed log, but do not have a modeldir for it***");
@@ -21,13 +21,13 @@ static bool HasOwnFolder(EDBID_FIRMWARE a_part, CDbConfig& a_config)
     return isFlatbed && hasFolder;
 }
 
-DevDataScanner::DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database,
-                               std::string a_serialNumber)
+DevScannerNames::DevScannerNames(EDBID_FIRMWARE a_device, CDatabase& a_database,
+                                 std::string a_serialNumber)
     : serialNumber(std::move(a_serialNumber))
 {
     CDbConfig& config = a_database.Config();
-    const bool hasFolder = HasOwnFolder(a_part, config);
-    folder = hasFolder ? OsStrOr(config.GetString("modeldirectoryflatbed"))
+    const bool hasFolder = HasFlatbedFolder(a_device, config);
+    folder = hasFolder ? OsStrOrDefault(config.GetString("modeldirectoryflatbed"))
                        : COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     const EDBCONFIGTARGET part = hasFolder ? DB_CONFIGTARGET_FLATBED : DB_CONFIGTARGET_ADF;
     if (config.Exists("model", part)) { // the model is unknown until the device has reported it
@@ -37,27 +37,27 @@ DevDataScanner::DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database,
 
 // Returns false if the serial number can't be used as the name of a folder. Devices and tasks
 // specify the serial number, so it can contain any characters.
-static bool IsFolderName(const std::string& a_serialNumber)
+static bool IsValidFolderName(const std::string& a_serialNumber)
 {
-    if (!a_serialNumber.empty() && !OsIsPlainName(a_serialNumber)) {
+    if (!a_serialNumber.empty() && !OsIsSafeFileName(a_serialNumber)) {
         OS_LOG_ERROR("Bad serial number...<%s>", a_serialNumber.c_str());
         return false;
     }
     return true;
 }
 
-EOSSTS DevDataFolder::Find(const std::string& a_modelFolder, const std::string& a_serialNumber)
+EOSSTS DevDataFolderLock::Find(const std::string& a_modelFolder, const std::string& a_serialNumber)
 {
     constexpr std::chrono::seconds longest(10);
     constexpr int step = 10;
-    if (!IsFolderName(a_serialNumber)) {
+    if (!IsValidFolderName(a_serialNumber)) {
         return OS_STS_BADARGUMENT;
     }
     m_path =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" + a_modelFolder + "/data";
     // If this fails, the lock file can't be opened below.
     std::ignore = COsFile::Create(m_path.c_str());
-    const std::string lock = Path("data.lock");
+    const std::string lock = GetPath("data.lock");
     const auto last = std::chrono::steady_clock::now() + longest;
     EOSSTS status = OS_STS_SUCCESS;
     while ((status = m_lock.Open(lock.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
@@ -70,12 +70,12 @@ EOSSTS DevDataFolder::Find(const std::string& a_modelFolder, const std::string& 
         return status;
     }
     if (!a_serialNumber.empty()) {
-        m_path = Path(a_serialNumber);
+        m_path = GetPath(a_serialNumber);
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS DevDataFolder::Open(const std::string& a_modelFolder, const std::string& a_serialNumber)
+EOSSTS DevDataFolderLock::Open(const std::string& a_modelFolder, const std::string& a_serialNumber)
 {
     const EOSSTS status = Find(a_modelFolder, a_serialNumber);
     if (status == OS_STS_SUCCESS) {

@@ -10,8 +10,8 @@
 class CDatabase;
 
 // The names that identify a scanner in its data folder and in its history.
-struct DevDataScanner {
-    DevDataScanner(EDBID_FIRMWARE a_part, CDatabase& a_database, std::string a_serialNumber);
+struct DevScannerNames {
+    DevScannerNames(EDBID_FIRMWARE a_device, CDatabase& a_database, std::string a_serialNumber);
 
     std::string folder; // name of the model's folder
     std::string model;
@@ -21,7 +21,7 @@ struct DevDataScanner {
 // The data folder of a scanner. From Open or Find until the destructor, the object locks the data
 // of all scanners of the model, so that other threads and processes wait. If a process is killed,
 // the system releases its lock.
-class DevDataFolder {
+class DevDataFolderLock {
 public:
     // Locks the data, and creates the scanner's folder if necessary. Waits up to 10 seconds for the
     // lock. a_modelFolder is the name of the model's folder. If a_serialNumber is empty, Path
@@ -31,8 +31,8 @@ public:
     // exist. Use this to read data, so that no folder is created for a scanner that was never used
     // on this computer.
     EOSSTS Find(const std::string& a_modelFolder, const std::string& a_serialNumber);
-    const std::string& Path() const { return m_path; }
-    std::string Path(const std::string& a_name) const { return m_path + "/" + a_name; }
+    const std::string& GetPath() const { return m_path; }
+    std::string GetPath(const std::string& a_fileName) const { return m_path + "/" + a_fileName; }
 
 private:
     std::string m_path;

@@ -31,9 +31,10 @@ enum DevHistoryItem : char {
 
     DEV_HISTORY_FORMAT = 'a',
     DEV_HISTORY_DRIVER = 'b',
-    DEV_HISTORY_LOOKUP = 'c',     // names and keywords of all settings
-    DEV_HISTORY_ATTRIBUTES = 'd', // how the values of each setting are written (DevAttributes)
-    DEV_HISTORY_STATUSES = 'e',   // the names of all statuses
+    DEV_HISTORY_LOOKUP = 'c', // names and keywords of all settings
+    DEV_HISTORY_ATTRIBUTES =
+        'd',                    // how the values of each setting are written (DevSettingAttributes)
+    DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
     DEV_HISTORY_TIMES = 'A', // 'A' to 'F': start time, and the last 1 to 6 bytes of the end time
     DEV_HISTORY_APPLICATION = 'G',
@@ -47,9 +48,9 @@ enum DevHistoryItem : char {
     DEV_HISTORY_SAMESETTINGS = 'z', // the scan had the last settings that were written ('2')
 };
 
-inline constexpr size_t g_devHistoryName = 32; // bytes for each name at the start of the file
-inline constexpr size_t g_devHistoryApplications = 6;
-inline constexpr std::array<size_t, 3> g_devHistoryWidths = {1, 2, 4};
+inline constexpr size_t g_devHistoryNameBytes = 32; // bytes for each name at the start of the file
+inline constexpr size_t g_devHistoryApplicationCount = 6;
+inline constexpr std::array<size_t, 3> g_devHistoryCountBytes = {1, 2, 4};
 
 // A UTC time: year since 1900, month (1 to 12), day, hour, minute and second.
 using DevHistoryTime = std::array<uint8_t, 6>;
@@ -58,18 +59,21 @@ using DevHistoryTime = std::array<uint8_t, 6>;
 // 0 means that the setting isn't written. Otherwise, the two lowest bits (g_devAttributeContainer)
 // are the setting's EDBCONTAINERTYPE, and the other bits are described by g_devAttributeByte and
 // g_devAttributeCameras.
-using DevAttributes = std::array<uint8_t, 512>;
+using DevSettingAttributes = std::array<uint8_t, 512>;
 inline constexpr uint8_t g_devAttributeContainer = 3;
 inline constexpr uint8_t g_devAttributeByte = 8;       // a range whose values fit into a byte
 inline constexpr uint8_t g_devAttributeCameras = 0xF0; // a bit for each camera that has the setting
-constexpr uint8_t DevAttributeOf(int a_bin) { return static_cast<uint8_t>(1U << (a_bin + 2)); }
+constexpr uint8_t DevGetCameraAttributeBit(int a_bin)
+{
+    return static_cast<uint8_t>(1U << (a_bin + 2));
+}
 inline constexpr std::array<int, 4> g_devHistoryBins = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                                         DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// The settings of a scan start with a byte that contains the flags g_devSettingsOneSide and
+// The settings of a scan start with a byte that contains the flags g_devSettingsSidesEqual and
 // g_devSettingsRules. The sorting rules follow, then the id and the values of each setting. An id
 // of 255 or more is written as two bytes: 255, and the id minus 255.
-inline constexpr uint8_t g_devSettingsOneSide = 1;    // rear cameras are the same as the front ones
+inline constexpr uint8_t g_devSettingsSidesEqual = 1; // rear cameras are the same as the front ones
 inline constexpr uint8_t g_devSettingsRules = 2;      // there are sorting rules
 inline constexpr uint8_t g_devSettingsLongId = 255;   // first byte of a long id
 inline constexpr uint8_t g_devSettingsAllBins = 0x80; // added to a value that all four cameras have
@@ -77,18 +81,18 @@ inline constexpr uint8_t g_devSettingsAllBins = 0x80; // added to a value that a
 // The settings of a scan, in the format of the history.
 struct DevScanSettings {
     explicit DevScanSettings(CDatabase& a_database); // copies the current settings
-    DevAttributes attributes = {};
+    DevSettingAttributes attributes = {};
     std::string block; // the flags, sorting rules and settings
 };
 
 // Adds a record to the scanner's history. If the process is killed during this call, the next call
 // removes the incomplete record.
-EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_scanner,
-                       const DevScanOutcome& a_scan, const DevScanSettings& a_settings);
+EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNames& a_scanner,
+                           const DevScanResult& a_result, const DevScanSettings& a_settings);
 
-// Writes an XML report of a scanner's scans to the file a_report. a_history is the path of the
-// history, or empty if the scanner has none. If a_after isn't null, the report only contains scans
-// that began later. If there are no scans to report, writes an empty report and returns
+// Writes an XML report of a scanner's scans to the file a_reportPath. a_historyPath is the path of
+// the history, or empty if the scanner has none. If a_after isn't null, the report only contains
+// scans that began later. If there are no scans to report, writes an empty report and returns
 // OS_STS_NOTAVAILABLE.
-EOSSTS DevReadHistory(const std::string& a_history, const std::string& a_report,
-                      const OsTimeRecord* a_after);
+EOSSTS DevWriteHistoryReport(const std::string& a_historyPath, const std::string& a_reportPath,
+                             const OsTimeRecord* a_after);

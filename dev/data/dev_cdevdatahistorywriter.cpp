@@ -20,53 +20,64 @@ namespace {
 class Start {
 public:
     // Maximum size in bytes. This includes items that other versions of the driver may have added.
-    static constexpr size_t ms_longest = 4096;
+    static constexpr size_t ms_maxBytes = 4096;
 
-    static Start Make(const std::string& a_serialNumber, const std::string& a_model,
-                      uint32_t a_driver);
+    static Start CreateHeader(const std::string& a_serialNumber, const std::string& a_model,
+                              uint32_t a_driverVersion);
     // Reads the start of the file from a_bytes, which may contain more data. Returns nothing if the
     // start is damaged.
     static std::optional<Start> Read(const std::string& a_bytes);
 
     const std::string& Bytes() const { return m_bytes; }
-    uint32_t LastSettings() const { return OsReadNumber<uint32_t>(&m_bytes[m_settings]); }
-    uint32_t LastSettingsLength() const { return OsReadNumber<uint32_t>(&m_bytes[m_settings + 4]); }
+    uint32_t GetLastSettingsOffset() const
+    {
+        return OsReadLittleEndian<uint32_t>(&m_bytes[m_lastSettingsOffset]);
+    }
+    uint32_t GetLastSettingsLength() const
+    {
+        return OsReadLittleEndian<uint32_t>(&m_bytes[m_lastSettingsOffset + 4]);
+    }
     void SetLastSettings(size_t a_offset, size_t a_length);
-    uint32_t Driver() const { return OsReadNumber<uint32_t>(&m_bytes[m_driver]); }
-    void SetDriver(uint32_t a_driver) { OsWriteNumber<uint32_t>(&m_bytes[m_driver], a_driver); }
+    uint32_t Driver() const { return OsReadLittleEndian<uint32_t>(&m_bytes[m_driverOffset]); }
+    void SetLastDriverVersion(uint32_t a_version)
+    {
+        OsWriteLittleEndian<uint32_t>(&m_bytes[m_driverOffset], a_version);
+    }
     // Returns the index of an application in the file's table of applications. If the application
     // is missing, adds it. Returns nothing if the table is full.
-    std::optional<size_t> PlaceOf(const std::string& a_application);
+    std::optional<size_t> FindOrAddApplication(const std::string& a_application);
 
 private:
     std::string m_bytes;
     // The positions in m_bytes of the items that later scans change.
-    size_t m_settings = 0;
-    size_t m_applications = 0;
-    size_t m_driver = 0;
+    size_t m_lastSettingsOffset = 0;
+    size_t m_applicationsOffset = 0;
+    size_t m_driverOffset = 0;
 };
 
-std::string Field(const std::string& a_text)
+std::string CreateNameField(const std::string& a_name)
 {
-    std::string field = a_text.substr(0, g_devHistoryName);
-    field.resize(g_devHistoryName);
+    std::string field = a_name.substr(0, g_devHistoryNameBytes);
+    field.resize(g_devHistoryNameBytes);
     return field;
 }
 
-Start Start::Make(const std::string& a_serialNumber, const std::string& a_model, uint32_t a_driver)
+Start Start::CreateHeader(const std::string& a_serialNumber, const std::string& a_model,
+                          uint32_t a_driverVersion)
 {
     std::string bytes;
     const auto add = [&bytes](DevHistoryItem a_item, const std::string& a_content) {
         bytes += a_item;
         bytes += a_content;
     };
-    add(DEV_HISTORY_SERIALNUMBER, Field(a_serialNumber));
-    add(DEV_HISTORY_MODEL, Field(a_model));
+    add(DEV_HISTORY_SERIALNUMBER, CreateNameField(a_serialNumber));
+    add(DEV_HISTORY_MODEL, CreateNameField(a_model));
     add(DEV_HISTORY_LASTSETTINGS, std::string(8, '\0'));
-    add(DEV_HISTORY_APPLICATIONS, std::string(g_devHistoryApplications * g_devHistoryName, '\0'));
+    add(DEV_HISTORY_APPLICATIONS,
+        std::string(g_devHistoryApplicationCount * g_devHistoryNameBytes, '\0'));
     add(DEV_HISTORY_LASTDRIVER, std::string(4, '\0'));
     Start start = *Read(bytes);
-    start.SetDriver(a_driver);
+    start.SetLastDriverVersion(a_driverVersion);
     return start;
 }
 
@@ -79,25 +90,25 @@ std::optional<Start> Start::Read(const std::string& a_bytes)
         switch (item) {
         case DEV_HISTORY_SERIALNUMBER:
         case DEV_HISTORY_MODEL:
-            length = g_devHistoryName;
+            length = g_devHistoryNameBytes;
             break;
         case DEV_HISTORY_LASTSETTINGS:
-            start.m_settings = at;
+            start.m_lastSettingsOffset = at;
             length = 8;
             break;
         case DEV_HISTORY_APPLICATIONS:
-            start.m_applications = at;
-            length = g_devHistoryApplications * g_devHistoryName;
+            start.m_applicationsOffset = at;
+            length = g_devHistoryApplicationCount * g_devHistoryNameBytes;
             break;
         case DEV_HISTORY_LASTDRIVER:
-            start.m_driver = at;
+            start.m_driverOffset = at;
             length = 4;
             break;
         default:
             if (a_bytes.size() - at < 4) {
                 return {};
             }
-            length = 4 + size_t{OsReadNumber<uint32_t>(&a_bytes[at])};
+            length = 4 + size_t{OsReadLittleEndian<uint32_t>(&a_bytes[at])};
         }
         if (a_bytes.size() - at < length) {
             return {};
@@ -105,8 +116,9 @@ std::optional<Start> Start::Read(const std::string& a_bytes)
         at += length;
         if (item == DEV_HISTORY_LASTDRIVER) {
             start.m_bytes = a_bytes.substr(0, at);
-            return start.m_settings != 0 && start.m_applications != 0 ? std::optional(start)
-                                                                      : std::nullopt;
+            return start.m_lastSettingsOffset != 0 && start.m_applicationsOffset != 0
+                       ? std::optional(start)
+                       : std::nullopt;
         }
     }
     return {};
@@ -114,19 +126,20 @@ std::optional<Start> Start::Read(const std::string& a_bytes)
 
 void Start::SetLastSettings(size_t a_offset, size_t a_length)
 {
-    OsWriteNumber<uint32_t>(&m_bytes[m_settings], static_cast<uint32_t>(a_offset));
-    OsWriteNumber<uint32_t>(&m_bytes[m_settings + 4], static_cast<uint32_t>(a_length));
+    OsWriteLittleEndian<uint32_t>(&m_bytes[m_lastSettingsOffset], static_cast<uint32_t>(a_offset));
+    OsWriteLittleEndian<uint32_t>(&m_bytes[m_lastSettingsOffset + 4],
+                                  static_cast<uint32_t>(a_length));
 }
 
-std::optional<size_t> Start::PlaceOf(const std::string& a_application)
+std::optional<size_t> Start::FindOrAddApplication(const std::string& a_application)
 {
-    const std::string cut = Field(a_application.substr(0, g_devHistoryName - 1));
-    for (size_t place = 0; place < g_devHistoryApplications; ++place) {
-        const size_t at = m_applications + place * g_devHistoryName;
+    const std::string cut = CreateNameField(a_application.substr(0, g_devHistoryNameBytes - 1));
+    for (size_t place = 0; place < g_devHistoryApplicationCount; ++place) {
+        const size_t at = m_applicationsOffset + place * g_devHistoryNameBytes;
         if (m_bytes[at] == '\0') {
-            m_bytes.replace(at, g_devHistoryName, cut);
+            m_bytes.replace(at, g_devHistoryNameBytes, cut);
         }
-        if (m_bytes.compare(at, g_devHistoryName, cut) == 0) {
+        if (m_bytes.compare(at, g_devHistoryNameBytes, cut) == 0) {
             return place;
         }
     }
@@ -135,7 +148,7 @@ std::optional<size_t> Start::PlaceOf(const std::string& a_application)
 
 // ---- Tables
 
-uint32_t DriverNumber()
+uint32_t GetDriverVersionNumber()
 {
     COsResource number;
     return number.Open(g_osResourceLocal, "VERSIONSIMPLE") == OS_STS_SUCCESS
@@ -144,14 +157,14 @@ uint32_t DriverNumber()
                : 0;
 }
 
-void AppendText(std::string* a_bytes, DevHistoryItem a_item, std::string_view a_text)
+void AppendTextItem(std::string* a_bytes, DevHistoryItem a_item, std::string_view a_text)
 {
     *a_bytes += a_item;
-    OsAppendNumber<uint32_t>(a_bytes, static_cast<uint32_t>(a_text.size()));
+    OsAppendLittleEndian<uint32_t>(a_bytes, static_cast<uint32_t>(a_text.size()));
     *a_bytes += a_text;
 }
 
-std::string AttributesText(const DevAttributes& a_attributes)
+std::string CreateAttributesXml(const DevSettingAttributes& a_attributes)
 {
     std::string text = "<db>";
     for (size_t id = 0; id < a_attributes.size(); ++id) {
@@ -163,7 +176,7 @@ std::string AttributesText(const DevAttributes& a_attributes)
     return text + "</db>";
 }
 
-std::string StatusesText()
+std::string CreateStatusNamesXml()
 {
     // The names of the statuses, indexed by EDEVSTS.
     static constexpr const char* names[] = {
@@ -209,25 +222,25 @@ std::string StatusesText()
     return text + "</edevsts>";
 }
 
-std::string Tables(uint32_t a_driver, const std::string& a_attributes)
+std::string CreateHistoryTables(uint32_t a_driverVersion, const std::string& a_attributesXml)
 {
     constexpr uint16_t format = 1;
     std::string bytes(1, DEV_HISTORY_FORMAT);
-    OsAppendNumber<uint16_t>(&bytes, format);
+    OsAppendLittleEndian<uint16_t>(&bytes, format);
     bytes += DEV_HISTORY_DRIVER;
-    OsAppendNumber<uint32_t>(&bytes, a_driver);
+    OsAppendLittleEndian<uint32_t>(&bytes, a_driverVersion);
     COsResource lookup;
     if (lookup.Open(g_osResourceLocal, "LOOKUP") == OS_STS_SUCCESS) {
-        AppendText(&bytes, DEV_HISTORY_LOOKUP, {lookup.GetPointer(), lookup.GetSize()});
+        AppendTextItem(&bytes, DEV_HISTORY_LOOKUP, {lookup.GetPointer(), lookup.GetSize()});
     }
-    AppendText(&bytes, DEV_HISTORY_ATTRIBUTES, a_attributes);
-    AppendText(&bytes, DEV_HISTORY_STATUSES, StatusesText());
+    AppendTextItem(&bytes, DEV_HISTORY_ATTRIBUTES, a_attributesXml);
+    AppendTextItem(&bytes, DEV_HISTORY_STATUSES, CreateStatusNamesXml());
     return bytes;
 }
 
 // ---- Record
 
-DevHistoryTime Packed(const OsTimeRecord& a_time)
+DevHistoryTime PackTime(const OsTimeRecord& a_time)
 {
     constexpr int first = 1900;
     const auto byte = [](int a_value) { return static_cast<uint8_t>(a_value); };
@@ -237,10 +250,10 @@ DevHistoryTime Packed(const OsTimeRecord& a_time)
 
 // Returns the item with the start time and the end time of a scan. The first bytes of the end time
 // are omitted if they are the same as in the start time. Its last byte is always written.
-std::string Times(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
+std::string CreateTimesItem(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
 {
-    const DevHistoryTime start = Packed(a_start);
-    const DevHistoryTime end = Packed(a_end);
+    const DevHistoryTime start = PackTime(a_start);
+    const DevHistoryTime end = PackTime(a_end);
     const auto last = end.end() - 1;
     const auto differing = std::mismatch(end.begin(), last, start.begin()).first;
     std::string bytes(1, static_cast<char>(DEV_HISTORY_TIMES + (last - differing)));
@@ -248,15 +261,15 @@ std::string Times(const OsTimeRecord& a_start, const OsTimeRecord& a_end)
     return bytes.append(differing, end.end());
 }
 
-// Appends a count in 1, 2 or 4 bytes. a_first is the item's letter for 1 byte, and the next two
-// letters are those for 2 and 4 bytes.
-void AppendCount(std::string* a_bytes, DevHistoryItem a_first, size_t a_count)
+// Appends a count in 1, 2 or 4 bytes. a_oneByteItem is the item's letter for 1 byte, and the next
+// two letters are those for 2 and 4 bytes.
+void AppendCountItem(std::string* a_bytes, DevHistoryItem a_oneByteItem, size_t a_count)
 {
     const size_t width = a_count <= UINT8_MAX ? 0 : a_count <= UINT16_MAX ? 1 : 2;
-    *a_bytes += static_cast<char>(a_first + width);
+    *a_bytes += static_cast<char>(a_oneByteItem + width);
     std::string number;
-    OsAppendNumber<uint32_t>(&number, static_cast<uint32_t>(a_count));
-    a_bytes->append(number, 0, g_devHistoryWidths[width]);
+    OsAppendLittleEndian<uint32_t>(&number, static_cast<uint32_t>(a_count));
+    a_bytes->append(number, 0, g_devHistoryCountBytes[width]);
 }
 
 std::string Application()
@@ -268,12 +281,12 @@ std::string Application()
     return name.substr(name.rfind('/') + 1);
 }
 
-std::string Record(Start* a_start, const DevScanOutcome& a_scan)
+std::string CreateScanRecord(Start* a_header, const DevScanResult& a_result)
 {
-    std::string bytes = Times(a_scan.start, OsSystemTime());
+    std::string bytes = CreateTimesItem(a_result.start, OsSystemTime());
     const std::string application = Application();
     if (!application.empty()) {
-        const std::optional<size_t> place = a_start->PlaceOf(application);
+        const std::optional<size_t> place = a_header->FindOrAddApplication(application);
         if (place) {
             bytes += static_cast<char>(DEV_HISTORY_KNOWNAPPLICATION + *place);
         } else {
@@ -282,21 +295,21 @@ std::string Record(Start* a_start, const DevScanOutcome& a_scan)
         }
     }
     const std::pair<DevHistoryItem, unsigned> counts[] = {
-        {DEV_HISTORY_IMAGES, a_scan.images},
-        {DEV_HISTORY_SHEETS, a_scan.sheets},
-        {DEV_HISTORY_MULTIFEEDS, a_scan.multifeeds}};
+        {DEV_HISTORY_IMAGES, a_result.images},
+        {DEV_HISTORY_SHEETS, a_result.sheets},
+        {DEV_HISTORY_MULTIFEEDS, a_result.multifeeds}};
     for (const auto& [item, count] : counts) {
         if (count != 0) {
-            AppendCount(&bytes, item, count);
+            AppendCountItem(&bytes, item, count);
         }
     }
     constexpr size_t longest = 255;
-    const std::string user = OsStrOr(g_poscfg->InfoGetString(OS_CFGINFO_OS_USERNAME));
+    const std::string user = OsStrOrDefault(g_poscfg->InfoGetString(OS_CFGINFO_OS_USERNAME));
     if (!user.empty()) {
-        AppendText(&bytes, DEV_HISTORY_USER, std::string_view(user).substr(0, longest));
+        AppendTextItem(&bytes, DEV_HISTORY_USER, std::string_view(user).substr(0, longest));
     }
     bytes += DEV_HISTORY_STATUS;
-    return bytes += static_cast<char>(a_scan.status);
+    return bytes += static_cast<char>(a_result.status);
 }
 
 // ---- File
@@ -314,38 +327,39 @@ public:
     // Returns a_length bytes from a_offset on, or fewer at the end of the file or after an error.
     std::string Read(size_t a_offset, size_t a_length);
     // Renames a history that is damaged or too long. The next scan then begins a new history.
-    void PutAside();
-    EOSSTS Append(const std::string& a_start, const std::string& a_bytes);
+    void RenameDamagedFile();
+    EOSSTS Append(const std::string& a_header, const std::string& a_bytes);
 
     // The attributes of the last record, which describe how the values of its settings are written
-    // (DevAttributes). They are stored in a separate file.
-    std::string Attributes() const { return Beside(".attributes"); }
-    void ForgetAttributes() const { Forget(".attributes"); }
+    // (DevSettingAttributes). They are stored in a separate file.
+    std::string Attributes() const { return ReadCompanionFile(".attributes"); }
+    void DeleteAttributes() const { DeleteCompanionFile(".attributes"); }
     void SetAttributes(const std::string& a_text) const;
 
 private:
-    std::string Beside(const char* a_kind) const;
-    void Forget(const char* a_kind) const;
+    std::string ReadCompanionFile(const char* a_extension) const;
+    void DeleteCompanionFile(const char* a_extension) const;
     EOSSTS Write(size_t a_offset, const std::string& a_bytes);
-    EOSSTS GoBack(size_t a_size, const std::string& a_start);
+    EOSSTS RestorePreviousState(size_t a_previousSize, const std::string& a_previousHeader);
 
     const std::string m_path;
     COsFile m_file;
     size_t m_size = 0;
 };
 
-std::string HistoryFile::Beside(const char* a_kind) const
+std::string HistoryFile::ReadCompanionFile(const char* a_extension) const
 {
     std::string text;
     uid_t owner = 0;
-    std::ignore = OsReadOwnedFile(m_path + a_kind, -1, &text, &owner); // the file may not exist
+    std::ignore =
+        OsReadFileAndOwner(m_path + a_extension, -1, &text, &owner); // the file may not exist
     return text;
 }
 
-void HistoryFile::Forget(const char* a_kind) const
+void HistoryFile::DeleteCompanionFile(const char* a_extension) const
 {
     // The file may not exist.
-    std::ignore = COsFile::Delete((m_path + a_kind).c_str(), OS_FILETYPE_FILE);
+    std::ignore = COsFile::Delete((m_path + a_extension).c_str(), OS_FILETYPE_FILE);
 }
 
 void HistoryFile::SetAttributes(const std::string& a_text) const
@@ -362,10 +376,10 @@ EOSSTS HistoryFile::Open()
     uint32_t size = 0;
     status = status == OS_STS_SUCCESS ? m_file.Size(&size) : status;
     m_size = size;
-    const std::string before = Beside(".before");
+    const std::string before = ReadCompanionFile(".before");
     if (status == OS_STS_SUCCESS && before.size() >= 4) {
-        const uint32_t complete = OsReadNumber<uint32_t>(before.data());
-        status = complete <= m_size ? GoBack(complete, before.substr(4)) : status;
+        const uint32_t complete = OsReadLittleEndian<uint32_t>(before.data());
+        status = complete <= m_size ? RestorePreviousState(complete, before.substr(4)) : status;
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Open failed...<%s>", m_path.c_str());
@@ -386,7 +400,7 @@ std::string HistoryFile::Read(size_t a_offset, size_t a_length)
     return bytes;
 }
 
-void HistoryFile::PutAside()
+void HistoryFile::RenameDamagedFile()
 {
     OS_LOG_ERROR("Bad history file...<%s>", m_path.c_str());
     // The result doesn't matter, because no data is waiting to be written.
@@ -409,51 +423,52 @@ EOSSTS HistoryFile::Write(size_t a_offset, const std::string& a_bytes)
     return written == OS_STS_SUCCESS && count != a_bytes.size() ? OS_STS_IOERROR : written;
 }
 
-EOSSTS HistoryFile::GoBack(size_t a_size, const std::string& a_start)
+EOSSTS HistoryFile::RestorePreviousState(size_t a_previousSize, const std::string& a_previousHeader)
 {
-    EOSSTS status = a_size == 0 ? OS_STS_SUCCESS : Write(0, a_start);
-    status = status == OS_STS_SUCCESS
-                 ? m_file.SetFilePointer(OS_FILEPOINTER_START, static_cast<uint32_t>(a_size))
-                 : status;
+    EOSSTS status = a_previousSize == 0 ? OS_STS_SUCCESS : Write(0, a_previousHeader);
+    status = status == OS_STS_SUCCESS ? m_file.SetFilePointer(OS_FILEPOINTER_START,
+                                                              static_cast<uint32_t>(a_previousSize))
+                                      : status;
     status = status == OS_STS_SUCCESS ? m_file.SetEndOfFile() : status;
     status = status == OS_STS_SUCCESS ? m_file.Flush() : status;
     if (status == OS_STS_SUCCESS) {
-        m_size = a_size;
-        Forget(".before");
+        m_size = a_previousSize;
+        DeleteCompanionFile(".before");
     }
     return status;
 }
 
-EOSSTS HistoryFile::Append(const std::string& a_start, const std::string& a_bytes)
+EOSSTS HistoryFile::Append(const std::string& a_header, const std::string& a_bytes)
 {
     if (a_bytes.size() > UINT32_MAX - m_size) {
-        PutAside(); // the file would become too long for 32-bit positions
+        RenameDamagedFile(); // the file would become too long for 32-bit positions
         return OS_STS_FAILED;
     }
     const std::string path = m_path + ".before";
-    const std::string start = Read(0, a_start.size());
+    const std::string start = Read(0, a_header.size());
     std::string before;
-    OsAppendNumber<uint32_t>(&before, static_cast<uint32_t>(m_size));
+    OsAppendLittleEndian<uint32_t>(&before, static_cast<uint32_t>(m_size));
     before += start;
     EOSSTS status = COsFile::ReplaceFile(path.c_str(), before.data(), before.size());
     if (status != OS_STS_SUCCESS) {
         return status;
     }
     status = Write(m_size, a_bytes);
-    if (status == OS_STS_SUCCESS && m_size != 0 && start != a_start) {
-        status = Write(0, a_start);
+    if (status == OS_STS_SUCCESS && m_size != 0 && start != a_header) {
+        status = Write(0, a_header);
     }
     status = status == OS_STS_SUCCESS ? m_file.Flush() : status;
     if (status != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("Write failed...<%s>", m_path.c_str());
-        std::ignore = GoBack(m_size, start); // if this fails, the next writer restores the history
+        std::ignore = RestorePreviousState(
+            m_size, start); // if this fails, the next writer restores the history
         return status;
     }
-    Forget(".before");
+    DeleteCompanionFile(".before");
     return status;
 }
 
-std::string FileName(const DevDataScanner& a_scanner)
+std::string GetHistoryFileName(const DevScannerNames& a_scanner)
 {
     std::string model(a_scanner.model.size() + 1, '\0');
     COsFile::GetSafeFileName(model.data(), model.size(), a_scanner.model.c_str());
@@ -463,46 +478,47 @@ std::string FileName(const DevDataScanner& a_scanner)
 
 } // namespace
 
-EOSSTS DevWriteHistory(const DevDataFolder& a_folder, const DevDataScanner& a_scanner,
-                       const DevScanOutcome& a_scan, const DevScanSettings& a_settings)
+EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNames& a_scanner,
+                           const DevScanResult& a_result, const DevScanSettings& a_settings)
 {
-    HistoryFile file(a_folder.Path(FileName(a_scanner)));
+    HistoryFile file(a_folder.GetPath(GetHistoryFileName(a_scanner)));
     const EOSSTS status = file.Open();
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    const uint32_t driver = DriverNumber();
-    std::optional<Start> start = file.IsNew()
-                                     ? Start::Make(a_scanner.serialNumber, a_scanner.model, driver)
-                                     : Start::Read(file.Read(0, Start::ms_longest));
-    if (!start || start->LastSettings() + uint64_t{start->LastSettingsLength()} > file.Size()) {
-        file.PutAside();
+    const uint32_t driver = GetDriverVersionNumber();
+    std::optional<Start> start =
+        file.IsNew() ? Start::CreateHeader(a_scanner.serialNumber, a_scanner.model, driver)
+                     : Start::Read(file.Read(0, Start::ms_maxBytes));
+    if (!start ||
+        start->GetLastSettingsOffset() + uint64_t{start->GetLastSettingsLength()} > file.Size()) {
+        file.RenameDamagedFile();
         return OS_STS_FAILED;
     }
 
     // The bytes to append: the tables if they have changed, and the record.
     std::string bytes;
-    const std::string attributes = AttributesText(a_settings.attributes);
+    const std::string attributes = CreateAttributesXml(a_settings.attributes);
     const bool hasTables = !file.IsNew() && start->Driver() == driver;
     const bool isSameWay = hasTables && file.Attributes() == attributes;
     if (!hasTables) {
-        bytes = Tables(driver, attributes);
-        start->SetDriver(driver);
+        bytes = CreateHistoryTables(driver, attributes);
+        start->SetLastDriverVersion(driver);
     } else if (!isSameWay) {
-        AppendText(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
+        AppendTextItem(&bytes, DEV_HISTORY_ATTRIBUTES, attributes);
     }
     if (!isSameWay) {
         // Delete the old attributes first. If the process is killed before the new ones are stored
         // below, the next record must not rely on the old ones.
-        file.ForgetAttributes();
+        file.DeleteAttributes();
     }
-    bytes += Record(&*start, a_scan);
+    bytes += CreateScanRecord(&*start, a_result);
     const std::string& block = a_settings.block;
-    if (start->LastSettingsLength() == block.size() &&
-        file.Read(start->LastSettings(), block.size()) == block) {
+    if (start->GetLastSettingsLength() == block.size() &&
+        file.Read(start->GetLastSettingsOffset(), block.size()) == block) {
         bytes += DEV_HISTORY_SAMESETTINGS;
     } else {
-        AppendCount(&bytes, DEV_HISTORY_SETTINGS, block.size());
+        AppendCountItem(&bytes, DEV_HISTORY_SETTINGS, block.size());
         const size_t before = file.IsNew() ? start->Bytes().size() : file.Size();
         start->SetLastSettings(before + bytes.size(), block.size());
         bytes += block;

@@ -8,20 +8,20 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-std::string DevIni::Text(const char* a_section, const char* a_key) const
+std::string DevIniFile::ReadText(const char* a_section, const char* a_key) const
 {
     char value[g_osPathSize] = {};
     std::ignore = COsCfg::ProfileGet(m_path.c_str(), a_section, a_key, value, sizeof value);
     return value;
 }
 
-int DevIni::Number(const char* a_section, const char* a_key) const
+int DevIniFile::ReadNumber(const char* a_section, const char* a_key) const
 {
-    return static_cast<int>(std::strtoll(Text(a_section, a_key).c_str(), nullptr, 10));
+    return static_cast<int>(std::strtoll(ReadText(a_section, a_key).c_str(), nullptr, 10));
 }
 
-void DevIni::Set(const char* a_section, const char* a_key,
-                 const std::optional<std::string>& a_value)
+void DevIniFile::Set(const char* a_section, const char* a_key,
+                     const std::optional<std::string>& a_value)
 {
     const EOSSTS status =
         a_value ? COsCfg::ProfileSet(m_path.c_str(), a_section, a_key, a_value->c_str())
@@ -29,10 +29,10 @@ void DevIni::Set(const char* a_section, const char* a_key,
     m_status = m_status == OS_STS_SUCCESS ? status : m_status;
 }
 
-EOSSTS DevIni::Store()
+EOSSTS DevIniFile::WriteChanges()
 {
     const std::string folder = m_path.substr(0, m_path.rfind('/'));
-    if (!OsIsThere(folder) && COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
+    if (!OsPathExists(folder) && COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("cannot create directory for const.ini <%s>", folder.c_str());
         return OS_STS_FAILED;
     }

@@ -1,4 +1,4 @@
-// DevIni: an INI file of another program. The file may not exist yet.
+// DevIniFile: an INI file of another program. The file may not exist yet.
 
 #pragma once
 
@@ -7,17 +7,18 @@
 
 #include "os/base/os_status.h"
 
-class DevIni {
+class DevIniFile {
 public:
-    explicit DevIni(std::string a_path) : m_path(std::move(a_path)) {}
+    explicit DevIniFile(std::string a_path) : m_path(std::move(a_path)) {}
 
-    std::string Text(const char* a_section, const char* a_key) const; // empty if the key is missing
-    int Number(const char* a_section, const char* a_key) const;       // 0 if the key is missing
+    std::string ReadText(const char* a_section,
+                         const char* a_key) const;                  // empty if the key is missing
+    int ReadNumber(const char* a_section, const char* a_key) const; // 0 if the key is missing
 
     // Changes a key, or deletes it if a_value is std::nullopt. Call Store afterwards.
     void Set(const char* a_section, const char* a_key, const std::optional<std::string>& a_value);
     // Writes all changes to the file. Returns the first error of Set or Store.
-    EOSSTS Store();
+    EOSSTS WriteChanges();
 
 private:
     const std::string m_path;

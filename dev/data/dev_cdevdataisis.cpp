@@ -12,14 +12,14 @@
 #include "os/file/os_cosfile.h"
 #include "os/file/resource/os_cosresource.h"
 
-std::string DevIsisName()
+std::string DevGetIsisDriverName()
 {
     constexpr std::string_view key = "<id>isisdrivername</id>";
     COsResource models;
     if (models.Open(g_osResourceLocal, "DBCONFIG") == OS_STS_SUCCESS) {
         const std::string_view text = models.GetText();
         if (const size_t at = text.find(key); at != text.npos) {
-            const std::string name = OsXmlElement(text.substr(at), "value");
+            const std::string name = OsXmlReadElement(text.substr(at), "value");
             return name.substr(0, name.find('.'));
         }
     }
@@ -27,24 +27,24 @@ std::string DevIsisName()
     return {};
 }
 
-std::string DevIsisFolder(const std::string& a_place)
+std::string DevIsisFolderPath(const std::string& a_subfolder)
 {
-    const std::string root = OsStrOr(std::getenv("PROGRAMDATA"));
-    const std::string name = DevIsisName();
-    const std::string folder = root + "/ISIS Drivers/" + a_place + name;
-    return root.starts_with('/') && !name.empty() && OsIsThere(folder) ? folder : "";
+    const std::string root = OsStrOrDefault(std::getenv("PROGRAMDATA"));
+    const std::string name = DevGetIsisDriverName();
+    const std::string folder = root + "/ISIS Drivers/" + a_subfolder + name;
+    return root.starts_with('/') && !name.empty() && OsPathExists(folder) ? folder : "";
 }
 
-std::string DevIsisSetScanIni()
+std::string DevIsisToolkitIniPath()
 {
-    const std::string root = OsStrOr(std::getenv("APPDATA"));
+    const std::string root = OsStrOrDefault(std::getenv("APPDATA"));
     const std::string folder = root + "/ISIS Drivers";
-    return root.starts_with('/') && OsIsThere(folder) ? folder + "/setscan.ini" : "";
+    return root.starts_with('/') && OsPathExists(folder) ? folder + "/setscan.ini" : "";
 }
 
-std::string DevIsisForeignLog()
+std::string DevIsisExternalLogPath()
 {
-    const std::string settings = DevIsisSetScanIni();
+    const std::string settings = DevIsisToolkitIniPath();
     const auto read = [&settings](const char* a_key) {
         std::array<char, g_osPathSize> value = {};
         std::ignore = // the key may be missing

@@ -5,17 +5,17 @@
 #include <string>
 
 // Returns the name of this model's ISIS driver, or an empty string if there is none.
-std::string DevIsisName();
+std::string DevGetIsisDriverName();
 
-// Returns a folder of this model's ISIS driver: the folder with its settings if a_place is empty,
-// or the folder with its presets if a_place is "Presets/". Returns an empty string if the folder
-// doesn't exist.
-std::string DevIsisFolder(const std::string& a_place);
+// Returns a folder of this model's ISIS driver: the folder with its settings if a_subfolder is
+// empty, or the folder with its presets if a_subfolder is "Presets/". Returns an empty string if
+// the folder doesn't exist.
+std::string DevIsisFolderPath(const std::string& a_subfolder);
 
 // Returns the path of `setscan.ini`, the settings file of the ISIS toolkit, or an empty string if
 // ISIS isn't installed.
-std::string DevIsisSetScanIni();
+std::string DevIsisToolkitIniPath();
 
 // Returns the path of the log that ISIS writes, if it is outside the model's own folder. Otherwise,
 // or if ISIS writes no log, returns an empty string.
-std::string DevIsisForeignLog();
+std::string DevIsisExternalLogPath();

@@ -27,15 +27,15 @@ enum : unsigned {
     s_xml = 1U << GLI_TYPE_XML,
     s_listed = 1U << GLI_TYPE_LISTED,
     s_deviceXml = 1U << GLI_TYPE_DEVICEXML,
-    s_people = s_text | s_columns,     // logs for users
-    s_logs = s_xml | s_listed,         // logs for programs
-    s_programs = s_logs | s_deviceXml, // all XML layouts
-    s_all = s_people | s_programs,
+    s_userLayouts = s_text | s_columns,      // logs for users
+    s_logs = s_xml | s_listed,               // logs for programs
+    s_programLayouts = s_logs | s_deviceXml, // all XML layouts
+    s_allLayouts = s_userLayouts | s_programLayouts,
 };
 
 // How a fact is written in the layout GLI_TYPE_COLUMNS. Most of these values make no difference in
 // the other layouts.
-enum class As {
+enum class FactFormat {
     SECTION,  // not a fact, but a blank line between groups of facts
     VALUE,    // the value without a label
     LABELLED, // the label, a space and the value
@@ -47,9 +47,9 @@ enum class As {
 };
 
 // A fact, and the layouts that contain it.
-struct Row {
+struct FactRow {
     unsigned layouts;
-    As as;
+    FactFormat valueFormat;
     const char* element = "";
     const char* label = "";         // name of the label, for CDatabase::LabelGet
     const char* fallback = nullptr; // default text of the label; if null, `label` is the text
@@ -61,61 +61,61 @@ struct Row {
 };
 
 // clang-format off
-constexpr Row s_rows[] = {
-    {s_columns | s_logs,     As::VALUE,    "cdname"},
-    {s_columns,              As::SECTION},
-    {s_columns | s_logs,     As::LABELLED, "versioncd", "about_version", "version: "},
-    {s_people,               As::SECTION},
-    {s_all,                  As::COLUMN,   "model", "about_scanner", "scanner: "},
-    {s_programs,             As::VALUE,    "connection"},
-    {s_all,                  As::COLUMN,   "serialnumber", "about_serialnumber", "serial number: "},
+constexpr FactRow s_rows[] = {
+    {s_columns | s_logs,     FactFormat::VALUE,    "cdname"},
+    {s_columns,              FactFormat::SECTION},
+    {s_columns | s_logs,     FactFormat::LABELLED, "versioncd", "about_version", "version: "},
+    {s_userLayouts,               FactFormat::SECTION},
+    {s_allLayouts,                  FactFormat::COLUMN,   "model", "about_scanner", "scanner: "},
+    {s_programLayouts,             FactFormat::VALUE,    "connection"},
+    {s_allLayouts,                  FactFormat::COLUMN,   "serialnumber", "about_serialnumber", "serial number: "},
 
-    {s_columns,              As::COLUMN,   "accessories", "about_accessories", "accessories: "},
-    {s_programs,             As::VALUE,    "simplex"},
-    {s_programs,             As::VALUE,    "flatbed"},
-    {s_programs,             As::VALUE,    "flatbedname"},
-    {s_programs,             As::VALUE,    "printer"},
-    {s_programs,             As::VALUE,    "background"},
-    {s_programs,             As::VALUE,    "backgroundrear"},
+    {s_columns,              FactFormat::COLUMN,   "accessories", "about_accessories", "accessories: "},
+    {s_programLayouts,             FactFormat::VALUE,    "simplex"},
+    {s_programLayouts,             FactFormat::VALUE,    "flatbed"},
+    {s_programLayouts,             FactFormat::VALUE,    "flatbedname"},
+    {s_programLayouts,             FactFormat::VALUE,    "printer"},
+    {s_programLayouts,             FactFormat::VALUE,    "background"},
+    {s_programLayouts,             FactFormat::VALUE,    "backgroundrear"},
 
-    {s_people,               As::SECTION},
-    {s_people | s_logs,      As::VERSION,  "versiontwain", "Twain:"},
-    {s_people | s_logs,      As::VERSION,  "versiondriver", "Driver.dll:"},
-    {s_people | s_logs,      As::VERSION,  "versionui", "Pellogui:"},
-    {s_all,                  As::VERSION,  "versionmirel", "Mirel.dll:"},
-    {s_people | s_logs,      As::VERSION,  "versiondevice", "Device.dll:"},
-    {s_people | s_logs,      As::VERSION,  "versiontesselin", "Tesselin.dll:"},
-    {s_all,                  As::VERSION,  "versionfirmware", "about_firmware", "firmware: "},
-    {s_all,                  As::VERSION,  "versionfirmwaretcm", "about_firmwaretcm", "tcm firmware: "},
-    {s_people | s_logs,      As::VERSION,  "versiontollmerenui", "TollmerenUi.exe:"},
-    {s_people | s_logs,      As::VERSION,  "versiondriverravexe", "DriverRavexe.exe:"},
-    {s_logs,                 As::VALUE,    "versionravexe"},
-    {s_logs,                 As::VALUE,    "versionpramux"},
+    {s_userLayouts,               FactFormat::SECTION},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versiontwain", "Twain:"},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versiondriver", "Driver.dll:"},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versionui", "Pellogui:"},
+    {s_allLayouts,                  FactFormat::VERSION,  "versionmirel", "Mirel.dll:"},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versiondevice", "Device.dll:"},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versiontesselin", "Tesselin.dll:"},
+    {s_allLayouts,                  FactFormat::VERSION,  "versionfirmware", "about_firmware", "firmware: "},
+    {s_allLayouts,                  FactFormat::VERSION,  "versionfirmwaretcm", "about_firmwaretcm", "tcm firmware: "},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versiontollmerenui", "TollmerenUi.exe:"},
+    {s_userLayouts | s_logs,      FactFormat::VERSION,  "versiondriverravexe", "DriverRavexe.exe:"},
+    {s_logs,                 FactFormat::VALUE,    "versionravexe"},
+    {s_logs,                 FactFormat::VALUE,    "versionpramux"},
 
-    {s_columns,              As::SECTION},
-    {s_columns,              As::COLUMN,   "timedate", "about_timedate", "date / time: "},
-    {s_columns | s_programs, As::HOURS,    "meterpower", "about_meterpower", "power-on: %d.%1.1d hours"},
-    {s_columns | s_programs, As::HOURS,    "metertransport", "about_metertransport", "transport: %d.%1.1d hours"},
-    {s_columns | s_programs, As::HOURS,    "meterlampfront", "about_meterlampfront", "lamp: %d.%1.1d front hours",
+    {s_columns,              FactFormat::SECTION},
+    {s_columns,              FactFormat::COLUMN,   "timedate", "about_timedate", "date / time: "},
+    {s_columns | s_programLayouts, FactFormat::HOURS,    "meterpower", "about_meterpower", "power-on: %d.%1.1d hours"},
+    {s_columns | s_programLayouts, FactFormat::HOURS,    "metertransport", "about_metertransport", "transport: %d.%1.1d hours"},
+    {s_columns | s_programLayouts, FactFormat::HOURS,    "meterlampfront", "about_meterlampfront", "lamp: %d.%1.1d front hours",
         "meterlamprear", "about_meterlamps", "lamp: %d.%1.1d front hours / %d.%1.1d rear hours"},
-    {s_programs,             As::HOURS,    "meterlamprear"},
-    {s_columns | s_programs, As::COUNT,    "meterfirstscan", "about_meterfirstscan", "first scan: %s"},
-    {s_columns | s_programs, As::COUNT,    "meterpagecount", "about_meterpagecount", "total pages: %d"},
-    {s_columns | s_programs, As::COUNT,    "meterrearexit", "about_meterrearexit", "rear exit motor: %d actuations"},
-    {s_columns | s_programs, As::COUNT,    "metertray", "about_metertray", "tray: %d actuations"},
-    {s_columns | s_xml,      As::COUNT,    "multifeedcount", "about_multifeedcount", "multifeed count: %d"},
-    {s_columns | s_xml,      As::COUNT,    "patchcountfront", "about_patchcountfront", "patch count: %d Front",
+    {s_programLayouts,             FactFormat::HOURS,    "meterlamprear"},
+    {s_columns | s_programLayouts, FactFormat::COUNT,    "meterfirstscan", "about_meterfirstscan", "first scan: %s"},
+    {s_columns | s_programLayouts, FactFormat::COUNT,    "meterpagecount", "about_meterpagecount", "total pages: %d"},
+    {s_columns | s_programLayouts, FactFormat::COUNT,    "meterrearexit", "about_meterrearexit", "rear exit motor: %d actuations"},
+    {s_columns | s_programLayouts, FactFormat::COUNT,    "metertray", "about_metertray", "tray: %d actuations"},
+    {s_columns | s_xml,      FactFormat::COUNT,    "multifeedcount", "about_multifeedcount", "multifeed count: %d"},
+    {s_columns | s_xml,      FactFormat::COUNT,    "patchcountfront", "about_patchcountfront", "patch count: %d Front",
         "patchcountrear", "about_patchcount", "patch count: %d Front / %d Rear"},
-    {s_xml,                  As::COUNT,    "patchcountrear"},
-    {s_programs,             As::BLOCK,    "reportconsumablemeters"},
-    {s_logs,                 As::BLOCK,    "accumulators"},
+    {s_xml,                  FactFormat::COUNT,    "patchcountrear"},
+    {s_programLayouts,             FactFormat::BLOCK,    "reportconsumablemeters"},
+    {s_logs,                 FactFormat::BLOCK,    "accumulators"},
 
-    {s_columns,              As::SECTION},
-    {s_columns,              As::VALUE,    "copyright"},
+    {s_columns,              FactFormat::SECTION},
+    {s_columns,              FactFormat::VALUE,    "copyright"},
 };
 // clang-format on
 
-const std::string& In(const DevFacts& a_facts, const char* a_element)
+const std::string& GetFact(const DevFacts& a_facts, const char* a_element)
 {
     static const std::string s_unknown;
     const auto fact = a_facts.find(a_element);
@@ -123,7 +123,7 @@ const std::string& In(const DevFacts& a_facts, const char* a_element)
 }
 
 // Converts a time in tenths of an hour. Returns the full hours and the remaining tenths.
-std::array<std::string, 2> HoursOf(const std::string& a_tenths)
+std::array<std::string, 2> SplitTenthsOfHours(const std::string& a_tenths)
 {
     const long tenths = std::strtol(a_tenths.c_str(), nullptr, 10);
     return {std::to_string(tenths / 10), std::to_string(tenths % 10)};
@@ -133,7 +133,7 @@ std::array<std::string, 2> HoursOf(const std::string& a_tenths)
 
 // Replaces the placeholders in a label with the values. The placeholders look like those of printf,
 // but printf isn't safe here, because labels are read from files that may be damaged.
-std::string Fill(std::string a_label, const std::vector<std::string>& a_values)
+std::string ReplacePlaceholders(std::string a_label, const std::vector<std::string>& a_values)
 {
     size_t at = 0;
     for (const std::string& value : a_values) {
@@ -148,9 +148,9 @@ std::string Fill(std::string a_label, const std::vector<std::string>& a_values)
     return a_label;
 }
 
-class LogForPeople {
+class UserLogWriter {
 public:
-    LogForPeople(EGLI_TYPE a_layout, CDatabase& a_database)
+    UserLogWriter(EGLI_TYPE a_layout, CDatabase& a_database)
         : m_isInColumns(a_layout == GLI_TYPE_COLUMNS), m_database(a_database)
     {
         if (g_poslocale->GetLanguageRtl(nullptr)) {
@@ -158,34 +158,34 @@ public:
             m_versionColumn = s_column;
         }
     }
-    void Add(const Row& a_row, const std::string& a_value, const std::string& a_rear,
-             const std::string& a_other)
+    void Add(const FactRow& a_row, const std::string& a_value, const std::string& a_rearValue,
+             const std::string& a_flatbedValue)
     {
-        if (a_row.as == As::SECTION) {
+        if (a_row.valueFormat == FactFormat::SECTION) {
             m_text += m_text.empty() ? "" : m_isInColumns ? "\n" : "\n\n";
             return;
         }
-        if (a_value.empty() && (m_isInColumns || a_other.empty())) {
+        if (a_value.empty() && (m_isInColumns || a_flatbedValue.empty())) {
             return;
         }
         m_text += m_text.empty() ? "" : "\n";
-        m_text += m_isInColumns ? InColumns(a_row, a_value, a_rear)
-                                : Label(a_row.label, a_row.fallback) + "\n" + a_value +
-                                      (a_other.empty() ? "" : " / " + a_other);
+        m_text += m_isInColumns ? FormatFactForColumns(a_row, a_value, a_rearValue)
+                                : GetLabel(a_row.label, a_row.fallback) + "\n" + a_value +
+                                      (a_flatbedValue.empty() ? "" : " / " + a_flatbedValue);
     }
     const std::string& Text() const { return m_text; }
 
 private:
     static constexpr size_t s_column = 28;
 
-    std::string Label(const char* a_label, const char* a_fallback)
+    std::string GetLabel(const char* a_labelName, const char* a_fallback)
     {
-        return a_fallback == nullptr ? a_label : m_database.LabelGet(a_label, a_fallback);
+        return a_fallback == nullptr ? a_labelName : m_database.LabelGet(a_labelName, a_fallback);
     }
 
     // Cuts the label or fills it with blanks, so that it has a_width characters. In UTF-8, a
     // character can have several bytes.
-    static std::string Padded(std::string a_label, size_t a_width)
+    static std::string PadLabel(std::string a_label, size_t a_width)
     {
         size_t count = 0;
         for (size_t at = 0; at < a_label.size(); ++at) {
@@ -199,34 +199,37 @@ private:
         return a_label.append(a_width - count, ' ');
     }
 
-    std::string Sentence(const Row& a_row, const std::string& a_value, const std::string& a_rear)
+    std::string FormatSentence(const FactRow& a_row, const std::string& a_value,
+                               const std::string& a_rearValue)
     {
         std::vector<std::string> values;
-        for (const std::string& value : {a_value, a_rear}) {
-            if (!value.empty() && a_row.as == As::HOURS) {
-                std::ranges::copy(HoursOf(value), std::back_inserter(values));
+        for (const std::string& value : {a_value, a_rearValue}) {
+            if (!value.empty() && a_row.valueFormat == FactFormat::HOURS) {
+                std::ranges::copy(SplitTenthsOfHours(value), std::back_inserter(values));
             } else if (!value.empty()) {
                 values.push_back(value);
             }
         }
-        return Fill(a_rear.empty() ? Label(a_row.label, a_row.fallback)
-                                   : Label(a_row.bothLabel, a_row.bothFallback),
-                    values);
+        return ReplacePlaceholders(a_rearValue.empty()
+                                       ? GetLabel(a_row.label, a_row.fallback)
+                                       : GetLabel(a_row.bothLabel, a_row.bothFallback),
+                                   values);
     }
 
-    std::string InColumns(const Row& a_row, const std::string& a_value, const std::string& a_rear)
+    std::string FormatFactForColumns(const FactRow& a_row, const std::string& a_value,
+                                     const std::string& a_rearValue)
     {
-        const std::string label = Label(a_row.label, a_row.fallback);
-        switch (a_row.as) {
-        case As::LABELLED:
+        const std::string label = GetLabel(a_row.label, a_row.fallback);
+        switch (a_row.valueFormat) {
+        case FactFormat::LABELLED:
             return label + " " + a_value;
-        case As::COLUMN:
-            return Padded(label, s_column) + a_value;
-        case As::VERSION:
-            return Padded(label, m_versionColumn) + m_separator + " " + a_value;
-        case As::COUNT:
-        case As::HOURS:
-            return Sentence(a_row, a_value, a_rear);
+        case FactFormat::COLUMN:
+            return PadLabel(label, s_column) + a_value;
+        case FactFormat::VERSION:
+            return PadLabel(label, m_versionColumn) + m_separator + " " + a_value;
+        case FactFormat::COUNT:
+        case FactFormat::HOURS:
+            return FormatSentence(a_row, a_value, a_rearValue);
         default:
             return a_value;
         }
@@ -241,7 +244,7 @@ private:
 };
 
 // Returns a list of the scanner's accessories, separated by commas.
-std::string Accessories(const DevFacts& a_facts, CDatabase& a_database)
+std::string ListAccessories(const DevFacts& a_facts, CDatabase& a_database)
 {
     std::string list;
     const auto add = [&](const std::string& a_name) {
@@ -250,18 +253,19 @@ std::string Accessories(const DevFacts& a_facts, CDatabase& a_database)
     const auto label = [&](const char* a_name, const char* a_fallback) {
         return a_database.LabelGet(a_name, a_fallback);
     };
-    if (!In(a_facts, "flatbed").empty()) {
-        const std::string& name = In(a_facts, "flatbedname");
+    if (!GetFact(a_facts, "flatbed").empty()) {
+        const std::string& name = GetFact(a_facts, "flatbedname");
         add(name.empty() ? label("enum_accessorylist_platen", "platen") : name);
     }
-    if (!In(a_facts, "printer").empty()) {
+    if (!GetFact(a_facts, "printer").empty()) {
         add(label("enum_accessorylist_printer", "printer"));
     }
     const bool hasFeeder =
-        !In(a_facts, "backgroundrear").empty() || !In(a_facts, "simplex").empty();
-    if (In(a_facts, "background") == "white" || In(a_facts, "backgroundrear") == "white") {
+        !GetFact(a_facts, "backgroundrear").empty() || !GetFact(a_facts, "simplex").empty();
+    if (GetFact(a_facts, "background") == "white" ||
+        GetFact(a_facts, "backgroundrear") == "white") {
         add(label("enum_accessorylist_whitebackground", "white background"));
-    } else if (!hasFeeder && !In(a_facts, "background").empty()) {
+    } else if (!hasFeeder && !GetFact(a_facts, "background").empty()) {
         add(label("enum_accessorylist_blackbackground", "black background"));
     }
     return list;
@@ -272,25 +276,24 @@ std::string Copyright(CDatabase& a_database)
     std::array<char, 512> text = {};
     return COsCfg::BrandGetCopyright(text.data(), text.size())
                ? text.data()
-               : Fill(a_database.LabelGet("about_copyright", ""), {"2020"});
+               : ReplacePlaceholders(a_database.LabelGet("about_copyright", ""), {"2020"});
 }
 
-std::string WriteForPeople(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
-                           CDatabase& a_database)
+std::string FormatUserLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts, CDatabase& a_database)
 {
     DevFacts facts = a_facts.device;
     if (a_layout == GLI_TYPE_COLUMNS) {
-        facts["accessories"] = Accessories(facts, a_database);
+        facts["accessories"] = ListAccessories(facts, a_database);
         facts["copyright"] = Copyright(a_database);
-        if (const std::string& connection = In(facts, "connection"); !connection.empty()) {
+        if (const std::string& connection = GetFact(facts, "connection"); !connection.empty()) {
             facts["model"] += " (" + connection + ")";
         }
     }
-    LogForPeople log(a_layout, a_database);
-    for (const Row& row : s_rows) {
+    UserLogWriter log(a_layout, a_database);
+    for (const FactRow& row : s_rows) {
         if ((row.layouts >> a_layout & 1U) != 0) {
-            log.Add(row, In(facts, row.element), In(facts, row.rear),
-                    In(a_facts.flatbed, row.element));
+            log.Add(row, GetFact(facts, row.element), GetFact(facts, row.rear),
+                    GetFact(a_facts.flatbed, row.element));
         }
     }
     return log.Text();
@@ -298,16 +301,17 @@ std::string WriteForPeople(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
 
 // ---- Logs for programs
 
-std::string Block(const char* a_element, const std::string& a_lines, const std::string& a_line)
+std::string CreateMultilineElement(const char* a_element, const std::string& a_content,
+                                   const std::string& a_lineStart)
 {
-    std::string text = a_line + "<" + a_element + ">" + a_line + "\t";
-    for (const char character : a_lines) {
-        character == '\n' ? text.append(a_line + "\t") : text.append(1, character);
+    std::string text = a_lineStart + "<" + a_element + ">" + a_lineStart + "\t";
+    for (const char character : a_content) {
+        character == '\n' ? text.append(a_lineStart + "\t") : text.append(1, character);
     }
-    return text + a_line + "</" + a_element + ">";
+    return text + a_lineStart + "</" + a_element + ">";
 }
 
-std::string WriteForPrograms(EGLI_TYPE a_layout, const DevFacts& a_facts)
+std::string FormatProgramLog(EGLI_TYPE a_layout, const DevFacts& a_facts)
 {
     const std::string indentation = a_layout == GLI_TYPE_LISTED ? "\t\t" : "";
     const std::string line = "\n" + indentation + "\t";
@@ -316,19 +320,19 @@ std::string WriteForPrograms(EGLI_TYPE a_layout, const DevFacts& a_facts)
         a_layout == GLI_TYPE_XML &&
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_METERS_REAL, 0) != 0;
     std::string log = indentation + "<" + root;
-    for (const Row& row : s_rows) {
-        const std::string& value = In(a_facts, row.element);
+    for (const FactRow& row : s_rows) {
+        const std::string& value = GetFact(a_facts, row.element);
         if ((row.layouts >> a_layout & 1U) == 0 || value.empty()) {
             continue;
         }
-        if (row.as == As::BLOCK) {
-            log += Block(row.element, value, line);
-        } else if (row.as == As::HOURS && hasPoints) {
-            const auto [hours, tenth] = HoursOf(value);
-            log += line + OsXmlMake(row.element, hours + "." + tenth);
+        if (row.valueFormat == FactFormat::BLOCK) {
+            log += CreateMultilineElement(row.element, value, line);
+        } else if (row.valueFormat == FactFormat::HOURS && hasPoints) {
+            const auto [hours, tenth] = SplitTenthsOfHours(value);
+            log += line + OsXmlCreateElement(row.element, hours + "." + tenth);
         } else {
             const bool isWrapped = std::string_view(row.element) == "flatbedname";
-            log += line + OsXmlMake(row.element, value, isWrapped);
+            log += line + OsXmlCreateElement(row.element, value, isWrapped);
         }
     }
     return log + "\n" + indentation + "</" + root;
@@ -336,25 +340,27 @@ std::string WriteForPrograms(EGLI_TYPE a_layout, const DevFacts& a_facts)
 
 } // namespace
 
-std::string DevWriteLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts, CDatabase* a_database)
+std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
+                                CDatabase* a_database)
 {
-    return (s_people >> a_layout & 1U) != 0 ? WriteForPeople(a_layout, a_facts, *a_database)
-                                            : WriteForPrograms(a_layout, a_facts.device);
+    return (s_userLayouts >> a_layout & 1U) != 0 ? FormatUserLog(a_layout, a_facts, *a_database)
+                                                 : FormatProgramLog(a_layout, a_facts.device);
 }
 
-DevFacts DevReadDeviceXml(const std::string& a_text)
+DevFacts DevParseDeviceXml(const std::string& a_text)
 {
     DevFacts facts;
-    for (const Row& row : s_rows) {
+    for (const FactRow& row : s_rows) {
         if ((row.layouts & s_deviceXml) != 0) {
-            const std::string value = OsXmlElement(a_text, row.element);
-            facts[row.element] = row.as == As::BLOCK ? DevLinesOf(value) : value;
+            const std::string value = OsXmlReadElement(a_text, row.element);
+            facts[row.element] =
+                row.valueFormat == FactFormat::BLOCK ? DevRemoveIndentation(value) : value;
         }
     }
     return facts;
 }
 
-std::string DevLinesOf(const std::string& a_block)
+std::string DevRemoveIndentation(const std::string& a_block)
 {
     std::string lines;
     std::string block = a_block;

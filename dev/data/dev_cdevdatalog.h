@@ -31,11 +31,12 @@ struct DevScannerFacts {
 
 // Returns a log with the facts. a_database provides the labels in the layouts for users. For the
 // other layouts, a_database may be null.
-std::string DevWriteLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts, CDatabase* a_database);
+std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
+                                CDatabase* a_database);
 
 // Returns the facts in a_text, a log with the layout GLI_TYPE_DEVICEXML.
-DevFacts DevReadDeviceXml(const std::string& a_text);
+DevFacts DevParseDeviceXml(const std::string& a_text);
 
 // Removes the indentation of the first line from all lines of an XML text, and deletes empty lines.
 // Facts that consist of several elements are stored in this form.
-std::string DevLinesOf(const std::string& a_block);
+std::string DevRemoveIndentation(const std::string& a_block);

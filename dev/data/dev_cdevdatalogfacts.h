@@ -7,19 +7,20 @@
 class CDev;
 
 // Returns the facts that are in the database. No scanner is queried.
-DevScannerFacts DevKnownFacts(EDBID_FIRMWARE a_part, CDatabase& a_database);
+DevScannerFacts DevGetFactsFromDatabase(EDBID_FIRMWARE a_device, CDatabase& a_database);
 
 // Queries the meters of the scanner and adds them to a_facts. Returns false if the scanner hasn't
 // returned any meter, or has gone offline. This may take long, so don't call it while a
-// DevDataFolder is open.
-bool DevAskMeters(EDBID_FIRMWARE a_part, CDatabase& a_database, CDev& a_device, DevFacts* a_facts);
+// DevDataFolderLock is open.
+bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session,
+                    DevFacts* a_facts);
 
 // Adds the name and version of the installed package, and the versions of its programs.
 // a_flatbedFolder is the name of the folder with the flatbed's own software, or empty if the
 // flatbed has none.
-void DevAddInstalled(EDBID_FIRMWARE a_part, const std::string& a_flatbedFolder,
-                     DevScannerFacts* a_facts);
+void DevAddInstalledVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
+                             DevScannerFacts* a_facts);
 
 // Returns the facts that are stored in a_folder, the data folder of a scanner. Facts that aren't
 // stored are empty.
-DevFacts DevRememberedFacts(const std::string& a_folder);
+DevFacts DevReadStoredFacts(const std::string& a_folder);

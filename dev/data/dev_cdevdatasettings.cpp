@@ -51,15 +51,18 @@ static constexpr EDBID s_unrecorded[] = {
 
 // Settings whose texts are printed on sheets. These texts may be confidential, so the history only
 // contains their length.
-static constexpr EDBID s_private[] = {
+static constexpr EDBID s_confidential[] = {
     DB_ID_PRINTERWRITESEQUENCEMESSAGE1, DB_ID_PRINTERWRITESEQUENCEMESSAGE2,
     DB_ID_PRINTERWRITESEQUENCEMESSAGE3, DB_ID_PRINTERWRITESEQUENCEMESSAGE4,
     DB_ID_PRINTERWRITESEQUENCEMESSAGE5, DB_ID_PRINTERWRITESEQUENCEMESSAGE6,
 };
 
-static DbSetting At(int a_id, int a_bin) { return &CDbDatum::DbDatumFindQuick(0, a_id, a_bin); }
+static DbSetting FindSetting(int a_id, int a_bin)
+{
+    return &CDbDatum::DbDatumFindQuick(0, a_id, a_bin);
+}
 
-static uint8_t AttributesOf(int a_id)
+static uint8_t GetSettingAttributes(int a_id)
 {
     if (std::ranges::find(s_unrecorded, a_id) != std::end(s_unrecorded)) {
         return 0;
@@ -67,17 +70,17 @@ static uint8_t AttributesOf(int a_id)
     uint8_t attributes = 0;
     DbLimits limits;
     const auto add = [&](int a_bin, uint8_t a_flag) {
-        const DbSetting setting = At(a_id, a_bin);
+        const DbSetting setting = FindSetting(a_id, a_bin);
         if (setting) {
             attributes |= a_flag | static_cast<uint8_t>(setting->GetContainerType());
-            limits.min = std::min(limits.min, setting.Limits(DbOf::DEFAULT).min);
-            limits.max = std::max(limits.max, setting.Limits(DbOf::DEFAULT).max);
+            limits.min = std::min(limits.min, setting.GetLimits(DbValueKind::DEFAULT).min);
+            limits.max = std::max(limits.max, setting.GetLimits(DbValueKind::DEFAULT).max);
         }
         return static_cast<bool>(setting);
     };
     if (!add(DB_BIN_MACHINE, 0)) {
         for (const int bin : g_devHistoryBins) {
-            add(bin, DevAttributeOf(bin));
+            add(bin, DevGetCameraAttributeBit(bin));
         }
     }
     const bool isByte = attributes != 0 && limits.min >= 0 && limits.max <= UINT8_MAX &&
@@ -87,19 +90,19 @@ static uint8_t AttributesOf(int a_id)
 
 static void AppendValue(std::string* a_block, const DbSetting& a_setting, uint8_t a_attributes)
 {
-    const int value = a_setting.Number(DbOf::KEPT);
+    const int value = a_setting.GetNumber(DbValueKind::STORED);
     switch (a_attributes & g_devAttributeContainer) {
     case DB_CONTAINERTYPE_STRING: {
-        const std::string text = a_setting.Text(DbOf::KEPT);
+        const std::string text = a_setting.GetString(DbValueKind::STORED);
         const bool isPrivate =
-            std::ranges::find(s_private, a_setting->GetId()) != std::end(s_private);
+            std::ranges::find(s_confidential, a_setting->GetId()) != std::end(s_confidential);
         *a_block += isPrivate ? std::string(text.size(), 'X') : text;
         *a_block += '\0';
         break;
     }
     case DB_CONTAINERTYPE_RANGE:
         if ((a_attributes & g_devAttributeByte) == 0) {
-            OsAppendNumber<uint32_t>(a_block, static_cast<uint32_t>(value));
+            OsAppendLittleEndian<uint32_t>(a_block, static_cast<uint32_t>(value));
             break;
         }
         [[fallthrough]];
@@ -110,20 +113,21 @@ static void AppendValue(std::string* a_block, const DbSetting& a_setting, uint8_
 
 // Returns the value of a setting if it only has to be written once, because all four cameras have
 // the same value. Otherwise, returns 0.
-static uint8_t CommonValue(const std::array<DbSetting, 4>& a_cameras, uint8_t a_attributes)
+static uint8_t FindCommonValue(const std::array<DbSetting, 4>& a_cameraSettings,
+                               uint8_t a_attributes)
 {
-    const int value = a_cameras.front().Number(DbOf::KEPT);
-    const bool isCommon =
-        (a_attributes & g_devAttributeCameras) == g_devAttributeCameras &&
-        (a_attributes & g_devAttributeContainer) == DB_CONTAINERTYPE_ENUM && value > 0 &&
-        value < g_devSettingsAllBins &&
-        std::ranges::all_of(a_cameras, [value](const DbSetting& a_camera) {
-            return a_camera.Access() == DB_ACCESS_READWRITE && a_camera.Number(DbOf::KEPT) == value;
-        });
+    const int value = a_cameraSettings.front().GetNumber(DbValueKind::STORED);
+    const bool isCommon = (a_attributes & g_devAttributeCameras) == g_devAttributeCameras &&
+                          (a_attributes & g_devAttributeContainer) == DB_CONTAINERTYPE_ENUM &&
+                          value > 0 && value < g_devSettingsAllBins &&
+                          std::ranges::all_of(a_cameraSettings, [value](const DbSetting& a_camera) {
+                              return a_camera.GetAccess() == DB_ACCESS_READWRITE &&
+                                     a_camera.GetNumber(DbValueKind::STORED) == value;
+                          });
     return isCommon ? static_cast<uint8_t>(value) : 0;
 }
 
-static void AppendId(std::string* a_block, int a_id)
+static void AppendSettingId(std::string* a_block, int a_id)
 {
     if (a_id >= g_devSettingsLongId) {
         *a_block += static_cast<char>(g_devSettingsLongId);
@@ -132,32 +136,33 @@ static void AppendId(std::string* a_block, int a_id)
     *a_block += static_cast<char>(a_id);
 }
 
-static void AppendCapability(std::string* a_block, int a_id, uint8_t a_attributes, bool a_isOneSide)
+static void AppendSetting(std::string* a_block, int a_id, uint8_t a_attributes,
+                          bool a_areSidesEqual)
 {
     const auto isSettable = [](const DbSetting& a_setting) {
-        return a_setting.Access() == DB_ACCESS_READWRITE;
+        return a_setting.GetAccess() == DB_ACCESS_READWRITE;
     };
     if ((a_attributes & g_devAttributeCameras) == 0) {
-        const DbSetting machine = At(a_id, DB_BIN_MACHINE);
+        const DbSetting machine = FindSetting(a_id, DB_BIN_MACHINE);
         if (isSettable(machine)) {
-            AppendId(a_block, a_id);
+            AppendSettingId(a_block, a_id);
             AppendValue(a_block, machine, a_attributes);
         }
         return;
     }
     std::array<DbSetting, 4> cameras;
     std::ranges::transform(g_devHistoryBins, cameras.begin(),
-                           [a_id](int a_bin) { return At(a_id, a_bin); });
+                           [a_id](int a_bin) { return FindSetting(a_id, a_bin); });
     if (std::ranges::none_of(cameras, isSettable)) {
         return;
     }
-    AppendId(a_block, a_id);
-    if (const uint8_t value = CommonValue(cameras, a_attributes)) {
+    AppendSettingId(a_block, a_id);
+    if (const uint8_t value = FindCommonValue(cameras, a_attributes)) {
         *a_block += static_cast<char>(value | g_devSettingsAllBins);
         return;
     }
     for (const DbSetting& camera : cameras) {
-        if (camera && !(a_isOneSide && DbIsRearBin(camera->GetBin()))) {
+        if (camera && !(a_areSidesEqual && DbIsRearBin(camera->GetBin()))) {
             AppendValue(a_block, camera, a_attributes);
         }
     }
@@ -165,7 +170,7 @@ static void AppendCapability(std::string* a_block, int a_id, uint8_t a_attribute
 
 // Returns the length of the packed sorting rules, followed by the rules themselves. Returns an
 // empty string if there are no rules.
-static std::string PackedRules(const CDbSorter* a_sorter)
+static std::string PackSortingRules(const CDbSorter* a_sorter)
 {
     const std::string rules = a_sorter == nullptr ? "" : a_sorter->GetAll(false);
     unsigned char* packed = nullptr;
@@ -175,7 +180,7 @@ static std::string PackedRules(const CDbSorter* a_sorter)
         COsXml::Pack(&packed, &length, ("<sortmgr>" + rules + "</sortmgr>").c_str(),
                      CDbSorter::GetStringList()) &&
         length > 0 && length <= UINT16_MAX) {
-        OsAppendNumber<uint16_t>(&result, static_cast<uint16_t>(length));
+        OsAppendLittleEndian<uint16_t>(&result, static_cast<uint16_t>(length));
         result.append(reinterpret_cast<const char*>(packed), length);
     }
     OsMemFree(packed);
@@ -185,16 +190,17 @@ static std::string PackedRules(const CDbSorter* a_sorter)
 DevScanSettings::DevScanSettings(CDatabase& a_database)
 {
     const OsGuard guard(g_dbLock); // no setting may change while the others are read
-    const std::string rules = PackedRules(a_database.GetDbSorter());
-    const bool isOneSide = At(DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE).Number(DbOf::KEPT) ==
-                           DB_ID_SIDESDIFFERENT_ENUM_FALSE;
-    block += static_cast<char>((isOneSide ? g_devSettingsOneSide : 0) |
+    const std::string rules = PackSortingRules(a_database.GetDbSorter());
+    const bool isOneSide =
+        FindSetting(DB_ID_SIDESDIFFERENT, DB_BIN_MACHINE).GetNumber(DbValueKind::STORED) ==
+        DB_ID_SIDESDIFFERENT_ENUM_FALSE;
+    block += static_cast<char>((isOneSide ? g_devSettingsSidesEqual : 0) |
                                (rules.empty() ? 0 : g_devSettingsRules));
     block += rules;
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        attributes[id] = AttributesOf(id);
+        attributes[id] = GetSettingAttributes(id);
         if (attributes[id] != 0) {
-            AppendCapability(&block, id, attributes[id], isOneSide);
+            AppendSetting(&block, id, attributes[id], isOneSide);
         }
     }
 }

@@ -32,40 +32,40 @@ constexpr CDevDataXml::Command CDevDataXml::ms_commands[] = {
 CDevDataXml::CDevDataXml() = default;
 CDevDataXml::~CDevDataXml() = default;
 
-bool CDevDataXml::Do(const char* a_task, CDev* a_driver)
+bool CDevDataXml::ProcessTaskAndCheckClosed(const char* a_task, CDev* a_driverSession)
 {
-    ++m_replies;
-    m_task = COsXmlTask::GetTaskId(a_task);
-    m_driver = a_driver;
+    ++m_replyCount;
+    m_taskId = COsXmlTask::GetTaskId(a_task);
+    m_driverSession = a_driverSession;
     m_reply.Clear();
     OsXmlDocument document;
     const EOSSTS status = document.Load(a_task, std::strlen(a_task));
-    OsXmlNode command = OsXmlNode(document).First();
+    OsXmlNode command = OsXmlNode(document).GetFirstChild();
     if (status != OS_STS_SUCCESS || !command) {
         OS_LOG_ERROR("DispatchLoadAndDispatch failed...");
-        Reply("fail");
+        WriteReply("fail");
         return false;
     }
     // The command that was processed. A task may contain only one command, in addition to those
-    // with `isBeside`.
+    // with `isAdditional`.
     std::string_view done;
     for (; command; command = command.Next()) {
         const std::string_view name = command.Name();
         const Command* const row = std::ranges::find(ms_commands, name, &Command::name);
         if (row == std::end(ms_commands)) {
-            Reply("fail");
+            WriteReply("fail");
             break;
         }
-        if (!row->isBeside) {
+        if (!row->isAdditional) {
             if (!done.empty()) {
                 OS_LOG_SEVERE("Detected attempt to run multiple commands in the same task...");
                 return done == "interfaceopen" || done == "interfaceclose";
             }
             done = name;
         }
-        const Answer answer = (this->*row->run)(command);
+        const CommandResult answer = (this->*row->run)(command);
         if (answer.status != nullptr) {
-            Reply(answer);
+            WriteReply(answer);
         }
         if (!answer.IsSuccess()) {
             break;
@@ -74,10 +74,10 @@ bool CDevDataXml::Do(const char* a_task, CDev* a_driver)
     return done == "interfaceclose";
 }
 
-void CDevDataXml::Reply(const Answer& a_answer)
+void CDevDataXml::WriteReply(const CommandResult& a_result)
 {
-    m_reply.StartTask(m_replies, m_task, a_answer.status);
-    m_reply.AddPassThrough(a_answer.xml.data(), a_answer.xml.size(), 0);
+    m_reply.StartTask(m_replyCount, m_taskId, a_result.status);
+    m_reply.AddPassThrough(a_result.xml.data(), a_result.xml.size(), 0);
     m_reply.FinalizeTask();
 }
 
@@ -85,58 +85,58 @@ void CDevDataXml::Reply(const Answer& a_answer)
 
 // If the data of each user is stored in the user's home folder, returns the name of the user who
 // used a scanner last. Otherwise, returns an empty string.
-static std::string LastUser()
+static std::string GetLastUserName()
 {
     std::string name;
     uid_t owner = 0;
     if ((COsCfg::UseUsersFolder(true) & 1) != 0) {
         const std::string file =
             std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_LEGACY)) + "/lastuser.txt";
-        std::ignore = OsReadOwnedFile(file, -1, &name, &owner); // the file may not exist
+        std::ignore = OsReadFileAndOwner(file, -1, &name, &owner); // the file may not exist
     }
     return name.substr(0, name.find_first_of("\r\n"));
 }
 
-CDevDataXml::Answer CDevDataXml::InterfaceOpen(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::InterfaceOpen(const OsXmlNode& a_command)
 {
-    m_caller = a_call["callername"].Content();
-    m_user = a_call["username"] ? a_call["username"].Text() : LastUser();
+    m_callerName = a_command["callername"].Content();
+    m_userName = a_command["username"] ? a_command["username"].Text() : GetLastUserName();
     // If another process keeps the data locked, <interfaceopen> fails, because later tasks would
     // fail, too.
-    DevDataFolder folder;
+    DevDataFolderLock folder;
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") != OS_STS_SUCCESS) {
         return "busy";
     }
-    const bool isDone = !a_call["debug"] || SetDebugOfAll(a_call["debug"]);
+    const bool isDone = !a_command["debug"] || ApplyDebugElement(a_command["debug"]);
     return {isDone ? "success" : "fail",
-            "<reportversionuser>" + OsXmlMake("versiondriver", g_poscfg->GetVersion()) +
+            "<reportversionuser>" + OsXmlCreateElement("versiondriver", g_poscfg->GetVersion()) +
                 "<versiondriversimple>11.14</versiondriversimple></reportversionuser>"
                 "<reportinquiry><supported><id>qnlogprogress</id><id>devicebusy</id></supported>"
                 "</reportinquiry>"};
 }
 
-CDevDataXml::Answer CDevDataXml::InterfaceClose(const OsXmlNode&)
+CDevDataXml::CommandResult CDevDataXml::InterfaceClose(const OsXmlNode&)
 {
-    m_ownDevice.reset();
+    m_ownSession.reset();
     m_ownDatabase.reset();
     return "success";
 }
 
-CDevDataXml::Answer CDevDataXml::Set(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::Set(const OsXmlNode& a_command)
 {
-    m_user = a_call["username"] ? a_call["username"].Text() : m_user;
+    m_userName = a_command["username"] ? a_command["username"].Text() : m_userName;
     return nullptr;
 }
 
 // Returns the device session of the open driver. If no driver is open, creates a session without a
 // scanner, which later calls return again. If the session can't be created, logs an error and
 // returns null.
-CDev* CDevDataXml::Device()
+CDev* CDevDataXml::GetDeviceSession()
 {
-    if (m_driver != nullptr) {
-        return m_driver;
+    if (m_driverSession != nullptr) {
+        return m_driverSession;
     }
-    if (m_ownDevice == nullptr) {
+    if (m_ownSession == nullptr) {
         // If an earlier call has failed, its database still exists. Delete it first, because a
         // process can only have one database.
         m_ownDatabase.reset();
@@ -144,21 +144,21 @@ CDev* CDevDataXml::Device()
         if (m_ownDatabase == nullptr) {
             return nullptr;
         }
-        m_ownDatabase->Config().SetString("callername", m_caller);
+        m_ownDatabase->Config().SetString("callername", m_callerName);
         if (m_ownDatabase->Load() != DB_STS_SUCCESS) {
             return nullptr;
         }
-        m_ownDevice = OS_NEW(CDev, m_ownDatabase.get());
+        m_ownSession = OS_NEW(CDev, m_ownDatabase.get());
     }
-    return m_ownDevice.get();
+    return m_ownSession.get();
 }
 
 // ---- Accumulators
 
-CDevDataXml::Answer CDevDataXml::SetAccumulators(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::SetAccumulators(const OsXmlNode& a_command)
 {
     const auto count = [&](const char* a_name) {
-        const OsXmlNode value = a_call["accumulators"][a_name];
+        const OsXmlNode value = a_command["accumulators"][a_name];
         return value ? std::optional(
                            static_cast<int32_t>(std::strtol(value.Text().c_str(), nullptr, 10)))
                      : std::nullopt;
@@ -168,10 +168,10 @@ CDevDataXml::Answer CDevDataXml::SetAccumulators(const OsXmlNode& a_call)
     if (!accumulators.multifeeds && !accumulators.paperJams && !accumulators.otherErrors) {
         return "success";
     }
-    const std::string number = a_call["serialnumber"].Text();
-    DevDataFolder folder;
+    const std::string number = a_command["serialnumber"].Text();
+    DevDataFolderLock folder;
     if (folder.Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), number) != OS_STS_SUCCESS ||
-        DevSetAccumulators(folder, accumulators, false) != OS_STS_SUCCESS) {
+        DevWriteAccumulators(folder, accumulators, false) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to set the accumulators...<%s>", number.c_str());
         return "fail";
     }

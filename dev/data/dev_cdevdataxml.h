@@ -19,9 +19,9 @@ public:
     CDevDataXml();
     ~CDevDataXml();
     // Processes a task. Returns true if the task has closed DataEntry, usually with
-    // <interfaceclose>. a_driver is the device session of the open driver, or null if no driver is
-    // open.
-    bool Do(const char* a_task, CDev* a_driver);
+    // <interfaceclose>. a_driverSession is the device session of the open driver, or null if no
+    // driver is open.
+    bool ProcessTaskAndCheckClosed(const char* a_task, CDev* a_driverSession);
     // Returns the reply to the last task, which is valid until the next call of Do. The reply is
     // empty if the command has none.
     const char* GetReply()
@@ -30,8 +30,8 @@ public:
     }
 
 private:
-    struct Answer {
-        Answer(const char* a_status, std::string a_xml = {})
+    struct CommandResult {
+        CommandResult(const char* a_status, std::string a_xml = {})
             : status(a_status), xml(std::move(a_xml))
         {
         }
@@ -45,43 +45,43 @@ private:
     };
     struct Command {
         std::string_view name;
-        Answer (CDevDataXml::*run)(const OsXmlNode& a_call);
-        bool isBeside = false; // may be in a task in addition to another command
+        CommandResult (CDevDataXml::*run)(const OsXmlNode& a_call);
+        bool isAdditional = false; // may be in a task in addition to another command
     };
     static const Command ms_commands[];
 
-    void Reply(const Answer& a_answer);
-    CDev* Device();
+    void WriteReply(const CommandResult& a_result);
+    CDev* GetDeviceSession();
 
-    Answer InterfaceOpen(const OsXmlNode& a_call);
-    Answer InterfaceClose(const OsXmlNode& a_call);
-    Answer Set(const OsXmlNode& a_call);
-    Answer SetAccumulators(const OsXmlNode& a_call);
+    CommandResult InterfaceOpen(const OsXmlNode& a_command);
+    CommandResult InterfaceClose(const OsXmlNode& a_command);
+    CommandResult Set(const OsXmlNode& a_command);
+    CommandResult SetAccumulators(const OsXmlNode& a_command);
     // Defined in dev_cdevdataxmldebug.cpp.
-    Answer DebugInquiry(const OsXmlNode& a_call);
-    Answer DebugGet(const OsXmlNode& a_call);
-    Answer DebugSet(const OsXmlNode& a_call);
-    Answer ForceSet(const OsXmlNode& a_call);
-    bool SetDebugOfAll(const OsXmlNode& a_debug) const;
+    CommandResult DebugInquiry(const OsXmlNode& a_command);
+    CommandResult DebugGet(const OsXmlNode& a_command);
+    CommandResult DebugSet(const OsXmlNode& a_command);
+    CommandResult ForceSet(const OsXmlNode& a_command);
+    bool ApplyDebugElement(const OsXmlNode& a_debugElement) const;
     // Defined in dev_cdevdataxmlexport.cpp.
-    Answer Export(const OsXmlNode& a_call);
-    Answer ExportDevices(const OsXmlNode& a_call);
-    Answer ExportProfiles(const OsXmlNode& a_call);
-    Answer ExportLogs(const OsXmlNode& a_call);
-    Answer ExportLogsProgress(const OsXmlNode& a_call);
-    Answer Import(const OsXmlNode& a_call);
+    CommandResult Export(const OsXmlNode& a_command);
+    CommandResult ExportDevices(const OsXmlNode& a_command);
+    CommandResult ExportProfiles(const OsXmlNode& a_command);
+    CommandResult ExportLogs(const OsXmlNode& a_command);
+    CommandResult ExportLogsProgress(const OsXmlNode& a_command);
+    CommandResult Import(const OsXmlNode& a_command);
     // Defined in dev_cdevdataxmlhistory.cpp.
-    Answer ExportHistories(const OsXmlNode& a_call);
-    Answer ManageGet(const OsXmlNode& a_call);
-    Answer ManageClear(const OsXmlNode& a_call);
+    CommandResult ExportHistories(const OsXmlNode& a_command);
+    CommandResult ManageGet(const OsXmlNode& a_command);
+    CommandResult ManageClear(const OsXmlNode& a_command);
 
     COsXmlTask m_reply{"CDevDataXml", 65536};
-    int64_t m_replies = 0;
-    int64_t m_task = 0;
-    std::string m_caller;
-    std::string m_user; // whose settings and profiles are used; empty: those of this process
+    int64_t m_replyCount = 0;
+    int64_t m_taskId = 0;
+    std::string m_callerName;
+    std::string m_userName; // whose settings and profiles are used; empty: those of this process
 
-    CDev* m_driver = nullptr;       // device session of the open driver, during a task
-    OsPtr<CDatabase> m_ownDatabase; // used if no driver is open
-    OsPtr<CDev> m_ownDevice;
+    CDev* m_driverSession = nullptr; // device session of the open driver, during a task
+    OsPtr<CDatabase> m_ownDatabase;  // used if no driver is open
+    OsPtr<CDev> m_ownSession;
 };

@@ -15,7 +15,7 @@
 static constexpr struct {
     const char* word;
     unsigned programs;
-} s_types[] = {
+} s_debugTypes[] = {
     {"twain", DEV_DEBUG_TWAIN},
     {"wia", DEV_DEBUG_WIA},
     {"isis", DEV_DEBUG_ISIS},
@@ -30,30 +30,30 @@ static bool IsOn(const OsXmlNode& a_switch)
 
 // Reads the debug switches in a command. The level is an unsigned 32-bit number, although `level`
 // is an int.
-static DevDebugSwitches SwitchesOf(const OsXmlNode& a_call)
+static DevDebugSwitches ReadDebugSwitches(const OsXmlNode& a_command)
 {
-    return {.level =
-                static_cast<int>(std::strtoll(a_call["logginglevel"].Text().c_str(), nullptr, 10)),
-            .isKeepingScanned = IsOn(a_call["imagesfromscanner"]),
-            .isKeepingGiven = IsOn(a_call["imagestoapp"])};
+    return {.level = static_cast<int>(
+                std::strtoll(a_command["logginglevel"].Text().c_str(), nullptr, 10)),
+            .areScannedImagesSaved = IsOn(a_command["imagesfromscanner"]),
+            .areOutputImagesSaved = IsOn(a_command["imagestoapp"])};
 }
 
-static bool OpenSettings(DevDataFolder* a_folder)
+static bool LockModelFolder(DevDataFolderLock* a_folder)
 {
     return a_folder->Open(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL), "") == OS_STS_SUCCESS;
 }
 
-CDevDataXml::Answer CDevDataXml::DebugInquiry(const OsXmlNode&)
+CDevDataXml::CommandResult CDevDataXml::DebugInquiry(const OsXmlNode&)
 {
     const auto list = [](const char* a_id, const std::string& a_items) {
-        return "<reportenum>" + OsXmlMake("id", a_id) + "<enumitemlist>" + a_items +
+        return "<reportenum>" + OsXmlCreateElement("id", a_id) + "<enumitemlist>" + a_items +
                "</enumitemlist></reportenum>";
     };
     const auto item = [](const char* a_value) {
-        return "<enumitem>" + OsXmlMake("value", a_value) + "</enumitem>";
+        return "<enumitem>" + OsXmlCreateElement("value", a_value) + "</enumitem>";
     };
     std::string types;
-    for (const auto& type : s_types) {
+    for (const auto& type : s_debugTypes) {
         types += item(type.word);
     }
     const std::string either = item("true") + item("false");
@@ -66,65 +66,65 @@ CDevDataXml::Answer CDevDataXml::DebugInquiry(const OsXmlNode&)
                 "</supported></reportdebuginquiry>"};
 }
 
-CDevDataXml::Answer CDevDataXml::DebugGet(const OsXmlNode&)
+CDevDataXml::CommandResult CDevDataXml::DebugGet(const OsXmlNode&)
 {
-    DevDataFolder folder;
-    DevDebug debug;
-    if (!OpenSettings(&folder)) {
+    DevDataFolderLock folder;
+    DevDebugSettings debug;
+    if (!LockModelFolder(&folder)) {
         return "busy";
     }
-    if (DevGetDebug(m_user, &debug) != OS_STS_SUCCESS) {
+    if (DevReadDebugSettings(m_userName, &debug) != OS_STS_SUCCESS) {
         return "fail";
     }
     std::string types;
-    for (const auto& type : s_types) {
+    for (const auto& type : s_debugTypes) {
         if ((debug.programs & type.programs) == type.programs) {
-            types += OsXmlMake("value", type.word);
+            types += OsXmlCreateElement("value", type.word);
         }
     }
     const auto flag = [](const char* a_name, bool a_is) {
-        return OsXmlMake(a_name, a_is ? "true" : "false");
+        return OsXmlCreateElement(a_name, a_is ? "true" : "false");
     };
     const auto level = static_cast<unsigned>(debug.switches.level);
     return {"success", "<reportdebug><debugtypes>" + types + "</debugtypes>" +
-                           OsXmlMake("logginglevel", std::to_string(level)) +
-                           flag("imagesfromscanner", debug.switches.isKeepingScanned) +
-                           flag("imagestoapp", debug.switches.isKeepingGiven) +
-                           flag("mismatch", debug.isMismatched) + "</reportdebug>"};
+                           OsXmlCreateElement("logginglevel", std::to_string(level)) +
+                           flag("imagesfromscanner", debug.switches.areScannedImagesSaved) +
+                           flag("imagestoapp", debug.switches.areOutputImagesSaved) +
+                           flag("mismatch", debug.hasDifferentSwitches) + "</reportdebug>"};
 }
 
-CDevDataXml::Answer CDevDataXml::DebugSet(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::DebugSet(const OsXmlNode& a_command)
 {
-    DevDebug debug{.programs = 0, .switches = SwitchesOf(a_call)};
-    for (OsXmlNode value = a_call["debugtypes"].First(); value; value = value.Next()) {
+    DevDebugSettings debug{.programs = 0, .switches = ReadDebugSwitches(a_command)};
+    for (OsXmlNode value = a_command["debugtypes"].GetFirstChild(); value; value = value.Next()) {
         const std::string word = value.Text();
-        const auto* const type = std::ranges::find_if(s_types, [&](const auto& a_type) {
+        const auto* const type = std::ranges::find_if(s_debugTypes, [&](const auto& a_type) {
             return strcasecmp(a_type.word, word.c_str()) == 0;
         });
-        if (type == std::end(s_types)) {
+        if (type == std::end(s_debugTypes)) {
             OS_LOG_ERROR("<debugtypes><value> is not supported <%s>", word.c_str());
             return "fail";
         }
         debug.programs |= type->programs;
     }
-    DevDataFolder folder;
-    if (!OpenSettings(&folder)) {
+    DevDataFolderLock folder;
+    if (!LockModelFolder(&folder)) {
         return "busy";
     }
-    return DevSetDebug(debug, m_user) == OS_STS_SUCCESS ? "success" : "fail";
+    return DevWriteDebugSettings(debug, m_userName) == OS_STS_SUCCESS ? "success" : "fail";
 }
 
 // ---- Other keys
 
 // Returns the key that a command describes, or nothing if the name of the program, section or key
 // is missing. If an element occurs several times, the last one is used.
-static std::optional<DevForcedKey> KeyOf(const OsXmlNode& a_call)
+static std::optional<DevIniKey> ReadIniKey(const OsXmlNode& a_command)
 {
-    DevForcedKey key;
-    for (OsXmlNode element = a_call.First(); element; element = element.Next()) {
+    DevIniKey key;
+    for (OsXmlNode element = a_command.GetFirstChild(); element; element = element.Next()) {
         const std::string_view name = element.Name();
         if (name == "modelspecific") {
-            key.isOfModel = element.Content() == "true";
+            key.isModelSpecific = element.Content() == "true";
         } else if (name == "text") {
             key.value = element.Text();
         } else if (name == "dll" || name == "section" || name == "tag") {
@@ -137,32 +137,33 @@ static std::optional<DevForcedKey> KeyOf(const OsXmlNode& a_call)
     return isWhole ? std::optional(key) : std::nullopt;
 }
 
-CDevDataXml::Answer CDevDataXml::ForceSet(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ForceSet(const OsXmlNode& a_command)
 {
-    DevDataFolder folder;
-    if (!OpenSettings(&folder)) {
+    DevDataFolderLock folder;
+    if (!LockModelFolder(&folder)) {
         return "busy";
     }
-    const std::optional<DevForcedKey> key = KeyOf(a_call);
-    return !key || DevForceKey(*key, m_user) == OS_STS_SUCCESS ? "success" : "fail";
+    const std::optional<DevIniKey> key = ReadIniKey(a_command);
+    return !key || DevWriteIniKey(*key, m_userName) == OS_STS_SUCCESS ? "success" : "fail";
 }
 
 // Processes the element <debug> of <interfaceopen>. Turns the debug logs of all programs on or off,
 // except that logs of connections are always turned off. Also changes the INI file keys that are
 // specified in <force> elements.
-bool CDevDataXml::SetDebugOfAll(const OsXmlNode& a_debug) const
+bool CDevDataXml::ApplyDebugElement(const OsXmlNode& a_debugElement) const
 {
     constexpr int mostKeys = 8;
-    const DevDebug debug{.programs = DEV_DEBUG_TWAIN | DEV_DEBUG_WIA | DEV_DEBUG_ISIS |
-                                     DEV_DEBUG_DRIVER | DEV_DEBUG_EVENTS,
-                         .switches =
-                             IsOn(a_debug["logging"]) ? SwitchesOf(a_debug) : DevDebugSwitches()};
-    EOSSTS status = DevSetDebug(debug, m_user);
+    const DevDebugSettings debug{.programs = DEV_DEBUG_TWAIN | DEV_DEBUG_WIA | DEV_DEBUG_ISIS |
+                                             DEV_DEBUG_DRIVER | DEV_DEBUG_EVENTS,
+                                 .switches = IsOn(a_debugElement["logging"])
+                                                 ? ReadDebugSwitches(a_debugElement)
+                                                 : DevDebugSwitches()};
+    EOSSTS status = DevWriteDebugSettings(debug, m_userName);
     int keys = 0;
-    for (OsXmlNode force = a_debug.First(); force; force = force.Next()) {
-        const std::optional<DevForcedKey> key = KeyOf(force);
+    for (OsXmlNode force = a_debugElement.GetFirstChild(); force; force = force.Next()) {
+        const std::optional<DevIniKey> key = ReadIniKey(force);
         if (key && force.Name() == "force" && status == OS_STS_SUCCESS && keys++ < mostKeys) {
-            status = DevForceKey(*key, m_user);
+            status = DevWriteIniKey(*key, m_userName);
         }
     }
     return status == OS_STS_SUCCESS;

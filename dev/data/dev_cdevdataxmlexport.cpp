@@ -14,27 +14,28 @@
 
 // Returns the path that the command specifies, or else a new path in the folder for temporary
 // files.
-static std::string FileOf(const OsXmlNode& a_call)
+static std::string GetExportPath(const OsXmlNode& a_command)
 {
-    const std::string wanted = a_call["filename"].Text();
+    const std::string wanted = a_command["filename"].Text();
     if (!wanted.empty()) {
         return wanted;
     }
     const char* const folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
     std::ignore = COsFile::Create(folder); // the folder usually exists
-    return OsNameNewFile(folder, "exp");
+    return OsChooseTemporaryPath(folder, "exp");
 }
 
-static DevPackageOrder OrderOf(const OsXmlNode& a_call, const std::string& a_file)
+static DevLogPackageOptions ReadLogPackageOptions(const OsXmlNode& a_command,
+                                                  const std::string& a_packagePath)
 {
-    return {.file = a_file,
-            .text = a_call["text"].Text(),
-            .isWithImages = a_call["saveimages"].Content() == "true",
-            .folder = a_call["modeldir"].Text(),
-            .isOnlyCollected = a_call["skipcreation"].Content() == "true"};
+    return {.file = a_packagePath,
+            .text = a_command["text"].Text(),
+            .isWithImages = a_command["saveimages"].Content() == "true",
+            .folder = a_command["modeldir"].Text(),
+            .isWithoutPackage = a_command["skipcreation"].Content() == "true"};
 }
 
-CDevDataXml::Answer CDevDataXml::Export(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::Export(const OsXmlNode& a_command)
 {
     static constexpr Command exports[] = {
         {"devicelist", &CDevDataXml::ExportDevices},
@@ -43,79 +44,81 @@ CDevDataXml::Answer CDevDataXml::Export(const OsXmlNode& a_call)
         {"qnlogprogress", &CDevDataXml::ExportLogsProgress},
         {"historytoxml", &CDevDataXml::ExportHistories},
     };
-    const std::string id = a_call["id"].Text();
+    const std::string id = a_command["id"].Text();
     const Command* const row = std::ranges::find(exports, id, &Command::name);
-    return row == std::end(exports) ? "fail" : (this->*row->run)(a_call);
+    return row == std::end(exports) ? "fail" : (this->*row->run)(a_command);
 }
 
-CDevDataXml::Answer CDevDataXml::ExportDevices(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ExportDevices(const OsXmlNode& a_command)
 {
-    const std::string file = FileOf(a_call);
+    const std::string file = GetExportPath(a_command);
     if (file.empty() || DevWriteDeviceList(file) != OS_STS_SUCCESS) {
         return "fail";
     }
-    return {"success", DevReportFile("devicelist", file)};
+    return {"success", DevCreateFileReport("devicelist", file)};
 }
 
 // ---- Profiles
 
-CDevDataXml::Answer CDevDataXml::ExportProfiles(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ExportProfiles(const OsXmlNode& a_command)
 {
-    const std::string file = a_call["filename"].Text();
+    const std::string file = a_command["filename"].Text();
     if (file.empty()) {
         OS_LOG_ERROR("Must specify a filename for <profilelist>...");
         return "fail";
     }
-    CDev* const device = Device();
-    return device != nullptr && device->Database().Profiles().Export(
-                                    file.c_str(), m_user.c_str()) == DB_STS_SUCCESS
+    CDev* const device = GetDeviceSession();
+    return device != nullptr && device->Database().GetProfiles().Export(
+                                    file.c_str(), m_userName.c_str()) == DB_STS_SUCCESS
                ? "success"
                : "fail";
 }
 
-CDevDataXml::Answer CDevDataXml::Import(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::Import(const OsXmlNode& a_command)
 {
-    const std::string file = a_call["filename"].Text();
-    if (a_call["id"].Content() != "profilelist") {
+    const std::string file = a_command["filename"].Text();
+    if (a_command["id"].Content() != "profilelist") {
         return "fail";
     }
     if (file.empty()) {
         OS_LOG_ERROR("Must specify a filename for <profilelist>...");
         return "fail";
     }
-    CDev* const device = Device();
-    return device != nullptr && device->Database().Profiles().Import(
-                                    file.c_str(), true, m_user.c_str()) == DB_STS_SUCCESS
+    CDev* const device = GetDeviceSession();
+    return device != nullptr && device->Database().GetProfiles().Import(
+                                    file.c_str(), true, m_userName.c_str()) == DB_STS_SUCCESS
                ? "success"
                : "fail";
 }
 
 // ---- Logs
 
-CDevDataXml::Answer CDevDataXml::ExportLogs(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ExportLogs(const OsXmlNode& a_command)
 {
-    const std::string file = FileOf(a_call);
-    CDev* const device = Device();
+    const std::string file = GetExportPath(a_command);
+    CDev* const device = GetDeviceSession();
     if (file.empty() || device == nullptr) {
         return "fail";
     }
-    const EDEVSTS status = device->LogPackage().Save(OrderOf(a_call, file));
+    const EDEVSTS status = device->LogPackage().Save(ReadLogPackageOptions(a_command, file));
     if (status != DEV_STS_SUCCESS) {
         OS_LOG_ERROR("Fail to save qnlog %d <%s>...", status, file.c_str());
         return "fail";
     }
-    return {"success", DevReportFile("qnlog", file)};
+    return {"success", DevCreateFileReport("qnlog", file)};
 }
 
-CDevDataXml::Answer CDevDataXml::ExportLogsProgress(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ExportLogsProgress(const OsXmlNode& a_command)
 {
-    const std::string action = a_call["action"].Text();
-    const std::string file = action == "begin" ? FileOf(a_call) : a_call["filename"].Text();
-    CDev* const device = Device();
+    const std::string action = a_command["action"].Text();
+    const std::string file =
+        action == "begin" ? GetExportPath(a_command) : a_command["filename"].Text();
+    CDev* const device = GetDeviceSession();
     if (device == nullptr) {
         return "fail";
     }
     std::string report;
-    const EDEVSTS status = device->LogPackage().Progress(action, OrderOf(a_call, file), &report);
+    const EDEVSTS status = device->LogPackage().HandleProgressCommand(
+        action, ReadLogPackageOptions(a_command, file), &report);
     return {CDev::GetLexiconStatus(status), report};
 }

@@ -10,7 +10,7 @@
 
 static constexpr std::string_view s_extension = ".hst";
 
-static std::string WithoutExtension(const std::string& a_name)
+static std::string RemoveExtension(const std::string& a_name)
 {
     return a_name.substr(0, a_name.rfind('.'));
 }
@@ -19,63 +19,66 @@ static std::string WithoutExtension(const std::string& a_name)
 
 // Returns the path of a new report in a_folder. A number in the name avoids replacing an existing
 // report.
-static std::string FreeReport(const std::string& a_folder, const std::string& a_history)
+static std::string FindUnusedReportPath(const std::string& a_folder,
+                                        const std::string& a_historyName)
 {
     constexpr unsigned last = 999'999;
     std::string path;
-    for (unsigned i = 0; i <= last && (i == 0 || OsIsThere(path)); ++i) {
+    for (unsigned i = 0; i <= last && (i == 0 || OsPathExists(path)); ++i) {
         char ending[32];
         std::snprintf(ending, sizeof ending, ".%06u.xml", i);
-        path = a_folder + "/" + WithoutExtension(a_history) + ending;
+        path = a_folder + "/" + RemoveExtension(a_historyName) + ending;
     }
     return path;
 }
 
 // Writes a report for each history in a folder and its subfolders. Histories that can't be read are
 // skipped.
-static bool ReportAll(const std::string& a_source, const std::string& a_destination, int a_levels)
+static bool WriteHistoryReports(const std::string& a_historyFolder,
+                                const std::string& a_reportFolder, int a_maxDepth)
 {
-    return OsForEachEntry(a_source, [&](const OsFolderEntry& a_entry) {
-        const std::string name = OsStrLower(a_entry.name);
+    return OsForEachEntry(a_historyFolder, [&](const OsFolderEntry& a_entry) {
+        const std::string name = OsToLower(a_entry.name);
         if (a_entry.type == OS_FILETYPE_FOLDER) {
-            if (a_levels > 0) {
-                ReportAll(a_entry.path, a_destination, a_levels - 1);
+            if (a_maxDepth > 0) {
+                WriteHistoryReports(a_entry.path, a_reportFolder, a_maxDepth - 1);
             }
         } else if (name.ends_with(s_extension) &&
                    name.find(s_extension) == name.size() - s_extension.size()) {
-            const std::string report = a_destination.empty()
-                                           ? WithoutExtension(a_entry.path) + ".xml"
-                                           : FreeReport(a_destination, a_entry.name);
-            std::ignore = DevReadHistory(a_entry.path, report, nullptr);
+            const std::string report = a_reportFolder.empty()
+                                           ? RemoveExtension(a_entry.path) + ".xml"
+                                           : FindUnusedReportPath(a_reportFolder, a_entry.name);
+            std::ignore = DevWriteHistoryReport(a_entry.path, report, nullptr);
         }
         return true;
     });
 }
 
-CDevDataXml::Answer CDevDataXml::ExportHistories(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ExportHistories(const OsXmlNode& a_command)
 {
     constexpr int levels = 63;
-    const std::string source = a_call["source"].Text();
-    const std::string destination = a_call["destination"].Text();
+    const std::string source = a_command["source"].Text();
+    const std::string destination = a_command["destination"].Text();
     if (source.empty()) {
         return "fail";
     }
     if (!destination.empty()) {
         std::ignore = COsFile::Create(destination.c_str()); // the folder may already exist
     }
-    return ReportAll(source, destination, levels) ? "success" : "fail";
+    return WriteHistoryReports(source, destination, levels) ? "success" : "fail";
 }
 
 // ---- History of one scanner
 
 // Returns the path of the scanner's history, or an empty string if there is none. a_folder is the
 // open data folder of the scanner, which also locks the history.
-static std::string FindHistory(const DevDataFolder& a_folder, const std::string& a_serialNumber)
+static std::string FindHistoryPath(const DevDataFolderLock& a_folder,
+                                   const std::string& a_serialNumber)
 {
     const std::string ending = "_" + a_serialNumber + std::string(s_extension);
     std::string path;
-    OsForEachEntry(a_folder.Path(""), [&](const OsFolderEntry& a_entry) {
-        path = a_entry.name.ends_with(ending) ? a_folder.Path(a_entry.name) : "";
+    OsForEachEntry(a_folder.GetPath(""), [&](const OsFolderEntry& a_entry) {
+        path = a_entry.name.ends_with(ending) ? a_folder.GetPath(a_entry.name) : "";
         return path.empty();
     });
     if (path.empty()) {
@@ -85,7 +88,8 @@ static std::string FindHistory(const DevDataFolder& a_folder, const std::string&
 }
 
 // Locks the data folder of a scanner. Returns null on success, otherwise the status for the reply.
-static const char* FindFolder(const std::string& a_serialNumber, DevDataFolder* a_folder)
+static const char* LockScannerFolderOrGetError(const std::string& a_serialNumber,
+                                               DevDataFolderLock* a_folder)
 {
     if (a_serialNumber.empty()) {
         OS_LOG_ERROR("History serial number is missing");
@@ -101,13 +105,13 @@ static const char* FindFolder(const std::string& a_serialNumber, DevDataFolder* 
     }
 }
 
-CDevDataXml::Answer CDevDataXml::ManageGet(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ManageGet(const OsXmlNode& a_command)
 {
-    const std::string number = a_call["serialnumber"].Text();
-    const std::string report = a_call["filename"].Text();
-    const std::string time = a_call["timedate"].Text();
+    const std::string number = a_command["serialnumber"].Text();
+    const std::string report = a_command["filename"].Text();
+    const std::string time = a_command["timedate"].Text();
     OsTimeRecord after = {};
-    if (a_call["id"].Content() != "historyforserialnumber") {
+    if (a_command["id"].Content() != "historyforserialnumber") {
         return "fail";
     }
     if (report.empty()) {
@@ -120,15 +124,16 @@ CDevDataXml::Answer CDevDataXml::ManageGet(const OsXmlNode& a_call)
         return "fail";
     }
     const size_t end = report.rfind('/');
-    if (end != report.npos && end != 0 && !OsIsThere(report.substr(0, end))) {
+    if (end != report.npos && end != 0 && !OsPathExists(report.substr(0, end))) {
         OS_LOG_ERROR("History destination path doesn't exists <%s>", report.substr(0, end).c_str());
         return "fail";
     }
-    DevDataFolder folder;
-    if (const char* const status = FindFolder(number, &folder)) {
+    DevDataFolderLock folder;
+    if (const char* const status = LockScannerFolderOrGetError(number, &folder)) {
         return status;
     }
-    switch (DevReadHistory(FindHistory(folder, number), report, time.empty() ? nullptr : &after)) {
+    switch (DevWriteHistoryReport(FindHistoryPath(folder, number), report,
+                                  time.empty() ? nullptr : &after)) {
     case OS_STS_SUCCESS:
         return "success";
     case OS_STS_NOTAVAILABLE:
@@ -138,17 +143,17 @@ CDevDataXml::Answer CDevDataXml::ManageGet(const OsXmlNode& a_call)
     }
 }
 
-CDevDataXml::Answer CDevDataXml::ManageClear(const OsXmlNode& a_call)
+CDevDataXml::CommandResult CDevDataXml::ManageClear(const OsXmlNode& a_command)
 {
-    const std::string number = a_call["serialnumber"].Text();
-    DevDataFolder folder;
-    if (a_call["id"].Content() != "historyforserialnumber") {
+    const std::string number = a_command["serialnumber"].Text();
+    DevDataFolderLock folder;
+    if (a_command["id"].Content() != "historyforserialnumber") {
         return "fail";
     }
-    if (const char* const status = FindFolder(number, &folder)) {
+    if (const char* const status = LockScannerFolderOrGetError(number, &folder)) {
         return status;
     }
-    const std::string path = FindHistory(folder, number);
+    const std::string path = FindHistoryPath(folder, number);
     return path.empty() || COsFile::Delete(path.c_str(), OS_FILETYPE_FILE) == OS_STS_SUCCESS
                ? "success"
                : "fail";

@@ -7,7 +7,7 @@
 #include "drv/drv_cdrvreports.h"
 #include "os/document/os_cosxmltask.h"
 
-static EOSSTS Result(std::string_view a_status)
+static EOSSTS GetResultForStatus(std::string_view a_status)
 {
     return a_status == "success" ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
@@ -20,53 +20,54 @@ const char* CDrvProcessCommands::GetLexiconStatusFromEdbsts(EDBSTS a_status)
                                               : "fail";
 }
 
-EOSSTS CDrvProcessCommands::Answer(const char* a_status)
+EOSSTS CDrvProcessCommands::WriteReply(const char* a_status)
 {
     m_database.CreateTaskReportStatus(a_status, nullptr, true);
-    return Result(a_status);
+    return GetResultForStatus(a_status);
 }
 
-EOSSTS CDrvProcessCommands::Answer(EDEVSTS a_status)
+EOSSTS CDrvProcessCommands::WriteReply(EDEVSTS a_status)
 {
-    return Answer(CDev::GetLexiconStatus(a_status));
+    return WriteReply(CDev::GetLexiconStatus(a_status));
 }
 
-EOSSTS CDrvProcessCommands::Answer(const char* a_report,
-                                   const std::function<void(COsXmlTask&)>& a_fill)
+EOSSTS CDrvProcessCommands::WriteReply(const char* a_reportName,
+                                       const std::function<void(COsXmlTask&)>& a_addContent)
 {
     m_database.CreateTaskReportStatus("success", nullptr, false);
     COsXmlTask& reply = *m_database.GetXmlTask();
-    reply.StartCommand(a_report, 1);
-    a_fill(reply);
-    reply.FinalizeCommand(a_report);
+    reply.StartCommand(a_reportName, 1);
+    a_addContent(reply);
+    reply.FinalizeCommand(a_reportName);
     reply.FinalizeTask();
     return OS_STS_SUCCESS;
 }
 
-EOSSTS CDrvProcessCommands::AnswerXml(const char* a_status, std::string_view a_xml)
+EOSSTS CDrvProcessCommands::WriteXmlReply(const char* a_status, std::string_view a_reportsXml)
 {
     m_database.CreateTaskReportStatus(a_status, nullptr, false);
-    m_database.GetXmlTask()->AddPassThrough(a_xml.data(), a_xml.size(), 0);
+    m_database.GetXmlTask()->AddPassThrough(a_reportsXml.data(), a_reportsXml.size(), 0);
     m_database.GetXmlTask()->FinalizeTask();
-    return Result(a_status);
+    return GetResultForStatus(a_status);
 }
 
-EOSSTS CDrvProcessCommands::AnswerSorting(const char* a_status, std::string_view a_type,
-                                          std::string_view a_rules)
+EOSSTS CDrvProcessCommands::WriteSortingReply(const char* a_status, std::string_view a_reportType,
+                                              std::string_view a_rulesXml)
 {
-    return AnswerXml(a_status, DrvSortingReport(a_type == "empty" ? "" : a_type, a_rules));
+    return WriteXmlReply(
+        a_status, DrvCreateSortingReport(a_reportType == "empty" ? "" : a_reportType, a_rulesXml));
 }
 
-EOSSTS CDrvProcessCommands::AnswerReports(const char* a_status,
-                                          const std::function<bool(CDrvReports&)>& a_fill,
-                                          const char* a_otherwise)
+EOSSTS CDrvProcessCommands::WriteReportsReply(const char* a_status,
+                                              const std::function<bool(CDrvReports&)>& a_addReports,
+                                              const char* a_failStatus)
 {
     m_database.CreateTaskReportStatus(a_status, nullptr, false);
     COsXmlTask& reply = *m_database.GetXmlTask();
     CDrvReports reports(m_database, reply);
-    if (!a_fill(reports)) {
-        return Answer(a_otherwise);
+    if (!a_addReports(reports)) {
+        return WriteReply(a_failStatus);
     }
     reply.FinalizeTask();
-    return Result(a_status);
+    return GetResultForStatus(a_status);
 }

@@ -43,32 +43,36 @@ public:
     CDrvProcessCommands& operator=(const CDrvProcessCommands&) = delete;
 
     static const char* GetLexiconStatusFromEdbsts(EDBSTS a_status);
-    // Returns the current name of a setting. a_id may be an obsolete name, which older front ends
+    // Returns the current name of a setting. a_name may be an obsolete name, which older front ends
     // use.
-    static std::string WordOf(std::string_view a_id)
+    static std::string ReplaceObsoleteSettingName(std::string_view a_name)
     {
         constexpr std::string_view word = "edgefillallsides";
-        return std::string(a_id == "edgefillallsize" ? word : a_id);
+        return std::string(a_name == "edgefillallsize" ? word : a_name);
     }
 
 protected:
     // Writes a reply that only contains a status. Later calls of Answer functions replace the
     // reply. Returns OS_STS_SUCCESS if the status is "success".
-    EOSSTS Answer(const char* a_status);
-    EOSSTS Answer(EDEVSTS a_status); // writes the keyword of a_status
-    EOSSTS Answer(EDBSTS a_status) { return Answer(GetLexiconStatusFromEdbsts(a_status)); }
-    // Writes a reply with the status "success" and an element a_report, whose content a_fill adds.
-    EOSSTS Answer(const char* a_report, const std::function<void(COsXmlTask&)>& a_fill);
-    // Writes a reply with the status a_status and the XML text a_xml, which may contain several
-    // elements.
-    EOSSTS AnswerXml(const char* a_status, std::string_view a_xml);
-    // Writes a reply with the status a_status and sorting rules. a_type and a_rules are the `kind`
-    // and the `rules` of a DbSorterReply. a_type may be empty.
-    EOSSTS AnswerSorting(const char* a_status, std::string_view a_type, std::string_view a_rules);
-    // Writes a reply with the status a_status and the reports that a_fill adds. If a_fill returns
-    // false, the reply only contains the status a_otherwise.
-    EOSSTS AnswerReports(const char* a_status, const std::function<bool(CDrvReports&)>& a_fill,
-                         const char* a_otherwise = "badvalue");
+    EOSSTS WriteReply(const char* a_status);
+    EOSSTS WriteReply(EDEVSTS a_status); // writes the keyword of a_status
+    EOSSTS WriteReply(EDBSTS a_status) { return WriteReply(GetLexiconStatusFromEdbsts(a_status)); }
+    // Writes a reply with the status "success" and an element a_reportName, whose content
+    // a_addContent adds.
+    EOSSTS WriteReply(const char* a_reportName,
+                      const std::function<void(COsXmlTask&)>& a_addContent);
+    // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
+    // several elements.
+    EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
+    // Writes a reply with the status a_status and sorting rules. a_reportType and a_rulesXml are
+    // the `kind` and the `rules` of a DbSorterReply. a_reportType may be empty.
+    EOSSTS WriteSortingReply(const char* a_status, std::string_view a_reportType,
+                             std::string_view a_rulesXml);
+    // Writes a reply with the status a_status and the reports that a_addReports adds. If
+    // a_addReports returns false, the reply only contains the status a_failStatus.
+    EOSSTS WriteReportsReply(const char* a_status,
+                             const std::function<bool(CDrvReports&)>& a_addReports,
+                             const char* a_failStatus = "badvalue");
 
     CDriver& m_driver;
     CDatabase& m_database;
@@ -79,20 +83,20 @@ protected:
 // A group of commands: the table, and the function that creates the object with the handlers.
 struct DrvCommandGroup {
     std::span<const DrvCommand> commands;
-    OsPtr<CDrvProcessCommands> (*make)(const DrvParts& a_parts);
+    OsPtr<CDrvProcessCommands> (*createObject)(const DrvParts& a_parts);
 };
 // Returns the group for the class T, whose commands are listed in t_commands.
 template <class T, const auto& t_commands>
-constexpr DrvCommandGroup DrvMakeGroup()
+constexpr DrvCommandGroup DrvCreateCommandGroup()
 {
-    static_assert(std::ranges::all_of(t_commands, DrvIsWhole),
+    static_assert(std::ranges::all_of(t_commands, DrvIsValidCommandRow),
                   "a command lacks its name or its states, or leads to two of them");
     return {t_commands, [](const DrvParts& a_parts) -> OsPtr<CDrvProcessCommands> {
                 return OS_NEED(T, a_parts);
             }};
 }
 
-// All groups of commands. When you add a group, also add it to CDrvDispatch::Groups.
+// All groups of commands. When you add a group, also add it to CDrvDispatch::GetCommandGroups.
 extern const DrvCommandGroup g_drvOpenCommands;
 extern const DrvCommandGroup g_drvSessionCommands;
 extern const DrvCommandGroup g_drvScanCommands;

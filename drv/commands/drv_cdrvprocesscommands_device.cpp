@@ -10,37 +10,37 @@ public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
     template <EDEVSTS (CDev::*t_task)(const char* a_xml)>
-    EOSSTS Tell(const DrvCall& a_call)
+    EOSSTS PassToDeviceLibrary(const DrvRequest& a_command)
     {
-        return Answer((m_device.*t_task)(a_call.content));
+        return WriteReply((m_device.*t_task)(a_command.content));
     }
 
-    EOSSTS ExitSetupbegin(const DrvCall& a_call)
+    EOSSTS ExitSetupbegin(const DrvRequest& a_command)
     {
-        return Answer(m_device.SetupBegin(a_call.IsTrue("setupscan")));
+        return WriteReply(m_device.SetupBegin(a_command.IsElementTrue("setupscan")));
     }
-    EOSSTS ExitSetupend(const DrvCall& a_call)
+    EOSSTS ExitSetupend(const DrvRequest& a_command)
     {
-        m_device.SetupEnd(a_call.IsTrue("cancel"));
-        return Answer("success");
+        m_device.SetupEnd(a_command.IsElementTrue("cancel"));
+        return WriteReply("success");
     }
 
     template <EDBSTS (CDbStamps::*t_change)(const char* a_xml)>
-    EOSSTS ChangeStamps(const DrvCall& a_call)
+    EOSSTS ChangeStampGraphics(const DrvRequest& a_command)
     {
         if (!m_database.IsIdSupportedAndNotHidden(DB_ID_STAMPGRAPHICFILENAME)) {
             OS_LOG_ERROR("<%.*s>: StampGraphicFilename is not available for modification...",
-                         static_cast<int>(a_call.name.size()), a_call.name.data());
-            return Answer("notavailable");
+                         static_cast<int>(a_command.name.size()), a_command.name.data());
+            return WriteReply("notavailable");
         }
-        const CDbDoing command(DB_STATE_COMMAND);
+        const CDbStateScope command(DB_STATE_COMMAND);
         m_database.NotifyResetAll();
-        if ((m_database.GetDbStamps()->*t_change)(a_call.content) != DB_STS_SUCCESS) {
-            OS_LOG_ERROR("Error changing Stamp Graphic files...(XML=%s)", a_call.content);
-            return Answer("fail");
+        if ((m_database.GetDbStamps()->*t_change)(a_command.content) != DB_STS_SUCCESS) {
+            OS_LOG_ERROR("Error changing Stamp Graphic files...(XML=%s)", a_command.content);
+            return WriteReply("fail");
         }
-        return AnswerReports("success", [](CDrvReports& a_reports) {
-            return a_reports.AddChanges({.isWithFormat = false});
+        return WriteReportsReply("success", [](CDrvReports& a_reports) {
+            return a_reports.AddChangedSettings({.isFormatAlwaysAdded = false});
         });
     }
 };
@@ -48,44 +48,46 @@ public:
 static constexpr DrvCommand s_commands[] = {
     {.name = "setocpbuttons",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::SetOcpButtons>>,
+     .exit = DrvCallHandler<&DrvDeviceCommands::PassToDeviceLibrary<&CDev::SetOcpButtons>>,
      .about = "Labels the buttons on the scanner's panel."},
     {.name = "sortappconfig",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::Sortappconfig>>,
+     .exit = DrvCallHandler<&DrvDeviceCommands::PassToDeviceLibrary<&CDev::Sortappconfig>>,
      .about =
          "Prepares the scanner for sorting by your program, which then chooses a tray for each "
          "sheet with `<appinput>`."},
     {.name = "appinput",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN,
-     .exit = DrvDo<&DrvDeviceCommands::Tell<&CDev::Appinput>>,
+     .exit = DrvCallHandler<&DrvDeviceCommands::PassToDeviceLibrary<&CDev::Appinput>>,
      .about =
          "Chooses the tray for a sheet that is waiting inside the scanner. The replies with the "
          "images of such a sheet contain `<paperdestination>parked</paperdestination>`.",
      .example = "<sortapppaperdestination>uppertray</sortapppaperdestination>"},
     {.name = "setupbegin",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::ExitSetupbegin>,
+     .exit = DrvCallHandler<&DrvDeviceCommands::ExitSetupbegin>,
      .about = "Tells the device library that settings follow. You don't need this command, because "
               "the driver does this before each scan."},
     {.name = "setupend",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::ExitSetupend>,
+     .exit = DrvCallHandler<&DrvDeviceCommands::ExitSetupend>,
      .about = "Ends `<setupbegin>`. You don't need this command either."},
     {.name = "stampgraphicadd",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicAdd>>,
+     .exit = DrvCallHandler<&DrvDeviceCommands::ChangeStampGraphics<&CDbStamps::StampGraphicAdd>>,
      .about = "Copies a picture into the folder of the driver, so that it can be stamped on "
               "images. Then selects this picture.",
      .example = "<stampgraphicfilename>/tmp/seal.png</stampgraphicfilename>",
      .after = "stampgraphic=on"},
     {.name = "stampgraphicdelete",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvDeviceCommands::ChangeStamps<&CDbStamps::StampGraphicDelete>>,
+     .exit =
+         DrvCallHandler<&DrvDeviceCommands::ChangeStampGraphics<&CDbStamps::StampGraphicDelete>>,
      .about = "Deletes a picture that `<stampgraphicadd>` has copied. The setting "
               "`stampgraphicfilename` lists all pictures.",
      .example = "<stampgraphicfilename>/var/morva/tav900/profiles/stamps/seal.png"
                 "</stampgraphicfilename>",
      .after = "<stampgraphicadd>"},
 };
-constexpr DrvCommandGroup g_drvDeviceCommands = DrvMakeGroup<DrvDeviceCommands, s_commands>();
+constexpr DrvCommandGroup g_drvDeviceCommands =
+    DrvCreateCommandGroup<DrvDeviceCommands, s_commands>();

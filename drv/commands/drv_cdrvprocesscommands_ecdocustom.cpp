@@ -9,63 +9,69 @@ class DrvEcdoCustomCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS ExitBegin(const DrvCall& a_call)
+    EOSSTS ExitEcdocustombegin(const DrvRequest& a_command)
     {
-        const DrvRelayed reply = Tell(a_call);
+        const DrvComponentReply reply = SendToBothComponents(a_command);
         if (reply.IsSuccess()) {
             m_device.EcdoCustomBegin();
         } else {
             // One of the device libraries or imaging components may have started the operation.
-            std::ignore = Tell(s_end);
+            std::ignore = SendToBothComponents(s_endRequest);
         }
-        return Answer(reply);
+        return ForwardComponentReply(reply);
     }
     // Restores the settings of the driver even if the scanner reports an error, because the scanner
     // may be offline.
-    EOSSTS ExitEnd(const DrvCall& a_call)
+    EOSSTS ExitEcdocustomend(const DrvRequest& a_command)
     {
-        const DrvRelayed reply = Tell(a_call);
+        const DrvComponentReply reply = SendToBothComponents(a_command);
         if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
             m_device.EcdoCustomEnd();
         }
-        return Answer(reply);
+        return ForwardComponentReply(reply);
     }
-    void Leave() { std::ignore = ExitEnd(s_end); }
+    void AbortLearningColors() { std::ignore = ExitEcdocustomend(s_endRequest); }
 
-    EOSSTS Forward(const DrvCall& a_call)
+    EOSSTS ForwardToComponent(const DrvRequest& a_command)
     {
         const bool isMirels = !m_database.Config().Exists("ecdocustom");
-        return Answer(DrvRelayToAll(m_device, false, [&](EDBID_FIRMWARE a_part) {
-            return DrvRelay(m_device, isMirels, a_part, a_call.name, a_call.content);
-        }));
+        return ForwardComponentReply(
+            DrvSendToAllDevices(m_device, false, [&](EDBID_FIRMWARE a_device) {
+                return DrvSendToComponent(m_device, isMirels, a_device, a_command.name,
+                                          a_command.content);
+            }));
     }
 
-    EOSSTS ExitLearnVariability()
+    EOSSTS ExitEcdocustomlearnvariability()
     {
         m_database.GetEcdoCustomSettings()->name = "(none)";
-        const bool isLearnt = m_gui.LearnColor();
+        const bool isLearnt = m_gui.LearnDropoutColor();
         m_gui.Clear(DEV_DLG_SCANNING);
-        return Answer(isLearnt ? "success" : "fail");
+        return WriteReply(isLearnt ? "success" : "fail");
     }
 
 private:
     // Sends a command to both the device library and the imaging component, because both use the
     // colors. Returns the reply of the device library.
-    DrvRelayed Tell(const DrvCall& a_call)
+    DrvComponentReply SendToBothComponents(const DrvRequest& a_command)
     {
-        return DrvRelayToAll(m_device, a_call.name == s_end.name, [&](EDBID_FIRMWARE a_part) {
-            std::ignore = DrvRelay(m_device, true, a_part, a_call.name, a_call.content);
-            return DrvRelay(m_device, false, a_part, a_call.name, a_call.content);
-        });
+        return DrvSendToAllDevices(
+            m_device, a_command.name == s_endRequest.name, [&](EDBID_FIRMWARE a_device) {
+                std::ignore =
+                    DrvSendToComponent(m_device, true, a_device, a_command.name, a_command.content);
+                return DrvSendToComponent(m_device, false, a_device, a_command.name,
+                                          a_command.content);
+            });
     }
-    using CDrvProcessCommands::Answer;
-    EOSSTS Answer(const DrvRelayed& a_reply)
+    using CDrvProcessCommands::WriteReply;
+    EOSSTS ForwardComponentReply(const DrvComponentReply& a_reply)
     {
-        return a_reply.status.empty() ? Answer("fail")
-                                      : AnswerXml(a_reply.status.c_str(), a_reply.Reports());
+        return a_reply.status.empty()
+                   ? WriteReply("fail")
+                   : WriteXmlReply(a_reply.status.c_str(), a_reply.GetElementsAfterStatus());
     }
 
-    static inline const DrvCall s_end = {"ecdocustomend", ""};
+    static inline const DrvRequest s_endRequest = {"ecdocustomend", ""};
 };
 
 // A table row for a command that is passed on unchanged to the device library or the imaging
@@ -73,20 +79,20 @@ private:
 #define DRV_FORWARDED(a_name, a_about, ...)                                                        \
     {                                                                                              \
         .name = a_name, .states = DRV_IN_ECDOCUSTOM,                                               \
-        .exit = DrvDo<&DrvEcdoCustomCommands::Forward>,                                            \
+        .exit = DrvCallHandler<&DrvEcdoCustomCommands::ForwardToComponent>,                        \
         .about = a_about __VA_OPT__(, ) __VA_ARGS__                                                \
     }
 static constexpr DrvCommand s_commands[] = {
     {.name = "ecdocustombegin",
      .states = DRV_IN_INITIALIZED,
-     .leadsTo = DRV_STATE_ECDOCUSTOM,
-     .exit = DrvDo<&DrvEcdoCustomCommands::ExitBegin>,
-     .leave = DrvDo<&DrvEcdoCustomCommands::Leave>,
+     .stateAfterSuccess = DRV_STATE_ECDOCUSTOM,
+     .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustombegin>,
+     .endOperation = DrvCallHandler<&DrvEcdoCustomCommands::AbortLearningColors>,
      .about = "Starts to edit the custom colors."},
     {.name = "ecdocustomend",
      .states = DRV_IN_INITIALIZED | DRV_IN_ECDOCUSTOM,
-     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
-     .exit = DrvDo<&DrvEcdoCustomCommands::ExitEnd>,
+     .stateInAnyCase = DRV_STATE_INITIALIZED,
+     .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomend>,
      .about = "Ends editing the custom colors.",
      .after = "<ecdocustombegin>"},
     DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
@@ -104,8 +110,8 @@ static constexpr DrvCommand s_commands[] = {
     DRV_FORWARDED("getecdocustom", "Returns the list of the custom colors."),
     {.name = "ecdocustomlearnvariability",
      .states = DRV_IN_ALL,
-     .isInterrupting = true,
-     .exit = DrvDo<&DrvEcdoCustomCommands::ExitLearnVariability>,
+     .interruptsSettingsWindow = true,
+     .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomlearnvariability>,
      .about = "Scans the sample sheets in the feeder, from which the scanner learns how much the "
               "custom color varies. `<sessionbegin>` must have named a settings window, which "
               "shows the progress.",
@@ -113,4 +119,4 @@ static constexpr DrvCommand s_commands[] = {
 };
 #undef DRV_FORWARDED
 constexpr DrvCommandGroup g_drvEcdoCustomCommands =
-    DrvMakeGroup<DrvEcdoCustomCommands, s_commands>();
+    DrvCreateCommandGroup<DrvEcdoCustomCommands, s_commands>();

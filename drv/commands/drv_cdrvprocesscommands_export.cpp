@@ -11,51 +11,54 @@ public:
 
     // The action "status" queries the progress of a log package. It doesn't lock the scanner, so
     // that it also works while the scanner is offline or used by another program.
-    EOSSTS ExitExport(const DrvCall& a_call)
+    EOSSTS ExitExport(const DrvRequest& a_command)
     {
-        DrvScannerHold scanner;
-        if (a_call.Text("action") != "status") {
-            if (const char* const refusal = m_driver.TakeScanner({.name = a_call.name}, &scanner)) {
-                return Answer(refusal);
+        DrvScannerLock scanner;
+        if (a_command.GetElementText("action") != "status") {
+            if (const char* const refusal =
+                    m_driver.LockScannerOrGetRefusal({.name = a_command.name}, &scanner)) {
+                return WriteReply(refusal);
             }
         }
-        const std::string id = a_call.Text("id");
+        const std::string id = a_command.GetElementText("id");
         if (id == "profilelist") {
-            return Answer(m_database.Profiles().Export(a_call.Text("filename").c_str(), nullptr));
+            return WriteReply(m_database.GetProfiles().Export(
+                a_command.GetElementText("filename").c_str(), nullptr));
         }
         if (id == "qnlog") {
-            return Answer(m_device.LogPackage().Save(Order(a_call)));
+            return WriteReply(m_device.LogPackage().Save(ReadPackageOptions(a_command)));
         }
         if (id == "qnlogprogress") {
             std::string report;
-            const EDEVSTS status =
-                m_device.LogPackage().Progress(a_call.Text("action"), Order(a_call), &report);
-            return AnswerXml(CDev::GetLexiconStatus(status), report);
+            const EDEVSTS status = m_device.LogPackage().HandleProgressCommand(
+                a_command.GetElementText("action"), ReadPackageOptions(a_command), &report);
+            return WriteXmlReply(CDev::GetLexiconStatus(status), report);
         }
         OS_LOG_SEVERE("Unsupported id for export %s...", id.c_str());
-        return Answer("fail");
+        return WriteReply("fail");
     }
 
 private:
-    static DevPackageOrder Order(const DrvCall& a_call)
+    static DevLogPackageOptions ReadPackageOptions(const DrvRequest& a_command)
     {
-        return {.file = a_call.Text("filename"),
-                .text = a_call.Text("text"),
-                .isWithImages = a_call.IsTrue("saveimages"),
-                .isOfScanner = true,
-                .folder = a_call.Text("modeldir"),
-                .isOnlyCollected = a_call.IsTrue("skipcreation")};
+        return {.file = a_command.GetElementText("filename"),
+                .text = a_command.GetElementText("text"),
+                .isWithImages = a_command.IsElementTrue("saveimages"),
+                .isForScanner = true,
+                .folder = a_command.GetElementText("modeldir"),
+                .isWithoutPackage = a_command.IsElementTrue("skipcreation")};
     }
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "export",
      .states = DRV_IN_INITIALIZED,
-     .scanner = DrvScanner::OWN,
-     .exit = DrvDo<&DrvExportCommand::ExitExport>,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .exit = DrvCallHandler<&DrvExportCommand::ExitExport>,
      .about = "Saves all profiles in a file. With the id `qnlog`, saves a [log package for the "
               "manufacturer's support](data.md#log-packages-for-support) instead.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<reset>"},
 };
-constexpr DrvCommandGroup g_drvExportCommands = DrvMakeGroup<DrvExportCommand, s_commands>();
+constexpr DrvCommandGroup g_drvExportCommands =
+    DrvCreateCommandGroup<DrvExportCommand, s_commands>();

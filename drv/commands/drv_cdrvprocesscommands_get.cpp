@@ -13,21 +13,21 @@ class DrvGetCommand : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS ExitGet(const DrvCall& a_call)
+    EOSSTS ExitGet(const DrvRequest& a_command)
     {
-        const CDbDoing command(DB_STATE_COMMAND);
-        m_id = a_call.Text("id");
-        return (this->*FindReport())();
+        const CDbStateScope command(DB_STATE_COMMAND);
+        m_id = a_command.GetElementText("id");
+        return (this->*FindReportFunction())();
     }
 
 private:
-    using Report = EOSSTS (DrvGetCommand::*)();
+    using ReportFunction = EOSSTS (DrvGetCommand::*)();
 
     // Returns the function that writes the report for m_id. The table lists all IDs that don't
-    // stand for a single setting, except those of logs, which are in FindLog.
-    Report FindReport() const
+    // stand for a single setting, except those of logs, which are in FindRequestedLog.
+    ReportFunction FindReportFunction() const
     {
-        static constexpr std::pair<std::string_view, Report> s_reports[] = {
+        static constexpr std::pair<std::string_view, ReportFunction> s_reports[] = {
             {"profileall", &DrvGetCommand::ReportDataFile},
             {"profileiaprinter", &DrvGetCommand::ReportDataFile},
             {"profilenoiaprinter", &DrvGetCommand::ReportDataFile},
@@ -38,16 +38,16 @@ private:
             {"imagecroppingregion", &DrvGetCommand::ReportRegion},
             {"barcodesearchregion", &DrvGetCommand::ReportRegion},
             {"ecdolist", &DrvGetCommand::ReportEcdoList},
-            {"idlist", &DrvGetCommand::ReportIdList},
+            {"idlist", &DrvGetCommand::ReportSettingIds},
             {"windowlist", &DrvGetCommand::ReportWindowList},
             {"outputimagecount", &DrvGetCommand::ReportOutputImageCount},
-            {"printer", &DrvGetCommand::ReportPrinter},
-            {"sortmultifeedconfig", &DrvGetCommand::ReportSorting},
-            {"sortpatchconfig", &DrvGetCommand::ReportSorting},
-            {"sortsizeconfig", &DrvGetCommand::ReportSorting},
-            {"supported", &DrvGetCommand::ReportSupported},
+            {"printer", &DrvGetCommand::ReportPrinterCartridge},
+            {"sortmultifeedconfig", &DrvGetCommand::ReportSortingRules},
+            {"sortpatchconfig", &DrvGetCommand::ReportSortingRules},
+            {"sortsizeconfig", &DrvGetCommand::ReportSortingRules},
+            {"supported", &DrvGetCommand::ReportSupportedFeatures},
         };
-        if (FindLog() != nullptr) {
+        if (FindRequestedLog() != nullptr) {
             return &DrvGetCommand::ReportLog;
         }
         for (const auto& [id, report] : s_reports) {
@@ -64,51 +64,52 @@ private:
         const char* const status =
             CDrvReports(m_database, *m_database.GetXmlTask()).Find(m_id.c_str(), &datum);
         if (!datum) {
-            return Answer(status);
+            return WriteReply(status);
         }
-        return AnswerReports(
-            status, [&](CDrvReports& a_reports) { return a_reports.AddCapability(datum); });
+        return WriteReportsReply(
+            status, [&](CDrvReports& a_reports) { return a_reports.AddSetting(datum); });
     }
 
-    EOSSTS Refuse()
+    EOSSTS FailWithoutReport()
     {
         OS_LOG_ERROR("<get> has nothing to report for <%s>...", m_id.c_str());
-        return Answer("fail");
+        return WriteReply("fail");
     }
 
     EOSSTS ReportRegion()
     {
-        return AnswerReports(
+        return WriteReportsReply(
             "success",
-            [&](CDrvReports& a_reports) { return a_reports.AddRegion(DrvRegionOf(m_id)); }, "fail");
+            [&](CDrvReports& a_reports) { return a_reports.AddRegion(DrvGetRegion(m_id)); },
+            "fail");
     }
     EOSSTS ReportWindowList()
     {
-        return AnswerReports(
+        return WriteReportsReply(
             "success", [](CDrvReports& a_reports) { return a_reports.AddWindowList(); }, "fail");
     }
 
     // ---- Reports that other objects create as XML text
 
-    EOSSTS ReportText(const std::string& a_text)
+    EOSSTS ReportXml(const std::string& a_reportXml)
     {
-        return a_text.empty() ? Refuse() : AnswerXml("success", a_text);
+        return a_reportXml.empty() ? FailWithoutReport() : WriteXmlReply("success", a_reportXml);
     }
     EOSSTS ReportDataFile()
     {
-        return ReportText(m_database.Profiles().ReportDataFile(m_id.c_str()));
+        return ReportXml(m_database.GetProfiles().ReportDataFile(m_id.c_str()));
     }
-    EOSSTS ReportProfile() { return ReportText(m_database.Profiles().ReportProfileItem(1)); }
-    EOSSTS ReportProfileList() { return ReportText(m_database.Profiles().ReportProfileList()); }
+    EOSSTS ReportProfile() { return ReportXml(m_database.GetProfiles().ReportProfileItem(1)); }
+    EOSSTS ReportProfileList() { return ReportXml(m_database.GetProfiles().ReportProfileList()); }
 
-    EOSSTS ReportSorting()
+    EOSSTS ReportSortingRules()
     {
         const EDB_SORTER_FEATURE feature = m_id == "sortmultifeedconfig"
                                                ? DB_SORTER_FEATURE_MULTIFEED
                                            : m_id == "sortpatchconfig" ? DB_SORTER_FEATURE_PATCH
                                                                        : DB_SORTER_FEATURE_SIZE;
         const std::string rules = m_database.GetDbSorter()->ReconstructXML(feature, true);
-        return rules.empty() ? Refuse() : AnswerSorting("success", "", rules);
+        return rules.empty() ? FailWithoutReport() : WriteSortingReply("success", "", rules);
     }
 
     // ---- Logs
@@ -116,9 +117,10 @@ private:
     struct Log {
         std::string_view id;
         int kind;
-        bool isAlways = false; // the driver itself writes this log, so all scanners have it
+        bool isWrittenByDriver =
+            false; // the driver itself writes this log, so all scanners have it
     };
-    const Log* FindLog() const
+    const Log* FindRequestedLog() const
     {
         static constexpr Log s_logs[] = {
             {"logactivity", DB_ID_LOG_ENUM_ACTIVITY},
@@ -136,15 +138,16 @@ private:
     }
     EOSSTS ReportLog()
     {
-        const Log& wanted = *FindLog();
+        const Log& wanted = *FindRequestedLog();
         DeviceLog& log = m_driver.GetDeviceLog();
         log = {.part = m_database.GetFirmware(), .kind = wanted.kind};
-        const bool isThere = wanted.isAlways || DbAt(DB_ID_LOG).Offers(wanted.kind);
+        const bool isThere =
+            wanted.isWrittenByDriver || DbGetSetting(DB_ID_LOG).ListContains(wanted.kind);
         if (!isThere || m_device.GetLog(&log, true) != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("GetLog failed...<%s>", m_id.c_str());
-            return Answer("fail");
+            return WriteReply("fail");
         }
-        return Answer("reportdatafile", [&](COsXmlTask& a_reply) {
+        return WriteReply("reportdatafile", [&](COsXmlTask& a_reply) {
             a_reply.AddArgument("id", m_id.c_str());
             a_reply.AddArgumentSafe("filename", log.file.c_str());
             a_reply.AddArgument("datasize", static_cast<unsigned long long>(log.size));
@@ -155,7 +158,7 @@ private:
 
     EOSSTS ReportEcdoList()
     {
-        return Answer("reportecdolist", [this](COsXmlTask& a_reply) {
+        return WriteReply("reportecdolist", [this](COsXmlTask& a_reply) {
             for (const DbEcdo& ecdo : m_database.DeviceGetEcdoHeader()) {
                 a_reply.StartCommand("ecdoitem", 2);
                 a_reply.AddArgumentCheck("ecdo", ecdo.name.c_str());
@@ -164,9 +167,9 @@ private:
             }
         });
     }
-    EOSSTS ReportIdList()
+    EOSSTS ReportSettingIds()
     {
-        return Answer("reportidlist", [this](COsXmlTask& a_reply) {
+        return WriteReply("reportidlist", [this](COsXmlTask& a_reply) {
             for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
                 const DbLookup2* const record = m_database.LookupEdbid(id);
                 if (record == nullptr || *record->driverLexicon == '\0' ||
@@ -180,9 +183,9 @@ private:
             }
         });
     }
-    EOSSTS ReportSupported()
+    EOSSTS ReportSupportedFeatures()
     {
-        return Answer("supported", [](COsXmlTask& a_reply) {
+        return WriteReply("supported", [](COsXmlTask& a_reply) {
             a_reply.AddArgument("id", "qnlogprogress");
             a_reply.AddArgument("id", "devicebusy");
         });
@@ -192,9 +195,9 @@ private:
 
     EOSSTS ReportOutputImageCount()
     {
-        const DbSetting count = DbAt(DB_ID_XFERCOUNT);
+        const DbSetting count = DbGetSetting(DB_ID_XFERCOUNT);
         if (!count) {
-            return Refuse();
+            return FailWithoutReport();
         }
         m_database.CreateTaskReportStatus("success", nullptr, false);
         COsXmlTask& reply = *m_database.GetXmlTask();
@@ -208,28 +211,28 @@ private:
             reply.AddArgument("context", "$configuration");
             reply.AddArgument("validcontext", "$configuration");
             reply.StartCommand("range", 2);
-            reply.AddArgument("rangemin", count.Limits(DbOf::DEFAULT).min);
-            reply.AddArgument("rangemax", count.Limits(DbOf::DEFAULT).max);
-            reply.AddArgument("rangestep", count.Limits(DbOf::DEFAULT).step);
+            reply.AddArgument("rangemin", count.GetLimits(DbValueKind::DEFAULT).min);
+            reply.AddArgument("rangemax", count.GetLimits(DbValueKind::DEFAULT).max);
+            reply.AddArgument("rangestep", count.GetLimits(DbValueKind::DEFAULT).step);
             reply.FinalizeCommand("range");
             reply.FinalizeCommand(report);
         }
         reply.FinalizeTask();
         return OS_STS_SUCCESS;
     }
-    EOSSTS ReportPrinter()
+    EOSSTS ReportPrinterCartridge()
     {
         if (!CanDetectCartridge()) {
-            return Refuse();
+            return FailWithoutReport();
         }
         const EDEVSTS status = m_device.GetCartridgeDetected();
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("GetCartridgeDetected failed...%d", status);
-            return Answer("notavailable");
+            return WriteReply("notavailable");
         }
-        return AnswerReports("success", [this](CDrvReports& a_reports) {
-            const DbSetting cartridge = DbAt(DB_ID_CARTRIDGEDETECTED);
-            return cartridge && a_reports.AddCapability(cartridge);
+        return WriteReportsReply("success", [this](CDrvReports& a_reports) {
+            const DbSetting cartridge = DbGetSetting(DB_ID_CARTRIDGEDETECTED);
+            return cartridge && a_reports.AddSetting(cartridge);
         });
     }
 
@@ -241,10 +244,10 @@ private:
 static constexpr DrvCommand s_commands[] = {
     {.name = "get",
      .states = DRV_IN_SESSION,
-     .exit = DrvDo<&DrvGetCommand::ExitGet>,
+     .exit = DrvCallHandler<&DrvGetCommand::ExitGet>,
      .about = "Returns the value of a setting, and the values that it can have. With the id "
               "`idlist`, it returns the names of all settings, and with `eventlist` the latest "
               "[events](front-end.md#events).",
      .example = "<id>contrast</id>"},
 };
-constexpr DrvCommandGroup g_drvGetCommands = DrvMakeGroup<DrvGetCommand, s_commands>();
+constexpr DrvCommandGroup g_drvGetCommands = DrvCreateCommandGroup<DrvGetCommand, s_commands>();

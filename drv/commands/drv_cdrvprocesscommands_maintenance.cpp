@@ -11,31 +11,33 @@ public:
 
     // ---- Calibration. The scanner remains locked from <calibratebegin> to <calibrateend>.
 
-    EOSSTS ExitCalibratebegin(const DrvCall& a_call)
+    EOSSTS ExitCalibratebegin(const DrvRequest& a_command)
     {
-        if (!TakeType(a_call)) {
-            return Answer("fail");
+        if (!SetCalibrationType(a_command)) {
+            return WriteReply("fail");
         }
-        if (a_call["calibrationsavedata"]) {
-            DbAt(DB_ID_CALIBRATEKEEPIMAGE)
-                .Try(a_call.IsTrue("calibrationsavedata") ? DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE
-                                                          : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
+        if (a_command["calibrationsavedata"]) {
+            DbGetSetting(DB_ID_CALIBRATEKEEPIMAGE)
+                .SetIfSupported(a_command.IsElementTrue("calibrationsavedata")
+                                    ? DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE
+                                    : DB_ID_CALIBRATEKEEPIMAGE_ENUM_FALSE);
         }
-        if (a_call["calibrationdirectory"]) {
-            DbAt(DB_ID_CALIBRATIONDIRECTORY).Try(a_call.Text("calibrationdirectory"));
+        if (a_command["calibrationdirectory"]) {
+            DbGetSetting(DB_ID_CALIBRATIONDIRECTORY)
+                .SetIfSupported(a_command.GetElementText("calibrationdirectory"));
         }
         EDEVSTS status = m_device.ResourceBegin(true);
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to resourcebegin");
-            return Answer(status);
+            return WriteReply(status);
         }
         status = m_device.Calibration().Begin();
         if (status != DEV_STS_SUCCESS) {
             m_device.ResourceEnd();
         }
-        return AnswerXml(CDev::GetLexiconStatus(status),
-                         "<reportcalibrate><calibrationtimeout>-1</calibrationtimeout>"
-                         "</reportcalibrate>");
+        return WriteXmlReply(CDev::GetLexiconStatus(status),
+                             "<reportcalibrate><calibrationtimeout>-1</calibrationtimeout>"
+                             "</reportcalibrate>");
     }
     EOSSTS ExitCalibraterun()
     {
@@ -43,7 +45,7 @@ public:
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to calibraterun");
         }
-        return Answer(status);
+        return WriteReply(status);
     }
 
     // Returns the result of the calibration only once. The next <calibratestatus> fails with the
@@ -58,111 +60,113 @@ public:
         case DEV_STS_DOUBLEDOCUMENT:
         case DEV_STS_PAPERJAM:
             m_device.Calibration().SetStatus(DEV_STS_PROCESSERROR);
-            return Answer(status == DEV_STS_SUCCESS || status == DEV_STS_CANCEL ? status
-                                                                                : DEV_STS_FAIL);
+            return WriteReply(status == DEV_STS_SUCCESS || status == DEV_STS_CANCEL ? status
+                                                                                    : DEV_STS_FAIL);
         case DEV_STS_BUSY:
-            return Answer(status);
+            return WriteReply(status);
         default:
-            return Answer("invalidstate");
+            return WriteReply("invalidstate");
         }
     }
-    EOSSTS ExitCalibratereset(const DrvCall& a_call)
+    EOSSTS ExitCalibratereset(const DrvRequest& a_command)
     {
-        return TakeType(a_call) ? Answer(m_device.Calibration().Reset()) : Answer("fail");
+        return SetCalibrationType(a_command) ? WriteReply(m_device.Calibration().Reset())
+                                             : WriteReply("fail");
     }
     EOSSTS ExitCalibrateend()
     {
         const EDEVSTS status = m_device.Calibration().End();
         m_device.ResourceEnd();
-        return Answer(status);
+        return WriteReply(status);
     }
     // Errors are ignored, because the scanner may be offline.
-    void LeaveCalibration() { std::ignore = ExitCalibrateend(); }
+    void AbortCalibration() { std::ignore = ExitCalibrateend(); }
 
     // ---- Diagnostics
 
-    EOSSTS ExitDiagnosticbegin() { return Answer(m_device.Diagnostics().Begin(true)); }
-    EOSSTS ExitDiagnosticrun(const DrvCall& a_call)
+    EOSSTS ExitDiagnosticbegin() { return WriteReply(m_device.Diagnostics().Begin(true)); }
+    EOSSTS ExitDiagnosticrun(const DrvRequest& a_command)
     {
-        for (const auto& [element, text] :
-             {std::pair("diagnostictype", &m_type), std::pair("diagnosticvalue", &m_value)}) {
-            if (a_call[element]) { // otherwise, use the text from the last <diagnosticrun>
-                *text = a_call.Text(element);
+        for (const auto& [element, text] : {std::pair("diagnostictype", &m_diagnosticType),
+                                            std::pair("diagnosticvalue", &m_diagnosticValue)}) {
+            if (a_command[element]) { // otherwise, use the text from the last <diagnosticrun>
+                *text = a_command.GetElementText(element);
             }
         }
-        const EDEVSTS status = m_device.Diagnostics().Run(m_type, &m_value);
+        const EDEVSTS status = m_device.Diagnostics().Run(m_diagnosticType, &m_diagnosticValue);
         if (status != DEV_STS_SUCCESS) {
             OS_LOG_ERROR("DiagnosticRun failed %d", status);
-            return Answer(status);
+            return WriteReply(status);
         }
-        return Answer("reportdiagnostic", [this](COsXmlTask& a_reply) {
-            a_reply.AddArgumentCheck("diagnostictype", m_type.c_str());
-            a_reply.AddArgumentCheck("diagnosticvalue", m_value.c_str());
+        return WriteReply("reportdiagnostic", [this](COsXmlTask& a_reply) {
+            a_reply.AddArgumentCheck("diagnostictype", m_diagnosticType.c_str());
+            a_reply.AddArgumentCheck("diagnosticvalue", m_diagnosticValue.c_str());
         });
     }
-    EOSSTS ExitDiagnosticend() { return Answer(m_device.Diagnostics().End()); }
-    void LeaveDiagnostics() { std::ignore = m_device.Diagnostics().End(); }
+    EOSSTS ExitDiagnosticend() { return WriteReply(m_device.Diagnostics().End()); }
+    void AbortDiagnostics() { std::ignore = m_device.Diagnostics().End(); }
 
 private:
     // Selects the type of the calibration. If the command doesn't contain a type, the previous one
     // remains selected. Returns false if the scanner doesn't support the type.
-    static bool TakeType(const DrvCall& a_call)
+    static bool SetCalibrationType(const DrvRequest& a_command)
     {
-        if (!a_call["calibrationtype"]) {
+        if (!a_command["calibrationtype"]) {
             return true;
         }
-        const DbSetting type = DbAt(DB_ID_CALIBRATIONTYPE);
-        const DbLookupEnum* const word = type.Word(a_call.Text("calibrationtype"));
+        const DbSetting type = DbGetSetting(DB_ID_CALIBRATIONTYPE);
+        const DbValueNames* const word =
+            type.FindValueNames(a_command.GetElementText("calibrationtype"));
         const bool isTaken = word != nullptr && type.Set(word->value) == DB_STS_SUCCESS;
         if (!isTaken) {
             OS_LOG_ERROR("Failed to set calibrationtype %s",
-                         a_call.Text("calibrationtype").c_str());
+                         a_command.GetElementText("calibrationtype").c_str());
         }
         return isTaken;
     }
 
     // The type and value from the last <diagnosticrun>.
-    std::string m_type;
-    std::string m_value;
+    std::string m_diagnosticType;
+    std::string m_diagnosticValue;
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "calibratebegin",
      .states = DRV_IN_INITIALIZED,
-     .leadsTo = DRV_STATE_CALIBRATE,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratebegin>,
-     .leave = DrvDo<&DrvMaintenanceCommands::LeaveCalibration>,
+     .stateAfterSuccess = DRV_STATE_CALIBRATE,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratebegin>,
+     .endOperation = DrvCallHandler<&DrvMaintenanceCommands::AbortCalibration>,
      .about = "Prepares a calibration. After this command, the user puts the calibration sheet "
               "into the feeder.",
      .example = "<calibrationtype>image</calibrationtype>"},
     {.name = "calibraterun",
      .states = DRV_IN_CALIBRATE,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibraterun>,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibraterun>,
      .about = "Starts the calibration."},
     {.name = "calibratestatus",
      .states = DRV_IN_CALIBRATE,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratestatus>,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratestatus>,
      .about = "Returns `busy` while the calibration is running. After the end, it returns the "
               "result, but only once.",
      .after = "<calibraterun>"},
     {.name = "calibratereset",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibratereset>,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibratereset>,
      .about = "Restores the calibration that the manufacturer has made."},
     {.name = "calibrateend",
      .states = DRV_IN_CALIBRATE,
-     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitCalibrateend>,
+     .stateInAnyCase = DRV_STATE_INITIALIZED,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitCalibrateend>,
      .about = "Ends the calibration, even if it is still running."},
     {.name = "diagnosticbegin",
      .states = DRV_IN_INITIALIZED,
-     .leadsTo = DRV_STATE_DIAGNOSTIC,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticbegin>,
-     .leave = DrvDo<&DrvMaintenanceCommands::LeaveDiagnostics>,
+     .stateAfterSuccess = DRV_STATE_DIAGNOSTIC,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitDiagnosticbegin>,
+     .endOperation = DrvCallHandler<&DrvMaintenanceCommands::AbortDiagnostics>,
      .about = "Starts the diagnostic mode, in which you can test single parts of the scanner."},
     {.name = "diagnosticrun",
      .states = DRV_IN_DIAGNOSTIC,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticrun>,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitDiagnosticrun>,
      .about =
          "Switches, moves or reads one part of the scanner. The reply to `<sessionbegin>` lists "
          "the possible types in `diagnostictype`.",
@@ -170,9 +174,9 @@ static constexpr DrvCommand s_commands[] = {
                 "<diagnosticvalue>on</diagnosticvalue>"},
     {.name = "diagnosticend",
      .states = DRV_IN_INITIALIZED | DRV_IN_DIAGNOSTIC,
-     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
-     .exit = DrvDo<&DrvMaintenanceCommands::ExitDiagnosticend>,
+     .stateInAnyCase = DRV_STATE_INITIALIZED,
+     .exit = DrvCallHandler<&DrvMaintenanceCommands::ExitDiagnosticend>,
      .about = "Ends the diagnostic mode. All parts work normally again."},
 };
 constexpr DrvCommandGroup g_drvMaintenanceCommands =
-    DrvMakeGroup<DrvMaintenanceCommands, s_commands>();
+    DrvCreateCommandGroup<DrvMaintenanceCommands, s_commands>();

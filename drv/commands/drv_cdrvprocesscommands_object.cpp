@@ -12,26 +12,27 @@ class DrvObjectCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS ExitCreate(const DrvCall& a_call)
+    EOSSTS ExitCreate(const DrvRequest& a_command)
     {
-        const std::string id = a_call.Text("id");
-        return id == "window" ? CreateWindow(a_call.Text("cameratype"), a_call.Text("imageformat"))
-               : id == "profile" ? Answer(m_database.Profiles().Create(
-                                       a_call["profileitem"]["text"].Text().c_str(),
-                                       a_call["profileitem"]["graphicfilename"].Text().c_str()))
-                                 : Refuse(id);
+        const std::string id = a_command.GetElementText("id");
+        return id == "window"    ? CreateWindow(a_command.GetElementText("cameratype"),
+                                                a_command.GetElementText("imageformat"))
+               : id == "profile" ? WriteReply(m_database.GetProfiles().Create(
+                                       a_command["profileitem"]["text"].Text().c_str(),
+                                       a_command["profileitem"]["graphicfilename"].Text().c_str()))
+                                 : FailWithUnknownId(id);
     }
 
-    EOSSTS ExitDestroy(const DrvCall& a_call)
+    EOSSTS ExitDestroy(const DrvRequest& a_command)
     {
-        const std::string id = a_call.Text("id");
+        const std::string id = a_command.GetElementText("id");
         if (id != "window") {
-            return id == "profile"
-                       ? Answer(m_database.Profiles().Delete(a_call.Text("text").c_str()))
-                       : Refuse(id);
+            return id == "profile" ? WriteReply(m_database.GetProfiles().Delete(
+                                         a_command.GetElementText("text").c_str()))
+                                   : FailWithUnknownId(id);
         }
         std::vector<std::string> tags; // the window to delete, and the window to select afterwards
-        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
+        for (OsXmlNode one = a_command.element.GetFirstChild(); one; one = one.Next()) {
             if (one.Name() == "windowtag") {
                 tags.push_back(one.Text());
             }
@@ -40,215 +41,221 @@ public:
         return DestroyWindow(tags[0], tags[1]);
     }
 
-    EOSSTS ExitRename(const DrvCall& a_call)
+    EOSSTS ExitRename(const DrvRequest& a_command)
     {
-        const std::string id = a_call.Text("id");
-        return id == "profile" ? Answer(m_database.Profiles().Rename(
-                                     a_call["profileitem"]["text"].Text().c_str(),
-                                     a_call["profileitem"]["graphicfilename"].Text().c_str()))
-                               : Refuse(id);
+        const std::string id = a_command.GetElementText("id");
+        return id == "profile" ? WriteReply(m_database.GetProfiles().Rename(
+                                     a_command["profileitem"]["text"].Text().c_str(),
+                                     a_command["profileitem"]["graphicfilename"].Text().c_str()))
+                               : FailWithUnknownId(id);
     }
-    EOSSTS ExitImport(const DrvCall& a_call)
+    EOSSTS ExitImport(const DrvRequest& a_command)
     {
-        const std::string id = a_call.Text("id");
-        return id == "profilelist" ? Answer(m_database.Profiles().Import(
-                                         a_call.Text("filename").c_str(), false, nullptr))
-                                   : Refuse(id);
+        const std::string id = a_command.GetElementText("id");
+        return id == "profilelist"
+                   ? WriteReply(m_database.GetProfiles().Import(
+                         a_command.GetElementText("filename").c_str(), false, nullptr))
+                   : FailWithUnknownId(id);
     }
 
-    EOSSTS ExitReset(const DrvCall& a_call)
+    EOSSTS ExitReset(const DrvRequest& a_command)
     {
-        const CDbDoing command(DB_STATE_COMMAND);
+        const CDbStateScope command(DB_STATE_COMMAND);
         m_database.NotifyResetAll();
-        const std::string id = WordOf(a_call.Text("id"));
+        const std::string id = ReplaceObsoleteSettingName(a_command.GetElementText("id"));
         if (id.empty() || id == "profile") {
             return ResetAll(id.empty());
         }
         if (id == "imagecroppingregion" || id == "barcodesearchregion") {
-            return ResetRegion(DrvRegionOf(id));
+            return ResetRegion(DrvGetRegion(id));
         }
         if (id == "customoverride") {
             *m_database.GetOverride() = {};
-            return Answer("success");
+            return WriteReply("success");
         }
         if (id == "profilelist") {
-            return Answer(
-                m_database.Profiles().RestoreInstalledProfiles(a_call.IsTrue("sharedsettings")));
+            return WriteReply(m_database.GetProfiles().RestoreInstalledProfiles(
+                a_command.IsElementTrue("sharedsettings")));
         }
-        return id == "outputimagecount" ? Refuse(id) : ResetCapability(id);
+        return id == "outputimagecount" ? FailWithUnknownId(id) : ResetSetting(id);
     }
 
 private:
-    EOSSTS Refuse(const std::string& a_id)
+    EOSSTS FailWithUnknownId(const std::string& a_id)
     {
         OS_LOG_SEVERE("unrecognized id...<%s>", a_id.c_str());
-        return Answer("fail");
+        return WriteReply("fail");
     }
-    EOSSTS AnswerChanges()
+    EOSSTS ReplyWithChangedSettings()
     {
-        return AnswerReports("success",
-                             [](CDrvReports& a_reports) { return a_reports.AddChanges(); });
+        return WriteReportsReply(
+            "success", [](CDrvReports& a_reports) { return a_reports.AddChangedSettings(); });
     }
 
     // ---- Windows
 
     // A camera, and the image format for its window.
-    struct Image {
+    struct CameraAndFormat {
         EDBBIN bin;
         int format;
     };
 
-    // Returns the camera and the image format for a new window. An empty a_camera stands for the
-    // current camera and its format. If a_format isn't valid, the current image type and format are
-    // used. Returns an empty value if the camera isn't available.
-    std::optional<Image> FindImage(const std::string& a_camera, const std::string& a_format)
+    // Returns the camera and the image format for a new window. An empty a_cameraType stands for
+    // the current camera and its format. If a_imageFormat isn't valid, the current image type and
+    // format are used. Returns an empty value if the camera isn't available.
+    std::optional<CameraAndFormat> FindCameraAndFormat(const std::string& a_cameraType,
+                                                       const std::string& a_imageFormat)
     {
-        const EDBBIN current = DbBinOf(m_database.GetWindowBin());
-        const DbSetting formats = DbAt(DB_ID_IMAGEFORMAT);
-        if (a_camera.empty()) {
-            return Image{current, formats.Number()};
+        const EDBBIN current = DbGetBin(m_database.GetWindowBin());
+        const DbSetting formats = DbGetSetting(DB_ID_IMAGEFORMAT);
+        if (a_cameraType.empty()) {
+            return CameraAndFormat{current, formats.GetNumber()};
         }
-        const bool isRear = a_camera == "rear";
-        if (!isRear && a_camera != "front" && a_camera != "flatbed") {
+        const bool isRear = a_cameraType == "rear";
+        if (!isRear && a_cameraType != "front" && a_cameraType != "flatbed") {
             return {};
         }
-        const DbLookupEnum* const format = formats.Word(a_format);
+        const DbValueNames* const format = formats.FindValueNames(a_imageFormat);
         const bool isColor =
             format == nullptr ? DbIsColorBin(current) : format->value != DB_ID_IMAGEFORMAT_ENUM_BW;
         const EDBBIN front = isColor ? DB_BIN_COLOR_FRONT : DB_BIN_BITONAL_FRONT;
-        const EDBBIN bin = isRear ? DbOtherSide(front) : front;
-        if (DbAt(DB_ID_CROPPINGMODE, bin).Access() != DB_ACCESS_READWRITE) {
+        const EDBBIN bin = isRear ? DbSameImageOtherSide(front) : front;
+        if (DbGetSetting(DB_ID_CROPPINGMODE, bin).GetAccess() != DB_ACCESS_READWRITE) {
             return {};
         }
-        return Image{bin, format == nullptr ? formats.Number() : format->value};
+        return CameraAndFormat{bin, format == nullptr ? formats.GetNumber() : format->value};
     }
 
-    EOSSTS CreateWindow(const std::string& a_camera, const std::string& a_format)
+    EOSSTS CreateWindow(const std::string& a_cameraType, const std::string& a_imageFormat)
     {
-        const std::optional<Image> image = FindImage(a_camera, a_format);
+        const std::optional<CameraAndFormat> image =
+            FindCameraAndFormat(a_cameraType, a_imageFormat);
         if (!image) {
             OS_LOG_DEBUG("unsupported cameratype...");
-            return Answer("badvalue");
+            return WriteReply("badvalue");
         }
         for (int window = 0; window < m_database.GetWindowMax(); ++window) {
-            const DbSetting camera = DbAt(DB_ID_CAMERAENABLE, image->bin, window);
-            if (camera && camera.Number() == DB_ID_CAMERAENABLE_ENUM_FALSE) {
-                return TurnOn(camera, *image);
+            const DbSetting camera = DbGetSetting(DB_ID_CAMERAENABLE, image->bin, window);
+            if (camera && camera.GetNumber() == DB_ID_CAMERAENABLE_ENUM_FALSE) {
+                return EnableNewWindow(camera, *image);
             }
         }
         OS_LOG_DEBUG("No more free windows...");
-        return Answer("nomemory");
+        return WriteReply("nomemory");
     }
 
     // Turns on a camera in a window, makes this window the current one, and sets its image format.
     // If a step fails, the previous steps are undone.
-    EOSSTS TurnOn(const DbSetting& a_camera, const Image& a_image)
+    EOSSTS EnableNewWindow(const DbSetting& a_cameraEnable,
+                           const CameraAndFormat& a_cameraAndFormat)
     {
         const int before = m_database.GetWindowBin();
-        const DbSetting current = DbAt(DB_ID_WINDOWBIN);
-        EDBSTS status = a_camera.Set(DB_ID_CAMERAENABLE_ENUM_TRUE);
+        const DbSetting current = DbGetSetting(DB_ID_WINDOWBIN);
+        EDBSTS status = a_cameraEnable.Set(DB_ID_CAMERAENABLE_ENUM_TRUE);
         if (status == DB_STS_SUCCESS) {
-            status = current.Set(DbWindowBin(a_camera->GetWindow(), a_image.bin));
-            const DbSetting format = DbAt(DB_ID_IMAGEFORMAT);
-            if (status == DB_STS_SUCCESS && format.Number() != a_image.format) {
-                status = format.Set(a_image.format);
+            status =
+                current.Set(DbGetWindowBin(a_cameraEnable->GetWindow(), a_cameraAndFormat.bin));
+            const DbSetting format = DbGetSetting(DB_ID_IMAGEFORMAT);
+            if (status == DB_STS_SUCCESS && format.GetNumber() != a_cameraAndFormat.format) {
+                status = format.Set(a_cameraAndFormat.format);
             }
             if (status != DB_STS_SUCCESS) {
-                a_camera.Try(DB_ID_CAMERAENABLE_ENUM_FALSE);
-                current.Try(before);
+                a_cameraEnable.SetIfSupported(DB_ID_CAMERAENABLE_ENUM_FALSE);
+                current.SetIfSupported(before);
             }
         }
-        return Answer(status);
+        return WriteReply(status);
     }
 
-    const DbLookupEnum* FindWindow(const std::string& a_tag)
+    const DbValueNames* FindWindow(const std::string& a_windowTag)
     {
-        const DbSetting windows = DbAt(DB_ID_WINDOWBIN);
-        const DbLookupEnum* const word = windows.Word(a_tag);
-        return word != nullptr && windows.Offers(word->value) ? word : nullptr;
+        const DbSetting windows = DbGetSetting(DB_ID_WINDOWBIN);
+        const DbValueNames* const word = windows.FindValueNames(a_windowTag);
+        return word != nullptr && windows.ListContains(word->value) ? word : nullptr;
     }
 
-    EOSSTS DestroyWindow(const std::string& a_tag, const std::string& a_next)
+    EOSSTS DestroyWindow(const std::string& a_windowTag, const std::string& a_nextWindowTag)
     {
-        const DbLookupEnum* const window = FindWindow(a_tag);
-        const DbLookupEnum* const next = FindWindow(a_next);
-        if (window == nullptr || (next == nullptr && !a_next.empty())) {
-            OS_LOG_ERROR("unrecognized destroy windowtag...<%s> <%s>", a_tag.c_str(),
-                         a_next.c_str());
-            return Answer("badvalue");
+        const DbValueNames* const window = FindWindow(a_windowTag);
+        const DbValueNames* const next = FindWindow(a_nextWindowTag);
+        if (window == nullptr || (next == nullptr && !a_nextWindowTag.empty())) {
+            OS_LOG_ERROR("unrecognized destroy windowtag...<%s> <%s>", a_windowTag.c_str(),
+                         a_nextWindowTag.c_str());
+            return WriteReply("badvalue");
         }
         EDBSTS status = m_database.DeleteCurrentWindow(window->value);
         if (status != DB_STS_SUCCESS) {
-            OS_LOG_DEBUG("can't destroy the window...<%s> %d", a_tag.c_str(), status);
-            return Answer(status);
+            OS_LOG_DEBUG("can't destroy the window...<%s> %d", a_windowTag.c_str(), status);
+            return WriteReply(status);
         }
         status = next == nullptr ? m_database.SetCurrentWindowBin()
-                                 : DbAt(DB_ID_WINDOWBIN).Set(next->value);
+                                 : DbGetSetting(DB_ID_WINDOWBIN).Set(next->value);
         if (status != DB_STS_SUCCESS) {
-            OS_LOG_DEBUG("set window failed after destroy...<%s>", a_next.c_str());
+            OS_LOG_DEBUG("set window failed after destroy...<%s>", a_nextWindowTag.c_str());
         }
-        return Answer(status);
+        return WriteReply(status);
     }
 
     // ---- Settings
 
-    // Resets all settings to their built-in values if a_isAll is true. Otherwise, applies the
+    // Resets all settings to their built-in values if a_toBuiltIn is true. Otherwise, applies the
     // current profile again. After a complete reset, the settings aren't sent to the scanner
     // immediately (DB_STATE_DEVICEEXCHANGE), but with the next scan.
-    EOSSTS ResetAll(bool a_isAll)
+    EOSSTS ResetAll(bool a_toBuiltIn)
     {
-        std::optional<CDbDoing> exchange;
-        if (a_isAll) {
+        std::optional<CDbStateScope> exchange;
+        if (a_toBuiltIn) {
             exchange.emplace(DB_STATE_DEVICEEXCHANGE);
         }
-        if (m_database.Profiles().Reset(a_isAll) != DB_STS_SUCCESS) {
-            OS_LOG_ERROR("Failed to reset%s", a_isAll ? "all" : " profile");
-            return Answer("fail");
+        if (m_database.GetProfiles().Reset(a_toBuiltIn) != DB_STS_SUCCESS) {
+            OS_LOG_ERROR("Failed to reset%s", a_toBuiltIn ? "all" : " profile");
+            return WriteReply("fail");
         }
-        return AnswerChanges();
+        return ReplyWithChangedSettings();
     }
 
     // Resets a setting. If the other side or the other image type must have the same value, their
     // settings are reset as well.
-    EDBSTS ResetBoth(const DbSetting& a_setting)
+    EDBSTS ResetWithLinkedSettings(const DbSetting& a_setting)
     {
         const DbSetting linkedSide = m_database.GetLinkedSide(a_setting);
         const EDBSTS status = a_setting.Reset();
         const EDBSTS other =
             status == DB_STS_SUCCESS && linkedSide ? linkedSide.Reset() : DB_STS_SUCCESS;
-        CDrvSetter::CopyToOthers(m_database, a_setting, linkedSide);
+        CDrvSetter::CopyToLinkedCameras(m_database, a_setting, linkedSide);
         return status == DB_STS_SUCCESS ? other : status;
     }
 
     // If a_setting is the horizontal position of the image's region, sets it to the position of the
     // paper, which some feeders center. Does nothing for other settings.
-    void PlaceFrame(const DbSetting& a_setting)
+    void AlignFrameWithPaper(const DbSetting& a_setting)
     {
         if (a_setting->GetId() != DB_ID_FRAMEXOFFSET) {
             return;
         }
-        const int size = DbAt(DB_ID_SUPPORTEDSIZES).Number();
-        a_setting.Try(m_database.Convert1200FromSupportedSizes(
+        const int size = DbGetSetting(DB_ID_SUPPORTEDSIZES).GetNumber();
+        a_setting.SetIfSupported(m_database.Convert1200FromSupportedSizes(
             size > DB_ID_SUPPORTEDSIZES_ENUM_NONE ? size : m_database.GetDefaultSupportedSizes(),
-            CDatabase::IsCroppingBoxAlignmentCenter(DbAt(DB_ID_CROPPINGMODE).Number()),
-            DbAt(DB_ID_PHYSICALWIDTH).Number(), 0, DB_ID_FRAMEXOFFSET));
-        CDrvSetter::CopyToOthers(m_database, a_setting, m_database.GetLinkedSide(a_setting));
+            CDatabase::IsCroppingBoxAlignmentCenter(DbGetSetting(DB_ID_CROPPINGMODE).GetNumber()),
+            DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(), 0, DB_ID_FRAMEXOFFSET));
+        CDrvSetter::CopyToLinkedCameras(m_database, a_setting, m_database.GetLinkedSide(a_setting));
     }
 
     EOSSTS ResetRegion(const DrvRegion& a_region)
     {
         for (const EDBID id : a_region.ids) {
-            if (id != DB_ID_UNDEFINED && DbAt(id)) {
-                std::ignore = ResetBoth(DbAt(id)); // can't fail, because the setting exists
+            if (id != DB_ID_UNDEFINED && DbGetSetting(id)) {
+                std::ignore = ResetWithLinkedSettings(
+                    DbGetSetting(id)); // can't fail, because the setting exists
             }
         }
-        PlaceFrame(DbAt(a_region.ids.front()));
-        return AnswerReports(
+        AlignFrameWithPaper(DbGetSetting(a_region.ids.front()));
+        return WriteReportsReply(
             "success", [&](CDrvReports& a_reports) { return a_reports.AddRegion(a_region); },
             "fail");
     }
 
-    EOSSTS ResetCapability(const std::string& a_id)
+    EOSSTS ResetSetting(const std::string& a_settingName)
     {
         // The first setting of each pair turns the second one on or off. If the first one is reset,
         // the second one is reset as well.
@@ -258,48 +265,48 @@ private:
             {DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_PAGESIZELIMIT},
             {DB_ID_MULTIFEEDSOUNDENABLED, DB_ID_MULTIFEEDSOUND},
         };
-        const DbLookup2* const lookup = m_database.LookupDriverLexicon(a_id.c_str());
-        const DbSetting setting = lookup == nullptr ? DbSetting() : DbAt(lookup->id);
+        const DbLookup2* const lookup = m_database.LookupDriverLexicon(a_settingName.c_str());
+        const DbSetting setting = lookup == nullptr ? DbSetting() : DbGetSetting(lookup->id);
         if (!setting) {
             const bool isElsewhere = lookup != nullptr && m_database.IsIdSupported(lookup->id);
-            return isElsewhere ? Answer("notavailable") : Refuse(a_id);
+            return isElsewhere ? WriteReply("notavailable") : FailWithUnknownId(a_settingName);
         }
-        if (const char* const refusal = CDrvSetter::Refusal(setting)) {
-            return Answer(refusal);
+        if (const char* const refusal = CDrvSetter::GetRefusalStatus(setting)) {
+            return WriteReply(refusal);
         }
-        EDBSTS status = ResetBoth(setting);
-        PlaceFrame(setting);
+        EDBSTS status = ResetWithLinkedSettings(setting);
+        AlignFrameWithPaper(setting);
         for (const auto& [id, partner] : s_partners) {
-            if (status == DB_STS_SUCCESS && id == setting->GetId() && DbAt(partner)) {
-                status = DbAt(partner).Reset();
+            if (status == DB_STS_SUCCESS && id == setting->GetId() && DbGetSetting(partner)) {
+                status = DbGetSetting(partner).Reset();
             }
         }
         if (status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to reset %d", lookup->id);
-            return Answer("fail");
+            return WriteReply("fail");
         }
-        return AnswerChanges();
+        return ReplyWithChangedSettings();
     }
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "create",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvObjectCommands::ExitCreate>,
+     .exit = DrvCallHandler<&DrvObjectCommands::ExitCreate>,
      .about = "Saves the current settings as a new profile, and selects this profile. The status "
               "is `badvalue` if there is already a profile with this name. To save the settings in "
               "the current profile, leave out `<profileitem>`.",
      .example = "<id>profile</id><profileitem><text>Bills</text></profileitem>"},
     {.name = "destroy",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvObjectCommands::ExitDestroy>,
+     .exit = DrvCallHandler<&DrvObjectCommands::ExitDestroy>,
      .about =
          "**Deletes the current profile.** Then selects the profile that you name in `<text>`.",
      .example = "<id>profile</id><text>Default</text>",
      .after = "<create>"},
     {.name = "reset",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvObjectCommands::ExitReset>,
+     .exit = DrvCallHandler<&DrvObjectCommands::ExitReset>,
      .about = "Discards all changes that you haven't saved in the current profile. Without `<id>`, "
               "resets all settings to their defaults. Neither of these changes `language`, "
               "`imagecount`, "
@@ -308,15 +315,16 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<id>profile</id>"},
     {.name = "rename",
      .states = DRV_IN_ALL,
-     .exit = DrvDo<&DrvObjectCommands::ExitRename>,
+     .exit = DrvCallHandler<&DrvObjectCommands::ExitRename>,
      .about = "Renames the current profile.",
      .example = "<id>profile</id><profileitem><text>Letters</text></profileitem>",
      .after = "<create>"},
     {.name = "import",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvObjectCommands::ExitImport>,
+     .exit = DrvCallHandler<&DrvObjectCommands::ExitImport>,
      .about = "**Deletes all profiles**, and replaces them by those in the file.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<export>"},
 };
-constexpr DrvCommandGroup g_drvObjectCommands = DrvMakeGroup<DrvObjectCommands, s_commands>();
+constexpr DrvCommandGroup g_drvObjectCommands =
+    DrvCreateCommandGroup<DrvObjectCommands, s_commands>();

@@ -25,97 +25,99 @@ class DrvOpenCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS EnterInterfaceopen(const DrvCall& a_call)
+    EOSSTS EnterInterfaceopen(const DrvRequest& a_command)
     {
-        const std::string caller = OsXmlElement(a_call.content, "callername");
-        const bool isFeederOpened =
-            caller != "wia" && caller != "sti" && OsXmlElement(a_call.content, "ipdns").empty();
+        const std::string caller = OsXmlReadElement(a_command.content, "callername");
+        const bool isFeederOpened = caller != "wia" && caller != "sti" &&
+                                    OsXmlReadElement(a_command.content, "ipdns").empty();
         if (isFeederOpened) {
-            m_device.BeginInterfaceOpen();
+            m_device.StartLoadingMirel();
         }
         return m_database.Load() == DB_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
     }
 
-    EOSSTS ExitInterfaceopen(const DrvCall& a_call)
+    EOSSTS ExitInterfaceopen(const DrvRequest& a_command)
     {
-        Keep(a_call.element, {"callername", "devicefilename"});
-        Keep(a_call["resource"], {"devicefilename", "devicefriendlyname", "serialnumber"});
-        Keep(a_call["staticip"], {"ipdns", "lockportout", "lockportin"});
-        m_database.Config().SetNumber("usenomedia", a_call.IsTrue("usenomedia"));
-        if (const OsXmlNode version = a_call["versioncallername"]) {
+        StoreElementsInConfig(a_command.element, {"callername", "devicefilename"});
+        StoreElementsInConfig(a_command["resource"],
+                              {"devicefilename", "devicefriendlyname", "serialnumber"});
+        StoreElementsInConfig(a_command["staticip"], {"ipdns", "lockportout", "lockportin"});
+        m_database.Config().SetNumber("usenomedia", a_command.IsElementTrue("usenomedia"));
+        if (const OsXmlNode version = a_command["versioncallername"]) {
             m_database.GetDbVersion()->SetVersionCaller(version.Text().c_str());
         }
-        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
+        for (OsXmlNode one = a_command.element.GetFirstChild(); one; one = one.Next()) {
             if (one.Name() == "debug") {
-                TakeDebug(one);
+                ReadDebugSettings(one);
             } else if (one.Name() == "simulate") {
-                TakeSimulation(one);
+                ReadSimulationSettings(one);
             }
         }
         if (!m_database.Config().Exists("callername")) {
             m_database.Config().SetString("callername", "isis");
         }
         if (m_database.Config().Exists("ipdns")) {
-            return AskStaticAddress();
+            return ReplyWithScannerAtAddress();
         }
-        KeepImages(m_debug.imagesFromScanner, DB_CFGTAG_DEVSAVE);
-        KeepImages(m_debug.imagesToApplication, DB_CFGTAG_APPSAVE);
+        TurnOnImageSavingIfConfigured(m_debug.imagesFromScanner, DB_CFGTAG_DEVSAVE);
+        TurnOnImageSavingIfConfigured(m_debug.imagesToApplication, DB_CFGTAG_APPSAVE);
 
         const std::string caller = Config("callername");
         const EDEVSTS status = m_device.InterfaceOpen(caller == "wia"   ? DEV_DRIVER_WIA
                                                       : caller == "sti" ? DEV_DRIVER_STI
                                                                         : DEV_DRIVER_CALLER);
         if (status != DEV_STS_SUCCESS) {
-            return Answer(status);
+            return WriteReply(status);
         }
-        AnswerOpened(caller);
+        ReplyToInterfaceopen(caller);
         return OS_STS_SUCCESS;
     }
 
     EOSSTS ExitInterfaceclose()
     {
         m_driver.Close();
-        return Answer("success");
+        return WriteReply("success");
     }
 
 private:
     // ---- The elements of <interfaceopen>
 
-    // Stores the listed elements of a_group in the configuration, each under its own name.
-    void Keep(const OsXmlNode& a_group, std::initializer_list<const char*> a_elements)
+    // Stores the listed elements of a_parent in the configuration, each under its own name.
+    void StoreElementsInConfig(const OsXmlNode& a_parent,
+                               std::initializer_list<const char*> a_elementNames)
     {
-        for (const char* const name : a_elements) {
-            if (const OsXmlNode element = a_group.Last(name)) {
+        for (const char* const name : a_elementNames) {
+            if (const OsXmlNode element = a_parent.GetLastChild(name)) {
                 m_database.Config().SetString(name, element.Content());
             }
         }
     }
 
-    static void Take(const OsXmlNode& a_element, std::string* a_text)
+    static void ReadTextIfPresent(const OsXmlNode& a_element, std::string* a_text)
     {
         *a_text = a_element ? a_element.Text() : *a_text;
     }
-    void TakeDebug(const OsXmlNode& a_debug)
+    void ReadDebugSettings(const OsXmlNode& a_debugElement)
     {
-        Take(a_debug["imagesfromscanner"], &m_debug.imagesFromScanner);
-        Take(a_debug["imagestoapp"], &m_debug.imagesToApplication);
-        Take(a_debug["logging"], &m_debug.logging);
-        if (a_debug["logging"] && m_debug.logging == "on") {
+        ReadTextIfPresent(a_debugElement["imagesfromscanner"], &m_debug.imagesFromScanner);
+        ReadTextIfPresent(a_debugElement["imagestoapp"], &m_debug.imagesToApplication);
+        ReadTextIfPresent(a_debugElement["logging"], &m_debug.logging);
+        if (a_debugElement["logging"] && m_debug.logging == "on") {
             g_poslog->SetDebugLevel(1);
         }
-        if (const OsXmlNode level = a_debug["logginglevel"]) {
+        if (const OsXmlNode level = a_debugElement["logginglevel"]) {
             m_debug.level = atoi(level.Text().c_str());
             if (m_debug.logging == "custom") {
                 g_poslog->SetDebugLevel(m_debug.level);
             }
         }
     }
-    void TakeSimulation(const OsXmlNode& a_simulate)
+    void ReadSimulationSettings(const OsXmlNode& a_simulateElement)
     {
-        Take(a_simulate["simulation"], &m_simulation.simulation);
-        Take(a_simulate["simmodel"], &m_simulation.model);
-        Take(a_simulate["simflatbed"], &m_simulation.flatbed);
-        for (OsXmlNode one = a_simulate.First(); one; one = one.Next()) {
+        ReadTextIfPresent(a_simulateElement["simulation"], &m_simulation.simulation);
+        ReadTextIfPresent(a_simulateElement["simmodel"], &m_simulation.model);
+        ReadTextIfPresent(a_simulateElement["simflatbed"], &m_simulation.flatbed);
+        for (OsXmlNode one = a_simulateElement.GetFirstChild(); one; one = one.Next()) {
             if (one.Name() == "simflag") {
                 m_simulation.inquiries.push_back(
                     {one["id"].Text(), one["value"].Text(), one["text"].Text()});
@@ -125,19 +127,22 @@ private:
 
     // ---- Opening the driver
 
-    std::string Config(const char* a_key) { return OsStrOr(m_database.Config().GetString(a_key)); }
-
-    // Turns on a_setting if the configuration value a_tag is true. The setting specifies whether
-    // images are saved for debugging.
-    static void KeepImages(std::string& a_setting, EDBCFGTAG a_tag)
+    std::string Config(const char* a_key)
     {
-        if (a_setting == "off" &&
-            strcasecmp(COsCfg::GetText(DB_CFGSECTION_IMAGES, a_tag), "true") == 0) {
-            a_setting = "on";
+        return OsStrOrDefault(m_database.Config().GetString(a_key));
+    }
+
+    // Turns on a_imageSaving if the configuration value a_configKey is true. The setting specifies
+    // whether images are saved for debugging.
+    static void TurnOnImageSavingIfConfigured(std::string& a_imageSaving, EDBCFGTAG a_configKey)
+    {
+        if (a_imageSaving == "off" &&
+            strcasecmp(COsCfg::GetText(DB_CFGSECTION_IMAGES, a_configKey), "true") == 0) {
+            a_imageSaving = "on";
         }
     }
 
-    void AnswerOpened(const std::string& a_caller)
+    void ReplyToInterfaceopen(const std::string& a_frontEndName)
     {
         static constexpr std::string_view s_global = "Global\\";
         std::string event = m_device.Events().GetName();
@@ -150,26 +155,26 @@ private:
         reply.AddArgument("eventname", event.c_str());
         reply.FinalizeCommand("reporteventname");
         reply.StartCommand("reportinterface", 1);
-        if (const std::string folder = MakeProfileFolder(a_caller); !folder.empty()) {
+        if (const std::string folder = CreateProfileFolder(a_frontEndName); !folder.empty()) {
             reply.AddArgumentCheck("profiledirectory", folder.c_str());
         }
         reply.FinalizeCommand("reportinterface");
         reply.FinalizeTask();
     }
 
-    // Creates the folder for the front end's profiles and returns its path. a_caller is a name that
-    // the front end has sent, so it is converted to a safe file name, which can't refer to another
-    // folder.
-    std::string MakeProfileFolder(const std::string& a_caller)
+    // Creates the folder for the front end's profiles and returns its path. a_frontEndName is a
+    // name that the front end has sent, so it is converted to a safe file name, which can't refer
+    // to another folder.
+    std::string CreateProfileFolder(const std::string& a_frontEndName)
     {
-        const std::string profiles = m_database.Profiles().Folders().user;
+        const std::string profiles = m_database.GetProfiles().Folders().user;
         if (profiles.empty()) {
             return {};
         }
         std::array<char, g_osPathSize> name;
-        COsFile::GetSafeFileName(name.data(), name.size(), a_caller.c_str());
+        COsFile::GetSafeFileName(name.data(), name.size(), a_frontEndName.c_str());
         const std::string folder = profiles + "/" + name.data();
-        if (!OsIsThere(folder) && COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
+        if (!OsPathExists(folder) && COsFile::Create(folder.c_str()) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("can't create <%s>...", folder.c_str());
         }
         return folder;
@@ -177,7 +182,7 @@ private:
 
     // Handles the element <staticip>. Asks the device library which scanner has this IP address,
     // and returns the library's device list to the front end. Doesn't open the scanner.
-    EOSSTS AskStaticAddress()
+    EOSSTS ReplyWithScannerAtAddress()
     {
         std::array<char, g_osPathSize> path;
         COsFile::PathSet(path.data(), path.size(), COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY));
@@ -189,11 +194,11 @@ private:
         OsTaskLibrary library;
         if (library.Load(path.data()) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("SharedLibraryLoad failed...<%s>", path.data());
-            return Answer("fail");
+            return WriteReply("fail");
         }
-        if (!library.Bind("ScannerEntry")) {
+        if (!library.FindTaskFunction("ScannerEntry")) {
             OS_LOG_ERROR("SharedLibraryGetProc failed...<%s>", path.data());
-            return Answer("fail");
+            return WriteReply("fail");
         }
 
         COsXmlTask task(nullptr, 0);
@@ -209,47 +214,47 @@ private:
         task.FinalizeTask();
         std::string reply;
         // If this fails, the device list is empty.
-        std::ignore = library.Ask(task.GetTaskBuffer(), &reply);
-        const std::string devices = OsXmlElement(reply, "reportdevicelist");
+        std::ignore = library.SendTask(task.GetTaskBuffer(), &reply);
+        const std::string devices = OsXmlReadElement(reply, "reportdevicelist");
 
         task.StartTask(1, 0, nullptr);
         task.StartCommand("interfaceclose", 1);
         task.FinalizeCommand("interfaceclose");
         task.FinalizeTask();
         // Errors don't matter, because the library is unloaded next.
-        std::ignore = library.Ask(task.GetTaskBuffer(), &reply);
+        std::ignore = library.SendTask(task.GetTaskBuffer(), &reply);
 
-        return Answer("reportdevicelist", [&](COsXmlTask& a_reply) {
+        return WriteReply("reportdevicelist", [&](COsXmlTask& a_reply) {
             a_reply.AddPassThrough(devices.data(), devices.size(), 0);
         });
     }
 
     DbDebugSettings& m_debug = *m_database.GetDebugSettings();
-    DbSimulation& m_simulation = *m_database.GetSimulation();
+    DbSimulatorOptions& m_simulation = *m_database.GetSimulatorOptions();
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "interfaceopen",
      .states = DRV_IN_CLOSED,
-     .leadsTo = DRV_STATE_OPENED,
-     .scanner = DrvScanner::OWN,
-     .driverEnd = DrvEnd::AFTER_FAILURE,
+     .stateAfterSuccess = DRV_STATE_OPENED,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .closesDriver = DrvCloseDriver::AFTER_FAILURE,
      .logState = 3,
-     .enter = DrvDo<&DrvOpenCommands::EnterInterfaceopen>,
-     .exit = DrvDo<&DrvOpenCommands::ExitInterfaceopen>,
+     .enter = DrvCallHandler<&DrvOpenCommands::EnterInterfaceopen>,
+     .exit = DrvCallHandler<&DrvOpenCommands::ExitInterfaceopen>,
      .about = "Opens the driver, which loads the device library of the scanner. This must be the "
               "first command.",
      .example = "<callername>myprogram</callername>"},
     {.name = "interfaceclose",
      .states = DRV_IN_ALL,
-     .leadsAlwaysTo = DRV_STATE_CLOSED,
-     .scanner = DrvScanner::OWN,
-     .driverEnd = DrvEnd::ALWAYS,
-     .isOnce = true,
-     .isInterrupting = true,
+     .stateInAnyCase = DRV_STATE_CLOSED,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .closesDriver = DrvCloseDriver::ALWAYS,
+     .isUnrepeatable = true,
+     .interruptsSettingsWindow = true,
      .logState = 1,
-     .exit = DrvDo<&DrvOpenCommands::ExitInterfaceclose>,
+     .exit = DrvCallHandler<&DrvOpenCommands::ExitInterfaceclose>,
      .about = "Closes the driver, and ends everything that is still running. This must be the last "
               "command."},
 };
-constexpr DrvCommandGroup g_drvOpenCommands = DrvMakeGroup<DrvOpenCommands, s_commands>();
+constexpr DrvCommandGroup g_drvOpenCommands = DrvCreateCommandGroup<DrvOpenCommands, s_commands>();

@@ -10,16 +10,16 @@ public:
 
     // ---- Firmware. The scanner remains locked from <downloadbegin> to <downloadend>.
 
-    EOSSTS ExitDownloadbegin(const DrvCall& a_call)
+    EOSSTS ExitDownloadbegin(const DrvRequest& a_command)
     {
-        const OsXmlNode data = a_call["datafile"];
+        const OsXmlNode data = a_command["datafile"];
         const std::string file = data["filename"].Text();
         const std::string begin = data["dataoffset"].Text(); // optional
-        const std::optional<unsigned> offset = OsStrNumber<unsigned>(begin.empty() ? "0" : begin);
-        const unsigned size = OsStrNumber<unsigned>(data["datasize"].Content()).value_or(0);
+        const std::optional<unsigned> offset = OsStrToNumber<unsigned>(begin.empty() ? "0" : begin);
+        const unsigned size = OsStrToNumber<unsigned>(data["datasize"].Content()).value_or(0);
         if (file.empty() || size == 0 || !offset) {
             OS_LOG_ERROR("<downloadbegin> needs <filename> and <datasize>...");
-            return Answer("badvalue");
+            return WriteReply("badvalue");
         }
         EDEVSTS status = m_device.ResourceBegin(true);
         if (status == DEV_STS_SUCCESS) {
@@ -28,16 +28,16 @@ public:
                 m_device.ResourceEnd();
             }
         }
-        return Answer(status);
+        return WriteReply(status);
     }
-    EOSSTS ExitDownloadrun() { return Answer(m_device.DownloadRun()); }
+    EOSSTS ExitDownloadrun() { return WriteReply(m_device.DownloadRun()); }
     EOSSTS ExitDownloadend()
     {
         const EDEVSTS status = m_device.DownloadEnd();
         m_device.ResourceEnd();
-        return Answer(status);
+        return WriteReply(status);
     }
-    void LeaveDownload()
+    void AbortDownload()
     {
         std::ignore = m_device.DownloadEnd(); // fails if the scanner is offline
         m_device.ResourceEnd();
@@ -50,57 +50,59 @@ public:
         std::string meters;
         if (m_device.GetConsumableMeters(&meters) != DEV_STS_SUCCESS || meters.empty()) {
             OS_LOG_ERROR("GetConsumableMeters failed");
-            return Answer("fail");
+            return WriteReply("fail");
         }
-        return Answer("reportconsumablemeters", [&](COsXmlTask& a_reply) {
+        return WriteReply("reportconsumablemeters", [&](COsXmlTask& a_reply) {
             a_reply.AddPassThrough(meters.data(), meters.size(), 0);
         });
     }
 
     template <EDEVSTS (CDev::*t_task)(const char* a_xml)>
-    EOSSTS ChangeMeter(const DrvCall& a_call)
+    EOSSTS ChangeMeter(const DrvRequest& a_command)
     {
-        const bool isDone = (m_device.*t_task)(a_call.content) == DEV_STS_SUCCESS;
+        const bool isDone = (m_device.*t_task)(a_command.content) == DEV_STS_SUCCESS;
         if (!isDone) {
-            OS_LOG_ERROR("<%.*s> failed", static_cast<int>(a_call.name.size()), a_call.name.data());
+            OS_LOG_ERROR("<%.*s> failed", static_cast<int>(a_command.name.size()),
+                         a_command.name.data());
         }
-        return Answer(isDone ? "success" : "fail");
+        return WriteReply(isDone ? "success" : "fail");
     }
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "downloadbegin",
      .states = DRV_IN_INITIALIZED,
-     .leadsTo = DRV_STATE_DOWNLOAD,
-     .exit = DrvDo<&DrvServiceCommands::ExitDownloadbegin>,
-     .leave = DrvDo<&DrvServiceCommands::LeaveDownload>,
+     .stateAfterSuccess = DRV_STATE_DOWNLOAD,
+     .exit = DrvCallHandler<&DrvServiceCommands::ExitDownloadbegin>,
+     .endOperation = DrvCallHandler<&DrvServiceCommands::AbortDownload>,
      .about = "Prepares a firmware update. `<datasize>` is the size of the file in bytes.",
      .example = "<datafile><filename>/tmp/firmware.bin</filename><datasize>77</datasize>"
                 "</datafile>"},
     {.name = "downloadrun",
      .states = DRV_IN_DOWNLOAD,
-     .exit = DrvDo<&DrvServiceCommands::ExitDownloadrun>,
+     .exit = DrvCallHandler<&DrvServiceCommands::ExitDownloadrun>,
      .about = "Sends the new firmware to the scanner. **Don't interrupt this.**"},
     {.name = "downloadend",
      .states = DRV_IN_DOWNLOAD,
-     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
-     .exit = DrvDo<&DrvServiceCommands::ExitDownloadend>,
+     .stateInAnyCase = DRV_STATE_INITIALIZED,
+     .exit = DrvCallHandler<&DrvServiceCommands::ExitDownloadend>,
      .about = "Ends the firmware update."},
     {.name = "getconsumablemeters",
      .states = DRV_IN_ALL,
-     .exit = DrvDo<&DrvServiceCommands::ExitGetconsumablemeters>,
+     .exit = DrvCallHandler<&DrvServiceCommands::ExitGetconsumablemeters>,
      .about = "Returns the counters of the parts that wear out, such as rollers."},
     {.name = "setconsumablemeter",
      .states = DRV_IN_ALL,
-     .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::SetConsumableMeter>>,
+     .exit = DrvCallHandler<&DrvServiceCommands::ChangeMeter<&CDev::SetConsumableMeter>>,
      .about =
          "Changes the counter of a part that wears out. Which elements the command needs depends "
          "on the scanner model."},
     {.name = "resetconsumablemeter",
      .states = DRV_IN_ALL,
-     .exit = DrvDo<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>,
+     .exit = DrvCallHandler<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>,
      .about =
          "Resets the counter of a part that wears out, after it has been replaced. Which elements "
          "the command needs depends on the scanner model."},
 };
-constexpr DrvCommandGroup g_drvServiceCommands = DrvMakeGroup<DrvServiceCommands, s_commands>();
+constexpr DrvCommandGroup g_drvServiceCommands =
+    DrvCreateCommandGroup<DrvServiceCommands, s_commands>();

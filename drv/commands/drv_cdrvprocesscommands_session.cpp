@@ -22,31 +22,31 @@ public:
 
     EOSSTS EnterSessionbegin()
     {
-        for (const std::string& key : m_wishes) {
+        for (const std::string& key : m_sessionKeys) {
             m_database.Config().Delete(key.c_str());
         }
-        for (const auto& [list, member] : m_members) {
+        for (const auto& [list, member] : m_sessionListValues) {
             m_database.Config().EnumDelete(list.c_str(), member.c_str());
         }
-        m_wishes.clear();
-        m_members.clear();
-        m_database.StartOver();
+        m_sessionKeys.clear();
+        m_sessionListValues.clear();
+        m_database.ResetForNewSession();
         return OS_STS_SUCCESS;
     }
-    EOSSTS ExitSessionbegin(const DrvCall& a_call)
+    EOSSTS ExitSessionbegin(const DrvRequest& a_command)
     {
-        for (OsXmlNode one = a_call.element.First(); one; one = one.Next()) {
-            TakeWish(one);
+        for (OsXmlNode one = a_command.element.GetFirstChild(); one; one = one.Next()) {
+            StoreSessionOption(one);
         }
-        m_gui.Allow();
-        if (IsGuiWanted()) {
+        m_gui.AllowProgramStart();
+        if (IsSettingsWindowStartedEarly()) {
             m_gui.Start(); // no effect if there is no settings window
         }
         const EDEVSTS status = m_device.SessionBegin();
         if (status != DEV_STS_SUCCESS && status != DEV_STS_NOTCOMPLETE) {
             OS_LOG_ERROR("Unable to open device...%d", status);
             m_driver.Close();
-            return Answer(status);
+            return WriteReply(status);
         }
         m_device.Scan().RegisterFirstImageCallback(
             [this] { m_device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); });
@@ -54,15 +54,15 @@ public:
         if (g_poslog->GetDebugLevel() > 0) {
             g_posmem->DumpSystem("TavMemOpen.txt");
         }
-        return AnswerXml("success", m_device.Events().GetInquiry());
+        return WriteXmlReply("success", m_device.Events().GetInquiry());
     }
 
     EOSSTS ExitSessionend()
     {
         m_gui.Stop();
         m_driver.EndSession();
-        return Answer("reportsessionend", [this](COsXmlTask& a_reply) {
-            const std::string profile = m_database.Profiles().ProfileItem(2);
+        return WriteReply("reportsessionend", [this](COsXmlTask& a_reply) {
+            const std::string profile = m_database.GetProfiles().ProfileItem(2);
             a_reply.AddPassThrough(profile.data(), profile.size(), 0);
         });
     }
@@ -71,7 +71,7 @@ public:
     {
         m_device.SessionBounce();
         m_driver.EndSession();
-        return Answer("success");
+        return WriteReply("success");
     }
 
     // ---- Locking the scanner
@@ -81,89 +81,90 @@ public:
         const EDEVSTS status = m_device.ResourceBegin(false);
         const bool isSaid =
             status == DEV_STS_SUCCESS || status == DEV_STS_BUSY || status == DEV_STS_NOTOWNER;
-        return Answer(isSaid ? status : DEV_STS_FAIL);
+        return WriteReply(isSaid ? status : DEV_STS_FAIL);
     }
     EOSSTS ExitResourceend()
     {
         m_device.ResourceEnd();
-        return Answer("success");
+        return WriteReply("success");
     }
 
-    EOSSTS ExitResourcelock() { return Answer(m_driver.LockForCaller()); }
+    EOSSTS ExitResourcelock() { return WriteReply(m_driver.LockScannerForFrontEnd()); }
     EOSSTS ExitResourceunlock()
     {
         m_device.ResourceUnlock();
-        return Answer("success");
+        return WriteReply("success");
     }
 
     // ---- Sleep mode of the computer
 
-    EOSSTS ExitNotifydevicestatus(const DrvCall& a_call)
+    EOSSTS ExitNotifydevicestatus(const DrvRequest& a_command)
     {
-        m_database.Config().SetString("devicefilename", a_call.Text("devicefilename"));
-        m_device.NotifyDeviceStatusDeviceOnline(a_call.IsTrue("deviceonline"));
-        return Answer("success");
+        m_database.Config().SetString("devicefilename", a_command.GetElementText("devicefilename"));
+        m_device.NotifyDeviceStatusDeviceOnline(a_command.IsElementTrue("deviceonline"));
+        return WriteReply("success");
     }
 
 private:
     // Stores an element of <sessionbegin>, in which the front end specifies what it supports or
     // prefers. Most elements are stored in the configuration under their own names, and are deleted
     // when the next session begins.
-    void TakeWish(const OsXmlNode& a_wish)
+    void StoreSessionOption(const OsXmlNode& a_option)
     {
-        const std::string name(a_wish.Name());
-        const std::string text = a_wish.Text();
+        const std::string name(a_option.Name());
+        const std::string text = a_option.Text();
         if (name == "ui") {
-            Keep(name, text);
-        } else if (name == "profileitem" && a_wish["value"]) {
-            Keep(name, a_wish["value"].Text());
+            StoreSessionValue(name, text);
+        } else if (name == "profileitem" && a_option["value"]) {
+            StoreSessionValue(name, a_option["value"].Text());
         } else if (name == "language") {
             const int language = g_poslocale->GetLanguageId(text.c_str());
-            DbAt(DB_ID_LANGUAGE).Try(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
+            DbGetSetting(DB_ID_LANGUAGE)
+                .SetIfSupported(language == 0 ? DB_ID_LANGUAGE_ENUM_EN_USA : language);
         } else if (name == "monitorbuttonevents" || name == "skipresourceunlock" ||
                    name == "usesheetheight") {
             if (text == "true") {
-                m_wishes.push_back(name);
+                m_sessionKeys.push_back(name);
                 m_database.Config().Add(name);
             }
         } else if (name == "compressionallowed") {
-            AddMember(name, text);
+            AddSessionListValue(name, text);
         } else if (name == "setsupport") {
-            for (OsXmlNode one = a_wish.First(); one; one = one.Next()) {
-                TakeSupport(one);
+            for (OsXmlNode one = a_option.GetFirstChild(); one; one = one.Next()) {
+                StoreSupportedValues(one);
             }
         }
     }
-    void Keep(const std::string& a_name, const std::string& a_text)
+    void StoreSessionValue(const std::string& a_key, const std::string& a_value)
     {
-        m_wishes.push_back(a_name);
-        m_database.Config().SetString(a_name, a_text);
+        m_sessionKeys.push_back(a_key);
+        m_database.Config().SetString(a_key, a_value);
     }
     // Reads an element of <setsupport>, which lists values of a setting. The <action> is
     // "constrain" if the front end supports only these values, and "remove" if it supports all
     // others. The setting then offers only the supported values.
-    void TakeSupport(const OsXmlNode& a_enum)
+    void StoreSupportedValues(const OsXmlNode& a_enum)
     {
         OsXmlNode id = a_enum["id"]; // each <id> applies to the elements after it
-        for (OsXmlNode one = a_enum.First(); one; one = one.Next()) {
+        for (OsXmlNode one = a_enum.GetFirstChild(); one; one = one.Next()) {
             if (one.Name() == "id") {
                 id = one;
             } else if (one.Name() == "value" || one.Name() == "action") {
                 const std::string list = "app_" + id.Text() + "_caller";
-                AddMember(one.Name() == "value" ? list : list + "_action", one.Text());
+                AddSessionListValue(one.Name() == "value" ? list : list + "_action", one.Text());
             }
         }
     }
-    void AddMember(const std::string& a_list, const std::string& a_member)
+    void AddSessionListValue(const std::string& a_listName, const std::string& a_value)
     {
-        m_members.emplace_back(a_list, a_member);
-        m_database.Config().EnumAdd(a_list, a_member);
+        m_sessionListValues.emplace_back(a_listName, a_value);
+        m_database.Config().EnumAdd(a_listName, a_value);
     }
 
     // Returns true if the configuration requires that the settings window's program is started when
     // the session begins. On slow computers, the user then doesn't have to wait for the program
     // later.
-    static bool IsGuiWanted()
+    static bool IsSettingsWindowStartedEarly()
     {
         static constexpr long s_onSlowMachines = 2;
         const long delay = COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_GUI_DELAY, 0);
@@ -172,68 +173,70 @@ private:
                                          : delay != 0;
     }
 
-    std::vector<std::string> m_wishes; // configuration keys to delete when the next session begins
+    std::vector<std::string>
+        m_sessionKeys; // configuration keys to delete when the next session begins
     // Lists in the configuration, and the values that this session has added to them.
-    std::vector<std::pair<std::string, std::string>> m_members;
+    std::vector<std::pair<std::string, std::string>> m_sessionListValues;
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "sessionbegin",
      .states = DRV_IN_OPENED,
-     .leadsTo = DRV_STATE_INITIALIZED,
-     .scanner = DrvScanner::OWN,
+     .stateAfterSuccess = DRV_STATE_INITIALIZED,
+     .scanner = DrvScannerLocking::BY_COMMAND,
      .logState = 4,
-     .enter = DrvDo<&DrvSessionCommands::EnterSessionbegin>,
-     .exit = DrvDo<&DrvSessionCommands::ExitSessionbegin>,
+     .enter = DrvCallHandler<&DrvSessionCommands::EnterSessionbegin>,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitSessionbegin>,
      .about = "Connects to the scanner. The reply describes what the scanner supports.",
      .example = "<language>en_usa</language>"},
     {.name = "sessionbounce",
      .states = DRV_IN_OPENED | DRV_IN_SESSION,
-     .leadsAlwaysTo = DRV_STATE_OPENED,
-     .isInterrupting = true,
-     .exit = DrvDo<&DrvSessionCommands::ExitSessionbounce>,
+     .stateInAnyCase = DRV_STATE_OPENED,
+     .interruptsSettingsWindow = true,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitSessionbounce>,
      .about =
          "Like `<sessionend>`, but also sends `sessionbounce` to the scanner. What the scanner "
          "does then depends on the model."},
     {.name = "sessionend",
      .states = DRV_IN_ALL,
-     .leadsAlwaysTo = DRV_STATE_OPENED,
-     .scanner = DrvScanner::OWN,
-     .isInterrupting = true,
+     .stateInAnyCase = DRV_STATE_OPENED,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .interruptsSettingsWindow = true,
      .logState = 3,
-     .exit = DrvDo<&DrvSessionCommands::ExitSessionend>,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitSessionend>,
      .about = "Disconnects from the scanner."},
     {.name = "resourcebegin",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvSessionCommands::ExitResourcebegin>,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitResourcebegin>,
      .about = "Reserves the scanner for your program until the next `<scanend>` or "
               "`<resourceend>`."},
     {.name = "resourceend",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvSessionCommands::ExitResourceend>,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitResourceend>,
      .about = "Releases the scanner after `<resourcebegin>`. Not needed after a scan."},
     {.name = "resourcelock",
      .states = DRV_IN_ALL,
-     .scanner = DrvScanner::OWN,
-     .isOnce = true,
-     .exit = DrvDo<&DrvSessionCommands::ExitResourcelock>,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .isUnrepeatable = true,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitResourcelock>,
      .about =
          "Reserves the scanner for your program until `<resourceunlock>`, even for several scans."},
     {.name = "resourceunlock",
      .states = DRV_IN_ALL,
-     .scanner = DrvScanner::OWN,
-     .isOnce = true,
-     .exit = DrvDo<&DrvSessionCommands::ExitResourceunlock>,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .isUnrepeatable = true,
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitResourceunlock>,
      .about =
          "Releases the scanner after `<resourcelock>`. For the rest of the session, the driver "
          "then reserves the scanner only for scans: send `<resourcelock>` before all other "
          "commands, and `<resourceunlock>` after them."},
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
-     .scanner = DrvScanner::OWN, // must also work while the scanner is offline
-     .exit = DrvDo<&DrvSessionCommands::ExitNotifydevicestatus>,
+     .scanner = DrvScannerLocking::BY_COMMAND, // must also work while the scanner is offline
+     .exit = DrvCallHandler<&DrvSessionCommands::ExitNotifydevicestatus>,
      .about = "Tells the driver that the computer is going to sleep (`false`), or has woken up "
               "(`true`).",
      .example = "<deviceonline>false</deviceonline>"},
 };
-constexpr DrvCommandGroup g_drvSessionCommands = DrvMakeGroup<DrvSessionCommands, s_commands>();
+constexpr DrvCommandGroup g_drvSessionCommands =
+    DrvCreateCommandGroup<DrvSessionCommands, s_commands>();

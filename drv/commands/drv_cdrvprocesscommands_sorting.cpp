@@ -8,20 +8,20 @@ class DrvSortingCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS EnterSortmgrsend(const DrvCall& a_call)
+    EOSSTS EnterSortmgrsend(const DrvRequest& a_command)
     {
-        const DbSorterReply reply = m_database.GetDbSorter()->ProcessSortmgrSend(a_call.content);
-        const char* const status = !reply.isDone      ? "fail"
-                                   : reply.isBadValue ? "badvalue"
-                                                      : "success";
-        return AnswerSorting(status, reply.kind, reply.rules);
+        const DbSorterReply reply = m_database.GetDbSorter()->ProcessSortmgrSend(a_command.content);
+        const char* const status = !reply.isSuccessful ? "fail"
+                                   : reply.isBadValue  ? "badvalue"
+                                                       : "success";
+        return WriteSortingReply(status, reply.kind, reply.rules);
     }
 };
 
 static constexpr DrvCommand s_commands[] = {
     {.name = "sortmgrsend",
      .states = DRV_IN_INITIALIZED,
-     .enter = DrvDo<&DrvSortingCommands::EnterSortmgrsend>,
+     .enter = DrvCallHandler<&DrvSortingCommands::EnterSortmgrsend>,
      .about =
          "Changes the rules by which the scanner sorts the sheets into its trays. The four kinds "
          "of rules are `sortbarcodeconfig`, `sortmultifeedconfig`, `sortpatchconfig` and "
@@ -30,4 +30,5 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<sortmgrset><sortpatchconfig><sortpatchenable>true</sortpatchenable>"
                 "</sortpatchconfig></sortmgrset>"},
 };
-constexpr DrvCommandGroup g_drvSortingCommands = DrvMakeGroup<DrvSortingCommands, s_commands>();
+constexpr DrvCommandGroup g_drvSortingCommands =
+    DrvCreateCommandGroup<DrvSortingCommands, s_commands>();

@@ -13,13 +13,13 @@ class DrvTwaindirectCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS ExitTwaindirect(const DrvCall& a_call)
+    EOSSTS ExitTwaindirect(const DrvRequest& a_command)
     {
         m_database.SetEncryptionProfile("");
-        const std::string text = a_call.Text("task");
+        const std::string text = a_command.GetElementText("task");
         if (text.empty()) {
             OS_LOG_ERROR("<twaindirect> has no <task>...");
-            return Answer("fail");
+            return WriteReply("fail");
         }
         CProcessSwordTask task(m_database);
         std::string encryptionProfile;
@@ -27,24 +27,24 @@ public:
             std::ignore = task.ProcessAndRun(&encryptionProfile); // errors are in the task's reply
             m_database.SetEncryptionProfile(encryptionProfile.c_str());
         }
-        return Deliver(task.GetTaskReply());
+        return WriteTaskReplyFile(task.GetTaskReply());
     }
 
 private:
     // Writes the reply of the TWAIN Direct task to a file, and returns the name of this file in the
     // reply to the command. The file is padded with zeros to a multiple of 64 KiB.
-    EOSSTS Deliver(const std::string& a_reply)
+    EOSSTS WriteTaskReplyFile(const std::string& a_replyJson)
     {
         static constexpr size_t s_block = 0x10000;
-        const std::string path = DevCallerFile("twaindirect.json");
-        const size_t size = (a_reply.size() / s_block + 1) * s_block;
-        if (OsPublishFile(path, a_reply, size) != OS_STS_SUCCESS) {
-            return Answer("fail");
+        const std::string path = DevFrontEndFilePath("twaindirect.json");
+        const size_t size = (a_replyJson.size() / s_block + 1) * s_block;
+        if (OsWriteFileAtomicallyUnsynced(path, a_replyJson, size) != OS_STS_SUCCESS) {
+            return WriteReply("fail");
         }
-        return Answer("reportdatafile", [&](COsXmlTask& a_answer) {
+        return WriteReply("reportdatafile", [&](COsXmlTask& a_answer) {
             a_answer.AddArgument("id", "twaindirect");
             a_answer.AddArgumentSafe("filename", path.c_str());
-            a_answer.AddArgument("datasize", a_reply.size());
+            a_answer.AddArgument("datasize", a_replyJson.size());
         });
     }
 };
@@ -52,7 +52,7 @@ private:
 static constexpr DrvCommand s_commands[] = {
     {.name = "twaindirect",
      .states = DRV_IN_INITIALIZED,
-     .exit = DrvDo<&DrvTwaindirectCommands::ExitTwaindirect>,
+     .exit = DrvCallHandler<&DrvTwaindirectCommands::ExitTwaindirect>,
      .about =
          "Changes settings according to a task in JSON, as defined by the standard TWAIN Direct. "
          "The reply names a JSON file with the result, of which you must read only the first "
@@ -62,4 +62,4 @@ static constexpr DrvCommand s_commands[] = {
                 R"([{"value":300}]}]}]}]}]}]}</task>)"},
 };
 constexpr DrvCommandGroup g_drvTwaindirectCommands =
-    DrvMakeGroup<DrvTwaindirectCommands, s_commands>();
+    DrvCreateCommandGroup<DrvTwaindirectCommands, s_commands>();

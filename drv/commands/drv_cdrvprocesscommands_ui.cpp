@@ -13,37 +13,37 @@ class DrvUiWindowCommands : public CDrvProcessCommands {
 public:
     using CDrvProcessCommands::CDrvProcessCommands;
 
-    EOSSTS ExitUibegin(const DrvCall& a_call)
+    EOSSTS ExitUibegin(const DrvRequest& a_command)
     {
-        const std::string word = a_call.Text("uimode");
-        const EDEVMSG mode = CDrvUiMessages::ModeOf(word);
+        const std::string word = a_command.GetElementText("uimode");
+        const EDEVMSG mode = CDrvUiMessages::FindWindowMode(word);
         if (mode == DEV_MSG_UNDEFINED) {
             OS_LOG_ERROR("Unrecognized uimode %s...", word.c_str());
-            return Answer("fail");
+            return WriteReply("fail");
         }
-        const std::optional<bool> isThere = m_gui.AwaitProgram();
+        const std::optional<bool> isThere = m_gui.StartProgramAndWait();
         if (!isThere.value_or(false)) {
             OS_LOG(isThere.has_value() ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "We have no GUI...");
-            return Answer(DEV_STS_BADARG);
+            return WriteReply(DEV_STS_BADARG);
         }
-        DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE);
-        if (IsKeepingScanner()) {
+        DbGetSetting(DB_ID_PREVIEWMODE).SetIfSupported(DB_ID_PREVIEWMODE_ENUM_FALSE);
+        if (IsScannerLockedWhileOpen()) {
             const EDEVSTS status = m_device.ResourceBegin(true);
             if (status != DEV_STS_SUCCESS) {
-                return Answer(status);
+                return WriteReply(status);
             }
-            m_driver.SetWindowHasScanner(true);
+            m_driver.ExchangeLockedBySettingsWindow(true);
         }
-        m_database.RememberAll(DbMemory::WINDOW); // to be restored if the user cancels
-        m_gui.OpenWindow(mode, a_call.IsTrue("modal"));
-        return Answer("success");
+        m_database.RememberAll(DbSnapshotKind::WINDOW); // to be restored if the user cancels
+        m_gui.OpenSettingsWindow(mode, a_command.IsElementTrue("modal"));
+        return WriteReply("success");
     }
 
     void Close()
     {
-        m_gui.CloseWindow();
-        if (m_driver.SetWindowHasScanner(false)) {
-            const DrvScannerHold scanner = m_driver.AdoptLock();
+        m_gui.CloseSettingsWindow();
+        if (m_driver.ExchangeLockedBySettingsWindow(false)) {
+            const DrvScannerLock scanner = m_driver.AdoptScannerLock();
             m_device.ResourceEnd();
         }
     }
@@ -52,7 +52,7 @@ public:
     EOSSTS ExitUiend()
     {
         Close();
-        return Answer("reportuiend", [this](COsXmlTask& a_reply) {
+        return WriteReply("reportuiend", [this](COsXmlTask& a_reply) {
             const DbDebugSettings& debug = *m_database.GetDebugSettings();
             a_reply.StartCommand("debug", 2);
             a_reply.AddArgumentCheck("logging", debug.logging.c_str());
@@ -61,14 +61,14 @@ public:
             a_reply.AddArgumentCheck("imagestoapp", debug.imagesToApplication.c_str());
             a_reply.FinalizeCommand("debug");
 
-            const DbSimulation& simulation = *m_database.GetSimulation();
+            const DbSimulatorOptions& simulation = *m_database.GetSimulatorOptions();
             const bool isOver = simulation.simulation == "once";
             a_reply.StartCommand("simulate", 2);
             a_reply.AddArgumentCheck("simulation",
                                      isOver ? "false" : simulation.simulation.c_str());
             a_reply.AddArgumentCheck("simmodel", simulation.model.c_str());
             a_reply.AddArgumentCheck("simflatbed", simulation.flatbed.c_str());
-            for (const DbSimulation::Inquiry& flag : simulation.inquiries) {
+            for (const DbSimulatorOptions::Inquiry& flag : simulation.inquiries) {
                 a_reply.StartCommand("simflag", 3);
                 a_reply.AddArgumentCheck("id", flag.id.c_str());
                 a_reply.AddArgumentCheck("value", flag.value.c_str());
@@ -82,7 +82,7 @@ public:
 private:
     // Returns true if the scanner is locked as long as the window is open. Otherwise, each scan
     // locks the scanner.
-    bool IsKeepingScanner()
+    bool IsScannerLockedWhileOpen()
     {
         constexpr long asModelSays = 2;
         const long force =
@@ -95,10 +95,10 @@ private:
 static constexpr DrvCommand s_commands[] = {
     {.name = "uibegin",
      .states = DRV_IN_INITIALIZED,
-     .leadsTo = DRV_STATE_UI,
+     .stateAfterSuccess = DRV_STATE_UI,
      .logState = 5,
-     .exit = DrvDo<&DrvUiWindowCommands::ExitUibegin>,
-     .leave = DrvDo<&DrvUiWindowCommands::Close>,
+     .exit = DrvCallHandler<&DrvUiWindowCommands::ExitUibegin>,
+     .endOperation = DrvCallHandler<&DrvUiWindowCommands::Close>,
      .about =
          "Opens the [settings window](front-end.md#showing-a-settings-window), whose program "
          "you have named in `<sessionbegin>`. With the mode `setup`, the user can't start scans "
@@ -106,11 +106,12 @@ static constexpr DrvCommand s_commands[] = {
      .example = "<uimode>scan</uimode>"},
     {.name = "uiend",
      .states = DRV_IN_INITIALIZED | DRV_IN_SCAN | DRV_IN_UI,
-     .leadsAlwaysTo = DRV_STATE_INITIALIZED,
-     .scanner = DrvScanner::OWN,
-     .isInterrupting = true,
+     .stateInAnyCase = DRV_STATE_INITIALIZED,
+     .scanner = DrvScannerLocking::BY_COMMAND,
+     .interruptsSettingsWindow = true,
      .logState = 4,
-     .exit = DrvDo<&DrvUiWindowCommands::ExitUiend>,
+     .exit = DrvCallHandler<&DrvUiWindowCommands::ExitUiend>,
      .about = "Closes the settings window."},
 };
-constexpr DrvCommandGroup g_drvUiCommands = DrvMakeGroup<DrvUiWindowCommands, s_commands>();
+constexpr DrvCommandGroup g_drvUiCommands =
+    DrvCreateCommandGroup<DrvUiWindowCommands, s_commands>();

@@ -50,15 +50,15 @@ public:
 
     OS_XML_HANDLER(CDbcDatabase, DbExitHeader)
     {
-        m_output.text += DbcElement("H", a_callback->content);
+        m_output.text += DbcCreateElement("H", a_callback->content);
         return OS_STS_SUCCESS;
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterContainer)
     {
-        const std::optional<std::string> id = OsXmlAttribute(*a_callback->xml, "id");
-        const std::optional<std::string> type = OsXmlAttribute(*a_callback->xml, "type");
-        const std::optional<std::string> device = OsXmlAttribute(*a_callback->xml, "device");
+        const std::optional<std::string> id = OsXmlCurrentAttribute(*a_callback->xml, "id");
+        const std::optional<std::string> type = OsXmlCurrentAttribute(*a_callback->xml, "type");
+        const std::optional<std::string> device = OsXmlCurrentAttribute(*a_callback->xml, "device");
         if (!id || !type) {
             OS_LOG_ERROR("Missing %s property in container...", id ? "type" : "id");
             return OS_STS_FAILED;
@@ -66,7 +66,7 @@ public:
         ++m_output.records;
         m_bins.clear();
         m_bin = 0;
-        m_container = WriteNumbers(
+        m_settingXml = CreateNumberElements(
             'a',
             {m_symbols.Find(*id, "Unrecognized edbid: %s").value_or(0),
              m_symbols.Find(*type, "Unrecognized edbdatatype: %s").value_or(0),
@@ -76,7 +76,7 @@ public:
 
     OS_XML_HANDLER(CDbcDatabase, DbEnterBin)
     {
-        const std::optional<std::string> id = OsXmlAttribute(*a_callback->xml, "id");
+        const std::optional<std::string> id = OsXmlCurrentAttribute(*a_callback->xml, "id");
         if (!id) {
             OS_LOG_ERROR("Missing id property in bin...");
             return OS_STS_FAILED;
@@ -142,14 +142,14 @@ public:
 
     OS_XML_HANDLER(CDbcDatabase, DbExitEnum)
     {
-        return WriteContainer("E", [](Bin& a_bin) {
-            std::string text = WriteNumbers('d', {a_bin.access, a_bin.numbers["default"]});
+        return WriteSetting("E", [](Bin& a_bin) {
+            std::string text = CreateNumberElements('d', {a_bin.access, a_bin.numbers["default"]});
             // "f" elements contain the supported values. If there are "g" elements, only their
             // values can be chosen now.
             for (const auto& [list, name] :
                  {std::pair{"defaultenum", "f"}, {"currentenum", "f"}, {"chosenenum", "g"}}) {
                 for (const int value : a_bin.lists[list]) {
-                    text += DbcElement(name, DbcHex(value));
+                    text += DbcCreateElement(name, DbcFormatHex(value));
                 }
             }
             return text;
@@ -158,24 +158,24 @@ public:
 
     OS_XML_HANDLER(CDbcDatabase, DbExitRange)
     {
-        return WriteContainer("R", [](Bin& a_bin) {
+        return WriteSetting("R", [](Bin& a_bin) {
             auto& numbers = a_bin.numbers;
-            return WriteNumbers('d', {a_bin.access, numbers["default"], numbers["min"],
-                                      numbers["max"], numbers["step"]});
+            return CreateNumberElements('d', {a_bin.access, numbers["default"], numbers["min"],
+                                              numbers["max"], numbers["step"]});
         });
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitString)
     {
-        return WriteContainer("S", [](Bin& a_bin) {
-            return WriteNumbers('d', {a_bin.access, a_bin.numbers["maxstringsize"]}) +
-                   DbcElement("f", "<![CDATA[" + a_bin.text + "]]>");
+        return WriteSetting("S", [](Bin& a_bin) {
+            return CreateNumberElements('d', {a_bin.access, a_bin.numbers["maxstringsize"]}) +
+                   DbcCreateElement("f", "<![CDATA[" + a_bin.text + "]]>");
         });
     }
 
     OS_XML_HANDLER(CDbcDatabase, DbExitDb)
     {
-        m_output.Finish("db");
+        m_output.AddRootElement("db");
         return OS_STS_SUCCESS;
     }
 
@@ -189,43 +189,44 @@ private:
         std::string text;
     };
 
-    // Writes each number into an element with a one-letter name: a_letter for the first number,
-    // then the following letters.
-    static std::string WriteNumbers(char a_letter, std::initializer_list<int> a_numbers)
+    // Writes each number into an element with a one-letter name: a_firstLetter for the first
+    // number, then the following letters.
+    static std::string CreateNumberElements(char a_firstLetter,
+                                            std::initializer_list<int> a_numbers)
     {
         std::string text;
         for (const int number : a_numbers) {
-            text += DbcElement({&a_letter, 1}, DbcHex(number));
-            ++a_letter;
+            text += DbcCreateElement({&a_firstLetter, 1}, DbcFormatHex(number));
+            ++a_firstLetter;
         }
         return text;
     }
 
     template <class Write>
-    EOSSTS WriteContainer(const char* a_name, Write a_write)
+    EOSSTS WriteSetting(const char* a_elementName, Write a_write)
     {
         for (const auto& [number, name] : m_binNames) {
             Bin& bin = m_bins[number];
             if (bin.access != 0) {
-                m_container += DbcElement(name, a_write(bin));
+                m_settingXml += DbcCreateElement(name, a_write(bin));
             }
         }
-        m_output.text += DbcElement(a_name, m_container);
+        m_output.text += DbcCreateElement(a_elementName, m_settingXml);
         return OS_STS_SUCCESS;
     }
 
     const CDbcSymbols& m_symbols;
     const std::map<int, const char*> m_binNames;
-    DbcRecords m_output;
+    DbcResourceContent m_output;
 
     // The setting that is being read: its XML text so far, its initial states by camera, and the
     // current camera.
-    std::string m_container;
+    std::string m_settingXml;
     std::map<int, Bin> m_bins;
     int m_bin = 0;
 };
 
-std::string DbcCompileDatabase(const std::string& a_source, const CDbcSymbols& a_symbols)
+std::string DbcCompileDatabase(const std::string& a_sourceXml, const CDbcSymbols& a_symbols)
 {
-    return DbcCompile(CDbcDatabase(a_symbols), s_handlers, a_source);
+    return DbcRunStep(CDbcDatabase(a_symbols), s_handlers, a_sourceXml);
 }

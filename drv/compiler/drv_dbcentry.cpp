@@ -32,9 +32,9 @@ private:
     using Step = std::function<std::string(const std::string& a_source)>;
     EOSSTS Compile(const std::string& a_name, const char* a_merged, const Step& a_step) const;
 
-    bool HasSource(const char* a_name) const
+    bool HasSource(const char* a_fileName) const
     {
-        return COsFile::Exists((m_source / a_name).c_str());
+        return COsFile::Exists((m_source / a_fileName).c_str());
     }
 
     fs::path m_include;
@@ -76,8 +76,8 @@ EOSSTS CDbc::ParseTask(const char* a_task)
         return OS_STS_FAILED;
     }
     for (EOSSTS status = xml.NodeChild(); status == OS_STS_SUCCESS; status = xml.NodeSibling()) {
-        const std::string name = OsXmlName(xml);
-        const std::string content = OsXmlContent(xml);
+        const std::string name = OsXmlCurrentName(xml);
+        const std::string content = OsXmlCurrentContent(xml);
         if (name == "include") {
             m_include = content;
         } else if (name == "source") {
@@ -185,9 +185,9 @@ namespace {
 
 // Starts the OS services for the compiler. If a driver is already running in this process, the
 // compiler uses its services.
-class Services {
+class CompilerServicesScope {
 public:
-    Services()
+    CompilerServicesScope()
     {
         const char* arguments = std::exchange(g_szOsXml, "<arguments>\n"
                                                          "\t<uniquename>driver</uniquename>\n"
@@ -197,9 +197,9 @@ public:
         isRunning = OsServicesTryStart(nullptr);
         g_szOsXml = arguments;
     }
-    ~Services() { OsServicesStop(); }
-    Services(const Services&) = delete;
-    Services& operator=(const Services&) = delete;
+    ~CompilerServicesScope() { OsServicesStop(); }
+    CompilerServicesScope(const CompilerServicesScope&) = delete;
+    CompilerServicesScope& operator=(const CompilerServicesScope&) = delete;
 
     bool isRunning = false;
 };
@@ -208,8 +208,8 @@ public:
 
 const char* DbcEntry(const char* a_task)
 {
-    const Services services;
-    return DrvAnswer(a_task, "<status>fail</status>", [&](const char* a_given) {
+    const CompilerServicesScope services;
+    return DrvProcessTask(a_task, "<status>fail</status>", [&](const char* a_given) {
         return services.isRunning && CDbc().DbcEntry(a_given) ? "<status>success</status>"
                                                               : nullptr;
     });

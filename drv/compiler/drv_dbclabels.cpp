@@ -15,14 +15,14 @@ static constexpr const char* s_languages[] = {"en_usa", "ar_arb", "ch_chn", "ch_
                                               "pt_bra", "ro_rom", "ru_rus", "tr_tur"};
 static constexpr char s_firstLanguage = 'c';
 
-static std::string MakeHandlers()
+static std::string CreateHandlersXml()
 {
     std::string handlers = "<labels exit='this.ExitLabelLabels'><item exit='this.ExitLabelItem'>"
                            "<label enter='this.EnterLabelLabel'/>";
     char column = s_firstLanguage;
     for (const std::string language : s_languages) {
-        handlers +=
-            "<" + language + " enter='this.EnterLabelText' user='0x" + DbcHex(column++) + "'/>";
+        handlers += "<" + language + " enter='this.EnterLabelText' user='0x" +
+                    DbcFormatHex(column++) + "'/>";
     }
     return handlers + "</item></labels>";
 }
@@ -43,7 +43,7 @@ static std::string ReplaceEscapes(const std::string& a_text)
 }
 
 // Prints a message to standard output and to the log.
-static void Tell(const std::string& a_message)
+static void PrintAndLog(const std::string& a_message)
 {
     printf("%s", a_message.c_str());
     OS_LOG_SEVERE("%s", a_message.c_str());
@@ -56,12 +56,12 @@ public:
     OS_XML_HANDLER(CDbcLabels, EnterLabelLabel)
     {
         m_label = a_callback->content;
-        if (!DbcIsPlain(m_label)) {
+        if (!DbcHasNoMarkup(m_label)) {
             OS_LOG_SEVERE("markup in a name...<%s>", m_label.c_str());
             return OS_STS_FAILED;
         }
         m_expected = s_firstLanguage;
-        m_text += DbcElement("a", m_label);
+        m_text += DbcCreateElement("a", m_label);
         m_columns['a'].Add(m_label);
         return OS_STS_SUCCESS;
     }
@@ -77,19 +77,19 @@ public:
             return OS_STS_NOROOM;
         }
         if (column != m_expected) {
-            Tell("Labels for a language are not in the proper order <" +
-                 std::string(a_callback->name) + " at " +
-                 std::to_string(m_expected - s_firstLanguage) + ">...");
+            PrintAndLog("Labels for a language are not in the proper order <" +
+                        std::string(a_callback->name) + " at " +
+                        std::to_string(m_expected - s_firstLanguage) + ">...");
             return OS_STS_FAILED;
         }
         ++m_expected;
         const std::string text = ReplaceEscapes(source);
-        const bool isPlain = DbcIsPlain(text);
+        const bool isPlain = DbcHasNoMarkup(text);
         if (!isPlain && !DbcFitsCdata(text)) {
             OS_LOG_SEVERE("label can't hold ]]>...<%s> <%s>", m_label.c_str(), a_callback->name);
             return OS_STS_FAILED;
         }
-        m_text += DbcElement({&column, 1}, isPlain ? text : "<![CDATA[" + text + "]]>");
+        m_text += DbcCreateElement({&column, 1}, isPlain ? text : "<![CDATA[" + text + "]]>");
         m_columns[column].name = a_callback->name;
         m_columns[column].Add(text);
         return OS_STS_SUCCESS;
@@ -101,7 +101,7 @@ public:
     {
         for (const auto& [letter, column] : m_columns) {
             if (column.count != m_columns['a'].count) {
-                Tell("Wrong number of languages at label <" + m_label + ">...");
+                PrintAndLog("Wrong number of languages at label <" + m_label + ">...");
             }
         }
         return OS_STS_SUCCESS;
@@ -112,12 +112,13 @@ public:
         constexpr int digits = 6;
         m_text += "</labels>";
         // The number of records includes the header.
-        std::string header = "<labels bytes='" + DbcHex(static_cast<int>(m_text.size()), digits) +
-                             "' records='" + DbcHex(m_columns['a'].count + 1, digits) + "'>";
+        std::string header = "<labels bytes='" +
+                             DbcFormatHex(static_cast<int>(m_text.size()), digits) + "' records='" +
+                             DbcFormatHex(m_columns['a'].count + 1, digits) + "'>";
         int index = 0;
         for (const auto& [letter, column] : m_columns) {
-            header += DbcElement(column.name,
-                                 "bytes=" + DbcHex(column.bytes, digits) + "," + DbcHex(index++));
+            header += DbcCreateElement(column.name, "bytes=" + DbcFormatHex(column.bytes, digits) +
+                                                        "," + DbcFormatHex(index++));
         }
         m_text = header + "<endlangs></endlangs>" + m_text;
         return OS_STS_SUCCESS;
@@ -142,7 +143,7 @@ private:
     char m_expected = s_firstLanguage; // column of the label's next text
 };
 
-std::string DbcCompileLabels(const std::string& a_source)
+std::string DbcCompileLabels(const std::string& a_sourceXml)
 {
-    return DbcCompile(CDbcLabels(), MakeHandlers(), a_source);
+    return DbcRunStep(CDbcLabels(), CreateHandlersXml(), a_sourceXml);
 }

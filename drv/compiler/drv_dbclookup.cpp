@@ -34,7 +34,7 @@ public:
         ++m_output.records;
         const EOSSTS status = Add(FIELD_ID, "a", a_callback->content);
         return status == OS_STS_SUCCESS
-                   ? AddNumber("b", a_callback->content, "Unrecognized edbid: <%s>")
+                   ? AddConstantNumber("b", a_callback->content, "Unrecognized edbid: <%s>")
                    : status;
     }
 
@@ -50,7 +50,7 @@ public:
             return OS_STS_FAILED;
         }
         m_item.fields |= FIELD_TWAINGROUP;
-        return AddNumber("k", a_callback->content, "Unrecognized TWAIN conversion: %s");
+        return AddConstantNumber("k", a_callback->content, "Unrecognized TWAIN conversion: %s");
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterTwainLexicon)
@@ -68,16 +68,16 @@ public:
     {
         ++m_item.enumNames;
         ++m_output.enums;
-        const EOSSTS status = AddText("l", a_callback->content);
-        return status == OS_STS_SUCCESS
-                   ? AddNumber("m", a_callback->content, "Unrecognized edbid enumeration: %s")
-                   : status;
+        const EOSSTS status = AddTextElement("l", a_callback->content);
+        return status == OS_STS_SUCCESS ? AddConstantNumber("m", a_callback->content,
+                                                            "Unrecognized edbid enumeration: %s")
+                                        : status;
     }
 
     OS_XML_HANDLER(CDbcLookup, EnterLexiconIdEnum)
     {
         ++m_item.enumWords;
-        return AddText("n", a_callback->content);
+        return AddTextElement("n", a_callback->content);
     }
 
     OS_XML_HANDLER(CDbcLookup, ExitEnum)
@@ -102,7 +102,7 @@ public:
 
     OS_XML_HANDLER(CDbcLookup, ExitLookup)
     {
-        m_output.Finish("lookup");
+        m_output.AddRootElement("lookup");
         return OS_STS_SUCCESS;
     }
 
@@ -124,31 +124,32 @@ private:
     EOSSTS Add(Field a_field, const char* a_element, const char* a_text)
     {
         m_item.fields |= a_field;
-        return AddText(a_element, a_text);
+        return AddTextElement(a_element, a_text);
     }
-    EOSSTS AddText(const char* a_element, const char* a_text)
+    EOSSTS AddTextElement(const char* a_elementName, const char* a_text)
     {
-        if (!DbcIsPlain(a_text)) {
+        if (!DbcHasNoMarkup(a_text)) {
             OS_LOG_SEVERE("markup in a name...<%s>", a_text);
             return OS_STS_FAILED;
         }
-        m_output.text += DbcElement(a_element, a_text);
+        m_output.text += DbcCreateElement(a_elementName, a_text);
         return OS_STS_SUCCESS;
     }
     // Writes the number of a constant. If the constant is unknown, the element is empty.
-    EOSSTS AddNumber(const char* a_element, const char* a_name, const char* a_message)
+    EOSSTS AddConstantNumber(const char* a_elementName, const char* a_constantName,
+                             const char* a_errorFormat)
     {
-        const std::optional<int> value = m_symbols.Find(a_name, a_message);
-        m_output.text += DbcElement(a_element, value ? DbcHex(*value) : "");
+        const std::optional<int> value = m_symbols.Find(a_constantName, a_errorFormat);
+        m_output.text += DbcCreateElement(a_elementName, value ? DbcFormatHex(*value) : "");
         return OS_STS_SUCCESS;
     }
 
     const CDbcSymbols& m_symbols;
-    DbcRecords m_output;
+    DbcResourceContent m_output;
     Item m_item;
 };
 
-std::string DbcCompileLookup(const std::string& a_source, const CDbcSymbols& a_symbols)
+std::string DbcCompileLookup(const std::string& a_sourceXml, const CDbcSymbols& a_symbols)
 {
-    return DbcCompile(CDbcLookup(a_symbols), s_handlers, a_source);
+    return DbcRunStep(CDbcLookup(a_symbols), s_handlers, a_sourceXml);
 }

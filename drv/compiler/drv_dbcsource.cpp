@@ -19,19 +19,19 @@ EOSSTS CDbcSource::OpenSource(const fs::path& a_path) { return Read(a_path, &m_t
 
 EOSSTS CDbcSource::Read(const fs::path& a_path, std::string* a_text)
 {
-    OS_LOG_DEBUG("CDbc::OpenSource <%s> %d", a_path.c_str(), m_open.empty());
+    OS_LOG_DEBUG("CDbc::OpenSource <%s> %d", a_path.c_str(), m_openFiles.empty());
     const OsMappedFile file(a_path.c_str());
     if (!file) {
         OS_LOG_SEVERE("OsMemSharedAllocReadonly failed...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    *a_text = OsUtf8SkipMark(file.GetContent());
+    *a_text = OsUtf8SkipByteOrderMark(file.GetContent());
     COsXml xml;
     if (xml.DocumentLoad(a_text->data(), a_text->size()) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("DocumentLoad failed...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    return ReadIncludes(a_path, OsXmlAttribute(xml, "include").value_or(""));
+    return ReadIncludes(a_path, OsXmlCurrentAttribute(xml, "include").value_or(""));
 }
 
 EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names)
@@ -41,17 +41,17 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
     constexpr int most = 64;
     // Compare canonical paths, because there are several ways to name a file.
     std::error_code error;
-    m_open.push_back(OsStrLower(fs::weakly_canonical(a_path, error).native()));
+    m_openFiles.push_back(OsToLower(fs::weakly_canonical(a_path, error).native()));
     std::vector<std::string> texts;
     while (!a_names.empty()) {
-        const std::string_view name = OsStrTake(&a_names, ',');
+        const std::string_view name = OsStrPopToken(&a_names, ',');
         if (name.empty()) {
             continue;
         }
         const fs::path path = a_path.parent_path() / name;
         OS_LOG_DEBUG("CDbc::OpenSource include <%s>", path.c_str());
-        const std::string file = OsStrLower(fs::weakly_canonical(path, error).native());
-        if (std::find(m_open.begin(), m_open.end(), file) != m_open.end()) {
+        const std::string file = OsToLower(fs::weakly_canonical(path, error).native());
+        if (std::find(m_openFiles.begin(), m_openFiles.end(), file) != m_openFiles.end()) {
             OS_LOG_SEVERE("File Includes Itself...<%s>", path.c_str());
             return OS_STS_FAILED;
         }
@@ -64,7 +64,7 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
             return OS_STS_FAILED;
         }
     }
-    m_open.pop_back();
+    m_openFiles.pop_back();
     std::move(texts.begin(), texts.end(), std::back_inserter(m_includes));
     return OS_STS_SUCCESS;
 }
@@ -74,38 +74,42 @@ EOSSTS CDbcSource::MergeSource(const char* a_root)
     if (m_includes.empty()) {
         return OS_STS_SUCCESS;
     }
-    const std::string handlers = DbcElement(a_root, "<item enter='this.MergeLanguageEnterItem'/>"
-                                                    "<string enter='this.MergeDbEnterDbId'/>"
-                                                    "<enum enter='this.MergeDbEnterDbId'/>"
-                                                    "<range enter='this.MergeDbEnterDbId'/>");
+    const std::string handlers =
+        DbcCreateElement(a_root, "<item enter='this.MergeLanguageEnterItem'/>"
+                                 "<string enter='this.MergeDbEnterDbId'/>"
+                                 "<enum enter='this.MergeDbEnterDbId'/>"
+                                 "<range enter='this.MergeDbEnterDbId'/>");
     m_includes.push_back(std::move(m_text));
     for (auto text = m_includes.rbegin(); text != m_includes.rend(); ++text) {
-        if (OsXmlWalk(this, handlers, *text) != OS_STS_SUCCESS) {
+        if (OsXmlCallHandlers(this, handlers, *text) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("DocumentLoadAndDispatch failed...");
             return OS_STS_FAILED;
         }
     }
-    m_text = DbcElement(a_root, m_merged);
+    m_text = DbcCreateElement(a_root, m_merged);
     return OS_STS_SUCCESS;
 }
 
 // Returns true if the ID hasn't been used yet. Only the first definition of an ID is used.
-bool CDbcSource::IsNew(const std::string& a_id) { return m_seen.insert(OsStrLower(a_id)).second; }
+bool CDbcSource::DefineIdIfNew(const std::string& a_id)
+{
+    return m_definedIds.insert(OsToLower(a_id)).second;
+}
 
 EOSSTS CDbcSource::MergeDbEnterDbId(OsXmlCallback* a_callback)
 {
-    const std::optional<std::string> id = OsXmlAttribute(*a_callback->xml, "id");
+    const std::optional<std::string> id = OsXmlCurrentAttribute(*a_callback->xml, "id");
     if (!id) {
         OS_LOG_ERROR("Unable to get id property.");
         return OS_STS_FAILED;
     }
-    if (!IsNew(*id)) {
+    if (!DefineIdIfNew(*id)) {
         return OS_STS_SUCCESS;
     }
     const std::string name = a_callback->name;
     m_merged += "<" + name;
     for (const std::string property : {"id", "type", "device"}) {
-        if (const auto value = OsXmlAttribute(*a_callback->xml, property.c_str())) {
+        if (const auto value = OsXmlCurrentAttribute(*a_callback->xml, property.c_str())) {
             m_merged += " " + property + "='" + *value + "'";
         }
     }
@@ -119,8 +123,8 @@ EOSSTS CDbcSource::MergeLanguageEnterItem(OsXmlCallback* a_callback)
         OS_LOG_ERROR("Unable to get <item> child");
         return OS_STS_FAILED;
     }
-    if (IsNew(OsXmlContent(*a_callback->xml))) {
-        m_merged += DbcElement(a_callback->name, a_callback->content);
+    if (DefineIdIfNew(OsXmlCurrentContent(*a_callback->xml))) {
+        m_merged += DbcCreateElement(a_callback->name, a_callback->content);
     }
     return OS_STS_SUCCESS;
 }

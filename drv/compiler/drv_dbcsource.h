@@ -27,12 +27,12 @@ public:
 private:
     EOSSTS Read(const std::filesystem::path& a_path, std::string* a_text);
     EOSSTS ReadIncludes(const std::filesystem::path& a_path, std::string_view a_names);
-    bool IsNew(const std::string& a_id);
+    bool DefineIdIfNew(const std::string& a_id);
 
     std::string m_text;
-    std::vector<std::string> m_includes; // contents of included files
-    std::vector<std::string> m_open;     // paths of the current file and of those that include it
-    int m_files = 0;                     // number of included files
-    std::set<std::string> m_seen;        // IDs of definitions, in lower case
+    std::vector<std::string> m_includes;  // contents of included files
+    std::vector<std::string> m_openFiles; // paths of the current file and of those that include it
+    int m_files = 0;                      // number of included files
+    std::set<std::string> m_definedIds;   // IDs of definitions, in lower case
     std::string m_merged;
 };

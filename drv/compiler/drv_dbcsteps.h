@@ -7,12 +7,12 @@
 
 class CDbcSymbols;
 
-// Converts a_source, an XML text, to the DATABASE resource: the built-in profile, with the initial
-// values of all settings. Returns "" if the source is invalid.
-std::string DbcCompileDatabase(const std::string& a_source, const CDbcSymbols& a_symbols);
-// Converts a_source, an XML text, to the LABELS resource: the texts for users, in all languages.
+// Converts a_sourceXml, an XML text, to the DATABASE resource: the built-in profile, with the
+// initial values of all settings. Returns "" if the source is invalid.
+std::string DbcCompileDatabase(const std::string& a_sourceXml, const CDbcSymbols& a_symbols);
+// Converts a_sourceXml, an XML text, to the LABELS resource: the texts for users, in all languages.
 // Returns "" if the source is invalid.
-std::string DbcCompileLabels(const std::string& a_source);
-// Converts a_source, an XML text, to the LOOKUP resource: the names, numbers and keywords of all
+std::string DbcCompileLabels(const std::string& a_sourceXml);
+// Converts a_sourceXml, an XML text, to the LOOKUP resource: the names, numbers and keywords of all
 // settings and their values. Returns "" if the source is invalid.
-std::string DbcCompileLookup(const std::string& a_source, const CDbcSymbols& a_symbols);
+std::string DbcCompileLookup(const std::string& a_sourceXml, const CDbcSymbols& a_symbols);

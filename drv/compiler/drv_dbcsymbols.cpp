@@ -17,12 +17,12 @@ namespace fs = std::filesystem;
 namespace {
 
 // A group of constants whose names have the same prefix. Constants with prefixes that aren't in
-// s_kinds are ignored.
-struct Kind {
+// s_constantGroups are ignored.
+struct ConstantGroup {
     std::string_view prefix;
     int base; // base of the numbers; 0: numbers that begin with "0x" are hexadecimal
 };
-constexpr Kind s_kinds[] = {
+constexpr ConstantGroup s_constantGroups[] = {
     {"OS_LANGUAGE_", 10},      {"DB_ID_", 10},       {"DB_BIN_", 10},  {"DB_ACCESS_", 10},
     {"DB_CONTAINERTYPE_", 10}, {"DB_DATATYPE_", 10}, {"DB_GROUP_", 0}, {"DB_DEVICEDATA_", 16},
 };
@@ -30,15 +30,15 @@ constexpr Kind s_kinds[] = {
 constexpr const char* s_blanks = " \t";
 
 // Returns the first word of a_line.
-std::string FirstWord(std::string_view a_line)
+std::string GetFirstWord(std::string_view a_line)
 {
     a_line.remove_prefix(std::min(a_line.find_first_not_of(s_blanks), a_line.size()));
     return std::string(a_line.substr(0, a_line.find_first_of(" \t,=")));
 }
 
-EOSSTS Fail(const char* a_what)
+EOSSTS PrintFailure(const char* a_operation)
 {
-    printf("%s failed...\r\n", a_what);
+    printf("%s failed...\r\n", a_operation);
     return OS_STS_FAILED;
 }
 
@@ -68,7 +68,7 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
         return OS_STS_FAILED;
     }
     if (file.GetContent().empty()) {
-        return Fail("ReadFile");
+        return PrintFailure("ReadFile");
     }
     int value = 0;
     for (std::string_view text = file.GetContent(); !text.empty();) {
@@ -76,7 +76,7 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
         text.remove_prefix(std::min(line.size() + 1, text.size()));
         if (!ReadLine(line, &value)) {
             OS_LOG_DEBUG("LookupLoadCDatabase: could not find OS_LANGUAGE_*");
-            return Fail("ReadFile");
+            return PrintFailure("ReadFile");
         }
     }
     return OS_STS_SUCCESS;
@@ -87,15 +87,16 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
 // of a language that is unknown.
 bool CDbcSymbols::ReadLine(std::string_view a_line, int* a_value)
 {
-    const std::string name = FirstWord(a_line);
-    const auto kind = std::find_if(std::begin(s_kinds), std::end(s_kinds),
-                                   [&](const Kind& a) { return name.starts_with(a.prefix); });
-    if (kind == std::end(s_kinds)) {
+    const std::string name = GetFirstWord(a_line);
+    const auto kind =
+        std::find_if(std::begin(s_constantGroups), std::end(s_constantGroups),
+                     [&](const ConstantGroup& a) { return name.starts_with(a.prefix); });
+    if (kind == std::end(s_constantGroups)) {
         return true;
     }
     const size_t equals = a_line.find('=');
     if (equals != a_line.npos) {
-        const std::string value = FirstWord(a_line.substr(equals + 1));
+        const std::string value = GetFirstWord(a_line.substr(equals + 1));
         if (!value.starts_with("OS_LANGUAGE_")) {
             *a_value = static_cast<int>(strtoll(value.c_str(), nullptr, kind->base));
         } else if (const auto language = m_values.find(value); language != m_values.end()) {

@@ -12,20 +12,20 @@
 //     <db exit='this.DbExitDb'/>
 // Returns the text that the step has created, or "" if one of the functions fails.
 template <class Step>
-std::string DbcCompile(Step a_step, const std::string& a_handlers, const std::string& a_source)
+std::string DbcRunStep(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {
-    const EOSSTS status = OsXmlWalk(&a_step, a_handlers, a_source);
+    const EOSSTS status = OsXmlCallHandlers(&a_step, a_handlers, a_source);
     return status == OS_STS_SUCCESS ? a_step.GetText() : "";
 }
 
-// Returns a number in the format that resources use: hexadecimal, with at least a_digits digits.
+// Returns a number in the format that resources use: hexadecimal, with at least a_minDigits digits.
 // Negative numbers are in two's complement.
-std::string DbcHex(int a_value, int a_digits = 1);
-// Returns the element a_name with the content a_text. a_text is XML, such as other elements or a
-// CDATA section, and is copied unchanged.
-std::string DbcElement(std::string_view a_name, std::string_view a_text);
+std::string DbcFormatHex(int a_value, int a_minDigits = 1);
+// Returns the element a_name with the content a_content. a_content is XML, such as other elements
+// or a CDATA section, and is copied unchanged.
+std::string DbcCreateElement(std::string_view a_name, std::string_view a_content);
 // Returns true if a resource can contain a_text without a CDATA section.
-inline bool DbcIsPlain(std::string_view a_text)
+inline bool DbcHasNoMarkup(std::string_view a_text)
 {
     return a_text.find_first_of("<>&") == a_text.npos;
 }
@@ -34,12 +34,12 @@ inline bool DbcFitsCdata(std::string_view a_text) { return a_text.find("]]>") ==
 
 // The content of a resource while it is being created. Append the records to `text`, count them in
 // `records`, and call Finish at the end.
-struct DbcRecords {
+struct DbcResourceContent {
     std::string text;
     int records = 0;
     int enums = 0; // number of values in all enumerations
 
-    // Completes `text`: puts the records into the element a_root, whose attributes contain the size
-    // and the number of records.
-    void Finish(std::string_view a_root);
+    // Completes `text`: puts the records into the element a_rootName, whose attributes contain the
+    // size and the number of records.
+    void AddRootElement(std::string_view a_rootName);
 };

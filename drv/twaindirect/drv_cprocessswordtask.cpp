@@ -22,12 +22,14 @@ bool CProcessSwordTask::Deserialize(const char* a_json)
 
 bool CProcessSwordTask::ProcessAndRun(std::string* a_encryptionProfile)
 {
-    return std::ranges::all_of(
-               m_task.actions,
-               [](CSwordAction& a_action) { return SwordCheck(a_action) != SWORDSTATUS_FAIL; }) &&
+    return std::ranges::all_of(m_task.actions,
+                               [](CSwordAction& a_action) {
+                                   return SwordValidateAction(a_action) != SWORDSTATUS_FAIL;
+                               }) &&
            std::ranges::all_of(m_task.actions, [&](CSwordAction& a_action) {
-               return SwordRun(m_database, a_action, a_encryptionProfile) != SWORDSTATUS_FAIL;
+               return SwordExecuteAction(m_database, a_action, a_encryptionProfile) !=
+                      SWORDSTATUS_FAIL;
            });
 }
 
-std::string CProcessSwordTask::GetTaskReply() const { return SwordReply(m_task); }
+std::string CProcessSwordTask::GetTaskReply() const { return SwordCreateReply(m_task); }

@@ -7,12 +7,13 @@
 #include "drv/twaindirect/drv_swordvalues.h"
 #include "os/image/os_pdfraslibrary.h"
 
-ESWORDSTATUS SwordRefuse(CSwordAction& a_action, const SwordNode& a_node, std::string_view a_member)
+ESWORDSTATUS SwordHandleUnsupported(CSwordAction& a_action, const SwordNode& a_node,
+                                    std::string_view a_memberName)
 {
     switch (a_node.exception) {
     case SwordException::FAIL:
     case SwordException::NEXTACTION:
-        a_action.SetError("invalidValue", a_node.key + "." + std::string(a_member));
+        a_action.SetError("invalidValue", a_node.key + "." + std::string(a_memberName));
         return a_node.exception == SwordException::FAIL ? SWORDSTATUS_FAIL : SWORDSTATUS_NEXTACTION;
     case SwordException::NEXTSTREAM:
         return SWORDSTATUS_NEXTSTREAM;
@@ -23,14 +24,15 @@ ESWORDSTATUS SwordRefuse(CSwordAction& a_action, const SwordNode& a_node, std::s
 
 // Returns true if the check continues after a part with this status. This is the case if the part
 // is valid, or if the task allows the driver to ignore the part.
-static bool GoesOn(ESWORDSTATUS a_status)
+static bool IsValidOrIgnored(ESWORDSTATUS a_status)
 {
     return a_status == SWORDSTATUS_VALIDATED || a_status == SWORDSTATUS_IGNORE;
 }
 
-static bool IsOffered(EDBID a_id, int a_value, EDBBIN a_camera = DB_BIN_MACHINE)
+static bool IsValueSupported(EDBID a_id, int a_value, EDBBIN a_camera = DB_BIN_MACHINE)
 {
-    return DbAt(a_id, a_camera, DB_ID_WINDOW_ENUM_BASE).Offers(a_value, DbOf::DEFAULT);
+    return DbGetSetting(a_id, a_camera, DB_ID_WINDOW_ENUM_BASE)
+        .ListContains(a_value, DbValueKind::DEFAULT);
 }
 
 namespace {
@@ -39,18 +41,18 @@ class SwordChecker {
 public:
     explicit SwordChecker(CSwordAction& a_action) : m_action(a_action) {}
 
-    ESWORDSTATUS Check(CSwordStream& a_stream) { return CheckAll(a_stream); }
+    ESWORDSTATUS Check(CSwordStream& a_stream) { return CheckChildren(a_stream); }
 
 private:
     // Checks the children of a part. The first child that is neither valid nor ignored determines
     // the status of the part, and the remaining children aren't checked.
     template <class Parent, class... Context>
-    ESWORDSTATUS CheckAll(Parent& a_parent, const Context&... a_context)
+    ESWORDSTATUS CheckChildren(Parent& a_parent, const Context&... a_context)
     {
         a_parent.status = SWORDSTATUS_VALIDATED;
         for (auto& child : a_parent.children) {
             const ESWORDSTATUS status = Check(child, a_context...);
-            if (!GoesOn(status)) {
+            if (!IsValidOrIgnored(status)) {
                 return a_parent.status = status;
             }
         }
@@ -59,37 +61,39 @@ private:
 
     ESWORDSTATUS Check(CSwordSource& a_source)
     {
-        const ESWORDSTATUS own = FindSource(a_source) ? SWORDSTATUS_VALIDATED
-                                                      : SwordRefuse(m_action, a_source, "source");
-        if (!GoesOn(own)) {
+        const ESWORDSTATUS own = ConvertSourceToSettings(a_source)
+                                     ? SWORDSTATUS_VALIDATED
+                                     : SwordHandleUnsupported(m_action, a_source, "source");
+        if (!IsValidOrIgnored(own)) {
             return a_source.status = own;
         }
-        const ESWORDSTATUS status = CheckAll(a_source, a_source);
+        const ESWORDSTATUS status = CheckChildren(a_source, a_source);
         return a_source.status = status == SWORDSTATUS_VALIDATED ? own : status;
     }
 
     ESWORDSTATUS Check(CSwordPixelFormat& a_format, const CSwordSource& a_source)
     {
         const bool isRear = a_source.inputDocument == DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR;
-        if (!FindFormat(a_format, isRear)) {
-            return a_format.status = SwordRefuse(m_action, a_format, "pixelFormat");
+        if (!ConvertPixelFormat(a_format, isRear)) {
+            return a_format.status = SwordHandleUnsupported(m_action, a_format, "pixelFormat");
         }
         const bool isFlatbed = a_source.paperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED;
-        return CheckAll(a_format, CameraOf(a_format.imageFormat, isRear), isFlatbed);
+        return CheckChildren(a_format, GetCameraForFormat(a_format.imageFormat, isRear), isFlatbed);
     }
 
     ESWORDSTATUS Check(CSwordAttribute& a_attribute, EDBBIN a_camera, bool a_isFlatbed)
     {
-        if (!SwordFindAttribute(a_attribute)) {
-            return a_attribute.status = SwordRefuse(m_action, a_attribute, "attribute");
+        if (!SwordFindAttributeSetting(a_attribute)) {
+            return a_attribute.status = SwordHandleUnsupported(m_action, a_attribute, "attribute");
         }
         const CSwordValue* before = nullptr;
         a_attribute.status = SWORDSTATUS_VALIDATED;
         for (CSwordValue& value : a_attribute.children) {
-            const bool isTaken = SwordConvert({a_attribute, a_camera, before}, value) &&
-                                 !(a_isFlatbed && IsForFeeder(a_attribute.id, value.number));
-            value.status = isTaken ? SWORDSTATUS_VALIDATED : SwordRefuse(m_action, value, "value");
-            if (!GoesOn(value.status)) {
+            const bool isTaken = SwordConvertValue({a_attribute, a_camera, before}, value) &&
+                                 !(a_isFlatbed && IsFeederOnlyValue(a_attribute.id, value.number));
+            value.status =
+                isTaken ? SWORDSTATUS_VALIDATED : SwordHandleUnsupported(m_action, value, "value");
+            if (!IsValidOrIgnored(value.status)) {
                 return a_attribute.status = value.status;
             }
             before = &value;
@@ -99,13 +103,13 @@ private:
 
     // Returns true for values that only the feeder supports. If they were set, the scanner wouldn't
     // use the flatbed.
-    static bool IsForFeeder(EDBID a_id, int a_value)
+    static bool IsFeederOnlyValue(EDBID a_id, int a_value)
     {
         return (a_id == DB_ID_CROPPINGMODE && a_value == DB_ID_CROPPINGMODE_ENUM_CONTINUOUS) ||
                (a_id == DB_ID_TOGGLEPATCH && a_value > DB_ID_TOGGLEPATCH_ENUM_NONE);
     }
 
-    static EDBBIN CameraOf(int a_imageFormat, bool a_isRear)
+    static EDBBIN GetCameraForFormat(int a_imageFormat, bool a_isRear)
     {
         const bool isBitonal = a_imageFormat == DB_ID_IMAGEFORMAT_ENUM_BW;
         return a_isRear    ? isBitonal ? DB_BIN_BITONAL_REAR : DB_BIN_COLOR_REAR
@@ -115,21 +119,22 @@ private:
 
     // ---- Paper source, and sides of the sheet
 
-    static bool FindSource(CSwordSource& a_source)
+    static bool ConvertSourceToSettings(CSwordSource& a_source)
     {
-        const int usual = DbAt(DB_ID_PAPERSOURCE).Number(DbOf::DEFAULT);
+        const int usual = DbGetSetting(DB_ID_PAPERSOURCE).GetNumber(DbValueKind::DEFAULT);
         a_source.paperSource = usual;
-        a_source.inputDocument = DbAt(DB_ID_INPUTDOCUMENT).Number(DbOf::DEFAULT);
-        const bool isKnown = a_source.IsOwn() ? FindOwnSource(a_source) : FindSourceWord(a_source);
+        a_source.inputDocument = DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber(DbValueKind::DEFAULT);
+        const bool isKnown = a_source.IsDriverSpecific() ? ConvertDriverSpecificSource(a_source)
+                                                         : ConvertStandardSource(a_source);
         if (a_source.paperSource == DB_ID_PAPERSOURCE_ENUM_FLATBED) {
             // The flatbed scans only one side.
             a_source.inputDocument = DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT;
         }
         return isKnown && (a_source.paperSource == usual ||
-                           IsOffered(DB_ID_PAPERSOURCE, a_source.paperSource));
+                           IsValueSupported(DB_ID_PAPERSOURCE, a_source.paperSource));
     }
 
-    static void TakeSide(CSwordSource& a_source, std::string_view a_word)
+    static void ReadSheetSideFromWord(CSwordSource& a_source, std::string_view a_word)
     {
         a_source.inputDocument =
             a_word.ends_with("Front")  ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT}
@@ -137,22 +142,22 @@ private:
                                        : a_source.inputDocument;
     }
 
-    static bool FindOwnSource(CSwordSource& a_source)
+    static bool ConvertDriverSpecificSource(CSwordSource& a_source)
     {
         std::string word = a_source.word;
-        TakeSide(a_source, word);
+        ReadSheetSideFromWord(a_source, word);
         for (const std::string_view side : {"Front", "Rear"}) {
             if (word.ends_with(side)) {
                 word.resize(word.size() - side.size());
                 break;
             }
         }
-        const DbLookupEnum* const source = DbAt(DB_ID_PAPERSOURCE).Word(word);
+        const DbValueNames* const source = DbGetSetting(DB_ID_PAPERSOURCE).FindValueNames(word);
         a_source.paperSource = source == nullptr ? a_source.paperSource : source->value;
         return source != nullptr || word.empty() || word == "any";
     }
 
-    static bool FindSourceWord(CSwordSource& a_source)
+    static bool ConvertStandardSource(CSwordSource& a_source)
     {
         static constexpr std::string_view s_feeders[] = {"feeder", "feederFront", "feederRear"};
         if (a_source.word == "flatbed") {
@@ -160,8 +165,8 @@ private:
             return true;
         }
         if (std::ranges::count(s_feeders, a_source.word) != 0) {
-            a_source.paperSource = FeederOf(a_source.paperSource);
-            TakeSide(a_source, a_source.word);
+            a_source.paperSource = GetFeederOfSource(a_source.paperSource);
+            ReadSheetSideFromWord(a_source, a_source.word);
             return true;
         }
         const bool isAny = a_source.word.empty() || a_source.word == "any";
@@ -171,45 +176,47 @@ private:
 
     // Returns the feeder in a combined paper source. For example, the feeder of
     // "elevator100flatbed" is "elevator100".
-    static int FeederOf(int a_source)
+    static int GetFeederOfSource(int a_paperSource)
     {
-        const DbSetting setting = DbAt(DB_ID_PAPERSOURCE);
-        const DbLookupEnum* const both = setting.Word(a_source);
+        const DbSetting setting = DbGetSetting(DB_ID_PAPERSOURCE);
+        const DbValueNames* const both = setting.FindValueNames(a_paperSource);
         const std::string word = both == nullptr ? "" : both->lexicon;
         static constexpr std::string_view s_flatbed = "flatbed";
         if (!word.ends_with(s_flatbed) || word == s_flatbed) {
-            return a_source;
+            return a_paperSource;
         }
-        const DbLookupEnum* const feeder =
-            setting.Word(word.substr(0, word.size() - s_flatbed.size()));
+        const DbValueNames* const feeder =
+            setting.FindValueNames(word.substr(0, word.size() - s_flatbed.size()));
         return feeder == nullptr ? int{DB_ID_PAPERSOURCE_ENUM_ADF} : feeder->value;
     }
 
     // ---- Image format
 
-    static bool FindFormat(CSwordPixelFormat& a_format, bool a_isRear)
+    static bool ConvertPixelFormat(CSwordPixelFormat& a_format, bool a_isRear)
     {
-        static constexpr SwordWord s_standard[] = {{"bw1", DB_ID_IMAGEFORMAT_ENUM_BW},
-                                                   {"gray8", DB_ID_IMAGEFORMAT_ENUM_GRAY_8},
-                                                   {"rgb24", DB_ID_IMAGEFORMAT_ENUM_RGB_24}};
+        static constexpr SwordNamedValue s_standard[] = {{"bw1", DB_ID_IMAGEFORMAT_ENUM_BW},
+                                                         {"gray8", DB_ID_IMAGEFORMAT_ENUM_GRAY_8},
+                                                         {"rgb24", DB_ID_IMAGEFORMAT_ENUM_RGB_24}};
         if (a_format.word.empty() || a_format.word == "any") {
-            const EDBBIN usual = DbBinOf(DbAt(DB_ID_WINDOWBIN).Number(DbOf::DEFAULT));
-            a_format.imageFormat =
-                DbAt(DB_ID_IMAGEFORMAT, usual, DB_ID_WINDOW_ENUM_BASE).Number(DbOf::DEFAULT);
+            const EDBBIN usual =
+                DbGetBin(DbGetSetting(DB_ID_WINDOWBIN).GetNumber(DbValueKind::DEFAULT));
+            a_format.imageFormat = DbGetSetting(DB_ID_IMAGEFORMAT, usual, DB_ID_WINDOW_ENUM_BASE)
+                                       .GetNumber(DbValueKind::DEFAULT);
             a_format.isAny = true;
             return true;
         }
-        if (a_format.IsOwn()) {
-            const DbLookupEnum* const found =
-                CDbLookup::FindLexiconEnum(Db().LookupEdbid(DB_ID_IMAGEFORMAT), a_format.word);
+        if (a_format.IsDriverSpecific()) {
+            const DbValueNames* const found = CDbLookup::FindLexiconEnum(
+                DbGetDatabase().LookupEdbid(DB_ID_IMAGEFORMAT), a_format.word);
             a_format.imageFormat = found == nullptr ? 0 : found->value;
         } else {
             const auto* const found =
-                std::ranges::find(s_standard, a_format.word, &SwordWord::word);
+                std::ranges::find(s_standard, a_format.word, &SwordNamedValue::word);
             a_format.imageFormat = found == std::end(s_standard) ? 0 : found->value;
         }
-        return a_format.imageFormat != 0 && IsOffered(DB_ID_IMAGEFORMAT, a_format.imageFormat,
-                                                      CameraOf(a_format.imageFormat, a_isRear));
+        return a_format.imageFormat != 0 &&
+               IsValueSupported(DB_ID_IMAGEFORMAT, a_format.imageFormat,
+                                GetCameraForFormat(a_format.imageFormat, a_isRear));
     }
 
     CSwordAction& m_action;
@@ -224,7 +231,7 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
     SwordChecker checker(a_action);
     for (CSwordStream& stream : a_action.children) {
         const ESWORDSTATUS status = checker.Check(stream);
-        if (!GoesOn(status) && status != SWORDSTATUS_NEXTSTREAM) {
+        if (!IsValidOrIgnored(status) && status != SWORDSTATUS_NEXTSTREAM) {
             return status;
         }
     }
@@ -234,21 +241,22 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
 // Returns the status of an action that isn't supported. "encryptionProfiles" is such an action if
 // the library for PDF/raster files is missing. If the action itself may be ignored, the "exception"
 // values of its encryption profiles determine the status.
-static ESWORDSTATUS RefuseAction(CSwordAction& a_action)
+static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
-    ESWORDSTATUS status = SwordRefuse(a_action, a_action, "action");
+    ESWORDSTATUS status = SwordHandleUnsupported(a_action, a_action, "action");
     for (const CSwordEncryptionProfile& profile : a_action.encryptionProfiles) {
-        status = status == SWORDSTATUS_IGNORE ? SwordRefuse(a_action, profile, "name") : status;
+        status = status == SWORDSTATUS_IGNORE ? SwordHandleUnsupported(a_action, profile, "name")
+                                              : status;
     }
     return status == SWORDSTATUS_NEXTSTREAM ? SWORDSTATUS_NEXTACTION : status;
 }
 
-ESWORDSTATUS SwordCheck(CSwordAction& a_action)
+ESWORDSTATUS SwordValidateAction(CSwordAction& a_action)
 {
     const bool isKnown = a_action.word == "encryptionReport" ||
                          (a_action.word == "encryptionProfiles" && OsPdfrasLibrary());
     a_action.status = a_action.word == "configure" ? CheckStreams(a_action)
                       : isKnown                    ? SWORDSTATUS_VALIDATED
-                                                   : RefuseAction(a_action);
+                                                   : HandleUnsupportedAction(a_action);
     return a_action.status;
 }

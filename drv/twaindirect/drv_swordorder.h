@@ -303,7 +303,7 @@ inline constexpr EDBID s_adbidcapabilityordering[] = {
 };
 
 // Settings that a task can't change, in most cases because only the scanner determines them.
-inline constexpr EDBID g_swordUnsetIds[] = {
+inline constexpr EDBID g_swordReadOnlyIds[] = {
     DB_ID_BACKGROUND,
     DB_ID_BACKGROUNDPLATEN,
     DB_ID_CARTRIDGEDETECTED,
@@ -339,13 +339,13 @@ inline constexpr EDBID g_swordAllIds[] = {
 #include "db_registry.inc"
 #undef DB_CAPABILITY
 };
-static_assert(DbFindUnlisted(g_swordAllIds, s_adbidcapabilityordering, g_swordUnsetIds) ==
+static_assert(DbFindUnlisted(g_swordAllIds, s_adbidcapabilityordering, g_swordReadOnlyIds) ==
                   DB_ID_UNDEFINED,
               "no TWAIN Direct task can set it: put it into one of the lists above");
 
 // Returns an array with the position of each setting in s_adbidcapabilityordering, starting with 1.
 // The index is the EDBID of the setting. The position is 0 for settings that a task can't change.
-constexpr auto SwordPlaces()
+constexpr auto SwordCreateSettingOrder()
 {
     std::array<int, DB_ID_LAST> places = {};
     for (size_t place = 0; place < std::size(s_adbidcapabilityordering); ++place) {
@@ -353,4 +353,4 @@ constexpr auto SwordPlaces()
     }
     return places;
 }
-inline constexpr std::array<int, DB_ID_LAST> g_swordPlaces = SwordPlaces();
+inline constexpr std::array<int, DB_ID_LAST> g_swordSettingOrder = SwordCreateSettingOrder();

@@ -9,15 +9,16 @@
 
 static void AddError(OsJsonWriter& a_json, std::string_view a_action, const SwordError& a_error)
 {
-    a_json.Object({}, [&] {
-        a_json.Text("action", a_action);
-        a_json.Object("results", [&] {
-            a_json.Token("success", "false");
-            a_json.Text("code", a_error.code);
+    a_json.WriteObject({}, [&] {
+        a_json.WriteStringValue("action", a_action);
+        a_json.WriteObject("results", [&] {
+            a_json.WriteToken("success", "false");
+            a_json.WriteStringValue("code", a_error.code);
             if (a_error.code == "invalidJson") {
-                a_json.Number("characterOffset", static_cast<long long>(a_error.characterOffset));
+                a_json.WriteInteger("characterOffset",
+                                    static_cast<long long>(a_error.characterOffset));
             } else {
-                a_json.Text("jsonKey", a_error.key);
+                a_json.WriteStringValue("jsonKey", a_error.key);
             }
         });
     });
@@ -30,38 +31,38 @@ static void AddValue(OsJsonWriter& a_json, const std::string& a_value)
     const bool isNumber =
         !a_value.empty() && a_value.find_first_not_of("0123456789") == std::string::npos;
     if (isNumber) {
-        a_json.Token("value",
-                     a_value.substr(std::min(a_value.find_first_not_of('0'), a_value.size() - 1)));
+        a_json.WriteToken(
+            "value", a_value.substr(std::min(a_value.find_first_not_of('0'), a_value.size() - 1)));
     } else if (isWord) {
-        a_json.Token("value", a_value);
+        a_json.WriteToken("value", a_value);
     } else {
-        a_json.Text("value", a_value);
+        a_json.WriteStringValue("value", a_value);
     }
 }
 
 // Writes the parts in a_nodes that were applied successfully, with their children.
 template <class Node>
-static void AddApplied(OsJsonWriter& a_json, const std::vector<Node>& a_nodes)
+static void AddAppliedNodes(OsJsonWriter& a_json, const std::vector<Node>& a_nodes)
 {
-    a_json.Array(Node::ms_list, [&] {
+    a_json.WriteArray(Node::ms_list, [&] {
         for (const Node& node : a_nodes) {
             if (node.status != SWORDSTATUS_SUCCESS) {
                 continue;
             }
-            a_json.Object({}, [&] {
-                if (node.IsOwn()) {
-                    a_json.Text("vendor", node.vendor);
+            a_json.WriteObject({}, [&] {
+                if (node.IsDriverSpecific()) {
+                    a_json.WriteStringValue("vendor", node.vendor);
                 }
                 if constexpr (std::is_same_v<Node, CSwordValue>) {
                     AddValue(a_json, node.word);
                 } else {
                     if constexpr (!std::is_same_v<Node, CSwordStream>) {
-                        a_json.Text(Node::ms_word, node.word);
+                        a_json.WriteStringValue(Node::ms_word, node.word);
                     }
                     if constexpr (!std::is_same_v<Node, CSwordAttribute>) {
-                        a_json.Text("name", node.name);
+                        a_json.WriteStringValue("name", node.name);
                     }
-                    AddApplied(a_json, node.children);
+                    AddAppliedNodes(a_json, node.children);
                 }
             });
         }
@@ -70,26 +71,26 @@ static void AddApplied(OsJsonWriter& a_json, const std::vector<Node>& a_nodes)
 
 static void AddEncryptionReport(OsJsonWriter& a_json)
 {
-    const std::vector<SwordEncryption> profiles = SwordEncryptions();
-    a_json.Object("encryptionReport", [&] {
+    const std::vector<SwordConfiguredEncryption> profiles = SwordReadEncryptionProfiles();
+    a_json.WriteObject("encryptionReport", [&] {
         if (!profiles.empty()) {
-            a_json.Array("encryptionProfiles", [&] {
-                for (const SwordEncryption& profile : profiles) {
+            a_json.WriteArray("encryptionProfiles", [&] {
+                for (const SwordConfiguredEncryption& profile : profiles) {
                     if (profile.profile.empty()) {
                         break;
                     }
-                    a_json.Object({}, [&] {
-                        a_json.Text("name", profile.name);
-                        a_json.Text("profile", profile.profile);
+                    a_json.WriteObject({}, [&] {
+                        a_json.WriteStringValue("name", profile.name);
+                        a_json.WriteStringValue("profile", profile.profile);
                     });
                 }
             });
         }
-        a_json.Array("encryptionPublicKeys", [] {});
+        a_json.WriteArray("encryptionPublicKeys", [] {});
     });
 }
 
-static void AddAction(OsJsonWriter& a_json, const CSwordAction& a_action)
+static void AddActionResult(OsJsonWriter& a_json, const CSwordAction& a_action)
 {
     if (!a_action.error.code.empty()) {
         AddError(a_json, a_action.word, a_action.error);
@@ -98,40 +99,40 @@ static void AddAction(OsJsonWriter& a_json, const CSwordAction& a_action)
     if (a_action.status != SWORDSTATUS_SUCCESS) {
         return;
     }
-    a_json.Object({}, [&] {
+    a_json.WriteObject({}, [&] {
         if (a_action.word == "encryptionReport") {
-            a_json.Text("action", a_action.word);
+            a_json.WriteStringValue("action", a_action.word);
             AddEncryptionReport(a_json);
             return;
         }
-        if (a_action.IsOwn()) {
-            a_json.Text("vendor", a_action.vendor);
+        if (a_action.IsDriverSpecific()) {
+            a_json.WriteStringValue("vendor", a_action.vendor);
         }
-        a_json.Text("action", a_action.word);
-        a_json.Object("results", [&] { a_json.Token("success", "true"); });
+        a_json.WriteStringValue("action", a_action.word);
+        a_json.WriteObject("results", [&] { a_json.WriteToken("success", "true"); });
         if (a_action.word == "configure") {
-            AddApplied(a_json, a_action.children);
+            AddAppliedNodes(a_json, a_action.children);
         }
     });
 }
 
-std::string SwordReply(const CSwordTask& a_task)
+std::string SwordCreateReply(const CSwordTask& a_task)
 {
     if (a_task.error.code.empty() && a_task.actions.empty()) {
         return R"({"actions":[{"action":"","results":{"success":true}}]})";
     }
     OsJsonWriter json(
         COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_TWAIN_DIRECT_PACK_JSON, 0) != 0);
-    json.Object({}, [&] {
-        json.Array("actions", [&] {
+    json.WriteObject({}, [&] {
+        json.WriteArray("actions", [&] {
             if (!a_task.error.code.empty()) {
                 AddError(json, "", a_task.error);
                 return;
             }
             for (const CSwordAction& action : a_task.actions) {
-                AddAction(json, action);
+                AddActionResult(json, action);
             }
         });
     });
-    return json.Take();
+    return json.ReleaseText();
 }

@@ -68,9 +68,9 @@ public:
         (isColor ? m_hasColor : m_hasBitonal) = true;
         if (!isChoice) {
             for (const EDBBIN camera : cameras) {
-                m_cameras.insert(DbWindowBin(0, camera));
+                m_cameras.insert(DbGetWindowBin(0, camera));
             }
-            TurnOn();
+            TurnOnCameras();
         }
         if (AreSidesSame()) {
             cameras.pop_back();
@@ -87,24 +87,24 @@ public:
     // format.
     static void Select(EDBBIN a_camera, int a_imageFormat)
     {
-        Set(DB_ID_WINDOWBIN, DbWindowBin(0, a_camera));
+        Set(DB_ID_WINDOWBIN, DbGetWindowBin(0, a_camera));
         Set(DB_ID_IMAGEFORMAT, a_imageFormat, a_camera);
     }
 
     // Copies the settings of a camera to the other image type of the same side, because the scanner
     // may choose that type.
-    void ShareWithOtherImage(EDBBIN a_camera)
+    void CopyToOtherImageType(EDBBIN a_camera)
     {
         if (m_isOneSource) {
             m_database.CopyImagesDifferent(true);
-        } else if (!m_database.GetCameraEnable(DbSameSide(a_camera))) {
-            m_database.CopyFromSrcBinToDstBin(a_camera, DbSameSide(a_camera));
+        } else if (!m_database.GetCameraEnable(DbOtherImageSameSide(a_camera))) {
+            m_database.CopyFromSrcBinToDstBin(a_camera, DbOtherImageSameSide(a_camera));
         }
     }
 
     // Copies settings to the cameras for which the task hasn't specified any. This can also turn on
-    // cameras of a side that the task doesn't want, so TurnOn is called again.
-    void Finish()
+    // cameras of a side that the task doesn't want, so TurnOnCameras is called again.
+    void CopyToUnspecifiedCameras()
     {
         if (!m_isOneSource) {
             return;
@@ -112,28 +112,29 @@ public:
         m_database.CopyImagesDifferent(false);
         m_database.CopySidesDifferent();
         if (!AreSidesSame() && !m_cameras.empty()) {
-            TurnOn();
+            TurnOnCameras();
         }
     }
 
 private:
     // If the scanner doesn't support the value, the setting isn't changed.
-    static void Set(EDBID a_id, int a_value, int a_bin = g_dbCurrent)
+    static void Set(EDBID a_id, int a_value, int a_bin = g_dbCurrentCameraOrWindow)
     {
-        DbAt(a_id, a_bin, DB_ID_WINDOW_ENUM_BASE).Try(a_value);
+        DbGetSetting(a_id, a_bin, DB_ID_WINDOW_ENUM_BASE).SetIfSupported(a_value);
     }
 
     // Turns on the cameras in m_cameras, and turns off all others. The sides to scan are set first.
     // Otherwise, the cameras of a side that isn't wanted couldn't be turned off.
-    void TurnOn()
+    void TurnOnCameras()
     {
-        const auto isRear = [](int a_window) { return DbIsRearBin(DbBinOf(a_window)); };
+        const auto isRear = [](int a_window) { return DbIsRearBin(DbGetBin(a_window)); };
         const bool hasRear = std::ranges::any_of(m_cameras, isRear);
         const bool hasFront = !std::ranges::all_of(m_cameras, isRear);
         Set(DB_ID_INPUTDOCUMENT, hasFront && hasRear ? int{DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED}
                                  : hasRear           ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR}
                                                      : int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT});
-        std::ignore = m_database.SetCameras(m_cameras); // SwordCheck has checked the cameras
+        std::ignore =
+            m_database.TurnOnOnlyCameras(m_cameras); // SwordValidateAction has checked the cameras
     }
 
     CDatabase& m_database;
@@ -153,7 +154,7 @@ private:
 static bool SetValue(const DbSetting& a_setting, const CSwordValue& a_value)
 {
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING) {
-        return CDrvSetter::Refusal(a_setting) == nullptr &&
+        return CDrvSetter::GetRefusalStatus(a_setting) == nullptr &&
                a_setting.Set(a_value.word) == DB_STS_SUCCESS;
     }
     return a_setting.Set(a_value.number) == DB_STS_SUCCESS;
@@ -165,48 +166,51 @@ static constexpr EDBID s_frameIds[] = {DB_ID_FRAMEHEIGHT, DB_ID_FRAMEWIDTH, DB_I
 // Returns true if a_attribute is a standard attribute that sets the region of an image. Such an
 // attribute also changes the cropping mode, because the region may have no effect otherwise. The
 // driver's own attributes have no such side effect, and neither has <set>.
-static bool IsOfFrame(const CSwordAttribute* a_attribute)
+static bool IsRegionAttribute(const CSwordAttribute* a_attribute)
 {
     return a_attribute != nullptr && a_attribute->lookup != nullptr &&
            std::ranges::count(s_frameIds, a_attribute->id) != 0;
 }
 
-// Sets the attribute's setting to the first value that the scanner accepts. If a_isTwoSided is
+// Sets the attribute's setting to the first value that the scanner accepts. If a_areSidesSame is
 // true, the other side gets the same value.
 //
 // The camera is a parameter, because it may no longer be the current one. If the scanner chooses
 // the image type by color, one of the two cameras of a side is turned off.
-static void Apply(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_camera,
-                  bool a_isTwoSided)
+static void ApplyAttribute(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_camera,
+                           bool a_areSidesSame)
 {
-    const DbSetting setting = DbAt(a_attribute.id, a_camera, DB_ID_WINDOW_ENUM_BASE);
+    const DbSetting setting = DbGetSetting(a_attribute.id, a_camera, DB_ID_WINDOW_ENUM_BASE);
     const EDBID switchId =
-        a_attribute.lookup == nullptr ? DB_ID_UNDEFINED : a_attribute.lookup->needsEnabled;
-    if (!setting || (IsOfFrame(&a_attribute) && setting.Access() == DB_ACCESS_READWRITEDISABLED)) {
+        a_attribute.lookup == nullptr ? DB_ID_UNDEFINED : a_attribute.lookup->requiredSwitch;
+    if (!setting ||
+        (IsRegionAttribute(&a_attribute) && setting.GetAccess() == DB_ACCESS_READWRITEDISABLED)) {
         return;
     }
-    const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbAt(switchId);
-    const int before = enabled.Number();
+    const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbGetSetting(switchId);
+    const int before = enabled.GetNumber();
     if (enabled) {
-        enabled.Try(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // otherwise the value is refused
+        enabled.SetIfSupported(
+            DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // otherwise the value is refused
     }
     for (CSwordValue& value : a_attribute.children) {
         if (value.status == a_attribute.status && SetValue(setting, value)) {
             value.status = a_attribute.status = SWORDSTATUS_SUCCESS;
-            if (setting->GetBin() != DB_BIN_MACHINE && a_isTwoSided) {
-                CDrvSetter::CopyToOthers(a_database, setting,
-                                         DbAt(a_attribute.id, DbOtherSide(setting->GetBin())));
+            if (setting->GetBin() != DB_BIN_MACHINE && a_areSidesSame) {
+                CDrvSetter::CopyToLinkedCameras(
+                    a_database, setting,
+                    DbGetSetting(a_attribute.id, DbSameImageOtherSide(setting->GetBin())));
             }
             return;
         }
     }
     if (enabled) {
-        enabled.Try(before);
+        enabled.SetIfSupported(before);
     }
 }
 
 // Returns an attribute that a task implies without mentioning it.
-static CSwordAttribute Implied(EDBID a_id, int a_value)
+static CSwordAttribute CreateImpliedAttribute(EDBID a_id, int a_value)
 {
     CSwordAttribute attribute;
     attribute.id = a_id;
@@ -221,39 +225,41 @@ static CSwordAttribute Implied(EDBID a_id, int a_value)
 // first is used. Attributes can't change the paper source, the sides of the sheet and the image
 // format, because the source and the pixel format determine these.
 static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, EDBBIN a_camera,
-                            bool a_isTwoSided)
+                            bool a_areSidesSame)
 {
     std::array<CSwordAttribute*, std::size(s_adbidcapabilityordering) + 1> byPlace = {};
-    CSwordAttribute autoColor = Implied(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW);
+    CSwordAttribute autoColor =
+        CreateImpliedAttribute(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW);
     autoColor.children.resize(a_format.isAny ? 1 : 0);
-    byPlace[g_swordPlaces[DB_ID_AUTOCOLORCONTENT]] = &autoColor;
+    byPlace[g_swordSettingOrder[DB_ID_AUTOCOLORCONTENT]] = &autoColor;
     for (CSwordAttribute& attribute : a_format.children) {
-        CSwordAttribute*& first = byPlace[g_swordPlaces[attribute.id]];
+        CSwordAttribute*& first = byPlace[g_swordSettingOrder[attribute.id]];
         first = first == nullptr ? &attribute : first;
     }
     for (const EDBID id :
          {DB_ID_UNDEFINED, DB_ID_PAPERSOURCE, DB_ID_INPUTDOCUMENT, DB_ID_IMAGEFORMAT}) {
-        byPlace[g_swordPlaces[id]] = nullptr;
+        byPlace[g_swordSettingOrder[id]] = nullptr;
     }
     // If the task specifies a region but no cropping mode, crop the images to the region.
-    CSwordAttribute fixed = Implied(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
-    CSwordAttribute usual =
-        Implied(DB_ID_CROPPINGMODE, DbAt(DB_ID_CROPPINGMODE, a_camera).Number());
-    CSwordAttribute*& cropping = byPlace[g_swordPlaces[DB_ID_CROPPINGMODE]];
-    if (cropping == nullptr && std::ranges::any_of(byPlace, IsOfFrame)) {
+    CSwordAttribute fixed =
+        CreateImpliedAttribute(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
+    CSwordAttribute usual = CreateImpliedAttribute(
+        DB_ID_CROPPINGMODE, DbGetSetting(DB_ID_CROPPINGMODE, a_camera).GetNumber());
+    CSwordAttribute*& cropping = byPlace[g_swordSettingOrder[DB_ID_CROPPINGMODE]];
+    if (cropping == nullptr && std::ranges::any_of(byPlace, IsRegionAttribute)) {
         cropping = &fixed;
     }
     const auto applyAll = [&] {
         for (CSwordAttribute* const attribute : byPlace) {
             if (attribute != nullptr && (attribute->status == SWORDSTATUS_VALIDATED ||
                                          attribute->status == SWORDSTATUS_SUCCESS)) {
-                Apply(a_database, *attribute, a_camera, a_isTwoSided);
+                ApplyAttribute(a_database, *attribute, a_camera, a_areSidesSame);
             }
         }
     };
     applyAll();
     const auto isFramed = [](const CSwordAttribute* a_attribute) {
-        return IsOfFrame(a_attribute) && a_attribute->status == SWORDSTATUS_SUCCESS;
+        return IsRegionAttribute(a_attribute) && a_attribute->status == SWORDSTATUS_SUCCESS;
     };
     if (cropping == &fixed && std::ranges::none_of(byPlace, isFramed)) {
         cropping = &usual; // the scanner has refused the region
@@ -265,14 +271,14 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // Sets the maximum length of documents again. When it was set first, it was raised to the length of
 // the default region, because the task's own region hadn't been set yet.
-static void ApplyLengthAgain(CDatabase& a_database, CSwordStream& a_stream)
+static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {
         for (CSwordPixelFormat& format : source.children) {
             const auto length =
                 std::ranges::find(format.children, DB_ID_PAGESIZELIMIT, &CSwordAttribute::id);
             if (length != format.children.end() && length->status == SWORDSTATUS_SUCCESS) {
-                Apply(a_database, *length, DB_BIN_MACHINE, false);
+                ApplyAttribute(a_database, *length, DB_BIN_MACHINE, false);
             }
         }
     }
@@ -283,11 +289,11 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
 {
     const long sources =
         std::ranges::count(a_stream.children, SWORDSTATUS_VALIDATED, &CSwordSource::status);
-    const int usualFormat = DbAt(DB_ID_IMAGEFORMAT).Number();
+    const int usualFormat = DbGetSetting(DB_ID_IMAGEFORMAT).GetNumber();
     StreamCameras cameras(a_database, sources < 2);
     const auto first =
         std::ranges::find(a_stream.children, SWORDSTATUS_VALIDATED, &CSwordSource::status);
-    const DbSetting paperSource = DbAt(DB_ID_PAPERSOURCE);
+    const DbSetting paperSource = DbGetSetting(DB_ID_PAPERSOURCE);
     if (paperSource && first != a_stream.children.end() &&
         paperSource.Set(first->paperSource) != DB_STS_SUCCESS) {
         a_action.SetError("invalidValue", first->key + ".source");
@@ -312,26 +318,26 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
                 StreamCameras::Select(camera, format.imageFormat);
                 ApplyAttributes(a_database, format, camera, cameras.AreSidesSame());
                 if (source.children.front().isAny) {
-                    cameras.ShareWithOtherImage(camera);
+                    cameras.CopyToOtherImageType(camera);
                 }
             }
             format.status = SWORDSTATUS_SUCCESS;
         }
         source.status = SWORDSTATUS_SUCCESS;
     }
-    cameras.Finish();
+    cameras.CopyToUnspecifiedCameras();
     // If the scanner chooses the image type of a side, only one of the two cameras may be on.
     // Otherwise, the scanner returns both images.
     for (const EDBBIN color : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
-        if (DbIsAutoColor(color) && a_database.GetCameraEnable(color) &&
-            a_database.GetCameraEnable(DbSameSide(color))) {
-            DbAt(DB_ID_CAMERAENABLE, color, DB_ID_WINDOW_ENUM_BASE)
-                .Try(DB_ID_CAMERAENABLE_ENUM_FALSE); // the bitonal camera remains on
+        if (DbIsColorDetectionOn(color) && a_database.GetCameraEnable(color) &&
+            a_database.GetCameraEnable(DbOtherImageSameSide(color))) {
+            DbGetSetting(DB_ID_CAMERAENABLE, color, DB_ID_WINDOW_ENUM_BASE)
+                .SetIfSupported(DB_ID_CAMERAENABLE_ENUM_FALSE); // the bitonal camera remains on
         }
     }
-    ApplyLengthAgain(a_database, a_stream);
+    ReapplyMaxDocumentLength(a_database, a_stream);
     OS_LOG_DEBUG("td>>> task profile: %s",
-                 a_database.Profiles().ReportDataFile("profileall").c_str());
+                 a_database.GetProfiles().ReportDataFile("profileall").c_str());
     return SWORDSTATUS_SUCCESS;
 }
 
@@ -339,8 +345,8 @@ static void ResetAll(CDatabase& a_database)
 {
     OS_LOG_DEBUG("td> resetall");
     a_database.NotifyResetAll();
-    const CDbDoing exchange(DB_STATE_DEVICEEXCHANGE);
-    if (a_database.Profiles().Reset(true) != DB_STS_SUCCESS) {
+    const CDbStateScope exchange(DB_STATE_DEVICEEXCHANGE);
+    if (a_database.GetProfiles().Reset(true) != DB_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to resetall");
     }
 }
@@ -364,17 +370,17 @@ static ESWORDSTATUS RunConfigure(CDatabase& a_database, CSwordAction& a_action)
 
 // ---- Encryption
 
-std::vector<SwordEncryption> SwordEncryptions()
+std::vector<SwordConfiguredEncryption> SwordReadEncryptionProfiles()
 {
-    std::vector<SwordEncryption> profiles;
+    std::vector<SwordConfiguredEncryption> profiles;
     for (unsigned tag = DB_CFGTAG_ENCRYPTION_PROFILE_00; tag <= DB_CFGTAG_ENCRYPTION_PROFILE_03;
          ++tag) {
         const std::string text = COsCfg::GetText(DB_CFGSECTION_ENCRYPTIONPROFILES, tag);
-        const std::string name = OsXmlElement(text, "name");
+        const std::string name = OsXmlReadElement(text, "name");
         if (name.empty()) {
             break;
         }
-        profiles.push_back({name, OsXmlElement(text, "profile"), text});
+        profiles.push_back({name, OsXmlReadElement(text, "profile"), text});
     }
     return profiles;
 }
@@ -382,17 +388,18 @@ std::vector<SwordEncryption> SwordEncryptions()
 static ESWORDSTATUS RunEncryptionProfiles(CSwordAction& a_action, std::string* a_encryptionProfile)
 {
     ESWORDSTATUS result = SWORDSTATUS_SUCCESS;
-    const std::vector<SwordEncryption> configured = SwordEncryptions();
+    const std::vector<SwordConfiguredEncryption> configured = SwordReadEncryptionProfiles();
     for (CSwordEncryptionProfile& wanted : a_action.encryptionProfiles) {
-        const auto found = std::ranges::find_if(configured, [&](const SwordEncryption& a_profile) {
-            return OsStrLower(a_profile.name) == OsStrLower(wanted.name);
-        });
+        const auto found =
+            std::ranges::find_if(configured, [&](const SwordConfiguredEncryption& a_profile) {
+                return OsToLower(a_profile.name) == OsToLower(wanted.name);
+            });
         if (found != configured.end()) {
             *a_encryptionProfile = found->text;
             return wanted.status = SWORDSTATUS_SUCCESS;
         }
         if (wanted.exception == SwordException::FAIL) {
-            return wanted.status = SwordRefuse(a_action, wanted, "name");
+            return wanted.status = SwordHandleUnsupported(a_action, wanted, "name");
         }
         if (wanted.exception == SwordException::NEXTACTION) {
             return wanted.status = SWORDSTATUS_NEXTACTION;
@@ -404,8 +411,8 @@ static ESWORDSTATUS RunEncryptionProfiles(CSwordAction& a_action, std::string* a
     return result;
 }
 
-ESWORDSTATUS SwordRun(CDatabase& a_database, CSwordAction& a_action,
-                      std::string* a_encryptionProfile)
+ESWORDSTATUS SwordExecuteAction(CDatabase& a_database, CSwordAction& a_action,
+                                std::string* a_encryptionProfile)
 {
     if (a_action.status != SWORDSTATUS_VALIDATED) {
         return SWORDSTATUS_IGNORE;

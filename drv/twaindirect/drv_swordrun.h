@@ -4,17 +4,17 @@
 
 class CDatabase;
 
-// Executes an action after SwordCheck. Returns its new status. In case of an error, the reason may
-// be in a_action.error. If the action selects an encryption profile, *a_encryptionProfile is set to
-// the content of the profile.
-ESWORDSTATUS SwordRun(CDatabase& a_database, CSwordAction& a_action,
-                      std::string* a_encryptionProfile);
+// Executes an action after SwordValidateAction. Returns its new status. In case of an error, the
+// reason may be in a_action.error. If the action selects an encryption profile,
+// *a_encryptionProfile is set to the content of the profile.
+ESWORDSTATUS SwordExecuteAction(CDatabase& a_database, CSwordAction& a_action,
+                                std::string* a_encryptionProfile);
 
 // An encryption profile from the configuration.
-struct SwordEncryption {
+struct SwordConfiguredEncryption {
     std::string name;
     std::string profile;
     std::string text; // complete content, which includes passwords
 };
 // Returns all encryption profiles from the configuration.
-std::vector<SwordEncryption> SwordEncryptions();
+std::vector<SwordConfiguredEncryption> SwordReadEncryptionProfiles();

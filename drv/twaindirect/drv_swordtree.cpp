@@ -17,33 +17,33 @@
 
 // ---- Vendors
 
-SwordOwner GetGuidOwner(std::string_view a_vendor)
+SwordVendorKind GetGuidOwner(std::string_view a_vendor)
 {
     static constexpr std::string_view s_standard = "211a1e90-11e1-11e5-9493-1697f925ec7b";
     if (a_vendor.empty()) {
-        return SwordOwner::STANDARD;
+        return SwordVendorKind::STANDARD;
     }
-    const std::string vendor = OsStrLower(a_vendor);
+    const std::string vendor = OsToLower(a_vendor);
     const auto isListed = [&vendor](unsigned a_tag) {
-        const std::string names = OsStrLower(COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, a_tag));
+        const std::string names = OsToLower(COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, a_tag));
         for (std::string_view rest = names; !rest.empty();) {
-            if (OsStrTake(&rest, ',') == vendor) {
+            if (OsStrPopToken(&rest, ',') == vendor) {
                 return true;
             }
         }
         return false;
     };
     return vendor == s_standard || isListed(DB_CFGTAG_TWAIN_DIRECT_STANDARD_NAMES)
-               ? SwordOwner::STANDARD
+               ? SwordVendorKind::STANDARD
            : isListed(DB_CFGTAG_TWAIN_DIRECT_VENDOR_ID) ||
                    isListed(DB_CFGTAG_TWAIN_DIRECT_VENDOR_NAMES)
-               ? SwordOwner::OWN
-               : SwordOwner::OTHER;
+               ? SwordVendorKind::OWN
+               : SwordVendorKind::OTHER;
 }
 
 // ---- Members
 
-static const OsJsonProperty* Member(const OsJsonProperty& a_object, std::string_view a_name)
+static const OsJsonProperty* FindMember(const OsJsonProperty& a_object, std::string_view a_name)
 {
     if (a_object.type != OS_JSON_OBJECT) {
         return nullptr;
@@ -55,15 +55,15 @@ static const OsJsonProperty* Member(const OsJsonProperty& a_object, std::string_
     return member;
 }
 
-static std::string Text(const OsJsonProperty& a_object, std::string_view a_name)
+static std::string GetStringMember(const OsJsonProperty& a_object, std::string_view a_name)
 {
-    const OsJsonProperty* const member = Member(a_object, a_name);
+    const OsJsonProperty* const member = FindMember(a_object, a_name);
     return member == nullptr || member->type != OS_JSON_STRING ? std::string()
-                                                               : OsJsonUnescaped(member->Value());
+                                                               : OsJsonUnescape(member->Value());
 }
 
 // Shortens a word or name to the maximum length, without splitting a UTF-8 character.
-static std::string Cut(std::string a_text)
+static std::string TruncateWord(std::string a_text)
 {
     static constexpr size_t s_most = 63;
     if (a_text.size() > s_most) {
@@ -78,16 +78,16 @@ static std::string Cut(std::string a_text)
 
 // Returns the value of a member as text. The member may be a string or a number, because "300" and
 // 300 have the same meaning.
-static std::string AnyText(const OsJsonProperty& a_object, std::string_view a_name)
+static std::string GetMemberAsText(const OsJsonProperty& a_object, std::string_view a_name)
 {
-    const OsJsonProperty* const member = Member(a_object, a_name);
+    const OsJsonProperty* const member = FindMember(a_object, a_name);
     return member == nullptr                ? std::string()
-           : member->type == OS_JSON_STRING ? OsJsonUnescaped(member->Value())
+           : member->type == OS_JSON_STRING ? OsJsonUnescape(member->Value())
                                             : std::string(member->Value());
 }
 
 // Unknown words have the same meaning as "ignore".
-static SwordException ToException(std::string_view a_word)
+static SwordException ParseExceptionWord(std::string_view a_word)
 {
     static constexpr struct {
         std::string_view word;
@@ -110,8 +110,9 @@ static SwordException ToException(std::string_view a_word)
 
 // Returns the name of a member that belongs to another level, or "" if there is none. Such a member
 // makes the task invalid.
-static std::string_view FindMisplaced(const OsJsonProperty& a_object, std::string_view a_word,
-                                      std::string_view a_list)
+static std::string_view FindMisplacedMember(const OsJsonProperty& a_object,
+                                            std::string_view a_allowedWordName,
+                                            std::string_view a_allowedListName)
 {
     static constexpr std::string_view s_names[] = {
         CSwordAction::ms_list,      CSwordAction::ms_word,      CSwordStream::ms_list,
@@ -120,7 +121,8 @@ static std::string_view FindMisplaced(const OsJsonProperty& a_object, std::strin
         CSwordAttribute::ms_word,   CSwordValue::ms_list,       CSwordValue::ms_word,
     };
     for (const std::string_view name : s_names) {
-        if (name != a_word && name != a_list && Member(a_object, name) != nullptr) {
+        if (name != a_allowedWordName && name != a_allowedListName &&
+            FindMember(a_object, name) != nullptr) {
             OS_LOG_ERROR("topology violation: %s", std::string(name).c_str());
             return name;
         }
@@ -129,7 +131,7 @@ static std::string_view FindMisplaced(const OsJsonProperty& a_object, std::strin
 }
 
 template <class Node>
-constexpr std::string_view ListIn()
+constexpr std::string_view GetChildListName()
 {
     if constexpr (requires(Node a_node) { a_node.children; }) {
         return decltype(Node::children)::value_type::ms_list;
@@ -137,54 +139,55 @@ constexpr std::string_view ListIn()
     return {};
 }
 
-// Reads a list and all levels below it. Returns false if the structure is invalid. *a_fault is then
-// set to the position of the first error.
+// Reads a list and all levels below it. Returns false if the structure is invalid. *a_errorKey is
+// then set to the position of the first error.
 template <class Node>
-static bool ReadList(const OsJsonProperty& a_parent, const SwordNode& a_from,
-                     std::vector<Node>* a_nodes, std::string* a_fault)
+static bool ReadNodeList(const OsJsonProperty& a_parentJson, const SwordNode& a_parentNode,
+                         std::vector<Node>* a_nodes, std::string* a_errorKey)
 {
     static constexpr bool isProfile = std::is_same_v<Node, CSwordEncryptionProfile>;
-    const OsJsonProperty* const list = Member(a_parent, Node::ms_list);
+    const OsJsonProperty* const list = FindMember(a_parentJson, Node::ms_list);
     if (list == nullptr) {
         return true;
     }
     const std::string path =
-        (a_from.key.empty() ? "" : a_from.key + ".") + std::string(Node::ms_list);
+        (a_parentNode.key.empty() ? "" : a_parentNode.key + ".") + std::string(Node::ms_list);
     if (list->type != OS_JSON_ARRAY) {
         OS_LOG_ERROR("%s: topology violation: %s isn't an array", "Deserialize",
                      std::string(Node::ms_list).c_str());
-        *a_fault = path;
+        *a_errorKey = path;
         return false;
     }
     int index = -1;
     for (const OsJsonProperty* item = list->child; item != nullptr; item = item->next) {
         const std::string number = std::to_string(++index);
-        const std::string vendor = Text(*item, "vendor");
-        const std::string exception = Text(*item, "exception");
+        const std::string vendor = GetStringMember(*item, "vendor");
+        const std::string exception = GetStringMember(*item, "exception");
         Node node;
-        node.vendor = vendor.empty() ? a_from.vendor : vendor;
-        node.owner = vendor.empty() ? a_from.owner : GetGuidOwner(vendor);
-        if (node.owner == SwordOwner::OTHER) {
+        node.vendor = vendor.empty() ? a_parentNode.vendor : vendor;
+        node.owner = vendor.empty() ? a_parentNode.owner : GetGuidOwner(vendor);
+        if (node.owner == SwordVendorKind::OTHER) {
             continue;
         }
         node.key = path + "[" + number + "]";
-        node.exception = exception.empty() ? a_from.exception : ToException(exception);
-        node.name = Cut(AnyText(*item, "name"));
+        node.exception = exception.empty() ? a_parentNode.exception : ParseExceptionWord(exception);
+        node.name = TruncateWord(GetMemberAsText(*item, "name"));
         if (node.name.empty()) {
             node.name = (isProfile ? "encryptionProfile" : std::string(Node::ms_word)) + number;
         }
-        node.word = Cut(AnyText(*item, Node::ms_word));
+        node.word = TruncateWord(GetMemberAsText(*item, Node::ms_word));
         Node& added = a_nodes->emplace_back(std::move(node));
         if constexpr (!isProfile) {
-            const std::string_view misplaced = FindMisplaced(*item, Node::ms_word, ListIn<Node>());
+            const std::string_view misplaced =
+                FindMisplacedMember(*item, Node::ms_word, GetChildListName<Node>());
             if (!misplaced.empty()) {
-                *a_fault = added.key + "." + std::string(misplaced);
+                *a_errorKey = added.key + "." + std::string(misplaced);
                 return false;
             }
         }
         if constexpr (std::is_same_v<Node, CSwordAction>) {
             if (added.word == "encryptionProfiles") {
-                if (!ReadList(*item, added, &added.encryptionProfiles, a_fault)) {
+                if (!ReadNodeList(*item, added, &added.encryptionProfiles, a_errorKey)) {
                     return false;
                 }
                 continue;
@@ -193,8 +196,8 @@ static bool ReadList(const OsJsonProperty& a_parent, const SwordNode& a_from,
                 continue;
             }
         }
-        if constexpr (!ListIn<Node>().empty()) {
-            if (!ReadList(*item, added, &added.children, a_fault)) {
+        if constexpr (!GetChildListName<Node>().empty()) {
+            if (!ReadNodeList(*item, added, &added.children, a_errorKey)) {
                 return false;
             }
         }
@@ -205,24 +208,25 @@ static bool ReadList(const OsJsonProperty& a_parent, const SwordNode& a_from,
 // ---- Exceptions that depend on the next element
 
 template <class Node>
-static void Resolve(Node& a_node, SwordException a_next)
+static void SetExceptionIfUnspecified(Node& a_node, SwordException a_exception)
 {
     if (a_node.exception == SwordException::NEXTORIGNORE) {
-        a_node.exception = a_next;
+        a_node.exception = a_exception;
     }
-    if constexpr (!ListIn<Node>().empty()) {
+    if constexpr (!GetChildListName<Node>().empty()) {
         for (auto& child : a_node.children) {
-            Resolve(child, a_next);
+            SetExceptionIfUnspecified(child, a_exception);
         }
     }
 }
 
-static void ResolveExceptions(std::vector<CSwordAction>& a_actions)
+static void SetUnspecifiedExceptions(std::vector<CSwordAction>& a_actions)
 {
     for (CSwordAction& action : a_actions) {
         for (CSwordStream& stream : action.children) {
-            Resolve(stream, &stream == &action.children.back() ? SwordException::IGNORE
-                                                               : SwordException::NEXTSTREAM);
+            SetExceptionIfUnspecified(stream, &stream == &action.children.back()
+                                                  ? SwordException::IGNORE
+                                                  : SwordException::NEXTSTREAM);
         }
         if (action.exception == SwordException::NEXTORIGNORE) {
             action.exception =
@@ -234,7 +238,7 @@ static void ResolveExceptions(std::vector<CSwordAction>& a_actions)
 bool CSwordTask::Read(const OsJsonProperty& a_root)
 {
     std::string fault;
-    if (!ReadList(a_root, {}, &actions, &fault)) {
+    if (!ReadNodeList(a_root, {}, &actions, &fault)) {
         if (actions.empty()) {
             error = {"invalidTask", fault};
         } else {
@@ -242,12 +246,14 @@ bool CSwordTask::Read(const OsJsonProperty& a_root)
         }
         return false;
     }
-    const std::string_view misplaced =
-        actions.empty() ? std::string_view() : FindMisplaced(a_root, "", CSwordAction::ms_list);
-    if (!misplaced.empty() && GetGuidOwner(Text(a_root, "vendor")) != SwordOwner::OTHER) {
+    const std::string_view misplaced = actions.empty()
+                                           ? std::string_view()
+                                           : FindMisplacedMember(a_root, "", CSwordAction::ms_list);
+    if (!misplaced.empty() &&
+        GetGuidOwner(GetStringMember(a_root, "vendor")) != SwordVendorKind::OTHER) {
         error = {"invalidTask", std::string(misplaced)};
         return false;
     }
-    ResolveExceptions(actions);
+    SetUnspecifiedExceptions(actions);
     return true;
 }

@@ -35,14 +35,14 @@ enum class SwordException {
 };
 
 // Who has defined the names and values in a part of the task.
-enum class SwordOwner {
+enum class SwordVendorKind {
     STANDARD, // TWAIN Direct
     OWN,      // this driver
     OTHER,    // another vendor: the part is skipped, whatever it contains
 };
 // Returns who has defined the names and values in a part of the task. a_vendor is the "vendor"
 // member of the part and may be empty.
-SwordOwner GetGuidOwner(std::string_view a_vendor);
+SwordVendorKind GetGuidOwner(std::string_view a_vendor);
 
 struct SwordError {
     std::string code; // such as "invalidTask"; empty: no error
@@ -57,13 +57,13 @@ struct SwordError {
 struct SwordNode {
     std::string key; // position in the task, such as "actions[0].streams[1]"
     std::string vendor;
-    SwordOwner owner = SwordOwner::STANDARD;
+    SwordVendorKind owner = SwordVendorKind::STANDARD;
     SwordException exception = SwordException::NEXTORIGNORE;
     ESWORDSTATUS status = SWORDSTATUS_PARSED;
     std::string name;
     std::string word; // the main value, such as "configure", "feeder", "rgb24" or "300"
 
-    bool IsOwn() const { return owner == SwordOwner::OWN; }
+    bool IsDriverSpecific() const { return owner == SwordVendorKind::OWN; }
 };
 
 // The following classes are the parts of a task. ms_list is the name of the JSON array that

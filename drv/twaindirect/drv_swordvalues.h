@@ -8,34 +8,34 @@
 #include "drv/twaindirect/drv_swordtree.h"
 
 // A word in a TWAIN Direct task, and the value of the setting to which it is converted.
-struct SwordWord {
+struct SwordNamedValue {
     std::string_view word;
     int value;
 };
 
 // The attribute and camera for which a value is converted.
-struct SwordWish {
+struct SwordConversionContext {
     const CSwordAttribute& attribute;
     EDBBIN camera;
-    const CSwordValue* before; // the previous value in the list; null for the first
+    const CSwordValue* previousValue; // the previous value in the list; null for the first
 };
 // Converts a value: sets a_value.number to the value of the setting. May also change a_value.word,
 // which is part of the reply. Returns false if the scanner doesn't support the value.
-using SwordHandler = bool (*)(const SwordWish& a_wish, CSwordValue& a_value);
+using SwordValueConverter = bool (*)(const SwordConversionContext& a_wish, CSwordValue& a_value);
 
 // A row in the table of TWAIN Direct attributes. If there is no `id`, the attribute is accepted but
 // has no effect.
 struct TwainDirectLookup {
     std::string_view name;
     EDBID id = DB_ID_UNDEFINED;
-    std::span<const SwordWord> words = {};
-    SwordHandler handler = nullptr;       // used instead of `words`
-    EDBID needsEnabled = DB_ID_UNDEFINED; // setting that must be turned on, too
+    std::span<const SwordNamedValue> words = {};
+    SwordValueConverter converter = nullptr; // used instead of `words`
+    EDBID requiredSwitch = DB_ID_UNDEFINED;  // setting that must be turned on, too
 };
 
 // Finds the setting for an attribute by the attribute's name (`word`), and stores the setting's ID
 // in a_attribute.id. Returns false if the attribute is unknown.
-bool SwordFindAttribute(CSwordAttribute& a_attribute);
+bool SwordFindAttributeSetting(CSwordAttribute& a_attribute);
 // Converts a value of an attribute: sets a_value.number to the value of the setting. Returns false
 // if the scanner doesn't support the value.
-bool SwordConvert(const SwordWish& a_wish, CSwordValue& a_value);
+bool SwordConvertValue(const SwordConversionContext& a_context, CSwordValue& a_value);

@@ -2,8 +2,9 @@
 
 #include <string>
 
-struct DevOutput;
+struct DevScanOutput;
 
 // Returns the metadata of an image for TWAIN Direct, in JSON. If a_isPacked is true, the text
 // contains no line breaks or indentation.
-std::string DrvTwainDirectMetadata(const DevOutput& a_image, bool a_isFromFlatbed, bool a_isPacked);
+std::string DrvCreateTwainDirectMetadata(const DevScanOutput& a_image, bool a_isFromFlatbed,
+                                         bool a_isPacked);

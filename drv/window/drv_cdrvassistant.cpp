@@ -17,8 +17,8 @@ static constexpr DrvLinkNames s_names = {
     .program = "Driver Assistant",
     .toProgram = "DRV2ASSISTANT",
     .toDriver = "ASSISTANT2DRV",
-    .toPrefix = "drv2assistant>>>",
-    .fromPrefix = "assistant2drv>>>",
+    .toProgramLogPrefix = "drv2assistant>>>",
+    .toDriverLogPrefix = "assistant2drv>>>",
     .dispatcher = "DriverAssistantDispatcher",
     .writer = "Drv2Assisstant",
     .reader = "Assistant2Drv",
@@ -35,7 +35,7 @@ CDrvAssistant::~CDrvAssistant() { ScanEnd(); }
 
 // Returns true if the configuration requires that the assistant is started again for each question.
 // Otherwise, it runs until the end of the scan.
-static bool IsStartedForEachQuestion()
+static bool IsAssistantRestartedForEachQuestion()
 {
     return COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_DRIVER_ASSISTANT_BOUNCE, 2) ==
            1;
@@ -45,12 +45,12 @@ void CDrvAssistant::ScanBegin()
 {
     {
         const OsGuard guard(m_startLock);
-        m_mayStart = true;
+        m_isAssistantStartAllowed = true;
     }
     const bool isAsked = m_database.Config().Exists("interactivemultifeed") &&
-                         DbAt(DB_ID_MULTIFEEDRESPONSE).Number() ==
+                         DbGetSetting(DB_ID_MULTIFEEDRESPONSE).GetNumber() ==
                              DB_ID_MULTIFEEDRESPONSE_ENUM_INTERACTIVEHOLDPAPERATEXIT;
-    if (isAsked && !IsStartedForEachQuestion()) {
+    if (isAsked && !IsAssistantRestartedForEachQuestion()) {
         StartProgram(); // so that the user needn't wait for it later
     }
 }
@@ -59,129 +59,134 @@ void CDrvAssistant::ScanEnd()
 {
     {
         const OsGuard guard(m_startLock);
-        m_mayStart = false;
+        m_isAssistantStartAllowed = false;
     }
     StopProgram();
 }
 
 void CDrvAssistant::Bounce()
 {
-    if (IsStartedForEachQuestion()) {
+    if (IsAssistantRestartedForEachQuestion()) {
         StopProgram();
         const OsGuard guard(m_startLock);
-        m_mayStart = true;
+        m_isAssistantStartAllowed = true;
     }
     const OsGuard guard(m_lock);
-    m_show = Show::NOTHING;
+    m_sheetProgress = Show::NOTHING;
 }
 
-bool CDrvAssistant::Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText)
+bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXml,
+                                        const char* a_userActionXml)
 {
     if (a_status == DEV_STS_USERACTION) {
         StartProgram();
-    } else if (IsForCaller(a_status, *a_deviceText != '\0')) {
+    } else if (IsOutputForFrontEnd(a_status, *a_userActionXml != '\0')) {
         return false;
     }
-    const std::string image = OsXmlElement(a_text, "reportimage");
-    const std::string action = OsXmlElement(a_deviceText, "useraction");
-    Orders orders;
+    const std::string image = OsXmlReadElement(a_reportXml, "reportimage");
+    const std::string action = OsXmlReadElement(a_userActionXml, "useraction");
+    DeferredActions actions;
     {
         const OsGuard guard(m_lock);
         if (!image.empty()) {
             Open(action);
-            (m_hasProgram ? m_images : orders.images)
-                .push_back(OsXmlElement(image, "imagefilename"));
-            Say("\t<showimage>" + image + "</showimage>\n");
-        } else if (!action.empty() && !action.starts_with("show") && m_show != Show::ANSWERED) {
-            Ask(action, &orders);
+            (m_hasProgram ? m_shownImages : actions.images)
+                .push_back(OsXmlReadElement(image, "imagefilename"));
+            SendOrQueueElements("\t<showimage>" + image + "</showimage>\n");
+        } else if (!action.empty() && !action.starts_with("show") &&
+                   m_sheetProgress != Show::ANSWERED) {
+            AskUserAboutSheet(action, &actions);
         }
     }
-    Give(orders);
+    ExecuteDeferredActions(actions);
     return true;
 }
 
 // Returns true if an image or message from the scanner is for the front end. For a doubtful sheet,
 // the images, the end of the sheet and the question are for the assistant.
-bool CDrvAssistant::IsForCaller(EDEVSTS a_status, bool a_isOfQuestion)
+bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion)
 {
     const OsGuard guard(m_lock);
-    if (m_show == Show::IMAGES && a_status == DEV_STS_ENDOFSHEET) {
-        m_show = Show::SHEET;
-        Say("\t<showend>\n\t</showend>\n");
+    if (m_sheetProgress == Show::IMAGES && a_status == DEV_STS_ENDOFSHEET) {
+        m_sheetProgress = Show::SHEET;
+        SendOrQueueElements("\t<showend>\n\t</showend>\n");
         return false;
     }
-    if (m_show != Show::NOTHING && a_isOfQuestion) {
+    if (m_sheetProgress != Show::NOTHING && a_belongsToQuestion) {
         return false;
     }
-    if (m_show != Show::IMAGES) {
-        m_show = Show::NOTHING; // the scanner has continued without an answer
+    if (m_sheetProgress != Show::IMAGES) {
+        m_sheetProgress = Show::NOTHING; // the scanner has continued without an answer
     }
     return true;
 }
 
-void CDrvAssistant::Open(const std::string& a_action)
+void CDrvAssistant::Open(const std::string& a_proposedAction)
 {
-    if (m_show != Show::IMAGES) {
-        m_show = Show::IMAGES;
-        Say("\t<showbegin>\n\t\t" + OsXmlMake("useraction", a_action) + "\n\t</showbegin>\n");
+    if (m_sheetProgress != Show::IMAGES) {
+        m_sheetProgress = Show::IMAGES;
+        SendOrQueueElements("\t<showbegin>\n\t\t" +
+                            OsXmlCreateElement("useraction", a_proposedAction) +
+                            "\n\t</showbegin>\n");
     }
 }
 
-static std::string AnswerOf(const std::string& a_content)
+static std::string CreateUserInputElement(const std::string& a_content)
 {
     return "\t<userinput>" + a_content + "</userinput>\n";
 }
 
-void CDrvAssistant::Ask(const std::string& a_action, Orders* a_orders)
+void CDrvAssistant::AskUserAboutSheet(const std::string& a_proposedAction,
+                                      DeferredActions* a_deferredActions)
 {
-    if (m_show == Show::NOTHING) {
-        Open(a_action); // the scanner has sent no images
+    if (m_sheetProgress == Show::NOTHING) {
+        Open(a_proposedAction); // the scanner has sent no images
     }
-    const std::string action = OsXmlMake("useraction", a_action);
+    const std::string action = OsXmlCreateElement("useraction", a_proposedAction);
     if (m_hasProgram) {
-        m_show = Show::QUESTION;
-        m_proposal = AnswerOf(action);
-        Say("\t<userinput>\n\t\t" + action + "\n\t</userinput>\n");
+        m_sheetProgress = Show::QUESTION;
+        m_proposedAnswer = CreateUserInputElement(action);
+        SendOrQueueElements("\t<userinput>\n\t\t" + action + "\n\t</userinput>\n");
     } else {
-        m_show = Show::ANSWERED;
-        a_orders->answer = AnswerOf(action);
+        m_sheetProgress = Show::ANSWERED;
+        a_deferredActions->answer = CreateUserInputElement(action);
     }
 }
 
-void CDrvAssistant::Say(std::string a_elements)
+void CDrvAssistant::SendOrQueueElements(std::string a_elements)
 {
     if (m_isReady) {
-        m_link.Reply(0, std::move(a_elements));
+        m_link.QueueReply(0, std::move(a_elements));
     } else if (m_hasProgram) {
-        m_waiting.push_back(std::move(a_elements));
+        m_queuedElements.push_back(std::move(a_elements));
     }
 }
 
-// Releases the images in a_orders, and adds the answer to the queue from which GetOutput reads.
+// Releases the images in a_actions, and adds the answer to the queue from which GetOutput reads.
 // GetOutput then sends the answer to the scanner. Errors are only logged.
-void CDrvAssistant::Give(const Orders& a_orders)
+void CDrvAssistant::ExecuteDeferredActions(const DeferredActions& a_actions)
 {
-    for (const std::string& image : a_orders.images) {
-        std::ignore = m_device.Scan().PushForScanner(DEV_STS_SUCCESS, image.c_str());
+    for (const std::string& image : a_actions.images) {
+        std::ignore = m_device.Scan().ReleaseDiscardedImage(DEV_STS_SUCCESS, image.c_str());
     }
-    if (!a_orders.answer.empty()) {
+    if (!a_actions.answer.empty()) {
         OS_LOG_DEBUG("assistant: send user action");
-        std::ignore = m_device.Scan().PushForCaller(DEV_STS_USERINPUT, a_orders.answer.c_str());
+        std::ignore = m_device.Scan().QueueOutput(DEV_STS_USERINPUT, a_actions.answer.c_str());
     }
 }
 
 // ---- The program
 
-bool CDrvAssistant::IsWanted()
+bool CDrvAssistant::IsAssistantEnabled()
 {
     if (COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_SHOW_DRIVER_ASSISTANT, 1) != 0 ||
-        DbAt(DB_ID_INDICATORSWARMUP).Number() == DB_ID_INDICATORSWARMUP_ENUM_TRUE) {
+        DbGetSetting(DB_ID_INDICATORSWARMUP).GetNumber() == DB_ID_INDICATORSWARMUP_ENUM_TRUE) {
         return true;
     }
-    const DbSetting mode = DbAt(DB_ID_INDICATORSMODE);
-    return DbAt(DB_ID_INDICATORS).Number() == DB_ID_INDICATORS_ENUM_TRUE &&
-           (mode.Offers(DB_ID_INDICATORSMODE_ENUM_INFO) ||
-            mode.Offers(DB_ID_INDICATORSMODE_ENUM_WARNING));
+    const DbSetting mode = DbGetSetting(DB_ID_INDICATORSMODE);
+    return DbGetSetting(DB_ID_INDICATORS).GetNumber() == DB_ID_INDICATORS_ENUM_TRUE &&
+           (mode.ListContains(DB_ID_INDICATORSMODE_ENUM_INFO) ||
+            mode.ListContains(DB_ID_INDICATORSMODE_ENUM_WARNING));
 }
 
 void CDrvAssistant::StartProgram()
@@ -189,11 +194,11 @@ void CDrvAssistant::StartProgram()
     static constexpr DrvUiProgram program = {"assistant>>>", "Driver Assistant", "TOLLMERENUI",
                                              DB_CFGTAG_FORCE_TOLLMERENUI};
     const OsGuard guard(m_startLock);
-    if (!m_mayStart || !IsWanted()) {
+    if (!m_isAssistantStartAllowed || !IsAssistantEnabled()) {
         return;
     }
-    m_mayStart = false;
-    const std::string path = DrvFindUiProgram(
+    m_isAssistantStartAllowed = false;
+    const std::string path = DrvFindUiProgramPath(
         program, std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/tollmerenui");
     if (path.empty()) {
         return;
@@ -203,7 +208,7 @@ void CDrvAssistant::StartProgram()
         m_hasProgram = true;
     }
     if (!m_link.Start({path, {}, {}})) {
-        Ended();
+        OnProgramEnded();
     }
 }
 
@@ -211,152 +216,155 @@ void CDrvAssistant::StopProgram()
 {
     {
         const OsGuard guard(m_lock);
-        m_show = Show::NOTHING; // an open question is discarded
+        m_sheetProgress = Show::NOTHING; // an open question is discarded
     }
     m_link.Stop("\t<interfaceclose>\n\t</interfaceclose>\n");
 }
 
-bool CDrvAssistant::IsScannerKnown()
+bool CDrvAssistant::IsModelKnown()
 {
     return !m_database.GetModelName(DB_ID_FIRMWARE_ENUM_ADF).empty();
 }
 
-void CDrvAssistant::Connected()
+void CDrvAssistant::OnProgramConnected()
 {
-    m_link.Tell("\t<interfaceopen>\n\t\t<reportinquiry>\n\t\t\t<supported>\n"
-                "\t\t\t\t<id>interactivemultifeed</id>\n\t\t\t</supported>\n"
-                "\t\t</reportinquiry>\n\t</interfaceopen>\n");
+    m_link.QueueMessage("\t<interfaceopen>\n\t\t<reportinquiry>\n\t\t\t<supported>\n"
+                        "\t\t\t\t<id>interactivemultifeed</id>\n\t\t\t</supported>\n"
+                        "\t\t</reportinquiry>\n\t</interfaceopen>\n");
 }
 
 // Called when the assistant has exited. Releases the images that it was showing, and answers an
 // open question as the scanner has proposed.
-void CDrvAssistant::Ended()
+void CDrvAssistant::OnProgramEnded()
 {
-    Orders orders;
+    DeferredActions actions;
     {
         const OsGuard guard(m_lock);
         m_hasProgram = false;
         m_isReady = false;
-        m_waiting.clear();
-        orders.images = std::exchange(m_images, {});
-        if (m_show == Show::QUESTION) {
-            m_show = Show::ANSWERED;
-            orders.answer = m_proposal;
+        m_queuedElements.clear();
+        actions.images = std::exchange(m_shownImages, {});
+        if (m_sheetProgress == Show::QUESTION) {
+            m_sheetProgress = Show::ANSWERED;
+            actions.answer = m_proposedAnswer;
         }
     }
-    Give(orders);
+    ExecuteDeferredActions(actions);
 }
 
-std::string CDrvAssistant::GetNews()
+std::string CDrvAssistant::GetPeriodicMessage()
 {
-    return DrvUiDeviceNews(DbAt(DB_ID_DEVICEONLINE).Number() == DB_ID_DEVICEONLINE_ENUM_TRUE);
+    return DrvUiCreateDeviceStatus(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() ==
+                                   DB_ID_DEVICEONLINE_ENUM_TRUE);
 }
 
 // Returns the time between two regular messages in milliseconds. While a question is open, messages
 // are sent more often, to detect quickly if the assistant has frozen.
-unsigned CDrvAssistant::GetNewsPause()
+unsigned CDrvAssistant::GetPeriodicMessageIntervalMs()
 {
     const OsGuard guard(m_lock);
-    return m_show == Show::QUESTION ? 1'000 : 7'000;
+    return m_sheetProgress == Show::QUESTION ? 1'000 : 7'000;
 }
 
 // ---- Commands of the assistant
 
-void CDrvAssistant::Do(const DrvLinkTask& a_task)
+void CDrvAssistant::ExecuteQueuedTask(const DrvLinkTask& a_task)
 {
     static constexpr struct {
         std::string_view name;
         void (CDrvAssistant::*run)(const OsXmlNode&);
         bool isAcknowledged = false;
     } commands[] = {
-        {"reportinterfaceopen", &CDrvAssistant::Greet},
-        {"reportsessionbegin", &CDrvAssistant::Begin},
+        {"reportinterfaceopen", &CDrvAssistant::ReplyWithSessionData},
+        {"reportsessionbegin", &CDrvAssistant::SendQueuedElements},
         {"imageend", &CDrvAssistant::ReleaseImage, true},
-        {"userinput", &CDrvAssistant::TakeAnswer, true},
+        {"userinput", &CDrvAssistant::HandleUserAnswer, true},
     };
-    for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
+    for (OsXmlNode command = a_task.task.GetFirstChild(); command; command = command.Next()) {
         for (const auto& [name, run, isAcknowledged] : commands) {
             if (name == command.Name()) {
                 (this->*run)(command);
                 if (isAcknowledged) {
-                    m_link.Reply(a_task.id, DrvUiStatus(DRV_STS_SUCCESS));
+                    m_link.QueueReply(a_task.id, DrvUiCreateStatusReport(DRV_STS_SUCCESS));
                 }
             }
         }
     }
 }
 
-// Returns the labels that a_wish lists, with their texts. Returns all labels if the list is empty.
-static std::string LabelsFor(CDatabase& a_database, const OsXmlNode& a_wish)
+// Returns the labels that a_requestedLabels lists, with their texts. Returns all labels if the list
+// is empty.
+static std::string CreateLabelsReport(CDatabase& a_database, const OsXmlNode& a_requestedLabels)
 {
-    if (!a_wish) {
+    if (!a_requestedLabels) {
         return {};
     }
     std::string labels;
-    for (OsXmlNode one = a_wish.First(); one; one = one.Next()) {
+    for (OsXmlNode one = a_requestedLabels.GetFirstChild(); one; one = one.Next()) {
         const std::string name = one.Text();
-        labels += "\t\t\t" + OsXmlMake("label", name) + "\n\t\t\t" +
-                  OsXmlMake("text", a_database.LabelGet(name.c_str(), "???"), true) + "\n";
+        labels += "\t\t\t" + OsXmlCreateElement("label", name) + "\n\t\t\t" +
+                  OsXmlCreateElement("text", a_database.LabelGet(name.c_str(), "???"), true) + "\n";
     }
     if (labels.empty()) {
         std::string label;
         for (int i = 0; !(label = a_database.LabelGet("", "", i)).empty(); ++i) {
             const size_t end = label.find('\0');
-            labels +=
-                "\t\t\t" + OsXmlMake(label.substr(0, end), label.substr(end + 1), true) + "\n";
+            labels += "\t\t\t" +
+                      OsXmlCreateElement(label.substr(0, end), label.substr(end + 1), true) + "\n";
         }
     }
     return "\t\t<reportlabels>\n" + labels + "\t\t</reportlabels>\n";
 }
 
-void CDrvAssistant::Greet(const OsXmlNode& a_command)
+void CDrvAssistant::ReplyWithSessionData(const OsXmlNode& a_command)
 {
     std::string title = m_database.LabelGet("mainform", "???");
     constexpr std::string_view placeholder = "%s"; // stands for the model
     if (const size_t at = title.find(placeholder); at != title.npos) {
         title.replace(at, placeholder.size(),
-                      OsStrOr(m_database.Config().GetString("modelnamedialog")));
+                      OsStrOrDefault(m_database.Config().GetString("modelnamedialog")));
     }
     const char* const model = m_database.Config().GetString("model", DB_CONFIGTARGET_ADF);
-    m_link.Reply(0, std::string("\t<sessionbegin>\n") + g_poslocale->GetLangInfo() + "\t\t" +
-                        OsXmlMake("mainform", title, true) + "\n\t\t" +
-                        OsXmlMake("model", OsStrOr(model), true) + "\n" +
-                        LabelsFor(m_database, a_command["getlabels"]) + "\t</sessionbegin>\n");
+    m_link.QueueReply(0, std::string("\t<sessionbegin>\n") + g_poslocale->GetLangInfo() + "\t\t" +
+                             OsXmlCreateElement("mainform", title, true) + "\n\t\t" +
+                             OsXmlCreateElement("model", OsStrOrDefault(model), true) + "\n" +
+                             CreateLabelsReport(m_database, a_command["getlabels"]) +
+                             "\t</sessionbegin>\n");
 }
 
-void CDrvAssistant::Begin(const OsXmlNode&)
+void CDrvAssistant::SendQueuedElements(const OsXmlNode&)
 {
     const OsGuard guard(m_lock);
     m_isReady = m_hasProgram;
-    for (std::string& elements : std::exchange(m_waiting, {})) {
-        Say(std::move(elements));
+    for (std::string& elements : std::exchange(m_queuedElements, {})) {
+        SendOrQueueElements(std::move(elements));
     }
 }
 
 void CDrvAssistant::ReleaseImage(const OsXmlNode& a_command)
 {
     const std::string name = a_command["imagefilename"].Text();
-    Orders orders;
+    DeferredActions actions;
     {
         const OsGuard guard(m_lock);
-        if (std::erase(m_images, name) != 0) {
-            orders.images.push_back(name);
+        if (std::erase(m_shownImages, name) != 0) {
+            actions.images.push_back(name);
         }
     }
-    Give(orders);
+    ExecuteDeferredActions(actions);
 }
 
 // The user may answer before the question arrives, as soon as all images have been shown. Without a
 // doubtful sheet, the answer is ignored.
-void CDrvAssistant::TakeAnswer(const OsXmlNode& a_command)
+void CDrvAssistant::HandleUserAnswer(const OsXmlNode& a_command)
 {
-    Orders orders;
+    DeferredActions actions;
     {
         const OsGuard guard(m_lock);
-        if (m_show == Show::SHEET || m_show == Show::QUESTION) {
-            m_show = Show::ANSWERED;
-            orders.answer = AnswerOf(a_command.Text());
+        if (m_sheetProgress == Show::SHEET || m_sheetProgress == Show::QUESTION) {
+            m_sheetProgress = Show::ANSWERED;
+            actions.answer = CreateUserInputElement(a_command.Text());
         }
     }
-    Give(orders);
+    ExecuteDeferredActions(actions);
 }

@@ -23,8 +23,9 @@ public:
 
     // Checks an image or a message from the scanner before the front end gets it. Returns true if
     // the image or message is for the assistant and not for the front end. Never waits. For the
-    // parameters, see DevDriver::offerRecord.
-    bool Offer(EDEVSTS a_status, const char* a_text, const char* a_deviceText);
+    // parameters, see DevDriverCallbacks::processRecord.
+    bool InterceptScanOutput(EDEVSTS a_status, const char* a_reportXml,
+                             const char* a_userActionXml);
 
     // Call these functions when a scan begins and ends. The assistant is only started in between.
     void ScanBegin();
@@ -38,46 +39,49 @@ private:
     enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
     // Images to release, and an answer to send to the scanner. This is done after m_lock has been
     // released.
-    struct Orders {
+    struct DeferredActions {
         std::vector<std::string> images; // no longer needed by the assistant
         std::string answer;
     };
 
-    bool IsScannerKnown() override;
-    void Connected() override;
-    void Do(const DrvLinkTask& a_task) override;
-    void Ended() override;
-    std::string GetNews() override;
-    unsigned GetNewsPause() override;
+    bool IsModelKnown() override;
+    void OnProgramConnected() override;
+    void ExecuteQueuedTask(const DrvLinkTask& a_task) override;
+    void OnProgramEnded() override;
+    std::string GetPeriodicMessage() override;
+    unsigned GetPeriodicMessageIntervalMs() override;
 
-    static bool IsWanted();
+    static bool IsAssistantEnabled();
     void StartProgram();
     void StopProgram();
 
-    bool IsForCaller(EDEVSTS a_status, bool a_isOfQuestion);
-    void Open(const std::string& a_action) OS_REQUIRES(m_lock);
-    void Ask(const std::string& a_action, Orders* a_orders) OS_REQUIRES(m_lock);
-    void Say(std::string a_elements) OS_REQUIRES(m_lock);
-    void Give(const Orders& a_orders);
+    bool IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion);
+    void Open(const std::string& a_proposedAction) OS_REQUIRES(m_lock);
+    void AskUserAboutSheet(const std::string& a_proposedAction, DeferredActions* a_deferredActions)
+        OS_REQUIRES(m_lock);
+    void SendOrQueueElements(std::string a_elements) OS_REQUIRES(m_lock);
+    void ExecuteDeferredActions(const DeferredActions& a_actions);
 
-    void Greet(const OsXmlNode& a_command);
-    void Begin(const OsXmlNode& a_command);
+    void ReplyWithSessionData(const OsXmlNode& a_command);
+    void SendQueuedElements(const OsXmlNode& a_command);
     void ReleaseImage(const OsXmlNode& a_command);
-    void TakeAnswer(const OsXmlNode& a_command);
+    void HandleUserAnswer(const OsXmlNode& a_command);
 
     CDatabase& m_database;
     CDev& m_device;
 
     OsMutex m_startLock;
-    bool m_mayStart OS_GUARDED_BY(m_startLock) = false; // the assistant may be started
+    bool m_isAssistantStartAllowed OS_GUARDED_BY(m_startLock) =
+        false; // the assistant may be started
 
     OsMutex m_lock;
-    Show m_show OS_GUARDED_BY(m_lock) = Show::NOTHING;
+    Show m_sheetProgress OS_GUARDED_BY(m_lock) = Show::NOTHING;
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
-    std::vector<std::string> m_waiting OS_GUARDED_BY(m_lock); // sent when the assistant is ready
-    std::vector<std::string> m_images OS_GUARDED_BY(m_lock);  // shown by the assistant
-    std::string m_proposal OS_GUARDED_BY(m_lock); // the scanner's answer to the open question
+    std::vector<std::string>
+        m_queuedElements OS_GUARDED_BY(m_lock); // sent when the assistant is ready
+    std::vector<std::string> m_shownImages OS_GUARDED_BY(m_lock); // shown by the assistant
+    std::string m_proposedAnswer OS_GUARDED_BY(m_lock); // the scanner's answer to the open question
 
     CDrvLink m_link; // declared last: its threads use the other members
 };

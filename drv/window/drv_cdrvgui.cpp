@@ -20,15 +20,16 @@
 
 // ---- The program
 
-static bool IsWanted(int a_kind)
+static bool IsMessageKindWanted(int a_kind)
 {
-    return DbAt(DB_ID_INDICATORS).Number() == DB_ID_INDICATORS_ENUM_TRUE &&
-           DbAt(DB_ID_INDICATORSMODE).Offers(a_kind);
+    return DbGetSetting(DB_ID_INDICATORS).GetNumber() == DB_ID_INDICATORS_ENUM_TRUE &&
+           DbGetSetting(DB_ID_INDICATORSMODE).ListContains(a_kind);
 }
 
-static bool IsWorthStarting(EDEVMSG a_message)
+static bool DoesMessageStartProgram(EDEVMSG a_message)
 {
-    const bool isWarmup = DbAt(DB_ID_INDICATORSWARMUP).Number() == DB_ID_INDICATORSWARMUP_ENUM_TRUE;
+    const bool isWarmup =
+        DbGetSetting(DB_ID_INDICATORSWARMUP).GetNumber() == DB_ID_INDICATORSWARMUP_ENUM_TRUE;
     switch (a_message) {
     case DEV_MSG_CLEAR:
     case DEV_MSG_CLEARINDICATOR:
@@ -38,14 +39,14 @@ static bool IsWorthStarting(EDEVMSG a_message)
         return false;
     case DEV_MSG_INITIALIZING:
     case DEV_MSG_SCANSOURCE:
-        return IsWanted(DB_ID_INDICATORSMODE_ENUM_INFO);
+        return IsMessageKindWanted(DB_ID_INDICATORSMODE_ENUM_INFO);
     case DEV_MSG_WAITPAPER:
-        return isWarmup || IsWanted(DB_ID_INDICATORSMODE_ENUM_WARNING);
+        return isWarmup || IsMessageKindWanted(DB_ID_INDICATORSMODE_ENUM_WARNING);
     case DEV_MSG_WARMUP:
-        return isWarmup || IsWanted(DB_ID_INDICATORSMODE_ENUM_WARMUP);
+        return isWarmup || IsMessageKindWanted(DB_ID_INDICATORSMODE_ENUM_WARMUP);
     default:
-        return IsWanted(DB_ID_INDICATORSMODE_ENUM_INFO) ||
-               IsWanted(DB_ID_INDICATORSMODE_ENUM_ERROR);
+        return IsMessageKindWanted(DB_ID_INDICATORSMODE_ENUM_INFO) ||
+               IsMessageKindWanted(DB_ID_INDICATORSMODE_ENUM_ERROR);
     }
 }
 
@@ -54,12 +55,12 @@ CDrvGui::CDrvGui(CDatabase& a_database, CDev& a_device, CDriver& a_driver)
 {
 }
 
-CDrvGui::~CDrvGui() { End(false); }
+CDrvGui::~CDrvGui() { EndProgram(false); }
 
-void CDrvGui::Allow()
+void CDrvGui::AllowProgramStart()
 {
     const OsGuard guard(m_lock);
-    m_isPending = m_gui == nullptr;
+    m_isProgramStartAllowed = m_gui == nullptr;
 }
 
 std::shared_ptr<CDrvGuiImpl> CDrvGui::Find()
@@ -71,125 +72,126 @@ std::shared_ptr<CDrvGuiImpl> CDrvGui::Find()
 // Starts the settings window's program if this is allowed, and returns the object that controls it.
 // Returns null if there is no program. The front end can specify the program in <sessionbegin>
 // (<ui>).
-std::shared_ptr<CDrvGuiImpl> CDrvGui::Launch(bool a_isForMessage)
+std::shared_ptr<CDrvGuiImpl> CDrvGui::StartProgramIfAllowed(bool a_isForMessage)
 {
     {
         const OsGuard guard(m_lock);
-        if (!m_isPending) {
+        if (!m_isProgramStartAllowed) {
             return m_gui;
         }
     }
-    std::string program = OsStrOr(m_database.Config().GetString("ui"));
+    std::string program = OsStrOrDefault(m_database.Config().GetString("ui"));
     if (program == "pellogui") {
         program.insert(0, std::string(COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY)) + "/");
     }
-    program = DrvFindUiProgram({"gui>>>", "GUI", "PELLOGUI", DB_CFGTAG_FORCE_PELLOGUI}, program);
+    program =
+        DrvFindUiProgramPath({"gui>>>", "GUI", "PELLOGUI", DB_CFGTAG_FORCE_PELLOGUI}, program);
     std::shared_ptr<CDrvGuiImpl> gui;
     if (!program.empty()) {
         gui = OS_NEW(CDrvGuiImpl, m_database, m_device, m_driver);
     }
     const OsGuard guard(m_lock);
-    if (std::exchange(m_isPending, false) && gui != nullptr && gui->Start(program)) {
+    if (std::exchange(m_isProgramStartAllowed, false) && gui != nullptr && gui->Start(program)) {
         m_gui = std::move(gui);
-        m_isForMessage = a_isForMessage;
+        m_wasStartedForMessage = a_isForMessage;
     }
     return m_gui;
 }
 
-void CDrvGui::End(bool a_isAllowedAgain)
+void CDrvGui::EndProgram(bool a_isRestartAllowed)
 {
     std::shared_ptr<CDrvGuiImpl> gui;
     {
         const OsGuard guard(m_lock);
         gui = std::exchange(m_gui, nullptr);
-        m_isPending = a_isAllowedAgain;
+        m_isProgramStartAllowed = a_isRestartAllowed;
     }
     if (gui != nullptr) {
         gui->Stop();
     }
 }
 
-static bool IsBouncing()
+static bool IsProgramRestartedForEachUse()
 {
     return COsCfg::GetLong(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_GUI_BOUNCE, 0) == 1;
 }
 
 void CDrvGui::Bounce()
 {
-    if (IsBouncing() && Find() != nullptr) {
-        End(true);
+    if (IsProgramRestartedForEachUse() && Find() != nullptr) {
+        EndProgram(true);
     }
 }
 
 // Starts the settings window's program if it isn't running. The program then runs until the end of
 // the session, even if it was originally started for a single message.
-std::shared_ptr<CDrvGuiImpl> CDrvGui::Need()
+std::shared_ptr<CDrvGuiImpl> CDrvGui::GetOrStartProgram()
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui == nullptr) {
-        gui = Launch(false);
+        gui = StartProgramIfAllowed(false);
     }
     const OsGuard guard(m_lock);
-    m_isForMessage = false;
+    m_wasStartedForMessage = false;
     return gui;
 }
 
-void CDrvGui::Start() { std::ignore = Need(); }
+void CDrvGui::Start() { std::ignore = GetOrStartProgram(); }
 
 // ---- The settings window
 
-std::optional<bool> CDrvGui::AwaitProgram()
+std::optional<bool> CDrvGui::StartProgramAndWait()
 {
     constexpr int pause = 2; // milliseconds
     constexpr std::chrono::seconds longest(5);
     std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui != nullptr && !gui->IsRunning()) {
         gui = nullptr;
-        End(true); // allows Need to start the program again
+        EndProgram(true); // allows Need to start the program again
     }
-    gui = Need();
+    gui = GetOrStartProgram();
     if (gui == nullptr) {
         return std::nullopt;
     }
     const auto end = std::chrono::steady_clock::now() + longest;
-    while (gui->IsRunning() && !gui->isReady && std::chrono::steady_clock::now() < end) {
+    while (gui->IsRunning() && !gui->isProgramReady && std::chrono::steady_clock::now() < end) {
         COsTime::Sleep(pause);
     }
     return gui->IsRunning();
 }
 
-void CDrvGui::OpenWindow(EDEVMSG a_mode, bool a_isModal)
+void CDrvGui::OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal)
 {
-    if (const auto gui = Need()) {
-        if (a_mode >= DEV_MSG_UISETUP) {
+    if (const auto gui = GetOrStartProgram()) {
+        if (a_windowMode >= DEV_MSG_UISETUP) {
             // The window shows the settings of the current camera, so select one that is turned on.
             // If that isn't possible, the previous camera remains the current one.
             std::ignore = m_database.SetCurrentWindowBin();
         }
         gui->isModal = a_isModal;
-        gui->isShowWanted = true;
-        gui->Messages().OpenWindow(a_mode);
+        gui->isSettingsWindowRequested = true;
+        gui->Messages().OpenSettingsWindow(a_windowMode);
     }
 }
 
-void CDrvGui::CloseWindow()
+void CDrvGui::CloseSettingsWindow()
 {
     if (const auto gui = Find()) {
-        gui->isShowWanted = false;
+        gui->isSettingsWindowRequested = false;
         gui->isVisible = false;
-        gui->wishes.isOk = false;
-        gui->Messages().CloseWindow();
-        gui->Leave();
+        gui->userRequests.isOk = false;
+        gui->Messages().CloseSettingsWindow();
+        gui->EndWindowOperations();
     }
 }
 
-void CDrvGui::UpdateValues()
+void CDrvGui::SendChangedSettings()
 {
     const auto gui = Find();
     const std::string changes =
-        gui != nullptr && gui->isVisible ? gui->Reports().ValueChanges() : "";
+        gui != nullptr && gui->isVisible ? gui->Reports().ReportValueChanges() : "";
     if (!changes.empty()) {
-        gui->Tell(changes);
+        gui->SendToProgram(changes);
     }
 }
 
@@ -199,19 +201,19 @@ bool CDrvGui::IsVisible()
     return gui != nullptr && gui->isVisible;
 }
 
-bool CDrvGui::IsShowWanted()
+bool CDrvGui::IsSettingsWindowRequested()
 {
     const auto gui = Find();
-    return gui != nullptr && gui->isShowWanted;
+    return gui != nullptr && gui->isSettingsWindowRequested;
 }
 
 // ---- Messages
 
-bool CDrvGui::Tell(const DrvUiMessage& a_message)
+bool CDrvGui::ShowUserMessage(const DrvUiMessage& a_message)
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();
-    if (gui == nullptr && IsWorthStarting(a_message.message)) {
-        gui = Launch(true);
+    if (gui == nullptr && DoesMessageStartProgram(a_message.message)) {
+        gui = StartProgramIfAllowed(true);
     }
     return gui != nullptr &&
            (a_message.buttons == DEV_BUTTONS_NONE ? gui->Messages().Show(a_message) == 0
@@ -227,104 +229,104 @@ void CDrvGui::Clear(EDEVDLG a_dialog)
     bool isDone = false;
     {
         const OsGuard guard(m_lock);
-        isDone = m_isForMessage;
+        isDone = m_wasStartedForMessage;
     }
     if (isDone) {
         Bounce();
     }
 }
 
-bool CDrvGui::IsAsking()
+bool CDrvGui::IsQuestionOpen()
 {
     const auto gui = Find();
     return gui != nullptr && gui->Messages().IsOpen();
 }
 
-void CDrvGui::AwaitAnswer()
+void CDrvGui::WaitForUserAnswer()
 {
     if (const auto gui = Find()) {
-        gui->Messages().Await();
+        gui->Messages().WaitForAnswer();
     }
 }
 
 // ---- Scans
 
-static bool IsScanShown(const CDrvGuiImpl& a_gui)
+static bool IsScanProgressWanted(const CDrvGuiImpl& a_gui)
 {
-    const DbSetting kinds = DbAt(DB_ID_INDICATORSMODE);
-    const bool isOn = DbAt(DB_ID_INDICATORS).Number() == DB_ID_INDICATORS_ENUM_TRUE;
+    const DbSetting kinds = DbGetSetting(DB_ID_INDICATORSMODE);
+    const bool isOn = DbGetSetting(DB_ID_INDICATORS).GetNumber() == DB_ID_INDICATORS_ENUM_TRUE;
     const bool isWanted =
-        isOn ? kinds.Offers(DB_ID_INDICATORSMODE_ENUM_INFO) ||
-                   kinds.Offers(DB_ID_INDICATORSMODE_ENUM_WARNING) ||
-                   kinds.Offers(DB_ID_INDICATORSMODE_ENUM_ERROR) ||
-                   kinds.Offers(DB_ID_INDICATORSMODE_ENUM_WARMUP)
-             : DbAt(DB_ID_INDICATORSWARMUP).Number() == DB_ID_INDICATORSWARMUP_ENUM_TRUE;
-    return isWanted || a_gui.isShowWanted;
+        isOn ? kinds.ListContains(DB_ID_INDICATORSMODE_ENUM_INFO) ||
+                   kinds.ListContains(DB_ID_INDICATORSMODE_ENUM_WARNING) ||
+                   kinds.ListContains(DB_ID_INDICATORSMODE_ENUM_ERROR) ||
+                   kinds.ListContains(DB_ID_INDICATORSMODE_ENUM_WARMUP)
+             : DbGetSetting(DB_ID_INDICATORSWARMUP).GetNumber() == DB_ID_INDICATORSWARMUP_ENUM_TRUE;
+    return isWanted || a_gui.isSettingsWindowRequested;
 }
 
-void CDrvGui::BeginScan()
+void CDrvGui::ShowScanProgress()
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();
-    if (gui == nullptr && IsWanted(DB_ID_INDICATORSMODE_ENUM_INFO)) {
-        gui = Launch(true);
+    if (gui == nullptr && IsMessageKindWanted(DB_ID_INDICATORSMODE_ENUM_INFO)) {
+        gui = StartProgramIfAllowed(true);
     }
     if (gui == nullptr) {
         return;
     }
-    gui->isScanning = false;
-    gui->wishes.isCancel = false;
-    gui->hasTold = false;
-    gui->Preview().isShown = false; // the preview's scan has ended
-    if (IsScanShown(*gui)) {
+    gui->isScanProgressShown = false;
+    gui->userRequests.isCancel = false;
+    gui->wasErrorShown = false;
+    gui->Preview().isImageShown = false; // the preview's scan has ended
+    if (IsScanProgressWanted(*gui)) {
         m_device.Scan().ResetStatistics();
-        gui->isScanning = true;
+        gui->isScanProgressShown = true;
         gui->Messages().Show({.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_INITIALIZING});
     }
 }
 
-void CDrvGui::EndScan()
+void CDrvGui::HideScanProgress()
 {
     if (const auto gui = Find()) {
-        gui->isScanning = false;
+        gui->isScanProgressShown = false;
         gui->Messages().Clear(DEV_DLG_SCANNING);
     }
 }
 
-void CDrvGui::ForgetScan()
+void CDrvGui::ResetForNextScan()
 {
     if (const auto gui = Find()) {
         for (std::atomic<bool>* const flag :
-             {&gui->wishes.isScan, &gui->wishes.isOk, &gui->wishes.isCancel, &gui->isScanning,
-              &gui->hasTold, &gui->Preview().isShown}) {
+             {&gui->userRequests.isScan, &gui->userRequests.isOk, &gui->userRequests.isCancel,
+              &gui->isScanProgressShown, &gui->wasErrorShown, &gui->Preview().isImageShown}) {
             *flag = false;
         }
     }
 }
 
-bool CDrvGui::IsCanceled()
+bool CDrvGui::IsScanCanceled()
 {
     const auto gui = Find();
-    return gui != nullptr && gui->wishes.isCancel;
+    return gui != nullptr && gui->userRequests.isCancel;
 }
 
-bool CDrvGui::HasTold()
+bool CDrvGui::TestAndSetErrorShown()
 {
     const auto gui = Find();
-    return gui != nullptr && gui->hasTold.exchange(true);
+    return gui != nullptr && gui->wasErrorShown.exchange(true);
 }
 
-bool CDrvGui::LearnColor()
+bool CDrvGui::LearnDropoutColor()
 {
-    return Need() != nullptr && m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
+    return GetOrStartProgram() != nullptr && m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
 }
 
-bool CDrvGui::IsLearningColor()
+bool CDrvGui::IsLearningDropoutColor()
 {
     const auto gui = Find();
-    return gui != nullptr && gui->wishes.isEcdoCustomLearn;
+    return gui != nullptr && gui->userRequests.isEcdoCustomLearn;
 }
 
-bool CDrvGui::Interrupt()
+bool CDrvGui::CancelWindowOperationsAndWait()
 {
     constexpr int pause = 2; // milliseconds
     const std::shared_ptr<CDrvGuiImpl> gui = Find();
@@ -333,8 +335,8 @@ bool CDrvGui::Interrupt()
     }
     const OsDeadline deadline(1'800'000); // half an hour; firmware downloads take less
     gui->Messages().Cancel();
-    while (gui->isDoing) {
-        if (deadline.Slice() == 0) {
+    while (gui->isWindowCommandRunning) {
+        if (deadline.GetWaitMs() == 0) {
             return false;
         }
         gui->Preview().Cancel();
@@ -345,22 +347,22 @@ bool CDrvGui::Interrupt()
     return true;
 }
 
-bool CDrvGui::HasProgram() { return Find() != nullptr; }
+bool CDrvGui::HasStartedProgram() { return Find() != nullptr; }
 
-bool CDrvGui::IsDoing()
+bool CDrvGui::IsWindowCommandRunning()
 {
     const std::shared_ptr<CDrvGuiImpl> gui = Find();
-    return gui != nullptr && gui->isDoing;
+    return gui != nullptr && gui->isWindowCommandRunning;
 }
 
-bool CDrvGui::Rest(int a_milliseconds)
+bool CDrvGui::WaitWithoutTaskLock(int a_durationMs)
 {
     const bool isOfWindow = CDatabase::TestDbState(DB_STATE_UI);
     const std::shared_ptr<CDrvGuiImpl> gui = isOfWindow ? Find() : nullptr;
-    std::optional<CDrvGuiImpl::Pause> others;
+    std::optional<CDrvGuiImpl::TaskLockPause> others;
     if (gui != nullptr) {
         others.emplace(*gui);
     }
-    COsTime::Sleep(a_milliseconds);
+    COsTime::Sleep(a_durationMs);
     return !isOfWindow || (gui != nullptr && gui->IsRunning());
 }

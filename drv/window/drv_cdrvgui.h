@@ -24,11 +24,11 @@ public:
 
     // Allows the other functions to start the settings window's program when they need it. Call
     // this when a session begins.
-    void Allow();
+    void AllowProgramStart();
     // Starts the settings window's program, if there is one, so that the user can see what happens.
     void Start();
     // Ends the settings window's program. It isn't started again before the next call of Allow.
-    void Stop() { End(false); }
+    void Stop() { EndProgram(false); }
     // Ends the settings window's program if the configuration requires a new one for each use
     // (DB_CFGTAG_FORCE_GUI_BOUNCE). It is started again when it is needed.
     void Bounce();
@@ -36,68 +36,69 @@ public:
     // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
     // is ready. Returns an empty value if there is no program. Returns false if the program has
     // exited, for example because it found no display.
-    std::optional<bool> AwaitProgram();
-    // Opens the settings window. a_mode is one of the values DEV_MSG_UI...
-    void OpenWindow(EDEVMSG a_mode, bool a_isModal);
-    void CloseWindow();
+    std::optional<bool> StartProgramAndWait();
+    // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
+    void OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal);
+    void CloseSettingsWindow();
     // Sends changed settings to the settings window if it is visible.
-    void UpdateValues();
+    void SendChangedSettings();
     bool IsVisible();
-    // Returns true after OpenWindow, even if the settings window isn't visible yet, and false after
-    // CloseWindow.
-    bool IsShowWanted();
+    // Returns true after OpenSettingsWindow, even if the settings window isn't visible yet, and
+    // false after CloseSettingsWindow.
+    bool IsSettingsWindowRequested();
 
     // Shows a message to the user and returns immediately. A message with buttons is a question:
-    // use IsAsking to find out when the user has answered. Returns false if the question or message
-    // can't be shown.
-    bool Tell(const DrvUiMessage& a_message);
+    // use IsQuestionOpen to find out when the user has answered. Returns false if the question or
+    // message can't be shown.
+    bool ShowUserMessage(const DrvUiMessage& a_message);
     // Closes the message in a_dialog.
     void Clear(EDEVDLG a_dialog);
     // Returns true while the user hasn't answered a question yet.
-    bool IsAsking();
+    bool IsQuestionOpen();
     // Waits until the user has answered the open question, if there is one.
-    void AwaitAnswer();
+    void WaitForUserAnswer();
 
     // Call this before a scan is started. Shows the progress of the scan, if the user wants to see
     // it.
-    void BeginScan();
+    void ShowScanProgress();
     // Call this if the scan can't be started. Closes the message that BeginScan has opened.
-    void EndScan();
-    // Call this when a scan has ended. Resets IsCanceled and HasTold for the next scan.
-    void ForgetScan();
+    void HideScanProgress();
+    // Call this when a scan has ended. Resets IsScanCanceled and TestAndSetErrorShown for the next
+    // scan.
+    void ResetForNextScan();
     // Returns true if the user has canceled the scan.
-    bool IsCanceled();
+    bool IsScanCanceled();
     // Returns false for the first call during a scan, then true. Use this for errors that many
     // images of a scan may have, to report them only once.
-    bool HasTold();
+    bool TestAndSetErrorShown();
     // Scans sheets from which the scanner learns a dropout color. Returns true if it has learned
     // one.
-    bool LearnColor();
+    bool LearnDropoutColor();
     // Returns true while the scanner learns a dropout color for the settings window.
-    bool IsLearningColor();
+    bool IsLearningDropoutColor();
 
     // Cancels operations of the settings window that would delay a task of the front end, such as a
     // preview, a question or a calibration, and waits for their end. Operations that can't be
     // canceled, such as a firmware download, are waited for as well. Returns false after half an
     // hour, because the scanner is then probably not responding. Callers must not hold the task
     // lock.
-    bool Interrupt();
+    bool CancelWindowOperationsAndWait();
     // Returns true if the settings window's program has been started. Otherwise, there is nothing
     // to interrupt.
-    bool HasProgram();
+    bool HasStartedProgram();
     // Returns true while a command of the settings window is being executed. The command may have
     // released the task lock while it waits for the user or the scanner.
-    bool IsDoing();
+    bool IsWindowCommandRunning();
     // Waits between two queries of the scanner. If a command of the settings window calls this,
     // other tasks can use the driver in the meantime. The function then returns false if the
     // program has exited.
-    bool Rest(int a_milliseconds);
+    bool WaitWithoutTaskLock(int a_durationMs);
 
 private:
     std::shared_ptr<CDrvGuiImpl> Find();
-    std::shared_ptr<CDrvGuiImpl> Need();
-    std::shared_ptr<CDrvGuiImpl> Launch(bool a_isForMessage);
-    void End(bool a_isAllowedAgain);
+    std::shared_ptr<CDrvGuiImpl> GetOrStartProgram();
+    std::shared_ptr<CDrvGuiImpl> StartProgramIfAllowed(bool a_isForMessage);
+    void EndProgram(bool a_isRestartAllowed);
 
     CDatabase& m_database;
     CDev& m_device;
@@ -107,6 +108,8 @@ private:
     // Null if the settings window's program hasn't been started. Other threads may keep a reference
     // for a short time.
     std::shared_ptr<CDrvGuiImpl> m_gui OS_GUARDED_BY(m_lock);
-    bool m_isPending OS_GUARDED_BY(m_lock) = false;    // the program is started when it is needed
-    bool m_isForMessage OS_GUARDED_BY(m_lock) = false; // it was only started to show a message
+    bool m_isProgramStartAllowed OS_GUARDED_BY(m_lock) =
+        false; // the program is started when it is needed
+    bool m_wasStartedForMessage OS_GUARDED_BY(m_lock) =
+        false; // it was only started to show a message
 };

@@ -17,7 +17,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/document/os_xmlelement.h"
 
-static std::vector<const DrvUiGroup*> Groups()
+static std::vector<const DrvUiCommandGroup*> GetCommandGroups()
 {
     return {
         &g_drvUiReadyCommands,       &g_drvUiScanCommands,    &g_drvUiGetCommands,
@@ -31,8 +31,8 @@ static constexpr DrvLinkNames s_names = {
     .program = "GUI",
     .toProgram = "DRV2GUI",
     .toDriver = "GUI2DRV",
-    .toPrefix = "drv2g>>>",
-    .fromPrefix = "g2drv>>>",
+    .toProgramLogPrefix = "drv2g>>>",
+    .toDriverLogPrefix = "g2drv>>>",
     .dispatcher = "DriverGuiDispatcher",
     .writer = "Drv2Gui",
     .reader = "Gui2Drv",
@@ -45,8 +45,8 @@ CDrvGuiImpl::CDrvGuiImpl(CDatabase& a_database, CDev& a_device, CDriver& a_drive
 {
     const DrvUiParts parts = {a_driver,  a_database, a_device, *this,
                               m_reports, m_preview,  m_stamps};
-    for (const DrvUiGroup* const group : Groups()) {
-        CDrvUiCommands* const object = m_groups.emplace_back(group->make(parts)).get();
+    for (const DrvUiCommandGroup* const group : GetCommandGroups()) {
+        CDrvUiCommands* const object = m_groups.emplace_back(group->createObject(parts)).get();
         for (const DrvUiCommand& command : group->commands) {
             m_commands.push_back({&command, object});
         }
@@ -57,7 +57,7 @@ CDrvGuiImpl::~CDrvGuiImpl() { Stop(); }
 
 // ---- The program
 
-void CDrvGuiImpl::Equip(DrvLinkProgram* a_program)
+void CDrvGuiImpl::AddProgramArguments(DrvLinkProgram* a_program)
 {
     if (m_database.Config().Exists("uinewlayout")) {
         a_program->arguments.emplace_back("-newlayout");
@@ -74,62 +74,64 @@ void CDrvGuiImpl::Equip(DrvLinkProgram* a_program)
 void CDrvGuiImpl::Stop()
 {
     isVisible = false;
-    isShowWanted = false; // so that Ended sends no event to the front end
+    isSettingsWindowRequested = false; // so that Ended sends no event to the front end
     m_isStopping = true;
     m_link.Stop("\t<uiexit>\n\t</uiexit>\n");
     m_isStopping = false;
-    Leave();
+    EndWindowOperations();
 }
 
-void CDrvGuiImpl::Leave()
+void CDrvGuiImpl::EndWindowOperations()
 {
     for (const OsPtr<CDrvUiCommands>& group : m_groups) {
-        OsCatch([&] { group->Leave(); }, 0); // on exceptions, continue with the next group
+        OsCatchExceptions([&] { group->EndStartedOperations(); },
+                          0); // on exceptions, continue with the next group
     }
 }
 
-bool CDrvGuiImpl::IsScannerKnown()
+bool CDrvGuiImpl::IsModelKnown()
 {
     return !m_database.GetModelName(DB_ID_FIRMWARE_ENUM_ADF).empty();
 }
 
 // Called when the program has ended. Reports to the front end that the user has canceled the
 // settings window, because the front end would otherwise wait forever for the user's decision.
-void CDrvGuiImpl::Ended()
+void CDrvGuiImpl::OnProgramEnded()
 {
-    m_messages.End();
+    m_messages.OnMessagesProgramExited();
     if (m_preview.isRunning) { // a scan of the front end isn't canceled
         m_preview.Cancel();
     }
     isVisible = false;
-    if (isShowWanted.exchange(false)) {
+    if (isSettingsWindowRequested.exchange(false)) {
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");
     }
 }
 
 // ---- Commands of the settings window
 
-CDrvGuiImpl::Place CDrvGuiImpl::Find(std::string_view a_name) const
+CDrvGuiImpl::WindowCommandEntry CDrvGuiImpl::Find(std::string_view a_name) const
 {
-    const auto place = std::ranges::find(
-        m_commands, a_name, [](const Place& a_place) { return a_place.command->name; });
-    return place == m_commands.end() ? Place{nullptr, nullptr} : *place;
+    const auto place = std::ranges::find(m_commands, a_name, [](const WindowCommandEntry& a_entry) {
+        return a_entry.command->name;
+    });
+    return place == m_commands.end() ? WindowCommandEntry{nullptr, nullptr} : *place;
 }
 
-bool CDrvGuiImpl::DoAtOnce(const DrvLinkTask& a_task)
+bool CDrvGuiImpl::TryExecuteImmediately(const DrvLinkTask& a_task)
 {
     bool isAtOnce = true;
-    for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
-        const Place place = Find(command.Name());
-        isAtOnce = isAtOnce && place.command != nullptr && place.command->isAtOnce;
-        if (place.command != nullptr && place.command->early != nullptr) {
-            place.command->early(*place.group, {a_task.id, command, a_task.task});
+    for (OsXmlNode command = a_task.task.GetFirstChild(); command; command = command.Next()) {
+        const WindowCommandEntry place = Find(command.Name());
+        isAtOnce = isAtOnce && place.command != nullptr && place.command->isExecutedImmediately;
+        if (place.command != nullptr && place.command->onArrival != nullptr) {
+            place.command->onArrival(*place.group, {a_task.id, command, a_task.task});
         }
     }
     if (!isAtOnce) {
         return false;
     }
-    for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
+    for (OsXmlNode command = a_task.task.GetFirstChild(); command; command = command.Next()) {
         Run(a_task, command);
     }
     return true;
@@ -137,15 +139,15 @@ bool CDrvGuiImpl::DoAtOnce(const DrvLinkTask& a_task)
 
 // Executes the commands of a task. Each command holds the task lock, so that it doesn't run at the
 // same time as a task of the front end.
-void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
+void CDrvGuiImpl::ExecuteQueuedTask(const DrvLinkTask& a_task)
 {
-    for (OsXmlNode command = a_task.task.First(); command; command = command.Next()) {
+    for (OsXmlNode command = a_task.task.GetFirstChild(); command; command = command.Next()) {
         struct Turn {
-            explicit Turn(CDrvGuiImpl& a_gui) : gui(a_gui) { gui.TakeTurn(); }
+            explicit Turn(CDrvGuiImpl& a_gui) : gui(a_gui) { gui.AcquireTaskLock(); }
             ~Turn()
             {
-                gui.isDoing = false;
-                gui.LetTurnGo();
+                gui.isWindowCommandRunning = false;
+                gui.ReleaseTaskLock();
             }
             CDrvGuiImpl& gui;
         };
@@ -153,9 +155,9 @@ void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
         if (!m_link.IsRunning()) {
             return;
         }
-        isDoing = true;
-        m_device.ApplyNews();
-        const CDbDoing message(DB_STATE_UI);
+        isWindowCommandRunning = true;
+        m_device.ApplyReportedChanges();
+        const CDbStateScope message(DB_STATE_UI);
         Run(a_task, command);
     }
 }
@@ -163,50 +165,52 @@ void CDrvGuiImpl::Do(const DrvLinkTask& a_task)
 // Waits for the driver's task lock. Gives up if another thread stops the program, because that
 // thread may hold the lock while it waits for the calling thread. The calling thread then finishes
 // its command without the lock. This is safe, because the other thread does nothing but wait.
-void CDrvGuiImpl::TakeTurn() OS_UNCHECKED_LOCKING
+void CDrvGuiImpl::AcquireTaskLock() OS_UNCHECKED_LOCKING
 {
     constexpr int pause = 1;
-    while (!(m_hasTurn = m_driver.TaskLock().try_lock()) && !m_isStopping) {
+    while (!(m_hasTaskLock = m_driver.TaskLock().try_lock()) && !m_isStopping) {
         COsTime::Sleep(pause);
     }
 }
 
-bool CDrvGuiImpl::LetTurnGo() OS_UNCHECKED_LOCKING
+bool CDrvGuiImpl::ReleaseTaskLock() OS_UNCHECKED_LOCKING
 {
-    const bool hadTurn = std::exchange(m_hasTurn, false);
+    const bool hadTurn = std::exchange(m_hasTaskLock, false);
     if (hadTurn) {
         m_driver.TaskLock().unlock();
     }
     return hadTurn;
 }
 
-CDrvGuiImpl::Pause::Pause(CDrvGuiImpl& a_gui)
-    : m_gui(a_gui), m_isOurs(CDatabase::TestDbState(DB_STATE_UI) && a_gui.LetTurnGo())
+CDrvGuiImpl::TaskLockPause::TaskLockPause(CDrvGuiImpl& a_gui)
+    : m_gui(a_gui),
+      m_hasReleasedLock(CDatabase::TestDbState(DB_STATE_UI) && a_gui.ReleaseTaskLock())
 {
 }
 
-CDrvGuiImpl::Pause::~Pause()
+CDrvGuiImpl::TaskLockPause::~TaskLockPause()
 {
-    const OsNoCancel whole; // a destructor must not be canceled
-    if (m_isOurs) {
-        m_gui.TakeTurn();
+    const OsBlockCancelScope whole; // a destructor must not be canceled
+    if (m_hasReleasedLock) {
+        m_gui.AcquireTaskLock();
     }
 }
 
 void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
 {
-    const Place place = Find(a_command.Name());
+    const WindowCommandEntry place = Find(a_command.Name());
     if (place.command == nullptr) {
         OS_LOG_DEBUG("Unsupported cmd: <%s>", std::string(a_command.Name()).c_str());
-        return Reply(a_task.id, DrvUiStatus(DRV_STS_BADCMD));
+        return SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(DRV_STS_BADCMD));
     }
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     const auto run = [&] {
         place.command->run(*place.group, {a_task.id, a_command, a_task.task});
         return true;
     };
-    if (!OsCatch(run, false) || shortage.HasBeen()) {
-        Reply(a_task.id, DrvUiStatus(DRV_STS_FAIL)); // even if the command has already replied
+    if (!OsCatchExceptions(run, false) || shortage.HasOccurred()) {
+        SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(
+                                          DRV_STS_FAIL)); // even if the command has already replied
     }
 }
 
@@ -215,79 +219,82 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
 // Returns the time between two regular messages in milliseconds. A program that has frozen no
 // longer accepts messages. To detect this quickly, messages are sent more often while the user has
 // to answer a question or watches an operation.
-unsigned CDrvGuiImpl::GetNewsPause()
+unsigned CDrvGuiImpl::GetPeriodicMessageIntervalMs()
 {
     constexpr unsigned whileWatched = 1'000;
     constexpr unsigned whileIdle = 7'000;
     constexpr int longestSearch = 45;
-    if (isScanning) {
+    if (isScanProgressShown) {
         return whileWatched;
     }
-    m_detecting = longestSearch;
+    m_detectionSecondsLeft = longestSearch;
     return m_messages.IsOpen() || CDatabase::TestDbState(DB_STATE_DIAGNOSTICS) ? whileWatched
                                                                                : whileIdle;
 }
 
-std::string CDrvGuiImpl::GetNews()
+std::string CDrvGuiImpl::GetPeriodicMessage()
 {
-    if (DbAt(DB_ID_DEVICEONLINE).Number() != DB_ID_DEVICEONLINE_ENUM_TRUE) {
-        return DrvUiDeviceNews(false);
+    if (DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() != DB_ID_DEVICEONLINE_ENUM_TRUE) {
+        return DrvUiCreateDeviceStatus(false);
     }
-    return isScanning ? DrvUiDeviceNews(true, GetScanNews())
-                      : DrvUiDeviceNews(true) + GetDiagnosticNews();
+    return isScanProgressShown ? DrvUiCreateDeviceStatus(true, GetScanProgressElements())
+                               : DrvUiCreateDeviceStatus(true) + GetSensorStateElements();
 }
 
-std::string CDrvGuiImpl::GetScanNews()
+std::string CDrvGuiImpl::GetScanProgressElements()
 {
     const auto label = [&](const char* a_name, const char* a_missing = "???") {
         return m_database.LabelGet(a_name, a_missing);
     };
-    const bool isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    const bool isPreview =
+        DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     std::string source;
     switch (m_database.GetScanSource()) {
     case DB_SCANSOURCE_ADF:
-        source = DrvUiEntry("scansource", "adf",
-                            label(isPreview ? "previewscanningfromadf" : "scanningfromadf"));
+        source = DrvUiCreateDeviceStatusEntry(
+            "scansource", "adf", label(isPreview ? "previewscanningfromadf" : "scanningfromadf"));
         break;
     case DB_SCANSOURCE_FLATBED:
-        source =
-            DrvUiEntry("scansource", "flatbed",
-                       label(isPreview ? "previewscanningfromflatbed" : "scanningfromflatbed"));
+        source = DrvUiCreateDeviceStatusEntry(
+            "scansource", "flatbed",
+            label(isPreview ? "previewscanningfromflatbed" : "scanningfromflatbed"));
         break;
     default:
-        m_detecting = std::max(m_detecting - 1, 0);
-        source = DrvUiEntry("scansource", "detecting",
-                            m_detecting > 0 ? label("detectingscansource") + " (" +
-                                                  std::to_string(m_detecting) + ")"
-                                            : label("detectingscansource", "warming..."));
+        m_detectionSecondsLeft = std::max(m_detectionSecondsLeft - 1, 0);
+        source = DrvUiCreateDeviceStatusEntry("scansource", "detecting",
+                                              m_detectionSecondsLeft > 0
+                                                  ? label("detectingscansource") + " (" +
+                                                        std::to_string(m_detectionSecondsLeft) + ")"
+                                                  : label("detectingscansource", "warming..."));
         break;
     }
-    const DevStatistics done = m_device.Scan().GetStatistics();
+    const DevScanStatistics done = m_device.Scan().GetStatistics();
     const std::string images = std::to_string(done.images);
-    return source + DrvUiEntry("imagestransferred", images, images) +
-           (done.page.empty() ? DrvUiEntry("cancel_scanning", "cancel_scanning",
-                                           label("cancel_scanning", "cancel scanning"))
-                              : DrvUiEntry("pagetransferred", done.page, done.page) +
-                                    DrvUiEntry("sheettransferred", done.sheet, done.sheet));
+    return source + DrvUiCreateDeviceStatusEntry("imagestransferred", images, images) +
+           (done.page.empty()
+                ? DrvUiCreateDeviceStatusEntry("cancel_scanning", "cancel_scanning",
+                                               label("cancel_scanning", "cancel scanning"))
+                : DrvUiCreateDeviceStatusEntry("pagetransferred", done.page, done.page) +
+                      DrvUiCreateDeviceStatusEntry("sheettransferred", done.sheet, done.sheet));
 }
 
 // Returns the state of the scanner's sensors for the diagnostics in the settings window. Returns ""
 // if no diagnostics are running, or if another task is using the driver.
-std::string CDrvGuiImpl::GetDiagnosticNews()
+std::string CDrvGuiImpl::GetSensorStateElements()
 {
     const std::unique_lock turn(m_driver.TaskLock(), std::try_to_lock);
-    if (!turn || isDoing || !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
+    if (!turn || isWindowCommandRunning || !CDatabase::TestDbState(DB_STATE_DIAGNOSTICS)) {
         return {};
     }
     DeviceLog inputs;
-    isAskingDiagnostics = true;
-    std::ignore = m_device.Diagnostics().GetInputs(&inputs); // on errors, the text is empty
-    isAskingDiagnostics = false;
-    if (DbAt(DB_ID_DEVICEONLINE).Number() == DB_ID_DEVICEONLINE_ENUM_FALSE) {
+    isQueryingSensors = true;
+    std::ignore = m_device.Diagnostics().ReadSensorStates(&inputs); // on errors, the text is empty
+    isQueryingSensors = false;
+    if (DbGetSetting(DB_ID_DEVICEONLINE).GetNumber() == DB_ID_DEVICEONLINE_ENUM_FALSE) {
         // This fails, because the scanner is offline, but it ends the diagnostics in the driver.
         std::ignore = m_device.Diagnostics().End();
     }
-    return "\t<reportvalues>\n\t\t" + OsXmlMake("id", "diagresulttext") + "\n\t\t" +
-           OsXmlMake("value", "input") + "\n\t\t" + OsXmlMake("text", inputs.text, true) +
-           "\n\t</reportvalues>\n";
+    return "\t<reportvalues>\n\t\t" + OsXmlCreateElement("id", "diagresulttext") + "\n\t\t" +
+           OsXmlCreateElement("value", "input") + "\n\t\t" +
+           OsXmlCreateElement("text", inputs.text, true) + "\n\t</reportvalues>\n";
 }

@@ -26,13 +26,16 @@ public:
     void Stop();
 
     // Reply and Tell send XML elements to the settings window's program. They return immediately
-    // and are thread-safe. Reply answers the program's task with the ID a_to.
-    void Reply(int64_t a_to, std::string a_elements) { m_link.Reply(a_to, std::move(a_elements)); }
-    void Tell(std::string a_elements) { m_link.Tell(std::move(a_elements)); }
+    // and are thread-safe. Reply answers the program's task with the ID a_taskId.
+    void SendReplyToProgram(int64_t a_taskId, std::string a_elements)
+    {
+        m_link.QueueReply(a_taskId, std::move(a_elements));
+    }
+    void SendToProgram(std::string a_elements) { m_link.QueueMessage(std::move(a_elements)); }
     bool IsRunning() const { return m_link.IsRunning(); }
     // Ends operations that the user has started in the settings window, such as a calibration.
     // Callers must hold the driver's task lock.
-    void Leave();
+    void EndWindowOperations();
 
     CDrvUiMessages& Messages() { return m_messages; }
     CDrvUiReports& Reports() { return m_reports; } // callers must hold the task lock
@@ -41,56 +44,58 @@ public:
     // Releases the driver's task lock until this object is destroyed, so that other tasks can use
     // the driver. Commands of the settings window need this while they wait for the user or the
     // scanner. Has no effect on threads that don't execute such a command.
-    class Pause {
+    class TaskLockPause {
     public:
-        explicit Pause(CDrvGuiImpl& a_gui);
-        ~Pause();
-        Pause(const Pause&) = delete;
-        Pause& operator=(const Pause&) = delete;
+        explicit TaskLockPause(CDrvGuiImpl& a_gui);
+        ~TaskLockPause();
+        TaskLockPause(const TaskLockPause&) = delete;
+        TaskLockPause& operator=(const TaskLockPause&) = delete;
 
     private:
         CDrvGuiImpl& m_gui;
-        const bool m_isOurs;
+        const bool m_hasReleasedLock;
     };
 
     // What the user has requested in the settings window. Thread-safe.
-    struct Wishes {
+    struct UserRequests {
         std::atomic<bool> isScan = false;
         std::atomic<bool> isOk = false;
         std::atomic<bool> isCancel = false;
         std::atomic<bool> isColorLearn = false;
         std::atomic<bool> isEcdoCustomLearn = false;
     };
-    Wishes wishes;
-    std::atomic<bool> isReady = false;      // the window's program can show messages
-    std::atomic<bool> isVisible = false;    // the settings window is visible
-    std::atomic<bool> isScanning = false;   // the progress of a scan is shown
-    std::atomic<bool> isShowWanted = false; // the front end has opened the settings window
+    UserRequests userRequests;
+    std::atomic<bool> isProgramReady = false;      // the window's program can show messages
+    std::atomic<bool> isVisible = false;           // the settings window is visible
+    std::atomic<bool> isScanProgressShown = false; // the progress of a scan is shown
+    std::atomic<bool> isSettingsWindowRequested =
+        false; // the front end has opened the settings window
     std::atomic<bool> isModal = false;
-    std::atomic<bool> isDoing = false;             // a command of the window is being executed
-    std::atomic<bool> isAskingDiagnostics = false; // the scanner's sensors are being queried
-    std::atomic<bool> hasTold = false;             // see CDrvGui::HasTold
+    std::atomic<bool> isWindowCommandRunning = false; // a command of the window is being executed
+    std::atomic<bool> isQueryingSensors = false;      // the scanner's sensors are being queried
+    std::atomic<bool> wasErrorShown = false;          // see CDrvGui::TestAndSetErrorShown
 
 private:
-    struct Place {
+    struct WindowCommandEntry {
         const DrvUiCommand* command;
         CDrvUiCommands* group;
     };
 
-    bool IsScannerKnown() override;
-    void Equip(DrvLinkProgram* a_program) override;
-    bool DoAtOnce(const DrvLinkTask& a_task) override;
-    void Do(const DrvLinkTask& a_task) override; // holds the task lock during each command
-    void Ended() override;
-    std::string GetNews() override;
-    unsigned GetNewsPause() override;
+    bool IsModelKnown() override;
+    void AddProgramArguments(DrvLinkProgram* a_program) override;
+    bool TryExecuteImmediately(const DrvLinkTask& a_task) override;
+    void ExecuteQueuedTask(
+        const DrvLinkTask& a_task) override; // holds the task lock during each command
+    void OnProgramEnded() override;
+    std::string GetPeriodicMessage() override;
+    unsigned GetPeriodicMessageIntervalMs() override;
 
-    void TakeTurn();
-    bool LetTurnGo();
-    Place Find(std::string_view a_name) const;
+    void AcquireTaskLock();
+    bool ReleaseTaskLock();
+    WindowCommandEntry Find(std::string_view a_name) const;
     void Run(const DrvLinkTask& a_task, const OsXmlNode& a_command);
-    std::string GetScanNews();
-    std::string GetDiagnosticNews();
+    std::string GetScanProgressElements();
+    std::string GetSensorStateElements();
 
     CDatabase& m_database;
     CDev& m_device;
@@ -100,9 +105,10 @@ private:
     CStamp m_stamps;
     CDrvUiMessages m_messages;
     std::vector<OsPtr<CDrvUiCommands>> m_groups;
-    std::vector<Place> m_commands;
+    std::vector<WindowCommandEntry> m_commands;
     std::atomic<bool> m_isStopping = false;
-    bool m_hasTurn = false; // the thread that calls Do holds the task lock; only used there
-    int m_detecting = 0;    // countdown while the paper source is detected; only used by the writer
-    CDrvLink m_link;        // declared last: its threads use the other members
+    bool m_hasTaskLock = false; // the thread that calls Do holds the task lock; only used there
+    int m_detectionSecondsLeft =
+        0;           // countdown while the paper source is detected; only used by the writer
+    CDrvLink m_link; // declared last: its threads use the other members
 };

@@ -22,9 +22,9 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
 {
     Stop({}); // the threads of the last program may still exist
     m_program = std::move(a_program);
-    m_number = 0;
-    m_isToLeave = false;
-    m_hasLeft = false;
+    m_lastMessageNumber = 0;
+    m_isExitRequested = false;
+    m_hasProgramExited = false;
     {
         const OsGuard guard(m_lock);
         m_messages.clear();
@@ -35,48 +35,48 @@ bool CDrvLink::Start(DrvLinkProgram a_program)
     if (m_dispatcher.Start(m_names.dispatcher, OsThreadMethod<&CDrvLink::Run>, this) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("Failed to Start Loading the %s!", m_names.program);
-        m_state = State::OVER;
+        m_state = State::ENDED;
         return false;
     }
     return true;
 }
 
-void CDrvLink::Stop(std::string_view a_farewell)
+void CDrvLink::Stop(std::string_view a_exitElements)
 {
     constexpr int longest = 70'000; // milliseconds; a command may still be running
-    if (m_state == State::TALKING && !a_farewell.empty()) {
+    if (m_state == State::CONNECTED && !a_exitElements.empty()) {
         // If this fails, the program still notices that its channels are closed.
-        OsCatch([&] { Tell(std::string(a_farewell)); }, 0);
-        m_isToLeave = true;
+        OsCatchExceptions([&] { QueueMessage(std::string(a_exitElements)); }, 0);
+        m_isExitRequested = true;
     }
-    End();
+    EndLink();
     m_dispatcher.End(longest);
     Disconnect(); // in case the dispatcher was canceled before it could do this
 }
 
 // Ends the link. Each thread that detects the end of the link calls this function, but only the
 // first call has an effect.
-void CDrvLink::End()
+void CDrvLink::EndLink()
 {
-    State before = State::OVER;
+    State before = State::ENDED;
     {
         const OsGuard guard(m_lock);
-        before = m_state.exchange(State::OVER);
+        before = m_state.exchange(State::ENDED);
         m_changed.NotifyAll();
     }
     if (before == State::STARTING) {
         m_toProgram.CancelSelect(); // stop waiting for the program
         m_toDriver.CancelSelect();
     }
-    if (before != State::OVER) {
-        OsCatch([this] { m_owner.Ended(); }, 0);
+    if (before != State::ENDED) {
+        OsCatchExceptions([this] { m_owner.OnProgramEnded(); }, 0);
     }
 }
 
 void CDrvLink::Add(Message a_message)
 {
     const OsGuard guard(m_lock);
-    if (m_state != State::OVER) {
+    if (m_state != State::ENDED) {
         m_messages.push_back(std::move(a_message));
         m_changed.NotifyAll();
     }
@@ -84,10 +84,10 @@ void CDrvLink::Add(Message a_message)
 
 // ---- The dispatcher: starts the program and executes its tasks
 
-static std::optional<DrvLinkTask> TaskIn(const OsXmlDocument& a_document)
+static std::optional<DrvLinkTask> ReadTask(const OsXmlDocument& a_document)
 {
     const OsXmlAtom* const root = a_document.Root();
-    const OsXmlAtom* const id = root == nullptr ? nullptr : a_document.FindProperty(*root, "id");
+    const OsXmlAtom* const id = root == nullptr ? nullptr : a_document.FindAttribute(*root, "id");
     if (id == nullptr) {
         return std::nullopt;
     }
@@ -101,22 +101,22 @@ void CDrvLink::Run()
         if (!Connect()) {
             return;
         }
-        m_owner.Connected();
+        m_owner.OnProgramConnected();
         OsXmlDocument document;
-        for (std::string task; AwaitTask(&task);) {
+        for (std::string task; WaitForTask(&task);) {
             if (document.Load(task.data(), task.size()) == OS_STS_SUCCESS) {
-                OsCatch([&] { m_owner.Do(*TaskIn(document)); }, 0);
+                OsCatchExceptions([&] { m_owner.ExecuteQueuedTask(*ReadTask(document)); }, 0);
             }
         }
-        AwaitLeave();
+        WaitForProgramExit();
     };
-    OsCatch(talk, 0);
-    End();
+    OsCatchExceptions(talk, 0);
+    EndLink();
     Disconnect();
     if (m_child != nullptr) {
         // The program is terminated when this thread ends. If the program is suspended, it must
         // first be resumed.
-        m_child->Signal(SIGCONT);
+        m_child->SendSignal(SIGCONT);
     }
 }
 
@@ -148,10 +148,10 @@ bool CDrvLink::Connect()
     }
     {
         const OsGuard guard(m_lock);
-        if (m_state == State::OVER) {
+        if (m_state == State::ENDED) {
             return false;
         }
-        m_state = State::TALKING;
+        m_state = State::CONNECTED;
     }
     return m_reader.Start(m_names.reader, OsThreadMethod<&CDrvLink::Read>, this) ==
                OS_STS_SUCCESS &&
@@ -180,14 +180,15 @@ bool CDrvLink::Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port
     return true;
 }
 
-static std::string AddressOf(const char* a_name, COsSocket* a_channel)
+static std::string CreateAddressElement(const char* a_elementName, COsSocket* a_channel)
 {
     char address[64] = "";
     char port[2048] = "";
     // The channel is open, so this can't fail.
     std::ignore = a_channel->GetAddress(address, sizeof address, port, sizeof port);
-    return std::string("\t<") + a_name + ">\n\t\t" + OsXmlMake("address", address, true) +
-           "\n\t\t" + OsXmlMake("port", port, true) + "\n\t</" + a_name + ">\n";
+    return std::string("\t<") + a_elementName + ">\n\t\t" +
+           OsXmlCreateElement("address", address, true) + "\n\t\t" +
+           OsXmlCreateElement("port", port, true) + "\n\t</" + a_elementName + ">\n";
 }
 
 bool CDrvLink::StartProgram()
@@ -196,12 +197,12 @@ bool CDrvLink::StartProgram()
     if (m_program.path.starts_with('*')) {
         return true;
     }
-    if (!AwaitScanner()) {
+    if (!WaitUntilModelKnown()) {
         return false;
     }
-    m_owner.Equip(&m_program);
-    const std::string sockets = "<uisockets>\n" + AddressOf("drv2gui", &m_toProgram) +
-                                AddressOf("gui2drv", &m_toDriver) + "</uisockets>";
+    m_owner.AddProgramArguments(&m_program);
+    const std::string sockets = "<uisockets>\n" + CreateAddressElement("drv2gui", &m_toProgram) +
+                                CreateAddressElement("gui2drv", &m_toDriver) + "</uisockets>";
     OS_LOG_DEBUG("Spawning <%s>...", m_program.path.c_str());
     OS_LOG_DEBUG("TAV_UISOCKETS: %s...", sockets.c_str());
     std::vector<std::string> environment = m_program.environment;
@@ -210,13 +211,13 @@ bool CDrvLink::StartProgram()
     environment.push_back(std::string("TAV_UIRESOURCEFILE=") +
                           COsCfg::GetText(OS_CFGTAG_DRIVER_PATH));
 
-    OsChild::Command command;
+    OsChildProcess::Command command;
     command.program = m_program.path;
     command.arguments = m_program.arguments;
     command.arguments.insert(command.arguments.begin(), m_program.path);
     command.environment = COsCfg::ChildEnvironment(environment);
     command.endsWithThread = true; // terminates the program when the link ends
-    m_child = OsChild::Start(std::move(command));
+    m_child = OsChildProcess::Start(std::move(command));
     if (m_child == nullptr) {
         OS_LOG_ERROR("Failed to launch the %s...<%s>", m_names.program, m_program.path.c_str());
         return false;
@@ -227,15 +228,15 @@ bool CDrvLink::StartProgram()
     return true;
 }
 
-bool CDrvLink::AwaitScanner()
+bool CDrvLink::WaitUntilModelKnown()
 {
     constexpr int pause = 100;
     const OsDeadline deadline(g_poslog->IsFlushing() ? 600'000 : 60'000);
-    while (IsRunning() && !m_owner.IsScannerKnown() && deadline.Slice() > 0) {
+    while (IsRunning() && !m_owner.IsModelKnown() && deadline.GetWaitMs() > 0) {
         m_dispatcher.Rest(pause);
     }
     OS_LOG_DEBUG("model wait completed...");
-    if (!IsRunning() || !m_owner.IsScannerKnown()) {
+    if (!IsRunning() || !m_owner.IsModelKnown()) {
         OS_LOG_ERROR("%s was stopped before starting...%d %d", m_names.program, !IsRunning(),
                      m_dispatcher.GetCommand());
         return false;
@@ -264,13 +265,13 @@ bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 }
 
 // Waits for the next task. Returns false if the link has ended.
-bool CDrvLink::AwaitTask(std::string* a_task)
+bool CDrvLink::WaitForTask(std::string* a_task)
 {
     const OsGuard guard(m_lock);
-    while (m_state != State::OVER && m_tasks.empty()) {
+    while (m_state != State::ENDED && m_tasks.empty()) {
         m_changed.Wait(m_lock);
     }
-    if (m_state == State::OVER) {
+    if (m_state == State::ENDED) {
         return false;
     }
     *a_task = std::move(m_tasks.front());
@@ -280,11 +281,12 @@ bool CDrvLink::AwaitTask(std::string* a_task)
 }
 
 // If Stop has sent a farewell to the program, waits up to 3 seconds until the program has exited.
-void CDrvLink::AwaitLeave()
+void CDrvLink::WaitForProgramExit()
 {
     constexpr int pause = 10;
-    const OsDeadline deadline(m_isToLeave ? 3'000 : 0);
-    while (!m_hasLeft && (m_child == nullptr || !m_child->HasEnded()) && deadline.Slice() > 0) {
+    const OsDeadline deadline(m_isExitRequested ? 3'000 : 0);
+    while (!m_hasProgramExited && (m_child == nullptr || !m_child->HasEnded()) &&
+           deadline.GetWaitMs() > 0) {
         m_dispatcher.Rest(pause);
     }
 }
@@ -302,7 +304,7 @@ void CDrvLink::Disconnect()
 
 // Returns the length of a task in bytes, which is specified in its first tag. Returns 0 if that tag
 // hasn't been received completely, and an empty value if the text isn't a task.
-static std::optional<size_t> TaskLength(std::string_view a_text)
+static std::optional<size_t> ParseTaskLength(std::string_view a_text)
 {
     constexpr std::string_view mark = "bytes='";
     constexpr size_t longestHead = 256;
@@ -320,27 +322,27 @@ static std::optional<size_t> TaskLength(std::string_view a_text)
 
 void CDrvLink::Read()
 {
-    OsCatch([this] { TakeTasks(); }, 0);
-    m_hasLeft = true;
-    End();
+    OsCatchExceptions([this] { ReceiveTasks(); }, 0);
+    m_hasProgramExited = true;
+    EndLink();
 }
 
-void CDrvLink::TakeTasks()
+void CDrvLink::ReceiveTasks()
 {
     std::vector<char> piece(0x10000);
     std::string text; // received text that hasn't been processed yet
-    while (Receive(&piece, &text)) {
+    while (ReceiveData(&piece, &text)) {
         std::string_view rest = text;
-        std::optional<size_t> length = TaskLength(rest);
+        std::optional<size_t> length = ParseTaskLength(rest);
         while (length && *length > 0 && *length <= rest.size()) {
-            if (!Take(rest.substr(0, *length))) {
+            if (!ExecuteOrQueueTask(rest.substr(0, *length))) {
                 return;
             }
             rest.remove_prefix(*length);
-            length = TaskLength(rest);
+            length = ParseTaskLength(rest);
         }
         if (!length) {
-            OS_LOG_ERROR("%s that is no task...<%.*s>", m_names.fromPrefix,
+            OS_LOG_ERROR("%s that is no task...<%.*s>", m_names.toDriverLogPrefix,
                          static_cast<int>(std::min<size_t>(rest.size(), 256)), rest.data());
             return;
         }
@@ -348,43 +350,43 @@ void CDrvLink::TakeTasks()
     }
 }
 
-bool CDrvLink::Receive(std::vector<char>* a_piece, std::string* a_text)
+bool CDrvLink::ReceiveData(std::vector<char>* a_buffer, std::string* a_receivedText)
 {
     EOSSTS status = OS_STS_TIMEOUT;
     unsigned got = 0;
     while (status == OS_STS_TIMEOUT) {
-        status = m_toDriver.Read(reinterpret_cast<unsigned char*>(a_piece->data()),
-                                 static_cast<unsigned>(a_piece->size()), &got,
+        status = m_toDriver.Read(reinterpret_cast<unsigned char*>(a_buffer->data()),
+                                 static_cast<unsigned>(a_buffer->size()), &got,
                                  COsSocket::ms_forever, 0, nullptr, nullptr, true);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("%s error reading %s socket (we're probably shutting down)...%d",
-                     m_names.fromPrefix, m_names.program, status);
+                     m_names.toDriverLogPrefix, m_names.program, status);
         return false;
     }
-    a_text->append(a_piece->data(), got);
+    a_receivedText->append(a_buffer->data(), got);
     return true;
 }
 
 // Executes or queues a task. Returns false if the link must end, because the program sends invalid
 // XML or too much data.
-bool CDrvLink::Take(std::string_view a_task)
+bool CDrvLink::ExecuteOrQueueTask(std::string_view a_task)
 {
     constexpr size_t most = 64 << 20; // bytes in the queue
     const int length = static_cast<int>(a_task.size());
     OS_LOG_DEBUG("<%s>%.*s</%s>", m_names.toDriver, length, a_task.data(), m_names.toDriver);
     OsXmlDocument document;
     if (document.Load(a_task.data(), a_task.size()) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("%s DocumentLoad failed...", m_names.fromPrefix);
-        OS_LOG_ERROR("%s %.*s", m_names.fromPrefix, length, a_task.data());
+        OS_LOG_ERROR("%s DocumentLoad failed...", m_names.toDriverLogPrefix);
+        OS_LOG_ERROR("%s %.*s", m_names.toDriverLogPrefix, length, a_task.data());
         return false;
     }
-    const std::optional<DrvLinkTask> task = TaskIn(document);
+    const std::optional<DrvLinkTask> task = ReadTask(document);
     if (!task) {
         OS_LOG_ERROR("GetProperty failed..."); // without an ID, there is no way to reply
         return true;
     }
-    if (m_owner.DoAtOnce(*task)) {
+    if (m_owner.TryExecuteImmediately(*task)) {
         return true;
     }
     const OsGuard guard(m_lock);
@@ -399,23 +401,24 @@ bool CDrvLink::Take(std::string_view a_task)
 void CDrvLink::Write()
 {
     const auto send = [this] {
-        for (Message message; AwaitMessage(&message) && Send(message);) {
+        for (Message message; WaitForMessageToSend(&message) && Send(message);) {
         }
     };
-    OsCatch(send, 0);
-    End();
+    OsCatchExceptions(send, 0);
+    EndLink();
 }
 
 // Waits for the next message to send. If there is none for some time, creates a regular message
-// (DrvLinkOwner::GetNews). Returns false if the link has ended and all messages have been sent.
-bool CDrvLink::AwaitMessage(Message* a_message)
+// (DrvLinkOwner::GetPeriodicMessage). Returns false if the link has ended and all messages have
+// been sent.
+bool CDrvLink::WaitForMessageToSend(Message* a_message)
 {
     while (true) {
         const Clock::time_point end =
-            Clock::now() + std::chrono::milliseconds(m_owner.GetNewsPause());
+            Clock::now() + std::chrono::milliseconds(m_owner.GetPeriodicMessageIntervalMs());
         {
             const OsGuard guard(m_lock);
-            while (m_state != State::OVER && m_messages.empty() &&
+            while (m_state != State::ENDED && m_messages.empty() &&
                    m_changed.WaitUntil(m_lock, end)) {
             }
             if (!m_messages.empty()) {
@@ -423,11 +426,11 @@ bool CDrvLink::AwaitMessage(Message* a_message)
                 m_messages.pop_front();
                 return true;
             }
-            if (m_state == State::OVER) {
+            if (m_state == State::ENDED) {
                 return false;
             }
         }
-        *a_message = {std::nullopt, m_owner.GetNews()};
+        *a_message = {std::nullopt, m_owner.GetPeriodicMessage()};
         if (!a_message->elements.empty()) {
             return true;
         }
@@ -441,7 +444,7 @@ bool CDrvLink::Send(const Message& a_message)
     constexpr unsigned patience = 10'000; // milliseconds until the program counts as frozen
     char head[128];
     const auto write = [&](size_t a_length) {
-        const auto number = static_cast<unsigned long long>(m_number);
+        const auto number = static_cast<unsigned long long>(m_lastMessageNumber);
         const int size =
             a_message.replyTo
                 ? std::snprintf(head, sizeof head,
@@ -453,7 +456,7 @@ bool CDrvLink::Send(const Message& a_message)
         return static_cast<size_t>(size);
     };
     constexpr std::string_view end = "</task>";
-    ++m_number;
+    ++m_lastMessageNumber;
     write(write(0) + a_message.elements.size() + end.size());
     const std::string text = head + a_message.elements + std::string(end);
 
@@ -462,7 +465,7 @@ bool CDrvLink::Send(const Message& a_message)
         m_toProgram.Write(reinterpret_cast<const unsigned char*>(text.data()),
                           static_cast<unsigned>(text.size()), nullptr, patience, 0, false);
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("%s lost communication with the GUI...%d", m_names.toPrefix, status);
+        OS_LOG_ERROR("%s lost communication with the GUI...%d", m_names.toProgramLogPrefix, status);
     }
     return status == OS_STS_SUCCESS;
 }

@@ -18,15 +18,15 @@
 #include "os/document/os_xmlnode.h"
 #include "os/process/os_costhread.h"
 
-class OsChild;
+class OsChildProcess;
 
 // The names that a CDrvLink uses in the log, and for its channels and threads.
 struct DrvLinkNames {
-    const char* program;    // "GUI": name of the program in the log
-    const char* toProgram;  // "DRV2GUI": channel to the program, and its tag in the log
-    const char* toDriver;   // "GUI2DRV": channel to the driver
-    const char* toPrefix;   // "drv2g>>>": prefix of log lines about toProgram
-    const char* fromPrefix; // "g2drv>>>": the same for toDriver
+    const char* program;            // "GUI": name of the program in the log
+    const char* toProgram;          // "DRV2GUI": channel to the program, and its tag in the log
+    const char* toDriver;           // "GUI2DRV": channel to the driver
+    const char* toProgramLogPrefix; // "drv2g>>>": prefix of log lines about toProgram
+    const char* toDriverLogPrefix;  // "g2drv>>>": the same for toDriver
     // Names of the threads.
     const char* dispatcher;
     const char* writer;
@@ -54,29 +54,32 @@ public:
 
     // Returns true if the scanner's model is known. The link waits for this for up to a minute
     // before it starts the program, which asks for the model.
-    virtual bool IsScannerKnown() { return true; }
+    virtual bool IsModelKnown() { return true; }
     // Adds arguments and environment variables that depend on the scanner.
-    virtual void Equip(DrvLinkProgram*) {}
+    virtual void AddProgramArguments(DrvLinkProgram*) {}
     // Called when the program has connected, before the first call of Do and on the same thread.
-    virtual void Connected() {}
+    virtual void OnProgramConnected() {}
 
     // Called as soon as a task arrives, even if Do is still executing another task. Returns true if
     // the task has been executed, and false to have it executed by Do. Called on the thread that
     // receives tasks, so the function must not wait, nor acquire locks that are held for a long
     // time.
-    virtual bool DoAtOnce(const DrvLinkTask&) { return false; }
+    virtual bool TryExecuteImmediately(const DrvLinkTask&) { return false; }
     // Executes a task. Called for one task after the other, in the order of their arrival.
-    virtual void Do(const DrvLinkTask& a_task) = 0;
+    virtual void ExecuteQueuedTask(const DrvLinkTask& a_task) = 0;
 
     // Called once after each Start, on any thread, when no more answers can come from the program:
     // Stop was called, the program has exited, or it couldn't be started.
-    virtual void Ended() {}
+    virtual void OnProgramEnded() {}
 
     // Returns XML elements to send if there was no other message for some time, or "" to send
     // nothing. These messages also reveal if the program has frozen, because it then no longer
     // accepts them.
-    virtual std::string GetNews() { return {}; }
-    virtual unsigned GetNewsPause() { return 7'000; } // milliseconds without another message
+    virtual std::string GetPeriodicMessage() { return {}; }
+    virtual unsigned GetPeriodicMessageIntervalMs()
+    {
+        return 7'000;
+    } // milliseconds without another message
 };
 
 // Starts a program that communicates with the user, and exchanges messages with it. Thread-safe,
@@ -96,20 +99,23 @@ public:
 
     // Starts the program in the background. Returns false if no thread can be created.
     bool Start(DrvLinkProgram a_program);
-    // Sends a_farewell, waits a short time until the program has exited, and ends the threads. A
-    // program that is still running is terminated.
-    void Stop(std::string_view a_farewell);
+    // Sends a_exitElements, waits a short time until the program has exited, and ends the threads.
+    // A program that is still running is terminated.
+    void Stop(std::string_view a_exitElements);
     // Returns true from Start until the program has exited. Check this if you wait for the program.
-    bool IsRunning() const { return m_state != State::OVER; }
+    bool IsRunning() const { return m_state != State::ENDED; }
 
     // Tell and Reply queue a message to the program and return immediately. a_elements is the
-    // content of the message. Reply answers the program's task with the ID a_to. Messages are
+    // content of the message. Reply answers the program's task with the ID a_taskId. Messages are
     // discarded after the program has exited.
-    void Tell(std::string a_elements) { Add({std::nullopt, std::move(a_elements)}); }
-    void Reply(int64_t a_to, std::string a_elements) { Add({a_to, std::move(a_elements)}); }
+    void QueueMessage(std::string a_elements) { Add({std::nullopt, std::move(a_elements)}); }
+    void QueueReply(int64_t a_taskId, std::string a_elements)
+    {
+        Add({a_taskId, std::move(a_elements)});
+    }
 
 private:
-    enum class State { OVER, STARTING, TALKING };
+    enum class State { ENDED, STARTING, CONNECTED };
     struct Message {
         std::optional<int64_t> replyTo;
         std::string elements;
@@ -119,35 +125,35 @@ private:
     bool Connect();
     bool Open(COsSocket* a_channel, EOSSOCKETTYPE a_type, EOSCFGTAG a_port, const char* a_name);
     bool StartProgram();
-    bool AwaitScanner();
+    bool WaitUntilModelKnown();
     bool Accept(COsSocket* a_channel, const char* a_name);
-    bool AwaitTask(std::string* a_task);
-    void AwaitLeave();
+    bool WaitForTask(std::string* a_task);
+    void WaitForProgramExit();
 
     void Read();
-    void TakeTasks();
-    bool Receive(std::vector<char>* a_piece, std::string* a_text);
-    bool Take(std::string_view a_task);
+    void ReceiveTasks();
+    bool ReceiveData(std::vector<char>* a_buffer, std::string* a_receivedText);
+    bool ExecuteOrQueueTask(std::string_view a_task);
 
     void Write();
-    bool AwaitMessage(Message* a_message);
+    bool WaitForMessageToSend(Message* a_message);
     bool Send(const Message& a_message);
 
     void Add(Message a_message);
-    void End();
+    void EndLink();
     void Disconnect();
 
     DrvLinkOwner& m_owner;
     const DrvLinkNames& m_names;
     DrvLinkProgram m_program;
-    std::shared_ptr<OsChild> m_child; // null if the driver doesn't start the program
-    std::atomic<bool> m_isToLeave = false;
-    std::atomic<bool> m_hasLeft = false;
-    uint64_t m_number = 0; // number of the last message; only used by the writer
+    std::shared_ptr<OsChildProcess> m_child; // null if the driver doesn't start the program
+    std::atomic<bool> m_isExitRequested = false;
+    std::atomic<bool> m_hasProgramExited = false;
+    uint64_t m_lastMessageNumber = 0; // number of the last message; only used by the writer
 
     OsMutex m_lock;
     OsCondition m_changed;
-    std::atomic<State> m_state = State::OVER; // changed under m_lock
+    std::atomic<State> m_state = State::ENDED; // changed under m_lock
     std::deque<Message> m_messages OS_GUARDED_BY(m_lock);
     std::deque<std::string> m_tasks OS_GUARDED_BY(m_lock);
     size_t m_tasksSize OS_GUARDED_BY(m_lock) = 0;

@@ -16,21 +16,22 @@ static constexpr EDBID s_ids[] = {
     DB_ID_STAMPTEXTMESSAGE5,    DB_ID_STAMPTEXTMESSAGE6,
 };
 
-static bool IsText(const DbSetting& a_setting)
+static bool IsStringSetting(const DbSetting& a_setting)
 {
     return a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING;
 }
 
 static std::string Read(const DbSetting& a_setting)
 {
-    return IsText(a_setting) ? a_setting.Text() : std::to_string(a_setting.Number());
+    return IsStringSetting(a_setting) ? a_setting.GetString()
+                                      : std::to_string(a_setting.GetNumber());
 }
 
 void CStamp::RememberText()
 {
     m_values.clear();
     for (const EDBID id : s_ids) {
-        if (const DbSetting setting = DbAt(id)) {
+        if (const DbSetting setting = DbGetSetting(id)) {
             m_values[id] = Read(setting);
         }
     }
@@ -39,7 +40,7 @@ void CStamp::RememberText()
 bool CStamp::CheckIfValuesChanged() const
 {
     return std::ranges::any_of(m_values, [](const auto& a_value) {
-        const DbSetting setting = DbAt(a_value.first);
+        const DbSetting setting = DbGetSetting(a_value.first);
         return setting && Read(setting) != a_value.second;
     });
 }
@@ -47,15 +48,16 @@ bool CStamp::CheckIfValuesChanged() const
 void CStamp::RestoreText()
 {
     for (const EDBID id : s_ids) {
-        const DbSetting setting = DbAt(id);
+        const DbSetting setting = DbGetSetting(id);
         const auto value = m_values.find(id);
         if (!setting || value == m_values.end() || Read(setting) == value->second) {
             continue;
         }
         // Use Force, because stamp texts may have been turned off in the meantime.
-        if (!IsText(setting)) {
-            setting.Force(atoi(value->second.c_str()));
-        } else if (const EDBSTS status = setting.Force(value->second); status != DB_STS_SUCCESS) {
+        if (!IsStringSetting(setting)) {
+            setting.SetFromScanner(atoi(value->second.c_str()));
+        } else if (const EDBSTS status = setting.SetFromScanner(value->second);
+                   status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("can't restore %s...%d", setting->GetName(), status);
         }
     }

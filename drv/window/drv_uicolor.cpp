@@ -15,127 +15,134 @@ class DrvUiColorCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Leave() override
+    void EndStartedOperations() override
     {
         if (m_isLearning) {
-            std::ignore = RelayEnd("ecdocustomend", ""); // fails if the scanner is offline
+            std::ignore =
+                SendEndToAllDevices("ecdocustomend", ""); // fails if the scanner is offline
         }
     }
 
     // ---- Dropout colors
 
-    void Begin(const DrvUiCall& a_call)
+    void BeginLearningColors(const DrvUiRequest& a_request)
     {
         m_preview.Clear();
-        const DrvRelayed reply = RelayToAll(false, a_call.command.Name(), a_call.command.Content());
+        const DrvComponentReply reply =
+            SendToAllDevices(false, a_request.command.Name(), a_request.command.Content());
         if (!reply.IsSuccess()) {
             if (!m_isLearning) {
                 // The feeder may have started the operation, even if the flatbed has failed.
-                std::ignore = RelayEnd("ecdocustomend", "");
+                std::ignore = SendEndToAllDevices("ecdocustomend", "");
             }
-            return AnswerAs(a_call, reply);
+            return ForwardComponentReply(a_request, reply);
         }
         m_isLearning = true;
         m_device.EcdoCustomBegin();
-        AnswerAll(a_call);
+        SendAllSettings(a_request);
     }
-    void End(const DrvUiCall& a_call)
+    void EndLearningColors(const DrvUiRequest& a_request)
     {
-        const DrvRelayed reply = RelayEnd(a_call.command.Name(), a_call.command.Content());
+        const DrvComponentReply reply =
+            SendEndToAllDevices(a_request.command.Name(), a_request.command.Content());
         if (reply.IsSuccess()) {
-            AnswerAll(a_call);
+            SendAllSettings(a_request);
         } else {
-            AnswerAs(a_call, reply);
+            ForwardComponentReply(a_request, reply);
         }
     }
-    void Forward(const DrvUiCall& a_call)
+    void ForwardToComponent(const DrvUiRequest& a_request)
     {
-        if (m_preview.isShown) {
-            m_preview.End(); // the window may not have ended the preview yet
+        if (m_preview.isImageShown) {
+            m_preview.EndPreviewScan(); // the window may not have ended the preview yet
         }
-        AnswerAs(a_call,
-                 Relay(m_database.GetFirmware(), a_call.command.Name(), a_call.command.Content()));
+        ForwardComponentReply(a_request,
+                              SendToComponent(m_database.GetFirmware(), a_request.command.Name(),
+                                              a_request.command.Content()));
     }
 
-    void LearnVariability(const DrvUiCall& a_call)
+    void LearnVariability(const DrvUiRequest& a_request)
     {
         m_database.GetEcdoCustomSettings()->name = "(none)";
-        m_gui.wishes.isEcdoCustomLearn = true;
+        m_gui.userRequests.isEcdoCustomLearn = true;
         const bool isLearnt = m_driver.EcdoCustomLearn() == DEV_STS_SUCCESS;
-        m_gui.wishes.isEcdoCustomLearn = false;
+        m_gui.userRequests.isEcdoCustomLearn = false;
         if (isLearnt) {
             const char* const label = "ecdo_learnvariabilitysuccess";
-            m_gui.Messages().Ask({.dialog = DEV_DLG_SCANNING,
-                                  .message = DEV_MSG_SUCCESS,
-                                  .text = m_database.LabelGet(label, label),
-                                  .buttons = DEV_BUTTONS_OK});
+            m_gui.Messages().AskAndWait({.dialog = DEV_DLG_SCANNING,
+                                         .message = DEV_MSG_SUCCESS,
+                                         .text = m_database.LabelGet(label, label),
+                                         .buttons = DEV_BUTTONS_OK});
         }
         m_gui.Messages().Clear(DEV_DLG_SCANNING);
-        Answer(a_call, isLearnt);
+        SendStatusReply(a_request, isLearnt);
     }
 
     // ---- Color pages
 
-    void LearnContent(const DrvUiCall& a_call)
+    void LearnColorContent(const DrvUiRequest& a_request)
     {
-        m_gui.wishes.isColorLearn = true;
+        m_gui.userRequests.isColorLearn = true;
         const bool isLearnt = m_driver.AutoColorLearn() == DEV_STS_SUCCESS;
-        m_gui.wishes.isColorLearn = false;
+        m_gui.userRequests.isColorLearn = false;
         const std::string text = m_device.Messages().GetLastError(); // also returns the result
         m_gui.Messages().Clear(DEV_DLG_SCANNING);
-        Answer(a_call, isLearnt,
-               isLearnt ? m_reports.ValueChanges() + m_reports.ProfileItem() : std::string());
-        m_gui.Messages().Ask({.dialog = DEV_DLG_MESSAGE,
-                              .message = isLearnt ? DEV_MSG_INFO : DEV_MSG_ERROR,
-                              .text = text,
-                              .buttons = DEV_BUTTONS_OK});
+        SendStatusReply(a_request, isLearnt,
+                        isLearnt ? m_reports.ReportValueChanges() + m_reports.ProfileItem()
+                                 : std::string());
+        m_gui.Messages().AskAndWait({.dialog = DEV_DLG_MESSAGE,
+                                     .message = isLearnt ? DEV_MSG_INFO : DEV_MSG_ERROR,
+                                     .text = text,
+                                     .buttons = DEV_BUTTONS_OK});
     }
 
 private:
-    DrvRelayed Relay(EDBID_FIRMWARE a_part, std::string_view a_command, std::string_view a_content)
+    DrvComponentReply SendToComponent(EDBID_FIRMWARE a_device, std::string_view a_command,
+                                      std::string_view a_content)
     {
-        return DrvRelay(m_device, !m_database.Config().Exists("ecdocustom"), a_part, a_command,
-                        a_content);
+        return DrvSendToComponent(m_device, !m_database.Config().Exists("ecdocustom"), a_device,
+                                  a_command, a_content);
     }
     // Sends a command to the device library or imaging component of the feeder, and to that of the
     // flatbed, because both use the colors.
-    DrvRelayed RelayToAll(bool a_isEnd, std::string_view a_command, std::string_view a_content)
+    DrvComponentReply SendToAllDevices(bool a_isEndCommand, std::string_view a_command,
+                                       std::string_view a_content)
     {
-        return DrvRelayToAll(m_device, a_isEnd, [&](EDBID_FIRMWARE a_part) {
-            return Relay(a_part, a_command, a_content);
+        return DrvSendToAllDevices(m_device, a_isEndCommand, [&](EDBID_FIRMWARE a_device) {
+            return SendToComponent(a_device, a_command, a_content);
         });
     }
     // Ends the learning of colors. Even if the scanner reports an error, the driver's settings are
     // restored.
-    DrvRelayed RelayEnd(std::string_view a_command, std::string_view a_content)
+    DrvComponentReply SendEndToAllDevices(std::string_view a_command, std::string_view a_content)
     {
-        DrvRelayed reply = RelayToAll(true, a_command, a_content);
+        DrvComponentReply reply = SendToAllDevices(true, a_command, a_content);
         if (std::exchange(m_isLearning, false)) {
             m_device.EcdoCustomEnd();
         }
         return reply;
     }
-    void AnswerAs(const DrvUiCall& a_call, const DrvRelayed& a_reply)
+    void ForwardComponentReply(const DrvUiRequest& a_request, const DrvComponentReply& a_reply)
     {
         if (a_reply.status.empty()) {
-            Answer(a_call, DRV_STS_FAIL);
+            SendStatusReply(a_request, DRV_STS_FAIL);
         } else {
-            m_gui.Reply(a_call.id, a_reply.elements);
+            m_gui.SendReplyToProgram(a_request.id, a_reply.elements);
         }
     }
 
     bool m_isLearning = false;
 };
 
-static constexpr DrvUiHandler s_forward = DrvUiDo<&DrvUiColorCommands::Forward>;
+static constexpr DrvUiHandler s_forward = DrvUiCallHandler<&DrvUiColorCommands::ForwardToComponent>;
 static constexpr DrvUiCommand s_commands[] = {
-    {"autocolorlearn", DrvUiTakeScanner<&DrvUiColorCommands::LearnContent>},
-    {"ecdocustombegin", DrvUiTakeScanner<&DrvUiColorCommands::Begin>},
+    {"autocolorlearn", DrvUiCallIfScannerFree<&DrvUiColorCommands::LearnColorContent>},
+    {"ecdocustombegin", DrvUiCallIfScannerFree<&DrvUiColorCommands::BeginLearningColors>},
     {"ecdocustomdelete", s_forward},
-    {"ecdocustomend", DrvUiDo<&DrvUiColorCommands::End>},
+    {"ecdocustomend", DrvUiCallHandler<&DrvUiColorCommands::EndLearningColors>},
     {"ecdocustomexport", s_forward},
     {"ecdocustomimport", s_forward},
-    {"ecdocustomlearnvariability", DrvUiTakeScanner<&DrvUiColorCommands::LearnVariability>},
+    {"ecdocustomlearnvariability", DrvUiCallIfScannerFree<&DrvUiColorCommands::LearnVariability>},
     {"ecdocustomnew", s_forward},
     {"ecdocustomrename", s_forward},
     {"ecdocustomreset", s_forward},
@@ -145,4 +152,5 @@ static constexpr DrvUiCommand s_commands[] = {
     {"getecdo", s_forward},
     {"getecdocustom", s_forward},
 };
-constexpr DrvUiGroup g_drvUiColorCommands = DrvUiMakeGroup<DrvUiColorCommands, s_commands>();
+constexpr DrvUiCommandGroup g_drvUiColorCommands =
+    DrvUiCreateCommandGroup<DrvUiColorCommands, s_commands>();

@@ -3,7 +3,7 @@
 #include "drv/window/drv_cdrvguiimpl.h"
 #include "os/document/os_xmlelement.h"
 
-std::string DrvUiStatus(EDRVSTS a_status)
+std::string DrvUiCreateStatusReport(EDRVSTS a_status)
 {
     const char* const word = a_status == DRV_STS_SUCCESS    ? "success"
                              : a_status == DRV_STS_BADVALUE ? "badvalue"
@@ -12,31 +12,36 @@ std::string DrvUiStatus(EDRVSTS a_status)
     return std::string("\t<reportstatus>\n\t\t<status>") + word + "</status>\n\t</reportstatus>\n";
 }
 
-std::string DrvUiEntry(const char* a_id, const std::string& a_value, const std::string& a_text)
+std::string DrvUiCreateDeviceStatusEntry(const char* a_id, const std::string& a_value,
+                                         const std::string& a_text)
 {
-    return "\t\t" + OsXmlMake("id", a_id) + "\n\t\t" + OsXmlMake("value", a_value) + "\n\t\t" +
-           OsXmlMake("text", a_text) + "\n";
+    return "\t\t" + OsXmlCreateElement("id", a_id) + "\n\t\t" +
+           OsXmlCreateElement("value", a_value) + "\n\t\t" + OsXmlCreateElement("text", a_text) +
+           "\n";
 }
 
-std::string DrvUiDeviceNews(bool a_isOnline, const std::string& a_entries)
+std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries)
 {
     const char* const online = a_isOnline ? "true" : "false";
-    return "\t<notifydevicestatus>\n" + DrvUiEntry("deviceonline", online, online) + a_entries +
+    return "\t<notifydevicestatus>\n" +
+           DrvUiCreateDeviceStatusEntry("deviceonline", online, online) + a_entries +
            "\t</notifydevicestatus>\n";
 }
 
-bool CDrvUiCommands::IsRefused(const DrvUiCall& a_call, bool a_needsScanner)
+bool CDrvUiCommands::RefuseIfUnavailable(const DrvUiRequest& a_request, bool a_needsScanner)
 {
-    const bool isRefused = !m_gui.isShowWanted || (a_needsScanner && m_preview.IsScannerBusy());
+    const bool isRefused =
+        !m_gui.isSettingsWindowRequested || (a_needsScanner && m_preview.IsScannerBusy());
     if (isRefused) {
-        Answer(a_call, false);
+        SendStatusReply(a_request, false);
     } else if (a_needsScanner) {
-        m_preview.End(); // the window may not have ended the preview yet
+        m_preview.EndPreviewScan(); // the window may not have ended the preview yet
     }
     return isRefused;
 }
 
-void CDrvUiCommands::Answer(const DrvUiCall& a_call, EDRVSTS a_status, const std::string& a_reports)
+void CDrvUiCommands::SendStatusReply(const DrvUiRequest& a_request, EDRVSTS a_status,
+                                     const std::string& a_reports)
 {
-    m_gui.Reply(a_call.id, DrvUiStatus(a_status) + a_reports);
+    m_gui.SendReplyToProgram(a_request.id, DrvUiCreateStatusReport(a_status) + a_reports);
 }

@@ -28,16 +28,17 @@ enum EDRVSTS : int {
     DRV_STS_BADCMD = 22,
 };
 // Returns the <reportstatus> element for a reply.
-std::string DrvUiStatus(EDRVSTS a_status);
+std::string DrvUiCreateStatusReport(EDRVSTS a_status);
 
 // Returns a message for the settings window that says whether the scanner is online. a_entries
-// contains further information, in elements that DrvUiEntry has created.
-std::string DrvUiDeviceNews(bool a_isOnline, const std::string& a_entries = {});
+// contains further information, in elements that DrvUiCreateDeviceStatusEntry has created.
+std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries = {});
 // Returns an entry with the name a_id, a value for the program, and a text for the user.
-std::string DrvUiEntry(const char* a_id, const std::string& a_value, const std::string& a_text);
+std::string DrvUiCreateDeviceStatusEntry(const char* a_id, const std::string& a_value,
+                                         const std::string& a_text);
 
 // A command from the settings window.
-struct DrvUiCall {
+struct DrvUiRequest {
     int64_t id; // ID of the task, which the reply contains
     OsXmlNode command;
     OsXmlNode task; // the complete task, which may contain other commands
@@ -70,21 +71,26 @@ public:
 
     // Ends operations that commands of this group have started. Called when the settings window is
     // closed, or when its program has exited.
-    virtual void Leave() {}
+    virtual void EndStartedOperations() {}
     // Returns true if the settings window has been closed, or if a_needsScanner is true and a scan
     // is running. The function has then already replied to the command. If a preview is shown and
     // the command needs the scanner, the scan of the preview is ended.
-    bool IsRefused(const DrvUiCall& a_call, bool a_needsScanner);
+    bool RefuseIfUnavailable(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:
     // Replies to a command. a_reports contains further XML elements for the reply.
-    void Answer(const DrvUiCall& a_call, EDRVSTS a_status, const std::string& a_reports = {});
-    void Answer(const DrvUiCall& a_call, bool a_isDone, const std::string& a_reports = {})
+    void SendStatusReply(const DrvUiRequest& a_request, EDRVSTS a_status,
+                         const std::string& a_reports = {});
+    void SendStatusReply(const DrvUiRequest& a_request, bool a_isDone,
+                         const std::string& a_reports = {})
     {
-        Answer(a_call, a_isDone ? DRV_STS_SUCCESS : DRV_STS_FAIL, a_reports);
+        SendStatusReply(a_request, a_isDone ? DRV_STS_SUCCESS : DRV_STS_FAIL, a_reports);
     }
     // Replies with all settings that the window shows.
-    void AnswerAll(const DrvUiCall& a_call) { Answer(a_call, DRV_STS_SUCCESS, m_reports.All()); }
+    void SendAllSettings(const DrvUiRequest& a_request)
+    {
+        SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.CreateFullReport());
+    }
 
     CDriver& m_driver;
     CDatabase& m_database;
@@ -96,31 +102,31 @@ protected:
 };
 
 // A function that handles a command. a_group is the object of the command's group.
-using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiCall& a_call);
+using DrvUiHandler = void (*)(CDrvUiCommands& a_group, const DrvUiRequest& a_call);
 template <class T>
-T DrvUiClassOf(void (T::*)(const DrvUiCall&));
+T DrvUiMemberClass(void (T::*)(const DrvUiRequest&));
 // Converts a member function of a command group into a DrvUiHandler.
 template <auto t_member>
-void DrvUiDo(CDrvUiCommands& a_group, const DrvUiCall& a_call)
+void DrvUiCallHandler(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    (static_cast<decltype(DrvUiClassOf(t_member))&>(a_group).*t_member)(a_call);
+    (static_cast<decltype(DrvUiMemberClass(t_member))&>(a_group).*t_member)(a_request);
 }
 
-// Like DrvUiDo, but refuses the command if the settings window has just been closed. Use this for
-// commands that start an operation.
+// Like DrvUiCallHandler, but refuses the command if the settings window has just been closed. Use
+// this for commands that start an operation.
 template <auto t_member, bool t_needsScanner = false>
-void DrvUiBegin(CDrvUiCommands& a_group, const DrvUiCall& a_call)
+void DrvUiCallIfWindowOpen(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    if (!a_group.IsRefused(a_call, t_needsScanner)) {
-        DrvUiDo<t_member>(a_group, a_call);
+    if (!a_group.RefuseIfUnavailable(a_request, t_needsScanner)) {
+        DrvUiCallHandler<t_member>(a_group, a_request);
     }
 }
-// Like DrvUiBegin, but also refuses the command while a scan is running. Use this for commands that
-// would make the scan fail.
+// Like DrvUiCallIfWindowOpen, but also refuses the command while a scan is running. Use this for
+// commands that would make the scan fail.
 template <auto t_member>
-void DrvUiTakeScanner(CDrvUiCommands& a_group, const DrvUiCall& a_call)
+void DrvUiCallIfScannerFree(CDrvUiCommands& a_group, const DrvUiRequest& a_request)
 {
-    DrvUiBegin<t_member, true>(a_group, a_call);
+    DrvUiCallIfWindowOpen<t_member, true>(a_group, a_request);
 }
 
 // A command that the settings window can send: a row in a table of commands.
@@ -129,33 +135,33 @@ struct DrvUiCommand {
     DrvUiHandler run;
     // True if the command is executed as soon as it arrives, even while another command is running.
     // Its handler must not wait, nor acquire the driver's task lock.
-    bool isAtOnce = false;
+    bool isExecutedImmediately = false;
     // Called as soon as the command arrives, while `run` still waits for other commands. For
     // example, this handler can cancel the other command. It must not wait, nor acquire the
     // driver's task lock.
-    DrvUiHandler early = nullptr;
+    DrvUiHandler onArrival = nullptr;
 };
 
 // A group of commands: the table, and the function that creates the object with the handlers.
-struct DrvUiGroup {
+struct DrvUiCommandGroup {
     std::span<const DrvUiCommand> commands;
-    OsPtr<CDrvUiCommands> (*make)(const DrvUiParts& a_parts);
+    OsPtr<CDrvUiCommands> (*createObject)(const DrvUiParts& a_parts);
 };
 template <class T, const auto& t_commands>
-constexpr DrvUiGroup DrvUiMakeGroup()
+constexpr DrvUiCommandGroup DrvUiCreateCommandGroup()
 {
     return {t_commands,
             [](const DrvUiParts& a_parts) -> OsPtr<CDrvUiCommands> { return OS_NEED(T, a_parts); }};
 }
 
-// When you add a group, also add it to Groups() in drv_cdrvguiimpl.cpp.
-extern const DrvUiGroup g_drvUiReadyCommands;       // drv_uiready.cpp
-extern const DrvUiGroup g_drvUiScanCommands;        // drv_uiscan.cpp
-extern const DrvUiGroup g_drvUiGetCommands;         // drv_uiget.cpp
-extern const DrvUiGroup g_drvUiSetCommands;         // drv_uiset.cpp
-extern const DrvUiGroup g_drvUiWindowCommands;      // drv_uiwindow.cpp
-extern const DrvUiGroup g_drvUiProfileCommands;     // drv_uiprofile.cpp
-extern const DrvUiGroup g_drvUiStampCommands;       // drv_uistamp.cpp
-extern const DrvUiGroup g_drvUiServiceCommands;     // drv_uiservice.cpp
-extern const DrvUiGroup g_drvUiColorCommands;       // drv_uicolor.cpp
-extern const DrvUiGroup g_drvUiInformationCommands; // drv_uiinformation.cpp
+// When you add a group, also add it to GetCommandGroups() in drv_cdrvguiimpl.cpp.
+extern const DrvUiCommandGroup g_drvUiReadyCommands;       // drv_uiready.cpp
+extern const DrvUiCommandGroup g_drvUiScanCommands;        // drv_uiscan.cpp
+extern const DrvUiCommandGroup g_drvUiGetCommands;         // drv_uiget.cpp
+extern const DrvUiCommandGroup g_drvUiSetCommands;         // drv_uiset.cpp
+extern const DrvUiCommandGroup g_drvUiWindowCommands;      // drv_uiwindow.cpp
+extern const DrvUiCommandGroup g_drvUiProfileCommands;     // drv_uiprofile.cpp
+extern const DrvUiCommandGroup g_drvUiStampCommands;       // drv_uistamp.cpp
+extern const DrvUiCommandGroup g_drvUiServiceCommands;     // drv_uiservice.cpp
+extern const DrvUiCommandGroup g_drvUiColorCommands;       // drv_uicolor.cpp
+extern const DrvUiCommandGroup g_drvUiInformationCommands; // drv_uiinformation.cpp

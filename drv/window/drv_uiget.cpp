@@ -9,44 +9,47 @@ class DrvUiGetCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Register(const DrvUiCall& a_call)
+    void RegisterSettings(const DrvUiRequest& a_request)
     {
-        m_reports.Register(Words(a_call));
-        Answer(a_call, DRV_STS_SUCCESS);
+        m_reports.RegisterSettings(ReadKeywords(a_request));
+        SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
-    void GetRegistered(const DrvUiCall& a_call) { AnswerAll(a_call); }
-    void GetValuesRegistered(const DrvUiCall& a_call)
+    void GetRegisteredSettings(const DrvUiRequest& a_request) { SendAllSettings(a_request); }
+    void GetRegisteredValues(const DrvUiRequest& a_request)
     {
-        Answer(a_call, DRV_STS_SUCCESS,
-               m_reports.Undefined() + m_reports.Values() + m_reports.Accesses());
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.ReportUnknownKeywords() + m_reports.ReportValues() +
+                            m_reports.ReportAccesses());
     }
 
-    void Get(const DrvUiCall& a_call)
+    void Get(const DrvUiRequest& a_request)
     {
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.AllOf(Words(a_call)));
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.CreateFullReportForSettings(ReadKeywords(a_request)));
     }
-    void GetValues(const DrvUiCall& a_call)
+    void GetValues(const DrvUiRequest& a_request)
     {
         std::string values;
-        const bool isWhole = m_reports.ValuesOf(Words(a_call), &values);
-        Answer(a_call, isWhole, isWhole ? values : std::string());
+        const bool isWhole = m_reports.ReportValuesForSettings(ReadKeywords(a_request), &values);
+        SendStatusReply(a_request, isWhole, isWhole ? values : std::string());
     }
-    void GetOfAllCameras(const DrvUiCall& a_call)
+    void GetValuesOfAllCameras(const DrvUiRequest& a_request)
     {
-        const std::string word = a_call.command.First().Text();
+        const std::string word = a_request.command.GetFirstChild().Text();
         const DbLookup2* const record = m_database.LookupLexicon(word.c_str());
         if (record == nullptr) {
             OS_LOG_ERROR("Unrecognized id...<%s>", word.c_str());
-            return Answer(a_call, DRV_STS_FAIL);
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.AllCameras(record->id));
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.ReportValuesForAllCameras(record->id));
     }
 
 private:
-    static std::vector<std::string> Words(const DrvUiCall& a_call)
+    static std::vector<std::string> ReadKeywords(const DrvUiRequest& a_request)
     {
         std::vector<std::string> words;
-        for (OsXmlNode word = a_call.command.First(); word; word = word.Next()) {
+        for (OsXmlNode word = a_request.command.GetFirstChild(); word; word = word.Next()) {
             if (word.Content().empty()) {
                 OS_LOG_ERROR("We have an empty id in the register list...");
             } else {
@@ -58,11 +61,12 @@ private:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"get", DrvUiDo<&DrvUiGetCommands::Get>},
-    {"getallcamerawindowvalues", DrvUiDo<&DrvUiGetCommands::GetOfAllCameras>},
-    {"getregistered", DrvUiDo<&DrvUiGetCommands::GetRegistered>},
-    {"getvalues", DrvUiDo<&DrvUiGetCommands::GetValues>},
-    {"getvaluesregistered", DrvUiDo<&DrvUiGetCommands::GetValuesRegistered>},
-    {"register", DrvUiDo<&DrvUiGetCommands::Register>},
+    {"get", DrvUiCallHandler<&DrvUiGetCommands::Get>},
+    {"getallcamerawindowvalues", DrvUiCallHandler<&DrvUiGetCommands::GetValuesOfAllCameras>},
+    {"getregistered", DrvUiCallHandler<&DrvUiGetCommands::GetRegisteredSettings>},
+    {"getvalues", DrvUiCallHandler<&DrvUiGetCommands::GetValues>},
+    {"getvaluesregistered", DrvUiCallHandler<&DrvUiGetCommands::GetRegisteredValues>},
+    {"register", DrvUiCallHandler<&DrvUiGetCommands::RegisterSettings>},
 };
-constexpr DrvUiGroup g_drvUiGetCommands = DrvUiMakeGroup<DrvUiGetCommands, s_commands>();
+constexpr DrvUiCommandGroup g_drvUiGetCommands =
+    DrvUiCreateCommandGroup<DrvUiGetCommands, s_commands>();

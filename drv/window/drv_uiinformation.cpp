@@ -21,198 +21,212 @@
 
 static constexpr int s_copyrightYear = 2020;
 
-static const char* Truth(bool a_is) { return a_is ? "true" : "false"; }
+static const char* FormatBool(bool a_value) { return a_value ? "true" : "false"; }
 
-// Replaces the placeholder a_place in a label with a_text.
-static std::string Filled(std::string a_label, std::string_view a_place, const std::string& a_text)
+// Replaces the placeholder a_placeholder in a label with a_text.
+static std::string ReplacePlaceholder(std::string a_label, std::string_view a_placeholder,
+                                      const std::string& a_text)
 {
-    const size_t place = a_label.find(a_place);
-    return place == a_label.npos ? a_label : a_label.replace(place, a_place.size(), a_text);
+    const size_t place = a_label.find(a_placeholder);
+    return place == a_label.npos ? a_label : a_label.replace(place, a_placeholder.size(), a_text);
 }
 
 class DrvUiInformationCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void QuerySupport(const DrvUiCall& a_call)
+    void QuerySupport(const DrvUiRequest& a_request)
     {
         const CDbConfig& config = m_database.Config();
         const auto has = [&](const char* a_key) {
-            return DrvUiLine(a_key, Truth(config.Exists(a_key)));
+            return DrvUiCreateLeafElement(a_key, FormatBool(config.Exists(a_key)));
         };
         const auto first = [&](const char* a_key, EDBCONFIGTARGET a_of = DB_CONFIGTARGET_COMMON) {
-            return std::string(OsStrOr(config.EnumGetFirst(a_key, a_of)));
+            return std::string(OsStrOrDefault(config.EnumGetFirst(a_key, a_of)));
         };
         const auto known = [](const char* a_key, const std::string& a_value) {
-            return a_value.empty() ? std::string() : DrvUiLine(a_key, a_value);
+            return a_value.empty() ? std::string() : DrvUiCreateLeafElement(a_key, a_value);
         };
         const bool canClear =
             config.EnumExists("diagnostictype", "diagclearflash", DB_CONFIGTARGET_ADF);
         const std::string endOfLife = first("eolmode");
-        Answer(a_call, DRV_STS_SUCCESS,
-               DrvUiElement(
-                   "reportinquiry",
-                   DrvUiLine("processid", std::to_string(COsThread::GetProcessId())) +
-                       DrvUiLine("model", Model()) + DrvUiLine("clearflash", Truth(canClear)) +
-                       known("componenttab", first("componenttab")) + has("fwdownload") +
-                       has("imagetest") +
-                       DrvUiLine("zoomtofitwidth",
-                                 std::to_string(config.RangeGetMax("zoomtofitwidth"))) +
-                       DrvUiLine("criticalerror", "false") +
-                       DrvUiLine("frontside", first("frontside", DB_CONFIGTARGET_ADF)) +
-                       DrvUiLine("acddetectonly", "false") +
-                       DrvUiLine("eolmode", endOfLife.empty() ? "none" : endOfLife) +
-                       DrvUiLine("printer", Printer()) + has("dualstacking") +
-                       has("calibrateuddslandscape") +
-                       known("backgroundsidessame", first("backgroundsidessame")) + StampFormats() +
-                       SortingInquiry() + DrvUiLine("profilemax", "65536") +
-                       DrvUiLine("profileconfig", std::to_string(CDbProfileList::CheckConfig(63))) +
-                       OsStrOr(g_poslocale->GetLangInfo())));
+        SendStatusReply(
+            a_request, DRV_STS_SUCCESS,
+            DrvUiCreateParentElement(
+                "reportinquiry",
+                DrvUiCreateLeafElement("processid", std::to_string(COsThread::GetProcessId())) +
+                    DrvUiCreateLeafElement("model", GetModelName()) +
+                    DrvUiCreateLeafElement("clearflash", FormatBool(canClear)) +
+                    known("componenttab", first("componenttab")) + has("fwdownload") +
+                    has("imagetest") +
+                    DrvUiCreateLeafElement("zoomtofitwidth",
+                                           std::to_string(config.RangeGetMax("zoomtofitwidth"))) +
+                    DrvUiCreateLeafElement("criticalerror", "false") +
+                    DrvUiCreateLeafElement("frontside", first("frontside", DB_CONFIGTARGET_ADF)) +
+                    DrvUiCreateLeafElement("acddetectonly", "false") +
+                    DrvUiCreateLeafElement("eolmode", endOfLife.empty() ? "none" : endOfLife) +
+                    DrvUiCreateLeafElement("printer", GetPrinterType()) + has("dualstacking") +
+                    has("calibrateuddslandscape") +
+                    known("backgroundsidessame", first("backgroundsidessame")) +
+                    CreateStampFormatsElement() + GetSortingInquiry() +
+                    DrvUiCreateLeafElement("profilemax", "65536") +
+                    DrvUiCreateLeafElement("profileconfig",
+                                           std::to_string(CDbProfileList::CheckConfig(63))) +
+                    OsStrOrDefault(g_poslocale->GetLangInfo())));
     }
 
-    void GetLabels(const DrvUiCall& a_call)
+    void GetLabels(const DrvUiRequest& a_request)
     {
         std::string labels;
-        for (OsXmlNode name = a_call.command.First(); name; name = name.Next()) {
-            labels += Label(name.Text(), TextOf(name.Text()));
+        for (OsXmlNode name = a_request.command.GetFirstChild(); name; name = name.Next()) {
+            labels += CreateLabelElements(name.Text(), GetLabelText(name.Text()));
             if (name.Content().starts_with(ms_range)) {
-                labels += LabelsOfRange(name.Text());
+                labels += CreateRangeLabels(name.Text());
             }
         }
-        Answer(a_call, DRV_STS_SUCCESS, DrvUiElement("reportlabels", labels));
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        DrvUiCreateParentElement("reportlabels", labels));
     }
 
     // ---- Versions
 
-    void GetAllVersions(const DrvUiCall& a_call)
+    void GetAllVersions(const DrvUiRequest& a_request)
     {
         DeviceLog about = {.part = DB_ID_FIRMWARE_ENUM_ADF, .kind = DB_ID_LOG_ENUM_ABOUT};
         std::ignore = m_device.GetVersionInfo(&about, false); // errors are logged
         CDbVersion& version = *m_database.GetDbVersion();
-        const std::string address = Filled(
-            COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_URL_SUPPORT_MODEL), "%s", Model());
-        Answer(a_call, DRV_STS_SUCCESS,
-               DrvUiElement(
-                   "reportallversions",
-                   DrvUiLine("driver", version.GetVersionDriver()) +
-                       DrvUiLine("firmwareadf", version.GetVersionFirmwareAdf()) +
-                       DrvUiLine("firmwareflatbed", version.GetVersionFirmwareFlatbed()) +
-                       DrvUiLine("mireladf", version.GetVersionMirelAdf()) +
-                       DrvUiLine("mirelflatbed", version.GetVersionMirelFlatbed()) +
-                       DrvUiLine("cdtitle", about.packageName) +
-                       DrvUiLine("cdversion", about.packageVersion) +
-                       (address.empty() ? std::string() : DrvUiLine("urlsupportmodel", address)) +
-                       DrvUiLine("allversions", about.text) +
-                       DrvUiLine("tollmerenui", version.GetVersionTollmerenUi()) +
-                       DrvUiLine("driverravexe", version.GetVersionDriverRavexe())));
+        const std::string address =
+            ReplacePlaceholder(COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_URL_SUPPORT_MODEL),
+                               "%s", GetModelName());
+        SendStatusReply(
+            a_request, DRV_STS_SUCCESS,
+            DrvUiCreateParentElement(
+                "reportallversions",
+                DrvUiCreateLeafElement("driver", version.GetVersionDriver()) +
+                    DrvUiCreateLeafElement("firmwareadf", version.GetVersionFirmwareAdf()) +
+                    DrvUiCreateLeafElement("firmwareflatbed", version.GetVersionFirmwareFlatbed()) +
+                    DrvUiCreateLeafElement("mireladf", version.GetVersionMirelAdf()) +
+                    DrvUiCreateLeafElement("mirelflatbed", version.GetVersionMirelFlatbed()) +
+                    DrvUiCreateLeafElement("cdtitle", about.packageName) +
+                    DrvUiCreateLeafElement("cdversion", about.packageVersion) +
+                    (address.empty() ? std::string()
+                                     : DrvUiCreateLeafElement("urlsupportmodel", address)) +
+                    DrvUiCreateLeafElement("allversions", about.text) +
+                    DrvUiCreateLeafElement("tollmerenui", version.GetVersionTollmerenUi()) +
+                    DrvUiCreateLeafElement("driverravexe", version.GetVersionDriverRavexe())));
     }
-    void TakeVersion(const DrvUiCall& a_call)
+    void StoreProgramVersion(const DrvUiRequest& a_request)
     {
-        if (const OsXmlNode version = a_call.command.First()) {
+        if (const OsXmlNode version = a_request.command.GetFirstChild()) {
             m_database.GetDbVersion()->SetVersionUi(version.Text().c_str());
         }
-        Answer(a_call, DRV_STS_SUCCESS);
+        SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
 
     // ---- Commands for the imaging component and for sorting
 
-    void PassToMirel(const DrvUiCall& a_call)
+    void PassToMirel(const DrvUiRequest& a_request)
     {
-        const DrvRelayed reply(m_device.PassThroughMirel(a_call.command.Text().c_str()));
+        const DrvComponentReply reply(m_device.PassThroughMirel(a_request.command.Text().c_str()));
         if (reply.elements.empty()) {
-            return Answer(a_call, DRV_STS_FAIL);
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        m_gui.Reply(a_call.id, reply.elements); // the reply already contains a status
+        m_gui.SendReplyToProgram(a_request.id,
+                                 reply.elements); // the reply already contains a status
     }
     // Passes on the complete task, because all of its commands are about sorting.
-    void EditSorting(const DrvUiCall& a_call)
+    void ChangeSortingRules(const DrvUiRequest& a_request)
     {
         const DbSorterReply reply =
-            m_database.GetDbSorter()->ProcessSortmgrSend(a_call.task.Content());
-        if (!reply.isDone) {
-            return Answer(a_call, DRV_STS_FAIL);
+            m_database.GetDbSorter()->ProcessSortmgrSend(a_request.task.Content());
+        if (!reply.isSuccessful) {
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        Answer(a_call, reply.isBadValue ? DRV_STS_BADVALUE : DRV_STS_SUCCESS,
-               m_reports.ProfileItem() + DrvSortingReport(reply.kind, reply.rules));
+        SendStatusReply(a_request, reply.isBadValue ? DRV_STS_BADVALUE : DRV_STS_SUCCESS,
+                        m_reports.ProfileItem() + DrvCreateSortingReport(reply.kind, reply.rules));
     }
 
     // ---- Debugging and simulation. Changes take effect when the driver is opened the next time.
 
-    void SetDebug(const DrvUiCall& a_call)
+    void SetDebugSettings(const DrvUiRequest& a_request)
     {
         DbDebugSettings& debug = *m_database.GetDebugSettings();
-        for (OsXmlNode part = a_call.command.First(); part; part = part.Next()) {
+        for (OsXmlNode part = a_request.command.GetFirstChild(); part; part = part.Next()) {
             if (part.Name() == "logginglevel") {
                 debug.level = atoi(part.Text().c_str());
             }
-            Take(part, {{"logging", &debug.logging},
-                        {"imagesfromscanner", &debug.imagesFromScanner},
-                        {"imagestoapp", &debug.imagesToApplication}});
+            StoreElementTextIfListed(part, {{"logging", &debug.logging},
+                                            {"imagesfromscanner", &debug.imagesFromScanner},
+                                            {"imagestoapp", &debug.imagesToApplication}});
         }
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.Debug());
+        SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.Debug());
     }
-    void SetSimulation(const DrvUiCall& a_call)
+    void SetSimulationSettings(const DrvUiRequest& a_request)
     {
-        DbSimulation& simulation = *m_database.GetSimulation();
+        DbSimulatorOptions& simulation = *m_database.GetSimulatorOptions();
         simulation.inquiries.clear();
-        for (OsXmlNode part = a_call.command.First(); part; part = part.Next()) {
-            if (!Take(part, {{"simulation", &simulation.simulation},
-                             {"simmodel", &simulation.model},
-                             {"simflatbed", &simulation.flatbed}})) {
+        for (OsXmlNode part = a_request.command.GetFirstChild(); part; part = part.Next()) {
+            if (!StoreElementTextIfListed(part, {{"simulation", &simulation.simulation},
+                                                 {"simmodel", &simulation.model},
+                                                 {"simflatbed", &simulation.flatbed}})) {
                 simulation.inquiries.push_back({std::string(part.Name()), part.Text(), {}});
             }
         }
-        Answer(a_call, DRV_STS_SUCCESS, Simulation());
+        SendStatusReply(a_request, DRV_STS_SUCCESS, Simulation());
     }
-    void QuerySimulation(const DrvUiCall& a_call)
+    void QuerySimulationSettings(const DrvUiRequest& a_request)
     {
-        const DbSimulation& offer = *m_database.GetDeviceSimulation();
+        const DbSimulatorOptions& offer = *m_database.GetOfferedSimulatorOptions();
         std::string inquiry =
-            Choice({"simulation", "false", "simulation"}) +
-            Choice({"simmodel", offer.models.empty() ? "" : offer.models.front(), "model"});
-        for (const DbSimulation::Inquiry& item : offer.inquiries) {
-            inquiry += Choice(item);
+            CreateInquiryElements({"simulation", "false", "simulation"}) +
+            CreateInquiryElements(
+                {"simmodel", offer.models.empty() ? "" : offer.models.front(), "model"});
+        for (const DbSimulatorOptions::Inquiry& item : offer.inquiries) {
+            inquiry += CreateInquiryElements(item);
         }
-        Answer(a_call, DRV_STS_SUCCESS,
-               DrvUiElement("reportsimulationmodels", Names(offer.models)) +
-                   DrvUiElement("reportsimulationinquiry", inquiry) +
-                   DrvUiElement("reportsimulationflatbed",
-                                DrvUiLine("id", "(none)") + Names(offer.flatbeds)) +
-                   Simulation());
+        SendStatusReply(
+            a_request, DRV_STS_SUCCESS,
+            DrvUiCreateParentElement("reportsimulationmodels", CreateIdElements(offer.models)) +
+                DrvUiCreateParentElement("reportsimulationinquiry", inquiry) +
+                DrvUiCreateParentElement("reportsimulationflatbed",
+                                         DrvUiCreateLeafElement("id", "(none)") +
+                                             CreateIdElements(offer.flatbeds)) +
+                Simulation());
     }
 
 private:
     static constexpr std::string_view ms_range = "range_";
 
-    std::string Model()
+    std::string GetModelName()
     {
-        return OsStrOr(m_database.Config().GetString("model", DB_CONFIGTARGET_ADF));
+        return OsStrOrDefault(m_database.Config().GetString("model", DB_CONFIGTARGET_ADF));
     }
 
     // ---- Features of the scanner
 
-    std::string Printer()
+    std::string GetPrinterType()
     {
         const CDbConfig& config = m_database.Config();
-        return config.Exists("printer")        ? OsStrOr(config.GetString("printer"))
+        return config.Exists("printer")        ? OsStrOrDefault(config.GetString("printer"))
                : config.Exists("printonimage") ? "digital"
                                                : "none";
     }
-    std::string StampFormats()
+    std::string CreateStampFormatsElement()
     {
         const char* const list = "stampgraphicfileformat";
         const CDbConfig& config = m_database.Config();
         if (!config.Exists("stamp")) {
             return {};
         }
-        std::string formats = "\t\t<stamp>\n\t\t\t<enum>\n\t\t" + DrvUiLine("id", list);
+        std::string formats =
+            "\t\t<stamp>\n\t\t\t<enum>\n\t\t" + DrvUiCreateLeafElement("id", list);
         for (const char* format = config.EnumGetFirst(list); format != nullptr;
              format = config.EnumGetNext(list, format)) {
-            formats += "\t\t" + DrvUiLine("value", format);
+            formats += "\t\t" + DrvUiCreateLeafElement("value", format);
         }
         return formats + "\t\t\t</enum>\n\t\t</stamp>\n";
     }
-    std::string SortingInquiry()
+    std::string GetSortingInquiry()
     {
         std::string inquiry;
         for (const EDB_SORTER_FEATURE feature : g_dbSorterFeatures) {
@@ -223,94 +237,101 @@ private:
 
     // ---- Labels
 
-    static std::string Label(const std::string& a_name, const std::string& a_text)
+    static std::string CreateLabelElements(const std::string& a_name, const std::string& a_text)
     {
-        return DrvUiLine("label", a_name) + DrvUiLine("text", a_text, true);
+        return DrvUiCreateLeafElement("label", a_name) +
+               DrvUiCreateLeafElement("text", a_text, true);
     }
-    std::string TextOf(const std::string& a_name)
+    std::string GetLabelText(const std::string& a_labelName)
     {
-        if (a_name == "model") {
-            return Model();
+        if (a_labelName == "model") {
+            return GetModelName();
         }
-        if (a_name == "modeldir") {
+        if (a_labelName == "modeldir") {
             return COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
         }
-        if (a_name.starts_with(ms_range)) {
+        if (a_labelName.starts_with(ms_range)) {
             return {}; // a range has no text itself, only its values have
         }
-        const std::string label = m_database.LabelGet(a_name.c_str(), "???");
-        return a_name == "mainform" || a_name == "tooltip_help"
-                   ? Filled(label, "%s", OsStrOr(m_database.Config().GetString("modelnamedialog")))
-               : a_name == "about_copyright" ? Filled(label, "%d", std::to_string(s_copyrightYear))
-                                             : label;
+        const std::string label = m_database.LabelGet(a_labelName.c_str(), "???");
+        return a_labelName == "mainform" || a_labelName == "tooltip_help"
+                   ? ReplacePlaceholder(
+                         label, "%s",
+                         OsStrOrDefault(m_database.Config().GetString("modelnamedialog")))
+               : a_labelName == "about_copyright"
+                   ? ReplacePlaceholder(label, "%d", std::to_string(s_copyrightYear))
+                   : label;
     }
-    std::string LabelsOfRange(const std::string& a_name)
+    std::string CreateRangeLabels(const std::string& a_labelName)
     {
-        const char* const word = a_name.c_str() + ms_range.size();
+        const char* const word = a_labelName.c_str() + ms_range.size();
         DbSetting setting = m_database.FindFromName(DB_BIN_BITONAL_FRONT, word);
         setting = setting ? setting : m_database.FindFromName(DB_BIN_COLOR_FRONT, word);
-        const DbLimits limits = setting.Limits(DbOf::DEFAULT);
+        const DbLimits limits = setting.GetLimits(DbValueKind::DEFAULT);
         std::string labels;
         for (int64_t value = limits.min; limits.step > 0 && value <= limits.max;
              value += limits.step) {
-            const std::string name = a_name + "_" + std::to_string(value);
-            labels += Label(name, m_database.LabelGet(name.c_str(), "???"));
+            const std::string name = a_labelName + "_" + std::to_string(value);
+            labels += CreateLabelElements(name, m_database.LabelGet(name.c_str(), "???"));
         }
         return labels;
     }
 
     // ---- Settings for debugging and simulation
 
-    // Stores the text of an element in the string that a_texts lists under its name. Returns false
-    // if the name isn't listed.
-    static bool Take(const OsXmlNode& a_part,
-                     std::initializer_list<std::pair<std::string_view, std::string*>> a_texts)
+    // Stores the text of an element in the string that a_textsByName lists under its name. Returns
+    // false if the name isn't listed.
+    static bool StoreElementTextIfListed(
+        const OsXmlNode& a_element,
+        std::initializer_list<std::pair<std::string_view, std::string*>> a_textsByName)
     {
-        for (const auto& [name, text] : a_texts) {
-            if (name == a_part.Name()) {
-                *text = a_part.Text();
+        for (const auto& [name, text] : a_textsByName) {
+            if (name == a_element.Name()) {
+                *text = a_element.Text();
                 return true;
             }
         }
         return false;
     }
-    static std::string Choice(const DbSimulation::Inquiry& a_item)
+    static std::string CreateInquiryElements(const DbSimulatorOptions::Inquiry& a_inquiry)
     {
-        return DrvUiLine("id", a_item.id) + DrvUiLine("value", a_item.value) +
-               DrvUiLine("text", a_item.text);
+        return DrvUiCreateLeafElement("id", a_inquiry.id) +
+               DrvUiCreateLeafElement("value", a_inquiry.value) +
+               DrvUiCreateLeafElement("text", a_inquiry.text);
     }
-    static std::string Names(const std::vector<std::string>& a_names)
+    static std::string CreateIdElements(const std::vector<std::string>& a_names)
     {
         std::string lines;
         for (const std::string& name : a_names) {
-            lines += DrvUiLine("id", name);
+            lines += DrvUiCreateLeafElement("id", name);
         }
         return lines;
     }
     std::string Simulation()
     {
-        const DbSimulation& simulation = *m_database.GetSimulation();
+        const DbSimulatorOptions& simulation = *m_database.GetSimulatorOptions();
         const bool isOver = simulation.simulation == "once";
-        std::string lines = DrvUiLine("simulation", isOver ? "false" : simulation.simulation) +
-                            DrvUiLine("simmodel", simulation.model) +
-                            DrvUiLine("simflatbed", simulation.flatbed);
-        for (const DbSimulation::Inquiry& item : simulation.inquiries) {
-            lines += DrvUiLine(item.id, item.value);
+        std::string lines =
+            DrvUiCreateLeafElement("simulation", isOver ? "false" : simulation.simulation) +
+            DrvUiCreateLeafElement("simmodel", simulation.model) +
+            DrvUiCreateLeafElement("simflatbed", simulation.flatbed);
+        for (const DbSimulatorOptions::Inquiry& item : simulation.inquiries) {
+            lines += DrvUiCreateLeafElement(item.id, item.value);
         }
-        return DrvUiElement("reportsimulation", lines);
+        return DrvUiCreateParentElement("reportsimulation", lines);
     }
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"getallversions", DrvUiDo<&DrvUiInformationCommands::GetAllVersions>},
-    {"getlabels", DrvUiDo<&DrvUiInformationCommands::GetLabels>, true},
-    {"passthroughmirel", DrvUiDo<&DrvUiInformationCommands::PassToMirel>},
-    {"querysimulation", DrvUiDo<&DrvUiInformationCommands::QuerySimulation>},
-    {"querysupport", DrvUiDo<&DrvUiInformationCommands::QuerySupport>},
-    {"reportversionuser", DrvUiDo<&DrvUiInformationCommands::TakeVersion>},
-    {"setdebug", DrvUiDo<&DrvUiInformationCommands::SetDebug>},
-    {"setsimulation", DrvUiDo<&DrvUiInformationCommands::SetSimulation>},
-    {"sortmgrsend", DrvUiDo<&DrvUiInformationCommands::EditSorting>},
+    {"getallversions", DrvUiCallHandler<&DrvUiInformationCommands::GetAllVersions>},
+    {"getlabels", DrvUiCallHandler<&DrvUiInformationCommands::GetLabels>, true},
+    {"passthroughmirel", DrvUiCallHandler<&DrvUiInformationCommands::PassToMirel>},
+    {"querysimulation", DrvUiCallHandler<&DrvUiInformationCommands::QuerySimulationSettings>},
+    {"querysupport", DrvUiCallHandler<&DrvUiInformationCommands::QuerySupport>},
+    {"reportversionuser", DrvUiCallHandler<&DrvUiInformationCommands::StoreProgramVersion>},
+    {"setdebug", DrvUiCallHandler<&DrvUiInformationCommands::SetDebugSettings>},
+    {"setsimulation", DrvUiCallHandler<&DrvUiInformationCommands::SetSimulationSettings>},
+    {"sortmgrsend", DrvUiCallHandler<&DrvUiInformationCommands::ChangeSortingRules>},
 };
-constexpr DrvUiGroup g_drvUiInformationCommands =
-    DrvUiMakeGroup<DrvUiInformationCommands, s_commands>();
+constexpr DrvUiCommandGroup g_drvUiInformationCommands =
+    DrvUiCreateCommandGroup<DrvUiInformationCommands, s_commands>();

@@ -8,22 +8,22 @@
 #include "drv/window/drv_uimessagestext.h"
 #include "os/base/os_coslog.h"
 
-void CDrvUiMessages::Begin()
+void CDrvUiMessages::OnMessagesProgramReady()
 {
     const OsGuard guard(m_lock);
     m_isReady = true;
-    for (auto& [dialog, elements] : std::exchange(m_waiting, {})) {
-        m_gui.Tell(std::move(elements));
+    for (auto& [dialog, elements] : std::exchange(m_queuedMessages, {})) {
+        m_gui.SendToProgram(std::move(elements));
     }
-    m_gui.isReady = true;
+    m_gui.isProgramReady = true;
 }
 
-void CDrvUiMessages::End()
+void CDrvUiMessages::OnMessagesProgramExited()
 {
     const OsGuard guard(m_lock);
-    m_isOver = true;
-    m_waiting.clear();
-    Finish(DB_INFOBUTTON_CANCEL);
+    m_hasProgramExited = true;
+    m_queuedMessages.clear();
+    CloseQuestion(DB_INFOBUTTON_CANCEL);
 }
 
 // ---- Messages
@@ -31,26 +31,29 @@ void CDrvUiMessages::End()
 // Returns the kinds of messages that the user wants to see now (DRVUIWANTED). Front ends can turn
 // off all messages, or all except those about warming lamps. But if the user has opened the
 // settings window or just pressed a button there, all messages are shown.
-unsigned CDrvUiMessages::GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const
+unsigned CDrvUiMessages::GetWantedMessageKinds(EDEVDLG a_dialog, bool a_isQuestion) const
 {
     const bool isVisible = m_gui.isVisible;
-    const bool isPreview = DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+    const bool isPreview =
+        DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     const bool isOfPaper =
-        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
-    const bool isOn = DbAt(DB_ID_INDICATORS).Number() == DB_ID_INDICATORS_ENUM_TRUE;
-    const DbSetting kinds = DbAt(DB_ID_INDICATORSMODE);
+        DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
+    const bool isOn = DbGetSetting(DB_ID_INDICATORS).GetNumber() == DB_ID_INDICATORS_ENUM_TRUE;
+    const DbSetting kinds = DbGetSetting(DB_ID_INDICATORSMODE);
 
     unsigned wanted = DRV_UIWANTED_ALWAYS | (isVisible ? DRV_UIWANTED_WINDOW : DRV_UIWANTED_NEVER);
-    if (m_gui.isShowWanted || m_gui.isDoing || (isPreview && (isOfPaper || a_isQuestion)) ||
-        (isOn && kinds.Offers(DB_ID_INDICATORSMODE_ENUM_INFO)) || a_dialog == DEV_DLG_CALIBRATE) {
+    if (m_gui.isSettingsWindowRequested || m_gui.isWindowCommandRunning ||
+        (isPreview && (isOfPaper || a_isQuestion)) ||
+        (isOn && kinds.ListContains(DB_ID_INDICATORSMODE_ENUM_INFO)) ||
+        a_dialog == DEV_DLG_CALIBRATE) {
         return wanted | DRV_UIWANTED_ALL |
                (isPreview && !isOfPaper ? DRV_UIWANTED_NEVER : DRV_UIWANTED_SCAN);
     }
     const bool isWatched = isVisible || isOn;
-    const bool isWarmup =
-        isWatched || DbAt(DB_ID_INDICATORSWARMUP).Number() == DB_ID_INDICATORSWARMUP_ENUM_TRUE;
+    const bool isWarmup = isWatched || DbGetSetting(DB_ID_INDICATORSWARMUP).GetNumber() ==
+                                           DB_ID_INDICATORSWARMUP_ENUM_TRUE;
     const auto add = [&](bool a_isWatched, int a_kind, unsigned a_bits) {
-        wanted |= a_isWatched && kinds.Offers(a_kind) ? a_bits : 0;
+        wanted |= a_isWatched && kinds.ListContains(a_kind) ? a_bits : 0;
     };
     add(isWatched, DB_ID_INDICATORSMODE_ENUM_ERROR, DRV_UIWANTED_ERROR);
     add(isWarmup, DB_ID_INDICATORSMODE_ENUM_WARNING, DRV_UIWANTED_WARNING | DRV_UIWANTED_INDICATOR);
@@ -60,62 +63,63 @@ unsigned CDrvUiMessages::GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const
 
 // Returns true if the dialog stays open when its text changes. Plain messages are different: each
 // one opens a new dialog.
-static bool IsLasting(EDEVDLG a_dialog) { return a_dialog != DEV_DLG_MESSAGE; }
+static bool IsDialogReused(EDEVDLG a_dialog) { return a_dialog != DEV_DLG_MESSAGE; }
 
 int CDrvUiMessages::Send(const DrvUiMessage& a_message, const QuestionPtr& a_question)
 {
     constexpr int refused = 1;
-    const DrvUiMessageRow* const row = DrvUiFindMessage(a_message);
+    const DrvUiMessageRow* const row = DrvUiFindMessageRow(a_message);
     if (row == nullptr) {
         OS_LOG_ERROR("Unrecognized a_edevmsg...%d", a_message.message);
         return refused;
     }
     const EDEVDLG dialog = a_message.dialog;
-    const unsigned wanted = GetWanted(dialog, a_question != nullptr);
-    const bool isWanted = (row->wanted & wanted) != 0;
+    const unsigned wanted = GetWantedMessageKinds(dialog, a_question != nullptr);
+    const bool isWanted = (row->kindsThatShowMessage & wanted) != 0;
     if (row->kind == DrvUiMessageRow::CLEAR) {
         const OsGuard guard(m_lock);
         // Also close an open dialog if messages have been turned off in the meantime.
-        if (isWanted || (row->message == DEV_MSG_CLEAR && m_shown.contains(dialog))) {
+        if (isWanted || (row->message == DEV_MSG_CLEAR && m_openDialogs.contains(dialog))) {
             Close(dialog);
         }
         return 0;
     }
-    if (!isWanted || (row->message == DEV_MSG_DEVICEOFFLINE && m_gui.isAskingDiagnostics)) {
+    if (!isWanted || (row->message == DEV_MSG_DEVICEOFFLINE && m_gui.isQueryingSensors)) {
         return 0;
     }
 
     // Create the texts before m_lock is acquired, because this may wait for the database.
-    std::string text = DrvUiWriteMessage(m_database, *row, a_message);
+    std::string text = DrvUiCreateMessageElements(m_database, *row, a_message);
     std::string box;
-    if (IsLasting(dialog) && (row->opens & wanted) != 0 && !IsShown(dialog)) {
+    if (IsDialogReused(dialog) && (row->kindsThatOpenDialog & wanted) != 0 &&
+        !IsDialogOpen(dialog)) {
         const DrvUiMessage show = {.dialog = dialog, .message = DEV_MSG_SHOW};
-        box = DrvUiWriteMessage(m_database, *DrvUiFindMessage(show), show);
+        box = DrvUiCreateMessageElements(m_database, *DrvUiFindMessageRow(show), show);
     }
-    Post(dialog, std::move(box), std::move(text), a_question);
+    ShowInDialog(dialog, std::move(box), std::move(text), a_question);
     return 0;
 }
 
-void CDrvUiMessages::Post(EDEVDLG a_dialog, std::string a_box, std::string a_text,
-                          const QuestionPtr& a_question)
+void CDrvUiMessages::ShowInDialog(EDEVDLG a_dialog, std::string a_openDialogXml,
+                                  std::string a_messageXml, const QuestionPtr& a_question)
 {
     const OsGuard guard(m_lock);
-    if (m_isOver) {
+    if (m_hasProgramExited) {
         return;
     }
-    if (a_question != nullptr && IsAsking()) {
+    if (a_question != nullptr && IsQuestionOpen()) {
         a_question->answer = DB_INFOBUTTON_NONE;
         return;
     }
-    if (IsLasting(a_dialog)) {
-        if (IsAsking() && m_question->dialog == a_dialog) {
-            Finish(DB_INFOBUTTON_CANCEL); // the new text replaces the question
+    if (IsDialogReused(a_dialog)) {
+        if (IsQuestionOpen() && m_question->dialog == a_dialog) {
+            CloseQuestion(DB_INFOBUTTON_CANCEL); // the new text replaces the question
         }
-        if (m_shown.insert(a_dialog).second && !a_box.empty()) {
-            Tell(a_dialog, std::move(a_box));
+        if (m_openDialogs.insert(a_dialog).second && !a_openDialogXml.empty()) {
+            SendOrQueueForDialog(a_dialog, std::move(a_openDialogXml));
         }
     }
-    Tell(a_dialog, std::move(a_text));
+    SendOrQueueForDialog(a_dialog, std::move(a_messageXml));
     if (a_question != nullptr) {
         a_question->isOpen = true;
         m_question = a_question;
@@ -124,47 +128,47 @@ void CDrvUiMessages::Post(EDEVDLG a_dialog, std::string a_box, std::string a_tex
 
 int CDrvUiMessages::Show(const DrvUiMessage& a_message) { return Send(a_message, nullptr); }
 
-bool CDrvUiMessages::IsShown(EDEVDLG a_dialog)
+bool CDrvUiMessages::IsDialogOpen(EDEVDLG a_dialog)
 {
     const OsGuard guard(m_lock);
-    return m_shown.contains(a_dialog);
+    return m_openDialogs.contains(a_dialog);
 }
 
-void CDrvUiMessages::Tell(EDEVDLG a_dialog, std::string a_elements)
+void CDrvUiMessages::SendOrQueueForDialog(EDEVDLG a_dialog, std::string a_elements)
 {
     if (m_isReady) {
-        m_gui.Tell(std::move(a_elements));
-    } else if (!m_isOver) {
-        m_waiting.emplace_back(a_dialog, std::move(a_elements));
+        m_gui.SendToProgram(std::move(a_elements));
+    } else if (!m_hasProgramExited) {
+        m_queuedMessages.emplace_back(a_dialog, std::move(a_elements));
     }
 }
 
 void CDrvUiMessages::Close(EDEVDLG a_dialog)
 {
-    if (IsAsking() && m_question->dialog == a_dialog) {
-        Finish(DB_INFOBUTTON_CANCEL);
+    if (IsQuestionOpen() && m_question->dialog == a_dialog) {
+        CloseQuestion(DB_INFOBUTTON_CANCEL);
     }
-    m_shown.erase(a_dialog);
-    std::erase_if(m_waiting, [&](const auto& a_box) { return a_box.first == a_dialog; });
+    m_openDialogs.erase(a_dialog);
+    std::erase_if(m_queuedMessages, [&](const auto& a_box) { return a_box.first == a_dialog; });
     if (m_isReady) {
-        m_gui.Tell(DrvUiWriteClear(a_dialog));
+        m_gui.SendToProgram(DrvUiCreateCloseDialogElement(a_dialog));
     }
 }
 
 // ---- The settings window
 
-void CDrvUiMessages::OpenWindow(EDEVMSG a_mode)
+void CDrvUiMessages::OpenSettingsWindow(EDEVMSG a_windowMode)
 {
     const OsGuard guard(m_lock);
-    Tell(DEV_DLG_UI, DrvUiWriteWindow(a_mode, m_gui.isModal));
+    SendOrQueueForDialog(DEV_DLG_UI, DrvUiCreateSettingsWindowElement(a_windowMode, m_gui.isModal));
 }
 
-void CDrvUiMessages::CloseWindow()
+void CDrvUiMessages::CloseSettingsWindow()
 {
     const OsGuard guard(m_lock);
-    std::erase_if(m_waiting, [](const auto& a_box) { return a_box.first == DEV_DLG_UI; });
+    std::erase_if(m_queuedMessages, [](const auto& a_box) { return a_box.first == DEV_DLG_UI; });
     if (m_isReady) {
-        m_gui.Tell(DrvUiWriteWindow(DEV_MSG_UIDESTROY, false));
+        m_gui.SendToProgram(DrvUiCreateSettingsWindowElement(DEV_MSG_UIDESTROY, false));
     }
 }
 
@@ -178,20 +182,20 @@ bool CDrvUiMessages::Open(const DrvUiMessage& a_message)
     return question->isOpen;
 }
 
-EDBINFOBUTTON CDrvUiMessages::Ask(const DrvUiMessage& a_message)
+EDBINFOBUTTON CDrvUiMessages::AskAndWait(const DrvUiMessage& a_message)
 {
     const auto question = std::make_shared<Question>(Question{a_message.dialog});
     std::ignore = Send(a_message, question); // logs errors
-    return Await(question);
+    return WaitForAnswer(question);
 }
 
 bool CDrvUiMessages::IsOpen()
 {
     const OsGuard guard(m_lock);
-    return IsAsking();
+    return IsQuestionOpen();
 }
 
-void CDrvUiMessages::Await()
+void CDrvUiMessages::WaitForAnswer()
 {
     QuestionPtr question;
     {
@@ -199,14 +203,14 @@ void CDrvUiMessages::Await()
         question = m_question;
     }
     if (question != nullptr) {
-        Await(question);
+        WaitForAnswer(question);
     }
 }
 
-EDBINFOBUTTON CDrvUiMessages::Await(const QuestionPtr& a_question)
+EDBINFOBUTTON CDrvUiMessages::WaitForAnswer(const QuestionPtr& a_question)
 {
     // Release the task lock, so that other tasks can use the driver while the user decides.
-    const CDrvGuiImpl::Pause others(m_gui);
+    const CDrvGuiImpl::TaskLockPause others(m_gui);
     const OsGuard guard(m_lock);
     while (a_question->isOpen) {
         m_answered.Wait(m_lock);
@@ -214,28 +218,28 @@ EDBINFOBUTTON CDrvUiMessages::Await(const QuestionPtr& a_question)
     return a_question->answer;
 }
 
-void CDrvUiMessages::Finish(EDBINFOBUTTON a_answer)
+void CDrvUiMessages::CloseQuestion(EDBINFOBUTTON a_answer)
 {
-    if (IsAsking()) {
+    if (IsQuestionOpen()) {
         m_question->isOpen = false;
         m_question->answer = a_answer;
         m_answered.NotifyAll();
     }
 }
 
-void CDrvUiMessages::Answer(EDEVDLG a_dialog, EDBINFOBUTTON a_button)
+void CDrvUiMessages::StoreUserAnswer(EDEVDLG a_dialog, EDBINFOBUTTON a_button)
 {
     const OsGuard guard(m_lock);
-    if (IsAsking() && (a_dialog == DEV_DLG_UNDEFINED || a_dialog == m_question->dialog)) {
-        Finish(a_button);
+    if (IsQuestionOpen() && (a_dialog == DEV_DLG_UNDEFINED || a_dialog == m_question->dialog)) {
+        CloseQuestion(a_button);
     }
-    m_shown.erase(a_dialog);
+    m_openDialogs.erase(a_dialog);
 }
 
 void CDrvUiMessages::Cancel()
 {
     const OsGuard guard(m_lock);
-    if (IsAsking()) {
+    if (IsQuestionOpen()) {
         Close(m_question->dialog);
     }
 }

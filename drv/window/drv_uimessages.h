@@ -42,41 +42,41 @@ public:
     {
     }
     // Call this when the settings window's program is ready. Sends the queued messages.
-    void Begin();
+    void OnMessagesProgramReady();
     // Call this when the settings window's program has exited or couldn't be started. Cancels the
     // open question.
-    void End();
+    void OnMessagesProgramExited();
 
     // Shows a message. Returns 0 on success, also if the user doesn't want to see such messages.
     int Show(const DrvUiMessage& a_message);
     int Clear(EDEVDLG a_dialog) { return Show({.dialog = a_dialog, .message = DEV_MSG_CLEAR}); }
     // Returns true if a_dialog is open.
-    bool IsShown(EDEVDLG a_dialog);
+    bool IsDialogOpen(EDEVDLG a_dialog);
 
     // Asks the user a question and waits for the answer. Returns DB_INFOBUTTON_NONE if another
     // question is open, and DB_INFOBUTTON_CANCEL if the question can't be shown. Commands that must
     // not wait, such as <getoutput>, use Open and IsOpen instead.
-    EDBINFOBUTTON Ask(const DrvUiMessage& a_message);
+    EDBINFOBUTTON AskAndWait(const DrvUiMessage& a_message);
     // Asks a question without waiting for the answer. Returns false if the question can't be shown.
     bool Open(const DrvUiMessage& a_message);
     // Returns true while the user hasn't answered the question yet.
     bool IsOpen();
     // Waits for the answer if a question is open.
-    void Await();
+    void WaitForAnswer();
     // Call this when the user has pressed a button in a_dialog. Stores the answer to the open
     // question. DEV_DLG_UNDEFINED stands for the dialog of this question.
-    void Answer(EDEVDLG a_dialog, EDBINFOBUTTON a_button);
+    void StoreUserAnswer(EDEVDLG a_dialog, EDBINFOBUTTON a_button);
     // Cancels the open question. Call this when the operation ends to which the question belongs.
     void Cancel();
 
-    // Opens the settings window. a_mode is one of the values DEV_MSG_UI...
-    void OpenWindow(EDEVMSG a_mode);
-    void CloseWindow();
+    // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
+    void OpenSettingsWindow(EDEVMSG a_windowMode);
+    void CloseSettingsWindow();
 
     // Return the dialog, or the mode of the settings window, for a keyword. If the keyword is
     // unknown, the result is DEV_DLG_UNDEFINED or DEV_MSG_UNDEFINED.
-    static EDEVDLG DialogOf(std::string_view a_word);
-    static EDEVMSG ModeOf(std::string_view a_word);
+    static EDEVDLG FindDialog(std::string_view a_keyword);
+    static EDEVMSG FindWindowMode(std::string_view a_keyword);
 
 private:
     struct Question {
@@ -86,18 +86,18 @@ private:
     };
     using QuestionPtr = std::shared_ptr<Question>; // shared with threads that wait for the answer
 
-    unsigned GetWanted(EDEVDLG a_dialog, bool a_isQuestion) const;
+    unsigned GetWantedMessageKinds(EDEVDLG a_dialog, bool a_isQuestion) const;
     int Send(const DrvUiMessage& a_message, const QuestionPtr& a_question);
-    void Post(EDEVDLG a_dialog, std::string a_box, std::string a_text,
-              const QuestionPtr& a_question);
-    EDBINFOBUTTON Await(const QuestionPtr& a_question);
+    void ShowInDialog(EDEVDLG a_dialog, std::string a_openDialogXml, std::string a_messageXml,
+                      const QuestionPtr& a_question);
+    EDBINFOBUTTON WaitForAnswer(const QuestionPtr& a_question);
 
-    bool IsAsking() const OS_REQUIRES(m_lock)
+    bool IsQuestionOpen() const OS_REQUIRES(m_lock)
     {
         return m_question != nullptr && m_question->isOpen;
     }
-    void Finish(EDBINFOBUTTON a_answer) OS_REQUIRES(m_lock);
-    void Tell(EDEVDLG a_dialog, std::string a_elements) OS_REQUIRES(m_lock);
+    void CloseQuestion(EDBINFOBUTTON a_answer) OS_REQUIRES(m_lock);
+    void SendOrQueueForDialog(EDEVDLG a_dialog, std::string a_elements) OS_REQUIRES(m_lock);
     void Close(EDEVDLG a_dialog) OS_REQUIRES(m_lock);
 
     CDatabase& m_database;
@@ -106,9 +106,9 @@ private:
     OsMutex m_lock; // only the lock of CDrvLink may be acquired while it is held
     OsCondition m_answered;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
-    bool m_isOver OS_GUARDED_BY(m_lock) = false;
-    std::set<EDEVDLG> m_shown OS_GUARDED_BY(m_lock); // open dialogs, except plain messages
-    QuestionPtr m_question OS_GUARDED_BY(m_lock);    // the latest question
+    bool m_hasProgramExited OS_GUARDED_BY(m_lock) = false;
+    std::set<EDEVDLG> m_openDialogs OS_GUARDED_BY(m_lock); // open dialogs, except plain messages
+    QuestionPtr m_question OS_GUARDED_BY(m_lock);          // the latest question
     // Messages that Begin will send, with their dialogs.
-    std::vector<std::pair<EDEVDLG, std::string>> m_waiting OS_GUARDED_BY(m_lock);
+    std::vector<std::pair<EDEVDLG, std::string>> m_queuedMessages OS_GUARDED_BY(m_lock);
 };

@@ -42,28 +42,28 @@ static constexpr struct {
     {DEV_MSG_UISETUPSORTBARCODE, "setupsortbarcode"},
 };
 
-EDEVDLG CDrvUiMessages::DialogOf(std::string_view a_word)
+EDEVDLG CDrvUiMessages::FindDialog(std::string_view a_keyword)
 {
     const auto* const row =
-        std::ranges::find(s_dialogs, a_word, [](const auto& a_row) { return a_row.word; });
+        std::ranges::find(s_dialogs, a_keyword, [](const auto& a_row) { return a_row.word; });
     return row == std::end(s_dialogs) ? DEV_DLG_UNDEFINED : row->dialog;
 }
 
-EDEVMSG CDrvUiMessages::ModeOf(std::string_view a_word)
+EDEVMSG CDrvUiMessages::FindWindowMode(std::string_view a_keyword)
 {
     const auto* const row =
-        std::ranges::find(s_modes, a_word, [](const auto& a_row) { return a_row.word; });
+        std::ranges::find(s_modes, a_keyword, [](const auto& a_row) { return a_row.word; });
     return row == std::end(s_modes) ? DEV_MSG_UNDEFINED : row->mode;
 }
 
-static std::string_view WordOf(EDEVDLG a_dialog)
+static std::string_view GetKeyword(EDEVDLG a_dialog)
 {
     const auto* const row =
         std::ranges::find(s_dialogs, a_dialog, [](const auto& a_row) { return a_row.dialog; });
     return row == std::end(s_dialogs) ? "" : row->word;
 }
 
-static const char* WordOf(EDEVBUTTONS a_buttons)
+static const char* GetKeyword(EDEVBUTTONS a_buttons)
 {
     switch (a_buttons) {
     case DEV_BUTTONS_OK:
@@ -132,121 +132,134 @@ static constexpr Row s_rows[] = {
 };
 // clang-format on
 
-const DrvUiMessageRow* DrvUiFindMessage(const DrvUiMessage& a_message)
+const DrvUiMessageRow* DrvUiFindMessageRow(const DrvUiMessage& a_message)
 {
     const auto* const row = std::ranges::find_if(s_rows, [&](const Row& a_row) {
         return a_row.message == a_message.message &&
                (a_row.dialog == DEV_DLG_UNDEFINED || a_row.dialog == a_message.dialog);
     });
-    return row == std::end(s_rows) || WordOf(a_message.dialog).empty() ? nullptr : row;
+    return row == std::end(s_rows) || GetKeyword(a_message.dialog).empty() ? nullptr : row;
 }
 
 // ---- Texts
 
-static std::string Label(CDatabase& a_database, const char* a_name)
+static std::string GetLabelText(CDatabase& a_database, const char* a_name)
 {
     return a_database.LabelGet(a_name, "???");
 }
 
-static void Fill(std::string* a_text, std::string_view a_place, const char* a_value)
+static void ReplacePlaceholder(std::string* a_text, std::string_view a_placeholder,
+                               const char* a_value)
 {
-    if (const size_t place = a_text->find(a_place); place != a_text->npos) {
-        a_text->replace(place, a_place.size(), a_value);
+    if (const size_t place = a_text->find(a_placeholder); place != a_text->npos) {
+        a_text->replace(place, a_placeholder.size(), a_value);
     }
 }
 
 // Returns the result of the magnification test: how much larger or smaller images are than sheets.
-static std::string Magnification(CDatabase& a_database)
+static std::string GetMagnificationText(CDatabase& a_database)
 {
     const char* const front =
-        OsStrOr(a_database.Config().GetString("magnificationtestresultfront"));
-    const char* const rear = OsStrOr(a_database.Config().GetString("magnificationtestresultrear"));
+        OsStrOrDefault(a_database.Config().GetString("magnificationtestresultfront"));
+    const char* const rear =
+        OsStrOrDefault(a_database.Config().GetString("magnificationtestresultrear"));
     std::string text =
-        Label(a_database, *rear == '\0' ? "messagetestingmagnificationsuccessfrontonly"
-                                        : "messagetestingmagnificationsuccess");
-    Fill(&text, "{0}", front);
-    Fill(&text, "{1}", rear);
+        GetLabelText(a_database, *rear == '\0' ? "messagetestingmagnificationsuccessfrontonly"
+                                               : "messagetestingmagnificationsuccess");
+    ReplacePlaceholder(&text, "{0}", front);
+    ReplacePlaceholder(&text, "{1}", rear);
     return text;
 }
 
-static std::string TextOf(CDatabase& a_database, const Row& a_row, const DrvUiMessage& a_message)
+static std::string GetMessageText(CDatabase& a_database, const Row& a_row,
+                                  const DrvUiMessage& a_message)
 {
     switch (a_row.message) {
     case DEV_MSG_CALIBRATING: // a_message.text can name a label with instructions
-        return Label(a_database, a_message.text.empty() ? a_row.label : a_message.text.c_str());
+        return GetLabelText(a_database,
+                            a_message.text.empty() ? a_row.label : a_message.text.c_str());
     case DEV_MSG_SCANSOURCE: {
-        const bool isAny = a_database.Config().Exists("inquiryflatbed") &&
-                           DbAt(DB_ID_PAPERSOURCE).Number() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
-        return Label(a_database, a_database.GetScanSource() == DB_SCANSOURCE_FLATBED
-                                     ? "messageflatbed"
-                                 : isAny ? "messageflatbedviaadf"
-                                         : "messageadf");
+        const bool isAny =
+            a_database.Config().Exists("inquiryflatbed") &&
+            DbGetSetting(DB_ID_PAPERSOURCE).GetNumber() == DB_ID_PAPERSOURCE_ENUM_ADFFLATBED;
+        return GetLabelText(a_database, a_database.GetScanSource() == DB_SCANSOURCE_FLATBED
+                                            ? "messageflatbed"
+                                        : isAny ? "messageflatbedviaadf"
+                                                : "messageadf");
     }
     case DEV_MSG_SUCCESS:
         if (a_message.dialog == DEV_DLG_CALIBRATE &&
-            DbAt(DB_ID_CALIBRATIONTYPE).Number() == DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST) {
-            return Magnification(a_database);
+            DbGetSetting(DB_ID_CALIBRATIONTYPE).GetNumber() ==
+                DB_ID_CALIBRATIONTYPE_ENUM_MAGNIFICATIONTEST) {
+            return GetMagnificationText(a_database);
         }
         [[fallthrough]];
     default:
         return a_row.label == nullptr ? a_message.text
                : *a_row.label == '\0' ? ""
-                                      : Label(a_database, a_row.label);
+                                      : GetLabelText(a_database, a_row.label);
     }
 }
 
-static const char* TypeOf(CDatabase& a_database, const Row& a_row)
+static const char* GetMessageType(CDatabase& a_database, const Row& a_row)
 {
     return a_row.message != DEV_MSG_SCANSOURCE                   ? a_row.type
            : a_database.GetScanSource() == DB_SCANSOURCE_FLATBED ? "scanflatbed"
                                                                  : "scanadf";
 }
 
-static std::string Leaf(std::string_view a_name, std::string_view a_text, bool a_isWrapped = false)
+static std::string CreateLeafElement(std::string_view a_name, std::string_view a_text,
+                                     bool a_isWrapped = false)
 {
-    return "\t\t" + OsXmlMake(a_name, a_text, a_isWrapped) + "\n";
+    return "\t\t" + OsXmlCreateElement(a_name, a_text, a_isWrapped) + "\n";
 }
 
-static std::string Group(const std::string& a_name, const std::string& a_leaves)
+static std::string CreateParentElement(const std::string& a_name, const std::string& a_leaves)
 {
     return "\t<" + a_name + ">\n" + a_leaves + "\t</" + a_name + ">\n";
 }
 
-std::string DrvUiWriteMessage(CDatabase& a_database, const DrvUiMessageRow& a_row,
-                              const DrvUiMessage& a_message)
+std::string DrvUiCreateMessageElements(CDatabase& a_database, const DrvUiMessageRow& a_row,
+                                       const DrvUiMessage& a_message)
 {
     const bool isCalibrating = a_row.message == DEV_MSG_CALIBRATING;
     const char* const buttons =
         a_row.buttons == nullptr || (isCalibrating && a_message.buttons == DEV_BUTTONS_OKCANCEL)
-            ? WordOf(a_message.buttons)
+            ? GetKeyword(a_message.buttons)
             : a_row.buttons;
     std::string title;
     if (a_row.kind == Row::NAMED) {
-        title = Group(
+        title = CreateParentElement(
             "reportlabels",
-            Leaf("label", "mainform") +
-                Leaf("text", OsStrOr(a_database.Config().GetString("modelnamedialog")), true));
+            CreateLeafElement("label", "mainform") +
+                CreateLeafElement("text",
+                                  OsStrOrDefault(a_database.Config().GetString("modelnamedialog")),
+                                  true));
     }
-    return title +
-           Group(a_row.kind == Row::UPDATE ? "dialogupdate" : "dialogshow",
-                 Leaf("dialogtype", WordOf(a_message.dialog)) +
-                     Leaf("messagetype", TypeOf(a_database, a_row)) +
-                     Leaf("text", TextOf(a_database, a_row, a_message)) +
-                     Leaf("messagetimeout", a_row.isTimed ? std::to_string(a_message.value) : "") +
-                     Leaf("buttons", buttons));
+    return title + CreateParentElement(
+                       a_row.kind == Row::UPDATE ? "dialogupdate" : "dialogshow",
+                       CreateLeafElement("dialogtype", GetKeyword(a_message.dialog)) +
+                           CreateLeafElement("messagetype", GetMessageType(a_database, a_row)) +
+                           CreateLeafElement("text", GetMessageText(a_database, a_row, a_message)) +
+                           CreateLeafElement("messagetimeout", a_row.showsRemainingTime
+                                                                   ? std::to_string(a_message.value)
+                                                                   : "") +
+                           CreateLeafElement("buttons", buttons));
 }
 
-std::string DrvUiWriteClear(EDEVDLG a_dialog)
+std::string DrvUiCreateCloseDialogElement(EDEVDLG a_dialog)
 {
-    return Group("dialogclear", Leaf("dialogtype", WordOf(a_dialog)));
+    return CreateParentElement("dialogclear",
+                               CreateLeafElement("dialogtype", GetKeyword(a_dialog)));
 }
 
-std::string DrvUiWriteWindow(EDEVMSG a_mode, bool a_isModal)
+std::string DrvUiCreateSettingsWindowElement(EDEVMSG a_windowMode, bool a_isModal)
 {
     const auto* const row =
-        std::ranges::find(s_modes, a_mode, [](const auto& a_row) { return a_row.mode; });
+        std::ranges::find(s_modes, a_windowMode, [](const auto& a_row) { return a_row.mode; });
     return row == std::end(s_modes)
-               ? Group("uidestroy", "")
-               : Group("uicreate",
-                       Leaf("uimode", row->word) + Leaf("modal", a_isModal ? "true" : "false"));
+               ? CreateParentElement("uidestroy", "")
+               : CreateParentElement("uicreate",
+                                     CreateLeafElement("uimode", row->word) +
+                                         CreateLeafElement("modal", a_isModal ? "true" : "false"));
 }

@@ -7,7 +7,7 @@
 #include "drv/window/drv_uimessages.h"
 
 // Kinds of messages. A message is shown if the user currently wants to see at least one of its
-// kinds (CDrvUiMessages::GetWanted).
+// kinds (CDrvUiMessages::GetWantedMessageKinds).
 enum DRVUIWANTED : unsigned {
     DRV_UIWANTED_NEVER = 0,
     DRV_UIWANTED_ALWAYS = 1U << 0,
@@ -34,19 +34,20 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    unsigned opens = DRV_UIWANTED_ALWAYS;  // kinds for which the dialog is opened first
-    unsigned wanted = DRV_UIWANTED_ALWAYS; // kinds of this message (DRVUIWANTED)
-    const char* label = nullptr;           // null: the text of the DrvUiMessage
-    const char* buttons = nullptr;         // null: the buttons of the DrvUiMessage
-    EDEVDLG dialog = DEV_DLG_UNDEFINED;    // only for this dialog; such rows must come first
-    bool isTimed = false;                  // the message shows the remaining time
+    unsigned kindsThatOpenDialog =
+        DRV_UIWANTED_ALWAYS; // kinds for which the dialog is opened first
+    unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS; // kinds of this message (DRVUIWANTED)
+    const char* label = nullptr;                         // null: the text of the DrvUiMessage
+    const char* buttons = nullptr;                       // null: the buttons of the DrvUiMessage
+    EDEVDLG dialog = DEV_DLG_UNDEFINED; // only for this dialog; such rows must come first
+    bool showsRemainingTime = false;    // the message shows the remaining time
 };
 
 // Returns the row for a message, or null if there is none.
-const DrvUiMessageRow* DrvUiFindMessage(const DrvUiMessage& a_message);
+const DrvUiMessageRow* DrvUiFindMessageRow(const DrvUiMessage& a_message);
 // These functions return XML elements for the settings window's program: a message, an element that
 // closes a dialog, and an element that opens or closes the settings window.
-std::string DrvUiWriteMessage(CDatabase& a_database, const DrvUiMessageRow& a_row,
-                              const DrvUiMessage& a_message);
-std::string DrvUiWriteClear(EDEVDLG a_dialog);
-std::string DrvUiWriteWindow(EDEVMSG a_mode, bool a_isModal);
+std::string DrvUiCreateMessageElements(CDatabase& a_database, const DrvUiMessageRow& a_row,
+                                       const DrvUiMessage& a_message);
+std::string DrvUiCreateCloseDialogElement(EDEVDLG a_dialog);
+std::string DrvUiCreateSettingsWindowElement(EDEVMSG a_windowMode, bool a_isModal);

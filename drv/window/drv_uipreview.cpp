@@ -19,21 +19,22 @@ namespace {
 
 // Marks a preview as running until the object is destroyed. In the meantime, the front end gets no
 // events about images, because it hasn't started the scan.
-class Running {
+class PreviewRunningScope {
 public:
-    Running(std::atomic<bool>* a_flag, CDevEvents& a_events) : m_flag(*a_flag), m_events(a_events)
+    PreviewRunningScope(std::atomic<bool>* a_flag, CDevEvents& a_events)
+        : m_flag(*a_flag), m_events(a_events)
     {
         m_flag = true;
-        m_events.SkipOthers(true);
+        m_events.SetOnlyButtonEvents(true);
     }
-    ~Running()
+    ~PreviewRunningScope()
     {
         CDatabase::ClearDbState(DB_STATE_PREVIEWRESCAN);
-        m_events.SkipOthers(false);
+        m_events.SetOnlyButtonEvents(false);
         m_flag = false; // set this last, because other threads wait for it
     }
-    Running(const Running&) = delete;
-    Running& operator=(const Running&) = delete;
+    PreviewRunningScope(const PreviewRunningScope&) = delete;
+    PreviewRunningScope& operator=(const PreviewRunningScope&) = delete;
 
 private:
     std::atomic<bool>& m_flag;
@@ -44,46 +45,48 @@ private:
 
 // Returns true if the preview shows a new sheet. Otherwise, it is created again from the last
 // scanned sheet.
-static bool IsOfPaper()
+static bool DoesPreviewScanNewSheet()
 {
-    return DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Number() == DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
+    return DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).GetNumber() ==
+           DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE;
 }
 
 // ---- The scan
 
 bool CDrvUiPreview::IsScannerBusy() const
 {
-    return isRunning || m_gui.wishes.isScan || (m_device.Scan().IsScanning() && !isShown);
+    return isRunning || m_gui.userRequests.isScan ||
+           (m_device.Scan().IsScanning() && !isImageShown);
 }
 
-void CDrvUiPreview::Scan(int64_t a_replyTo, bool a_keepsMode)
+void CDrvUiPreview::ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode)
 {
     if (IsScannerBusy()) {
-        m_gui.Reply(a_replyTo, DrvUiStatus(DRV_STS_SUCCESS));
+        m_gui.SendReplyToProgram(a_replyToTaskId, DrvUiCreateStatusReport(DRV_STS_SUCCESS));
         return;
     }
-    const Running running(&isRunning, m_device.Events());
-    std::optional<CDbDoing> flatbed;
+    const PreviewRunningScope running(&isRunning, m_device.Events());
+    std::optional<CDbStateScope> flatbed;
     if (CDatabase::TestDbState(DB_STATE_ECDOLEARNING) &&
         m_database.GetFirmware() == DB_ID_FIRMWARE_ENUM_FLATBED) {
         flatbed.emplace(DB_STATE_FLATBEDSCAN);
     }
-    std::ignore = m_database.SetWindow(0); // all models have window 0
-    const bool isOfPaper = IsOfPaper();    // read now, because ScanEnd resets it
+    std::ignore = m_database.SetWindow(0);            // all models have window 0
+    const bool isOfPaper = DoesPreviewScanNewSheet(); // read now, because ScanEnd resets it
 
-    EDEVSTS status = ScanOne(a_replyTo, false);
+    EDEVSTS status = ScanPreviewFromDevice(a_replyToTaskId, false);
     if ((status == DEV_STS_ENDOFJOB || status == DEV_STS_NOMEDIA) &&
         m_driver.NeedRescanFromFlatbed()) {
-        status = ScanOne(a_replyTo, true);
+        status = ScanPreviewFromDevice(a_replyToTaskId, true);
     }
     if (status != DEV_STS_SUCCESS) {
         if (isOfPaper) {
             Clear();
         }
-        if (isOfPaper || !a_keepsMode) {
-            LeaveMode();
+        if (isOfPaper || !a_keepsPreviewMode) {
+            TurnOffPreviewMode();
         }
-        Fail(a_replyTo, status);
+        ReplyWithFailure(a_replyToTaskId, status);
     }
     // If the scanner has been disconnected, the message about it stays open.
     if (status != DEV_STS_DISCONNECTED) {
@@ -91,11 +94,11 @@ void CDrvUiPreview::Scan(int64_t a_replyTo, bool a_keepsMode)
     }
 }
 
-EDEVSTS CDrvUiPreview::ScanOne(int64_t a_replyTo, bool a_isFlatbed)
+EDEVSTS CDrvUiPreview::ScanPreviewFromDevice(int64_t a_replyToTaskId, bool a_isFlatbed)
 {
     m_database.Config().SetNumber("useendofsheet", 0);
     const EOSSTS status = m_driver.ScanBegin(DRV_SCANTYPE_PREVIEW, a_isFlatbed);
-    return status == OS_STS_SUCCESS     ? Fetch(a_replyTo)
+    return status == OS_STS_SUCCESS     ? SendPreviewImage(a_replyToTaskId)
            : status == OS_STS_CANCELLED ? DEV_STS_CANCEL
                                         : DEV_STS_FAIL;
 }
@@ -103,29 +106,30 @@ EDEVSTS CDrvUiPreview::ScanOne(int64_t a_replyTo, bool a_isFlatbed)
 // Waits for the image that the settings window needs, and sends it. Images of other cameras are
 // released. The scan isn't ended here, because this would delete the image before the settings
 // window has loaded it.
-EDEVSTS CDrvUiPreview::Fetch(int64_t a_replyTo)
+EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
 {
     constexpr int pause = 10; // milliseconds
     for (;;) {
-        DevOutput image;
+        DevScanOutput image;
         const EDEVSTS status = m_driver.GetOutput(&image);
-        if (m_gui.wishes.isCancel || !m_gui.IsRunning()) {
+        if (m_gui.userRequests.isCancel || !m_gui.IsRunning()) {
             OS_LOG_ERROR("Preview canceled...telling the GUI...");
             return DEV_STS_CANCEL;
         }
         if (status == DEV_STS_NOIMAGEAVAILABLE) {
             // Release the task lock, so that other tasks can use the driver in the meantime.
-            const CDrvGuiImpl::Pause others(m_gui);
+            const CDrvGuiImpl::TaskLockPause others(m_gui);
             COsTime::Sleep(pause);
-        } else if (status == DEV_STS_SUCCESS && IsWanted(image.text)) {
-            isShown = true;
-            m_gui.Reply(a_replyTo, DrvUiStatus(DRV_STS_SUCCESS) + "\t<reportimage>\n" + image.text +
-                                       "\t</reportimage>\n");
+        } else if (status == DEV_STS_SUCCESS && IsImageForPreview(image.text)) {
+            isImageShown = true;
+            m_gui.SendReplyToProgram(a_replyToTaskId, DrvUiCreateStatusReport(DRV_STS_SUCCESS) +
+                                                          "\t<reportimage>\n" + image.text +
+                                                          "\t</reportimage>\n");
             // This fails if the scan has already ended.
             std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE);
             return status;
         } else if (status == DEV_STS_SUCCESS) {
-            m_device.Scan().ImageEnd(OsXmlElement(image.text, "imagefilename"));
+            m_device.Scan().ImageEnd(OsXmlReadElement(image.text, "imagefilename"));
         } else if (status != DEV_STS_ENDOFSHEET) {
             return status;
         }
@@ -134,74 +138,79 @@ EDEVSTS CDrvUiPreview::Fetch(int64_t a_replyTo)
 
 // Returns true if the settings window needs this image. It shows the image of the current camera,
 // or the rear side if the digital stamp is there.
-bool CDrvUiPreview::IsWanted(const std::string& a_image) const
+bool CDrvUiPreview::IsImageForPreview(const std::string& a_imageXml) const
 {
-    if (!IsOfPaper() || CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
+    if (!DoesPreviewScanNewSheet() || CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
         return true;
     }
-    const bool isRear = OsXmlElement(a_image, "cameratype") == "rear";
-    const bool isBitonal = OsXmlElement(a_image, "imageformat") == "bw";
+    const bool isRear = OsXmlReadElement(a_imageXml, "cameratype") == "rear";
+    const bool isBitonal = OsXmlReadElement(a_imageXml, "imageformat") == "bw";
     if (m_database.KeepStampingPreviewImageRear()) {
         return isRear;
     }
     const EDBBIN bin = isRear ? (isBitonal ? DB_BIN_BITONAL_REAR : DB_BIN_COLOR_REAR)
                               : (isBitonal ? DB_BIN_BITONAL_FRONT : DB_BIN_COLOR_FRONT);
-    return bin == DbBinOf(m_database.GetWindowBin());
+    return bin == DbGetBin(m_database.GetWindowBin());
 }
 
 // Replies to the command that has requested the preview. The reply only reports an error if the
 // user doesn't know the reason yet. The user knows it after canceling the preview, or if the
 // scanner has been disconnected.
-void CDrvUiPreview::Fail(int64_t a_replyTo, EDEVSTS a_status)
+void CDrvUiPreview::ReplyWithFailure(int64_t a_replyToTaskId, EDEVSTS a_status)
 {
     const bool isKnown = a_status == DEV_STS_CANCEL || a_status == DEV_STS_DISCONNECTED;
     OS_LOG_ERROR("GetImage %s...", a_status == DEV_STS_CANCEL         ? "cancelled"
                                    : a_status == DEV_STS_DISCONNECTED ? "disconnected"
                                                                       : "failed");
-    m_gui.Reply(a_replyTo, DrvUiStatus(isKnown ? DRV_STS_SUCCESS : DRV_STS_FAIL));
+    m_gui.SendReplyToProgram(a_replyToTaskId,
+                             DrvUiCreateStatusReport(isKnown ? DRV_STS_SUCCESS : DRV_STS_FAIL));
     m_driver.ScanEnd();
 }
 
-void CDrvUiPreview::End()
+void CDrvUiPreview::EndPreviewScan()
 {
-    if (isShown.exchange(false)) {
+    if (isImageShown.exchange(false)) {
         std::ignore = m_gui.Messages().Clear(DEV_DLG_SCANNING); // no effect if it isn't open
         m_driver.ScanEnd();
     }
 }
 
-void CDrvUiPreview::LeaveMode() { DbAt(DB_ID_PREVIEWMODE).Try(DB_ID_PREVIEWMODE_ENUM_FALSE); }
+void CDrvUiPreview::TurnOffPreviewMode()
+{
+    DbGetSetting(DB_ID_PREVIEWMODE).SetIfSupported(DB_ID_PREVIEWMODE_ENUM_FALSE);
+}
 
-void CDrvUiPreview::Cancel() { m_gui.wishes.isCancel = true; }
+void CDrvUiPreview::Cancel() { m_gui.userRequests.isCancel = true; }
 
 void CDrvUiPreview::Clear()
 {
-    m_gui.Tell("\t<reportimage>\n\t\t<imagesize>0</imagesize>\n\t</reportimage>\n");
+    m_gui.SendToProgram("\t<reportimage>\n\t\t<imagesize>0</imagesize>\n\t</reportimage>\n");
 }
 
 // ---- Updates after changed settings
 
-void CDrvUiPreview::Renew()
+void CDrvUiPreview::UpdatePreviewIfNeeded()
 {
-    const Wanted now = std::exchange(wanted, {});
-    if (now.isQuestion) {
-        const EDBINFOBUTTON answer = m_gui.Messages().Ask(
+    const PendingUpdate now = std::exchange(pendingUpdate, {});
+    if (now.asksUser) {
+        const EDBINFOBUTTON answer = m_gui.Messages().AskAndWait(
             {.dialog = DEV_DLG_MESSAGE,
              .message = DEV_MSG_EXCLAMATION,
              .text = m_database.LabelGet("messagepreviewupdate", "messagepreviewupdate..."),
              .buttons = DEV_BUTTONS_YESNO});
         if (answer == DB_INFOBUTTON_NO) {
-            LeaveMode();
-            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
+            TurnOffPreviewMode();
+            DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE)
+                .SetIfSupported(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_FALSE);
             Clear();
         }
         if (answer != DB_INFOBUTTON_OK) {
             return;
         }
         CDatabase::SetDbState(DB_STATE_PREVIEWRESCAN);
-        DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
+        DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE).SetIfSupported(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
     }
-    if (now.isScan) {
-        Scan(0);
+    if (now.needsScan) {
+        ScanPreview(0);
     }
 }

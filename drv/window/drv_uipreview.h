@@ -25,41 +25,41 @@ public:
 
     // What has to be done with the preview after settings have changed. While the settings window
     // has suspended its updates, this is collected for several changes.
-    struct Wanted {
-        bool isScan = false;     // the preview is out of date and must be scanned again
-        bool isQuestion = false; // ask the user before scanning
+    struct PendingUpdate {
+        bool needsScan = false; // the preview is out of date and must be scanned again
+        bool asksUser = false;  // ask the user before scanning
     };
-    Wanted wanted;
+    PendingUpdate pendingUpdate;
     // Does what `wanted` requires: asks the user if necessary, and scans a new preview unless the
     // user declines.
-    void Renew();
+    void UpdatePreviewIfNeeded();
 
-    // Scans a preview and sends the image to the window, as the reply to the task a_replyTo. If
-    // a_replyTo is 0, the image isn't a reply. The image file exists until End is called. If the
-    // scan fails, the preview mode is turned off, unless a_keepsMode is true and no new sheet is
-    // scanned.
-    void Scan(int64_t a_replyTo, bool a_keepsMode = false);
+    // Scans a preview and sends the image to the window, as the reply to the task a_replyToTaskId.
+    // If a_replyToTaskId is 0, the image isn't a reply. The image file exists until End is called.
+    // If the scan fails, the preview mode is turned off, unless a_keepsPreviewMode is true and no
+    // new sheet is scanned.
+    void ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode = false);
     // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
     // it.
-    void End();
+    void EndPreviewScan();
     // Cancels a preview that is being scanned. Thread-safe.
     void Cancel();
     // Removes the image from the window. Thread-safe.
     void Clear();
     // Turns off the preview mode, in which changed settings update the preview.
-    static void LeaveMode();
+    static void TurnOffPreviewMode();
 
     // Returns true if no preview can be scanned now, because another scan is running.
     bool IsScannerBusy() const;
 
     std::atomic<bool> isRunning = false;
-    std::atomic<bool> isShown = false; // the window has an image, whose scan is open until End
+    std::atomic<bool> isImageShown = false; // the window has an image, whose scan is open until End
 
 private:
-    bool IsWanted(const std::string& a_image) const;
-    EDEVSTS ScanOne(int64_t a_replyTo, bool a_isFlatbed);
-    EDEVSTS Fetch(int64_t a_replyTo);
-    void Fail(int64_t a_replyTo, EDEVSTS a_status);
+    bool IsImageForPreview(const std::string& a_imageXml) const;
+    EDEVSTS ScanPreviewFromDevice(int64_t a_replyToTaskId, bool a_isFlatbed);
+    EDEVSTS SendPreviewImage(int64_t a_replyToTaskId);
+    void ReplyWithFailure(int64_t a_replyToTaskId, EDEVSTS a_status);
 
     CDatabase& m_database;
     CDev& m_device;

@@ -13,155 +13,165 @@ class DrvUiProfileCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Create(const DrvUiCall& a_call)
+    void Create(const DrvUiRequest& a_request)
     {
-        const Request request(a_call);
-        if (IsAbout("profile", request, a_call)) {
-            AnswerProfiles(
-                a_call, m_database.Profiles().Create(request.text.c_str(), request.file.c_str()));
+        const Arguments arguments(a_request);
+        if (CheckIdOrFail("profile", arguments, a_request)) {
+            ReplyWithProfiles(a_request, m_database.GetProfiles().Create(arguments.text.c_str(),
+                                                                         arguments.file.c_str()));
         }
     }
-    void Rename(const DrvUiCall& a_call)
+    void Rename(const DrvUiRequest& a_request)
     {
-        const Request request(a_call);
-        if (!IsAbout("profile", request, a_call)) {
+        const Arguments arguments(a_request);
+        if (!CheckIdOrFail("profile", arguments, a_request)) {
             return;
         }
         // The command contains either the old name and the new one, or the new name and a picture.
-        const std::string name = a_call.command["filename"].Text();
-        const bool isOldFirst = !name.empty() && request.text == CurrentProfile();
-        AnswerProfiles(a_call, isOldFirst ? m_database.Profiles().Rename(name.c_str(), "")
-                                          : m_database.Profiles().Rename(request.text.c_str(),
-                                                                         request.file.c_str()));
+        const std::string name = a_request.command["filename"].Text();
+        const bool isOldFirst = !name.empty() && arguments.text == GetCurrentProfileName();
+        ReplyWithProfiles(a_request, isOldFirst
+                                         ? m_database.GetProfiles().Rename(name.c_str(), "")
+                                         : m_database.GetProfiles().Rename(arguments.text.c_str(),
+                                                                           arguments.file.c_str()));
     }
-    void Destroy(const DrvUiCall& a_call)
+    void Destroy(const DrvUiRequest& a_request)
     {
-        const Request request(a_call);
-        if (IsAbout("profile", request, a_call)) {
+        const Arguments arguments(a_request);
+        if (CheckIdOrFail("profile", arguments, a_request)) {
             // Deletes the current profile. If the command contains the name of another profile,
             // that becomes the current one.
-            const bool hasNext = request.text != CurrentProfile();
-            AnswerSettings(a_call,
-                           m_database.Profiles().Delete(hasNext ? request.text.c_str() : ""));
+            const bool hasNext = arguments.text != GetCurrentProfileName();
+            ReplyWithAllSettings(
+                a_request, m_database.GetProfiles().Delete(hasNext ? arguments.text.c_str() : ""));
         }
     }
 
-    void Import(const DrvUiCall& a_call)
+    void Import(const DrvUiRequest& a_request)
     {
-        const Request request(a_call);
-        if (!IsAbout("profilelist", request, a_call)) {
+        const Arguments arguments(a_request);
+        if (!CheckIdOrFail("profilelist", arguments, a_request)) {
             return;
         }
-        const EDBSTS status = m_database.Profiles().Import(request.file.c_str(), false, nullptr);
+        const EDBSTS status =
+            m_database.GetProfiles().Import(arguments.file.c_str(), false, nullptr);
         if (status != DB_STS_SUCCESS) {
-            OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, request.file.c_str());
-            Answer(a_call, DRV_STS_FAIL); // continue, because a part may have been imported
+            OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, arguments.file.c_str());
+            SendStatusReply(a_request,
+                            DRV_STS_FAIL); // continue, because a part may have been imported
         }
-        AnswerSettings(a_call, DB_STS_SUCCESS);
+        ReplyWithAllSettings(a_request, DB_STS_SUCCESS);
     }
-    void Export(const DrvUiCall& a_call)
+    void Export(const DrvUiRequest& a_request)
     {
-        const Request request(a_call);
-        if (request.id == "qnlog") {
-            const EDEVSTS status = m_device.LogPackage().Save({.file = request.file,
-                                                               .text = request.text,
-                                                               .isWithImages = request.isChosen,
-                                                               .isOfScanner = true});
-            Answer(a_call, status == DEV_STS_SUCCESS);
-        } else if (IsAbout("profilelist", request, a_call)) {
-            Answer(a_call,
-                   m_database.Profiles().Export(request.file.c_str(), nullptr) == DB_STS_SUCCESS);
+        const Arguments arguments(a_request);
+        if (arguments.id == "qnlog") {
+            const EDEVSTS status = m_device.LogPackage().Save({.file = arguments.file,
+                                                               .text = arguments.text,
+                                                               .isWithImages = arguments.hasOption,
+                                                               .isForScanner = true});
+            SendStatusReply(a_request, status == DEV_STS_SUCCESS);
+        } else if (CheckIdOrFail("profilelist", arguments, a_request)) {
+            SendStatusReply(a_request, m_database.GetProfiles().Export(arguments.file.c_str(),
+                                                                       nullptr) == DB_STS_SUCCESS);
         }
     }
 
-    void Reset(const DrvUiCall& a_call)
+    void Reset(const DrvUiRequest& a_request)
     {
-        const Request request(a_call);
-        if (request.id == "snaptosize") {
-            ResetList(a_call, DbAt(DB_ID_SNAPTOSIZE));
-        } else if (IsAbout("profilelist", request, a_call)) {
-            AnswerSettings(a_call,
-                           m_database.Profiles().RestoreInstalledProfiles(request.isChosen));
+        const Arguments arguments(a_request);
+        if (arguments.id == "snaptosize") {
+            ResetListSetting(a_request, DbGetSetting(DB_ID_SNAPTOSIZE));
+        } else if (CheckIdOrFail("profilelist", arguments, a_request)) {
+            ReplyWithAllSettings(
+                a_request, m_database.GetProfiles().RestoreInstalledProfiles(arguments.hasOption));
         }
     }
 
 private:
-    struct Request {
-        explicit Request(const DrvUiCall& a_call)
+    struct Arguments {
+        explicit Arguments(const DrvUiRequest& a_request)
         {
-            const OsXmlNode& command = a_call.command;
+            const OsXmlNode& command = a_request.command;
             const OsXmlNode item = command["profileitem"];
             id = command["id"].Text();
             text = (item["text"] ? item : command)["text"].Text();
             file = item["graphicfilename"] ? item["graphicfilename"].Text()
                                            : command["filename"].Text();
-            isChosen = command["saveimages"].Content() == "true" ||
-                       command["sharedsettings"].Content() == "true";
+            hasOption = command["saveimages"].Content() == "true" ||
+                        command["sharedsettings"].Content() == "true";
         }
         std::string id;
         std::string text; // the name of a profile, or the description of a log package
         std::string file; // the path of the profile's picture, or of the file to read or write
-        bool isChosen;    // <saveimages> or <sharedsettings> is true
+        bool hasOption;   // <saveimages> or <sharedsettings> is true
     };
 
-    // Returns true if the <id> in the command is a_id. Otherwise replies with an error.
-    bool IsAbout(std::string_view a_id, const Request& a_request, const DrvUiCall& a_call)
+    // Returns true if the <id> in the command is a_expectedId. Otherwise replies with an error.
+    bool CheckIdOrFail(std::string_view a_expectedId, const Arguments& a_arguments,
+                       const DrvUiRequest& a_request)
     {
-        if (a_request.id == a_id) {
+        if (a_arguments.id == a_expectedId) {
             return true;
         }
         OS_LOG_SEVERE("Unsupported Id for %s command (%s)...",
-                      std::string(a_call.command.Name()).c_str(), a_request.id.c_str());
-        Answer(a_call, DRV_STS_FAIL);
+                      std::string(a_request.command.Name()).c_str(), a_arguments.id.c_str());
+        SendStatusReply(a_request, DRV_STS_FAIL);
         return false;
     }
 
-    std::string CurrentProfile() { return OsXmlElement(m_reports.ProfileItem(), "value"); }
+    std::string GetCurrentProfileName()
+    {
+        return OsXmlReadElement(m_reports.ProfileItem(), "value");
+    }
 
-    void AnswerProfiles(const DrvUiCall& a_call, EDBSTS a_status)
+    void ReplyWithProfiles(const DrvUiRequest& a_request, EDBSTS a_status)
     {
         if (a_status != DB_STS_SUCCESS) { // DB_STS_BADVALUE: another profile has this name
-            return Answer(a_call, a_status == DB_STS_BADVALUE ? DRV_STS_BADVALUE : DRV_STS_FAIL);
+            return SendStatusReply(a_request,
+                                   a_status == DB_STS_BADVALUE ? DRV_STS_BADVALUE : DRV_STS_FAIL);
         }
-        m_reports.SetProfilesChanged();
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.Profiles());
+        m_reports.MarkProfilesAsChanged();
+        SendStatusReply(a_request, DRV_STS_SUCCESS, m_reports.ReportProfiles());
     }
     // Replies with all settings, because they have changed together with the profile.
-    void AnswerSettings(const DrvUiCall& a_call, EDBSTS a_status)
+    void ReplyWithAllSettings(const DrvUiRequest& a_request, EDBSTS a_status)
     {
         if (a_status != DB_STS_SUCCESS) {
-            return Answer(a_call, DRV_STS_FAIL);
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        m_reports.SetProfilesChanged();
-        AnswerAll(a_call);
+        m_reports.MarkProfilesAsChanged();
+        SendAllSettings(a_request);
     }
 
-    void ResetList(const DrvUiCall& a_call, const DbSetting& a_setting)
+    void ResetListSetting(const DrvUiRequest& a_request, const DbSetting& a_setting)
     {
         const auto list = [&] {
             const OsGuard guard(g_dbLock);
-            const std::span<const int> values = a_setting.List();
+            const std::span<const int> values = a_setting.GetValueList();
             return std::vector(values.begin(), values.end());
         };
         m_database.NotifyResetAll();
         const std::vector<int> before = list();
         if (!a_setting || a_setting.Reset() != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Failed to reset %s", a_setting->GetName());
-            return Answer(a_call, DRV_STS_FAIL);
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
         if (list() != before) {
-            m_database.NotifySet(DB_NOTIFY_PROFILES, a_setting.Datum());
+            m_database.NotifySet(DB_NOTIFY_PROFILES, a_setting.GetSettingObject());
         }
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.Value(a_setting) + m_reports.ProfileItem());
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.ReportValue(a_setting) + m_reports.ProfileItem());
     }
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"create", DrvUiDo<&DrvUiProfileCommands::Create>},
-    {"destroy", DrvUiDo<&DrvUiProfileCommands::Destroy>},
-    {"export", DrvUiDo<&DrvUiProfileCommands::Export>},
-    {"import", DrvUiDo<&DrvUiProfileCommands::Import>},
-    {"rename", DrvUiDo<&DrvUiProfileCommands::Rename>},
-    {"reset", DrvUiDo<&DrvUiProfileCommands::Reset>},
+    {"create", DrvUiCallHandler<&DrvUiProfileCommands::Create>},
+    {"destroy", DrvUiCallHandler<&DrvUiProfileCommands::Destroy>},
+    {"export", DrvUiCallHandler<&DrvUiProfileCommands::Export>},
+    {"import", DrvUiCallHandler<&DrvUiProfileCommands::Import>},
+    {"rename", DrvUiCallHandler<&DrvUiProfileCommands::Rename>},
+    {"reset", DrvUiCallHandler<&DrvUiProfileCommands::Reset>},
 };
-constexpr DrvUiGroup g_drvUiProfileCommands = DrvUiMakeGroup<DrvUiProfileCommands, s_commands>();
+constexpr DrvUiCommandGroup g_drvUiProfileCommands =
+    DrvUiCreateCommandGroup<DrvUiProfileCommands, s_commands>();

@@ -10,8 +10,8 @@
 #include "os/file/os_cosfile.h"
 
 // Returns the program that an environment variable or the configuration specifies, otherwise
-// a_usual.
-static std::string ChooseProgram(const DrvUiProgram& a_program, const std::string& a_usual)
+// a_defaultPath.
+static std::string ChooseProgram(const DrvUiProgram& a_program, const std::string& a_defaultPath)
 {
     const std::string variable = std::string("TAV_FORCE") + a_program.name;
     const std::string key = std::string("DRV_CFGTAGLOCAL_FORCE_") + a_program.name;
@@ -19,8 +19,8 @@ static std::string ChooseProgram(const DrvUiProgram& a_program, const std::strin
         const char* name;
         const char* value;
     } sources[] = {
-        {variable.c_str(), OsStrOr(getenv(variable.c_str()))},
-        {"TAV_FORCEGUI", OsStrOr(getenv("TAV_FORCEGUI"))},
+        {variable.c_str(), OsStrOrDefault(getenv(variable.c_str()))},
+        {"TAV_FORCEGUI", OsStrOrDefault(getenv("TAV_FORCEGUI"))},
         {key.c_str(), COsCfg::GetText(DB_CFGSECTION_DSIDENTITY, a_program.key)},
         {"OS_CFGTAG_FORCE_GUI", COsCfg::GetText(OS_CFGTAG_FORCE_GUI)},
     };
@@ -36,17 +36,17 @@ static std::string ChooseProgram(const DrvUiProgram& a_program, const std::strin
                      a_program.title);
         return {};
     }
-    return a_usual;
+    return a_defaultPath;
 }
 
-std::string DrvFindUiProgram(const DrvUiProgram& a_program, const std::string& a_usual)
+std::string DrvFindUiProgramPath(const DrvUiProgram& a_program, const std::string& a_defaultPath)
 {
-    std::string path = ChooseProgram(a_program, a_usual);
+    std::string path = ChooseProgram(a_program, a_defaultPath);
     if (path.empty() || strcasecmp(path.c_str(), "none") == 0) {
         OS_LOG_DEBUG("%s %s set to 'none'...", a_program.prefix, a_program.title);
         return {};
     }
-    if (!path.starts_with('*') && !OsIsThere(path)) {
+    if (!path.starts_with('*') && !OsPathExists(path)) {
         OS_LOG_ERROR("%s %s executable (%s) not found! %s will not be loaded", a_program.prefix,
                      a_program.title, path.c_str(), a_program.title);
         return {};

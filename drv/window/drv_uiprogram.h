@@ -1,4 +1,4 @@
-// DrvFindUiProgram: finds the program for the settings window or the assistant.
+// DrvFindUiProgramPath: finds the program for the settings window or the assistant.
 
 #pragma once
 
@@ -6,7 +6,7 @@
 
 #include "db/model/db_cfgtags.h"
 
-// The program that DrvFindUiProgram searches for.
+// The program that DrvFindUiProgramPath searches for.
 struct DrvUiProgram {
     const char* prefix; // "gui>>>": prefix of its log lines
     const char* title;  // "GUI": for log lines
@@ -14,7 +14,7 @@ struct DrvUiProgram {
     EDBCFGTAG key;      // the configuration value that overrides the path
 };
 
-// Returns the path of the program. This is a_usual, unless the environment or the configuration
-// specifies another one. Returns "" if the program doesn't exist or isn't wanted. If the path
-// begins with "*", the driver must not start the program itself, but only wait for it.
-std::string DrvFindUiProgram(const DrvUiProgram& a_program, const std::string& a_usual);
+// Returns the path of the program. This is a_defaultPath, unless the environment or the
+// configuration specifies another one. Returns "" if the program doesn't exist or isn't wanted. If
+// the path begins with "*", the driver must not start the program itself, but only wait for it.
+std::string DrvFindUiProgramPath(const DrvUiProgram& a_program, const std::string& a_defaultPath);

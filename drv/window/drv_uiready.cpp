@@ -11,57 +11,58 @@ class DrvUiReadyCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Ready(const DrvUiCall& a_call)
+    void OnReady(const DrvUiRequest& a_request)
     {
-        Answer(a_call, true);
-        m_gui.Messages().Begin();
+        SendStatusReply(a_request, true);
+        m_gui.Messages().OnMessagesProgramReady();
     }
 
-    void Visible(const DrvUiCall& a_call)
+    void OnVisible(const DrvUiRequest& a_request)
     {
-        Answer(a_call, true);
-        m_gui.isVisible = m_gui.isShowWanted.load(); // false if the window has been closed
+        SendStatusReply(a_request, true);
+        m_gui.isVisible =
+            m_gui.isSettingsWindowRequested.load(); // false if the window has been closed
         if (!m_device.Events().IsOnline()) {
             std::ignore = m_gui.Messages().Show(
                 {.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_DEVICEOFFLINE});
         }
     }
 
-    void DialogCleared(const DrvUiCall& a_call)
+    void OnDialogCleared(const DrvUiRequest& a_request)
     {
-        Answer(a_call, true);
-        const std::string word = a_call.command["dialogtype"].Text();
-        const EDEVDLG dialog = CDrvUiMessages::DialogOf(word);
+        SendStatusReply(a_request, true);
+        const std::string word = a_request.command["dialogtype"].Text();
+        const EDEVDLG dialog = CDrvUiMessages::FindDialog(word);
         if (dialog == DEV_DLG_UNDEFINED) {
             OS_LOG_ERROR("Unexpected dialog...<%s>", word.c_str());
             return;
         }
-        m_gui.Messages().Answer(dialog, GetButton(a_call));
+        m_gui.Messages().StoreUserAnswer(dialog, GetPressedButton(a_request));
     }
     // The command <messagecleared> doesn't name a dialog, because the program only has one for
     // plain messages.
-    void MessageCleared(const DrvUiCall& a_call)
+    void OnMessageCleared(const DrvUiRequest& a_request)
     {
-        Answer(a_call, true);
-        m_gui.Messages().Answer(DEV_DLG_UNDEFINED, GetButton(a_call));
+        SendStatusReply(a_request, true);
+        m_gui.Messages().StoreUserAnswer(DEV_DLG_UNDEFINED, GetPressedButton(a_request));
     }
 
-    void ResetScanner(const DrvUiCall& a_call)
+    void ResetScanner(const DrvUiRequest& a_request)
     {
         const bool isDone = m_device.ResetScanner() == DEV_STS_SUCCESS;
-        Answer(a_call, isDone);
+        SendStatusReply(a_request, isDone);
         if (!isDone) {
-            m_gui.Messages().Ask({.dialog = DEV_DLG_MESSAGE,
-                                  .message = DEV_MSG_ERROR,
-                                  .text = m_device.Messages().GetLastError(),
-                                  .buttons = DEV_BUTTONS_OK});
+            m_gui.Messages().AskAndWait({.dialog = DEV_DLG_MESSAGE,
+                                         .message = DEV_MSG_ERROR,
+                                         .text = m_device.Messages().GetLastError(),
+                                         .buttons = DEV_BUTTONS_OK});
         }
     }
 
 private:
-    static EDBINFOBUTTON GetButton(const DrvUiCall& a_call)
+    static EDBINFOBUTTON GetPressedButton(const DrvUiRequest& a_request)
     {
-        const std::string word = a_call.command["button"].Text();
+        const std::string word = a_request.command["button"].Text();
         if (word == "ok" || word == "yes") {
             return DB_INFOBUTTON_OK;
         }
@@ -76,10 +77,11 @@ private:
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"uiready", DrvUiDo<&DrvUiReadyCommands::Ready>, true},
-    {"uivisible", DrvUiDo<&DrvUiReadyCommands::Visible>, true},
-    {"dialogcleared", DrvUiDo<&DrvUiReadyCommands::DialogCleared>, true},
-    {"messagecleared", DrvUiDo<&DrvUiReadyCommands::MessageCleared>, true},
-    {"resetscanner", DrvUiDo<&DrvUiReadyCommands::ResetScanner>},
+    {"uiready", DrvUiCallHandler<&DrvUiReadyCommands::OnReady>, true},
+    {"uivisible", DrvUiCallHandler<&DrvUiReadyCommands::OnVisible>, true},
+    {"dialogcleared", DrvUiCallHandler<&DrvUiReadyCommands::OnDialogCleared>, true},
+    {"messagecleared", DrvUiCallHandler<&DrvUiReadyCommands::OnMessageCleared>, true},
+    {"resetscanner", DrvUiCallHandler<&DrvUiReadyCommands::ResetScanner>},
 };
-const DrvUiGroup g_drvUiReadyCommands = DrvUiMakeGroup<DrvUiReadyCommands, s_commands>();
+const DrvUiCommandGroup g_drvUiReadyCommands =
+    DrvUiCreateCommandGroup<DrvUiReadyCommands, s_commands>();

@@ -16,7 +16,7 @@ static constexpr const char* s_accesses = "reportaccesses";
 
 // Returns the XML elements that the function a_write adds to a task. Returns "" on errors.
 template <class Function>
-static std::string Written(Function a_write)
+static std::string CreateElements(Function a_write)
 {
     COsXmlTask text(nullptr, 0, true);
     text.StartTask(0, 0, nullptr);
@@ -30,23 +30,26 @@ static std::string Written(Function a_write)
 }
 
 template <class Function>
-static void AddElement(COsXmlTask& a_text, const char* a_name, Function a_fill)
+static void AddElement(COsXmlTask& a_document, const char* a_name, Function a_addContent)
 {
-    a_text.StartCommand(a_name, 1);
-    a_fill();
-    a_text.FinalizeCommand(a_name);
+    a_document.StartCommand(a_name, 1);
+    a_addContent();
+    a_document.FinalizeCommand(a_name);
 }
 
-static const char* WordOf(const DbSetting& a_setting) { return a_setting->GetLookup()->lexicon; }
+static const char* GetSettingKeyword(const DbSetting& a_setting)
+{
+    return a_setting->GetLookupRecord()->lexicon;
+}
 
 // Calls a_function for each setting in a_ids that exists for the current camera or for the whole
 // scanner.
 template <class Ids, class Function>
-static void Visit(const Ids& a_ids, Function a_function)
+static void ForEachSetting(const Ids& a_ids, Function a_function)
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-        const DbSetting setting = a_ids[id] ? DbAt(id) : DbSetting();
-        if (setting && setting->GetLookup() != nullptr) {
+        const DbSetting setting = a_ids[id] ? DbGetSetting(id) : DbSetting();
+        if (setting && setting->GetLookupRecord() != nullptr) {
             a_function(setting);
         }
     }
@@ -55,113 +58,118 @@ static void Visit(const Ids& a_ids, Function a_function)
 // ---- Values
 
 namespace {
-struct Texts {
+struct ValueTexts {
     std::string word;
     std::string text; // the text for users
 };
 } // namespace
 
-static std::optional<Texts> Read(CDatabase& a_database, const DbSetting& a_setting)
+static std::optional<ValueTexts> Read(CDatabase& a_database, const DbSetting& a_setting)
 {
     const EDBCONTAINERTYPE container = a_setting->GetContainerType();
     if (container == DB_CONTAINERTYPE_STRING) {
-        const std::string text = a_setting.Text();
-        return Texts{text, text};
+        const std::string text = a_setting.GetString();
+        return ValueTexts{text, text};
     }
-    const int value = a_setting.Number();
+    const int value = a_setting.GetNumber();
     if (container == DB_CONTAINERTYPE_RANGE) {
         const std::string digits = std::to_string(value);
-        const std::string label = a_setting->GetLookup()->name + ("_RANGE_" + digits);
-        return Texts{digits, a_database.LabelGet(label.c_str(), digits.c_str())};
+        const std::string label = a_setting->GetLookupRecord()->name + ("_RANGE_" + digits);
+        return ValueTexts{digits, a_database.LabelGet(label.c_str(), digits.c_str())};
     }
-    if (const DbLookupEnum* const word = a_setting.Word(value)) {
-        return Texts{word->lexicon, word->label};
+    if (const DbValueNames* const word = a_setting.FindValueNames(value)) {
+        return ValueTexts{word->lexicon, word->label};
     }
-    OS_LOG_SEVERE("LookupDbEnum failed for %s", WordOf(a_setting));
+    OS_LOG_SEVERE("LookupDbEnum failed for %s", GetSettingKeyword(a_setting));
     return {};
 }
 
-static void AddValue(COsXmlTask& a_text, const DbSetting& a_setting, const Texts& a_value)
+static void AddValue(COsXmlTask& a_document, const DbSetting& a_setting, const ValueTexts& a_value)
 {
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING) {
-        a_text.AddArgumentSafe("value", a_value.word.c_str());
+        a_document.AddArgumentSafe("value", a_value.word.c_str());
     } else {
-        a_text.AddArgumentCheck("value", a_value.word.c_str());
+        a_document.AddArgumentCheck("value", a_value.word.c_str());
     }
-    a_text.AddArgumentSafe("text", a_value.text.c_str());
+    a_document.AddArgumentSafe("text", a_value.text.c_str());
 }
 
 // Adds the selected values of a setting with which users can select several values.
-static void AddSelection(COsXmlTask& a_text, const DbSetting& a_setting)
+static void AddSelectedValues(COsXmlTask& a_document, const DbSetting& a_setting)
 {
-    a_text.StartCommand("enum", 2);
+    a_document.StartCommand("enum", 2);
     const OsGuard guard(g_dbLock);
-    for (const int value : a_setting.List()) {
-        if (const DbLookupEnum* const word = a_setting.Word(value)) {
-            a_text.AddArgumentCheck("value", word->lexicon);
+    for (const int value : a_setting.GetValueList()) {
+        if (const DbValueNames* const word = a_setting.FindValueNames(value)) {
+            a_document.AddArgumentCheck("value", word->lexicon);
         }
     }
-    a_text.FinalizeCommand("enum");
+    a_document.FinalizeCommand("enum");
 }
 
 // Adds a setting with its value. Returns false and adds nothing if there is no keyword for the
 // value.
-static bool AddNamedValue(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting)
+static bool AddSettingWithValue(CDatabase& a_database, COsXmlTask& a_document,
+                                const DbSetting& a_setting)
 {
-    if (a_setting.IsSelection()) {
-        a_text.AddArgument("id", WordOf(a_setting));
-        AddSelection(a_text, a_setting);
+    if (a_setting.IsSelectionList()) {
+        a_document.AddArgument("id", GetSettingKeyword(a_setting));
+        AddSelectedValues(a_document, a_setting);
         return true;
     }
-    const std::optional<Texts> value = Read(a_database, a_setting);
+    const std::optional<ValueTexts> value = Read(a_database, a_setting);
     if (value) {
-        a_text.AddArgument("id", WordOf(a_setting));
-        AddValue(a_text, a_setting, *value);
+        a_document.AddArgument("id", GetSettingKeyword(a_setting));
+        AddValue(a_document, a_setting, *value);
     }
     return value.has_value();
 }
 
-std::string CDrvUiReports::Values(const Ids& a_ids)
+std::string CDrvUiReports::ReportValues(const Ids& a_ids)
 {
-    const CDbDoing report(DB_STATE_UIREPORT);
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, s_values, [&] {
-            Visit(a_ids, [&](const DbSetting& a_setting) {
-                AddNamedValue(m_database, a_text, a_setting);
+    const CDbStateScope report(DB_STATE_UIREPORT);
+    return CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, s_values, [&] {
+            ForEachSetting(a_ids, [&](const DbSetting& a_setting) {
+                AddSettingWithValue(m_database, a_document, a_setting);
             });
         });
     });
 }
 
-std::string CDrvUiReports::ValueChanges()
+std::string CDrvUiReports::ReportValueChanges()
 {
-    const CDbDoing report(DB_STATE_UIREPORT);
-    return Changed(DB_NOTIFY_VALUE, [this](COsXmlTask& a_text, const DbSetting& a_setting) {
-        AddElement(a_text, s_values, [&] { AddNamedValue(m_database, a_text, a_setting); });
+    const CDbStateScope report(DB_STATE_UIREPORT);
+    return ReportChangedSettings(
+        DB_NOTIFY_VALUE, [this](COsXmlTask& a_document, const DbSetting& a_setting) {
+            AddElement(a_document, s_values,
+                       [&] { AddSettingWithValue(m_database, a_document, a_setting); });
+        });
+}
+
+std::string CDrvUiReports::ReportValue(const DbSetting& a_setting)
+{
+    const CDbStateScope report(DB_STATE_UIREPORT);
+    return CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, s_values,
+                   [&] { AddSettingWithValue(m_database, a_document, a_setting); });
     });
 }
 
-std::string CDrvUiReports::Value(const DbSetting& a_setting)
+bool CDrvUiReports::ReportValuesForSettings(const std::vector<std::string>& a_keywords,
+                                            std::string* a_report)
 {
-    const CDbDoing report(DB_STATE_UIREPORT);
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, s_values, [&] { AddNamedValue(m_database, a_text, a_setting); });
-    });
-}
-
-bool CDrvUiReports::ValuesOf(const std::vector<std::string>& a_words, std::string* a_report)
-{
-    const CDbDoing report(DB_STATE_UIREPORT);
-    const EDBBIN bin = DbBinOf(m_database.GetWindowBin());
+    const CDbStateScope report(DB_STATE_UIREPORT);
+    const EDBBIN bin = DbGetBin(m_database.GetWindowBin());
     bool isWhole = true;
-    *a_report = Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, s_values, [&] {
-            for (const std::string& word : a_words) {
+    *a_report = CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, s_values, [&] {
+            for (const std::string& word : a_keywords) {
                 const DbSetting setting = m_database.FindFromName(bin, word.c_str());
                 if (!setting) {
                     OS_LOG_ERROR("GetValues unable to find %s", word.c_str());
                 } else {
-                    isWhole = AddNamedValue(m_database, a_text, setting) && isWhole;
+                    isWhole = AddSettingWithValue(m_database, a_document, setting) && isWhole;
                 }
             }
         });
@@ -169,36 +177,36 @@ bool CDrvUiReports::ValuesOf(const std::vector<std::string>& a_words, std::strin
     return isWhole;
 }
 
-std::string CDrvUiReports::Magnification()
+std::string CDrvUiReports::ReportMagnification()
 {
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, s_values, [&] {
+    return CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, s_values, [&] {
             for (const EDBID id : {DB_ID_MAGNIFICATIONFRONTX, DB_ID_MAGNIFICATIONFRONTY,
                                    DB_ID_MAGNIFICATIONREARX, DB_ID_MAGNIFICATIONREARY}) {
-                if (const DbSetting setting = DbAt(id)) {
-                    AddNamedValue(m_database, a_text, setting);
+                if (const DbSetting setting = DbGetSetting(id)) {
+                    AddSettingWithValue(m_database, a_document, setting);
                 }
             }
         });
     });
 }
 
-std::string CDrvUiReports::AllCameras(EDBID a_id)
+std::string CDrvUiReports::ReportValuesForAllCameras(EDBID a_settingId)
 {
-    const CDbDoing report(DB_STATE_UIREPORT);
-    const DbLookup2* const record = m_database.LookupEdbid(a_id);
-    if (record == nullptr || !m_database.IsIdSupported(a_id)) {
+    const CDbStateScope report(DB_STATE_UIREPORT);
+    const DbLookup2* const record = m_database.LookupEdbid(a_settingId);
+    if (record == nullptr || !m_database.IsIdSupported(a_settingId)) {
         return {};
     }
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, "reportallcamerawindowvalues", [&] {
-            a_text.AddArgument("id", record->lexicon);
+    return CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, "reportallcamerawindowvalues", [&] {
+            a_document.AddArgument("id", record->lexicon);
             for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR, DB_BIN_COLOR_FRONT,
                                      DB_BIN_COLOR_REAR}) {
-                if (const DbSetting setting = DbAt(a_id, bin)) {
-                    a_text.AddArgument("cameratype", DbIsRearBin(bin) ? "rear" : "front");
-                    a_text.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
-                    AddValue(a_text, setting, Read(m_database, setting).value_or(Texts()));
+                if (const DbSetting setting = DbGetSetting(a_settingId, bin)) {
+                    a_document.AddArgument("cameratype", DbIsRearBin(bin) ? "rear" : "front");
+                    a_document.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
+                    AddValue(a_document, setting, Read(m_database, setting).value_or(ValueTexts()));
                 }
             }
         });
@@ -207,167 +215,174 @@ std::string CDrvUiReports::AllCameras(EDBID a_id)
 
 // ---- Possible values, and access
 
-static void AddConstraint(CDatabase& a_database, COsXmlTask& a_text, const DbSetting& a_setting,
+static void AddConstraint(CDatabase& a_database, COsXmlTask& a_document, const DbSetting& a_setting,
                           DbLimits a_limits)
 {
     static constexpr const char* s_reports[] = {"", "reportrange", "reportenum", "reportstring"};
     const EDBCONTAINERTYPE container = a_setting->GetContainerType();
-    AddElement(a_text, s_reports[container], [&] {
-        a_text.AddArgument("id", WordOf(a_setting));
-        CDrvReports reports(a_database, a_text);
+    AddElement(a_document, s_reports[container], [&] {
+        a_document.AddArgument("id", GetSettingKeyword(a_setting));
+        CDrvReports reports(a_database, a_document);
         if (container == DB_CONTAINERTYPE_ENUM) {
-            reports.AddList(a_setting, a_setting.IsSelection() ? DbOf::DEFAULT : DbOf::NOW);
+            reports.AddValueList(a_setting, a_setting.IsSelectionList() ? DbValueKind::DEFAULT
+                                                                        : DbValueKind::CURRENT);
         } else if (container == DB_CONTAINERTYPE_RANGE) {
             reports.AddLimits(a_limits);
         } else {
-            a_text.AddArgument("stringmaxlength", a_setting->GetSizetMaxString());
+            a_document.AddArgument("stringmaxlength", a_setting->GetSizetMaxString());
         }
     });
 }
 
-std::string CDrvUiReports::Constraints(const Ids& a_ids)
+std::string CDrvUiReports::ReportConstraints(const Ids& a_ids)
 {
-    return Written([&](COsXmlTask& a_text) {
-        Visit(a_ids, [&](const DbSetting& a_setting) {
-            DbLimits limits = a_setting.Limits();
+    return CreateElements([&](COsXmlTask& a_document) {
+        ForEachSetting(a_ids, [&](const DbSetting& a_setting) {
+            DbLimits limits = a_setting.GetLimits();
             if (a_setting->GetId() == DB_ID_FRAMEHEIGHT) { // the sheet limits the height
-                limits.max = DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number();
+                limits.max = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber();
             }
-            AddConstraint(m_database, a_text, a_setting, limits);
+            AddConstraint(m_database, a_document, a_setting, limits);
         });
     });
 }
 
-std::string CDrvUiReports::ConstraintChanges()
+std::string CDrvUiReports::ReportConstraintChanges()
 {
-    return Changed(DB_NOTIFY_CONSTRAINT, [this](COsXmlTask& a_text, const DbSetting& a_setting) {
-        AddConstraint(m_database, a_text, a_setting, a_setting.Limits());
-    });
+    return ReportChangedSettings(
+        DB_NOTIFY_CONSTRAINT, [this](COsXmlTask& a_document, const DbSetting& a_setting) {
+            AddConstraint(m_database, a_document, a_setting, a_setting.GetLimits());
+        });
 }
 
-static void AddAccess(COsXmlTask& a_text, const DbSetting& a_setting)
+static void AddAccess(COsXmlTask& a_document, const DbSetting& a_setting)
 {
-    a_text.AddArgument("id", WordOf(a_setting));
-    a_text.AddArgument("access", CDatabase::GetAccessTag(a_setting.Access()));
+    a_document.AddArgument("id", GetSettingKeyword(a_setting));
+    a_document.AddArgument("access", CDatabase::GetAccessTag(a_setting.GetAccess()));
 }
 
-std::string CDrvUiReports::Accesses(const Ids& a_ids)
+std::string CDrvUiReports::ReportAccesses(const Ids& a_ids)
 {
-    return Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, s_accesses, [&] {
-            Visit(a_ids, [&](const DbSetting& a_setting) { AddAccess(a_text, a_setting); });
+    return CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, s_accesses, [&] {
+            ForEachSetting(a_ids,
+                           [&](const DbSetting& a_setting) { AddAccess(a_document, a_setting); });
         });
     });
 }
 
-std::string CDrvUiReports::AccessChanges()
+std::string CDrvUiReports::ReportAccessChanges()
 {
-    return Changed(DB_NOTIFY_ACCESS, [](COsXmlTask& a_text, const DbSetting& a_setting) {
-        AddElement(a_text, s_accesses, [&] { AddAccess(a_text, a_setting); });
-    });
+    return ReportChangedSettings(
+        DB_NOTIFY_ACCESS, [](COsXmlTask& a_document, const DbSetting& a_setting) {
+            AddElement(a_document, s_accesses, [&] { AddAccess(a_document, a_setting); });
+        });
 }
 
 // ---- Selection of settings
 
-void CDrvUiReports::Register(const std::vector<std::string>& a_words)
+void CDrvUiReports::RegisterSettings(const std::vector<std::string>& a_keywords)
 {
-    m_words.clear();
-    m_ids.reset();
-    m_unknown.clear();
+    m_registeredKeywords.clear();
+    m_registeredIds.reset();
+    m_unknownKeywords.clear();
     m_areProfilesChanged = true;
-    for (const std::string& word : a_words) {
+    for (const std::string& word : a_keywords) {
         const DbLookup2* const record = m_database.LookupLexicon(word.c_str());
-        m_words.emplace_back(word, record == nullptr ? DB_ID_UNDEFINED : record->id);
-        m_ids.set(m_words.back().second);
+        m_registeredKeywords.emplace_back(word, record == nullptr ? DB_ID_UNDEFINED : record->id);
+        m_registeredIds.set(m_registeredKeywords.back().second);
     }
 }
 
-bool CDrvUiReports::IsShown(const DbSetting& a_setting)
+bool CDrvUiReports::IsRegisteredSetting(const DbSetting& a_setting)
 {
     const EDBBIN bin = a_setting->GetBin();
-    return a_setting && m_ids[a_setting->GetId()] && a_setting->GetLookup() != nullptr &&
-           (bin == DB_BIN_MACHINE || bin == DbBinOf(m_database.GetWindowBin()));
+    return a_setting && m_registeredIds[a_setting->GetId()] &&
+           a_setting->GetLookupRecord() != nullptr &&
+           (bin == DB_BIN_MACHINE || bin == DbGetBin(m_database.GetWindowBin()));
 }
 
 // Reports changed settings, each in a separate element. If a setting has changed in several
 // windows, only its value in the current window is reported.
 template <class Function>
-std::string CDrvUiReports::Changed(EDBNOTIFY a_kind, Function a_add)
+std::string CDrvUiReports::ReportChangedSettings(EDBNOTIFY a_changeKind, Function a_addSetting)
 {
-    return Written([&](COsXmlTask& a_text) {
+    return CreateElements([&](COsXmlTask& a_document) {
         Ids told;
-        for (DbSetting setting = m_database.NotifyGetFirst(a_kind); setting;
-             setting = m_database.NotifyGetNext(a_kind, setting)) {
-            if (!told[setting->GetId()] && IsShown(setting)) {
+        for (DbSetting setting = m_database.NotifyGetFirst(a_changeKind); setting;
+             setting = m_database.NotifyGetNext(a_changeKind, setting)) {
+            if (!told[setting->GetId()] && IsRegisteredSetting(setting)) {
                 told.set(setting->GetId());
-                a_add(a_text, DbAt(setting->GetId()));
+                a_addSetting(a_document, DbGetSetting(setting->GetId()));
             }
         }
     });
 }
 
-std::string CDrvUiReports::Undefined(const std::vector<std::string>& a_words)
+std::string CDrvUiReports::ReportUnknownKeywords(const std::vector<std::string>& a_keywords)
 {
-    return a_words.empty() ? std::string() : Written([&](COsXmlTask& a_text) {
-        AddElement(a_text, "reportundefines", [&] {
-            for (const std::string& word : a_words) {
-                a_text.AddArgumentCheck("id", word.c_str());
+    return a_keywords.empty() ? std::string() : CreateElements([&](COsXmlTask& a_document) {
+        AddElement(a_document, "reportundefines", [&] {
+            for (const std::string& word : a_keywords) {
+                a_document.AddArgumentCheck("id", word.c_str());
             }
         });
     });
 }
 
-std::string CDrvUiReports::Undefined()
+std::string CDrvUiReports::ReportUnknownKeywords()
 {
-    if (!m_unknown.empty()) {
-        return Undefined(m_unknown);
+    if (!m_unknownKeywords.empty()) {
+        return ReportUnknownKeywords(m_unknownKeywords);
     }
     std::vector<std::string> unknown;
-    for (const auto& [word, id] : m_words) {
-        if (id == DB_ID_UNDEFINED || !DbAt(id)) {
+    for (const auto& [word, id] : m_registeredKeywords) {
+        if (id == DB_ID_UNDEFINED || !DbGetSetting(id)) {
             unknown.push_back(word);
         }
     }
-    return Undefined(unknown);
+    return ReportUnknownKeywords(unknown);
 }
 
 // ---- Complete reports
 
-std::string CDrvUiReports::AllOf(const std::vector<std::string>& a_words)
+std::string CDrvUiReports::CreateFullReportForSettings(const std::vector<std::string>& a_keywords)
 {
-    const EDBBIN bin = DbBinOf(m_database.GetWindowBin());
+    const EDBBIN bin = DbGetBin(m_database.GetWindowBin());
     Ids ids;
-    m_unknown.clear();
-    for (const std::string& word : a_words) {
+    m_unknownKeywords.clear();
+    for (const std::string& word : a_keywords) {
         if (const DbSetting setting = m_database.FindFromName(bin, word.c_str())) {
             ids.set(setting->GetId());
         } else {
-            m_unknown.push_back(word);
+            m_unknownKeywords.push_back(word);
         }
     }
-    return All(ids);
+    return CreateFullReport(ids);
 }
 
-std::string CDrvUiReports::All(const Ids& a_ids)
+std::string CDrvUiReports::CreateFullReport(const Ids& a_ids)
 {
-    std::string all = Windows(a_ids) + Undefined() + Constraints(a_ids) + Profiles() +
-                      Values(a_ids) + Accesses(a_ids);
+    std::string all = ReportWindowRegions(a_ids) + ReportUnknownKeywords() +
+                      ReportConstraints(a_ids) + ReportProfiles() + ReportValues(a_ids) +
+                      ReportAccesses(a_ids);
     if (a_ids[DB_ID_LOG]) {
         all += Log();
     }
     all += Debug();
-    if (!m_words.empty()) {
-        for (const EDBID id : ms_ofAllCameras) {
-            all += AllCameras(id);
+    if (!m_registeredKeywords.empty()) {
+        for (const EDBID id : ms_reportedForAllCameras) {
+            all += ReportValuesForAllCameras(id);
         }
     }
-    return all + WindowList();
+    return all + ReportWindowTags();
 }
 
-std::string CDrvUiReports::WindowList()
+std::string CDrvUiReports::ReportWindowTags()
 {
     bool isWhole = false;
-    const std::string list = Written(
-        [&](COsXmlTask& a_text) { isWhole = CDrvReports(m_database, a_text).AddWindowList(); });
+    const std::string list = CreateElements([&](COsXmlTask& a_document) {
+        isWhole = CDrvReports(m_database, a_document).AddWindowList();
+    });
     return isWhole ? list : std::string();
 }

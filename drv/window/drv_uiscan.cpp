@@ -12,67 +12,68 @@ class DrvUiScanCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Leave() override { m_preview.End(); }
+    void EndStartedOperations() override { m_preview.EndPreviewScan(); }
 
     // ---- Previews
 
-    void Preview(const DrvUiCall& a_call)
+    void ScanPreview(const DrvUiRequest& a_request)
     {
-        const OsXmlNode isOfPaper = a_call.command["previewimageacquire"];
+        const OsXmlNode isOfPaper = a_request.command["previewimageacquire"];
         const bool keepsMode = isOfPaper && isOfPaper.Content() == "false";
         if (isOfPaper && !keepsMode) {
-            DbAt(DB_ID_PREVIEWIMAGEACQUIRE).Try(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
+            DbGetSetting(DB_ID_PREVIEWIMAGEACQUIRE)
+                .SetIfSupported(DB_ID_PREVIEWIMAGEACQUIRE_ENUM_TRUE);
         }
-        if (const OsXmlNode color = a_call.command["ecdo"]) { // the color that the user tests
+        if (const OsXmlNode color = a_request.command["ecdo"]) { // the color that the user tests
             m_database.GetEcdoCustomSettings()->name = color.Text();
         }
-        m_preview.Scan(a_call.id, keepsMode);
+        m_preview.ScanPreview(a_request.id, keepsMode);
     }
-    void EndPreview(const DrvUiCall& a_call)
+    void EndPreview(const DrvUiRequest& a_request)
     {
-        m_preview.End();
-        Answer(a_call, true);
+        m_preview.EndPreviewScan();
+        SendStatusReply(a_request, true);
     }
-    void CancelPreview(const DrvUiCall& a_call)
+    void CancelPreview(const DrvUiRequest& a_request)
     {
-        CDrvUiPreview::LeaveMode();
-        EndPreview(a_call);
+        CDrvUiPreview::TurnOffPreviewMode();
+        EndPreview(a_request);
     }
 
     // ---- Scans. The front end gets events about the images, and fetches them.
 
-    void Scan(const DrvUiCall& a_call)
+    void StartScan(const DrvUiRequest& a_request)
     {
-        Answer(a_call, true);
+        SendStatusReply(a_request, true);
         if (m_preview.IsScannerBusy()) {
             return;
         }
-        m_gui.wishes.isScan = true;
+        m_gui.userRequests.isScan = true;
         m_database.Config().SetNumber("useendofsheet", 1);
-        if (m_driver.ScanFromWindow() == OS_STS_SUCCESS) {
-            m_device.Events().AllowImages(true);
+        if (m_driver.StartScanFromSettingsWindow() == OS_STS_SUCCESS) {
+            m_device.Events().SetImageEventsAllowed(true);
         }
     }
 
     // Requests the end of a scan or preview, and returns immediately. Also removes the image of the
     // preview from the window.
-    void Cancel(const DrvUiCall& a_call)
+    void Cancel(const DrvUiRequest& a_request)
     {
-        CDrvUiPreview::LeaveMode();
-        if (m_gui.wishes.isCancel.exchange(true)) {
-            Answer(a_call, true);
+        CDrvUiPreview::TurnOffPreviewMode();
+        if (m_gui.userRequests.isCancel.exchange(true)) {
+            SendStatusReply(a_request, true);
             return;
         }
         m_driver.SetGotImage();
         m_preview.Clear();
-        Answer(a_call, true);
+        SendStatusReply(a_request, true);
         CDrvUiMessages& messages = m_gui.Messages();
         // If no scan is running, the dialog contains another message, such as that the scanner is
         // offline. The dialog is then closed.
-        if (messages.IsShown(DEV_DLG_SCANNING)) {
-            std::ignore =
-                messages.Show({.dialog = DEV_DLG_SCANNING,
-                               .message = m_gui.isScanning ? DEV_MSG_CANCELING : DEV_MSG_CLEAR});
+        if (messages.IsDialogOpen(DEV_DLG_SCANNING)) {
+            std::ignore = messages.Show(
+                {.dialog = DEV_DLG_SCANNING,
+                 .message = m_gui.isScanProgressShown ? DEV_MSG_CANCELING : DEV_MSG_CLEAR});
         }
         // This fails if the scan has already ended.
         std::ignore = m_device.Scan().RequestStop(DEV_STOPACTION_DEVICE);
@@ -81,59 +82,60 @@ public:
     // ---- The buttons "OK" and "Cancel". The front end gets an event, and then closes the settings
     // window.
 
-    void TakeSettings(const DrvUiCall& a_call)
+    void AcceptSettings(const DrvUiRequest& a_request)
     {
-        if (m_gui.wishes.isOk.exchange(true)) {
-            Answer(a_call, true);
+        if (m_gui.userRequests.isOk.exchange(true)) {
+            SendStatusReply(a_request, true);
             return;
         }
         constexpr int isRestoring = DB_PROFILECONFIG_READONLY | DB_PROFILECONFIG_RESTORE;
         if (CDbProfileList::CheckConfig(DB_PROFILECONFIG_READONLY) != 0) {
-            DropSettings(a_call, CDbProfileList::CheckConfig(isRestoring) == isRestoring);
+            DiscardSettings(a_request, CDbProfileList::CheckConfig(isRestoring) == isRestoring);
             return;
         }
-        CDrvUiPreview::LeaveMode();
+        CDrvUiPreview::TurnOffPreviewMode();
         // Send the settings to the scanner, unless a running scan has already sent them.
         if (!m_preview.IsScannerBusy() &&
             m_device.SetAttributes(true, false) == DEV_STS_DISCONNECTED) {
             m_device.ResourceEnd();
             if (m_device.ResourceBegin(true) != DEV_STS_SUCCESS) {
-                Answer(a_call, true);
-                m_gui.wishes.isOk = false;
-                m_gui.Messages().Ask(
+                SendStatusReply(a_request, true);
+                m_gui.userRequests.isOk = false;
+                m_gui.Messages().AskAndWait(
                     {.dialog = DEV_DLG_MESSAGE,
                      .message = DEV_MSG_ERROR,
                      .text = m_database.LabelGet("messagebusy", "scanner is busy..."),
                      .buttons = DEV_BUTTONS_OK});
                 return;
             }
-            m_driver.SetWindowHasScanner(true);
+            m_driver.ExchangeLockedBySettingsWindow(true);
         }
-        Answer(a_call, true);
+        SendStatusReply(a_request, true);
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "ok");
     }
-    void LeaveSettings(const DrvUiCall& a_call) { DropSettings(a_call, true); }
+    void CancelSettings(const DrvUiRequest& a_request) { DiscardSettings(a_request, true); }
 
 private:
-    void DropSettings(const DrvUiCall& a_call, bool a_isRestoring)
+    void DiscardSettings(const DrvUiRequest& a_request, bool a_isRestoring)
     {
-        CDrvUiPreview::LeaveMode();
+        CDrvUiPreview::TurnOffPreviewMode();
         if (a_isRestoring) {
-            m_database.RestoreAll(DbMemory::WINDOW);
+            m_database.RestoreAll(DbSnapshotKind::WINDOW);
         }
-        Answer(a_call, true);
+        SendStatusReply(a_request, true);
         m_device.Events().Set(DEV_EVENT_UIBUTTON, "cancel");
-        m_device.Events().AllowImages(false);
+        m_device.Events().SetImageEventsAllowed(false);
     }
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"requestpreview", DrvUiBegin<&DrvUiScanCommands::Preview>},
-    {"imageend", DrvUiDo<&DrvUiScanCommands::EndPreview>},
-    {"requestpreviewcancel", DrvUiDo<&DrvUiScanCommands::CancelPreview>},
-    {"requestscan", DrvUiBegin<&DrvUiScanCommands::Scan>},
-    {"requestscancancel", DrvUiDo<&DrvUiScanCommands::Cancel>, true},
-    {"requestok", DrvUiBegin<&DrvUiScanCommands::TakeSettings>},
-    {"requestcancel", DrvUiBegin<&DrvUiScanCommands::LeaveSettings>},
+    {"requestpreview", DrvUiCallIfWindowOpen<&DrvUiScanCommands::ScanPreview>},
+    {"imageend", DrvUiCallHandler<&DrvUiScanCommands::EndPreview>},
+    {"requestpreviewcancel", DrvUiCallHandler<&DrvUiScanCommands::CancelPreview>},
+    {"requestscan", DrvUiCallIfWindowOpen<&DrvUiScanCommands::StartScan>},
+    {"requestscancancel", DrvUiCallHandler<&DrvUiScanCommands::Cancel>, true},
+    {"requestok", DrvUiCallIfWindowOpen<&DrvUiScanCommands::AcceptSettings>},
+    {"requestcancel", DrvUiCallIfWindowOpen<&DrvUiScanCommands::CancelSettings>},
 };
-const DrvUiGroup g_drvUiScanCommands = DrvUiMakeGroup<DrvUiScanCommands, s_commands>();
+const DrvUiCommandGroup g_drvUiScanCommands =
+    DrvUiCreateCommandGroup<DrvUiScanCommands, s_commands>();

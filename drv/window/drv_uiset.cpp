@@ -25,249 +25,266 @@ class DrvUiSetCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Leave() override { m_isSuspended = false; }
+    void EndStartedOperations() override { m_areUpdatesSuspended = false; }
 
     // Changes a setting and replies to the command. The preview is only updated afterwards, because
     // the user may have to answer a question first.
-    void SetValue(const DrvUiCall& a_call)
+    void SetValue(const DrvUiRequest& a_request)
     {
-        const OsXmlNode id = a_call.command.First();
+        const OsXmlNode id = a_request.command.GetFirstChild();
         if (id.Content() == "profile") {
-            SetProfile(a_call, id.Next().Text());
+            SetProfile(a_request, id.Next().Text());
         } else {
-            SetOne(a_call, id.Text(), id.Next());
+            SetSingleSetting(a_request, id.Text(), id.Next());
         }
-        RenewPreview();
+        UpdatePreview();
     }
 
     // Sets several settings to new values. If one of them can't be set, none of them changes.
-    void SetValueList(const DrvUiCall& a_call)
+    void SetValueList(const DrvUiRequest& a_request)
     {
-        m_database.RememberAll(DbMemory::TASK);
+        m_database.RememberAll(DbSnapshotKind::TASK);
         m_database.NotifyResetAll();
-        const CDbDoing set(DB_STATE_UISET);
-        Followers followers;
-        if (!OsCatch([&] { return SetAll(a_call.command, &followers); }, false)) {
-            m_database.RestoreAll(DbMemory::TASK);
-            return Answer(a_call, DRV_STS_FAIL);
+        const CDbStateScope set(DB_STATE_UISET);
+        AdditionalReports additionalReports;
+        if (!OsCatchExceptions([&] { return SetAll(a_request.command, &additionalReports); },
+                               false)) {
+            m_database.RestoreAll(DbSnapshotKind::TASK);
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        if (followers.isAll) {
-            return AnswerAll(a_call);
+        if (additionalReports.isAll) {
+            return SendAllSettings(a_request);
         }
-        std::string reports = m_reports.Changes();
-        for (const EDBID id : followers.ofAllCameras) {
-            reports += m_reports.AllCameras(id);
+        std::string reports = m_reports.ReportAllChanges();
+        for (const EDBID id : additionalReports.ofAllCameras) {
+            reports += m_reports.ReportValuesForAllCameras(id);
         }
-        Answer(a_call, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
+        SendStatusReply(a_request, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
     // Suspend is called before several changes that belong together, and Resume after them. The
     // window gets the new settings only at the end.
-    void Suspend(const DrvUiCall& a_call)
+    void SuspendUpdates(const DrvUiRequest& a_request)
     {
-        m_isSuspended = true;
-        m_preview.wanted = {};
-        Answer(a_call, DRV_STS_SUCCESS);
+        m_areUpdatesSuspended = true;
+        m_preview.pendingUpdate = {};
+        SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
-    void Resume(const DrvUiCall& a_call)
+    void ResumeUpdates(const DrvUiRequest& a_request)
     {
-        m_isSuspended = false;
+        m_areUpdatesSuspended = false;
         m_database.ValidateSleeveDocument();
-        AnswerAll(a_call);
-        RenewPreview();
+        SendAllSettings(a_request);
+        UpdatePreview();
     }
 
 private:
     // The setting and window for the next value in a list.
-    struct Target {
+    struct NextValueTarget {
         const DbLookup2* record = nullptr;
-        const DbLookupEnum* window = nullptr;
+        const DbValueNames* window = nullptr;
     };
     // Settings to send to the window in addition to those that have changed: all settings (isAll),
     // or the values of some settings for all cameras (ofAllCameras).
-    struct Followers {
+    struct AdditionalReports {
         bool isAll = false;
         std::set<EDBID> ofAllCameras = {};
     };
 
-    static bool IsPreview()
+    static bool IsPreviewModeOn()
     {
-        return DbAt(DB_ID_PREVIEWMODE).Number() == DB_ID_PREVIEWMODE_ENUM_TRUE;
+        return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
     }
 
     // Updates the preview if the changed settings require it.
-    void RenewPreview()
+    void UpdatePreview()
     {
-        if (m_isSuspended || !(m_preview.wanted.isScan || m_preview.wanted.isQuestion)) {
+        if (m_areUpdatesSuspended ||
+            !(m_preview.pendingUpdate.needsScan || m_preview.pendingUpdate.asksUser)) {
             return;
         }
         m_database.NotifyResetAll();
         // If the user is asked and declines, the preview is turned off. This changes a setting,
         // which is then sent to the window.
-        m_preview.Renew();
-        const std::string changes = m_reports.ValueChanges();
+        m_preview.UpdatePreviewIfNeeded();
+        const std::string changes = m_reports.ReportValueChanges();
         if (!changes.empty()) {
-            m_gui.Tell(changes);
+            m_gui.SendToProgram(changes);
         }
     }
 
     // ---- Single settings
 
-    void SetOne(const DrvUiCall& a_call, const std::string& a_word, const OsXmlNode& a_text)
+    void SetSingleSetting(const DrvUiRequest& a_request, const std::string& a_keyword,
+                          const OsXmlNode& a_valueElement)
     {
-        const DbLookup2* const record = m_database.LookupLexicon(a_word.c_str());
-        const DbSetting setting = record == nullptr ? DbSetting() : DbAt(record->id);
-        const OsXmlNode selection = a_text.Next();
+        const DbLookup2* const record = m_database.LookupLexicon(a_keyword.c_str());
+        const DbSetting setting = record == nullptr ? DbSetting() : DbGetSetting(record->id);
+        const OsXmlNode selection = a_valueElement.Next();
         if (!setting) {
-            OS_LOG_ERROR("Unrecognized item...<%s>", a_word.c_str());
-            return Answer(a_call, !selection, CDrvUiReports::Undefined({a_word}));
+            OS_LOG_ERROR("Unrecognized item...<%s>", a_keyword.c_str());
+            return SendStatusReply(a_request, !selection,
+                                   CDrvUiReports::ReportUnknownKeywords({a_keyword}));
         }
-        std::optional<DrvUiValue> value = DrvUiValue::Read(setting, a_text.Text());
+        std::optional<DrvUiValue> value = DrvUiValue::Read(setting, a_valueElement.Text());
         if (!value) {
-            OS_LOG_DEBUG("Unrecognized value...%s %s", a_word.c_str(), a_text.Text().c_str());
-            return Answer(a_call, DRV_STS_BADVALUE, m_reports.Value(setting));
+            OS_LOG_DEBUG("Unrecognized value...%s %s", a_keyword.c_str(),
+                         a_valueElement.Text().c_str());
+            return SendStatusReply(a_request, DRV_STS_BADVALUE, m_reports.ReportValue(setting));
         }
-        if (selection && !value->ReadSelection(setting, selection)) {
-            OS_LOG_DEBUG("Subcommand failed...%s", a_word.c_str());
-            return Answer(a_call, DRV_STS_FAIL, m_reports.Value(setting));
+        if (selection && !value->ReadChoices(setting, selection)) {
+            OS_LOG_DEBUG("Subcommand failed...%s", a_keyword.c_str());
+            return SendStatusReply(a_request, DRV_STS_FAIL, m_reports.ReportValue(setting));
         }
-        const CDbDoing set(DB_STATE_UISET);
+        const CDbStateScope set(DB_STATE_UISET);
         const DbSetting otherSide = m_database.GetLinkedSide(setting);
-        if (!value->IsNew(setting) && !(otherSide && value->IsNew(otherSide))) {
-            return Answer(a_call, DRV_STS_SUCCESS,
-                          m_isSuspended ? std::string() : m_reports.Value(setting));
+        if (!value->HasEffectOnSetting(setting) &&
+            !(otherSide && value->HasEffectOnSetting(otherSide))) {
+            return SendStatusReply(a_request, DRV_STS_SUCCESS,
+                                   m_areUpdatesSuspended ? std::string()
+                                                         : m_reports.ReportValue(setting));
         }
-        Change(a_call, setting, *value);
+        ChangeSetting(a_request, setting, *value);
     }
 
-    void Change(const DrvUiCall& a_call, const DbSetting& a_setting, const DrvUiValue& a_value)
+    void ChangeSetting(const DrvUiRequest& a_request, const DbSetting& a_setting,
+                       const DrvUiValue& a_value)
     {
         m_database.NotifyResetAll();
-        CDrvUiPreview::Wanted wanted = m_preview.wanted;
-        if (IsPreview()) {
-            DrvUiWantPreview(m_database, m_stamps, a_setting, a_value.Number(), &wanted);
+        CDrvUiPreview::PendingUpdate wanted = m_preview.pendingUpdate;
+        if (IsPreviewModeOn()) {
+            DrvUiAddPreviewUpdateIfNeeded(m_database, m_stamps, a_setting, a_value.GetNumber(),
+                                          &wanted);
         }
-        const bool isDone = DrvUiIsOneOf(s_frame, a_setting)
-                                ? SetFrame(a_setting, a_value)
-                                : a_value.Store(m_database, m_device, a_setting);
+        const bool isDone = DrvUiContainsSetting(s_frame, a_setting)
+                                ? SetFrameValue(a_setting, a_value)
+                                : a_value.StoreInLinkedSettings(m_database, m_device, a_setting);
         if (!isDone) {
-            return Answer(a_call, DRV_STS_BADVALUE, m_reports.Value(a_setting));
+            return SendStatusReply(a_request, DRV_STS_BADVALUE, m_reports.ReportValue(a_setting));
         }
-        m_preview.wanted = wanted;
-        if (m_isSuspended) {
-            return Answer(a_call, DRV_STS_SUCCESS);
+        m_preview.pendingUpdate = wanted;
+        if (m_areUpdatesSuspended) {
+            return SendStatusReply(a_request, DRV_STS_SUCCESS);
         }
-        if (DrvUiIsOneOf(s_farReaching, a_setting)) {
-            return AnswerAll(a_call);
+        if (DrvUiContainsSetting(s_farReaching, a_setting)) {
+            return SendAllSettings(a_request);
         }
         std::string reports = a_setting->GetId() == DB_ID_LOG ? m_reports.Log() : std::string();
-        reports += m_reports.Changes();
-        if (!m_reports.IsShown(a_setting)) {
-            reports += m_reports.Value(a_setting);
+        reports += m_reports.ReportAllChanges();
+        if (!m_reports.IsRegisteredSetting(a_setting)) {
+            reports += m_reports.ReportValue(a_setting);
         }
-        Answer(a_call, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
+        SendStatusReply(a_request, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
     // Sets a value of the image's region. If the cropping mode determines the region automatically,
     // the mode is changed, because the region would otherwise have no effect.
-    bool SetFrame(const DbSetting& a_setting, const DrvUiValue& a_value)
+    bool SetFrameValue(const DbSetting& a_setting, const DrvUiValue& a_value)
     {
-        const DbSetting cropping = DbAt(DB_ID_CROPPINGMODE);
-        const int mode = cropping.Number();
+        const DbSetting cropping = DbGetSetting(DB_ID_CROPPINGMODE);
+        const int mode = cropping.GetNumber();
         const bool isInTheWay = cropping && !CDatabase::IsCroppingBoxAllow(mode);
         if (isInTheWay) {
             // If this fails, the region can't be changed below, either.
-            cropping.Try(DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
+            cropping.SetIfSupported(DB_ID_CROPPINGMODE_ENUM_TRANSPORT);
         }
-        const bool isDone = IsValidFrameWith(a_setting, a_value.Number()) &&
-                            a_value.Store(m_database, m_device, a_setting);
+        const bool isDone = IsFrameValidAfterChange(a_setting, a_value.GetNumber()) &&
+                            a_value.StoreInLinkedSettings(m_database, m_device, a_setting);
         if (!isDone && isInTheWay) {
-            cropping.Try(mode);
+            cropping.SetIfSupported(mode);
         }
         return isDone;
     }
-    bool IsValidFrameWith(const DbSetting& a_setting, int a_value)
+    bool IsFrameValidAfterChange(const DbSetting& a_setting, int a_newValue)
     {
         const auto part = [&](EDBID a_id) {
-            return a_id == a_setting->GetId() ? a_value : DbAt(a_id).Number();
+            return a_id == a_setting->GetId() ? a_newValue : DbGetSetting(a_id).GetNumber();
         };
-        const int least = DbAt(DB_ID_FRAMEWIDTH).Limits().min;
-        return m_database.IsValidFrame(
-            part(DB_ID_FRAMEXOFFSET), part(DB_ID_FRAMEYOFFSET), part(DB_ID_FRAMEWIDTH),
-            part(DB_ID_FRAMEHEIGHT), part(DB_ID_IMAGESKEWANGLE), least, least,
-            DbAt(DB_ID_PHYSICALWIDTH).Number(), DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number());
+        const int least = DbGetSetting(DB_ID_FRAMEWIDTH).GetLimits().min;
+        return m_database.IsValidFrame(part(DB_ID_FRAMEXOFFSET), part(DB_ID_FRAMEYOFFSET),
+                                       part(DB_ID_FRAMEWIDTH), part(DB_ID_FRAMEHEIGHT),
+                                       part(DB_ID_IMAGESKEWANGLE), least, least,
+                                       DbGetSetting(DB_ID_PHYSICALWIDTH).GetNumber(),
+                                       DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber());
     }
 
-    void SetProfile(const DrvUiCall& a_call, const std::string& a_name)
+    void SetProfile(const DrvUiRequest& a_request, const std::string& a_name)
     {
-        const bool isDone = m_database.Profiles().SetCurrent(a_name.c_str()) == DB_STS_SUCCESS;
-        Answer(a_call, isDone, m_reports.All());
-        Answer(a_call, DRV_STS_SUCCESS, m_reports.Sorter() + m_reports.ProfileItem());
-        if (IsPreview() && DbAt(DB_ID_PREVIEWUPDATE).Number() == DB_ID_PREVIEWUPDATE_ENUM_TRUE) {
-            m_preview.wanted = {.isScan = true, .isQuestion = true};
+        const bool isDone = m_database.GetProfiles().SetCurrent(a_name.c_str()) == DB_STS_SUCCESS;
+        SendStatusReply(a_request, isDone, m_reports.CreateFullReport());
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.ReportSortingRules() + m_reports.ProfileItem());
+        if (IsPreviewModeOn() &&
+            DbGetSetting(DB_ID_PREVIEWUPDATE).GetNumber() == DB_ID_PREVIEWUPDATE_ENUM_TRUE) {
+            m_preview.pendingUpdate = {.needsScan = true, .asksUser = true};
         }
     }
 
     // ---- Lists of settings. The functions return false if the list is invalid.
 
-    bool SetAll(const OsXmlNode& a_list, Followers* a_followers)
+    bool SetAll(const OsXmlNode& a_list, AdditionalReports* a_additionalReports)
     {
-        Target target;
-        OsXmlNode part = a_list.First();
-        while (part && TakePart(part, &target, a_followers)) {
+        NextValueTarget target;
+        OsXmlNode part = a_list.GetFirstChild();
+        while (part && ApplyListElement(part, &target, a_additionalReports)) {
             part = part.Next();
         }
         return !part;
     }
-    bool TakePart(const OsXmlNode& a_part, Target* a_target, Followers* a_followers)
+    bool ApplyListElement(const OsXmlNode& a_element, NextValueTarget* a_target,
+                          AdditionalReports* a_additionalReports)
     {
-        const std::string text = a_part.Text();
-        if (a_part.Name() == "id") {
+        const std::string text = a_element.Text();
+        if (a_element.Name() == "id") {
             a_target->record = m_database.LookupLexicon(text.c_str());
-            return IsKnown(a_target->record, text);
+            return IsKeywordKnown(a_target->record, text);
         }
-        if (a_part.Name() == "windowtag") {
-            a_target->window = DbAt(DB_ID_WINDOWBIN).Word(text);
-            return IsKnown(a_target->window, text);
+        if (a_element.Name() == "windowtag") {
+            a_target->window = DbGetSetting(DB_ID_WINDOWBIN).FindValueNames(text);
+            return IsKeywordKnown(a_target->window, text);
         }
-        return a_part.Name() != "value" ||
-               SetInWindow(std::exchange(*a_target, {}), text, a_followers);
+        return a_element.Name() != "value" ||
+               SetValueInWindow(std::exchange(*a_target, {}), text, a_additionalReports);
     }
-    static bool IsKnown(const void* a_record, const std::string& a_word)
+    static bool IsKeywordKnown(const void* a_foundRecord, const std::string& a_keyword)
     {
-        if (a_record == nullptr) {
-            OS_LOG_ERROR("pdblookup2 is NULL <%s>", a_word.c_str());
+        if (a_foundRecord == nullptr) {
+            OS_LOG_ERROR("pdblookup2 is NULL <%s>", a_keyword.c_str());
         }
-        return a_record != nullptr;
+        return a_foundRecord != nullptr;
     }
-    bool SetInWindow(const Target& a_target, const std::string& a_text, Followers* a_followers)
+    bool SetValueInWindow(const NextValueTarget& a_target, const std::string& a_value,
+                          AdditionalReports* a_additionalReports)
     {
         if (a_target.record == nullptr || a_target.window == nullptr) {
             OS_LOG_SEVERE("The <id> and <windowtag> are required for every set value");
             return false;
         }
         const int window = a_target.window->value;
-        const DbSetting setting = DbAt(a_target.record->id, DbBinOf(window), DbWindowOf(window));
+        const DbSetting setting =
+            DbGetSetting(a_target.record->id, DbGetBin(window), DbGetWindow(window));
         if (!setting) {
             OS_LOG_DEBUG("hdbdatum is NULL <%d>", a_target.record->id);
             return true; // this camera doesn't have the setting
         }
-        a_followers->isAll = a_followers->isAll || DrvUiIsOneOf(s_farReaching, setting);
-        if (DrvUiIsOneOf(CDrvUiReports::ms_ofAllCameras, setting)) {
-            a_followers->ofAllCameras.insert(setting->GetId());
+        a_additionalReports->isAll =
+            a_additionalReports->isAll || DrvUiContainsSetting(s_farReaching, setting);
+        if (DrvUiContainsSetting(CDrvUiReports::ms_reportedForAllCameras, setting)) {
+            a_additionalReports->ofAllCameras.insert(setting->GetId());
         }
-        const std::optional<DrvUiValue> value = DrvUiValue::Read(setting, a_text);
-        return value && value->Store(m_database, m_device, setting);
+        const std::optional<DrvUiValue> value = DrvUiValue::Read(setting, a_value);
+        return value && value->StoreInLinkedSettings(m_database, m_device, setting);
     }
 
-    bool m_isSuspended = false;
+    bool m_areUpdatesSuspended = false;
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"set", DrvUiDo<&DrvUiSetCommands::SetValue>},
-    {"setvalue", DrvUiDo<&DrvUiSetCommands::SetValue>},
-    {"setvaluelist", DrvUiDo<&DrvUiSetCommands::SetValueList>},
-    {"updateresume", DrvUiDo<&DrvUiSetCommands::Resume>},
-    {"updatesuspend", DrvUiDo<&DrvUiSetCommands::Suspend>},
+    {"set", DrvUiCallHandler<&DrvUiSetCommands::SetValue>},
+    {"setvalue", DrvUiCallHandler<&DrvUiSetCommands::SetValue>},
+    {"setvaluelist", DrvUiCallHandler<&DrvUiSetCommands::SetValueList>},
+    {"updateresume", DrvUiCallHandler<&DrvUiSetCommands::ResumeUpdates>},
+    {"updatesuspend", DrvUiCallHandler<&DrvUiSetCommands::SuspendUpdates>},
 };
-constexpr DrvUiGroup g_drvUiSetCommands = DrvUiMakeGroup<DrvUiSetCommands, s_commands>();
+constexpr DrvUiCommandGroup g_drvUiSetCommands =
+    DrvUiCreateCommandGroup<DrvUiSetCommands, s_commands>();

@@ -8,48 +8,53 @@
 namespace {
 
 // A changed setting, and everything that determines whether the preview must be updated.
-struct Change {
+struct SettingChange {
     CDatabase& database;
     const CStamp& stamps;
-    int before;
+    int previousValue;
     int value;
-    bool isHigh;     // previews have the same quality as scans
-    bool isFollowed; // previews are updated automatically; otherwise the user is asked
+    bool isHighQuality;          // previews have the same quality as scans
+    bool isUpdatedAutomatically; // previews are updated automatically; otherwise the user is asked
 };
-using When = bool (*)(const Change&);
+using Condition = bool (*)(const SettingChange&);
 
 struct Rule {
     EDBID id;
     // Returns true if the change makes the preview out of date.
-    When isOld = [](const Change&) { return true; };
+    Condition needsScan = [](const SettingChange&) { return true; };
     // Returns true if the user is asked before a new preview is scanned.
-    When isAsked = [](const Change& a_change) { return !a_change.isFollowed; };
+    Condition asksUser = [](const SettingChange& a_change) {
+        return !a_change.isUpdatedAutomatically;
+    };
 };
 
-constexpr When s_always = [](const Change&) { return true; };
-constexpr When s_never = [](const Change&) { return false; };
-constexpr When s_high = [](const Change& a_change) { return a_change.isHigh; };
+constexpr Condition s_always = [](const SettingChange&) { return true; };
+constexpr Condition s_never = [](const SettingChange&) { return false; };
+constexpr Condition s_isHighQuality = [](const SettingChange& a_change) {
+    return a_change.isHighQuality;
+};
 
-constexpr When s_removesBlank = [](const Change& a_change) {
+constexpr Condition s_removesBlank = [](const SettingChange& a_change) {
     return a_change.value == DB_ID_BLANKPAGEMODE_ENUM_CONTENT;
 };
-constexpr When s_cropsOtherwise = [](const Change& a_change) {
-    return a_change.database.GetCroppingForPreview(a_change.before) !=
+constexpr Condition s_changesCropping = [](const SettingChange& a_change) {
+    return a_change.database.GetCroppingForPreview(a_change.previousValue) !=
            a_change.database.GetCroppingForPreview(a_change.value);
 };
-constexpr When s_isForced = [](const Change& a_change) {
+constexpr Condition s_isForced = [](const SettingChange& a_change) {
     return a_change.value == DB_ID_FORCEPREVIEWRESCAN_ENUM_ON ||
            (a_change.value == DB_ID_FORCEPREVIEWRESCAN_ENUM_STAMP &&
             a_change.stamps.CheckIfValuesChanged());
 };
-constexpr When s_showsDetails = [](const Change& a_change) {
-    return !a_change.isFollowed || a_change.isHigh;
+constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
+    return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
 // Even if previews are updated automatically, the user is asked before the other side of a sheet on
 // the flatbed is scanned, because the user has to turn over the sheet.
-constexpr When s_isOtherSide = [](const Change& a_change) {
-    return !a_change.isFollowed || (!a_change.isHigh && DbIsRearBin(DbBinOf(a_change.value)) &&
-                                    a_change.database.GetScanSource() == DB_SCANSOURCE_FLATBED);
+constexpr Condition s_isOtherSide = [](const SettingChange& a_change) {
+    return !a_change.isUpdatedAutomatically ||
+           (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&
+            a_change.database.GetScanSource() == DB_SCANSOURCE_FLATBED);
 };
 
 constexpr Rule s_rules[] = {
@@ -108,10 +113,10 @@ constexpr Rule s_rules[] = {
     {DB_ID_THRESHOLD},
 
     {DB_ID_BLANKPAGEMODE, s_removesBlank, s_never},
-    {DB_ID_CAMERAENABLE, s_high, s_always},
-    {DB_ID_XRESOLUTION, s_high, s_always},
-    {DB_ID_CROPPINGMODE, s_cropsOtherwise},
-    {DB_ID_ECDO, s_always, s_high},
+    {DB_ID_CAMERAENABLE, s_isHighQuality, s_always},
+    {DB_ID_XRESOLUTION, s_isHighQuality, s_always},
+    {DB_ID_CROPPINGMODE, s_changesCropping},
+    {DB_ID_ECDO, s_always, s_isHighQuality},
     {DB_ID_FORCEPREVIEWRESCAN, s_isForced, s_always},
     {DB_ID_IMAGEFORMAT, s_always, s_showsDetails},
     {DB_ID_WINDOWBIN, s_always, s_isOtherSide},
@@ -119,24 +124,27 @@ constexpr Rule s_rules[] = {
 
 } // namespace
 
-void DrvUiWantPreview(CDatabase& a_database, const CStamp& a_stamps, const DbSetting& a_setting,
-                      int a_value, CDrvUiPreview::Wanted* a_wanted)
+void DrvUiAddPreviewUpdateIfNeeded(CDatabase& a_database, const CStamp& a_stamps,
+                                   const DbSetting& a_setting, int a_newValue,
+                                   CDrvUiPreview::PendingUpdate* a_pendingUpdate)
 {
-    const Change change = {
+    const SettingChange change = {
         .database = a_database,
         .stamps = a_stamps,
-        .before = a_setting->GetCurrentLongNoCallback(),
-        .value = a_value,
-        .isHigh = DbAt(DB_ID_PREVIEWQUALITY).Number() == DB_ID_PREVIEWQUALITY_ENUM_HIGH,
-        .isFollowed = DbAt(DB_ID_PREVIEWUPDATE).Number() == DB_ID_PREVIEWUPDATE_ENUM_TRUE,
+        .previousValue = a_setting->GetCurrentLongNoCallback(),
+        .value = a_newValue,
+        .isHighQuality =
+            DbGetSetting(DB_ID_PREVIEWQUALITY).GetNumber() == DB_ID_PREVIEWQUALITY_ENUM_HIGH,
+        .isUpdatedAutomatically =
+            DbGetSetting(DB_ID_PREVIEWUPDATE).GetNumber() == DB_ID_PREVIEWUPDATE_ENUM_TRUE,
     };
     const Rule* const rule = std::ranges::find(s_rules, a_setting->GetId(), &Rule::id);
-    if (rule != std::end(s_rules) && rule->isOld(change)) {
-        a_wanted->isScan = true;
-        a_wanted->isQuestion = a_wanted->isQuestion || rule->isAsked(change);
+    if (rule != std::end(s_rules) && rule->needsScan(change)) {
+        a_pendingUpdate->needsScan = true;
+        a_pendingUpdate->asksUser = a_pendingUpdate->asksUser || rule->asksUser(change);
     }
-    if (!change.isFollowed && !a_wanted->isQuestion) {
+    if (!change.isUpdatedAutomatically && !a_pendingUpdate->asksUser) {
         // Without automatic updates, a new preview is only scanned after the user has been asked.
-        a_wanted->isScan = false;
+        a_pendingUpdate->needsScan = false;
     }
 }

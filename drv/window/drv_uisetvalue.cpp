@@ -16,12 +16,12 @@ static constexpr EDBID s_acting[] = {
     DB_ID_METERTRAY,
 };
 
-bool DrvUiIsOneOf(std::span<const EDBID> a_ids, const DbSetting& a_setting)
+bool DrvUiContainsSetting(std::span<const EDBID> a_ids, const DbSetting& a_setting)
 {
     return std::ranges::count(a_ids, a_setting->GetId()) != 0;
 }
 
-static bool IsText(const DbSetting& a_setting)
+static bool IsStringSetting(const DbSetting& a_setting)
 {
     return a_setting->GetContainerType() == DB_CONTAINERTYPE_STRING;
 }
@@ -29,63 +29,66 @@ static bool IsText(const DbSetting& a_setting)
 std::optional<DrvUiValue> DrvUiValue::Read(const DbSetting& a_setting, const std::string& a_text)
 {
     DrvUiValue value;
-    if (IsText(a_setting)) {
+    if (IsStringSetting(a_setting)) {
         value.m_text = a_text;
         return value;
     }
     if (a_setting->GetContainerType() == DB_CONTAINERTYPE_RANGE) {
-        const std::optional<int> number = a_text.empty() ? 0 : OsStrNumber<int>(a_text);
+        const std::optional<int> number = a_text.empty() ? 0 : OsStrToNumber<int>(a_text);
         value.m_number = number.value_or(0);
         return number ? std::optional(value) : std::nullopt;
     }
-    const DbLookupEnum* const word = a_setting.Word(a_text);
+    const DbValueNames* const word = a_setting.FindValueNames(a_text);
     value.m_number = word == nullptr ? 0 : word->value;
     return word == nullptr ? std::nullopt : std::optional(value);
 }
 
-bool DrvUiValue::ReadSelection(const DbSetting& a_setting, const OsXmlNode& a_selection)
+bool DrvUiValue::ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enumElement)
 {
-    if (a_setting->GetContainerType() != DB_CONTAINERTYPE_ENUM || a_selection.Name() != "enum") {
+    if (a_setting->GetContainerType() != DB_CONTAINERTYPE_ENUM || a_enumElement.Name() != "enum") {
         OS_LOG_ERROR("Wrong subcomand <%s> for the ID <%s>",
-                     std::string(a_selection.Name()).c_str(), a_setting->GetName());
+                     std::string(a_enumElement.Name()).c_str(), a_setting->GetName());
         return false;
     }
-    for (OsXmlNode item = a_selection.First(); item; item = item.Next()) {
-        const DbLookupEnum* const word = a_setting.Word(item.Text());
-        if (word == nullptr || !a_setting.Offers(word->value, DbOf::DEFAULT)) {
+    for (OsXmlNode item = a_enumElement.GetFirstChild(); item; item = item.Next()) {
+        const DbValueNames* const word = a_setting.FindValueNames(item.Text());
+        if (word == nullptr || !a_setting.ListContains(word->value, DbValueKind::DEFAULT)) {
             OS_LOG_ERROR("Unrecognized lexicon enum %s...", item.Text().c_str());
             return false;
         }
-        m_selection.push_back(word->value);
+        m_choices.push_back(word->value);
     }
-    return !m_selection.empty();
+    return !m_choices.empty();
 }
 
-bool DrvUiValue::IsNew(const DbSetting& a_setting) const
+bool DrvUiValue::HasEffectOnSetting(const DbSetting& a_setting) const
 {
-    return DrvUiIsOneOf(s_acting, a_setting) || a_setting.IsSelection() || !m_selection.empty() ||
-           (IsText(a_setting) ? a_setting.Text() != m_text : a_setting.Number() != m_number);
+    return DrvUiContainsSetting(s_acting, a_setting) || a_setting.IsSelectionList() ||
+           !m_choices.empty() ||
+           (IsStringSetting(a_setting) ? a_setting.GetString() != m_text
+                                       : a_setting.GetNumber() != m_number);
 }
 
 EDBSTS DrvUiValue::Set(const DbSetting& a_setting) const
 {
-    return IsText(a_setting)     ? a_setting.Set(m_text)
-           : m_selection.empty() ? a_setting.Set(m_number)
-                                 : CDrvSetter::SetList(a_setting, m_selection, m_number);
+    return IsStringSetting(a_setting) ? a_setting.Set(m_text)
+           : m_choices.empty()        ? a_setting.Set(m_number)
+                                      : CDrvSetter::SetList(a_setting, m_choices, m_number);
 }
 
-bool DrvUiValue::Store(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const
+bool DrvUiValue::StoreInLinkedSettings(CDatabase& a_database, CDev& a_device,
+                                       DbSetting a_setting) const
 {
-    const DbSetting otherSide = CDrvSetter::LetFrontLead(a_database, &a_setting);
+    const DbSetting otherSide = CDrvSetter::SelectFrontAndGetLinkedSide(a_database, &a_setting);
     const EDBID id = a_setting->GetId();
     if (Set(a_setting) != DB_STS_SUCCESS ||
         (id == DB_ID_SERIALNUMBER && a_device.GetDeviceStatusCallback() != DEV_STS_SUCCESS)) {
         return false;
     }
-    if (!m_selection.empty()) {
-        a_database.NotifySet(DB_NOTIFY_PROFILES, a_setting.Datum());
+    if (!m_choices.empty()) {
+        a_database.NotifySet(DB_NOTIFY_PROFILES, a_setting.GetSettingObject());
     }
-    CDrvSetter::CopyToOthers(a_database, a_setting, otherSide);
+    CDrvSetter::CopyToLinkedCameras(a_database, a_setting, otherSide);
     if (id == DB_ID_SIDESDIFFERENT) {
         a_database.CopySidesDifferent();
     } else {

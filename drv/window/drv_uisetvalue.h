@@ -19,22 +19,22 @@ public:
     static std::optional<DrvUiValue> Read(const DbSetting& a_setting, const std::string& a_text);
     // Reads an <enum> element, which lists all values that can be chosen from now on. Returns false
     // if the setting doesn't support them.
-    bool ReadSelection(const DbSetting& a_setting, const OsXmlNode& a_selection);
+    bool ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enumElement);
 
-    int Number() const { return m_number; } // 0 for strings
+    int GetNumber() const { return m_number; } // 0 for strings
     // Returns false if Store would have no effect, because the setting already has this value.
-    bool IsNew(const DbSetting& a_setting) const;
+    bool HasEffectOnSetting(const DbSetting& a_setting) const;
     // Stores the value in a_setting, and in all settings that must have the same value, such as
     // that of the other side. Returns false if the setting or the scanner doesn't accept the value.
-    bool Store(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const;
+    bool StoreInLinkedSettings(CDatabase& a_database, CDev& a_device, DbSetting a_setting) const;
 
 private:
     EDBSTS Set(const DbSetting& a_setting) const;
 
     int m_number = 0;
     std::string m_text;
-    std::vector<int> m_selection; // values that can be chosen; empty: no change
+    std::vector<int> m_choices; // values that can be chosen; empty: no change
 };
 
 // Returns true if a_ids contains the ID of a_setting.
-bool DrvUiIsOneOf(std::span<const EDBID> a_ids, const DbSetting& a_setting);
+bool DrvUiContainsSetting(std::span<const EDBID> a_ids, const DbSetting& a_setting);

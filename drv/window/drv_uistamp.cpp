@@ -12,38 +12,42 @@ class DrvUiStampCommands : public CDrvUiCommands {
 public:
     using CDrvUiCommands::CDrvUiCommands;
 
-    void Remember(const DrvUiCall& a_call)
+    void Remember(const DrvUiRequest& a_request)
     {
         m_stamps.RememberText();
-        Answer(a_call, DRV_STS_SUCCESS);
+        SendStatusReply(a_request, DRV_STS_SUCCESS);
     }
-    void Restore(const DrvUiCall& a_call)
+    void Restore(const DrvUiRequest& a_request)
     {
         m_database.NotifyResetAll();
         m_stamps.RestoreText();
-        Answer(a_call, DRV_STS_SUCCESS,
-               m_reports.ValueChanges() + m_reports.AccessChanges() + m_reports.ProfileItem());
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.ReportValueChanges() + m_reports.ReportAccessChanges() +
+                            m_reports.ProfileItem());
     }
 
     template <EDBSTS (CDbStamps::*t_change)(const char* a_xml)>
-    void ChangeGraphics(const DrvUiCall& a_call)
+    void ChangeStampGraphics(const DrvUiRequest& a_request)
     {
-        const std::string file = a_call.command.Text();
+        const std::string file = a_request.command.Text();
         m_database.NotifyResetAll();
         if ((m_database.GetDbStamps()->*t_change)(file.c_str()) != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Error changing Stamp Graphic files...(XML=%s)", file.c_str());
-            return Answer(a_call, DRV_STS_FAIL);
+            return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        Answer(a_call, DRV_STS_SUCCESS,
-               m_reports.ConstraintChanges() + m_reports.ValueChanges() + m_reports.ProfileItem());
+        SendStatusReply(a_request, DRV_STS_SUCCESS,
+                        m_reports.ReportConstraintChanges() + m_reports.ReportValueChanges() +
+                            m_reports.ProfileItem());
     }
 };
 
 static constexpr DrvUiCommand s_commands[] = {
-    {"stampgraphicadd", DrvUiDo<&DrvUiStampCommands::ChangeGraphics<&CDbStamps::StampGraphicAdd>>},
+    {"stampgraphicadd",
+     DrvUiCallHandler<&DrvUiStampCommands::ChangeStampGraphics<&CDbStamps::StampGraphicAdd>>},
     {"stampgraphicdelete",
-     DrvUiDo<&DrvUiStampCommands::ChangeGraphics<&CDbStamps::StampGraphicDelete>>},
-    {"stamptextremember", DrvUiDo<&DrvUiStampCommands::Remember>},
-    {"stamptextrestore", DrvUiDo<&DrvUiStampCommands::Restore>},
+     DrvUiCallHandler<&DrvUiStampCommands::ChangeStampGraphics<&CDbStamps::StampGraphicDelete>>},
+    {"stamptextremember", DrvUiCallHandler<&DrvUiStampCommands::Remember>},
+    {"stamptextrestore", DrvUiCallHandler<&DrvUiStampCommands::Restore>},
 };
-constexpr DrvUiGroup g_drvUiStampCommands = DrvUiMakeGroup<DrvUiStampCommands, s_commands>();
+constexpr DrvUiCommandGroup g_drvUiStampCommands =
+    DrvUiCreateCommandGroup<DrvUiStampCommands, s_commands>();

@@ -1,7 +1,7 @@
 // Reads and writes unsigned integers in little-endian byte order, as files and other processes
 // expect them. The address needn't be aligned. Name the type explicitly, as in
-// OsWriteNumber<uint32_t>(buffer, value). The number of bytes then doesn't depend on the type of
-// the value.
+// OsWriteLittleEndian<uint32_t>(buffer, value). The number of bytes then doesn't depend on the type
+// of the value.
 
 #pragma once
 
@@ -13,7 +13,7 @@
 
 // Reads a little-endian number of sizeof(T) bytes.
 template <std::unsigned_integral T>
-T OsReadNumber(const void* a_bytes)
+T OsReadLittleEndian(const void* a_bytes)
 {
     const auto* bytes = static_cast<const uint8_t*>(a_bytes);
     T value = 0;
@@ -25,7 +25,7 @@ T OsReadNumber(const void* a_bytes)
 
 // Writes a little-endian number of sizeof(T) bytes.
 template <std::unsigned_integral T>
-void OsWriteNumber(void* a_bytes, std::type_identity_t<T> a_value)
+void OsWriteLittleEndian(void* a_bytes, std::type_identity_t<T> a_value)
 {
     auto* bytes = static_cast<uint8_t*>(a_bytes);
     for (size_t i = 0; i < sizeof(T); ++i) {
@@ -35,9 +35,9 @@ void OsWriteNumber(void* a_bytes, std::type_identity_t<T> a_value)
 
 // Appends a little-endian number of sizeof(T) bytes to a_bytes.
 template <std::unsigned_integral T>
-void OsAppendNumber(std::string* a_bytes, std::type_identity_t<T> a_value)
+void OsAppendLittleEndian(std::string* a_bytes, std::type_identity_t<T> a_value)
 {
     char bytes[sizeof(T)];
-    OsWriteNumber<T>(bytes, a_value);
+    OsWriteLittleEndian<T>(bytes, a_value);
     a_bytes->append(bytes, sizeof(bytes));
 }

@@ -4,29 +4,29 @@
 
 #include <pthread.h>
 
-static thread_local int t_forbidden = 0; // number of OsNoCancel objects in this thread
+static thread_local int t_blockerCount = 0; // number of OsBlockCancelScope objects in this thread
 
-OsMayCancel::OsMayCancel()
+OsAllowCancelScope::OsAllowCancelScope()
 {
-    pthread_setcancelstate(t_forbidden == 0 ? PTHREAD_CANCEL_ENABLE : PTHREAD_CANCEL_DISABLE,
-                           &m_before);
+    pthread_setcancelstate(t_blockerCount == 0 ? PTHREAD_CANCEL_ENABLE : PTHREAD_CANCEL_DISABLE,
+                           &m_oldState);
 }
-OsMayCancel::~OsMayCancel() { pthread_setcancelstate(m_before, nullptr); }
+OsAllowCancelScope::~OsAllowCancelScope() { pthread_setcancelstate(m_oldState, nullptr); }
 
-OsNoCancel::OsNoCancel()
+OsBlockCancelScope::OsBlockCancelScope()
 {
-    ++t_forbidden;
-    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_before);
+    ++t_blockerCount;
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_oldState);
 }
-OsNoCancel::~OsNoCancel()
+OsBlockCancelScope::~OsBlockCancelScope()
 {
-    pthread_setcancelstate(m_before, nullptr);
-    --t_forbidden;
+    pthread_setcancelstate(m_oldState, nullptr);
+    --t_blockerCount;
 }
 
-void OsCancelPoint()
+void OsExitIfCancelled()
 {
-    const OsMayCancel here;
+    const OsAllowCancelScope here;
     pthread_testcancel();
 }
 
@@ -37,8 +37,8 @@ extern "C" int __poll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds)
 #define poll __poll
 #endif
 
-int OsPoll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds)
+int OsPollCancellable(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds)
 {
-    const OsMayCancel here;
+    const OsAllowCancelScope here;
     return poll(a_descriptors, a_count, a_milliseconds);
 }

@@ -8,36 +8,36 @@
 
 // Allows the calling thread to be cancelled while this object exists. Create one around each wait,
 // and around calls of external code that may hang, such as a device library. Has no effect while an
-// OsNoCancel exists in the thread.
-class OsMayCancel {
+// OsBlockCancelScope exists in the thread.
+class OsAllowCancelScope {
 public:
-    OsMayCancel();
-    ~OsMayCancel();
-    OsMayCancel(const OsMayCancel&) = delete;
-    OsMayCancel& operator=(const OsMayCancel&) = delete;
+    OsAllowCancelScope();
+    ~OsAllowCancelScope();
+    OsAllowCancelScope(const OsAllowCancelScope&) = delete;
+    OsAllowCancelScope& operator=(const OsAllowCancelScope&) = delete;
 
 private:
-    int m_before = 0;
+    int m_oldState = 0;
 };
 
 // Ends the calling thread if it has been cancelled. Call this function after waits that the system
 // doesn't interrupt for a cancellation, such as futex calls.
-void OsCancelPoint();
+void OsExitIfCancelled();
 
 // Calls poll(). The calling thread can be cancelled while it waits.
-int OsPoll(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);
+int OsPollCancellable(pollfd* a_descriptors, nfds_t a_count, int a_milliseconds);
 
 // Prevents the cancellation of the calling thread while this object exists, even during waits. This
 // is needed in two places: while an object is being deleted, because its destructor may wait for
 // other threads; and in the functions that the host process calls, because the host process may
 // cancel its threads at any time.
-class OsNoCancel {
+class OsBlockCancelScope {
 public:
-    OsNoCancel();
-    ~OsNoCancel();
-    OsNoCancel(const OsNoCancel&) = delete;
-    OsNoCancel& operator=(const OsNoCancel&) = delete;
+    OsBlockCancelScope();
+    ~OsBlockCancelScope();
+    OsBlockCancelScope(const OsBlockCancelScope&) = delete;
+    OsBlockCancelScope& operator=(const OsBlockCancelScope&) = delete;
 
 private:
-    int m_before = 0;
+    int m_oldState = 0;
 };

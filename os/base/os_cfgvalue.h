@@ -21,8 +21,8 @@ enum EOSCFGTAG : unsigned {
 };
 
 // Return the value of a key in the main section. If the value isn't set or the configuration isn't
-// loaded, OsCfgText returns an empty string, and OsCfgLong returns a_fallback. Defined in
+// loaded, OsGetCfgText returns an empty string, and OsGetCfgLong returns a_fallback. Defined in
 // os/config.
-std::string OsCfgText(EOSCFGTAG a_tag);
-long OsCfgLong(EOSCFGTAG a_tag, long a_fallback);
-long OsCfgEnvLong(const char* a_name, long a_fallback); // reads an environment variable
+std::string OsGetCfgText(EOSCFGTAG a_tag);
+long OsGetCfgLong(EOSCFGTAG a_tag, long a_fallback);
+long OsGetEnvLong(const char* a_name, long a_fallback); // reads an environment variable

@@ -24,7 +24,7 @@ int OsLnkCompareCallback(const void* a_first, const void* a_second, unsigned a_s
 
 class COsLnkImpl {
 public:
-    static constexpr const char* ms_missing = "m_poslnkimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_poslnkimpl is null...";
 
     COsLnkImpl(unsigned a_elementSize, unsigned a_poolSize, COsLnk::Compare a_compare);
     ~COsLnkImpl();
@@ -49,40 +49,40 @@ private:
     struct Pool {
         OsBuffer<unsigned char> memory;
         Node* free = nullptr;
-        unsigned used = 0;
+        unsigned usedCount = 0;
     };
 
-    static void* DataOf(Node* a_node) { return a_node == nullptr ? nullptr : a_node + 1; }
+    static void* GetRecord(Node* a_node) { return a_node == nullptr ? nullptr : a_node + 1; }
 
-    bool Grow();
-    void FreeAll(Pool& a_pool);
-    Node* TakeFree();
-    void GiveBack(Node* a_node);
+    bool AddPool();
+    void ResetPool(Pool& a_pool);
+    Node* AllocateNode();
+    void ReleaseNode(Node* a_node);
     void Link(Node* a_node, Node* a_previous);
     void Unlink(Node* a_node);
-    Pool* PoolOf(const void* a_address);
-    Node* NodeOf(const void* a_element);
-    Node* FindEqual(const void* a_key) const;
+    Pool* FindPool(const void* a_address);
+    Node* FindNodeByRecord(const void* a_record);
+    Node* FindNodeByKey(const void* a_key) const;
 
     const unsigned m_elementSize;
     const unsigned m_poolSize;
     const size_t m_nodeSize;
     const COsLnk::Compare m_compare;
 
-    OsSpinWord m_lock; // protects all members below; callers may keep it locked between calls
+    OsRawSpinLock m_lock; // protects all members below; callers may keep it locked between calls
     std::vector<Pool> m_pools;
-    size_t m_free = 0; // number of free nodes in all pools
+    size_t m_freeNodeCount = 0; // number of free nodes in all pools
     Node* m_first = nullptr;
     Node* m_last = nullptr;
 
     // The code that has locked m_lock. Only for use in a debugger, to find a missing Unlock.
-    struct Holder {
+    struct LockHolder {
         const char* function;
         const char* file;
         int line;
         pthread_t thread;
     };
-    Holder m_holder = {};
+    LockHolder m_lockedBy = {};
 };
 
 COsLnkImpl::COsLnkImpl(unsigned a_elementSize, unsigned a_poolSize, COsLnk::Compare a_compare)
@@ -105,7 +105,7 @@ COsLnkImpl::~COsLnkImpl()
 bool COsLnkImpl::Add(const void* a_data, const void* a_after, bool a_newHead)
 {
     const auto add = [&] { return AddAndLock(a_data, a_after, true, a_newHead) != nullptr; };
-    const bool added = OsCatch(add, false); // an exception must not leave the list locked
+    const bool added = OsCatchExceptions(add, false); // an exception must not leave the list locked
     Unlock();
     return added;
 }
@@ -121,25 +121,25 @@ void* COsLnkImpl::AddAndLock(const void* a_data, const void* a_after, bool a_loc
     }
     // Look up a_after before a node is allocated. If the record a_after has been removed, its node
     // may be used for the new record. A later lookup would then find the new record itself.
-    Node* const after = NodeOf(a_after);
-    Node* const node = TakeFree();
+    Node* const after = FindNodeByRecord(a_after);
+    Node* const node = AllocateNode();
     if (node == nullptr) {
         return nullptr;
     }
     if (a_data == nullptr) {
-        std::memset(DataOf(node), 0, m_elementSize);
+        std::memset(GetRecord(node), 0, m_elementSize);
     } else {
-        std::memcpy(DataOf(node), a_data, m_elementSize);
+        std::memcpy(GetRecord(node), a_data, m_elementSize);
     }
     Link(node, a_newHead ? nullptr : after != nullptr ? after : m_last);
-    return DataOf(node);
+    return GetRecord(node);
 }
 
 void* COsLnkImpl::GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                                   bool a_lock, bool a_warn)
 {
-    const char* const function = OsStrOr(a_function);
-    const char* const file = OsStrOr(a_file);
+    const char* const function = OsStrOrDefault(a_function);
+    const char* const file = OsStrOrDefault(a_file);
     if (*function == '\0' || *file == '\0' || a_line == 0) {
         OS_LOG_ERROR("null argument...<%s> <%s> %d", function, file, a_line);
         return nullptr;
@@ -149,26 +149,27 @@ void* COsLnkImpl::GetFirstAndLock(const char* a_function, const char* a_file, in
     } else if (a_warn && !m_lock.IsHeld()) {
         OS_LOG_ERROR("somebody forgot to lock...<%s> <%s> %d", function, file, a_line);
     }
-    m_holder = {function, file, a_line, pthread_self()};
-    return DataOf(m_first);
+    m_lockedBy = {function, file, a_line, pthread_self()};
+    return GetRecord(m_first);
 }
 
 void* COsLnkImpl::GetNext(const void* a_element) const
 {
-    return a_element == nullptr ? nullptr : DataOf((static_cast<const Node*>(a_element) - 1)->next);
+    return a_element == nullptr ? nullptr
+                                : GetRecord((static_cast<const Node*>(a_element) - 1)->next);
 }
 
 void* COsLnkImpl::FindAndLock(const char* a_function, const char* a_file, int a_line,
                               const void* a_key)
 {
     m_lock.lock();
-    Node* const node = FindEqual(a_key);
+    Node* const node = FindNodeByKey(a_key);
     if (node == nullptr) {
         m_lock.unlock();
         return nullptr;
     }
-    m_holder = {a_function, a_file, a_line, pthread_self()};
-    return DataOf(node);
+    m_lockedBy = {a_function, a_file, a_line, pthread_self()};
+    return GetRecord(node);
 }
 
 void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
@@ -179,19 +180,19 @@ void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
     }
     if (a_all) {
         m_first = m_last = nullptr;
-        m_free = 0;
+        m_freeNodeCount = 0;
         for (Pool& pool : m_pools) {
-            FreeAll(pool);
+            ResetPool(pool);
         }
         return;
     }
-    Node* node = NodeOf(a_key);
+    Node* node = FindNodeByRecord(a_key);
     if (node == nullptr) {
-        node = FindEqual(a_key);
+        node = FindNodeByKey(a_key);
     }
     if (node != nullptr) {
         Unlink(node);
-        GiveBack(node);
+        ReleaseNode(node);
     }
 }
 
@@ -200,7 +201,7 @@ void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
 void COsLnkImpl::Unlock()
 {
     if (m_lock.IsHeld()) {
-        m_holder = {};
+        m_lockedBy = {};
         m_lock.unlock();
     }
 }
@@ -211,7 +212,7 @@ bool COsLnkImpl::IsEmpty()
     return m_first == nullptr;
 }
 
-bool COsLnkImpl::Grow()
+bool COsLnkImpl::AddPool()
 {
     if (m_elementSize == 0 || m_poolSize == 0) {
         return false;
@@ -222,25 +223,25 @@ bool COsLnkImpl::Grow()
         return false;
     }
     m_pools.push_back(std::move(pool));
-    FreeAll(m_pools.back());
+    ResetPool(m_pools.back());
     return true;
 }
 
-void COsLnkImpl::FreeAll(Pool& a_pool)
+void COsLnkImpl::ResetPool(Pool& a_pool)
 {
-    a_pool.used = 0;
+    a_pool.usedCount = 0;
     a_pool.free = nullptr;
     for (unsigned i = m_poolSize; i-- > 0;) {
         Node* const node = reinterpret_cast<Node*>(a_pool.memory.Get() + i * m_nodeSize);
         *node = {nullptr, a_pool.free, false};
         a_pool.free = node;
     }
-    m_free += m_poolSize;
+    m_freeNodeCount += m_poolSize;
 }
 
-COsLnkImpl::Node* COsLnkImpl::TakeFree()
+COsLnkImpl::Node* COsLnkImpl::AllocateNode()
 {
-    if (m_free == 0 && !Grow()) {
+    if (m_freeNodeCount == 0 && !AddPool()) {
         return nullptr;
     }
     // Search from the last pool, because a list that only grows has its free nodes there.
@@ -248,26 +249,26 @@ COsLnkImpl::Node* COsLnkImpl::TakeFree()
                                    [](const Pool& a_pool) { return a_pool.free != nullptr; });
     Node* const node = pool->free;
     pool->free = node->previous;
-    pool->used++;
-    m_free--;
+    pool->usedCount++;
+    m_freeNodeCount--;
     node->inUse = true;
     return node;
 }
 
 // Returns a node to its pool. Also frees an empty pool if the other pools still have free nodes.
-void COsLnkImpl::GiveBack(Node* a_node)
+void COsLnkImpl::ReleaseNode(Node* a_node)
 {
-    Pool* const pool = PoolOf(a_node);
+    Pool* const pool = FindPool(a_node);
     *a_node = {nullptr, pool->free, false};
     pool->free = a_node;
-    pool->used--;
-    m_free++;
-    if (m_pools.size() > 1 && m_free > m_poolSize + size_t{2}) {
+    pool->usedCount--;
+    m_freeNodeCount++;
+    if (m_pools.size() > 1 && m_freeNodeCount > m_poolSize + size_t{2}) {
         const auto empty = std::find_if(m_pools.begin(), m_pools.end(),
-                                        [](const Pool& a_pool) { return a_pool.used == 0; });
+                                        [](const Pool& a_pool) { return a_pool.usedCount == 0; });
         if (empty != m_pools.end()) {
             m_pools.erase(empty);
-            m_free -= m_poolSize;
+            m_freeNodeCount -= m_poolSize;
         }
     }
 }
@@ -288,26 +289,26 @@ void COsLnkImpl::Unlink(Node* a_node)
     (a_node->next == nullptr ? m_last : a_node->next->previous) = a_node->previous;
 }
 
-COsLnkImpl::Pool* COsLnkImpl::PoolOf(const void* a_address)
+COsLnkImpl::Pool* COsLnkImpl::FindPool(const void* a_address)
 {
     for (Pool& pool : m_pools) {
         const auto offset =
             reinterpret_cast<uintptr_t>(a_address) - reinterpret_cast<uintptr_t>(pool.memory.Get());
-        if (offset < pool.memory.Count()) {
+        if (offset < pool.memory.GetCount()) {
             return &pool;
         }
     }
     return nullptr;
 }
 
-// Returns the node of a record, or null if a_element isn't the address of a record in the list.
-COsLnkImpl::Node* COsLnkImpl::NodeOf(const void* a_element)
+// Returns the node of a record, or null if a_record isn't the address of a record in the list.
+COsLnkImpl::Node* COsLnkImpl::FindNodeByRecord(const void* a_record)
 {
-    Pool* const pool = PoolOf(a_element);
+    Pool* const pool = FindPool(a_record);
     if (pool == nullptr) {
         return nullptr;
     }
-    const size_t offset = static_cast<const unsigned char*>(a_element) - pool->memory.Get();
+    const size_t offset = static_cast<const unsigned char*>(a_record) - pool->memory.Get();
     if (offset % m_nodeSize != sizeof(Node)) {
         return nullptr;
     }
@@ -315,10 +316,10 @@ COsLnkImpl::Node* COsLnkImpl::NodeOf(const void* a_element)
     return node->inUse ? node : nullptr;
 }
 
-COsLnkImpl::Node* COsLnkImpl::FindEqual(const void* a_key) const
+COsLnkImpl::Node* COsLnkImpl::FindNodeByKey(const void* a_key) const
 {
     Node* node = a_key == nullptr ? nullptr : m_first;
-    while (node != nullptr && m_compare(DataOf(node), a_key, m_elementSize) != 0) {
+    while (node != nullptr && m_compare(GetRecord(node), a_key, m_elementSize) != 0) {
         node = node->next;
     }
     return node;
@@ -333,36 +334,36 @@ COsLnk::~COsLnk() = default;
 
 bool COsLnk::Add(const void* a_data, const void* a_after, bool a_newHead)
 {
-    return Forward(m_impl, &COsLnkImpl::Add, a_data, a_after, a_newHead);
+    return OsCallImpl(m_impl, &COsLnkImpl::Add, a_data, a_after, a_newHead);
 }
 
 void* COsLnk::AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead)
 {
-    return Forward(m_impl, &COsLnkImpl::AddAndLock, a_data, a_after, a_lock, a_newHead);
+    return OsCallImpl(m_impl, &COsLnkImpl::AddAndLock, a_data, a_after, a_lock, a_newHead);
 }
 
 void* COsLnk::GetFirstAndLock(const char* a_function, const char* a_file, int a_line, bool a_lock,
                               bool a_warn)
 {
-    return Forward(m_impl, &COsLnkImpl::GetFirstAndLock, a_function, a_file, a_line, a_lock,
-                   a_warn);
+    return OsCallImpl(m_impl, &COsLnkImpl::GetFirstAndLock, a_function, a_file, a_line, a_lock,
+                      a_warn);
 }
 
 void* COsLnk::GetNext(const void* a_element)
 {
-    return Forward(m_impl, &COsLnkImpl::GetNext, a_element);
+    return OsCallImpl(m_impl, &COsLnkImpl::GetNext, a_element);
 }
 
 void* COsLnk::FindAndLock(const char* a_function, const char* a_file, int a_line, const void* a_key)
 {
-    return Forward(m_impl, &COsLnkImpl::FindAndLock, a_function, a_file, a_line, a_key);
+    return OsCallImpl(m_impl, &COsLnkImpl::FindAndLock, a_function, a_file, a_line, a_key);
 }
 
 void COsLnk::Remove(const void* a_key, bool a_all, bool a_lock)
 {
-    Forward(m_impl, &COsLnkImpl::Remove, a_key, a_all, a_lock);
+    OsCallImpl(m_impl, &COsLnkImpl::Remove, a_key, a_all, a_lock);
 }
 
-void COsLnk::Unlock() { Forward(m_impl, &COsLnkImpl::Unlock); }
+void COsLnk::Unlock() { OsCallImpl(m_impl, &COsLnkImpl::Unlock); }
 
-bool COsLnk::IsEmpty() { return ForwardOr(true, m_impl, &COsLnkImpl::IsEmpty); }
+bool COsLnk::IsEmpty() { return OsCallImplOr(true, m_impl, &COsLnkImpl::IsEmpty); }

@@ -15,8 +15,8 @@ class COsLnkImpl;
 // records. The returned pointers point into the list: use them only while the list is locked. The
 // lock isn't recursive.
 //
-// To iterate, use OsLnkWalk. Or call GetFirstAndLock, then GetNext until it returns null, then
-// Unlock. Call Unlock even if the list is empty.
+// To iterate, use OsLockedLnkRange. Or call GetFirstAndLock, then GetNext until it returns null,
+// then Unlock. Call Unlock even if the list is empty.
 //
 // To find a record, call FindAndLock. Call Unlock only if it has returned a record.
 //
@@ -59,34 +59,34 @@ private:
 };
 
 // Iterates over the records of a COsLnk. The list is locked while this object exists:
-//     for (OsUsbFind& device : OsLnkWalk<OsUsbFind>(m_devices))
+//     for (OsUsbFind& device : OsLockedLnkRange<OsUsbFind>(m_devices))
 template <class T>
-class OsLnkWalk {
+class OsLockedLnkRange {
 public:
-    explicit OsLnkWalk(COsLnk& a_list, const char* a_function = __builtin_FUNCTION(),
-                       int a_line = __builtin_LINE())
+    explicit OsLockedLnkRange(COsLnk& a_list, const char* a_function = __builtin_FUNCTION(),
+                              int a_line = __builtin_LINE())
         : m_list(a_list),
           m_first(static_cast<T*>(a_list.GetFirstAndLock(a_function, OS_SOURCE, a_line)))
     {
     }
-    ~OsLnkWalk() { m_list.Unlock(); }
-    OsLnkWalk(const OsLnkWalk&) = delete;
-    OsLnkWalk& operator=(const OsLnkWalk&) = delete;
+    ~OsLockedLnkRange() { m_list.Unlock(); }
+    OsLockedLnkRange(const OsLockedLnkRange&) = delete;
+    OsLockedLnkRange& operator=(const OsLockedLnkRange&) = delete;
 
     class Iterator {
     public:
-        Iterator(COsLnk& a_list, T* a_at) : m_list(a_list), m_at(a_at) {}
-        T& operator*() const { return *m_at; }
+        Iterator(COsLnk& a_list, T* a_at) : m_list(a_list), m_record(a_at) {}
+        T& operator*() const { return *m_record; }
         Iterator& operator++()
         {
-            m_at = static_cast<T*>(m_list.GetNext(m_at));
+            m_record = static_cast<T*>(m_list.GetNext(m_record));
             return *this;
         }
-        bool operator!=(const Iterator& a_other) const { return m_at != a_other.m_at; }
+        bool operator!=(const Iterator& a_other) const { return m_record != a_other.m_record; }
 
     private:
         COsLnk& m_list;
-        T* m_at;
+        T* m_record;
     };
     Iterator begin() { return {m_list, m_first}; }
     Iterator end() { return {m_list, nullptr}; }

@@ -38,7 +38,7 @@ COsLog::~COsLog()
 void OsLogMessage(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
 {
     const int error = errno;
-    if (const OsGlobal<COsLog>::Use log(g_poslog); log) {
+    if (const OsGlobal<COsLog>::Reference log(g_poslog); log) {
         va_list args;
         va_start(args, a_format);
         log->MessageList(a_file, a_line, a_flag, a_format, args);
@@ -87,17 +87,17 @@ void COsLog::Flush()
     }
 }
 
-bool COsLog::GetDebugFind() const { return m_impl != nullptr && m_impl->m_isFind; }
-bool COsLog::GetIsDump() const { return m_impl != nullptr && m_impl->m_isDump; }
-bool COsLog::GetIsMdns() const { return m_impl != nullptr && m_impl->m_isMdns; }
-bool COsLog::GetIsNetXfer() const { return m_impl != nullptr && m_impl->m_isNetXfer; }
-bool COsLog::GetIsPreserve() const { return m_impl != nullptr && m_impl->m_isPreserve; }
+bool COsLog::GetDebugFind() const { return m_impl != nullptr && m_impl->m_areFailedLookupsLogged; }
+bool COsLog::GetIsDump() const { return m_impl != nullptr && m_impl->m_isLabelDumpOn; }
+bool COsLog::GetIsMdns() const { return m_impl != nullptr && m_impl->m_isMdnsLogged; }
+bool COsLog::GetIsNetXfer() const { return m_impl != nullptr && m_impl->m_isNetworkDataLogged; }
+bool COsLog::GetIsPreserve() const { return m_impl != nullptr && m_impl->m_isFilePreserved; }
 bool COsLog::IsFlushing() const { return m_impl != nullptr && m_impl->m_isFlushing; }
 
 void COsLog::SetNetXfer(bool a_on)
 {
     if (m_impl != nullptr) {
-        m_impl->m_isNetXfer = a_on;
+        m_impl->m_isNetworkDataLogged = a_on;
     }
 }
 
@@ -120,7 +120,7 @@ bool COsLog::GetIsTWAIN() const
 
 int COsLog::SetHopeless(int a_off)
 {
-    return m_impl == nullptr ? 1 : m_impl->m_isOff.exchange(a_off);
+    return m_impl == nullptr ? 1 : m_impl->m_isDisabled.exchange(a_off);
 }
 
 void COsLog::EnableAssert(int a_mode)
@@ -136,7 +136,7 @@ int COsLog::GetFilename(char* a_buffer, size_t a_size) const
 {
     return m_impl == nullptr || a_buffer == nullptr || a_size == 0
                ? OS_STS_FAILED
-               : OsStrGive(a_buffer, a_size, m_impl->GetPath());
+               : OsStrCopyToBuffer(a_buffer, a_size, m_impl->GetPath());
 }
 
 int COsLog::GetLogFile(char* a_buffer, size_t a_size) const
@@ -152,4 +152,4 @@ int COsLog::GetLogFile(char* a_buffer, size_t a_size) const
     return OS_STS_SUCCESS;
 }
 
-long COsLog::DisplayLength() { return OsCfgLong(OS_CFGTAG_DEBUG_DISPLAY_LENGTH, 0); }
+long COsLog::DisplayLength() { return OsGetCfgLong(OS_CFGTAG_DEBUG_DISPLAY_LENGTH, 0); }

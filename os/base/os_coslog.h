@@ -123,7 +123,7 @@ OS_GLOBAL(COsLog, g_poslog);
 
 // Returns whether lines of this type can be logged at the current debug level. The OS_LOG macros
 // call this function before they evaluate their arguments, so that unneeded lines cost little time.
-inline bool OsLogWants(unsigned a_flag)
+inline bool OsLogIsEnabled(unsigned a_flag)
 {
     const bool debugOnly = a_flag == OS_LOGFLAG_TRACE || a_flag == OS_LOGFLAG_DEBUG ||
                            a_flag == OS_LOGFLAG_DATA || a_flag == OS_LOGFLAG_EXCHANGE;
@@ -147,7 +147,7 @@ int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
 // another source file.
 #define OS_LOG_AT(a_file, a_line, a_flag, ...)                                                     \
     do {                                                                                           \
-        if (OsLogWants(a_flag)) [[unlikely]] {                                                     \
+        if (OsLogIsEnabled(a_flag)) [[unlikely]] {                                                 \
             OsLogMessage(a_file, a_line, a_flag, __VA_ARGS__);                                     \
         }                                                                                          \
     } while (false)

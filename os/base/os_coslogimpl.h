@@ -32,35 +32,35 @@ enum : unsigned {
 };
 
 // The path of the log file and the filter for the names of source files. An object is never changed
-// while threads use it. Instead, COsLogImpl::Change creates a new object, and a thread that is
-// writing a line continues with the old object.
+// while threads use it. Instead, COsLogImpl::ChangeSettings creates a new object, and a thread that
+// is writing a line continues with the old object.
 struct OsLogSettings {
     std::string path;
     std::string filter;
-    std::vector<std::string> included; // if set, source file names must contain one of these
-    std::vector<std::string> excluded; // source file names must not contain any of these
+    std::vector<std::string> includedSources; // if set, source file names must contain one of these
+    std::vector<std::string> excludedSources; // source file names must not contain any of these
 
     void SetFilter(std::string_view a_filter);
-    // Returns whether lines of this source file are written. a_source is the name of the file in
+    // Returns whether lines of this source file are written. a_fileName is the name of the file in
     // lower case, without its folder and extension.
-    bool Wants(std::string_view a_source) const;
+    bool IsSourceFileLogged(std::string_view a_fileName) const;
 };
 
 // Buffers for formatting a log line.
-struct OsLogRoom {
+struct OsLogBuffers {
     char source[512];
     char text[4096];
 };
 
 // The log line that a thread is writing: the values in its header, and its buffers.
-struct OsLogSlot {
+struct OsLogLine {
     bool busy = false; // a line is being written; lines that the log itself logs are dropped
     uint64_t thread = 0;
     OsTimeRecord time = {};
     int error = 0; // errno of the caller
     int line = 0;
-    char letter = '.'; // marks the type of the line
-    OsLogRoom* room = nullptr;
+    char typeLetter = '.'; // marks the type of the line
+    OsLogBuffers* buffers = nullptr;
 };
 
 class COsLogImpl {
@@ -75,64 +75,67 @@ public:
     void StopCollector() { m_collector.reset(); }
     std::string GetPath() const { return m_settings.load()->path; }
 
-    // Options from the debug level. They remain set until the log is deleted, except m_isNetXfer.
-    std::atomic<bool> m_isDump{false};
-    std::atomic<bool> m_isMdns{false};
-    std::atomic<bool> m_isNetXfer{false};
-    std::atomic<bool> m_isPreserve{false};
-    std::atomic<bool> m_isFind{false};
+    // Options from the debug level. They remain set until the log is deleted, except
+    // m_isNetworkDataLogged.
+    std::atomic<bool> m_isLabelDumpOn{false};
+    std::atomic<bool> m_isMdnsLogged{false};
+    std::atomic<bool> m_isNetworkDataLogged{false};
+    std::atomic<bool> m_isFilePreserved{false};
+    std::atomic<bool> m_areFailedLookupsLogged{false};
     std::atomic<bool> m_isErrorsOnly{false};
     std::atomic<bool> m_isFlushing{false};
-    std::atomic<int> m_isOff{0};      // if not 0, nothing is written
+    std::atomic<int> m_isDisabled{0}; // if not 0, nothing is written
     std::atomic<int> m_assertMode{0}; // see COsLog::EnableAssert
-    std::atomic<unsigned char*> m_dsState{&m_ownDsState};
+    std::atomic<unsigned char*> m_dsState{&m_defaultDsState};
 
     // The state of the data source if the library isn't used through TWAIN.
     static constexpr unsigned char ms_notTwain = 9;
 
 private:
     // The maximum number of running threads that can log. A thread keeps its slot until it ends.
-    static constexpr size_t ms_slots = 64;
+    static constexpr size_t ms_slotCount = 64;
 
     // Sets the debug level, and the options that its bits turn on.
-    void TakeLevel(unsigned a_level);
-    void StartCollector(const std::string& a_path);
+    void ApplyDebugLevel(unsigned a_level);
+    void StartCollector(const std::string& a_logPath);
     // Replaces the settings by a copy to which a_change has been applied.
-    void Change(const std::function<void(OsLogSettings&)>& a_change);
+    void ChangeSettings(const std::function<void(OsLogSettings&)>& a_change);
 
-    bool IsWanted(unsigned a_flag) const;
+    bool IsTypeLogged(unsigned a_logFlag) const;
     // Makes each thread search for its slot again. Called when a log is created, because threads
     // may still refer to the slots of a deleted log that had the same address.
-    static void BeginAge();
-    OsLogSlot* FindSlot();
-    OsLogSlot* ClaimSlot();
-    bool WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_flag, const char* a_format,
+    static void InvalidateCachedThreadSlots();
+    OsLogLine* GetSlot();
+    OsLogLine* AssignThreadSlot();
+    bool WriteLine(OsLogLine& a_slot, const char* a_file, unsigned a_flag, const char* a_format,
                    va_list a_args);
-    int FormatHeader(const OsLogSlot& a_slot, long a_sequence, char* a_out, size_t a_size) const;
-    void WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va_list a_args);
-    bool FolderExists(const std::string& a_path);
-    void EnterDebugFolder(const OsTimeRecord& a_time);
-    OsFd OpenElsewhere(const std::string& a_path);
+    int FormatLineHeader(const OsLogLine& a_slot, long a_lineNumber, char* a_buffer,
+                         size_t a_size) const;
+    void FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_format, va_list a_args);
+    bool LogFolderExists(const std::string& a_logPath);
+    void SwitchToDebugFolder(const OsTimeRecord& a_time);
+    OsFd OpenLogOrFallback(const std::string& a_logPath);
 
-    std::vector<std::string> Information(const OsLogSlot& a_slot) const;
-    void WriteInformation(int a_fd, const OsLogSlot& a_slot);
+    std::vector<std::string> CreateFirstLines(const OsLogLine& a_slot) const;
+    void WriteFirstLines(int a_fd, const OsLogLine& a_slot);
 
     COsLog& m_log;
-    std::atomic<unsigned> m_givenLevel{0}; // as set, including bits that g_logLevel lacks
-    unsigned char m_ownDsState = ms_notTwain;
+    std::atomic<unsigned> m_requestedLevel{0}; // as set, including bits that g_logLevel lacks
+    unsigned char m_defaultDsState = ms_notTwain;
     std::atomic<std::shared_ptr<const OsLogSettings>> m_settings;
     OsSpinLock m_changeLock; // held while m_settings is replaced
 
     std::shared_ptr<void> m_collector; // collects lines of other processes (os/channel)
 
-    std::atomic<bool> m_wantsInformation{true}; // the next line first empties the file
-    std::atomic<bool> m_wantsDebugFolder{true}; // the next line checks TAV_DEBUGDIR
-    std::atomic<bool> m_hasFolder{false};       // the folder of the log file exists
-    std::atomic<long> m_sequence{-1};           // number of the last line
+    std::atomic<bool> m_isNewFile{true};            // the next line first empties the file
+    std::atomic<bool> m_mustCheckDebugFolder{true}; // the next line checks TAV_DEBUGDIR
+    std::atomic<bool> m_hasFolder{false};           // the folder of the log file exists
+    std::atomic<long> m_lastLineNumber{-1};         // number of the last line
 
-    OsSpinLock m_slotLock;                         // held while m_owners is changed
-    std::atomic<uint64_t> m_owners[ms_slots] = {}; // thread ids, one for each slot; 0: free
-    OsLogSlot m_slots[ms_slots];
-    OsLogRoom m_rooms[ms_slots]; // not initialized: unused buffers take no memory
-    OsSpinLock m_textLock;       // held while a file is started, or a long line written
+    OsSpinLock m_slotLock; // held while m_slotThreads is changed
+    std::atomic<uint64_t> m_slotThreads[ms_slotCount] =
+        {}; // thread ids, one for each slot; 0: free
+    OsLogLine m_slots[ms_slotCount];
+    OsLogBuffers m_buffers[ms_slotCount]; // not initialized: unused buffers take no memory
+    OsSpinLock m_fileStartLock;           // held while a file is started, or a long line written
 };

@@ -17,11 +17,11 @@
 namespace {
 
 constexpr const char* s_fallbackPath = "/tmp/tav.log";
-constexpr mode_t s_everybody = 0777;
+constexpr mode_t s_allUsersMode = 0777;
 constexpr int s_echoToStandardError = 2; // bit of m_assertMode
 constexpr std::string_view s_lineEnd = "\r\n";
 
-// Buffer for lines that are too long for OsLogRoom. Protected by m_textLock.
+// Buffer for lines that are too long for OsLogBuffers. Protected by m_fileStartLock.
 constexpr size_t s_longTextSize = 1024 * 1024;
 char s_longText[s_longTextSize];
 
@@ -31,7 +31,7 @@ bool IsMemoryFlag(unsigned a_flag)
            a_flag == 0x8200;
 }
 
-char FlagLetter(unsigned a_flag)
+char GetTypeLetter(unsigned a_flag)
 {
     switch (a_flag) {
     case OS_LOGFLAG_SEVERE:
@@ -47,9 +47,9 @@ char FlagLetter(unsigned a_flag)
 
 // Copies the name of a source file to a_out, in lower case and without its folder and extension,
 // and returns it. The log filter refers to source files by these names.
-std::string_view TakeSource(const char* a_file, char* a_out, size_t a_size)
+std::string_view NormalizeSourceName(const char* a_file, char* a_out, size_t a_size)
 {
-    std::string_view name = OsStrOr(a_file);
+    std::string_view name = OsStrOrDefault(a_file);
     name.remove_prefix(name.rfind('/') + 1);
     name = name.substr(0, std::min(name.rfind('.'), a_size - 1));
     for (size_t i = 0; i < name.size(); i++) {
@@ -84,38 +84,38 @@ OsFd OpenToAppend(const std::string& a_path)
 }
 
 // Creates all missing folders in the path of a file.
-void MakeFolders(const std::string& a_file, mode_t a_mode)
+void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
 {
-    for (size_t end = a_file.find('/', 1); end != std::string::npos;
-         end = a_file.find('/', end + 1)) {
-        OsMakeFolder(a_file.substr(0, end), a_mode);
+    for (size_t end = a_filePath.find('/', 1); end != std::string::npos;
+         end = a_filePath.find('/', end + 1)) {
+        OsCreateFolderWithMode(a_filePath.substr(0, end), a_mode);
     }
 }
 
-// The slot that the calling thread used last, so that FindSlot needn't search for it for each line.
-// The slot is valid only if age is equal to s_age. s_age changes after a fork, because the thread
-// has a new id in the child process. It also changes when a log is created, because the new log may
-// have the address of a deleted one.
-std::atomic<unsigned> s_age{1};
+// The slot that the calling thread used last, so that GetSlot needn't search for it for each line.
+// The slot is valid only if age is equal to s_slotGeneration. s_slotGeneration changes after a
+// fork, because the thread has a new id in the child process. It also changes when a log is
+// created, because the new log may have the address of a deleted one.
+std::atomic<unsigned> s_slotGeneration{1};
 thread_local struct {
     unsigned age;
     const COsLogImpl* log;
-    OsLogSlot* slot;
-} t_last = {};
+    OsLogLine* slot;
+} t_cachedSlot = {};
 
 } // namespace
 
-void COsLogImpl::BeginAge()
+void COsLogImpl::InvalidateCachedThreadSlots()
 {
     [[maybe_unused]] static const int s_registered =
-        pthread_atfork(nullptr, nullptr, [] { s_age++; });
-    s_age++;
+        pthread_atfork(nullptr, nullptr, [] { s_slotGeneration++; });
+    s_slotGeneration++;
 }
 
 void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a_flag,
                          const char* a_format, va_list a_args)
 {
-    OsLogSlot* slot = IsWanted(a_flag) ? FindSlot() : nullptr;
+    OsLogLine* slot = IsTypeLogged(a_flag) ? GetSlot() : nullptr;
     bool isWritten = false;
     if (slot != nullptr && !slot->busy) {
         slot->busy = true;
@@ -141,97 +141,97 @@ void COsLogImpl::Message(int a_error, const char* a_file, int a_line, unsigned a
     }
 }
 
-bool COsLogImpl::IsWanted(unsigned a_flag) const
+bool COsLogImpl::IsTypeLogged(unsigned a_logFlag) const
 {
-    if (m_isOff != 0) {
+    if (m_isDisabled != 0) {
         return false;
     }
-    if (a_flag == OS_LOGFLAG_FIND) {
-        return m_isFind;
+    if (a_logFlag == OS_LOGFLAG_FIND) {
+        return m_areFailedLookupsLogged;
     }
-    if (a_flag == OS_LOGFLAG_ERROR || a_flag == OS_LOGFLAG_SEVERE) {
+    if (a_logFlag == OS_LOGFLAG_ERROR || a_logFlag == OS_LOGFLAG_SEVERE) {
         return true;
     }
-    if (m_isErrorsOnly && a_flag != OS_LOGFLAG_EXCHANGE) {
+    if (m_isErrorsOnly && a_logFlag != OS_LOGFLAG_EXCHANGE) {
         return false;
     }
     const unsigned level = m_log.GetDebugLevel();
     if ((level & OS_LOGLEVEL_DATAONLY) != 0) {
-        return a_flag == OS_LOGFLAG_DATA;
+        return a_logFlag == OS_LOGFLAG_DATA;
     }
-    return (level & OS_LOGLEVEL_MEMORYONLY) == 0 || IsMemoryFlag(a_flag);
+    return (level & OS_LOGLEVEL_MEMORYONLY) == 0 || IsMemoryFlag(a_logFlag);
 }
 
-OsLogSlot* COsLogImpl::FindSlot()
+OsLogLine* COsLogImpl::GetSlot()
 {
-    const unsigned age = s_age;
-    if (t_last.age == age && t_last.log == this) {
-        return t_last.slot;
+    const unsigned age = s_slotGeneration;
+    if (t_cachedSlot.age == age && t_cachedSlot.log == this) {
+        return t_cachedSlot.slot;
     }
-    OsLogSlot* const slot = ClaimSlot();
+    OsLogLine* const slot = AssignThreadSlot();
     if (slot != nullptr) {
-        t_last = {age, this, slot};
+        t_cachedSlot = {age, this, slot};
     }
     return slot;
 }
 
 // Returns the slot of the calling thread. A thread without a slot gets a free one, or that of a
 // thread that has ended. Returns null if all slots belong to running threads.
-OsLogSlot* COsLogImpl::ClaimSlot()
+OsLogLine* COsLogImpl::AssignThreadSlot()
 {
-    const uint64_t self = OsThreadId();
-    for (size_t i = 0; i < ms_slots; i++) {
-        if (m_owners[i].load(std::memory_order_relaxed) == self) {
+    const uint64_t self = OsGetThreadId();
+    for (size_t i = 0; i < ms_slotCount; i++) {
+        if (m_slotThreads[i].load(std::memory_order_relaxed) == self) {
             return &m_slots[i];
         }
     }
     const OsGuard guard(m_slotLock);
-    for (size_t i = 0; i < ms_slots; i++) {
-        if (!OsIsThreadRunning(m_owners[i])) {
-            m_owners[i] = self;
+    for (size_t i = 0; i < ms_slotCount; i++) {
+        if (!OsIsThreadRunning(m_slotThreads[i])) {
+            m_slotThreads[i] = self;
             m_slots[i].thread = self;
             m_slots[i].busy = false;
-            m_slots[i].room = &m_rooms[i];
+            m_slots[i].buffers = &m_buffers[i];
             return &m_slots[i];
         }
     }
     return nullptr;
 }
 
-bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_flag,
+bool COsLogImpl::WriteLine(OsLogLine& a_slot, const char* a_file, unsigned a_flag,
                            const char* a_format, va_list a_args)
 {
     const std::string_view source =
-        TakeSource(a_file, a_slot.room->source, sizeof(a_slot.room->source));
+        NormalizeSourceName(a_file, a_slot.buffers->source, sizeof(a_slot.buffers->source));
     std::shared_ptr<const OsLogSettings> settings = m_settings.load();
-    if (a_flag != OS_LOGFLAG_ERROR && !settings->Wants(source)) {
+    if (a_flag != OS_LOGFLAG_ERROR && !settings->IsSourceFileLogged(source)) {
         return false;
     }
-    a_slot.letter = FlagLetter(a_flag);
+    a_slot.typeLetter = GetTypeLetter(a_flag);
     a_slot.time = OsLocalTime();
     if ((m_log.GetDebugLevel() & OS_LOGLEVEL_FLUSH) != 0) {
         g_logLevel &= ~OS_LOGLEVEL_FLUSH;
         m_isFlushing = true;
     }
-    if (!FolderExists(settings->path)) {
+    if (!LogFolderExists(settings->path)) {
         return false;
     }
-    if (m_wantsDebugFolder && m_wantsDebugFolder.exchange(false)) {
-        EnterDebugFolder(a_slot.time);
+    if (m_mustCheckDebugFolder && m_mustCheckDebugFolder.exchange(false)) {
+        SwitchToDebugFolder(a_slot.time);
         settings = m_settings.load();
     }
 
     OsFd file = OpenToAppend(settings->path);
     if (!file) {
-        file = OpenElsewhere(settings->path);
+        file = OpenLogOrFallback(settings->path);
     }
     if (!file) {
         return false;
     }
-    if (m_wantsInformation) {
-        WriteInformation(file.Get(), a_slot);
+    if (m_isNewFile) {
+        WriteFirstLines(file.Get(), a_slot);
     }
-    WriteText(file.Get(), a_slot, a_format, a_args);
+    FormatAndWriteLine(file.Get(), a_slot, a_format, a_args);
     constexpr unsigned toDisk = OS_LOGFLAG_ERROR | OS_LOGFLAG_FLUSH | OS_LOGFLAG_SEVERE;
     if (m_isFlushing || (a_flag & toDisk) != 0) {
         fdatasync(file.Get());
@@ -239,22 +239,23 @@ bool COsLogImpl::WriteLine(OsLogSlot& a_slot, const char* a_file, unsigned a_fla
     return true;
 }
 
-int COsLogImpl::FormatHeader(const OsLogSlot& a_slot, long a_sequence, char* a_out,
-                             size_t a_size) const
+int COsLogImpl::FormatLineHeader(const OsLogLine& a_slot, long a_lineNumber, char* a_buffer,
+                                 size_t a_size) const
 {
     const bool counts = (m_log.GetDebugLevel() & OS_LOGLEVEL_NOCOUNTERS) == 0;
     const OsTimeRecord time = counts ? a_slot.time : OsTimeRecord{};
-    return std::snprintf(a_out, a_size, "%05ld %02d%02d%02d%03d %-32.32s %5d %5d T%04llu S%d V%c ",
-                         counts ? a_sequence : 0, time.hour, time.minute, time.second,
-                         time.milliseconds, a_slot.room->source, a_slot.line,
-                         counts ? a_slot.error : 0, static_cast<unsigned long long>(a_slot.thread),
-                         m_log.GetDsState(), a_slot.letter);
+    return std::snprintf(
+        a_buffer, a_size, "%05ld %02d%02d%02d%03d %-32.32s %5d %5d T%04llu S%d V%c ",
+        counts ? a_lineNumber : 0, time.hour, time.minute, time.second, time.milliseconds,
+        a_slot.buffers->source, a_slot.line, counts ? a_slot.error : 0,
+        static_cast<unsigned long long>(a_slot.thread), m_log.GetDsState(), a_slot.typeLetter);
 }
 
-void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va_list a_args)
+void COsLogImpl::FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_format,
+                                    va_list a_args)
 {
-    const size_t header =
-        FormatHeader(a_slot, ++m_sequence, a_slot.room->text, sizeof(a_slot.room->text));
+    const size_t header = FormatLineHeader(a_slot, ++m_lastLineNumber, a_slot.buffers->text,
+                                           sizeof(a_slot.buffers->text));
     const auto write = [&](char* a_text, size_t a_length) {
         std::memcpy(a_text + a_length, s_lineEnd.data(), s_lineEnd.size());
         OsWriteAll(a_fd, a_text, a_length + s_lineEnd.size());
@@ -262,22 +263,22 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
 
     va_list args;
     va_copy(args, a_args);
-    const size_t room = sizeof(a_slot.room->text) - header - s_lineEnd.size();
-    const int length = std::vsnprintf(a_slot.room->text + header, room, a_format, args);
+    const size_t room = sizeof(a_slot.buffers->text) - header - s_lineEnd.size();
+    const int length = std::vsnprintf(a_slot.buffers->text + header, room, a_format, args);
     va_end(args);
     if (length >= 0 && static_cast<size_t>(length) < room) {
-        write(a_slot.room->text, header + length);
+        write(a_slot.buffers->text, header + length);
         return;
     }
 
     const size_t longRoom = s_longTextSize - header - s_lineEnd.size();
     if (length < 0 || static_cast<size_t>(length) >= longRoom) {
         // The text is too long, or the format is invalid. Write only the header of the line.
-        write(a_slot.room->text, header - 1);
+        write(a_slot.buffers->text, header - 1);
         return;
     }
-    const OsGuard guard(m_textLock);
-    std::memcpy(s_longText, a_slot.room->text, header);
+    const OsGuard guard(m_fileStartLock);
+    std::memcpy(s_longText, a_slot.buffers->text, header);
     std::vsnprintf(s_longText + header, longRoom, a_format, a_args);
     write(s_longText, header + length);
 }
@@ -285,51 +286,51 @@ void COsLogImpl::WriteText(int a_fd, OsLogSlot& a_slot, const char* a_format, va
 // Returns whether the folder of the log file exists. The log doesn't create a missing folder: it
 // writes no lines until other code has created the folder. After that, the function returns true
 // without checking again.
-bool COsLogImpl::FolderExists(const std::string& a_path)
+bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 {
     if (!m_hasFolder) {
-        const size_t end = a_path.rfind('/');
+        const size_t end = a_logPath.rfind('/');
         struct stat info = {};
-        m_hasFolder =
-            end == std::string::npos || end == 0 || stat(a_path.substr(0, end).c_str(), &info) == 0;
+        m_hasFolder = end == std::string::npos || end == 0 ||
+                      stat(a_logPath.substr(0, end).c_str(), &info) == 0;
     }
     return m_hasFolder;
 }
 
 // If the environment variable TAV_DEBUGDIR names a folder, continues the log in a new file there.
 // The name of the file is the current time. This gives each start its own file for debugging.
-void COsLogImpl::EnterDebugFolder(const OsTimeRecord& a_time)
+void COsLogImpl::SwitchToDebugFolder(const OsTimeRecord& a_time)
 {
     const char* folder = std::getenv("TAV_DEBUGDIR");
     if (folder == nullptr || *folder == '\0') {
         return;
     }
     const std::string path = std::string(folder) + "/" + OsTimeDigits(a_time).text + ".log";
-    MakeFolders(path, s_everybody);
-    Change([&](OsLogSettings& a_settings) { a_settings.path = path; });
+    CreateParentFolders(path, s_allUsersMode);
+    ChangeSettings([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
 // Called if the log file can't be opened. Its folder may have been deleted, so creates the folder
 // again. If the file still can't be opened, continues the log in s_fallbackPath. If that fails,
 // too, turns logging off.
-OsFd COsLogImpl::OpenElsewhere(const std::string& a_path)
+OsFd COsLogImpl::OpenLogOrFallback(const std::string& a_logPath)
 {
     if (errno == EMFILE || errno == ENFILE) {
         return {}; // there is no free file descriptor, so only this line is lost
     }
-    const mode_t mode = OsSharedFileMode();
-    if (!OsIsBehindForeignLink(a_path)) {
-        MakeFolders(a_path, mode);
+    const mode_t mode = OsGetSharedFileMode();
+    if (!OsHasUntrustedLink(a_logPath)) {
+        CreateParentFolders(a_logPath, mode);
     }
-    OsFd file = OpenToAppend(a_path);
+    OsFd file = OpenToAppend(a_logPath);
     if (!file) {
-        Change([](OsLogSettings& a_settings) { a_settings.path = s_fallbackPath; });
+        ChangeSettings([](OsLogSettings& a_settings) { a_settings.path = s_fallbackPath; });
         file = OpenToAppend(s_fallbackPath);
     }
     if (file) {
         fchmod(file.Get(), mode);
     } else {
-        m_isOff = 1;
+        m_isDisabled = 1;
     }
     return file;
 }

@@ -11,12 +11,12 @@
 
 namespace {
 
-std::vector<std::string_view> Split(std::string_view a_text, std::string_view a_blanks)
+std::vector<std::string_view> SplitWords(std::string_view a_text, std::string_view a_separators)
 {
     std::vector<std::string_view> words;
     size_t begin = 0;
-    while ((begin = a_text.find_first_not_of(a_blanks, begin)) != std::string_view::npos) {
-        const size_t end = std::min(a_text.find_first_of(a_blanks, begin), a_text.size());
+    while ((begin = a_text.find_first_not_of(a_separators, begin)) != std::string_view::npos) {
+        const size_t end = std::min(a_text.find_first_of(a_separators, begin), a_text.size());
         words.push_back(a_text.substr(begin, end - begin));
         begin = end;
     }
@@ -27,21 +27,21 @@ std::vector<std::string_view> Split(std::string_view a_text, std::string_view a_
 constexpr struct {
     std::string_view word;
     std::string_view sources;
-} s_groups[] = {
+} s_filterAliases[] = {
     {"twain", "tavdat twn_ db_cdbdatum"},
     {"wire", "tavhal tavprot"},
     {"xml", "twn_ctwngui img_cimgmirel"},
 };
 
-std::string ExpandGroups(std::string_view a_filter)
+std::string ExpandFilterAliases(std::string_view a_filter)
 {
     std::string filter;
-    for (const std::string_view word : Split(a_filter, " \t")) {
-        const std::string lower = OsStrLower(word);
-        const auto group = std::find_if(std::begin(s_groups), std::end(s_groups),
+    for (const std::string_view word : SplitWords(a_filter, " \t")) {
+        const std::string lower = OsToLower(word);
+        const auto group = std::find_if(std::begin(s_filterAliases), std::end(s_filterAliases),
                                         [&](const auto& a_group) { return a_group.word == lower; });
         filter += filter.empty() ? "" : " ";
-        filter += group == std::end(s_groups) ? lower : group->sources;
+        filter += group == std::end(s_filterAliases) ? lower : group->sources;
     }
     return filter;
 }
@@ -49,7 +49,7 @@ std::string ExpandGroups(std::string_view a_filter)
 // If a path starts with an environment variable, as in "@HOME@/tav.log", replaces the variable by
 // its value, or by "." if it isn't set. Otherwise copies the path unchanged and returns false, even
 // if the path contains an "@", because the names of home folders may contain this character.
-bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
+bool ExpandEnvVariable(std::string_view a_path, std::string* a_expanded)
 {
     const size_t end = a_path.rfind('@');
     if (!a_path.starts_with('@') || end == 0) {
@@ -62,10 +62,11 @@ bool ExpandVariable(std::string_view a_path, std::string* a_expanded)
     return true;
 }
 
-std::string LibraryName()
+std::string GetLibraryFileName()
 {
     Dl_info info = {};
-    if (dladdr(reinterpret_cast<void*>(&LibraryName), &info) == 0 || info.dli_fname == nullptr) {
+    if (dladdr(reinterpret_cast<void*>(&GetLibraryFileName), &info) == 0 ||
+        info.dli_fname == nullptr) {
         return {};
     }
     const std::string_view path = info.dli_fname;
@@ -75,10 +76,10 @@ std::string LibraryName()
 // Returns the path of the log file for the constructor. If a_logFile starts with an environment
 // variable, the name of the library is added to the file name: "@HOME@/tav.log" becomes
 // "/home/user/tav_driver.so.log".
-std::string FirstPath(const char* a_logFile)
+std::string CreateInitialLogPath(const char* a_logFile)
 {
     std::string path;
-    if (a_logFile == nullptr || !ExpandVariable(a_logFile, &path)) {
+    if (a_logFile == nullptr || !ExpandEnvVariable(a_logFile, &path)) {
         return path;
     }
     std::replace(path.begin(), path.end(), '\\', '/');
@@ -87,7 +88,7 @@ std::string FirstPath(const char* a_logFile)
     if (extension != std::string::npos && extension >= name) {
         path.resize(extension);
     }
-    return path + "_" + LibraryName() + ".log";
+    return path + "_" + GetLibraryFileName() + ".log";
 }
 
 } // namespace
@@ -95,53 +96,54 @@ std::string FirstPath(const char* a_logFile)
 void OsLogSettings::SetFilter(std::string_view a_filter)
 {
     filter = a_filter;
-    included.clear();
-    excluded.clear();
-    for (const std::string_view word : Split(filter, " ")) {
+    includedSources.clear();
+    excludedSources.clear();
+    for (const std::string_view word : SplitWords(filter, " ")) {
         if (word.front() == '~') {
-            excluded.emplace_back(word.substr(1));
+            excludedSources.emplace_back(word.substr(1));
         } else {
-            included.emplace_back(word);
+            includedSources.emplace_back(word);
         }
     }
 }
 
-bool OsLogSettings::Wants(std::string_view a_source) const
+bool OsLogSettings::IsSourceFileLogged(std::string_view a_fileName) const
 {
     const auto isPart = [&](const std::string& a_word) {
-        return a_source.find(a_word) != std::string_view::npos;
+        return a_fileName.find(a_word) != std::string_view::npos;
     };
-    return (included.empty() || std::any_of(included.begin(), included.end(), isPart)) &&
-           std::none_of(excluded.begin(), excluded.end(), isPart);
+    return (includedSources.empty() ||
+            std::any_of(includedSources.begin(), includedSources.end(), isPart)) &&
+           std::none_of(excludedSources.begin(), excludedSources.end(), isPart);
 }
 
 COsLogImpl::COsLogImpl(COsLog& a_log, const char* a_logFile, unsigned a_debugLevel,
                        const char* a_filter)
-    : m_assertMode(static_cast<int>(OsCfgEnvLong("TAV_ASSERT", 3))), m_log(a_log)
+    : m_assertMode(static_cast<int>(OsGetEnvLong("TAV_ASSERT", 3))), m_log(a_log)
 {
     auto settings = std::make_shared<OsLogSettings>();
-    settings->path = FirstPath(a_logFile);
-    settings->SetFilter(OsStrOr(a_filter));
-    m_isOff = settings->path.empty();
+    settings->path = CreateInitialLogPath(a_logFile);
+    settings->SetFilter(OsStrOrDefault(a_filter));
+    m_isDisabled = settings->path.empty();
     m_settings = std::move(settings);
-    TakeLevel(a_debugLevel);
-    BeginAge();
+    ApplyDebugLevel(a_debugLevel);
+    InvalidateCachedThreadSlots();
 }
 
-void COsLogImpl::TakeLevel(unsigned a_level)
+void COsLogImpl::ApplyDebugLevel(unsigned a_level)
 {
     static constexpr struct {
         unsigned bit;
         std::atomic<bool> COsLogImpl::*flag;
         bool isKept; // if true, the bit also remains set in g_logLevel
     } switches[] = {
-        {OS_LOGLEVEL_DUMP, &COsLogImpl::m_isDump, false},
-        {OS_LOGLEVEL_MDNS, &COsLogImpl::m_isMdns, false},
-        {OS_LOGLEVEL_NETXFER, &COsLogImpl::m_isNetXfer, false},
-        {OS_LOGLEVEL_FIND, &COsLogImpl::m_isFind, false},
+        {OS_LOGLEVEL_DUMP, &COsLogImpl::m_isLabelDumpOn, false},
+        {OS_LOGLEVEL_MDNS, &COsLogImpl::m_isMdnsLogged, false},
+        {OS_LOGLEVEL_NETXFER, &COsLogImpl::m_isNetworkDataLogged, false},
+        {OS_LOGLEVEL_FIND, &COsLogImpl::m_areFailedLookupsLogged, false},
         {OS_LOGLEVEL_ERRORSONLY, &COsLogImpl::m_isErrorsOnly, true},
     };
-    m_givenLevel = a_level;
+    m_requestedLevel = a_level;
     for (const auto& row : switches) {
         if ((a_level & row.bit) != 0) {
             this->*row.flag = true;
@@ -151,7 +153,7 @@ void COsLogImpl::TakeLevel(unsigned a_level)
     m_log.SetDebugLevel(a_level);
 }
 
-void COsLogImpl::Change(const std::function<void(OsLogSettings&)>& a_change)
+void COsLogImpl::ChangeSettings(const std::function<void(OsLogSettings&)>& a_change)
 {
     const OsGuard guard(m_changeLock);
     auto settings = std::make_shared<OsLogSettings>(*m_settings.load());
@@ -165,29 +167,29 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
     const std::string oldPath = GetPath();
     std::string newPath = oldPath;
     if (a_logFile != nullptr) {
-        ExpandVariable(a_logFile, &newPath);
+        ExpandEnvVariable(a_logFile, &newPath);
     }
-    m_wantsDebugFolder = true;
+    m_mustCheckDebugFolder = true;
     if (newPath.empty()) {
-        m_isOff = 1;
+        m_isDisabled = 1;
         return;
     }
     // OS_LOGLEVEL_PRESERVE keeps the old content of the log file. Only Setup supports this bit.
     // Until Setup is called, a new log starts with an empty file.
     if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
-        m_isPreserve = true;
+        m_isFilePreserved = true;
     }
-    Change([&](OsLogSettings& a_settings) {
+    ChangeSettings([&](OsLogSettings& a_settings) {
         a_settings.path = newPath;
         if (a_filter != nullptr) {
-            a_settings.SetFilter(ExpandGroups(a_filter));
+            a_settings.SetFilter(ExpandFilterAliases(a_filter));
         }
     });
-    // Set m_wantsInformation only after the path has changed. As soon as it is set, the next line
+    // Set m_isNewFile only after the path has changed. As soon as it is set, the next line
     // that any thread logs empties the log file, which must not be the old one.
-    m_wantsInformation = a_logFile != nullptr && (m_wantsInformation || newPath != oldPath);
-    m_isOff = 0;
-    TakeLevel(a_debugLevel);
+    m_isNewFile = a_logFile != nullptr && (m_isNewFile || newPath != oldPath);
+    m_isDisabled = 0;
+    ApplyDebugLevel(a_debugLevel);
     m_log.SetDebugLevel(m_log.GetDebugLevel() & ~OS_LOGLEVEL_PRESERVE);
     if (a_dsState != nullptr) {
         m_dsState = a_dsState;

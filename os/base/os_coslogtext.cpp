@@ -9,7 +9,8 @@
 
 namespace {
 
-bool IsMissing(const char* a_function, const char* a_destination, size_t a_size, const char* a_text)
+bool PrintIfArgumentMissing(const char* a_function, const char* a_destination, size_t a_size,
+                            const char* a_text)
 {
     const bool isMissing = a_destination == nullptr || a_size == 0 || a_text == nullptr;
     if (isMissing) {
@@ -21,45 +22,46 @@ bool IsMissing(const char* a_function, const char* a_destination, size_t a_size,
     return isMissing;
 }
 
-int SayTooLong(const char* a_function, const char* a_text)
+int PrintTooLongError(const char* a_function, const char* a_text)
 {
     std::fprintf(stderr, "%s failed...<%s>", a_function, a_text);
     std::fflush(stderr);
     return -1;
 }
 
-int Format(const char* a_function, char* a_destination, size_t a_size, size_t a_used,
-           const char* a_format, va_list a_args)
+int AppendFormattedText(const char* a_function, char* a_destination, size_t a_size,
+                        size_t a_usedLength, const char* a_format, va_list a_args)
 {
-    const size_t room = a_size - a_used;
-    const int length = std::vsnprintf(a_destination + a_used, room, a_format, a_args);
+    const size_t room = a_size - a_usedLength;
+    const int length = std::vsnprintf(a_destination + a_usedLength, room, a_format, a_args);
     const bool fits = length >= 0 && static_cast<size_t>(length) < room;
-    return fits ? static_cast<int>(a_used) + length : SayTooLong(a_function, a_format);
+    return fits ? static_cast<int>(a_usedLength) + length : PrintTooLongError(a_function, a_format);
 }
 
 } // namespace
 
 int LogSStrCatf(char* a_destination, size_t a_size, const char* a_format, ...)
 {
-    if (IsMissing("LogSStrCatf", a_destination, a_size, a_format)) {
+    if (PrintIfArgumentMissing("LogSStrCatf", a_destination, a_size, a_format)) {
         return -1;
     }
     va_list args;
     va_start(args, a_format);
-    const int length = Format("LogSStrCatf", a_destination, a_size, strnlen(a_destination, a_size),
-                              a_format, args);
+    const int length = AppendFormattedText("LogSStrCatf", a_destination, a_size,
+                                           strnlen(a_destination, a_size), a_format, args);
     va_end(args);
     return length;
 }
 
 int LogSStrPrintf(char* a_destination, size_t a_size, const char* a_format, ...)
 {
-    if (IsMissing("LogSStrPrintf", a_destination, a_size, a_format)) {
+    if (PrintIfArgumentMissing("LogSStrPrintf", a_destination, a_size, a_format)) {
         return -1;
     }
     va_list args;
     va_start(args, a_format);
-    const int length = Format("LogSStrPrintf", a_destination, a_size, 0, a_format, args);
+    const int length =
+        AppendFormattedText("LogSStrPrintf", a_destination, a_size, 0, a_format, args);
     va_end(args);
     return length;
 }

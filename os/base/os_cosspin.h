@@ -1,4 +1,4 @@
-// OsSpinWord, a spin lock for the threads of one process.
+// OsRawSpinLock, a spin lock for the threads of one process.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 #include <sched.h>
 
 // Use this lock only for short sections that neither wait nor allocate memory. It isn't recursive.
-class OsSpinWord {
+class OsRawSpinLock {
 public:
     void lock()
     {

@@ -18,7 +18,7 @@ namespace {
 constexpr int64_t s_nanosecondsPerSecond = 1'000'000'000;
 constexpr int s_secondsPerYear = 365 * 24 * 60 * 60;
 
-bool IsMissing(const OsTimeRecord* a_record)
+bool LogIfNull(const OsTimeRecord* a_record)
 {
     if (a_record == nullptr) {
         OS_LOG_ERROR("a_ptimerecord is NULL...");
@@ -26,14 +26,14 @@ bool IsMissing(const OsTimeRecord* a_record)
     return a_record == nullptr;
 }
 
-timespec Now()
+timespec GetRealTime()
 {
     timespec now{};
     clock_gettime(CLOCK_REALTIME, &now);
     return now;
 }
 
-OsTimeRecord ToRecord(const tm& a_tm, long a_nanoseconds)
+OsTimeRecord ConvertToRecord(const tm& a_tm, long a_nanoseconds)
 {
     return {.year = static_cast<uint16_t>(a_tm.tm_year + 1900),
             .month = static_cast<uint16_t>(a_tm.tm_mon + 1),
@@ -45,14 +45,14 @@ OsTimeRecord ToRecord(const tm& a_tm, long a_nanoseconds)
             .milliseconds = static_cast<uint16_t>(a_nanoseconds / 1'000'000)};
 }
 
-OsTimeRecord ToLocal(const timespec& a_time)
+OsTimeRecord ConvertToLocal(const timespec& a_time)
 {
     tm local{};
     localtime_r(&a_time.tv_sec, &local);
-    return ToRecord(local, a_time.tv_nsec);
+    return ConvertToRecord(local, a_time.tv_nsec);
 }
 
-tm ToTm(const OsTimeRecord& a_record, int a_yearsSince1900)
+tm ConvertToTm(const OsTimeRecord& a_record, int a_yearsSince1900)
 {
     tm result{};
     result.tm_year = a_yearsSince1900;
@@ -67,9 +67,9 @@ tm ToTm(const OsTimeRecord& a_record, int a_yearsSince1900)
 
 // Converts local time to seconds since 1970. Old records contain the year as the number of years
 // since 1900.
-int64_t LocalSeconds(const OsTimeRecord& a_record)
+int64_t ConvertLocalToSeconds(const OsTimeRecord& a_record)
 {
-    tm local = ToTm(a_record, a_record.year > 1900 ? a_record.year - 1900 : a_record.year);
+    tm local = ConvertToTm(a_record, a_record.year > 1900 ? a_record.year - 1900 : a_record.year);
     return mktime(&local);
 }
 
@@ -79,31 +79,31 @@ bool IsSameDay(const OsTimeRecord& a_first, const OsTimeRecord& a_second)
            a_first.day == a_second.day;
 }
 
-int64_t MillisecondOfDay(const OsTimeRecord& a_record)
+int64_t GetMillisecondOfDay(const OsTimeRecord& a_record)
 {
     return ((a_record.hour * 60 + a_record.minute) * 60 + a_record.second) * int64_t{1000} +
            a_record.milliseconds;
 }
 
-EOSSTS WriteDigits(const OsTimeRecord* a_record, const char* a_more, char* a_buffer, int a_size,
-                   int a_leastSize)
+EOSSTS WriteTimeDigits(const OsTimeRecord* a_record, const char* a_suffix, char* a_buffer,
+                       int a_size, int a_minimumSize)
 {
-    if (IsMissing(a_record)) {
+    if (LogIfNull(a_record)) {
         return OS_STS_BADARGUMENT;
     }
     if (a_buffer == nullptr) {
         OS_LOG_SEVERE("a_szTime is null...");
         return OS_STS_FAILED;
     }
-    if (a_size < a_leastSize) {
-        OS_LOG_SEVERE("a_lTimeSize must be at least %d...%d", a_leastSize - 1, a_size);
+    if (a_size < a_minimumSize) {
+        OS_LOG_SEVERE("a_lTimeSize must be at least %d...%d", a_minimumSize - 1, a_size);
         return OS_STS_FAILED;
     }
     std::memset(a_buffer, 0, a_size);
     const int length =
         COsString::SStrPrintf(a_buffer, a_size, "%04d%02d%02d%02d%02d%02d%03d%s", a_record->year,
                               a_record->month, a_record->day, a_record->hour, a_record->minute,
-                              a_record->second, a_record->milliseconds, a_more);
+                              a_record->second, a_record->milliseconds, a_suffix);
     return length < 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
@@ -111,7 +111,7 @@ EOSSTS WriteDigits(const OsTimeRecord* a_record, const char* a_more, char* a_buf
 
 EOSSTS COsTime::GetSystemTime(OsTimeRecord* a_record, uint64_t* a_reserved)
 {
-    if (IsMissing(a_record)) {
+    if (LogIfNull(a_record)) {
         return OS_STS_BADARGUMENT;
     }
     if (a_reserved != nullptr) {
@@ -123,13 +123,14 @@ EOSSTS COsTime::GetSystemTime(OsTimeRecord* a_record, uint64_t* a_reserved)
 
 EOSSTS COsTime::GetLocalTime(OsTimeRecord* a_record, int64_t a_seconds, uint64_t* a_reserved)
 {
-    if (IsMissing(a_record)) {
+    if (LogIfNull(a_record)) {
         return OS_STS_BADARGUMENT;
     }
     if (a_reserved != nullptr) {
         *a_reserved = 0;
     }
-    *a_record = a_seconds == 0 ? OsLocalTime() : ToLocal({static_cast<time_t>(a_seconds), 0});
+    *a_record =
+        a_seconds == 0 ? OsLocalTime() : ConvertToLocal({static_cast<time_t>(a_seconds), 0});
     return OS_STS_SUCCESS;
 }
 
@@ -137,7 +138,7 @@ int64_t COsTime::GetTimeStamp() { return time(nullptr); }
 
 EOSSTS COsTime::ConvertTimetToSystem(const int64_t* a_seconds, OsTimeRecord* a_record)
 {
-    if (IsMissing(a_record) || a_seconds == nullptr) {
+    if (LogIfNull(a_record) || a_seconds == nullptr) {
         return OS_STS_BADARGUMENT;
     }
     const time_t seconds = static_cast<time_t>(*a_seconds);
@@ -146,7 +147,7 @@ EOSSTS COsTime::ConvertTimetToSystem(const int64_t* a_seconds, OsTimeRecord* a_r
         utc.tm_year > UINT16_MAX - 1900) {
         return OS_STS_FAILED;
     }
-    *a_record = ToRecord(utc, 0);
+    *a_record = ConvertToRecord(utc, 0);
     return OS_STS_SUCCESS;
 }
 
@@ -156,7 +157,7 @@ EOSSTS COsTime::ConvertSystemToTimet(const OsTimeRecord* a_record, int64_t* a_se
         OS_LOG_ERROR("a_ptimerecord or a_ptimet are NULL...");
         return OS_STS_BADARGUMENT;
     }
-    tm utc = ToTm(*a_record, a_record->year - 1900);
+    tm utc = ConvertToTm(*a_record, a_record->year - 1900);
     const time_t seconds = timegm(&utc);
     if (seconds == -1) {
         return OS_STS_FAILED;
@@ -167,7 +168,7 @@ EOSSTS COsTime::ConvertSystemToTimet(const OsTimeRecord* a_record, int64_t* a_se
 
 void COsTime::CalculateTimeSpec(timespec* a_out, int a_milliseconds, const timespec* a_base)
 {
-    *a_out = a_base == nullptr ? Now() : *a_base;
+    *a_out = a_base == nullptr ? GetRealTime() : *a_base;
     if (a_milliseconds == -1) {
         // The value -1 means "no time limit". Waiting for a year comes close enough.
         a_out->tv_sec += s_secondsPerYear;
@@ -186,14 +187,14 @@ int64_t COsTime::GetDifference(const OsTimeRecord* a_first, const OsTimeRecord* 
         return -1;
     }
     if (IsSameDay(*a_first, *a_second)) {
-        return MillisecondOfDay(*a_first) - MillisecondOfDay(*a_second);
+        return GetMillisecondOfDay(*a_first) - GetMillisecondOfDay(*a_second);
     }
-    return (LocalSeconds(*a_first) - LocalSeconds(*a_second)) * 1000;
+    return (ConvertLocalToSeconds(*a_first) - ConvertLocalToSeconds(*a_second)) * 1000;
 }
 
 EOSSTS COsTime::GetStringTime(const OsTimeRecord* a_record, char* a_buffer, int a_size)
 {
-    return WriteDigits(a_record, "", a_buffer, a_size, 19);
+    return WriteTimeDigits(a_record, "", a_buffer, a_size, 19);
 }
 
 EOSSTS COsTime::GetStringTimeEx(const OsTimeRecord* a_record, uint64_t a_number, char* a_buffer,
@@ -201,7 +202,7 @@ EOSSTS COsTime::GetStringTimeEx(const OsTimeRecord* a_record, uint64_t a_number,
 {
     char number[16];
     COsString::SStrPrintf(number, sizeof(number), "%03u", static_cast<uint32_t>(a_number));
-    return WriteDigits(a_record, number, a_buffer, a_size, 22);
+    return WriteTimeDigits(a_record, number, a_buffer, a_size, 22);
 }
 
 EOSSTS COsTime::GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_record)
@@ -247,7 +248,7 @@ EOSSTS COsTime::GetTimeFromLexiconString(const char* a_text, OsTimeRecord* a_rec
 // a_text ends with the offset from the local clock, such as "+12.345s".
 EOSSTS COsTime::ParseNetworkTime(char* a_text, OsTimeRecord* a_record)
 {
-    if (a_text == nullptr || a_text[0] == 0 || IsMissing(a_record)) {
+    if (a_text == nullptr || a_text[0] == 0 || LogIfNull(a_record)) {
         return OS_STS_BADARGUMENT;
     }
     const std::string_view text = a_text;
@@ -273,7 +274,7 @@ EOSSTS COsTime::ParseNetworkTime(char* a_text, OsTimeRecord* a_record)
 
 EOSSTS COsTime::GetNetworkTime(OsTimeRecord* a_record, const char* /*a_server*/)
 {
-    if (IsMissing(a_record)) {
+    if (LogIfNull(a_record)) {
         return OS_STS_BADARGUMENT;
     }
     *a_record = {};
@@ -287,20 +288,20 @@ void COsTime::Sleep(int a_milliseconds, const char* /*a_file*/, int /*a_line*/)
     }
     timespec rest{.tv_sec = a_milliseconds / 1000,
                   .tv_nsec = a_milliseconds == 0 ? 1000 : a_milliseconds % 1000 * 1'000'000};
-    const OsMayCancel here;
+    const OsAllowCancelScope here;
     while (clock_nanosleep(CLOCK_MONOTONIC, 0, &rest, &rest) == EINTR) {
     }
 }
 
 OsTimeRecord OsSystemTime()
 {
-    const timespec now = Now();
+    const timespec now = GetRealTime();
     tm utc{};
     gmtime_r(&now.tv_sec, &utc);
-    return ToRecord(utc, now.tv_nsec);
+    return ConvertToRecord(utc, now.tv_nsec);
 }
 
-OsTimeRecord OsLocalTime() { return ToLocal(Now()); }
+OsTimeRecord OsLocalTime() { return ConvertToLocal(GetRealTime()); }
 
 OsTimeText OsTimeDigits(const OsTimeRecord& a_time)
 {
@@ -313,7 +314,7 @@ int64_t OsTimeGetPerformanceResolution() { return s_nanosecondsPerSecond; }
 
 int64_t OsTimeGetPerformanceTick()
 {
-    const timespec now = Now();
+    const timespec now = GetRealTime();
     return now.tv_sec * s_nanosecondsPerSecond + now.tv_nsec;
 }
 

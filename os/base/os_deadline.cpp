@@ -6,15 +6,15 @@
 
 using std::chrono::milliseconds;
 
-int OsDeadline::Slice() const
+int OsDeadline::GetWaitMs() const
 {
     constexpr milliseconds longest = std::chrono::seconds(1);
-    if (m_milliseconds == ms_forever) {
+    if (m_timeoutMs == ms_noLimit) {
         return longest.count();
     }
     const auto now = std::chrono::steady_clock::now();
     if (!m_end) {
-        m_end = now + milliseconds(m_milliseconds);
+        m_end = now + milliseconds(m_timeoutMs);
     }
     const auto left = std::chrono::ceil<milliseconds>(*m_end - now);
     return static_cast<int>(std::clamp(left, milliseconds::zero(), longest).count());

@@ -8,43 +8,43 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-mode_t OsSharedFileMode()
+mode_t OsGetSharedFileMode()
 {
     // A mode of 0 would create files that no program can open, so the default is used instead.
     constexpr long everybody = 0777;
-    const long mode = OsCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
+    const long mode = OsGetCfgLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, everybody);
     return static_cast<mode_t>(mode == 0 ? everybody : mode);
 }
 
-bool OsBelongsToWriter(std::string_view a_path) { return a_path.ends_with(".buttons"); }
+bool OsIsButtonsFile(std::string_view a_path) { return a_path.ends_with(".buttons"); }
 
-mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file)
+mode_t OsGetSafeFileMode(std::string_view a_path, const struct stat& a_file)
 {
-    const bool isRootsAlone = a_file.st_uid == 0 && OsBelongsToWriter(a_path);
+    const bool isRootsAlone = a_file.st_uid == 0 && OsIsButtonsFile(a_path);
     return a_file.st_mode & ~(isRootsAlone ? 0022u : 0u);
 }
 
-bool OsIsShared(std::string_view a_path)
+bool OsIsInSharedFolder(std::string_view a_path)
 {
-    const std::string root = OsCfgText(OS_CFGTAG_ROOT_PATH);
+    const std::string root = OsGetCfgText(OS_CFGTAG_ROOT_PATH);
     return !root.empty() && a_path.find(root) != std::string_view::npos;
 }
 
-void OsShareFile(std::string_view a_path, int a_fd)
+void OsSetSharedFileMode(std::string_view a_path, int a_fd)
 {
     struct stat state = {};
-    if (!OsIsShared(a_path) || fstat(a_fd, &state) != 0) {
+    if (!OsIsInSharedFolder(a_path) || fstat(a_fd, &state) != 0) {
         return;
     }
     const mode_t before = state.st_mode & 07777;
     const bool isRead = (fcntl(a_fd, F_GETFL) & O_ACCMODE) == O_RDONLY;
     // If the file is only being read, keep a mode which shows that other users may have changed the
     // file.
-    if (isRead && OsWithoutOthers(a_path, state) != state.st_mode) {
+    if (isRead && OsGetSafeFileMode(a_path, state) != state.st_mode) {
         return;
     }
-    state.st_mode = OsSharedFileMode();
-    const mode_t mode = OsWithoutOthers(a_path, state);
+    state.st_mode = OsGetSharedFileMode();
+    const mode_t mode = OsGetSafeFileMode(a_path, state);
     if (before != mode) {
         // This fails if the file belongs to another user. That user's program has already set the
         // mode.
@@ -52,26 +52,30 @@ void OsShareFile(std::string_view a_path, int a_fd)
     }
 }
 
-static bool MakeFolder(const std::string& a_made, const std::string& a_path, mode_t a_mode)
+static bool CreateFolderAtomically(const std::string& a_temporaryPath, const std::string& a_path,
+                                   mode_t a_mode)
 {
     struct stat state = {};
-    if (mkdir(a_made.c_str(), 0700) != 0 || stat(a_made.c_str(), &state) != 0) {
+    if (mkdir(a_temporaryPath.c_str(), 0700) != 0 || stat(a_temporaryPath.c_str(), &state) != 0) {
         return false;
     }
-    chmod(a_made.c_str(), (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
+    chmod(a_temporaryPath.c_str(),
+          (state.st_mode & 07000) | a_mode); // keeps an inherited setgid bit
     // Some file systems don't support RENAME_NOREPLACE. rename can be used there, because it can
     // replace only an empty folder.
-    if (renameat2(AT_FDCWD, a_made.c_str(), AT_FDCWD, a_path.c_str(), RENAME_NOREPLACE) == 0 ||
-        ((errno == EINVAL || errno == ENOSYS) && rename(a_made.c_str(), a_path.c_str()) == 0)) {
+    if (renameat2(AT_FDCWD, a_temporaryPath.c_str(), AT_FDCWD, a_path.c_str(), RENAME_NOREPLACE) ==
+            0 ||
+        ((errno == EINVAL || errno == ENOSYS) &&
+         rename(a_temporaryPath.c_str(), a_path.c_str()) == 0)) {
         return true;
     }
     const int error = errno;
-    rmdir(a_made.c_str());
+    rmdir(a_temporaryPath.c_str());
     errno = error;
     return false;
 }
 
-bool OsMakeFolder(const std::string& a_path, mode_t a_mode)
+bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode)
 {
     static std::atomic<unsigned> s_count{0};
     constexpr int tries = 3; // another process may delete the temporary folder, so try again
@@ -79,7 +83,7 @@ bool OsMakeFolder(const std::string& a_path, mode_t a_mode)
         a_path.substr(0, a_path.rfind('/') + 1) + '.' + std::to_string(getpid()) + '.';
     struct stat state = {};
     for (int i = 0; i < tries && lstat(a_path.c_str(), &state) != 0; ++i) {
-        if (MakeFolder(front + std::to_string(++s_count) + ".new", a_path, a_mode)) {
+        if (CreateFolderAtomically(front + std::to_string(++s_count) + ".new", a_path, a_mode)) {
             return true;
         }
         if (errno != EEXIST && errno != ENOENT) {

@@ -61,23 +61,23 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
 
 // Returns whether a_path is below the configured root path, such as /var/morva. The programs of all
 // users can read and write the files there.
-bool OsIsShared(std::string_view a_path);
+bool OsIsInSharedFolder(std::string_view a_path);
 // Returns the permissions of the files and folders that the programs of all users share.
-mode_t OsSharedFileMode();
-// Gives the open file a_fd the permissions that OsSharedFileMode returns. However, a .buttons file
-// of root never gets write permissions for other users (see OsWithoutOthers). a_path is the path of
-// the file. Does nothing if OsIsShared returns false for this path.
-void OsShareFile(std::string_view a_path, int a_fd);
+mode_t OsGetSharedFileMode();
+// Gives the open file a_fd the permissions that OsGetSharedFileMode returns. However, a .buttons
+// file of root never gets write permissions for other users (see OsGetSafeFileMode). a_path is
+// the path of the file. Does nothing if OsIsInSharedFolder returns false for this path.
+void OsSetSharedFileMode(std::string_view a_path, int a_fd);
 // Creates a folder with the permissions a_mode, regardless of the umask of the process. The folder
 // is created under a temporary name and renamed when it has its permissions. Other processes can
 // therefore always use it, even if this process is killed. On failure returns false and sets errno,
 // also if the folder already exists.
-bool OsMakeFolder(const std::string& a_path, mode_t a_mode = 0777);
+bool OsCreateFolderWithMode(const std::string& a_path, mode_t a_mode = 0777);
 // Returns whether the file has the extension ".buttons". Such a file names the programs that the
 // scanner's buttons start. Services that run as root start these programs with the rights of the
 // file's owner. Therefore the file must belong to the user who saved it last.
-bool OsBelongsToWriter(std::string_view a_path);
+bool OsIsButtonsFile(std::string_view a_path);
 // Returns a_file.st_mode. If the file is a .buttons file of root, the result lacks the write
 // permissions for the group and for other users, who could otherwise start any program as root.
 // Doesn't change the file.
-mode_t OsWithoutOthers(std::string_view a_path, const struct stat& a_file);
+mode_t OsGetSafeFileMode(std::string_view a_path, const struct stat& a_file);

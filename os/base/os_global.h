@@ -19,16 +19,16 @@
 template <class T>
 class OsGlobal {
 public:
-    class Use {
+    class Reference {
     public:
-        explicit Use(OsGlobal& a_global) : m_uses(a_global.m_uses)
+        explicit Reference(OsGlobal& a_global) : m_uses(a_global.m_useCount)
         {
-            Count(1);
+            ChangeUseCount(1);
             m_object = a_global.m_object;
         }
-        ~Use() { Count(-1); }
-        Use(const Use&) = delete;
-        Use& operator=(const Use&) = delete;
+        ~Reference() { ChangeUseCount(-1); }
+        Reference(const Reference&) = delete;
+        Reference& operator=(const Reference&) = delete;
 
         T* operator->() const { return m_object; }
         explicit operator bool() const { return m_object != nullptr; }
@@ -36,7 +36,7 @@ public:
     private:
         // Changes the number of uses. If the process has only one thread, no other thread can
         // delete the object. A non-atomic addition is sufficient then, and faster.
-        void Count(int a_change)
+        void ChangeUseCount(int a_change)
         {
             if (__libc_single_threaded != 0) {
                 m_uses.store(m_uses.load(std::memory_order_relaxed) + a_change,
@@ -50,7 +50,7 @@ public:
         T* m_object;
     };
 
-    Use operator->() { return Use(*this); }
+    Reference operator->() { return Reference(*this); }
     operator T*() const { return m_object; }
 
     OsGlobal& operator=(T* a_object)
@@ -64,7 +64,7 @@ public:
     // Also returns null if a Use still exists after 5 seconds, for example because a disk doesn't
     // respond, or because the process is a fork and lacks the thread with the Use. The object is
     // then never deleted.
-    T* Take() { return Exchange(nullptr); }
+    T* Remove() { return Exchange(nullptr); }
 
 private:
     T* Exchange(T* a_object)
@@ -72,8 +72,8 @@ private:
         constexpr int patience = 5000;
         T* const old = m_object.exchange(a_object); // new uses no longer get the old object
         const OsDeadline deadline(patience);
-        while (old != nullptr && old != a_object && m_uses != 0) {
-            if (deadline.Slice() == 0) {
+        while (old != nullptr && old != a_object && m_useCount != 0) {
+            if (deadline.GetWaitMs() == 0) {
                 return nullptr;
             }
             sched_yield();
@@ -82,18 +82,18 @@ private:
     }
 
     std::atomic<T*> m_object{nullptr};
-    std::atomic<int> m_uses{0};
+    std::atomic<int> m_useCount{0};
 };
 
 // Returns the library's global object of class T, such as g_poslog for COsLog. Code outside the
 // library can't access these variables. They are hidden, so that the libraries of two scanner
 // models in the same process each use their own objects. In code outside the library, g_poslog is a
-// constant of type OsGlobalElsewhere, which calls this function.
+// constant of type OsImportedGlobal, which calls this function.
 template <class T>
 OS_EXPORT OsGlobal<T>& OsGlobalOf();
 
 template <class T>
-struct OsGlobalElsewhere {
+struct OsImportedGlobal {
     auto operator->() const { return OsGlobalOf<T>().operator->(); }
     operator OsGlobal<T>&() const { return OsGlobalOf<T>(); }
     operator T*() const { return OsGlobalOf<T>(); }
@@ -104,7 +104,7 @@ struct OsGlobalElsewhere {
 #ifdef SCANCORE_INSIDE
 #define OS_GLOBAL(a_class, a_name) extern OsGlobal<a_class> a_name
 #else
-#define OS_GLOBAL(a_class, a_name) constexpr OsGlobalElsewhere<a_class> a_name = {}
+#define OS_GLOBAL(a_class, a_name) constexpr OsImportedGlobal<a_class> a_name = {}
 #endif
 #define OS_GLOBAL_DEFINE(a_class, a_name)                                                          \
     OsGlobal<a_class> a_name;                                                                      \

@@ -1,5 +1,5 @@
-// OsLeaveBehind and OsLasting, for objects that must not be deleted because other threads may still
-// use them.
+// OsLeakOnPurpose and OsNeverDestroyed, for objects that must not be deleted because other threads
+// may still use them.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 // still access the object, for example a thread that hangs in a device library. The object then
 // exists until the process ends. A list refers to it, so that leak checkers don't report it.
 template <class T, class Delete>
-void OsLeaveBehind(std::unique_ptr<T, Delete> a_object)
+void OsLeakOnPurpose(std::unique_ptr<T, Delete> a_object)
 {
     struct Left {
         const void* object;
@@ -27,11 +27,11 @@ void OsLeaveBehind(std::unique_ptr<T, Delete> a_object)
 // A static object that isn't destroyed when the process ends, because host threads may still use it
 // at that time.
 template <class T>
-union OsLasting {
-    OsLasting() : m_object() {}
-    ~OsLasting() {}
-    OsLasting(const OsLasting&) = delete;
-    OsLasting& operator=(const OsLasting&) = delete;
+union OsNeverDestroyed {
+    OsNeverDestroyed() : m_object() {}
+    ~OsNeverDestroyed() {}
+    OsNeverDestroyed(const OsNeverDestroyed&) = delete;
+    OsNeverDestroyed& operator=(const OsNeverDestroyed&) = delete;
 
     T& operator*() { return m_object; }
     T* operator->() { return &m_object; }

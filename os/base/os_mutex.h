@@ -37,7 +37,7 @@
 
 // A lock of the class Lock, with the declarations for clang's thread safety analysis.
 template <class Lock>
-class OS_LOCK_CHECK(capability("mutex")) OsCheckedLock {
+class OS_LOCK_CHECK(capability("mutex")) OsAnnotatedLock {
 public:
     void lock() OS_LOCK_CHECK(acquire_capability()) { m_lock.lock(); }
     bool try_lock() OS_LOCK_CHECK(try_acquire_capability(true)) { return m_lock.try_lock(); }
@@ -47,10 +47,10 @@ private:
     friend class OsCondition;
     Lock m_lock;
 };
-using OsMutex = OsCheckedLock<std::mutex>;
-using OsRecursiveMutex = OsCheckedLock<std::recursive_mutex>;
+using OsMutex = OsAnnotatedLock<std::mutex>;
+using OsRecursiveMutex = OsAnnotatedLock<std::recursive_mutex>;
 // A lock for short sections that neither wait nor allocate memory.
-using OsSpinLock = OsCheckedLock<OsSpinWord>;
+using OsSpinLock = OsAnnotatedLock<OsRawSpinLock>;
 
 // Holds a lock while this object exists. Unlock releases the lock before the end of the scope, for
 // example to call other code; Relock acquires it again.
@@ -91,15 +91,15 @@ class OsCondition {
 public:
     void Wait(OsMutex& a_lock) OS_REQUIRES(a_lock)
     {
-        Lent lent(a_lock);
-        const OsMayCancel here;
+        BorrowedLock lent(a_lock);
+        const OsAllowCancelScope here;
         m_condition.wait(lent.lock);
     }
     // Returns false if the wait ended because a_end was reached.
     bool WaitUntil(OsMutex& a_lock, std::chrono::steady_clock::time_point a_end) OS_REQUIRES(a_lock)
     {
-        Lent lent(a_lock);
-        const OsMayCancel here;
+        BorrowedLock lent(a_lock);
+        const OsAllowCancelScope here;
         return m_condition.wait_until(lent.lock, a_end) == std::cv_status::no_timeout;
     }
     void NotifyAll() { m_condition.notify_all(); }
@@ -108,9 +108,9 @@ private:
     // Lends the caller's lock to the condition variable, which needs a std::unique_lock. The
     // destructor returns the lock to the caller, still locked, even if the thread is cancelled
     // while it waits.
-    struct Lent {
-        explicit Lent(OsMutex& a_lock) : lock(a_lock.m_lock, std::adopt_lock) {}
-        ~Lent() { lock.release(); }
+    struct BorrowedLock {
+        explicit BorrowedLock(OsMutex& a_lock) : lock(a_lock.m_lock, std::adopt_lock) {}
+        ~BorrowedLock() { lock.release(); }
         std::unique_lock<std::mutex> lock;
     };
 

@@ -1,5 +1,5 @@
 // Creating objects with log lines (OS_NEW), handling exceptions that must not leave a function
-// (OsCatch), and calling the implementation of a class (Forward).
+// (OsCatchExceptions), and calling the implementation of a class (Forward).
 
 #pragma once
 
@@ -17,7 +17,7 @@
 
 // Returns the name of the class T, such as "COsLogImpl".
 template <class T>
-constexpr std::string_view OsClassName()
+constexpr std::string_view OsGetClassName()
 {
     constexpr std::string_view text = __PRETTY_FUNCTION__;
     constexpr std::string_view mark = "T = ";
@@ -27,15 +27,15 @@ constexpr std::string_view OsClassName()
 
 // Deletes an object and logs the deletion, with the source file and line that created the object.
 // The thread can't be cancelled during the deletion.
-class OsObjectDelete {
+class OsLoggingDelete {
 public:
-    OsObjectDelete() = default;
-    OsObjectDelete(const char* a_file, int a_line) : m_file(a_file), m_line(a_line) {}
+    OsLoggingDelete() = default;
+    OsLoggingDelete(const char* a_file, int a_line) : m_file(a_file), m_line(a_line) {}
 
     template <class T>
     void operator()(T* a_object) const
     {
-        const OsNoCancel whole;
+        const OsBlockCancelScope whole;
         OS_LOG_AT(m_file, m_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p delete-object",
                   static_cast<void*>(a_object));
         delete a_object;
@@ -47,40 +47,40 @@ private:
 };
 
 template <class T>
-using OsPtr = std::unique_ptr<T, OsObjectDelete>;
+using OsPtr = std::unique_ptr<T, OsLoggingDelete>;
 
 // Detects whether the calling thread has run out of memory since this object was created, even if
 // the failure was handled and the code continued. Use it for operations that must be either
 // complete or not done at all.
-class OsShortage {
+class OsMemoryShortageDetector {
 public:
-    bool HasBeen() const { return m_before != ms_count; }
+    bool HasOccurred() const { return m_countAtStart != ms_count; }
     // Throws std::bad_alloc if the thread has run out of memory. Call it after reading optional
     // values: a value that couldn't be read for lack of memory must not be replaced by its default.
-    void ThrowIfAny() const
+    void ThrowIfOccurred() const
     {
-        if (HasBeen()) {
+        if (HasOccurred()) {
             throw std::bad_alloc();
         }
     }
     // Records that the calling thread has run out of memory.
-    static void Note() { ++ms_count; }
+    static void RecordShortage() { ++ms_count; }
 
 private:
     static inline thread_local unsigned ms_count = 0;
-    const unsigned m_before = ms_count;
+    const unsigned m_countAtStart = ms_count;
 };
 
 // Logs the exception that is being handled; call this function only in a catch block. Returns
 // OS_STS_NOROOM for std::bad_alloc and OS_STS_FAILED for other exceptions. If the thread is being
 // cancelled, the exception that ends the thread is rethrown. The code is in a separate function to
 // keep the callers small and fast.
-[[gnu::cold, gnu::noinline]] inline EOSSTS OsLogCaught(const char* a_file, int a_line)
+[[gnu::cold, gnu::noinline]] inline EOSSTS OsLogCurrentException(const char* a_file, int a_line)
 {
     try {
         throw;
     } catch (const std::bad_alloc&) {
-        OsShortage::Note();
+        OsMemoryShortageDetector::RecordShortage();
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "out of memory...");
         return OS_STS_NOROOM;
     } catch (const std::exception& exception) {
@@ -94,117 +94,119 @@ private:
     return OS_STS_FAILED;
 }
 
-// Logs the exception that is being handled and returns a_answer. If the exception is std::bad_alloc
-// and the result type is EOSSTS, returns OS_STS_NOROOM instead.
+// Logs the exception that is being handled and returns a_resultOnError. If the exception is
+// std::bad_alloc and the result type is EOSSTS, returns OS_STS_NOROOM instead.
 template <class Result, class Answer>
-Result OsCaughtAs(Answer a_answer)
+Result OsLogExceptionAndReturnAs(Answer a_resultOnError)
 {
-    const EOSSTS status = OsLogCaught(OS_SOURCE, __LINE__);
+    const EOSSTS status = OsLogCurrentException(OS_SOURCE, __LINE__);
     if constexpr (std::is_same_v<Result, EOSSTS>) {
-        return status == OS_STS_NOROOM ? status : a_answer;
+        return status == OS_STS_NOROOM ? status : a_resultOnError;
     } else {
-        return static_cast<Result>(a_answer);
+        return static_cast<Result>(a_resultOnError);
     }
 }
 
-// Calls a_work and returns its result. If a_work throws an exception, logs the exception and
-// returns a_answer. If the exception is std::bad_alloc and the result type is EOSSTS, returns
-// OS_STS_NOROOM instead. Use this function if the caller must not get exceptions, for example
-// because it is another program.
+// Calls a_function and returns its result. If a_function throws an exception, logs the exception
+// and returns a_resultOnError. If the exception is std::bad_alloc and the result type is EOSSTS,
+// returns OS_STS_NOROOM instead. Use this function if the caller must not get exceptions, for
+// example because it is another program.
 template <class Work, class Answer>
-auto OsCatch(Work a_work, Answer a_answer)
+auto OsCatchExceptions(Work a_function, Answer a_resultOnError)
 {
     using Result = std::decay_t<std::invoke_result_t<Work>>;
     try {
-        return static_cast<Result>(a_work());
+        return static_cast<Result>(a_function());
     } catch (...) {
-        return OsCaughtAs<Result>(a_answer);
+        return OsLogExceptionAndReturnAs<Result>(a_resultOnError);
     }
 }
 
-// Like OsCatch, but for the complete body of a function. Write OS_CATCH after the body:
+// Like OsCatchExceptions, but for the complete body of a function. Write OS_CATCH after the body:
 //     EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
 //     try {
 //         ...
 //     }
 //     OS_CATCH(OS_STS_FAILED)
 template <class Answer>
-Answer OsCaught(Answer a_answer)
+Answer OsLogExceptionAndReturn(Answer a_resultOnError)
 {
-    return OsCaughtAs<Answer>(a_answer);
+    return OsLogExceptionAndReturnAs<Answer>(a_resultOnError);
 }
-inline void OsCaught() { OsCaughtAs<void>(0); }
+inline void OsLogExceptionAndReturn() { OsLogExceptionAndReturnAs<void>(0); }
 #define OS_CATCH(...)                                                                              \
-    catch (...) { return OsCaught(__VA_ARGS__); }
+    catch (...) { return OsLogExceptionAndReturn(__VA_ARGS__); }
 
 // Creates an object of class T and logs its address and size. Returns null and logs an error if
 // there isn't enough memory or the constructor throws an exception. Use the macro:
 // OS_NEW(COsThread), followed by the arguments of the constructor, if any.
 template <class T, class... Args>
-OsPtr<T> OsNewNamedAt(std::string_view a_name, const char* a_file, int a_line, Args&&... a_args)
+OsPtr<T> OsNewNamedAt(std::string_view a_className, const char* a_file, int a_line,
+                      Args&&... a_args)
 {
     const auto make = [&] { return new (std::nothrow) T(std::forward<Args>(a_args)...); };
-    OsPtr<T> object(OsCatch(make, nullptr), OsObjectDelete(a_file, a_line));
+    OsPtr<T> object(OsCatchExceptions(make, nullptr), OsLoggingDelete(a_file, a_line));
     if (object == nullptr) {
-        OsShortage::Note();
+        OsMemoryShortageDetector::RecordShortage();
         OS_LOG_AT(a_file, a_line, OS_LOGFLAG_SEVERE, "OsMemNew failed...%.*s",
-                  static_cast<int>(a_name.size()), a_name.data());
+                  static_cast<int>(a_className.size()), a_className.data());
         return object;
     }
     OS_LOG_AT(a_file, a_line, OS_LOGFLAG_DEBUG, "mem>>> addr:%p  size:%7d  new %.*s",
               static_cast<void*>(object.get()), static_cast<int>(sizeof(T)),
-              static_cast<int>(a_name.size()), a_name.data());
+              static_cast<int>(a_className.size()), a_className.data());
     return object;
 }
 template <class T, class... Args>
 OsPtr<T> OsNewAt(const char* a_file, int a_line, Args&&... a_args)
 {
-    return OsNewNamedAt<T>(OsClassName<T>(), a_file, a_line, std::forward<Args>(a_args)...);
+    return OsNewNamedAt<T>(OsGetClassName<T>(), a_file, a_line, std::forward<Args>(a_args)...);
 }
 #define OS_NEW(a_class, ...) OsNewAt<a_class>(OS_SOURCE, __LINE__ __VA_OPT__(, ) __VA_ARGS__)
 
-// Returns a_part, or throws std::bad_alloc if it is null. OS_NEED creates an object like OS_NEW,
+// Returns a_object, or throws std::bad_alloc if it is null. OS_NEED creates an object like OS_NEW,
 // but throws if that fails. Use it in constructors for members that the object can't work without.
 template <class T>
-OsPtr<T> OsNeed(OsPtr<T> a_part)
+OsPtr<T> OsThrowIfNull(OsPtr<T> a_object)
 {
-    return a_part == nullptr ? throw std::bad_alloc() : std::move(a_part);
+    return a_object == nullptr ? throw std::bad_alloc() : std::move(a_object);
 }
-#define OS_NEED(...) OsNeed(OS_NEW(__VA_ARGS__))
+#define OS_NEED(...) OsThrowIfNull(OS_NEW(__VA_ARGS__))
 
 // Calls a member function of *a_impl, the implementation of a public class such as COsLog. If
-// a_impl is null, logs Impl::ms_missing and returns a_missing. If the function throws an exception,
-// logs the exception and returns a_missing, or OS_STS_NOROOM as OsCatch does. Always inlined,
-// because many of the functions are short and called often.
+// a_impl is null, logs Impl::ms_noImplMessage and returns a_resultOnError. If the function throws
+// an exception, logs the exception and returns a_resultOnError, or OS_STS_NOROOM as
+// OsCatchExceptions does. Always inlined, because many of the functions are short and called often.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
-[[gnu::always_inline]] inline auto ForwardOr(Missing a_missing,
-                                             const std::unique_ptr<Impl, Deleter>& a_impl,
-                                             Operation a_operation, Args&&... a_args)
+[[gnu::always_inline]] inline auto OsCallImplOr(Missing a_resultOnError,
+                                                const std::unique_ptr<Impl, Deleter>& a_impl,
+                                                Operation a_operation, Args&&... a_args)
 {
     using Result = std::decay_t<std::invoke_result_t<Operation, Impl&, Args...>>;
     if (a_impl == nullptr) {
-        OS_LOG_SEVERE("%s", Impl::ms_missing);
-        return static_cast<Result>(a_missing);
+        OS_LOG_SEVERE("%s", Impl::ms_noImplMessage);
+        return static_cast<Result>(a_resultOnError);
     }
     try {
         return static_cast<Result>(
             std::invoke(a_operation, *a_impl, std::forward<Args>(a_args)...));
     } catch (...) {
-        return OsCaughtAs<Result>(a_missing);
+        return OsLogExceptionAndReturnAs<Result>(a_resultOnError);
     }
 }
 
-// Calls a member function of *a_impl like ForwardOr. If that fails, returns OS_STS_FAILED if the
+// Calls a member function of *a_impl like OsCallImplOr. If that fails, returns OS_STS_FAILED if the
 // result type is EOSSTS, and otherwise 0, false or null.
 template <class Impl, class Deleter, class Operation, class... Args>
-auto Forward(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation, Args&&... a_args)
+auto OsCallImpl(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation,
+                Args&&... a_args)
 {
     using Result = std::invoke_result_t<Operation, Impl&, Args...>;
     if constexpr (std::is_same_v<Result, EOSSTS>) {
-        return ForwardOr(OS_STS_FAILED, a_impl, a_operation, std::forward<Args>(a_args)...);
+        return OsCallImplOr(OS_STS_FAILED, a_impl, a_operation, std::forward<Args>(a_args)...);
     } else if constexpr (std::is_void_v<Result>) {
-        return ForwardOr(0, a_impl, a_operation, std::forward<Args>(a_args)...);
+        return OsCallImplOr(0, a_impl, a_operation, std::forward<Args>(a_args)...);
     } else {
-        return ForwardOr(Result{}, a_impl, a_operation, std::forward<Args>(a_args)...);
+        return OsCallImplOr(Result{}, a_impl, a_operation, std::forward<Args>(a_args)...);
     }
 }

@@ -13,7 +13,7 @@
 
 namespace {
 
-std::string FolderOf(const std::string& a_path)
+std::string GetParentFolder(const std::string& a_path)
 {
     const size_t slash = a_path.rfind('/');
     return slash == std::string::npos ? "./" : a_path.substr(0, slash + 1);
@@ -21,16 +21,16 @@ std::string FolderOf(const std::string& a_path)
 
 // The symbolic link at a path; the object is false if there is no link. The link is opened before
 // its owner and target are read, because another user could replace it in the meantime.
-class Link {
+class SymbolicLink {
 public:
-    explicit Link(const std::string& a_path)
+    explicit SymbolicLink(const std::string& a_path)
     {
         struct stat link = {};
         if (lstat(a_path.c_str(), &link) != 0 || !S_ISLNK(link.st_mode)) {
             return; // there is no link, which is the usual case
         }
         struct stat folder = {};
-        m_folder = FolderOf(a_path);
+        m_folder = GetParentFolder(a_path);
         m_link = OsFd(open(a_path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         if (!m_link || fstat(m_link.Get(), &link) != 0 || !S_ISLNK(link.st_mode) ||
             stat(m_folder.c_str(), &folder) != 0) {
@@ -38,12 +38,12 @@ public:
         }
         // A link of the folder's owner is trusted, because the owner can replace all files in the
         // folder anyway.
-        m_isForeign = (folder.st_mode & S_IWOTH) != 0 && link.st_uid != 0 &&
-                      link.st_uid != geteuid() && link.st_uid != folder.st_uid;
+        m_isUntrusted = (folder.st_mode & S_IWOTH) != 0 && link.st_uid != 0 &&
+                        link.st_uid != geteuid() && link.st_uid != folder.st_uid;
     }
     explicit operator bool() const { return static_cast<bool>(m_link); }
-    bool IsForeign() const { return m_isForeign; }
-    std::string Target() const
+    bool IsUntrusted() const { return m_isUntrusted; }
+    std::string GetTarget() const
     {
         char target[PATH_MAX];
         const ssize_t length = readlinkat(m_link.Get(), "", target, sizeof target);
@@ -54,34 +54,34 @@ public:
 private:
     std::string m_folder;
     OsFd m_link;
-    bool m_isForeign = false;
+    bool m_isUntrusted = false;
 };
 
 // Returns whether a path is below /proc. Links there can lead to objects without a path, such as
 // pipes. Only the system can follow them.
-bool IsSystems(const std::string& a_path) { return a_path.starts_with("/proc/"); }
+bool IsInProc(const std::string& a_path) { return a_path.starts_with("/proc/"); }
 
 // Replaces all trusted links in a path by their targets. Returns false at an untrusted link. The
-// first *a_end characters of *a_path are then the path of this link.
-bool Follow(std::string* a_path, size_t* a_end)
+// first *a_linkEnd characters of *a_path are then the path of this link.
+bool ResolveTrustedLinks(std::string* a_path, size_t* a_linkEnd)
 {
     int links = 40; // maximum number of links, like in the Linux kernel
-    for (*a_end = 0; *a_end < a_path->size() && links > 0 && !IsSystems(*a_path);) {
-        *a_end = std::min(a_path->find('/', *a_end + 1), a_path->size());
-        const Link link(a_path->substr(0, *a_end));
-        if (link && link.IsForeign()) {
+    for (*a_linkEnd = 0; *a_linkEnd < a_path->size() && links > 0 && !IsInProc(*a_path);) {
+        *a_linkEnd = std::min(a_path->find('/', *a_linkEnd + 1), a_path->size());
+        const SymbolicLink link(a_path->substr(0, *a_linkEnd));
+        if (link && link.IsUntrusted()) {
             return false;
         }
         if (link) {
-            *a_path = link.Target() + a_path->substr(*a_end);
-            *a_end = 0;
+            *a_path = link.GetTarget() + a_path->substr(*a_linkEnd);
+            *a_linkEnd = 0;
             --links;
         }
     }
     return true;
 }
 
-void TellOf(const std::string& a_link)
+void LogUntrustedLink(const std::string& a_link)
 {
     OS_LOG_ERROR("a link of another user isn't followed...<%s>", a_link.c_str());
     errno = EACCES;
@@ -89,12 +89,12 @@ void TellOf(const std::string& a_link)
 
 } // namespace
 
-bool OsIsBehindForeignLink(std::string a_path)
+bool OsHasUntrustedLink(std::string a_path)
 {
     size_t end = 0;
-    const bool isForeign = !Follow(&a_path, &end);
+    const bool isForeign = !ResolveTrustedLinks(&a_path, &end);
     if (isForeign) {
-        TellOf(a_path.substr(0, end));
+        LogUntrustedLink(a_path.substr(0, end));
     }
     return isForeign;
 }
@@ -102,21 +102,21 @@ bool OsIsBehindForeignLink(std::string a_path)
 // Creates an empty shared file. The file has no name until its permissions are set. Programs of
 // other users can therefore always open the file, even if this process is killed. Does nothing on
 // file systems that don't support O_TMPFILE.
-static void MakeShared(const std::string& a_path)
+static void CreateSharedFile(const std::string& a_path)
 {
-    const OsFd folder = OsOpenFile(FolderOf(a_path), O_PATH | O_DIRECTORY);
+    const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);
     const OsFd file(openat(folder.Get(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
     if (file) {
-        OsShareFile(a_path, file.Get());
+        OsSetSharedFileMode(a_path, file.Get());
         linkat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(file.Get())).c_str(), folder.Get(),
                a_path.c_str() + (a_path.rfind('/') + 1), AT_SYMLINK_FOLLOW);
     }
 }
 
 // Deletes a link, so that a new file can be created in its place.
-static bool RemoveLink(const std::string& a_path)
+static bool DeleteSymbolicLink(const std::string& a_path)
 {
-    const OsFd folder = OsOpenFile(FolderOf(a_path), O_PATH | O_DIRECTORY);
+    const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);
     return unlinkat(folder.Get(), a_path.c_str() + (a_path.rfind('/') + 1), 0) == 0;
 }
 
@@ -124,9 +124,9 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
 {
     struct stat old = {};
     const bool isMade = (a_flags & O_CREAT) != 0;
-    if (isMade && (a_flags & O_EXCL) == 0 && OsIsShared(a_path) &&
+    if (isMade && (a_flags & O_EXCL) == 0 && OsIsInSharedFolder(a_path) &&
         lstat(a_path.c_str(), &old) != 0) {
-        MakeShared(a_path);
+        CreateSharedFile(a_path);
     }
     open_how how = {};
     // Unlike open(), openat2() doesn't add O_LARGEFILE by itself.
@@ -145,15 +145,16 @@ OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode)
     }
     std::string place = a_path;
     size_t end = 0;
-    if (!Follow(&place, &end) && !(isMade && end == place.size() && RemoveLink(place))) {
-        TellOf(place.substr(0, end));
+    if (!ResolveTrustedLinks(&place, &end) &&
+        !(isMade && end == place.size() && DeleteSymbolicLink(place))) {
+        LogUntrustedLink(place.substr(0, end));
         return file;
     }
     // `place` now contains no links. If another user creates one after this check, it isn't
     // followed.
-    if (!isUnknown && !IsSystems(place)) {
+    if (!isUnknown && !IsInProc(place)) {
         return openPlain(place);
     }
-    const int follow = IsSystems(place) ? 0 : O_NOFOLLOW;
+    const int follow = IsInProc(place) ? 0 : O_NOFOLLOW;
     return OsFd(open(place.c_str(), a_flags | follow | O_CLOEXEC, a_mode));
 }

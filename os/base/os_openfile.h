@@ -17,4 +17,4 @@
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // Returns whether a_path, or a folder in it, is an untrusted symbolic link (see OsOpenFile). If so,
 // also logs the link and sets errno to EACCES.
-bool OsIsBehindForeignLink(std::string a_path);
+bool OsHasUntrustedLink(std::string a_path);

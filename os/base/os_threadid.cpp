@@ -8,7 +8,7 @@
 
 // Stores the id for each thread, because it is needed for each log line and for each value in a
 // reply. After a fork, the thread in the child process has a new id.
-uint64_t OsThreadId()
+uint64_t OsGetThreadId()
 {
     static thread_local uint64_t t_id = 0;
     static const int s_forgets = pthread_atfork(nullptr, nullptr, [] { t_id = 0; });

@@ -4,6 +4,6 @@
 
 #include <cstdint>
 
-uint64_t OsThreadId();                          // of the calling thread
-inline thread_local bool g_isOwnThread = false; // a COsThread has started the calling thread
+uint64_t OsGetThreadId();                       // of the calling thread
+inline thread_local bool g_isCOsThread = false; // a COsThread has started the calling thread
 bool OsIsThreadRunning(uint64_t a_id);

@@ -21,32 +21,32 @@ public:
     {
         const OsGuard guard(m_lock);
         m_isHeld = false;
-        m_freed.NotifyAll();
+        m_released.NotifyAll();
     }
 
 private:
     friend class OsTimedGuard;
-    bool TryLock(std::chrono::milliseconds a_patience)
+    bool TryLock(std::chrono::milliseconds a_timeout)
     {
-        const auto end = std::chrono::steady_clock::now() + a_patience;
+        const auto end = std::chrono::steady_clock::now() + a_timeout;
         const OsGuard guard(m_lock);
-        while (m_isHeld && m_freed.WaitUntil(m_lock, end)) {
+        while (m_isHeld && m_released.WaitUntil(m_lock, end)) {
         }
         return !std::exchange(m_isHeld, true);
     }
 
     OsMutex m_lock;
-    OsCondition m_freed;
+    OsCondition m_released;
     bool m_isHeld OS_GUARDED_BY(m_lock) = false;
 };
 
-// Tries for up to a_patience to acquire a lock. If IsHeld returns false, leave the scope without
+// Tries for up to a_timeout to acquire a lock. If IsHeld returns false, leave the scope without
 // accessing the protected data. clang doesn't detect such an access, because it assumes that the
 // lock was acquired.
 class OS_LOCK_CHECK(scoped_lockable) OsTimedGuard {
 public:
-    OsTimedGuard(OsTimedMutex& a_lock, std::chrono::milliseconds a_patience) OS_ACQUIRES(a_lock)
-        : m_lock(a_lock), m_isHeld(a_lock.TryLock(a_patience))
+    OsTimedGuard(OsTimedMutex& a_lock, std::chrono::milliseconds a_timeout) OS_ACQUIRES(a_lock)
+        : m_lock(a_lock), m_isHeld(a_lock.TryLock(a_timeout))
     {
     }
     ~OsTimedGuard() OS_LOCK_CHECK(release_capability())

@@ -36,9 +36,9 @@ constexpr size_t s_clients = 64; // the maximum number of connected clients; oth
 constexpr std::chrono::seconds s_patience(1);
 constexpr std::string_view s_headerEnd = "</log>";
 
-std::string ElementOr(const char* a_fallback, const char* a_xml, const char* a_name)
+std::string GetElementOrDefault(const char* a_fallback, const char* a_xml, const char* a_name)
 {
-    const std::string content = OsXmlElement(a_xml, a_name);
+    const std::string content = OsXmlReadElement(a_xml, a_name);
     return content.empty() ? a_fallback : content;
 }
 
@@ -46,7 +46,7 @@ std::string ElementOr(const char* a_fallback, const char* a_xml, const char* a_n
 
 class COsLogCollectorImpl {
 public:
-    static constexpr const char* ms_missing = "m_poslogcollectorimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_poslogcollectorimpl is null...";
 
     explicit COsLogCollectorImpl(const char* a_text);
     ~COsLogCollectorImpl() { Stop(); }
@@ -62,41 +62,41 @@ private:
         OsFd socket;
         OsFd file; // opened when the header has been received
         std::string header;
-        Clock::time_point heard = Clock::now(); // when the last data was received
+        Clock::time_point lastReceived = Clock::now(); // when the last data was received
     };
 
-    std::string Folder() const;
-    std::string LockFile() const { return Folder() + "/logcollector.txt"; }
-    EOSSTS OpenService();
+    std::string GetLogFolder() const;
+    std::string GetLockFilePath() const { return GetLogFolder() + "/logcollector.txt"; }
+    EOSSTS StartListening();
     EOSSTS Lock();
     void Run();
-    bool MakeRoom();
-    void Welcome();
-    bool Serve(Client& a_client);
+    bool CanAcceptClient();
+    void AcceptClient();
+    bool ReceiveLogData(Client& a_client);
 
     std::string m_address;
     std::string m_port;
     std::string m_logFile;
     // The folders in which clients may write log files. They are determined at the start, because
     // the configuration may be deleted before the thread ends.
-    std::vector<std::string> m_roots;
+    std::vector<std::string> m_allowedFolders;
     OsFd m_lock; // the lock file; locked while this object receives data
-    std::optional<OsForkGuard> m_ownLock;
+    std::optional<OsForkGuard> m_lockForkGuard;
     OsPtr<COsSocketTcp> m_listener;
-    std::optional<OsForkGuard> m_ownPort;
+    std::optional<OsForkGuard> m_portForkGuard;
     OsPtr<COsThread> m_thread;
     std::vector<Client> m_clients; // only used by the thread
 };
 
 COsLogCollectorImpl::COsLogCollectorImpl(const char* a_text)
 {
-    const char* text = OsStrOr(a_text);
-    m_address = ElementOr("127.0.0.1", text, "ip");
-    m_port = ElementOr("41114", text, "port");
+    const char* text = OsStrOrDefault(a_text);
+    m_address = GetElementOrDefault("127.0.0.1", text, "ip");
+    m_port = GetElementOrDefault("41114", text, "port");
     m_logFile = *text == '<' ? "" : text;
 }
 
-std::string COsLogCollectorImpl::Folder() const
+std::string COsLogCollectorImpl::GetLogFolder() const
 {
     return m_logFile.empty() ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)
                              : m_logFile.substr(0, m_logFile.rfind('/'));
@@ -110,7 +110,7 @@ EOSSTS COsLogCollectorImpl::Start()
     if (LockTest()) {
         return OS_STS_BUSY;
     }
-    EOSSTS status = OpenService();
+    EOSSTS status = StartListening();
     if (status == OS_STS_SUCCESS) {
         m_thread = OS_NEW(COsThread);
         status =
@@ -129,11 +129,11 @@ EOSSTS COsLogCollectorImpl::Start()
 // using it.
 EOSSTS COsLogCollectorImpl::Lock()
 {
-    const std::string path = LockFile();
+    const std::string path = GetLockFilePath();
     {
-        const OsNoFork alone;
+        const OsBlockForkScope alone;
         m_lock = OsOpenFile(path, O_WRONLY | O_CREAT, 0666);
-        m_ownLock.emplace(m_lock.Get());
+        m_lockForkGuard.emplace(m_lock.Get());
     }
     if (!m_lock) {
         return OS_STS_FAILED;
@@ -141,19 +141,19 @@ EOSSTS COsLogCollectorImpl::Lock()
     if (flock(m_lock.Get(), LOCK_EX | LOCK_NB) != 0) {
         return OS_STS_BUSY;
     }
-    OsShareFile(path, m_lock.Get());
+    OsSetSharedFileMode(path, m_lock.Get());
     return ftruncate(m_lock.Get(), 0) == 0 ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-EOSSTS COsLogCollectorImpl::OpenService()
+EOSSTS COsLogCollectorImpl::StartListening()
 {
-    const std::string folder = Folder();
+    const std::string folder = GetLogFolder();
     if (folder.empty()) {
         OS_LOG_ERROR("there is no log folder...");
         return OS_STS_FAILED;
     }
     const std::string configured = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    m_roots = OsLogRoots(configured.empty() ? folder : configured);
+    m_allowedFolders = OsGetAllowedLogFolders(configured.empty() ? folder : configured);
     m_listener = OS_NEW(COsSocketTcp);
     if (m_listener == nullptr) {
         return OS_STS_NOROOM;
@@ -168,7 +168,7 @@ EOSSTS COsLogCollectorImpl::OpenService()
         m_listener->GetAddress(&address, &port) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    m_ownPort.emplace(m_listener->Listener());
+    m_portForkGuard.emplace(m_listener->GetListener());
     const std::string text = " <log><ip>" + address + "</ip><port>" + port + "</port><log>";
     return OsWriteAll(m_lock.Get(), text.data(), text.size()) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
@@ -177,14 +177,14 @@ void COsLogCollectorImpl::Stop()
 {
     if (m_thread != nullptr) {
         m_thread->Halt();
-        shutdown(m_listener->Listener(), SHUT_RDWR); // wakes the thread
+        shutdown(m_listener->GetListener(), SHUT_RDWR); // wakes the thread
         m_thread->End(5000);
     }
     m_thread.reset();
     m_clients.clear();
-    m_ownPort.reset();
+    m_portForkGuard.reset();
     m_listener.reset();
-    m_ownLock.reset();
+    m_lockForkGuard.reset();
     m_lock.Reset();
 }
 
@@ -194,7 +194,7 @@ bool COsLogCollectorImpl::LockTest()
         return false;
     }
     COsFile lock;
-    if (lock.Open(LockFile().c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
+    if (lock.Open(GetLockFilePath().c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_WRITE,
                   OS_FILESHARE_NONE) == OS_STS_FILEINUSE) {
         return true;
     }
@@ -242,20 +242,21 @@ const char* COsLogCollectorImpl::Show(bool a_print)
 void COsLogCollectorImpl::Run()
 {
     while (m_thread->GetCommand() == OS_THREADCMD_RUN) {
-        std::vector<pollfd> waiting = {{MakeRoom() ? m_listener->Listener() : -1, POLLIN, 0}};
+        std::vector<pollfd> waiting = {
+            {CanAcceptClient() ? m_listener->GetListener() : -1, POLLIN, 0}};
         for (const Client& client : m_clients) {
             waiting.push_back({client.socket.Get(), POLLIN, 0});
         }
-        OsPoll(waiting.data(), waiting.size(), 1000);
+        OsPollCancellable(waiting.data(), waiting.size(), 1000);
         // From the last to the first, so that erasing a client doesn't change the indexes of the
         // remaining ones.
         for (size_t i = m_clients.size(); i > 0; --i) {
-            if (waiting[i].revents != 0 && !Serve(m_clients[i - 1])) {
+            if (waiting[i].revents != 0 && !ReceiveLogData(m_clients[i - 1])) {
                 m_clients.erase(m_clients.begin() + static_cast<ptrdiff_t>(i) - 1);
             }
         }
         if (waiting[0].revents != 0) {
-            Welcome();
+            AcceptClient();
         }
     }
 }
@@ -263,26 +264,26 @@ void COsLogCollectorImpl::Run()
 // Returns true if another client can be accepted. If the limit is reached and a new client is
 // waiting, disconnects the client that has sent no data for the longest time, provided that this is
 // at least a second. Otherwise, such clients could block the log collector for all others.
-bool COsLogCollectorImpl::MakeRoom()
+bool COsLogCollectorImpl::CanAcceptClient()
 {
     if (m_clients.size() < s_clients) {
         return true;
     }
-    pollfd next = {m_listener->Listener(), POLLIN, 0};
-    const auto silent = std::ranges::min_element(m_clients, {}, &Client::heard);
-    if (Clock::now() - silent->heard < s_patience || poll(&next, 1, 0) <= 0) {
+    pollfd next = {m_listener->GetListener(), POLLIN, 0};
+    const auto silent = std::ranges::min_element(m_clients, {}, &Client::lastReceived);
+    if (Clock::now() - silent->lastReceived < s_patience || poll(&next, 1, 0) <= 0) {
         return false;
     }
     m_clients.erase(silent);
     return true;
 }
 
-void COsLogCollectorImpl::Welcome()
+void COsLogCollectorImpl::AcceptClient()
 {
-    OsFd socket(accept4(m_listener->Listener(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    OsFd socket(accept4(m_listener->GetListener(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (socket) {
         m_clients.push_back({std::move(socket), {}, {}});
-    } else if (!OsMayTryAgain()) {
+    } else if (!OsIsErrnoTemporary()) {
         // There are probably no free file descriptors. The client is still waiting, so this thread
         // pauses before it tries again.
         m_thread->Rest(100);
@@ -291,14 +292,14 @@ void COsLogCollectorImpl::Welcome()
 
 // Receives data from a client and writes it to the log file. Returns false if the client has sent
 // its last data, or if the data can't be written.
-bool COsLogCollectorImpl::Serve(Client& a_client)
+bool COsLogCollectorImpl::ReceiveLogData(Client& a_client)
 {
     char buffer[s_readSize];
     const ssize_t count = recv(a_client.socket.Get(), buffer, sizeof buffer, 0);
     if (count <= 0) {
-        return count < 0 && OsMayTryAgain();
+        return count < 0 && OsIsErrnoTemporary();
     }
-    a_client.heard = Clock::now();
+    a_client.lastReceived = Clock::now();
     std::string_view data(buffer, static_cast<size_t>(count));
     const bool isLast = data.back() == '\0';
     data.remove_suffix(isLast ? 1 : 0);
@@ -308,8 +309,8 @@ bool COsLogCollectorImpl::Serve(Client& a_client)
         if (end == std::string::npos) {
             return !isLast && a_client.header.size() < s_readSize;
         }
-        const std::string path = OsXmlElement(a_client.header, "logfile");
-        a_client.file = OsOpenCollectedLog(m_roots, path);
+        const std::string path = OsXmlReadElement(a_client.header, "logfile");
+        a_client.file = OsOpenLogFileForAppending(m_allowedFolders, path);
         if (!a_client.file) {
             return false;
         }
@@ -323,14 +324,14 @@ COsLogCollector::COsLogCollector(const char* a_text) : m_impl(OS_NEW(COsLogColle
 }
 COsLogCollector::~COsLogCollector() = default;
 
-EOSSTS COsLogCollector::Start() { return Forward(m_impl, &COsLogCollectorImpl::Start); }
-void COsLogCollector::Stop() { Forward(m_impl, &COsLogCollectorImpl::Stop); }
-bool COsLogCollector::LockTest() { return Forward(m_impl, &COsLogCollectorImpl::LockTest); }
+EOSSTS COsLogCollector::Start() { return OsCallImpl(m_impl, &COsLogCollectorImpl::Start); }
+void COsLogCollector::Stop() { OsCallImpl(m_impl, &COsLogCollectorImpl::Stop); }
+bool COsLogCollector::LockTest() { return OsCallImpl(m_impl, &COsLogCollectorImpl::LockTest); }
 EOSSTS COsLogCollector::Send(const char* a_logFile, const void* a_data, size_t a_size)
 {
-    return Forward(m_impl, &COsLogCollectorImpl::Send, a_logFile, a_data, a_size);
+    return OsCallImpl(m_impl, &COsLogCollectorImpl::Send, a_logFile, a_data, a_size);
 }
 const char* COsLogCollector::Show(bool a_print)
 {
-    return ForwardOr("notavailable", m_impl, &COsLogCollectorImpl::Show, a_print);
+    return OsCallImplOr("notavailable", m_impl, &COsLogCollectorImpl::Show, a_print);
 }

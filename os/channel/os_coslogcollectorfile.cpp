@@ -23,7 +23,7 @@ OsFd Enter(const OsFd& a_folder, const char* a_name)
 
 // Opens a file to append data. Refuses files with a second hard link, because such a link could
 // lead to a file in another folder.
-OsFd OpenToAppend(const OsFd& a_folder, const char* a_name)
+OsFd OpenFileForAppending(const OsFd& a_folder, const char* a_name)
 {
     OsFd file(openat(a_folder.Get(), a_name,
                      O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666));
@@ -40,26 +40,27 @@ OsFd OpenToAppend(const OsFd& a_folder, const char* a_name)
     return file;
 }
 
-bool IsLogBelow(const std::string& a_root, const std::string& a_path)
+bool IsLogFileInFolder(const std::string& a_rootFolder, const std::string& a_path)
 {
-    return !a_root.empty() && a_path.starts_with(a_root + "/") && a_path.ends_with(".log");
+    return !a_rootFolder.empty() && a_path.starts_with(a_rootFolder + "/") &&
+           a_path.ends_with(".log");
 }
 
-OsFd OpenBelow(const std::string& a_root, const std::string& a_path)
+OsFd OpenLogFileInFolder(const std::string& a_rootFolder, const std::string& a_path)
 {
-    OsFd folder(open(a_root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    size_t start = a_root.size() + 1;
+    OsFd folder(open(a_rootFolder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    size_t start = a_rootFolder.size() + 1;
     for (size_t end = a_path.find('/', start); folder && end != std::string::npos;
          start = end + 1, end = a_path.find('/', start)) {
         const std::string name = a_path.substr(start, end - start);
         folder = name == ".." ? OsFd() : Enter(folder, name.c_str());
     }
-    return folder ? OpenToAppend(folder, a_path.c_str() + start) : OsFd();
+    return folder ? OpenFileForAppending(folder, a_path.c_str() + start) : OsFd();
 }
 
 } // namespace
 
-std::vector<std::string> OsLogRoots(const std::string& a_logFolder)
+std::vector<std::string> OsGetAllowedLogFolders(const std::string& a_logFolder)
 {
     // If the log folder is named "log.<time>", other programs have such folders in the same parent
     // folder, and may write there, too.
@@ -70,15 +71,18 @@ std::vector<std::string> OsLogRoots(const std::string& a_logFolder)
             isOneOfMany ? a_logFolder.substr(0, last) : a_logFolder};
 }
 
-OsFd OsOpenCollectedLog(const std::vector<std::string>& a_roots, const std::string& a_path)
+OsFd OsOpenLogFileForAppending(const std::vector<std::string>& a_allowedFolders,
+                               const std::string& a_path)
 {
     // Refuse a path that contains a NUL. The system would read it only up to the NUL, and open a
     // different file than the one that was checked.
     constexpr size_t longest = 1023;
     const bool isPath = a_path.size() <= longest && a_path.find('\0') == std::string::npos;
-    const auto root = std::ranges::find_if(
-        a_roots, [&](const std::string& a_root) { return IsLogBelow(a_root, a_path); });
-    OsFd file = isPath && root != a_roots.end() ? OpenBelow(*root, a_path) : OsFd();
+    const auto root = std::ranges::find_if(a_allowedFolders, [&](const std::string& a_root) {
+        return IsLogFileInFolder(a_root, a_path);
+    });
+    OsFd file =
+        isPath && root != a_allowedFolders.end() ? OpenLogFileInFolder(*root, a_path) : OsFd();
     if (!file) {
         OS_LOG_ERROR("log file refused...<%s>", a_path.c_str());
     }

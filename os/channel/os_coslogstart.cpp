@@ -5,12 +5,12 @@
 
 // Only one process at a time collects log data. If another process already does, this process
 // continues without a log collector.
-void COsLogImpl::StartCollector(const std::string& a_path)
+void COsLogImpl::StartCollector(const std::string& a_logPath)
 {
     if (m_collector != nullptr) {
         return;
     }
-    OsPtr<COsLogCollector> collector = OS_NEW(COsLogCollector, a_path.c_str());
+    OsPtr<COsLogCollector> collector = OS_NEW(COsLogCollector, a_logPath.c_str());
     if (collector != nullptr && collector->Start() == OS_STS_SUCCESS) {
         m_collector = std::move(collector);
     }

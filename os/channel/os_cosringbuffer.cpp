@@ -24,24 +24,24 @@ struct OsRingHeader {
     struct Side {
         // The number of bytes that this side has transferred so far. Wraps around.
         alignas(64) std::atomic<uint32_t> position;
-        alignas(64) std::atomic<uint32_t> sleeps; // 1 while this side may be waiting
+        alignas(64) std::atomic<uint32_t> isWaiting; // 1 while this side may be waiting
     };
 
-    std::atomic<uint32_t> size;         // size of the data in bytes; the creator sets this last
-    std::atomic<OsProcessMark> creator; // 0 until the process has opened the ring buffer
-    std::atomic<OsProcessMark> connector;
+    std::atomic<uint32_t> size;             // size of the data in bytes; the creator sets this last
+    std::atomic<OsProcessIdentity> creator; // 0 until the process has opened the ring buffer
+    std::atomic<OsProcessIdentity> connector;
     Side sides[2];
     alignas(64) unsigned char data[];
 };
-static_assert(sizeof(OsRingHeader) == 320 && std::atomic<OsProcessMark>::is_always_lock_free);
+static_assert(sizeof(OsRingHeader) == 320 && std::atomic<OsProcessIdentity>::is_always_lock_free);
 
-static constexpr OsProcessMark s_hasClosed = UINT64_MAX;
+static constexpr OsProcessIdentity s_closedMark = UINT64_MAX;
 
 EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
 {
     Close();
     constexpr size_t largest = 1U << 30;
-    const OsGlobal<COsMem>::Use memory(g_posmem);
+    const OsGlobal<COsMem>::Reference memory(g_posmem);
     if (!memory || a_size == 0 || a_size > largest) {
         return OS_STS_BADARGUMENT;
     }
@@ -64,7 +64,7 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     }
     m_size = static_cast<uint32_t>(size);
     m_isCreator = true;
-    m_header->creator = OsProcessGetMark(COsThread::GetProcessId());
+    m_header->creator = OsProcessGetIdentity(COsThread::GetProcessId());
     m_header->size = m_size;
     return OS_STS_SUCCESS;
 }
@@ -72,7 +72,7 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
 EOSSTS COsRingBuffer::Connect(const char* a_path)
 {
     Close();
-    const OsGlobal<COsMem>::Use memory(g_posmem);
+    const OsGlobal<COsMem>::Reference memory(g_posmem);
     if (memory && COsFile::Exists(a_path)) {
         m_header = static_cast<OsRingHeader*>(memory->SharedAlloc(
             OS_SHAREDALLOC_OPEN, a_path, 0, 0, 0, OS_SHAREDLOCK_NONE, 0, OS_SOURCE, __LINE__));
@@ -90,31 +90,31 @@ EOSSTS COsRingBuffer::Connect(const char* a_path)
         return OS_STS_FAILED;
     }
     m_size = size;
-    m_header->connector = OsProcessGetMark(COsThread::GetProcessId());
+    m_header->connector = OsProcessGetIdentity(COsThread::GetProcessId());
     return OS_STS_SUCCESS;
 }
 
 void COsRingBuffer::Close()
 {
     if (m_size != 0) {
-        (m_isCreator ? m_header->creator : m_header->connector) = s_hasClosed;
+        (m_isCreator ? m_header->creator : m_header->connector) = s_closedMark;
     }
     OsMemFree(m_header);
     m_header = nullptr;
     m_size = 0;
-    m_other = 0;
+    m_otherPosition = 0;
     m_isCreator = false;
 }
 
 // Returns how many bytes a_side can transfer. For the reader, these are the bytes between the two
-// positions; for the writer, the free space. a_other is the position of the other side.
-uint32_t COsRingBuffer::Available(OsRingSide a_side, uint32_t a_other) const
+// positions; for the writer, the free space. a_otherPosition is the position of the other side.
+uint32_t COsRingBuffer::GetTransferableBytes(OsRingSide a_side, uint32_t a_otherPosition) const
 {
     const uint32_t own = m_header->sides[a_side].position;
-    return a_side == OS_RING_READER ? a_other - own : m_size - (own - a_other);
+    return a_side == OS_RING_READER ? a_otherPosition - own : m_size - (own - a_otherPosition);
 }
 
-uint32_t COsRingBuffer::OtherPosition(OsRingSide a_side) const
+uint32_t COsRingBuffer::GetPositionOfOtherSide(OsRingSide a_side) const
 {
     return m_header->sides[a_side == OS_RING_READER ? OS_RING_WRITER : OS_RING_READER].position;
 }
@@ -122,18 +122,18 @@ uint32_t COsRingBuffer::OtherPosition(OsRingSide a_side) const
 // Transfers up to a_size bytes. Calls a_copy(address in the ring buffer, offset in the caller's
 // buffer, number of bytes) for each contiguous part.
 template <class Copy>
-EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy)
+EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_transferred, Copy a_copy)
 {
-    *a_moved = 0;
+    *a_transferred = 0;
     if (m_header == nullptr) {
         return OS_STS_BADARGUMENT;
     }
-    uint32_t available = Available(a_side, m_other);
+    uint32_t available = GetTransferableBytes(a_side, m_otherPosition);
     // The position of the other side is only read if necessary, because that is slow. At first
-    // m_other may be wrong, since other processes may have used the ring buffer before.
+    // m_otherPosition may be wrong, since other processes may have used the ring buffer before.
     if (available < a_size || available > m_size) {
-        m_other = OtherPosition(a_side);
-        available = Available(a_side, m_other);
+        m_otherPosition = GetPositionOfOtherSide(a_side);
+        available = GetTransferableBytes(a_side, m_otherPosition);
     }
     if (available > m_size) {
         return OS_STS_FAILED; // the shared memory was overwritten
@@ -145,7 +145,7 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Co
     a_copy(m_header->data + start, 0, first);
     a_copy(m_header->data, first, count - first);
     position += count;
-    *a_moved = count;
+    *a_transferred = count;
     return count > 0 ? OS_STS_SUCCESS : OS_STS_NOTAVAILABLE;
 }
 
@@ -168,19 +168,19 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
 // The order of the steps ensures that no side waits forever. A side that wants to wait first sets
 // sleeps, then checks the positions again. A side that has transferred bytes changes its position
 // first, then reads sleeps. So at least one of them detects what the other has done.
-bool COsRingBuffer::MaySleep(OsRingSide a_side)
+bool COsRingBuffer::TryBeginWait(OsRingSide a_side)
 {
-    m_header->sides[a_side].sleeps = 1;
-    return !IsReady(a_side);
+    m_header->sides[a_side].isWaiting = 1;
+    return !CanTransfer(a_side);
 }
 
-bool COsRingBuffer::MustWake(OsRingSide a_side)
+bool COsRingBuffer::MustWake(OsRingSide a_waitingSide)
 {
-    std::atomic<uint32_t>& sleeps = m_header->sides[a_side].sleeps;
+    std::atomic<uint32_t>& sleeps = m_header->sides[a_waitingSide].isWaiting;
     return sleeps != 0 && sleeps.exchange(0) != 0;
 }
 
-uint64_t COsRingBuffer::GetPeer() const
+uint64_t COsRingBuffer::GetPeerProcessIdentity() const
 {
     if (m_header == nullptr) {
         return 0;
@@ -188,8 +188,8 @@ uint64_t COsRingBuffer::GetPeer() const
     return m_isCreator ? m_header->connector : m_header->creator;
 }
 
-bool COsRingBuffer::HasPeerGone() const
+bool COsRingBuffer::HasPeerEnded() const
 {
-    const OsProcessMark peer = GetPeer();
-    return peer == s_hasClosed || (peer != 0 && !OsProcessLives(peer));
+    const OsProcessIdentity peer = GetPeerProcessIdentity();
+    return peer == s_closedMark || (peer != 0 && !OsProcessIsRunning(peer));
 }

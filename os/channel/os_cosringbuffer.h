@@ -31,29 +31,32 @@ public:
     EOSSTS Write(const void* a_buffer, size_t a_size, size_t* a_written);
 
     // Returns true if a_side can transfer bytes now.
-    bool IsReady(OsRingSide a_side) const { return Available(a_side, OtherPosition(a_side)) != 0; }
+    bool CanTransfer(OsRingSide a_side) const
+    {
+        return GetTransferableBytes(a_side, GetPositionOfOtherSide(a_side)) != 0;
+    }
     // Call this before the process on a_side waits for the other one, for example for an event. If
     // it returns false, bytes can be transferred now, and the process must not wait.
-    bool MaySleep(OsRingSide a_side);
+    bool TryBeginWait(OsRingSide a_side);
     // Call this after transferring bytes, with the side of the other process. If it returns true,
     // that process is waiting and must be woken.
-    bool MustWake(OsRingSide a_side);
+    bool MustWake(OsRingSide a_waitingSide);
 
-    // HasPeerCome returns true if the other process has connected, even if it has ended since then,
-    // because the data that it has written can still be read. HasPeerGone returns true if the other
-    // process has closed the ring buffer or ended.
-    bool HasPeerCome() const { return GetPeer() != 0; }
-    bool HasPeerGone() const;
+    // HasPeerConnected returns true if the other process has connected, even if it has ended since
+    // then, because the data that it has written can still be read. HasPeerEnded returns true if
+    // the other process has closed the ring buffer or ended.
+    bool HasPeerConnected() const { return GetPeerProcessIdentity() != 0; }
+    bool HasPeerEnded() const;
 
 private:
-    uint64_t GetPeer() const;
-    uint32_t Available(OsRingSide a_side, uint32_t a_other) const;
-    uint32_t OtherPosition(OsRingSide a_side) const;
+    uint64_t GetPeerProcessIdentity() const;
+    uint32_t GetTransferableBytes(OsRingSide a_side, uint32_t a_otherPosition) const;
+    uint32_t GetPositionOfOtherSide(OsRingSide a_side) const;
     template <class Copy>
-    EOSSTS Move(OsRingSide a_side, size_t a_size, size_t* a_moved, Copy a_copy);
+    EOSSTS Move(OsRingSide a_side, size_t a_size, size_t* a_transferred, Copy a_copy);
 
     OsRingHeader* m_header = nullptr;
     bool m_isCreator = false;
-    uint32_t m_size = 0;  // bytes of data; a copy that the peer can't change
-    uint32_t m_other = 0; // the last known position of the other side
+    uint32_t m_size = 0;          // bytes of data; a copy that the peer can't change
+    uint32_t m_otherPosition = 0; // the last known position of the other side
 };

@@ -21,7 +21,7 @@
 
 namespace {
 
-std::shared_ptr<COsSocketEnd> MakeEnd(EOSSOCKETTYPE a_type)
+std::shared_ptr<COsSocketEndpoint> CreateEndpoint(EOSSOCKETTYPE a_type)
 {
     switch (a_type) {
     case OS_SOCKETTYPE_TCP:
@@ -40,9 +40,9 @@ std::shared_ptr<COsSocketEnd> MakeEnd(EOSSOCKETTYPE a_type)
 }
 
 // Returns the type of connection for the address that a client has specified.
-EOSSOCKETTYPE TypeOf(const char* a_address)
+EOSSOCKETTYPE GetTypeOfAddress(const char* a_address)
 {
-    const std::string_view address = OsStrOr(a_address);
+    const std::string_view address = OsStrOrDefault(a_address);
     return address == COsSocketShared::ms_address  ? OS_SOCKETTYPE_SHAREDMEMORY
            : address == COsSocketQueue::ms_address ? OS_SOCKETTYPE_MESSAGEQUEUE
                                                    : OS_SOCKETTYPE_TCP;
@@ -52,54 +52,54 @@ EOSSOCKETTYPE TypeOf(const char* a_address)
 
 class COsSocketImpl {
 public:
-    static constexpr const char* ms_missing = "m_possocketimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_possocketimpl is null...";
 
     ~COsSocketImpl() { Close(false); }
 
     // Returns the open end, or null. The caller's pointer keeps the end alive if another thread
     // closes the socket.
-    std::shared_ptr<COsSocketEnd> End()
+    std::shared_ptr<COsSocketEndpoint> GetEndpoint()
     {
         const OsGuard guard(m_lock);
-        return m_end;
+        return m_endpoint;
     }
 
     // Stores the end before opening it, so that another thread can cancel the connection attempt.
     template <class Operation>
     EOSSTS Open(EOSSOCKETTYPE a_type, Operation a_open)
     {
-        const std::shared_ptr<COsSocketEnd> end = MakeEnd(a_type);
+        const std::shared_ptr<COsSocketEndpoint> end = CreateEndpoint(a_type);
         if (end == nullptr) {
             OS_LOG_SEVERE("Unsupported...%d", a_type);
             return OS_STS_FAILED;
         }
-        Replace(end, false);
-        const EOSSTS status = OsCatch([&] { return a_open(*end); }, OS_STS_FAILED);
+        ReplaceEndpoint(end, false);
+        const EOSSTS status = OsCatchExceptions([&] { return a_open(*end); }, OS_STS_FAILED);
         if (status != OS_STS_SUCCESS) {
             Close(false);
         }
         return status;
     }
-    void Close(bool a_graceful) { Replace(nullptr, a_graceful); }
+    void Close(bool a_graceful) { ReplaceEndpoint(nullptr, a_graceful); }
 
     int retry = 8;
     int sleepTime = 100;
     COsSocketHttp http;
 
 private:
-    void Replace(std::shared_ptr<COsSocketEnd> a_end, bool a_graceful)
+    void ReplaceEndpoint(std::shared_ptr<COsSocketEndpoint> a_endpoint, bool a_graceful)
     {
         {
             const OsGuard guard(m_lock);
-            m_end.swap(a_end);
+            m_endpoint.swap(a_endpoint);
         }
-        if (a_end != nullptr) {
-            a_end->Close(a_graceful);
+        if (a_endpoint != nullptr) {
+            a_endpoint->Close(a_graceful);
         }
     }
 
     OsMutex m_lock;
-    std::shared_ptr<COsSocketEnd> m_end OS_GUARDED_BY(m_lock);
+    std::shared_ptr<COsSocketEndpoint> m_endpoint OS_GUARDED_BY(m_lock);
 };
 
 namespace {
@@ -107,29 +107,29 @@ namespace {
 // Calls an operation of the open end. If the socket isn't open, logs an error and returns
 // OS_STS_BADARGUMENT.
 template <class Operation, class... Args>
-EOSSTS OnEnd(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a_operation,
-             Args&&... a_args)
+EOSSTS CallEndpoint(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a_operation,
+                    Args&&... a_args)
 {
-    return Forward(a_impl, [&](COsSocketImpl& a_socket) {
-        const std::shared_ptr<COsSocketEnd> end = a_socket.End();
-        return end == nullptr ? COsSocketTcp::MustOpenFirst(a_name)
+    return OsCallImpl(a_impl, [&](COsSocketImpl& a_socket) {
+        const std::shared_ptr<COsSocketEndpoint> end = a_socket.GetEndpoint();
+        return end == nullptr ? COsSocketTcp::ReportNotOpen(a_name)
                               : std::invoke(a_operation, *end, std::forward<Args>(a_args)...);
     });
 }
 
-// Like OnEnd, but for operations that do nothing if the socket isn't open.
+// Like CallEndpoint, but for operations that do nothing if the socket isn't open.
 template <class Operation, class... Args>
-void TellEnd(const OsPtr<COsSocketImpl>& a_impl, Operation a_operation, Args... a_args)
+void CallEndpointIfOpen(const OsPtr<COsSocketImpl>& a_impl, Operation a_operation, Args... a_args)
 {
-    Forward(a_impl, [&](COsSocketImpl& a_socket) {
-        if (const auto end = a_socket.End(); end != nullptr) {
+    OsCallImpl(a_impl, [&](COsSocketImpl& a_socket) {
+        if (const auto end = a_socket.GetEndpoint(); end != nullptr) {
             std::invoke(a_operation, *end, a_args...);
         }
     });
 }
 
-EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_size, unsigned* a_read,
-                const OsReadOptions& a_options)
+EOSSTS ReadFromSocket(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_size,
+                      unsigned* a_read, const OsReadOptions& a_options)
 {
     *a_read = 0;
     if (a_size == 0) {
@@ -137,15 +137,15 @@ EOSSTS ReadInto(const OsPtr<COsSocketImpl>& a_impl, void* a_buffer, size_t a_siz
     }
     size_t read = 0;
     const EOSSTS status =
-        OnEnd(a_impl, "read", &COsSocketEnd::Read, a_buffer, a_size, &read, a_options);
+        CallEndpoint(a_impl, "read", &COsSocketEndpoint::Read, a_buffer, a_size, &read, a_options);
     *a_read = static_cast<unsigned>(read);
     return status;
 }
 
 // Copies a text to the caller's buffer, unless that is null.
-EOSSTS Give(const std::string& a_text, char* a_buffer, unsigned a_size)
+EOSSTS CopyToOptionalBuffer(const std::string& a_text, char* a_buffer, unsigned a_size)
 {
-    return a_buffer == nullptr ? OS_STS_SUCCESS : OsStrGive(a_buffer, a_size, a_text);
+    return a_buffer == nullptr ? OS_STS_SUCCESS : OsStrCopyToBuffer(a_buffer, a_size, a_text);
 }
 
 } // namespace
@@ -160,31 +160,33 @@ EOSSTS COsSocket::Create(const char* a_address, const char* a_port, EOSSOCKETTYP
         OS_LOG_ERROR("a_szPort is null...");
         return OS_STS_FAILED;
     }
-    const auto create = [&](COsSocketEnd& a_end) {
-        return a_end.Create(a_address, a_port, OsStrOr(a_name));
+    const auto create = [&](COsSocketEndpoint& a_end) {
+        return a_end.Create(a_address, a_port, OsStrOrDefault(a_name));
     };
-    return Forward(m_impl, [&](COsSocketImpl& a_socket) { return a_socket.Open(a_type, create); });
+    return OsCallImpl(m_impl,
+                      [&](COsSocketImpl& a_socket) { return a_socket.Open(a_type, create); });
 }
 
 EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char* a_name,
-                          uint64_t a_pid, bool a_reserved1, int a_milliseconds, bool a_logError,
+                          uint64_t a_pid, bool a_reserved1, int a_timeoutMs, bool a_logError,
                           bool a_reserved2, EOSSOCKETTLS a_tls)
 {
-    OS_LOG_DEBUG("sock>>> <%s> <%s> <%s> %llu %d %d %d", OsStrOr(a_address, "(null)"),
-                 OsStrOr(a_port, "(null)"), OsStrOr(a_name, "(null)"),
-                 static_cast<unsigned long long>(a_pid), a_milliseconds, a_reserved1 || a_reserved2,
+    OS_LOG_DEBUG("sock>>> <%s> <%s> <%s> %llu %d %d %d", OsStrOrDefault(a_address, "(null)"),
+                 OsStrOrDefault(a_port, "(null)"), OsStrOrDefault(a_name, "(null)"),
+                 static_cast<unsigned long long>(a_pid), a_timeoutMs, a_reserved1 || a_reserved2,
                  a_tls);
-    const auto connect = [&](COsSocketEnd& a_end) {
-        a_end.WantTls(a_tls);
+    const auto connect = [&](COsSocketEndpoint& a_end) {
+        a_end.SetTlsMode(a_tls);
         const EOSSTS status = a_end.Connect(
-            a_address, a_port, static_cast<unsigned>(std::max(a_milliseconds, 0)), a_logError);
+            a_address, a_port, static_cast<unsigned>(std::max(a_timeoutMs, 0)), a_logError);
         if (a_pid != 0) {
-            a_end.WatchProcess(a_pid); // instead of the process whose id is in the port
+            a_end.SetPeerProcess(a_pid); // instead of the process whose id is in the port
         }
         return status;
     };
-    return Forward(
-        m_impl, [&](COsSocketImpl& a_socket) { return a_socket.Open(TypeOf(a_address), connect); });
+    return OsCallImpl(m_impl, [&](COsSocketImpl& a_socket) {
+        return a_socket.Open(GetTypeOfAddress(a_address), connect);
+    });
 }
 
 EOSSTS COsSocket::GetAddress(char* a_address, unsigned a_addressSize, char* a_port,
@@ -192,21 +194,22 @@ EOSSTS COsSocket::GetAddress(char* a_address, unsigned a_addressSize, char* a_po
 {
     std::string address;
     std::string port;
-    const EOSSTS status = OnEnd(m_impl, "getaddress", &COsSocketEnd::GetAddress, &address, &port);
+    const EOSSTS status =
+        CallEndpoint(m_impl, "getaddress", &COsSocketEndpoint::GetAddress, &address, &port);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    const EOSSTS given = Give(address, a_address, a_addressSize);
-    const EOSSTS portGiven = Give(port, a_port, a_portSize);
+    const EOSSTS given = CopyToOptionalBuffer(address, a_address, a_addressSize);
+    const EOSSTS portGiven = CopyToOptionalBuffer(port, a_port, a_portSize);
     return given == OS_STS_SUCCESS ? portGiven : given;
 }
 
 EOSSTS COsSocket::Listen(int a_backlog)
 {
-    return OnEnd(m_impl, "listen", &COsSocketEnd::Listen, a_backlog);
+    return CallEndpoint(m_impl, "listen", &COsSocketEndpoint::Listen, a_backlog);
 }
 
-EOSSTS COsSocket::Accept(unsigned a_milliseconds, COsThread* a_child, COsSync*)
+EOSSTS COsSocket::Accept(unsigned a_timeoutMs, COsThread* a_child, COsSync*)
 {
     const uint64_t pid = a_child == nullptr ? 0 : a_child->SpawnProcessId();
     if (pid != 0) {
@@ -214,27 +217,27 @@ EOSSTS COsSocket::Accept(unsigned a_milliseconds, COsThread* a_child, COsSync*)
     } else if (a_child != nullptr && a_child->SpawnHasEnded()) {
         return OS_STS_PEERDIED; // the client has ended, so it can't connect any more
     }
-    return OnEnd(m_impl, "accept", &COsSocketEnd::Accept, a_milliseconds);
+    return CallEndpoint(m_impl, "accept", &COsSocketEndpoint::Accept, a_timeoutMs);
 }
 
 EOSSTS COsSocket::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
-                       unsigned a_milliseconds, unsigned a_tag, COsThread*, COsSync*, bool a_quiet)
+                       unsigned a_timeoutMs, unsigned a_tag, COsThread*, COsSync*, bool a_quiet)
 {
-    return ReadInto(m_impl, a_buffer, a_size, a_read, {a_milliseconds, a_tag, a_quiet, false});
+    return ReadFromSocket(m_impl, a_buffer, a_size, a_read, {a_timeoutMs, a_tag, a_quiet, false});
 }
 
 EOSSTS COsSocket::ReadString(char* a_buffer, unsigned a_size, unsigned* a_read,
-                             unsigned a_milliseconds, unsigned)
+                             unsigned a_timeoutMs, unsigned)
 {
     std::memset(a_buffer, 0, a_size);
-    return ReadInto(m_impl, a_buffer, a_size, a_read, {a_milliseconds, 0, false, true});
+    return ReadFromSocket(m_impl, a_buffer, a_size, a_read, {a_timeoutMs, 0, false, true});
 }
 
 EOSSTS COsSocket::Write(const unsigned char* a_buffer, unsigned a_size, unsigned* a_written,
-                        unsigned a_milliseconds, unsigned, bool a_logError)
+                        unsigned a_timeoutMs, unsigned, bool a_logError)
 {
-    const EOSSTS status =
-        OnEnd(m_impl, "write", &COsSocketEnd::Write, a_buffer, a_size, a_milliseconds, a_logError);
+    const EOSSTS status = CallEndpoint(m_impl, "write", &COsSocketEndpoint::Write, a_buffer, a_size,
+                                       a_timeoutMs, a_logError);
     if (a_written != nullptr) {
         *a_written = status == OS_STS_SUCCESS ? a_size : 0;
     }
@@ -247,39 +250,40 @@ EOSSTS COsSocket::WriteString(const char* a_text, unsigned* a_written, bool a_lo
                  static_cast<unsigned>(std::strlen(a_text)), a_written, 0, 0, a_logError);
 }
 
-EOSSTS COsSocket::Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
-                         unsigned, COsThread*, COsSync*, bool a_logError)
+EOSSTS COsSocket::Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs, unsigned,
+                         COsThread*, COsSync*, bool a_logError)
 {
-    return OnEnd(m_impl, "select", &COsSocketEnd::Select, a_read, a_write, a_except, a_milliseconds,
-                 a_logError);
+    return CallEndpoint(m_impl, "select", &COsSocketEndpoint::Select, a_read, a_write, a_except,
+                        a_timeoutMs, a_logError);
 }
 
 int COsSocket::IsSecure()
 {
-    return Forward(m_impl, [](COsSocketImpl& a_socket) {
-        const std::shared_ptr<COsSocketEnd> end = a_socket.End();
-        return end == nullptr ? 0 : end->TlsVersion();
+    return OsCallImpl(m_impl, [](COsSocketImpl& a_socket) {
+        const std::shared_ptr<COsSocketEndpoint> end = a_socket.GetEndpoint();
+        return end == nullptr ? 0 : end->GetTlsVersion();
     });
 }
 
 long COsSocket::GetPeerUser()
 {
-    return ForwardOr(-1L, m_impl, [](COsSocketImpl& a_socket) {
-        const std::shared_ptr<COsSocketEnd> end = a_socket.End();
-        return end == nullptr ? -1L : end->PeerUser();
+    return OsCallImplOr(-1L, m_impl, [](COsSocketImpl& a_socket) {
+        const std::shared_ptr<COsSocketEndpoint> end = a_socket.GetEndpoint();
+        return end == nullptr ? -1L : end->GetPeerUserId();
     });
 }
 
-void COsSocket::CancelSelect() { TellEnd(m_impl, &COsSocketEnd::CancelWaits); }
-void COsSocket::Close(bool a_graceful) { Forward(m_impl, &COsSocketImpl::Close, a_graceful); }
+void COsSocket::CancelSelect() { CallEndpointIfOpen(m_impl, &COsSocketEndpoint::CancelInputWaits); }
+void COsSocket::Close(bool a_graceful) { OsCallImpl(m_impl, &COsSocketImpl::Close, a_graceful); }
 void COsSocket::MonitorChildProcess(uint64_t a_pid)
 {
-    TellEnd(m_impl, &COsSocketEnd::WatchProcess, a_pid);
+    CallEndpointIfOpen(m_impl, &COsSocketEndpoint::SetPeerProcess, a_pid);
 }
 
 EOSSTS COsSocket::SetBufferSizes(unsigned a_send, unsigned a_receive)
 {
-    return OnEnd(m_impl, "setbuffersizes", &COsSocketEnd::SetBufferSizes, a_send, a_receive);
+    return CallEndpoint(m_impl, "setbuffersizes", &COsSocketEndpoint::SetBufferSizes, a_send,
+                        a_receive);
 }
 
 EOSSTS COsSocket::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
@@ -287,35 +291,36 @@ EOSSTS COsSocket::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
     unsigned send = 0;
     unsigned receive = 0;
     const EOSSTS status =
-        OnEnd(m_impl, "getbuffersizes", &COsSocketEnd::GetBufferSizes, &send, &receive);
+        CallEndpoint(m_impl, "getbuffersizes", &COsSocketEndpoint::GetBufferSizes, &send, &receive);
     *(a_send == nullptr ? &send : a_send) = send;
     *(a_receive == nullptr ? &receive : a_receive) = receive;
     return status;
 }
 
-int COsSocket::GetRetry() { return ForwardOr(1, m_impl, &COsSocketImpl::retry); }
+int COsSocket::GetRetry() { return OsCallImplOr(1, m_impl, &COsSocketImpl::retry); }
 void COsSocket::SetRetry(int a_retry)
 {
-    Forward(m_impl, [&](COsSocketImpl& a_socket) { a_socket.retry = a_retry; });
+    OsCallImpl(m_impl, [&](COsSocketImpl& a_socket) { a_socket.retry = a_retry; });
 }
-int COsSocket::GetSleepTime() { return ForwardOr(1, m_impl, &COsSocketImpl::sleepTime); }
+int COsSocket::GetSleepTime() { return OsCallImplOr(1, m_impl, &COsSocketImpl::sleepTime); }
 void COsSocket::SetSleepTime(int a_milliseconds)
 {
-    Forward(m_impl, [&](COsSocketImpl& a_socket) { a_socket.sleepTime = a_milliseconds; });
+    OsCallImpl(m_impl, [&](COsSocketImpl& a_socket) { a_socket.sleepTime = a_milliseconds; });
 }
 
 EOSSTS COsSocket::HttpRequest(const char* a_url, const char* a_method, const void* a_body,
                               unsigned a_bodySize, void** a_reply, unsigned* a_replySize,
-                              unsigned a_milliseconds, EOSSTS (*)(void*), void*, int* a_httpStatus)
+                              unsigned a_timeoutMs, EOSSTS (*)(void*), void*, int* a_httpStatus)
 {
-    const OsHttpRequest request = {a_url,          a_method, a_body,      a_bodySize,
-                                   a_milliseconds, a_reply,  a_replySize, a_httpStatus};
-    return Forward(m_impl, [&](COsSocketImpl& a_socket) { return a_socket.http.Request(request); });
+    const OsHttpRequest request = {a_url,       a_method, a_body,      a_bodySize,
+                                   a_timeoutMs, a_reply,  a_replySize, a_httpStatus};
+    return OsCallImpl(m_impl,
+                      [&](COsSocketImpl& a_socket) { return a_socket.http.SendRequest(request); });
 }
 
 void COsSocket::HttpCancel(bool)
 {
-    Forward(m_impl, [](COsSocketImpl& a_socket) { a_socket.http.Cancel(); });
+    OsCallImpl(m_impl, [](COsSocketImpl& a_socket) { a_socket.http.Cancel(); });
 }
 
 EOSSOCKETTYPE COsSocket::GetPreferredSocketType()

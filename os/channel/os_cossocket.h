@@ -54,14 +54,14 @@ public:
     // Waits until the client has connected. If a_child isn't null, it must be the object that has
     // started the client's process. The function then returns OS_STS_PEERDIED if this process ends.
     // For TCP, 0 milliseconds means no time limit.
-    EOSSTS Accept(unsigned a_milliseconds, COsThread* a_child, COsSync* a_reserved);
+    EOSSTS Accept(unsigned a_timeoutMs, COsThread* a_child, COsSync* a_reserved);
 
     // Connects to a server. a_address is "@SHAREDMEMORY", "@MESSAGEQUEUE", or a host name or IP
     // address for TCP. a_name is only written to the log. If a_pid isn't 0, it is the process id of
-    // the server, and all waiting operations fail when this process ends. a_milliseconds only
+    // the server, and all waiting operations fail when this process ends. a_timeoutMs only
     // applies to TCP, where 0 means no time limit.
     EOSSTS Connect(const char* a_address, const char* a_port, const char* a_name = nullptr,
-                   uint64_t a_pid = 0, bool a_reserved1 = false, int a_milliseconds = 0,
+                   uint64_t a_pid = 0, bool a_reserved1 = false, int a_timeoutMs = 0,
                    bool a_logError = true, bool a_reserved2 = false,
                    EOSSOCKETTLS a_tls = OS_SOCKETTLS_UNDEFINED);
 
@@ -71,24 +71,24 @@ public:
     //
     // a_tag is only written to the log. If a_quiet is true, failures are only logged as debug
     // messages. a_thread and a_event are ignored.
-    EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_milliseconds,
+    EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_timeoutMs,
                 unsigned a_tag = 0, COsThread* a_thread = nullptr, COsSync* a_event = nullptr,
                 bool a_quiet = false);
     // Like Read, but fills the rest of the buffer with zeros. If the data fills the buffer, there
     // is no NUL at the end. After a timeout, message queues and shared memory return
     // OS_STS_NOTOPEN.
-    EOSSTS ReadString(char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_milliseconds,
+    EOSSTS ReadString(char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_timeoutMs,
                       unsigned a_reserved = 0);
     // Writes all bytes, or fails. For TCP, 0 milliseconds means no time limit. For the other types,
     // the time limit is at least 10 seconds.
     EOSSTS Write(const unsigned char* a_buffer, unsigned a_size, unsigned* a_written,
-                 unsigned a_milliseconds = 0, unsigned a_reserved = 0, bool a_logError = true);
+                 unsigned a_timeoutMs = 0, unsigned a_reserved = 0, bool a_logError = true);
     EOSSTS WriteString(const char* a_text, unsigned* a_written, bool a_logError = true);
 
     // Waits until a TCP socket can be read or written, or has received urgent data. Only conditions
     // whose pointer isn't null are checked. Each of these pointers receives 1 if its condition is
     // met, otherwise 0. a_thread and a_event are ignored.
-    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                   unsigned a_reserved = 0, COsThread* a_thread = nullptr,
                   COsSync* a_event = nullptr, bool a_logError = true);
     // Makes other threads stop waiting for input from this socket. If no thread is waiting, the
@@ -120,12 +120,12 @@ public:
     // through the same object at the same time.
     EOSSTS HttpRequest(const char* a_url, const char* a_method, const void* a_body,
                        unsigned a_bodySize, void** a_reply, unsigned* a_replySize,
-                       unsigned a_milliseconds, EOSSTS (*a_reserved)(void*), void* a_reserved2,
+                       unsigned a_timeoutMs, EOSSTS (*a_reserved)(void*), void* a_reserved2,
                        int* a_httpStatus);
     void HttpCancel(bool a_reserved); // ends the requests that are running
     // Sends up to a_count ICMP echo requests, and returns OS_STS_SUCCESS after the first response.
-    // Waits up to a_milliseconds for each response. The process needs the right to use raw sockets.
-    static EOSSTS Ping(const char* a_host, int a_count, int a_milliseconds);
+    // Waits up to a_timeoutMs for each response. The process needs the right to use raw sockets.
+    static EOSSTS Ping(const char* a_host, int a_count, int a_timeoutMs);
     static EOSSTS GetDnsName(const char* a_ip, char* a_host, unsigned a_size);
     // Returns the configured type for connections to the settings window and the assistant.
     static EOSSOCKETTYPE GetPreferredSocketType();

@@ -18,7 +18,7 @@
 static constexpr std::string_view s_pidMark = "_pid";
 
 // Returns the current time as text. Each call in this process returns a different text.
-static std::string UniqueTimeText()
+static std::string CreateUniqueTimestamp()
 {
     static OsMutex s_lock;
     static std::string s_last OS_GUARDED_BY(s_lock);
@@ -33,17 +33,17 @@ static std::string UniqueTimeText()
 }
 
 // Returns the id of the process that has created the file name, or 0 if the name contains none.
-static uint64_t ServerOf(const std::string& a_name)
+static uint64_t ParseServerProcessId(const std::string& a_fileName)
 {
-    const size_t mark = a_name.rfind(s_pidMark);
+    const size_t mark = a_fileName.rfind(s_pidMark);
     return mark == std::string::npos
                ? 0
-               : std::strtoull(a_name.c_str() + mark + s_pidMark.size(), nullptr, 10);
+               : std::strtoull(a_fileName.c_str() + mark + s_pidMark.size(), nullptr, 10);
 }
 
-bool COsSocketChannel::IsOfTheDead(const std::string& a_name)
+bool COsSocketChannel::IsFileOfEndedServer(const std::string& a_fileName)
 {
-    const uint64_t pid = ServerOf(a_name);
+    const uint64_t pid = ParseServerProcessId(a_fileName);
     return pid != 0 && kill(static_cast<pid_t>(pid), 0) != 0 && errno == ESRCH;
 }
 
@@ -51,28 +51,28 @@ EOSSTS COsSocketChannel::Create(const char*, const char* a_port, const char* a_n
 {
     const std::string port = a_port;
     if (port.empty() || port == "0") {
-        MakeNames(a_name);
-    } else if (!TakeNames(port, true)) {
+        SetUniqueFileNames(a_name);
+    } else if (!SetFileNamesFromPort(port, true)) {
         return OS_STS_FAILED;
     }
-    OsNeedFolder(Folder());
-    return OpenFiles(true);
+    OsCreateFolderIfMissing(GetConnectionFolder());
+    return OpenConnectionFiles(true);
 }
 
 EOSSTS COsSocketChannel::Connect(const char*, const char* a_port, unsigned, bool)
 {
-    const std::string port = OsStrOr(a_port);
-    if (!TakeNames(port, false)) {
+    const std::string port = OsStrOrDefault(a_port);
+    if (!SetFileNamesFromPort(port, false)) {
         return OS_STS_FAILED;
     }
-    WatchProcess(ServerOf(port));
-    return OpenFiles(false);
+    SetPeerProcess(ParseServerProcessId(port));
+    return OpenConnectionFiles(false);
 }
 
 EOSSTS COsSocketChannel::GetAddress(std::string* a_address, std::string* a_port)
 {
     const bool isPair = !m_readFile.empty() && !m_writeFile.empty();
-    *a_address = m_kind.address;
+    *a_address = m_connectionType.address;
     *a_port = m_readFile + (isPair ? ";" : "") + m_writeFile;
     return OS_STS_SUCCESS;
 }
@@ -89,7 +89,7 @@ EOSSTS COsSocketChannel::Read(void* a_buffer, size_t a_size, size_t* a_read,
     return status == OS_STS_TIMEOUT && a_options.isText ? OS_STS_NOTOPEN : status;
 }
 
-EOSSTS COsSocketChannel::Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+EOSSTS COsSocketChannel::Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs,
                                bool a_logError)
 {
     if (m_writeFile.empty()) {
@@ -98,23 +98,23 @@ EOSSTS COsSocketChannel::Write(const void* a_buffer, size_t a_size, unsigned a_m
         }
         return OS_STS_FAILED;
     }
-    return Send(a_buffer, a_size, std::max(a_milliseconds, ms_leastMilliseconds));
+    return Send(a_buffer, a_size, std::max(a_timeoutMs, ms_minTimeoutMs));
 }
 
-void COsSocketChannel::MakeNames(const char* a_name)
+void COsSocketChannel::SetUniqueFileNames(const char* a_connectionName)
 {
-    const std::string rest = UniqueTimeText() + a_name + std::string(s_pidMark) +
-                             std::to_string(getpid()) + m_kind.extension;
-    m_readFile = m_reads ? "r" + rest : "";
-    m_writeFile = m_writes ? "w" + rest : "";
+    const std::string rest = CreateUniqueTimestamp() + a_connectionName + std::string(s_pidMark) +
+                             std::to_string(getpid()) + m_connectionType.extension;
+    m_readFile = m_isReader ? "r" + rest : "";
+    m_writeFile = m_isWriter ? "w" + rest : "";
 }
 
 // The names describe the server's view: the server reads from the first file of a pair, or from a
 // single file whose name begins with "r". The client does the opposite.
-bool COsSocketChannel::TakeNames(const std::string& a_port, bool a_isServer)
+bool COsSocketChannel::SetFileNamesFromPort(const std::string& a_port, bool a_isServer)
 {
     const size_t separator = a_port.find(';');
-    const bool isPair = a_isServer ? m_reads && m_writes : separator != std::string::npos;
+    const bool isPair = a_isServer ? m_isReader && m_isWriter : separator != std::string::npos;
     if (a_port.find('/') != std::string::npos) {
         OS_LOG_ERROR("bad port...<%s>", a_port.c_str());
         return false;
@@ -127,7 +127,7 @@ bool COsSocketChannel::TakeNames(const std::string& a_port, bool a_isServer)
         m_readFile = a_port.substr(0, separator);
         m_writeFile = a_port.substr(separator + 1);
     } else if (a_isServer) {
-        (m_reads ? m_readFile : m_writeFile) = a_port;
+        (m_isReader ? m_readFile : m_writeFile) = a_port;
     } else if (a_port.starts_with('r') || a_port.starts_with('w')) {
         (a_port.starts_with('r') ? m_readFile : m_writeFile) = a_port;
     } else {
@@ -140,13 +140,13 @@ bool COsSocketChannel::TakeNames(const std::string& a_port, bool a_isServer)
     return true;
 }
 
-std::string COsSocketChannel::Folder() const
+std::string COsSocketChannel::GetConnectionFolder() const
 {
     const std::string logs = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    return (logs.empty() ? "/tmp" : logs) + "/" + m_kind.folder;
+    return (logs.empty() ? "/tmp" : logs) + "/" + m_connectionType.folder;
 }
 
-std::string COsSocketChannel::CommonFolder()
+std::string COsSocketChannel::GetSharedFolder()
 {
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     return common.empty() ? "/tmp" : common;
@@ -154,5 +154,5 @@ std::string COsSocketChannel::CommonFolder()
 
 int COsSocketChannel::Type() const
 {
-    return m_kind.readOnly + (m_readFile.empty() ? 1 : m_writeFile.empty() ? 0 : 2);
+    return m_connectionType.readOnly + (m_readFile.empty() ? 1 : m_writeFile.empty() ? 0 : 2);
 }

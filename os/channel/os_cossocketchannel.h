@@ -9,23 +9,22 @@
 #include "os/channel/os_cossocketend.h"
 #include "os/file/os_cosfile.h"
 
-class COsSocketChannel : public COsSocketEnd {
+class COsSocketChannel : public COsSocketEndpoint {
 public:
     EOSSTS Create(const char* a_address, const char* a_port, const char* a_name) final;
-    EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+    EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_timeoutMs,
                    bool a_logError) final;
     EOSSTS GetAddress(std::string* a_address, std::string* a_port) final;
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                 const OsReadOptions& a_options) final;
-    EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
-                 bool a_logError) final;
+    EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs, bool a_logError) final;
 
 protected:
     // Shorter time limits for writing are extended to this value, because the peer may be busy.
     // Message queues also use it for reading.
-    static constexpr unsigned ms_leastMilliseconds = 10'000;
+    static constexpr unsigned ms_minTimeoutMs = 10'000;
 
-    struct Kind {
+    struct ConnectionType {
         const char* address;
         const char* folder; // a subfolder of the log folder
         const char* extension;
@@ -36,23 +35,22 @@ protected:
 
     // a_type says whether a server reads, writes, or does both. For a client, a_type is ignored,
     // because the names of the files contain this information.
-    COsSocketChannel(const Kind& a_kind, EOSSOCKETTYPE a_type)
-        : m_kind(a_kind), m_reads(a_type != a_kind.readOnly + 1),
-          m_writes(a_type != a_kind.readOnly)
+    COsSocketChannel(const ConnectionType& a_connectionType, EOSSOCKETTYPE a_type)
+        : m_connectionType(a_connectionType), m_isReader(a_type != a_connectionType.readOnly + 1),
+          m_isWriter(a_type != a_connectionType.readOnly)
     {
     }
 
     // Opens the files m_readFile and m_writeFile, except for a file whose name is empty. If
     // a_create is true, creates them.
-    virtual EOSSTS OpenFiles(bool a_create) = 0;
-    virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read,
-                           unsigned a_milliseconds) = 0;
-    virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) = 0;
+    virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
+    virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
+    virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
     // Returns a function to pass to Repeat as a_sleep. It calls the given a_sleep only once in 50
     // calls, and otherwise lets Repeat try again immediately. The peer usually responds within a
     // moment, so this is faster than sleeping and being woken.
     template <class Sleep>
-    static auto LookThenSleep(Sleep a_sleep)
+    static auto CreateMostlyYieldingSleep(Sleep a_sleep)
     {
         return [a_sleep, looks = 0U](int a_milliseconds) mutable {
             constexpr unsigned looksForEachSleep = 50;
@@ -64,17 +62,17 @@ protected:
         };
     }
     // Returns the folder that contains the files for this type of connection.
-    std::string Folder() const;
+    std::string GetConnectionFolder() const;
     // Returns a folder that all programs share, regardless of where their log folders are.
-    static std::string CommonFolder();
+    static std::string GetSharedFolder();
     // Calls a_remove with the OsFolderEntry of each file in a_folder that a server has left behind
     // because it was killed before its client connected. The file's name contains the id of the
     // server's process.
     template <class Remove>
-    static void RemoveNamesOfTheDead(const std::string& a_folder, Remove a_remove)
+    static void RemoveFilesOfEndedServers(const std::string& a_folder, Remove a_remove)
     {
         OsForEachEntry(a_folder, [a_remove](const OsFolderEntry& a_entry) {
-            if (IsOfTheDead(a_entry.name)) {
+            if (IsFileOfEndedServer(a_entry.name)) {
                 a_remove(a_entry);
             }
             return true;
@@ -89,11 +87,11 @@ protected:
     std::string m_writeFile;
 
 private:
-    static bool IsOfTheDead(const std::string& a_name);
-    void MakeNames(const char* a_name);
-    bool TakeNames(const std::string& a_port, bool a_isServer);
+    static bool IsFileOfEndedServer(const std::string& a_fileName);
+    void SetUniqueFileNames(const char* a_connectionName);
+    bool SetFileNamesFromPort(const std::string& a_port, bool a_isServer);
 
-    const Kind& m_kind;
-    const bool m_reads;
-    const bool m_writes;
+    const ConnectionType& m_connectionType;
+    const bool m_isReader;
+    const bool m_isWriter;
 };

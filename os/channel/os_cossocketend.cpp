@@ -8,73 +8,73 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-OsWaitGate::OsWaitGate() : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+OsWaitCanceller::OsWaitCanceller() : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
-void OsWaitGate::EndWaits()
+void OsWaitCanceller::CancelRunningOrNext()
 {
     const OsGuard guard(m_lock);
-    m_isNextEnded = m_running == 0;
-    m_leaving = m_running;
-    m_endedUpTo = std::max<uint64_t>(m_endedUpTo, m_entered);
-    if (m_leaving > 0) {
+    m_isNextCancelled = m_runningCount == 0;
+    m_cancelledCount = m_runningCount;
+    m_lastCancelled = std::max<uint64_t>(m_lastCancelled, m_lastNumber);
+    if (m_cancelledCount > 0) {
         eventfd_write(m_wake.Get(), 1);
     }
 }
 
-void OsWaitGate::EndAllFromNowOn()
+void OsWaitCanceller::CancelPermanently()
 {
     const OsGuard guard(m_lock);
-    m_endedUpTo = UINT64_MAX;
-    m_leaving = UINT_MAX;
+    m_lastCancelled = UINT64_MAX;
+    m_cancelledCount = UINT_MAX;
     eventfd_write(m_wake.Get(), 1);
 }
 
-OsWait::OsWait(OsWaitGate& a_gate) : m_gate(a_gate)
+OsCancellableWait::OsCancellableWait(OsWaitCanceller& a_canceller) : m_canceller(a_canceller)
 {
-    const OsGuard guard(m_gate.m_lock);
-    if (m_gate.m_isNextEnded.exchange(false)) {
+    const OsGuard guard(m_canceller.m_lock);
+    if (m_canceller.m_isNextCancelled.exchange(false)) {
         return; // this wait is cancelled from the start
     }
-    ++m_gate.m_running;
-    m_number = ++m_gate.m_entered;
+    ++m_canceller.m_runningCount;
+    m_number = ++m_canceller.m_lastNumber;
 }
 
-OsWait::~OsWait()
+OsCancellableWait::~OsCancellableWait()
 {
     if (m_number == 0) {
         return;
     }
-    const OsGuard guard(m_gate.m_lock);
-    --m_gate.m_running;
-    if (IsEnded() && --m_gate.m_leaving == 0) {
+    const OsGuard guard(m_canceller.m_lock);
+    --m_canceller.m_runningCount;
+    if (IsWaitCancelled() && --m_canceller.m_cancelledCount == 0) {
         eventfd_t ignored = 0;
-        eventfd_read(m_gate.m_wake.Get(), &ignored);
+        eventfd_read(m_canceller.m_wake.Get(), &ignored);
     }
 }
 
-EOSSTS OsWaitGate::Poll(int a_descriptor, short a_events, int a_milliseconds) const
+EOSSTS OsWaitCanceller::Poll(int a_descriptor, short a_events, int a_timeoutMs) const
 {
     pollfd descriptors[] = {{m_wake.Get(), POLLIN, 0}, {a_descriptor, a_events, 0}};
-    const int ready = OsPoll(descriptors, std::size(descriptors), a_milliseconds);
+    const int ready = OsPollCancellable(descriptors, std::size(descriptors), a_timeoutMs);
     if (ready < 0 && errno != EINTR) {
         return OS_STS_FAILED;
     }
     return ready == 0 ? OS_STS_TIMEOUT : OS_STS_SUCCESS;
 }
 
-void COsSocketEnd::WatchProcess(uint64_t a_pid)
+void COsSocketEndpoint::SetPeerProcess(uint64_t a_pid)
 {
-    m_watched = a_pid == 0 ? 0 : OsProcessGetMark(a_pid);
+    m_peerProcess = a_pid == 0 ? 0 : OsProcessGetIdentity(a_pid);
 }
 
-bool COsSocketEnd::PeerHasGone() const
+bool COsSocketEndpoint::HasPeerEnded() const
 {
-    const OsProcessMark watched = m_watched;
-    return watched != 0 && !OsProcessLives(watched);
+    const OsProcessIdentity watched = m_peerProcess;
+    return watched != 0 && !OsProcessIsRunning(watched);
 }
 
-void COsSocketEnd::EndAllWaits()
+void COsSocketEndpoint::CancelWaitsPermanently()
 {
-    m_input.EndAllFromNowOn();
-    m_output.EndAllFromNowOn();
+    m_inputWaits.CancelPermanently();
+    m_outputWaits.CancelPermanently();
 }

@@ -1,6 +1,6 @@
-// COsSocketEnd: one end of a connection, the base class for all types of connections. This header
-// also contains the classes with which threads wait for an end, and with which other threads cancel
-// these waits.
+// COsSocketEndpoint: one end of a connection, the base class for all types of connections. This
+// header also contains the classes with which threads wait for an end, and with which other threads
+// cancel these waits.
 
 #pragma once
 
@@ -17,52 +17,53 @@
 #include "os/channel/os_cossocket.h"
 #include "os/process/os_cosprocess.h"
 
-// Lets a thread cancel the waits of other threads. EndWaits cancels all waits that are running, or
-// the next one if there are none. EndAllFromNowOn also cancels all future waits.
-class OsWaitGate {
+// Lets a thread cancel the waits of other threads. CancelRunningOrNext cancels all waits that are
+// running, or the next one if there are none. CancelPermanently also cancels all future waits.
+class OsWaitCanceller {
 public:
-    OsWaitGate();
+    OsWaitCanceller();
 
-    void EndWaits();
-    void EndAllFromNowOn();
-    bool IsNextEnded() const { return m_isNextEnded; }
+    void CancelRunningOrNext();
+    void CancelPermanently();
+    bool IsNextWaitCancelled() const { return m_isNextCancelled; }
 
     // Waits until a_descriptor is ready or a wait is cancelled. Returns OS_STS_TIMEOUT if neither
     // has happened in time.
-    EOSSTS Poll(int a_descriptor, short a_events, int a_milliseconds) const;
+    EOSSTS Poll(int a_descriptor, short a_events, int a_timeoutMs) const;
 
 private:
-    friend class OsWait;
+    friend class OsCancellableWait;
 
     OsSpinLock m_lock;
-    uint64_t m_entered OS_GUARDED_BY(m_lock) = 0; // the number of the last wait that has begun
-    unsigned m_running OS_GUARDED_BY(m_lock) = 0;
-    unsigned m_leaving OS_GUARDED_BY(m_lock) = 0; // the number of running waits that were cancelled
-    // Waits with a number up to m_endedUpTo are cancelled. m_lock must be held to change this
-    // member and m_isNextEnded.
-    std::atomic<uint64_t> m_endedUpTo{0};
-    std::atomic<bool> m_isNextEnded{false};
+    uint64_t m_lastNumber OS_GUARDED_BY(m_lock) = 0; // the number of the last wait that has begun
+    unsigned m_runningCount OS_GUARDED_BY(m_lock) = 0;
+    unsigned m_cancelledCount OS_GUARDED_BY(m_lock) =
+        0; // the number of running waits that were cancelled
+    // Waits with a number up to m_lastCancelled are cancelled. m_lock must be held to change this
+    // member and m_isNextCancelled.
+    std::atomic<uint64_t> m_lastCancelled{0};
+    std::atomic<bool> m_isNextCancelled{false};
     const OsFd m_wake; // readable while cancelled waits are still running
 };
 
-// Registers a wait with an OsWaitGate as long as this object exists.
-class OsWait {
+// Registers a wait with an OsWaitCanceller as long as this object exists.
+class OsCancellableWait {
 public:
-    explicit OsWait(OsWaitGate& a_gate);
-    ~OsWait();
-    OsWait(const OsWait&) = delete;
-    OsWait& operator=(const OsWait&) = delete;
+    explicit OsCancellableWait(OsWaitCanceller& a_canceller);
+    ~OsCancellableWait();
+    OsCancellableWait(const OsCancellableWait&) = delete;
+    OsCancellableWait& operator=(const OsCancellableWait&) = delete;
     // Returns true if the wait was cancelled.
-    bool IsEnded() const { return m_number <= m_gate.m_endedUpTo; }
+    bool IsWaitCancelled() const { return m_number <= m_canceller.m_lastCancelled; }
 
 private:
-    OsWaitGate& m_gate;
+    OsWaitCanceller& m_canceller;
     uint64_t m_number = 0;
 };
 
 // Returns true if the last system call has failed only because it would have to wait, or because of
 // a signal.
-inline bool OsMayTryAgain() { return errno == EAGAIN || errno == EINTR; }
+inline bool OsIsErrnoTemporary() { return errno == EAGAIN || errno == EINTR; }
 
 struct OsReadOptions {
     unsigned milliseconds = 0;
@@ -74,32 +75,32 @@ struct OsReadOptions {
 };
 
 // The base class for one end of a connection. The operations are described in COsSocket.
-class COsSocketEnd {
+class COsSocketEndpoint {
 public:
-    COsSocketEnd() = default;
-    virtual ~COsSocketEnd() = default;
-    COsSocketEnd(const COsSocketEnd&) = delete;
-    COsSocketEnd& operator=(const COsSocketEnd&) = delete;
+    COsSocketEndpoint() = default;
+    virtual ~COsSocketEndpoint() = default;
+    COsSocketEndpoint(const COsSocketEndpoint&) = delete;
+    COsSocketEndpoint& operator=(const COsSocketEndpoint&) = delete;
 
     virtual EOSSTS Create(const char* a_address, const char* a_port, const char* a_name) = 0;
     virtual EOSSTS Listen(int) { return OS_STS_SUCCESS; }
-    virtual EOSSTS Accept(unsigned a_milliseconds) = 0;
-    virtual EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+    virtual EOSSTS Accept(unsigned a_timeoutMs) = 0;
+    virtual EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_timeoutMs,
                            bool a_logError) = 0;
     virtual EOSSTS GetAddress(std::string* a_address, std::string* a_port) = 0;
     // Call this before Connect. Only TCP supports TLS, because the other types of connections don't
     // leave the computer.
-    virtual void WantTls(EOSSOCKETTLS) {}
-    virtual int TlsVersion() { return 0; }
+    virtual void SetTlsMode(EOSSOCKETTLS) {}
+    virtual int GetTlsVersion() { return 0; }
     // For a TCP connection within this computer, returns the ID of the user who runs the peer's
     // process. Otherwise returns -1.
-    virtual long PeerUser() { return -1; }
+    virtual long GetPeerUserId() { return -1; }
 
     virtual EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                         const OsReadOptions& a_options) = 0;
-    virtual EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+    virtual EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs,
                          bool a_logError) = 0;
-    virtual EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+    virtual EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                           bool a_logError) = 0;
     virtual EOSSTS SetBufferSizes(unsigned, unsigned) { return OS_STS_SUCCESS; }
     virtual EOSSTS GetBufferSizes(unsigned*, unsigned*) { return OS_STS_SUCCESS; }
@@ -109,8 +110,8 @@ public:
     virtual void Close(bool a_graceful) = 0;
     // Cancels the waits for input, but not those for output, so that texts are always sent
     // completely.
-    virtual void CancelWaits() { m_input.EndWaits(); }
-    void WatchProcess(uint64_t a_pid); // makes waits end when this process ends; 0: none
+    virtual void CancelInputWaits() { m_inputWaits.CancelRunningOrNext(); }
+    void SetPeerProcess(uint64_t a_pid); // makes waits end when this process ends; 0: none
 
 protected:
     // Calls a_attempt until it returns something other than OS_STS_NOTAVAILABLE, and returns that
@@ -118,33 +119,34 @@ protected:
     // nothing has happened. Returns OS_STS_TIMEOUT after the deadline, OS_STS_CANCELLED if the wait
     // was cancelled, and OS_STS_PEERDIED if the peer's process has ended.
     template <class Attempt, class Sleep>
-    EOSSTS Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, Attempt a_attempt,
-                  Sleep a_sleep);
-    virtual bool PeerHasGone() const;
+    EOSSTS RepeatUntilDone(OsWaitCanceller& a_canceller, const OsDeadline& a_deadline,
+                           Attempt a_attempt, Sleep a_sleep);
+    virtual bool HasPeerEnded() const;
 
-    void EndAllWaits();
+    void CancelWaitsPermanently();
 
-    OsWaitGate m_input; // also for waiting until the connection is established
-    OsWaitGate m_output;
+    OsWaitCanceller m_inputWaits; // also for waiting until the connection is established
+    OsWaitCanceller m_outputWaits;
 
 private:
-    std::atomic<OsProcessMark> m_watched{0};
+    std::atomic<OsProcessIdentity> m_peerProcess{0};
 };
 
 template <class Attempt, class Sleep>
-EOSSTS COsSocketEnd::Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, Attempt a_attempt,
-                            Sleep a_sleep)
+EOSSTS COsSocketEndpoint::RepeatUntilDone(OsWaitCanceller& a_canceller,
+                                          const OsDeadline& a_deadline, Attempt a_attempt,
+                                          Sleep a_sleep)
 {
     // Usually the first attempt succeeds, and no wait is necessary.
-    if (!a_gate.IsNextEnded()) {
+    if (!a_canceller.IsNextWaitCancelled()) {
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
             return status;
         }
     }
-    const OsWait wait(a_gate);
+    const OsCancellableWait wait(a_canceller);
     bool hasGone = false;
-    while (!wait.IsEnded()) {
+    while (!wait.IsWaitCancelled()) {
         // If the peer's process has ended, this last attempt reads the data that it has left.
         const EOSSTS status = a_attempt();
         if (status != OS_STS_NOTAVAILABLE) {
@@ -153,7 +155,7 @@ EOSSTS COsSocketEnd::Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, At
         if (hasGone) {
             return OS_STS_PEERDIED;
         }
-        const int slice = a_deadline.Slice();
+        const int slice = a_deadline.GetWaitMs();
         if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
@@ -161,7 +163,7 @@ EOSSTS COsSocketEnd::Repeat(OsWaitGate& a_gate, const OsDeadline& a_deadline, At
         if (slept != OS_STS_SUCCESS && slept != OS_STS_TIMEOUT) {
             return slept;
         }
-        hasGone = slept == OS_STS_TIMEOUT && PeerHasGone();
+        hasGone = slept == OS_STS_TIMEOUT && HasPeerEnded();
     }
     return OS_STS_CANCELLED;
 }

@@ -38,10 +38,10 @@ enum CurlOption : int {
     CURL_WRITEFUNCTION = 20011,
     CURL_XFERINFOFUNCTION = 20219,
 };
-constexpr long s_initialiseAll = 3;
+constexpr long s_curlGlobalAll = 3;
 constexpr int s_responseCode = 0x200002;
 
-struct Curl {
+struct CurlFunctions {
     int (*global_init)(long);
     void* (*easy_init)();
     const char* (*easy_strerror)(int);
@@ -53,26 +53,26 @@ struct Curl {
     void (*slist_free_all)(void*);
 };
 
-bool FindFunctions(void* a_library, Curl* a_curl)
+bool FindCurlFunctions(void* a_library, CurlFunctions* a_functions)
 {
     const auto find = [&](auto& a_function, const char* a_name) {
         a_function = reinterpret_cast<std::decay_t<decltype(a_function)>>(dlsym(a_library, a_name));
         return a_function != nullptr;
     };
-    return find(a_curl->global_init, "curl_global_init") &&
-           find(a_curl->easy_init, "curl_easy_init") &&
-           find(a_curl->easy_strerror, "curl_easy_strerror") &&
-           find(a_curl->easy_setopt, "curl_easy_setopt") &&
-           find(a_curl->easy_perform, "curl_easy_perform") &&
-           find(a_curl->easy_getinfo, "curl_easy_getinfo") &&
-           find(a_curl->easy_cleanup, "curl_easy_cleanup") &&
-           find(a_curl->slist_append, "curl_slist_append") &&
-           find(a_curl->slist_free_all, "curl_slist_free_all");
+    return find(a_functions->global_init, "curl_global_init") &&
+           find(a_functions->easy_init, "curl_easy_init") &&
+           find(a_functions->easy_strerror, "curl_easy_strerror") &&
+           find(a_functions->easy_setopt, "curl_easy_setopt") &&
+           find(a_functions->easy_perform, "curl_easy_perform") &&
+           find(a_functions->easy_getinfo, "curl_easy_getinfo") &&
+           find(a_functions->easy_cleanup, "curl_easy_cleanup") &&
+           find(a_functions->slist_append, "curl_slist_append") &&
+           find(a_functions->slist_free_all, "curl_slist_free_all");
 }
 
 // Loads the configured library, or else the first one in the list that can be loaded. If a name
 // contains no path, the system searches for the library.
-void* LoadLibrary(std::string* a_name)
+void* LoadCurlLibrary(std::string* a_libraryName)
 {
     static constexpr const char* names[] = {
         "/usr/lib/i386-linux-gnu/libcurl.so",
@@ -84,13 +84,13 @@ void* LoadLibrary(std::string* a_name)
         "/usr/lib/libcurl.so.3",
         "libcurl.so.4",
     };
-    *a_name = COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL);
-    if (!a_name->empty()) {
-        return dlopen(a_name->c_str(), RTLD_LAZY);
+    *a_libraryName = COsCfg::GetText(OS_CFGTAG_FORCE_LIBCURL);
+    if (!a_libraryName->empty()) {
+        return dlopen(a_libraryName->c_str(), RTLD_LAZY);
     }
     void* library = nullptr;
     for (const char* name : names) {
-        *a_name = name;
+        *a_libraryName = name;
         library = dlopen(name, RTLD_LAZY);
         if (library != nullptr) {
             break;
@@ -101,27 +101,27 @@ void* LoadLibrary(std::string* a_name)
 
 // Returns null if libcurl can't be loaded. The next request tries again. libcurl is never unloaded,
 // because other threads and its own exit handlers may still use it.
-const Curl* LoadCurl()
+const CurlFunctions* LoadCurl()
 {
     static OsMutex s_lock; // also makes other threads wait until libcurl is loaded
-    static Curl s_curl;
+    static CurlFunctions s_curl;
     static bool s_isLoaded OS_GUARDED_BY(s_lock) = false;
     const OsGuard guard(s_lock);
     if (s_isLoaded) {
         return &s_curl;
     }
     std::string name;
-    void* library = LoadLibrary(&name);
+    void* library = LoadCurlLibrary(&name);
     if (library == nullptr) {
         OS_LOG_ERROR("libcurl is not installed...<%s>", name.c_str());
         return nullptr;
     }
-    if (!FindFunctions(library, &s_curl)) {
+    if (!FindCurlFunctions(library, &s_curl)) {
         OS_LOG_ERROR("libcurl can't load all functions...<%s>", name.c_str());
         dlclose(library);
         return nullptr;
     }
-    if (const int error = s_curl.global_init(s_initialiseAll); error != 0) {
+    if (const int error = s_curl.global_init(s_curlGlobalAll); error != 0) {
         OS_LOG_ERROR("m_pfncurlglobalinit failed...<%s>", s_curl.easy_strerror(error));
         return nullptr;
     }
@@ -130,10 +130,10 @@ const Curl* LoadCurl()
 }
 
 // libcurl calls this function, so it must not throw.
-size_t TakeReply(const char* a_data, size_t a_size, size_t a_count, void* a_reply)
+size_t AppendToReply(const char* a_data, size_t a_itemSize, size_t a_itemCount, void* a_reply)
 try {
     std::string& reply = *static_cast<std::string*>(a_reply);
-    const size_t length = a_size * a_count;
+    const size_t length = a_itemSize * a_itemCount;
     if (length > s_largestReply - reply.size()) {
         OS_LOG_ERROR("the reply is larger than %zu bytes...", s_largestReply);
         return 0;
@@ -148,7 +148,7 @@ struct Method {
     const char* header;
 };
 
-Method FindMethod(const char* a_name)
+Method GetHttpMethod(const char* a_name)
 {
     static constexpr Method methods[] = {
         {"DELETE", "Accept: text / html, */*; q=0.01"},
@@ -161,7 +161,7 @@ Method FindMethod(const char* a_name)
     return found == std::end(methods) ? Method{"GET", nullptr} : *found;
 }
 
-EOSSTS HandOver(const std::string& a_reply, const OsHttpRequest& a_request)
+EOSSTS CopyReplyToCaller(const std::string& a_reply, const OsHttpRequest& a_request)
 {
     OsBuffer<char> block;
     if (!block.Alloc(a_reply.size() + 1, OS_SOURCE, __LINE__)) {
@@ -175,14 +175,14 @@ EOSSTS HandOver(const std::string& a_reply, const OsHttpRequest& a_request)
 }
 
 // libcurl calls this about once per second. If the result isn't 0, it cancels the transfer.
-int AskWhetherOver(void* a_isOver, int64_t, int64_t, int64_t, int64_t)
+int IsTransferCancelled(void* a_isCancelled, int64_t, int64_t, int64_t, int64_t)
 {
-    return (*static_cast<std::function<bool()>*>(a_isOver))();
+    return (*static_cast<std::function<bool()>*>(a_isCancelled))();
 }
 
 } // namespace
 
-EOSSTS COsSocketHttp::Request(const OsHttpRequest& a_request)
+EOSSTS COsSocketHttp::SendRequest(const OsHttpRequest& a_request)
 {
     if (a_request.reply != nullptr) {
         *a_request.reply = nullptr;
@@ -195,17 +195,17 @@ EOSSTS COsSocketHttp::Request(const OsHttpRequest& a_request)
         if (m_isClosing) {
             return OS_STS_CANCELLED;
         }
-        ++m_running;
+        ++m_runningRequests;
     }
-    const unsigned cancels = m_cancels;
-    std::function<bool()> isOver = [&] { return m_isClosing || m_cancels != cancels; };
-    EOSSTS status = Perform(a_request, &isOver);
+    const unsigned cancels = m_cancelCount;
+    std::function<bool()> isOver = [&] { return m_isClosing || m_cancelCount != cancels; };
+    EOSSTS status = PerformRequest(a_request, &isOver);
     if (status != OS_STS_SUCCESS && isOver()) {
         status = m_isClosing ? OS_STS_CANCELLED : OS_STS_DISCONNECTED;
     }
     const OsGuard guard(m_lock);
-    --m_running;
-    m_idle.NotifyAll();
+    --m_runningRequests;
+    m_requestEnded.NotifyAll();
     return status;
 }
 
@@ -213,14 +213,15 @@ COsSocketHttp::~COsSocketHttp()
 {
     const OsGuard guard(m_lock);
     m_isClosing = true;
-    while (m_running != 0) {
-        m_idle.Wait(m_lock);
+    while (m_runningRequests != 0) {
+        m_requestEnded.Wait(m_lock);
     }
 }
 
-EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool()>* a_isOver)
+EOSSTS COsSocketHttp::PerformRequest(const OsHttpRequest& a_request,
+                                     std::function<bool()>* a_isCancelled)
 {
-    const Curl* curl = LoadCurl();
+    const CurlFunctions* curl = LoadCurl();
     if (curl == nullptr) {
         return OS_STS_FAILED;
     }
@@ -232,7 +233,7 @@ EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool
     const auto set = [&](CurlOption a_option, auto a_value) {
         curl->easy_setopt(handle.get(), a_option, a_value);
     };
-    const Method method = FindMethod(a_request.method);
+    const Method method = GetHttpMethod(a_request.method);
     const std::unique_ptr<void, void (*)(void*)> headers(
         method.header == nullptr ? nullptr : curl->slist_append(nullptr, method.header),
         curl->slist_free_all);
@@ -243,10 +244,10 @@ EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool
         static_cast<long>(std::max(a_request.milliseconds, s_leastMilliseconds) / 1000));
     set(CURL_URL, a_request.url);
     set(CURL_FOLLOWLOCATION, 1L);
-    set(CURL_XFERINFOFUNCTION, AskWhetherOver);
-    set(CURL_XFERINFODATA, a_isOver);
+    set(CURL_XFERINFOFUNCTION, IsTransferCancelled);
+    set(CURL_XFERINFODATA, a_isCancelled);
     set(CURL_NOPROGRESS, 0L);
-    set(CURL_WRITEFUNCTION, TakeReply);
+    set(CURL_WRITEFUNCTION, AppendToReply);
     set(CURL_WRITEDATA, &reply);
     if (a_request.body != nullptr && a_request.bodySize > 0) {
         OS_LOG_DEBUG("sending data...");
@@ -265,10 +266,10 @@ EOSSTS COsSocketHttp::Perform(const OsHttpRequest& a_request, std::function<bool
         *a_request.httpStatus = static_cast<int>(code);
     }
     if (error != 0) {
-        OS_LOG((*a_isOver)() ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+        OS_LOG((*a_isCancelled)() ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
                "curl_easy_perform failed...<%s>", curl->easy_strerror(error));
         return OS_STS_FAILED;
     }
     const bool isWanted = a_request.reply != nullptr && a_request.replySize != nullptr;
-    return isWanted ? HandOver(reply, a_request) : OS_STS_SUCCESS;
+    return isWanted ? CopyReplyToCaller(reply, a_request) : OS_STS_SUCCESS;
 }

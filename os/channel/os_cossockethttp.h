@@ -29,15 +29,15 @@ public:
 
     // Returns OS_STS_DISCONNECTED if Cancel has ended the request, and OS_STS_CANCELLED if the
     // destructor has.
-    EOSSTS Request(const OsHttpRequest& a_request);
-    void Cancel() { ++m_cancels; }
+    EOSSTS SendRequest(const OsHttpRequest& a_request);
+    void Cancel() { ++m_cancelCount; }
 
 private:
-    EOSSTS Perform(const OsHttpRequest& a_request, std::function<bool()>* a_isOver);
+    EOSSTS PerformRequest(const OsHttpRequest& a_request, std::function<bool()>* a_isCancelled);
 
-    std::atomic<unsigned> m_cancels{0};
+    std::atomic<unsigned> m_cancelCount{0};
     std::atomic<bool> m_isClosing{false};
     OsMutex m_lock;
-    OsCondition m_idle;
-    unsigned m_running OS_GUARDED_BY(m_lock) = 0;
+    OsCondition m_requestEnded;
+    unsigned m_runningRequests OS_GUARDED_BY(m_lock) = 0;
 };

@@ -35,9 +35,9 @@ struct EchoPacket {
 static_assert(sizeof(EchoPacket) == 32);
 
 constexpr uint8_t s_echoRequest = 8;
-constexpr uint8_t s_echoAnswer = 0;
+constexpr uint8_t s_echoReply = 0;
 
-EchoPacket MakeRequest()
+EchoPacket CreateEchoRequest()
 {
     static std::atomic<uint16_t> s_sequence{0};
     EchoPacket packet{};
@@ -52,28 +52,29 @@ EchoPacket MakeRequest()
 
 // The socket also receives the ICMP packets for other processes, so the response has to match this
 // request.
-bool IsAnswer(const char* a_datagram, size_t a_length, const EchoPacket& a_request)
+bool IsEchoReply(const char* a_packet, size_t a_length, const EchoPacket& a_request)
 {
     // The length of the IP header.
-    const size_t header = a_length == 0 ? 0 : (a_datagram[0] & 0x0F) * 4U;
+    const size_t header = a_length == 0 ? 0 : (a_packet[0] & 0x0F) * 4U;
     EchoPacket answer{};
     if (a_length < header + sizeof answer) {
         return false;
     }
-    std::memcpy(&answer, a_datagram + header, sizeof answer);
-    return answer.type == s_echoAnswer && answer.identifier == a_request.identifier &&
+    std::memcpy(&answer, a_packet + header, sizeof answer);
+    return answer.type == s_echoReply && answer.identifier == a_request.identifier &&
            answer.sequence == a_request.sequence;
 }
 
-bool WaitForAnswer(int a_socket, const EchoPacket& a_request, int a_milliseconds)
+bool WaitForEchoReply(int a_socket, const EchoPacket& a_request, int a_timeoutMs)
 {
-    const OsDeadline deadline(static_cast<unsigned>(std::max(a_milliseconds, 0)));
-    for (int slice = deadline.Slice(); slice > 0; slice = deadline.Slice()) {
+    const OsDeadline deadline(static_cast<unsigned>(std::max(a_timeoutMs, 0)));
+    for (int slice = deadline.GetWaitMs(); slice > 0; slice = deadline.GetWaitMs()) {
         char datagram[1044];
         pollfd waiting = {a_socket, POLLIN, 0};
-        const ssize_t length =
-            OsPoll(&waiting, 1, slice) > 0 ? recv(a_socket, datagram, sizeof datagram, 0) : 0;
-        if (length > 0 && IsAnswer(datagram, static_cast<size_t>(length), a_request)) {
+        const ssize_t length = OsPollCancellable(&waiting, 1, slice) > 0
+                                   ? recv(a_socket, datagram, sizeof datagram, 0)
+                                   : 0;
+        if (length > 0 && IsEchoReply(datagram, static_cast<size_t>(length), a_request)) {
             return true;
         }
     }
@@ -82,9 +83,9 @@ bool WaitForAnswer(int a_socket, const EchoPacket& a_request, int a_milliseconds
 
 } // namespace
 
-EOSSTS COsSocket::Ping(const char* a_host, int a_count, int a_milliseconds)
+EOSSTS COsSocket::Ping(const char* a_host, int a_count, int a_timeoutMs)
 try {
-    const std::vector<sockaddr_in> addresses = COsSocketTcp::Resolve(a_host, 0);
+    const std::vector<sockaddr_in> addresses = COsSocketTcp::ResolveHost(a_host, 0);
     if (addresses.empty()) {
         OS_LOG_ERROR("gethostbyname failed...");
         return OS_STS_FAILED;
@@ -100,18 +101,18 @@ try {
         return OS_STS_FAILED;
     }
     for (int i = 0; i < a_count; ++i) {
-        const EchoPacket request = MakeRequest();
+        const EchoPacket request = CreateEchoRequest();
         if (sendto(socket.Get(), &request, sizeof request, 0,
                    reinterpret_cast<const sockaddr*>(&addresses.front()),
                    sizeof addresses.front()) < 0) {
             OS_LOG_ERROR("sendto failed...");
             return OS_STS_FAILED;
         }
-        if (WaitForAnswer(socket.Get(), request, a_milliseconds)) {
+        if (WaitForEchoReply(socket.Get(), request, a_timeoutMs)) {
             return OS_STS_SUCCESS;
         }
     }
-    OS_LOG_ERROR("ping failed: <%s>", OsStrOr(a_host));
+    OS_LOG_ERROR("ping failed: <%s>", OsStrOrDefault(a_host));
     return OS_STS_TIMEOUT;
 }
 OS_CATCH(OS_STS_FAILED)

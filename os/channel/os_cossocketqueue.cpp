@@ -24,24 +24,28 @@ constexpr unsigned s_priority = 1;
 // Returns the name of the queue that belongs to a note. A note is an empty file with the same name
 // as the queue. It exists while a server waits for its client. If the server is killed, its queues
 // remain, and the notes are used to find them: the system may not list the queues themselves.
-const char* QueueOf(const std::string& a_note) { return a_note.c_str() + a_note.rfind('/'); }
-
-void RemoveQueue(const std::string& a_note)
+const char* GetQueueName(const std::string& a_notePath)
 {
-    if (mq_unlink(QueueOf(a_note)) == 0 || errno == ENOENT) {
-        unlink(a_note.c_str());
+    return a_notePath.c_str() + a_notePath.rfind('/');
+}
+
+void DeleteQueueName(const std::string& a_notePath)
+{
+    if (mq_unlink(GetQueueName(a_notePath)) == 0 || errno == ENOENT) {
+        unlink(a_notePath.c_str());
     }
 }
 
-int OpenQueue(const std::string& a_note, int a_access, size_t a_messageSize, bool a_create)
+int OpenQueue(const std::string& a_notePath, int a_access, size_t a_messageSize, bool a_create)
 {
     mq_attr attributes{};
     attributes.mq_maxmsg = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_MSG, 10);
     attributes.mq_msgsize = a_messageSize;
-    const char* const name = QueueOf(a_note);
+    const char* const name = GetQueueName(a_notePath);
     const int flags = a_access | O_NONBLOCK | O_CLOEXEC;
     if (a_create) {
-        const OsFd note(open(a_note.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
+        const OsFd note(
+            open(a_notePath.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666));
     }
     const int queue = a_create ? mq_open(name, flags | O_CREAT | O_EXCL, 0777, &attributes)
                                : mq_open(name, flags);
@@ -49,13 +53,13 @@ int OpenQueue(const std::string& a_note, int a_access, size_t a_messageSize, boo
         const bool isSomebodyElses = errno == EEXIST;
         OS_LOG_ERROR("mq_open failed...<%s> %ld", name, attributes.mq_maxmsg);
         if (a_create && !isSomebodyElses) {
-            unlink(a_note.c_str());
+            unlink(a_notePath.c_str());
         }
     }
     return queue;
 }
 
-bool HasName(int a_queue)
+bool HasQueueName(int a_queue)
 {
     struct stat status {};
     return a_queue >= 0 && fstat(a_queue, &status) == 0 && status.st_nlink > 0;
@@ -80,22 +84,22 @@ COsSocketQueue::~COsSocketQueue()
     mq_close(m_writeQueue);
 }
 
-EOSSTS COsSocketQueue::OpenFiles(bool a_create)
+EOSSTS COsSocketQueue::OpenConnectionFiles(bool a_create)
 {
-    const std::string notes = CommonFolder() + "/messagequeue";
-    m_readNote = notes + "/" + m_readFile;
-    m_writeNote = notes + "/" + m_writeFile;
+    const std::string notes = GetSharedFolder() + "/messagequeue";
+    m_readNotePath = notes + "/" + m_readFile;
+    m_writeNotePath = notes + "/" + m_writeFile;
     if (a_create) {
-        OsNeedFolder(notes);
-        RemoveNamesOfTheDead(notes,
-                             [](const OsFolderEntry& a_entry) { RemoveQueue(a_entry.path); });
+        OsCreateFolderIfMissing(notes);
+        RemoveFilesOfEndedServers(
+            notes, [](const OsFolderEntry& a_entry) { DeleteQueueName(a_entry.path); });
     }
-    m_ownsNames = a_create;
+    m_ownsQueueNames = a_create;
     if (!m_readFile.empty()) {
-        m_readQueue = OpenQueue(m_readNote, O_RDONLY, m_messageSize, a_create);
+        m_readQueue = OpenQueue(m_readNotePath, O_RDONLY, m_messageSize, a_create);
     }
     if (!m_writeFile.empty()) {
-        m_writeQueue = OpenQueue(m_writeNote, O_WRONLY, m_messageSize, a_create);
+        m_writeQueue = OpenQueue(m_writeNotePath, O_WRONLY, m_messageSize, a_create);
     }
     mq_attr attributes{};
     if (mq_getattr(std::max(m_readQueue, m_writeQueue), &attributes) == 0) {
@@ -108,44 +112,46 @@ EOSSTS COsSocketQueue::OpenFiles(bool a_create)
         // other call fails.
         flock(m_readQueue, LOCK_SH);
         flock(m_writeQueue, LOCK_SH);
-        RemoveNames(); // both ends are open, so the names aren't needed any more
+        DeleteQueueNames(); // both ends are open, so the names aren't needed any more
     }
     return isOpen ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-void COsSocketQueue::RemoveNames()
+void COsSocketQueue::DeleteQueueNames()
 {
-    if (HasName(m_readQueue)) {
-        RemoveQueue(m_readNote);
+    if (HasQueueName(m_readQueue)) {
+        DeleteQueueName(m_readNotePath);
     }
-    if (HasName(m_writeQueue)) {
-        RemoveQueue(m_writeNote);
+    if (HasQueueName(m_writeQueue)) {
+        DeleteQueueName(m_writeNotePath);
     }
 }
 
 bool COsSocketQueue::HasClient() const { return IsLocked(m_readQueue) || IsLocked(m_writeQueue); }
 
-bool COsSocketQueue::PeerHasGone() const
+bool COsSocketQueue::HasPeerEnded() const
 {
-    return COsSocketEnd::PeerHasGone() || (m_hasClient && !HasClient());
+    return COsSocketEndpoint::HasPeerEnded() || (m_hasClient && !HasClient());
 }
 
 // A client removes the queues' names when it connects. So if the names are missing, a client has
 // connected, even if it has disconnected again since then. A client of another user can't remove
 // the names, but is detected by its lock.
-EOSSTS COsSocketQueue::Accept(unsigned a_milliseconds)
+EOSSTS COsSocketQueue::Accept(unsigned a_timeoutMs)
 {
     constexpr int pause = 10;
     const auto look = [&] {
         m_hasClient = HasClient();
-        const bool isWaiting = HasName(m_readQueue) || HasName(m_writeQueue);
+        const bool isWaiting = HasQueueName(m_readQueue) || HasQueueName(m_writeQueue);
         return isWaiting && !m_hasClient ? OS_STS_NOTAVAILABLE : OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(-1, 0, std::min(a_slice, pause)); };
-    const EOSSTS status = Repeat(m_input, OsDeadline(a_milliseconds), look, sleep);
+    const auto sleep = [&](int a_slice) {
+        return m_inputWaits.Poll(-1, 0, std::min(a_slice, pause));
+    };
+    const EOSSTS status = RepeatUntilDone(m_inputWaits, OsDeadline(a_timeoutMs), look, sleep);
     if (status == OS_STS_SUCCESS) {
-        RemoveNames();
-        m_ownsNames = false;
+        DeleteQueueNames();
+        m_ownsQueueNames = false;
     }
     return status;
 }
@@ -158,21 +164,21 @@ EOSSTS COsSocketQueue::Select(int*, int*, int*, unsigned, bool)
 
 void COsSocketQueue::Close(bool)
 {
-    EndAllWaits();
-    if (m_ownsNames) {
-        RemoveNames();
+    CancelWaitsPermanently();
+    if (m_ownsQueueNames) {
+        DeleteQueueNames();
     }
 }
 
-EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
-                               unsigned a_milliseconds)
+EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs)
 {
     const auto receive = [&] {
-        return ReceiveWaiting(static_cast<char*>(a_buffer), a_size, a_read);
+        return ReceiveAvailableMessages(static_cast<char*>(a_buffer), a_size, a_read);
     };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(m_readQueue, POLLIN, a_slice); };
-    const OsDeadline deadline(std::max(a_milliseconds, ms_leastMilliseconds));
-    const EOSSTS status = Repeat(m_input, deadline, receive, LookThenSleep(sleep));
+    const auto sleep = [&](int a_slice) { return m_inputWaits.Poll(m_readQueue, POLLIN, a_slice); };
+    const OsDeadline deadline(std::max(a_timeoutMs, ms_minTimeoutMs));
+    const EOSSTS status =
+        RepeatUntilDone(m_inputWaits, deadline, receive, CreateMostlyYieldingSleep(sleep));
     switch (status) {
     case OS_STS_CANCELLED:
         OS_LOG_DEBUG("Socket read canceled...");
@@ -190,18 +196,20 @@ EOSSTS COsSocketQueue::Receive(void* a_buffer, size_t a_size, size_t* a_read,
 }
 
 // Receives all waiting messages that fit into the buffer.
-EOSSTS COsSocketQueue::ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_read)
+EOSSTS COsSocketQueue::ReceiveAvailableMessages(char* a_buffer, size_t a_size, size_t* a_read)
 {
     size_t got = 0;
-    if (m_rest.empty() && a_size < m_messageSize) {
-        m_rest.resize(m_messageSize);
-        const ssize_t length = mq_receive(m_readQueue, m_rest.data(), m_rest.size(), nullptr);
-        m_rest.resize(std::max<ssize_t>(length, 0));
+    if (m_unreadData.empty() && a_size < m_messageSize) {
+        m_unreadData.resize(m_messageSize);
+        const ssize_t length =
+            mq_receive(m_readQueue, m_unreadData.data(), m_unreadData.size(), nullptr);
+        m_unreadData.resize(std::max<ssize_t>(length, 0));
     }
-    if (!m_rest.empty()) {
-        got = std::min(a_size, m_rest.size());
-        std::memcpy(a_buffer, m_rest.data(), got);
-        m_rest.erase(m_rest.begin(), m_rest.begin() + static_cast<ptrdiff_t>(got));
+    if (!m_unreadData.empty()) {
+        got = std::min(a_size, m_unreadData.size());
+        std::memcpy(a_buffer, m_unreadData.data(), got);
+        m_unreadData.erase(m_unreadData.begin(),
+                           m_unreadData.begin() + static_cast<ptrdiff_t>(got));
     }
     while (a_size - got >= m_messageSize) {
         const ssize_t length = mq_receive(m_readQueue, a_buffer + got, a_size - got, nullptr);
@@ -211,24 +219,24 @@ EOSSTS COsSocketQueue::ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_r
         got += static_cast<size_t>(length);
     }
     *a_read = got;
-    return got > 0 ? OS_STS_SUCCESS : OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
+    return got > 0 ? OS_STS_SUCCESS : OsIsErrnoTemporary() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
 }
 
 // A queue accepts messages even if no process reads them, so the peer must be checked. That takes
 // longer than sending a message, so it is done only every 100 milliseconds.
-bool COsSocketQueue::PeerHasGoneLately()
+bool COsSocketQueue::HasPeerEndedRateLimited()
 {
     const auto now = std::chrono::steady_clock::now();
-    if (now - m_lookedForPeer < std::chrono::milliseconds(100)) {
+    if (now - m_lastPeerCheck < std::chrono::milliseconds(100)) {
         return false;
     }
-    m_lookedForPeer = now;
-    return PeerHasGone();
+    m_lastPeerCheck = now;
+    return HasPeerEnded();
 }
 
-EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds)
+EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs)
 {
-    if (PeerHasGoneLately()) {
+    if (HasPeerEndedRateLimited()) {
         OS_LOG_DEBUG("Our parent process has died...");
         return OS_STS_PEERDIED;
     }
@@ -238,17 +246,20 @@ EOSSTS COsSocketQueue::Send(const void* a_buffer, size_t a_size, unsigned a_mill
         while (left > 0) {
             const size_t piece = std::min(left, m_messageSize);
             if (mq_send(m_writeQueue, next, piece, s_priority) != 0) {
-                return OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
+                return OsIsErrnoTemporary() ? OS_STS_NOTAVAILABLE : OS_STS_FAILED;
             }
             next += piece;
             left -= piece;
         }
         return OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_output.Poll(m_writeQueue, POLLOUT, a_slice); };
-    const EOSSTS status = Repeat(m_output, OsDeadline(a_milliseconds), send, LookThenSleep(sleep));
+    const auto sleep = [&](int a_slice) {
+        return m_outputWaits.Poll(m_writeQueue, POLLOUT, a_slice);
+    };
+    const EOSSTS status = RepeatUntilDone(m_outputWaits, OsDeadline(a_timeoutMs), send,
+                                          CreateMostlyYieldingSleep(sleep));
     if (status == OS_STS_TIMEOUT) {
-        OS_LOG_ERROR("mq_timedsend timeout...%u %zu", a_milliseconds, left);
+        OS_LOG_ERROR("mq_timedsend timeout...%u %zu", a_timeoutMs, left);
     } else if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("mq_timedsend failed...");
     }

@@ -8,28 +8,28 @@
 
 class COsSocketQueue final : public COsSocketChannel {
 public:
-    explicit COsSocketQueue(EOSSOCKETTYPE a_type) : COsSocketChannel(ms_kind, a_type) {}
+    explicit COsSocketQueue(EOSSOCKETTYPE a_type) : COsSocketChannel(ms_connectionType, a_type) {}
     ~COsSocketQueue() override;
 
-    EOSSTS Accept(unsigned a_milliseconds) override;
-    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+    EOSSTS Accept(unsigned a_timeoutMs) override;
+    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                   bool a_logError) override;
     void Close(bool a_graceful) override;
 
     static constexpr const char* ms_address = "@MESSAGEQUEUE";
 
 private:
-    static constexpr Kind ms_kind = {ms_address, "messagequeue", ".messagequeue",
-                                     OS_SOCKETTYPE_MESSAGEQUEUE_READONLY};
+    static constexpr ConnectionType ms_connectionType = {
+        ms_address, "messagequeue", ".messagequeue", OS_SOCKETTYPE_MESSAGEQUEUE_READONLY};
 
-    EOSSTS OpenFiles(bool a_create) override;
-    EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_milliseconds) override;
-    EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) override;
-    EOSSTS ReceiveWaiting(char* a_buffer, size_t a_size, size_t* a_read);
-    bool PeerHasGone() const override;
-    bool PeerHasGoneLately();
+    EOSSTS OpenConnectionFiles(bool a_create) override;
+    EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) override;
+    EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) override;
+    EOSSTS ReceiveAvailableMessages(char* a_buffer, size_t a_size, size_t* a_read);
+    bool HasPeerEnded() const override;
+    bool HasPeerEndedRateLimited();
     bool HasClient() const;
-    void RemoveNames();
+    void DeleteQueueNames();
 
     // The message queues. On Linux they are also file descriptors: they can be polled, and fstat
     // reports 0 links after the name of the queue was removed. They stay open until this object is
@@ -40,11 +40,12 @@ private:
     // for its client. If the server is killed, other servers use the note to find and delete the
     // queue. The paths are stored, because there may be no memory left when the notes must be
     // deleted.
-    std::string m_readNote;
-    std::string m_writeNote;
-    bool m_ownsNames = false;             // true for a server until its client has connected
+    std::string m_readNotePath;
+    std::string m_writeNotePath;
+    bool m_ownsQueueNames = false;        // true for a server until its client has connected
     std::atomic<bool> m_hasClient{false}; // true if a client has locked a queue
     size_t m_messageSize = 1024;          // in bytes; a client uses its server's value
-    std::chrono::steady_clock::time_point m_lookedForPeer; // last check of PeerHasGoneLately
-    std::vector<char> m_rest; // the part of a message that didn't fit into the reader's buffer
+    std::chrono::steady_clock::time_point m_lastPeerCheck; // last check of HasPeerEndedRateLimited
+    std::vector<char>
+        m_unreadData; // the part of a message that didn't fit into the reader's buffer
 };

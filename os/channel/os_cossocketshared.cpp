@@ -11,11 +11,11 @@
 namespace {
 
 constexpr size_t s_ringSize = 0x20000;
-constexpr const char* s_okTo = "EventOkTo"; // part of the names of the named events
+constexpr const char* s_eventNamePart = "EventOkTo"; // part of the names of the named events
 
-EOSSTS SleepOn(COsSync& a_event, int a_milliseconds)
+EOSSTS WaitForSyncEvent(COsSync& a_event, int a_timeoutMs)
 {
-    const EOSSTS status = a_event.EventWait(static_cast<unsigned>(a_milliseconds));
+    const EOSSTS status = a_event.EventWait(static_cast<unsigned>(a_timeoutMs));
     if (status == OS_STS_SUCCESS || status == OS_STS_TIMEOUT) {
         return status;
     }
@@ -35,13 +35,13 @@ bool OpenEvent(COsSync& a_event, const std::string& a_name, bool a_create)
 
 } // namespace
 
-EOSSTS COsSocketShared::OpenFiles(bool a_create)
+EOSSTS COsSocketShared::OpenConnectionFiles(bool a_create)
 {
     if (a_create) {
         const auto remove = [](const OsFolderEntry& a_entry) { unlink(a_entry.path.c_str()); };
-        RemoveNamesOfTheDead(Folder(), remove);
-        RemoveNamesOfTheDead(CommonFolder(), [remove](const OsFolderEntry& a_entry) {
-            if (a_entry.name.find(s_okTo) != std::string::npos) {
+        RemoveFilesOfEndedServers(GetConnectionFolder(), remove);
+        RemoveFilesOfEndedServers(GetSharedFolder(), [remove](const OsFolderEntry& a_entry) {
+            if (a_entry.name.find(s_eventNamePart) != std::string::npos) {
                 remove(a_entry);
             }
         });
@@ -54,44 +54,45 @@ EOSSTS COsSocketShared::OpenFiles(bool a_create)
     m_hasPeer = !a_create;
     if (m_hasPeer) {
         // Wake the server, which waits for these events in Accept.
-        SetEvents(m_in.okToWrite, m_out.okToRead);
-        RemoveNames(m_in, m_readFile);
-        RemoveNames(m_out, m_writeFile);
+        SignalEvents(m_in.canWriteEvent, m_out.canReadEvent);
+        DeleteFileAndEventNames(m_in, m_readFile);
+        DeleteFileAndEventNames(m_out, m_writeFile);
     }
     return OS_STS_SUCCESS;
 }
 
 // Called when both processes have opened the files and events. No other process needs their names,
 // and the memory is released when both processes have closed it.
-void COsSocketShared::RemoveNames(Direction& a_direction, const std::string& a_file)
+void COsSocketShared::DeleteFileAndEventNames(Direction& a_direction, const std::string& a_fileName)
 {
-    if (!a_file.empty()) {
-        unlink((Folder() + "/" + a_file).c_str());
-        a_direction.okToRead.EventRemoveName();
-        a_direction.okToWrite.EventRemoveName();
+    if (!a_fileName.empty()) {
+        unlink((GetConnectionFolder() + "/" + a_fileName).c_str());
+        a_direction.canReadEvent.EventRemoveName();
+        a_direction.canWriteEvent.EventRemoveName();
     }
 }
 
-bool COsSocketShared::Open(Direction& a_direction, const std::string& a_file, bool a_create)
+bool COsSocketShared::Open(Direction& a_direction, const std::string& a_fileName, bool a_create)
 {
-    const std::string path = Folder() + "/" + a_file;
+    const std::string path = GetConnectionFolder() + "/" + a_fileName;
     const EOSSTS status = a_create ? a_direction.ring.Create(path.c_str(), s_ringSize)
                                    : a_direction.ring.Connect(path.c_str());
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("RingBuffer.Create failed...<%d>", status);
         return false;
     }
-    const std::string name = a_file.substr(0, a_file.rfind('.'));
-    return OpenEvent(a_direction.okToRead, name + s_okTo + "Read", a_create) &&
-           OpenEvent(a_direction.okToWrite, name + s_okTo + "Write", a_create);
+    const std::string name = a_fileName.substr(0, a_fileName.rfind('.'));
+    return OpenEvent(a_direction.canReadEvent, name + s_eventNamePart + "Read", a_create) &&
+           OpenEvent(a_direction.canWriteEvent, name + s_eventNamePart + "Write", a_create);
 }
 
-EOSSTS COsSocketShared::Accept(unsigned a_milliseconds)
+EOSSTS COsSocketShared::Accept(unsigned a_timeoutMs)
 {
-    const OsDeadline deadline(a_milliseconds);
-    EOSSTS status = m_readFile.empty() ? OS_STS_SUCCESS : AcceptOn(m_in, m_in.okToRead, deadline);
+    const OsDeadline deadline(a_timeoutMs);
+    EOSSTS status =
+        m_readFile.empty() ? OS_STS_SUCCESS : WaitForClient(m_in, m_in.canReadEvent, deadline);
     if (status == OS_STS_SUCCESS && !m_writeFile.empty()) {
-        status = AcceptOn(m_out, m_out.okToWrite, deadline);
+        status = WaitForClient(m_out, m_out.canWriteEvent, deadline);
     }
     m_hasPeer = status == OS_STS_SUCCESS;
     if (status == OS_STS_CANCELLED) {
@@ -102,39 +103,39 @@ EOSSTS COsSocketShared::Accept(unsigned a_milliseconds)
     return status;
 }
 
-EOSSTS COsSocketShared::AcceptOn(Direction& a_direction, COsSync& a_event,
-                                 const OsDeadline& a_deadline)
+EOSSTS COsSocketShared::WaitForClient(Direction& a_direction, COsSync& a_event,
+                                      const OsDeadline& a_deadline)
 {
     const auto look = [&] {
-        return a_direction.ring.HasPeerCome() ? OS_STS_SUCCESS : OS_STS_NOTAVAILABLE;
+        return a_direction.ring.HasPeerConnected() ? OS_STS_SUCCESS : OS_STS_NOTAVAILABLE;
     };
-    return Repeat(m_input, a_deadline, look,
-                  [&](int a_slice) { return SleepOn(a_event, a_slice); });
+    return RepeatUntilDone(m_inputWaits, a_deadline, look,
+                           [&](int a_slice) { return WaitForSyncEvent(a_event, a_slice); });
 }
 
-EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read,
-                                unsigned a_milliseconds)
+EOSSTS COsSocketShared::Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs)
 {
     const auto read = [&] {
         const EOSSTS status = m_in.ring.Read(a_buffer, a_size, a_read);
         if (status == OS_STS_SUCCESS && m_in.ring.MustWake(OS_RING_WRITER)) {
             // If this fails, the writer continues after its current sleep.
-            std::ignore = m_in.okToWrite.EventSet();
+            std::ignore = m_in.canWriteEvent.EventSet();
         }
         return status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_in.ring.MaySleep(OS_RING_READER) ? SleepOn(m_in.okToRead, a_slice)
-                                                  : OS_STS_SUCCESS;
+        return m_in.ring.TryBeginWait(OS_RING_READER) ? WaitForSyncEvent(m_in.canReadEvent, a_slice)
+                                                      : OS_STS_SUCCESS;
     };
-    const EOSSTS status = Repeat(m_input, OsDeadline(a_milliseconds), read, LookThenSleep(sleep));
+    const EOSSTS status = RepeatUntilDone(m_inputWaits, OsDeadline(a_timeoutMs), read,
+                                          CreateMostlyYieldingSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Read failed...");
     }
     return status;
 }
 
-EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds)
+EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs)
 {
     size_t sent = 0;
     const auto write = [&] {
@@ -145,55 +146,57 @@ EOSSTS COsSocketShared::Send(const void* a_buffer, size_t a_size, unsigned a_mil
                 m_out.ring.Write(static_cast<const char*>(a_buffer) + sent, a_size - sent, &count);
             sent += count;
             if (count > 0 && m_out.ring.MustWake(OS_RING_READER)) {
-                std::ignore = m_out.okToRead.EventSet();
+                std::ignore = m_out.canReadEvent.EventSet();
             }
         }
         return status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_out.ring.MaySleep(OS_RING_WRITER) ? SleepOn(m_out.okToWrite, a_slice)
-                                                   : OS_STS_SUCCESS;
+        return m_out.ring.TryBeginWait(OS_RING_WRITER)
+                   ? WaitForSyncEvent(m_out.canWriteEvent, a_slice)
+                   : OS_STS_SUCCESS;
     };
-    const EOSSTS status = Repeat(m_output, OsDeadline(a_milliseconds), write, LookThenSleep(sleep));
+    const EOSSTS status = RepeatUntilDone(m_outputWaits, OsDeadline(a_timeoutMs), write,
+                                          CreateMostlyYieldingSleep(sleep));
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("RingBuffer.Write failed...");
     }
     return status;
 }
 
-bool COsSocketShared::PeerHasGone() const
+bool COsSocketShared::HasPeerEnded() const
 {
     const COsRingBuffer& ring = m_readFile.empty() ? m_out.ring : m_in.ring;
-    return COsSocketEnd::PeerHasGone() || (m_hasPeer && ring.HasPeerGone());
+    return COsSocketEndpoint::HasPeerEnded() || (m_hasPeer && ring.HasPeerEnded());
 }
 
 void COsSocketShared::Close(bool)
 {
-    EndAllWaits();
-    WakeWaits();
+    CancelWaitsPermanently();
+    WakeWaitingThreads();
 }
 
-void COsSocketShared::CancelWaits()
+void COsSocketShared::CancelInputWaits()
 {
-    m_input.EndWaits();
-    WakeWaits();
+    m_inputWaits.CancelRunningOrNext();
+    WakeWaitingThreads();
 }
 
 // Sets the events for which this end waits. The threads that are woken detect that their wait was
 // cancelled.
-void COsSocketShared::WakeWaits()
+void COsSocketShared::WakeWaitingThreads()
 {
     if (m_isOpen) {
-        SetEvents(m_in.okToRead, m_out.okToWrite);
+        SignalEvents(m_in.canReadEvent, m_out.canWriteEvent);
     }
 }
 
-void COsSocketShared::SetEvents(COsSync& a_in, COsSync& a_out) const
+void COsSocketShared::SignalEvents(COsSync& a_inEvent, COsSync& a_outEvent) const
 {
     if (!m_readFile.empty()) {
-        std::ignore = a_in.EventSet();
+        std::ignore = a_inEvent.EventSet();
     }
     if (!m_writeFile.empty()) {
-        std::ignore = a_out.EventSet();
+        std::ignore = a_outEvent.EventSet();
     }
 }

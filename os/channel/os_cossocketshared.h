@@ -9,34 +9,34 @@
 
 class COsSocketShared final : public COsSocketChannel {
 public:
-    explicit COsSocketShared(EOSSOCKETTYPE a_type) : COsSocketChannel(ms_kind, a_type) {}
+    explicit COsSocketShared(EOSSOCKETTYPE a_type) : COsSocketChannel(ms_connectionType, a_type) {}
 
-    EOSSTS Accept(unsigned a_milliseconds) override;
+    EOSSTS Accept(unsigned a_timeoutMs) override;
     EOSSTS Select(int*, int*, int*, unsigned, bool) override { return OS_STS_SUCCESS; }
     void Close(bool a_graceful) override;
-    void CancelWaits() override;
+    void CancelInputWaits() override;
 
     static constexpr const char* ms_address = "@SHAREDMEMORY";
 
 private:
-    static constexpr Kind ms_kind = {ms_address, "socket", ".socket",
-                                     OS_SOCKETTYPE_SHAREDMEMORY_READONLY};
+    static constexpr ConnectionType ms_connectionType = {ms_address, "socket", ".socket",
+                                                         OS_SOCKETTYPE_SHAREDMEMORY_READONLY};
     struct Direction {
         COsRingBuffer ring;
-        COsSync okToRead;
-        COsSync okToWrite;
+        COsSync canReadEvent;
+        COsSync canWriteEvent;
     };
 
-    EOSSTS OpenFiles(bool a_create) override;
-    EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_milliseconds) override;
-    EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_milliseconds) override;
-    bool PeerHasGone() const override;
+    EOSSTS OpenConnectionFiles(bool a_create) override;
+    EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) override;
+    EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) override;
+    bool HasPeerEnded() const override;
 
-    bool Open(Direction& a_direction, const std::string& a_file, bool a_create);
-    EOSSTS AcceptOn(Direction& a_direction, COsSync& a_event, const OsDeadline& a_deadline);
-    void RemoveNames(Direction& a_direction, const std::string& a_file);
-    void WakeWaits();
-    void SetEvents(COsSync& a_in, COsSync& a_out) const;
+    bool Open(Direction& a_direction, const std::string& a_fileName, bool a_create);
+    EOSSTS WaitForClient(Direction& a_direction, COsSync& a_event, const OsDeadline& a_deadline);
+    void DeleteFileAndEventNames(Direction& a_direction, const std::string& a_fileName);
+    void WakeWaitingThreads();
+    void SignalEvents(COsSync& a_inEvent, COsSync& a_outEvent) const;
 
     Direction m_in;
     Direction m_out;

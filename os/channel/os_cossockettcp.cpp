@@ -19,15 +19,15 @@
 namespace {
 
 constexpr int s_on = 1;
-constexpr unsigned s_handshakeMilliseconds = 10'000;
-constexpr unsigned s_tryMilliseconds = 3'000;
+constexpr unsigned s_handshakeTimeoutMs = 10'000;
+constexpr unsigned s_optionalTlsTimeoutMs = 3'000;
 
 int OpenSocket()
 {
     return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
 }
 
-const char* HostOrThisMachine(const char* a_host)
+const char* GetHostOrLoopback(const char* a_host)
 {
     return a_host == nullptr || *a_host == '\0' ? "127.0.0.1" : a_host;
 }
@@ -40,21 +40,21 @@ COsSocketTcp::~COsSocketTcp()
     close(m_peer);
 }
 
-EOSSTS COsSocketTcp::MustOpenFirst(const char* a_operation, bool a_log)
+EOSSTS COsSocketTcp::ReportNotOpen(const char* a_operation, bool a_logError)
 {
-    if (a_log) {
+    if (a_logError) {
         OS_LOG_ERROR("sock>>> %s: must open a socket first...", a_operation);
     }
     return OS_STS_BADARGUMENT;
 }
 
-std::vector<sockaddr_in> COsSocketTcp::Resolve(const char* a_host, int a_port)
+std::vector<sockaddr_in> COsSocketTcp::ResolveHost(const char* a_host, int a_port)
 {
     addrinfo wanted{};
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo* list = nullptr;
-    if (getaddrinfo(HostOrThisMachine(a_host), nullptr, &wanted, &list) != 0) {
+    if (getaddrinfo(GetHostOrLoopback(a_host), nullptr, &wanted, &list) != 0) {
         return {};
     }
     std::vector<sockaddr_in> addresses;
@@ -79,7 +79,7 @@ EOSSTS COsSocketTcp::Create(const char* a_address, const char* a_port, const cha
         OS_LOG_ERROR("sock>>> create: setsockopt failed...");
         return OS_STS_FAILED;
     }
-    const std::vector<sockaddr_in> addresses = Resolve(a_address, std::atoi(a_port));
+    const std::vector<sockaddr_in> addresses = ResolveHost(a_address, std::atoi(a_port));
     sockaddr_in bound = addresses.empty() ? sockaddr_in{} : addresses.front();
     socklen_t size = sizeof bound;
     OS_LOG_DEBUG("sock>>> sin_family:%d sin_port:%04x sin_addr.s_addr:%08x", bound.sin_family,
@@ -89,7 +89,7 @@ EOSSTS COsSocketTcp::Create(const char* a_address, const char* a_port, const cha
         OS_LOG_ERROR("sock>>> create: bind failed...");
         return OS_STS_FAILED;
     }
-    m_address = HostOrThisMachine(a_address);
+    m_address = GetHostOrLoopback(a_address);
     m_port = ntohs(bound.sin_port);
     return OS_STS_SUCCESS;
 }
@@ -107,7 +107,7 @@ EOSSTS COsSocketTcp::Listen(int a_backlog)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
+EOSSTS COsSocketTcp::Accept(unsigned a_timeoutMs)
 {
     if (m_listener < 0) {
         OS_LOG_ERROR("sock>>> accept: must call SocketCreate() first...");
@@ -121,34 +121,35 @@ EOSSTS COsSocketTcp::Accept(unsigned a_milliseconds)
             return OS_STS_SUCCESS;
         }
         // The client may have disconnected before it was accepted.
-        if (OsMayTryAgain() || errno == ECONNABORTED) {
+        if (OsIsErrnoTemporary() || errno == ECONNABORTED) {
             return OS_STS_NOTAVAILABLE;
         }
         OS_LOG_ERROR("sock>>> accept: accept failed...%d %d", listener, errno);
         return OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(listener, POLLIN, a_slice); };
-    const EOSSTS status = Repeat(m_input, OsDeadline::OrForever(a_milliseconds), accept, sleep);
+    const auto sleep = [&](int a_slice) { return m_inputWaits.Poll(listener, POLLIN, a_slice); };
+    const EOSSTS status =
+        RepeatUntilDone(m_inputWaits, OsDeadline::WithZeroAsNoLimit(a_timeoutMs), accept, sleep);
     if (status == OS_STS_SUCCESS) {
         m_isAccepted = true;
         m_peer = peer;
         close(m_listener.exchange(-1)); // each object accepts only one connection
     } else if (status == OS_STS_TIMEOUT) {
-        OS_LOG_ERROR("Select timeout on %u %d...", a_milliseconds, m_port);
+        OS_LOG_ERROR("Select timeout on %u %d...", a_timeoutMs, m_port);
     } else if (status != OS_STS_CANCELLED) {
-        OS_LOG_ERROR("Select failed on %u %d...", a_milliseconds, m_port);
+        OS_LOG_ERROR("Select failed on %u %d...", a_timeoutMs, m_port);
     }
     return status;
 }
 
-EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned a_timeoutMs,
                              bool a_logError)
 {
-    const OsDeadline deadline = OsDeadline::OrForever(a_milliseconds);
-    m_address = HostOrThisMachine(a_address);
+    const OsDeadline deadline = OsDeadline::WithZeroAsNoLimit(a_timeoutMs);
+    m_address = GetHostOrLoopback(a_address);
     m_port = a_port == nullptr ? 0 : std::atoi(a_port);
-    for (const sockaddr_in& address : Resolve(a_address, m_port)) {
-        const EOSSTS status = ConnectTo(address, m_wantedTls, deadline);
+    for (const sockaddr_in& address : ResolveHost(a_address, m_port)) {
+        const EOSSTS status = ConnectToAddress(address, m_tlsMode, deadline);
         if (status == OS_STS_SUCCESS || status == OS_STS_CANCELLED) {
             return status;
         }
@@ -158,8 +159,8 @@ EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned
     return OS_STS_FAILED;
 }
 
-EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
-                               const OsDeadline& a_deadline)
+EOSSTS COsSocketTcp::ConnectToAddress(const sockaddr_in& a_address, EOSSOCKETTLS a_tlsMode,
+                                      const OsDeadline& a_deadline)
 {
     OsFd peer(OpenSocket());
     if (!peer) {
@@ -180,12 +181,13 @@ EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
         return errno == EINPROGRESS || errno == EALREADY || errno == EINTR ? OS_STS_NOTAVAILABLE
                                                                            : OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(peer.Get(), POLLOUT, a_slice); };
-    EOSSTS status = Repeat(m_input, a_deadline, connect, sleep);
-    if (status == OS_STS_SUCCESS && (a_tls == OS_SOCKETTLS_ON || a_tls == OS_SOCKETTLS_TRY)) {
-        status = Secure(peer.Get(), a_tls, a_deadline);
-        if (status == OS_STS_FAILED && a_tls == OS_SOCKETTLS_TRY) {
-            return ConnectTo(a_address, OS_SOCKETTLS_OFF, a_deadline);
+    const auto sleep = [&](int a_slice) { return m_inputWaits.Poll(peer.Get(), POLLOUT, a_slice); };
+    EOSSTS status = RepeatUntilDone(m_inputWaits, a_deadline, connect, sleep);
+    if (status == OS_STS_SUCCESS &&
+        (a_tlsMode == OS_SOCKETTLS_ON || a_tlsMode == OS_SOCKETTLS_TRY)) {
+        status = StartTls(peer.Get(), a_tlsMode, a_deadline);
+        if (status == OS_STS_FAILED && a_tlsMode == OS_SOCKETTLS_TRY) {
+            return ConnectToAddress(a_address, OS_SOCKETTLS_OFF, a_deadline);
         }
     }
     if (status == OS_STS_SUCCESS) {
@@ -196,38 +198,38 @@ EOSSTS COsSocketTcp::ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
 
 // Performs the TLS handshake. It has its own time limit, because a peer without TLS may not respond
 // at all.
-EOSSTS COsSocketTcp::Secure(int a_peer, EOSSOCKETTLS a_tls, const OsDeadline& a_deadline)
+EOSSTS COsSocketTcp::StartTls(int a_socket, EOSSOCKETTLS a_tlsMode, const OsDeadline& a_deadline)
 {
-    const OsDeadline patience(a_tls == OS_SOCKETTLS_TRY ? s_tryMilliseconds
-                                                        : s_handshakeMilliseconds);
-    std::unique_ptr<OsTls> tls = OsTls::Create(a_peer, m_address);
+    const OsDeadline patience(a_tlsMode == OS_SOCKETTLS_TRY ? s_optionalTlsTimeoutMs
+                                                            : s_handshakeTimeoutMs);
+    std::unique_ptr<OsTls> tls = OsTls::Create(a_socket, m_address);
     if (tls == nullptr) {
         return OS_STS_FAILED;
     }
     short events = POLLIN;
     const auto shake = [&] {
         const EOSSTS status = tls->Handshake(&events);
-        return status == OS_STS_NOTAVAILABLE && patience.Slice() == 0 ? OS_STS_TIMEOUT : status;
+        return status == OS_STS_NOTAVAILABLE && patience.GetWaitMs() == 0 ? OS_STS_TIMEOUT : status;
     };
     const auto sleep = [&](int a_slice) {
-        return m_input.Poll(a_peer, events, std::min(a_slice, patience.Slice()));
+        return m_inputWaits.Poll(a_socket, events, std::min(a_slice, patience.GetWaitMs()));
     };
-    const EOSSTS status = Repeat(m_input, a_deadline, shake, sleep);
+    const EOSSTS status = RepeatUntilDone(m_inputWaits, a_deadline, shake, sleep);
     if (status == OS_STS_SUCCESS) {
         m_tls = std::move(tls);
     }
     if (status == OS_STS_SUCCESS || status == OS_STS_CANCELLED) {
         return status;
     }
-    OS_LOG(a_tls == OS_SOCKETTLS_TRY ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+    OS_LOG(a_tlsMode == OS_SOCKETTLS_TRY ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
            "sock>>> connect: no secure connection to <%s>: %s...", m_address.c_str(),
-           status == OS_STS_TIMEOUT ? "it doesn't answer" : tls->WhyNot().c_str());
+           status == OS_STS_TIMEOUT ? "it doesn't answer" : tls->GetHandshakeError().c_str());
     return OS_STS_FAILED;
 }
 
-long COsSocketTcp::PeerUser()
+long COsSocketTcp::GetPeerUserId()
 {
-    const std::optional<uid_t> user = OsTcpPeerUser(m_peer);
+    const std::optional<uid_t> user = OsGetTcpPeerUser(m_peer);
     return user ? static_cast<long>(*user) : -1;
 }
 
@@ -238,29 +240,29 @@ EOSSTS COsSocketTcp::GetAddress(std::string* a_address, std::string* a_port)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsSocketTcp::Receive(int a_peer, void* a_buffer, size_t a_size, size_t* a_read)
+EOSSTS COsSocketTcp::Receive(int a_socket, void* a_buffer, size_t a_size, size_t* a_read)
 {
     if (m_tls != nullptr) {
         return m_tls->Read(a_buffer, a_size, a_read);
     }
-    const ssize_t got = recv(a_peer, a_buffer, a_size, 0);
+    const ssize_t got = recv(a_socket, a_buffer, a_size, 0);
     if (got <= 0) {
-        return got == 0          ? OS_STS_PEERDIED
-               : OsMayTryAgain() ? OS_STS_NOTAVAILABLE
-                                 : OS_STS_DISCONNECTED;
+        return got == 0               ? OS_STS_PEERDIED
+               : OsIsErrnoTemporary() ? OS_STS_NOTAVAILABLE
+                                      : OS_STS_DISCONNECTED;
     }
     *a_read = static_cast<size_t>(got);
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsSocketTcp::Send(int a_peer, const char* a_data, size_t a_size, size_t* a_sent)
+EOSSTS COsSocketTcp::Send(int a_socket, const char* a_data, size_t a_size, size_t* a_sent)
 {
     if (m_tls != nullptr) {
         return m_tls->Write(a_data, a_size, a_sent);
     }
-    const ssize_t sent = send(a_peer, a_data, a_size, MSG_NOSIGNAL);
+    const ssize_t sent = send(a_socket, a_data, a_size, MSG_NOSIGNAL);
     if (sent < 0) {
-        return OsMayTryAgain() ? OS_STS_NOTAVAILABLE : OS_STS_DISCONNECTED;
+        return OsIsErrnoTemporary() ? OS_STS_NOTAVAILABLE : OS_STS_DISCONNECTED;
     }
     *a_sent = static_cast<size_t>(sent);
     return OS_STS_SUCCESS;
@@ -271,16 +273,17 @@ EOSSTS COsSocketTcp::Read(void* a_buffer, size_t a_size, size_t* a_read,
 {
     const int peer = m_peer;
     if (peer < 0) {
-        return MustOpenFirst("read");
+        return ReportNotOpen("read");
     }
     const auto receive = [&] { return Receive(peer, a_buffer, a_size, a_read); };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(peer, POLLIN, a_slice); };
+    const auto sleep = [&](int a_slice) { return m_inputWaits.Poll(peer, POLLIN, a_slice); };
     const unsigned time = a_options.milliseconds;
     const unsigned tag = a_options.tag;
     OS_LOG_DEBUG(">>> socket Select(read,%u,%u)", time, tag);
-    EOSSTS status = m_isAccepted && time == 0
-                        ? receive()
-                        : Repeat(m_input, OsDeadline::OrForever(time), receive, sleep);
+    EOSSTS status =
+        m_isAccepted && time == 0
+            ? receive()
+            : RepeatUntilDone(m_inputWaits, OsDeadline::WithZeroAsNoLimit(time), receive, sleep);
     switch (status) {
     case OS_STS_SUCCESS:
         return status;
@@ -304,12 +307,12 @@ EOSSTS COsSocketTcp::Read(void* a_buffer, size_t a_size, size_t* a_read,
     }
 }
 
-EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs,
                            bool a_logError)
 {
     const int peer = m_peer;
     if (peer < 0) {
-        return MustOpenFirst("write", a_logError);
+        return ReportNotOpen("write", a_logError);
     }
     size_t sent = 0;
     const auto send = [&] {
@@ -324,8 +327,9 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milli
         }
         return OS_STS_SUCCESS;
     };
-    const auto sleep = [&](int a_slice) { return m_output.Poll(peer, POLLOUT, a_slice); };
-    const EOSSTS status = Repeat(m_output, OsDeadline::OrForever(a_milliseconds), send, sleep);
+    const auto sleep = [&](int a_slice) { return m_outputWaits.Poll(peer, POLLOUT, a_slice); };
+    const EOSSTS status =
+        RepeatUntilDone(m_outputWaits, OsDeadline::WithZeroAsNoLimit(a_timeoutMs), send, sleep);
     if (status == OS_STS_SUCCESS) {
         return status;
     }
@@ -337,12 +341,12 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_milli
     return status == OS_STS_TIMEOUT ? status : OS_STS_DISCONNECTED;
 }
 
-EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                             bool a_logError)
 {
     const int descriptor = m_peer >= 0 ? m_peer : m_listener;
     if (descriptor < 0) {
-        return MustOpenFirst("select", a_logError);
+        return ReportNotOpen("select", a_logError);
     }
     const struct {
         int* output;
@@ -361,16 +365,19 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     }
     const auto look = [&] {
         const int ready = poll(&asked, 1, 0);
-        if (a_read != nullptr && m_tls != nullptr && m_tls->HasInput()) {
+        if (a_read != nullptr && m_tls != nullptr && m_tls->HasDecryptedData()) {
             asked.revents |= POLLIN;
             return OS_STS_SUCCESS;
         }
-        return ready > 0                       ? OS_STS_SUCCESS
-               : ready == 0 || OsMayTryAgain() ? OS_STS_NOTAVAILABLE
-                                               : OS_STS_FAILED;
+        return ready > 0                            ? OS_STS_SUCCESS
+               : ready == 0 || OsIsErrnoTemporary() ? OS_STS_NOTAVAILABLE
+                                                    : OS_STS_FAILED;
     };
-    const auto sleep = [&](int a_slice) { return m_input.Poll(descriptor, asked.events, a_slice); };
-    const EOSSTS status = Repeat(m_input, OsDeadline(std::max(a_milliseconds, 1U)), look, sleep);
+    const auto sleep = [&](int a_slice) {
+        return m_inputWaits.Poll(descriptor, asked.events, a_slice);
+    };
+    const EOSSTS status =
+        RepeatUntilDone(m_inputWaits, OsDeadline(std::max(a_timeoutMs, 1U)), look, sleep);
     if (status == OS_STS_SUCCESS) {
         for (const auto& row : rows) {
             if (row.output != nullptr) {
@@ -388,7 +395,7 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
 EOSSTS COsSocketTcp::SetBufferSizes(unsigned a_send, unsigned a_receive)
 {
     if (m_peer < 0) {
-        return MustOpenFirst("setbuffersizes");
+        return ReportNotOpen("setbuffersizes");
     }
     if (setsockopt(m_peer, SOL_SOCKET, SO_SNDBUF, &a_send, sizeof a_send) != 0 ||
         setsockopt(m_peer, SOL_SOCKET, SO_RCVBUF, &a_receive, sizeof a_receive) != 0) {
@@ -401,7 +408,7 @@ EOSSTS COsSocketTcp::SetBufferSizes(unsigned a_send, unsigned a_receive)
 EOSSTS COsSocketTcp::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
 {
     if (m_peer < 0) {
-        return MustOpenFirst("getbuffersizes");
+        return ReportNotOpen("getbuffersizes");
     }
     socklen_t size = sizeof *a_send;
     if (getsockopt(m_peer, SOL_SOCKET, SO_SNDBUF, a_send, &size) != 0 ||
@@ -414,12 +421,12 @@ EOSSTS COsSocketTcp::GetBufferSizes(unsigned* a_send, unsigned* a_receive)
 
 void COsSocketTcp::Close(bool a_graceful)
 {
-    EndAllWaits();
+    CancelWaitsPermanently();
     if (m_peer < 0) {
         return;
     }
     if (m_tls != nullptr) {
-        m_tls->SayGoodbye();
+        m_tls->SendCloseNotify();
     }
     shutdown(m_peer, a_graceful ? SHUT_WR : SHUT_RDWR);
     if (a_graceful) {
@@ -434,12 +441,12 @@ void COsSocketTcp::WaitForPeerToClose(int a_socket) const
 {
     const OsDeadline deadline(
         static_cast<unsigned>(COsCfg::GetLong(OS_CFGTAG_FORCE_NET_CLOSE_DELAY, 5000)));
-    for (int slice = deadline.Slice(); slice > 0; slice = deadline.Slice()) {
+    for (int slice = deadline.GetWaitMs(); slice > 0; slice = deadline.GetWaitMs()) {
         char dropped[4096];
         pollfd peer = {a_socket, POLLIN, 0};
         const ssize_t got =
-            OsPoll(&peer, 1, slice) > 0 ? recv(a_socket, dropped, sizeof dropped, 0) : 1;
-        if (got == 0 || (got < 0 && !OsMayTryAgain())) {
+            OsPollCancellable(&peer, 1, slice) > 0 ? recv(a_socket, dropped, sizeof dropped, 0) : 1;
+        if (got == 0 || (got < 0 && !OsIsErrnoTemporary())) {
             return;
         }
     }

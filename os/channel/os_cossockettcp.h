@@ -10,24 +10,24 @@
 #include "os/channel/os_cossocketend.h"
 #include "os/channel/os_cossockettls.h"
 
-class COsSocketTcp final : public COsSocketEnd {
+class COsSocketTcp final : public COsSocketEndpoint {
 public:
     ~COsSocketTcp() override;
 
     EOSSTS Create(const char* a_address, const char* a_port, const char* a_name) override;
     EOSSTS Listen(int a_backlog) override;
-    EOSSTS Accept(unsigned a_milliseconds) override;
-    EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_milliseconds,
+    EOSSTS Accept(unsigned a_timeoutMs) override;
+    EOSSTS Connect(const char* a_address, const char* a_port, unsigned a_timeoutMs,
                    bool a_logError) override;
     EOSSTS GetAddress(std::string* a_address, std::string* a_port) override;
-    void WantTls(EOSSOCKETTLS a_tls) override { m_wantedTls = a_tls; }
-    int TlsVersion() override { return m_peer >= 0 && m_tls != nullptr ? m_tls->Version() : 0; }
-    long PeerUser() override;
+    void SetTlsMode(EOSSOCKETTLS a_tlsMode) override { m_tlsMode = a_tlsMode; }
+    int GetTlsVersion() override { return m_peer >= 0 && m_tls != nullptr ? m_tls->Version() : 0; }
+    long GetPeerUserId() override;
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read,
                 const OsReadOptions& a_options) override;
-    EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_milliseconds,
+    EOSSTS Write(const void* a_buffer, size_t a_size, unsigned a_timeoutMs,
                  bool a_logError) override;
-    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_milliseconds,
+    EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                   bool a_logError) override;
     EOSSTS SetBufferSizes(unsigned a_send, unsigned a_receive) override;
     EOSSTS GetBufferSizes(unsigned* a_send, unsigned* a_receive) override;
@@ -35,18 +35,18 @@ public:
 
     // Returns the IPv4 addresses of a host. If a_host is null or empty, returns the address
     // 127.0.0.1.
-    static std::vector<sockaddr_in> Resolve(const char* a_host, int a_port);
-    int Listener() const { return m_listener; } // the server's file descriptor, or -1
+    static std::vector<sockaddr_in> ResolveHost(const char* a_host, int a_port);
+    int GetListener() const { return m_listener; } // the server's file descriptor, or -1
     // Returns the status for an operation that was called although the socket isn't open. Logs an
-    // error if a_log is true.
-    static EOSSTS MustOpenFirst(const char* a_operation, bool a_log = true);
+    // error if a_logError is true.
+    static EOSSTS ReportNotOpen(const char* a_operation, bool a_logError = true);
 
 private:
-    EOSSTS ConnectTo(const sockaddr_in& a_address, EOSSOCKETTLS a_tls,
-                     const OsDeadline& a_deadline);
-    EOSSTS Secure(int a_peer, EOSSOCKETTLS a_tls, const OsDeadline& a_deadline);
-    EOSSTS Receive(int a_peer, void* a_buffer, size_t a_size, size_t* a_read);
-    EOSSTS Send(int a_peer, const char* a_data, size_t a_size, size_t* a_sent);
+    EOSSTS ConnectToAddress(const sockaddr_in& a_address, EOSSOCKETTLS a_tlsMode,
+                            const OsDeadline& a_deadline);
+    EOSSTS StartTls(int a_socket, EOSSOCKETTLS a_tlsMode, const OsDeadline& a_deadline);
+    EOSSTS Receive(int a_socket, void* a_buffer, size_t a_size, size_t* a_read);
+    EOSSTS Send(int a_socket, const char* a_data, size_t a_size, size_t* a_sent);
     void WaitForPeerToClose(int a_socket) const;
 
     // Close leaves these file descriptors open. Otherwise the system could reuse their numbers
@@ -54,7 +54,7 @@ private:
     std::atomic<int> m_listener{-1};
     std::atomic<int> m_peer{-1};
     bool m_isAccepted = false;
-    EOSSOCKETTLS m_wantedTls = OS_SOCKETTLS_UNDEFINED;
+    EOSSOCKETTLS m_tlsMode = OS_SOCKETTLS_UNDEFINED;
     std::unique_ptr<OsTls> m_tls; // set before m_peer
     std::string m_address;
     int m_port = 0;

@@ -80,20 +80,20 @@ struct OpenSsl : Functions {
 };
 OpenSsl s_ssl; // initialized before the first connection
 
-int SocketOf(BIO* a_bio)
+int GetBioSocket(BIO* a_bio)
 {
     return static_cast<int>(reinterpret_cast<intptr_t>(s_ssl.BIO_get_data(a_bio)));
 }
 
 // Call this function after each operation on the socket. If the socket wasn't ready, the function
 // tells OpenSSL to try again later.
-int Told(BIO* a_bio, ssize_t a_count, int a_flag)
+int SetBioRetryFlags(BIO* a_bio, ssize_t a_socketResult, int a_retryFlag)
 {
     s_ssl.BIO_clear_flags(a_bio, BIO_FLAGS_RWS | BIO_FLAGS_SHOULD_RETRY);
-    if (a_count < 0 && (errno == EAGAIN || errno == EINTR)) {
-        s_ssl.BIO_set_flags(a_bio, a_flag | BIO_FLAGS_SHOULD_RETRY);
+    if (a_socketResult < 0 && (errno == EAGAIN || errno == EINTR)) {
+        s_ssl.BIO_set_flags(a_bio, a_retryFlag | BIO_FLAGS_SHOULD_RETRY);
     }
-    return static_cast<int>(a_count);
+    return static_cast<int>(a_socketResult);
 }
 
 // With OpenSSL's own functions for sockets, the host process would receive SIGPIPE if the peer has
@@ -101,16 +101,20 @@ int Told(BIO* a_bio, ssize_t a_count, int a_flag)
 int Send(BIO* a_bio, const char* a_data, int a_size)
 {
     const auto size = static_cast<size_t>(a_size);
-    return Told(a_bio, send(SocketOf(a_bio), a_data, size, MSG_NOSIGNAL), BIO_FLAGS_WRITE);
+    return SetBioRetryFlags(a_bio, send(GetBioSocket(a_bio), a_data, size, MSG_NOSIGNAL),
+                            BIO_FLAGS_WRITE);
 }
 int Receive(BIO* a_bio, char* a_buffer, int a_size)
 {
     const auto size = static_cast<size_t>(a_size);
-    return Told(a_bio, recv(SocketOf(a_bio), a_buffer, size, 0), BIO_FLAGS_READ);
+    return SetBioRetryFlags(a_bio, recv(GetBioSocket(a_bio), a_buffer, size, 0), BIO_FLAGS_READ);
 }
-long Control(BIO*, int a_command, long, void*) { return a_command == BIO_CTRL_FLUSH ? 1 : 0; }
+long HandleBioCommand(BIO*, int a_command, long, void*)
+{
+    return a_command == BIO_CTRL_FLUSH ? 1 : 0;
+}
 
-bool MakeShared()
+bool CreateSharedSslContext()
 {
     s_ssl.transport = s_ssl.BIO_meth_new(BIO_TYPE_SOURCE_SINK, "scancore");
     s_ssl.context = s_ssl.SSL_CTX_new(s_ssl.TLS_client_method());
@@ -119,7 +123,7 @@ bool MakeShared()
     }
     s_ssl.BIO_meth_set_write(s_ssl.transport, Send);
     s_ssl.BIO_meth_set_read(s_ssl.transport, Receive);
-    s_ssl.BIO_meth_set_ctrl(s_ssl.transport, Control);
+    s_ssl.BIO_meth_set_ctrl(s_ssl.transport, HandleBioCommand);
     constexpr long modes = SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER;
     s_ssl.SSL_CTX_ctrl(s_ssl.context, SSL_CTRL_MODE, modes, nullptr);
     s_ssl.SSL_CTX_ctrl(s_ssl.context, SSL_CTRL_SET_MIN_PROTO_VERSION, TLS1_2_VERSION, nullptr);
@@ -142,7 +146,7 @@ bool Load()
         OS_LOG_ERROR("sock>>> tls: %s is not installed...", s_library);
         return false;
     }
-    s_isLoaded = s_ssl.Find(library) && MakeShared();
+    s_isLoaded = s_ssl.Find(library) && CreateSharedSslContext();
     if (!s_isLoaded) {
         OS_LOG_ERROR("sock>>> tls: %s can't be used...", s_library);
         dlclose(library);
@@ -150,13 +154,13 @@ bool Load()
     return s_isLoaded;
 }
 
-bool IsAddress(const std::string& a_host)
+bool IsIpv4Address(const std::string& a_host)
 {
     in_addr ignored;
     return inet_pton(AF_INET, a_host.c_str(), &ignored) == 1;
 }
 
-SSL* Ssl(void* a_ssl) { return static_cast<SSL*>(a_ssl); }
+SSL* CastToSsl(void* a_ssl) { return static_cast<SSL*>(a_ssl); }
 
 } // namespace
 
@@ -178,7 +182,7 @@ std::unique_ptr<OsTls> OsTls::Create(int a_socket, const std::string& a_host)
     std::unique_ptr<OsTls> tls(new OsTls(ssl));
     std::string name = a_host;
     const bool isSet =
-        IsAddress(a_host)
+        IsIpv4Address(a_host)
             ? s_ssl.X509_VERIFY_PARAM_set1_ip_asc(s_ssl.SSL_get0_param(ssl), name.c_str()) == 1
             : s_ssl.SSL_set1_host(ssl, name.c_str()) == 1 &&
                   s_ssl.SSL_ctrl(ssl, SSL_CTRL_SET_TLSEXT_HOSTNAME, TLSEXT_NAMETYPE_host_name,
@@ -190,11 +194,11 @@ std::unique_ptr<OsTls> OsTls::Create(int a_socket, const std::string& a_host)
     return tls;
 }
 
-OsTls::~OsTls() { s_ssl.SSL_free(Ssl(m_ssl)); }
+OsTls::~OsTls() { s_ssl.SSL_free(CastToSsl(m_ssl)); }
 
 // Calls a_operation, which returns 1 for success like OpenSSL's functions.
 template <class Operation>
-EOSSTS OsTls::Run(Operation a_operation, short* a_events)
+EOSSTS OsTls::Run(Operation a_operation, short* a_pollEvents)
 {
     const OsGuard guard(m_lock);
     s_ssl.ERR_clear_error(); // other code may have left errors on this thread
@@ -202,12 +206,13 @@ EOSSTS OsTls::Run(Operation a_operation, short* a_events)
     if (result == 1) {
         return OS_STS_SUCCESS;
     }
-    switch (s_ssl.SSL_get_error(Ssl(m_ssl), result)) {
+    switch (s_ssl.SSL_get_error(CastToSsl(m_ssl), result)) {
     case SSL_ERROR_WANT_READ:
     case SSL_ERROR_WANT_WRITE:
-        if (a_events != nullptr) {
-            const bool isWrite = s_ssl.SSL_get_error(Ssl(m_ssl), result) == SSL_ERROR_WANT_WRITE;
-            *a_events = isWrite ? POLLOUT : POLLIN;
+        if (a_pollEvents != nullptr) {
+            const bool isWrite =
+                s_ssl.SSL_get_error(CastToSsl(m_ssl), result) == SSL_ERROR_WANT_WRITE;
+            *a_pollEvents = isWrite ? POLLOUT : POLLIN;
         }
         return OS_STS_NOTAVAILABLE;
     case SSL_ERROR_ZERO_RETURN:
@@ -217,40 +222,41 @@ EOSSTS OsTls::Run(Operation a_operation, short* a_events)
     }
 }
 
-EOSSTS OsTls::Handshake(short* a_events)
+EOSSTS OsTls::Handshake(short* a_pollEvents)
 {
-    const EOSSTS status = Run([&] { return s_ssl.SSL_connect(Ssl(m_ssl)); }, a_events);
+    const EOSSTS status = Run([&] { return s_ssl.SSL_connect(CastToSsl(m_ssl)); }, a_pollEvents);
     if (status == OS_STS_SUCCESS) {
-        m_version = 300 + (s_ssl.SSL_version(Ssl(m_ssl)) & 0xFF);
+        m_version = 300 + (s_ssl.SSL_version(CastToSsl(m_ssl)) & 0xFF);
     } else if (status != OS_STS_NOTAVAILABLE) {
-        const long verified = s_ssl.SSL_get_verify_result(Ssl(m_ssl));
+        const long verified = s_ssl.SSL_get_verify_result(CastToSsl(m_ssl));
         char text[256] = "the peer has gone";
         if (const unsigned long error = s_ssl.ERR_peek_last_error(); error != 0) {
             s_ssl.ERR_error_string_n(error, text, sizeof text);
         }
-        m_whyNot = verified == X509_V_OK ? text : s_ssl.X509_verify_cert_error_string(verified);
+        m_handshakeError =
+            verified == X509_V_OK ? text : s_ssl.X509_verify_cert_error_string(verified);
     }
     return status;
 }
 
 EOSSTS OsTls::Read(void* a_buffer, size_t a_size, size_t* a_read)
 {
-    return Run([&] { return s_ssl.SSL_read_ex(Ssl(m_ssl), a_buffer, a_size, a_read); });
+    return Run([&] { return s_ssl.SSL_read_ex(CastToSsl(m_ssl), a_buffer, a_size, a_read); });
 }
 
 EOSSTS OsTls::Write(const void* a_data, size_t a_size, size_t* a_written)
 {
-    return Run([&] { return s_ssl.SSL_write_ex(Ssl(m_ssl), a_data, a_size, a_written); });
+    return Run([&] { return s_ssl.SSL_write_ex(CastToSsl(m_ssl), a_data, a_size, a_written); });
 }
 
-bool OsTls::HasInput()
+bool OsTls::HasDecryptedData()
 {
     const OsGuard guard(m_lock);
-    return s_ssl.SSL_pending(Ssl(m_ssl)) > 0;
+    return s_ssl.SSL_pending(CastToSsl(m_ssl)) > 0;
 }
 
-void OsTls::SayGoodbye()
+void OsTls::SendCloseNotify()
 {
     // This fails if the peer has disconnected before.
-    std::ignore = Run([&] { return s_ssl.SSL_shutdown(Ssl(m_ssl)); });
+    std::ignore = Run([&] { return s_ssl.SSL_shutdown(CastToSsl(m_ssl)); });
 }

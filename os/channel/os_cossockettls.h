@@ -22,24 +22,27 @@ public:
     OsTls& operator=(const OsTls&) = delete;
 
     // Performs the TLS handshake. If this returns OS_STS_NOTAVAILABLE, wait until the socket is
-    // ready for *a_events (POLLIN or POLLOUT), then call it again.
-    EOSSTS Handshake(short* a_events);
+    // ready for *a_pollEvents (POLLIN or POLLOUT), then call it again.
+    EOSSTS Handshake(short* a_pollEvents);
     EOSSTS Read(void* a_buffer, size_t a_size, size_t* a_read);
     EOSSTS Write(const void* a_data, size_t a_size, size_t* a_written);
     // Returns true if decrypted data can be read, even if the socket receives nothing.
-    bool HasInput();
-    void SayGoodbye(); // tells the peer that the connection will be closed
+    bool HasDecryptedData();
+    void SendCloseNotify(); // tells the peer that the connection will be closed
 
-    int Version() const { return m_version; }              // 303: TLS 1.2; 304: TLS 1.3
-    const std::string& WhyNot() const { return m_whyNot; } // why the handshake failed
+    int Version() const { return m_version; } // 303: TLS 1.2; 304: TLS 1.3
+    const std::string& GetHandshakeError() const
+    {
+        return m_handshakeError;
+    } // why the handshake failed
 
 private:
     explicit OsTls(void* a_ssl) : m_ssl(a_ssl) {}
     template <class Operation>
-    EOSSTS Run(Operation a_operation, short* a_events = nullptr);
+    EOSSTS Run(Operation a_operation, short* a_pollEvents = nullptr);
 
     OsMutex m_lock;
     void* const m_ssl;
     int m_version = 0;
-    std::string m_whyNot;
+    std::string m_handshakeError;
 };

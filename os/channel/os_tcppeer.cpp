@@ -15,14 +15,14 @@
 
 namespace {
 
-struct Ends {
-    sockaddr_in ours;
-    sockaddr_in theirs;
+struct ConnectionAddresses {
+    sockaddr_in local;
+    sockaddr_in peer;
 };
 
 // Asks the system for the owner of a single socket. This is fast, regardless of the number of
 // sockets. Returns false if the system doesn't support it.
-bool AskSystem(const Ends& a_ends, std::optional<uid_t>* a_user)
+bool QueryPeerUserByNetlink(const ConnectionAddresses& a_addresses, std::optional<uid_t>* a_user)
 {
     struct {
         nlmsghdr head;
@@ -37,10 +37,10 @@ bool AskSystem(const Ends& a_ends, std::optional<uid_t>* a_user)
     question.body.sdiag_protocol = IPPROTO_TCP;
     question.body.idiag_states = UINT32_MAX;
     inet_diag_sockid& id = question.body.id;
-    id.idiag_sport = a_ends.theirs.sin_port;
-    id.idiag_src[0] = a_ends.theirs.sin_addr.s_addr;
-    id.idiag_dport = a_ends.ours.sin_port;
-    id.idiag_dst[0] = a_ends.ours.sin_addr.s_addr;
+    id.idiag_sport = a_addresses.peer.sin_port;
+    id.idiag_src[0] = a_addresses.peer.sin_addr.s_addr;
+    id.idiag_dport = a_addresses.local.sin_port;
+    id.idiag_dst[0] = a_addresses.local.sin_addr.s_addr;
     id.idiag_cookie[0] = id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
 
     struct {
@@ -65,7 +65,7 @@ bool AskSystem(const Ends& a_ends, std::optional<uid_t>* a_user)
 
 // Searches the system's lists of all sockets. They contain the ports as hexadecimal digits, and the
 // user who owns the socket.
-std::optional<uid_t> SearchLists(const Ends& a_ends)
+std::optional<uid_t> FindPeerUserInProcNet(const ConnectionAddresses& a_addresses)
 {
     const auto end = [](const sockaddr_in& a_end) {
         std::array<char, 8> text;
@@ -79,7 +79,8 @@ std::optional<uid_t> SearchLists(const Ends& a_ends)
             std::string number, here, there, state, queues, timer, tries;
             uid_t user = 0;
             fields >> number >> here >> there >> state >> queues >> timer >> tries >> user;
-            if (fields && here.ends_with(end(a_ends.theirs)) && there.ends_with(end(a_ends.ours))) {
+            if (fields && here.ends_with(end(a_addresses.peer)) &&
+                there.ends_with(end(a_addresses.local))) {
                 return user;
             }
         }
@@ -89,15 +90,15 @@ std::optional<uid_t> SearchLists(const Ends& a_ends)
 
 } // namespace
 
-std::optional<uid_t> OsTcpPeerUser(int a_socket)
+std::optional<uid_t> OsGetTcpPeerUser(int a_socket)
 {
-    Ends ends = {};
-    socklen_t size = sizeof ends.ours;
-    socklen_t theirSize = sizeof ends.theirs;
-    if (getsockname(a_socket, reinterpret_cast<sockaddr*>(&ends.ours), &size) != 0 ||
-        getpeername(a_socket, reinterpret_cast<sockaddr*>(&ends.theirs), &theirSize) != 0) {
+    ConnectionAddresses ends = {};
+    socklen_t size = sizeof ends.local;
+    socklen_t theirSize = sizeof ends.peer;
+    if (getsockname(a_socket, reinterpret_cast<sockaddr*>(&ends.local), &size) != 0 ||
+        getpeername(a_socket, reinterpret_cast<sockaddr*>(&ends.peer), &theirSize) != 0) {
         return std::nullopt;
     }
     std::optional<uid_t> user;
-    return AskSystem(ends, &user) ? user : SearchLists(ends);
+    return QueryPeerUserByNetlink(ends, &user) ? user : FindPeerUserInProcNet(ends);
 }

@@ -7,4 +7,4 @@
 
 // Returns the user whose process is at the other end of a TCP connection. Returns nothing if the
 // connection is closed, or if the other end is on another computer.
-std::optional<uid_t> OsTcpPeerUser(int a_socket);
+std::optional<uid_t> OsGetTcpPeerUser(int a_socket);

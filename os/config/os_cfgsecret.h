@@ -1,5 +1,5 @@
 // Recognizes configuration values that must remain secret, such as passwords. Code that shows or
-// sends configuration values replaces the secret ones by g_osCfgSecret.
+// sends configuration values replaces the secret ones by g_osHiddenValue.
 
 #pragma once
 
@@ -7,11 +7,11 @@
 
 #include "os/base/text/os_strlower.h"
 
-inline constexpr std::string_view g_osCfgSecret = "********"; // shown instead of a value
+inline constexpr std::string_view g_osHiddenValue = "********"; // shown instead of a value
 
 // Returns whether the value of this key is secret.
-inline bool OsCfgIsSecret(std::string_view a_key)
+inline bool OsHasSecretValue(std::string_view a_key)
 {
-    const std::string key = OsStrLower(a_key);
+    const std::string key = OsToLower(a_key);
     return key.find("password") != key.npos || key.find("encryptionprofile") != key.npos;
 }

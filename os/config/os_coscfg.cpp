@@ -13,13 +13,13 @@
 
 namespace {
 
-constexpr OsCfgName s_sections[] = {
+constexpr OsCfgNamedId s_sections[] = {
     {"dsIdentity", OS_CFGSECTION_DSIDENTITY}, {"Brand", OS_CFGSECTION_BRAND},
     {"Simulation", OS_CFGSECTION_SIMULATION}, {"SupportedSizes", OS_CFGSECTION_SUPPORTEDSIZES},
     {"TAV_ALL.DS", OS_CFGSECTION_TAVALL},     {nullptr, 0},
 };
 
-constexpr OsCfgName s_tags[] = {
+constexpr OsCfgNamedId s_tags[] = {
 #define OS_CFGTAG(a_section, a_number, a_tag, a_name, a_value) {a_name, a_number},
 #include "os/base/os_coscfgtags.inc"
 #undef OS_CFGTAG
@@ -40,11 +40,11 @@ constexpr Default s_defaults[] = {
 };
 
 // Returns the number that belongs to a name, or 0 if the list doesn't contain the name.
-unsigned FindName(const OsCfgName* a_names, const char* a_name)
+unsigned FindIdByName(const OsCfgNamedId* a_list, const char* a_name)
 {
-    for (; a_names->name != nullptr; ++a_names) {
-        if (strcasecmp(a_names->name, a_name) == 0) {
-            return a_names->id;
+    for (; a_list->name != nullptr; ++a_list) {
+        if (strcasecmp(a_list->name, a_name) == 0) {
+            return a_list->id;
         }
     }
     return 0;
@@ -52,7 +52,7 @@ unsigned FindName(const OsCfgName* a_names, const char* a_name)
 
 } // namespace
 
-long OsCfgToLong(const char* a_text, long a_fallback)
+long OsParseCfgLong(const char* a_text, long a_fallback)
 {
     if (*a_text == '\0') {
         return a_fallback;
@@ -67,31 +67,31 @@ long OsCfgToLong(const char* a_text, long a_fallback)
     return static_cast<long>(isDecimal ? std::strtoll(a_text, nullptr, 10) : number);
 }
 
-COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
+COsCfgImpl::COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_configKeysXml,
                        const OsCfgVersion* a_version, bool a_forceSetAccess,
                        const char* a_application)
-    : m_uniqueName(OsStrOr(a_uniqueName)), m_entity(a_entity), m_forceSetAccess(a_forceSetAccess),
-      m_application(OsStrOr(a_application))
+    : m_uniqueName(OsStrOrDefault(a_uniqueName)), m_entity(a_entity),
+      m_forceSetAccess(a_forceSetAccess), m_application(OsStrOrDefault(a_application))
 {
     if (a_version != nullptr) {
         m_version = *a_version;
     }
-    if (a_callerTable != nullptr) {
-        ReadCallerTable(a_callerTable);
+    if (a_configKeysXml != nullptr) {
+        ReadCustomKeys(a_configKeysXml);
     }
 }
 
 // Returns the table element for a value, or null if the section or key doesn't exist.
 const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 {
-    if (a_section >= ms_callerBase && a_tag >= ms_callerBase) {
-        const unsigned section = a_section - ms_callerBase;
-        const unsigned tag = a_tag - ms_callerBase;
-        return section < m_caller.sectionCount && tag < m_caller.tagCount
-                   ? &m_caller.values[section * m_caller.tagCount + tag]
+    if (a_section >= ms_customKeyBase && a_tag >= ms_customKeyBase) {
+        const unsigned section = a_section - ms_customKeyBase;
+        const unsigned tag = a_tag - ms_customKeyBase;
+        return section < m_customKeys.sectionCount && tag < m_customKeys.tagCount
+                   ? &m_customKeys.values[section * m_customKeys.tagCount + tag]
                    : nullptr;
     }
-    return a_section >= 1 && a_section < ms_sections && a_tag >= 1 && a_tag < ms_tags
+    return a_section >= 1 && a_section < ms_sectionCount && a_tag >= 1 && a_tag < ms_tagCount
                ? &m_values[a_section][a_tag]
                : nullptr;
 }
@@ -99,72 +99,72 @@ const char** COsCfgImpl::Find(unsigned a_section, unsigned a_tag)
 const char* COsCfgImpl::Get(unsigned a_section, unsigned a_tag)
 {
     const char** place = Find(a_section, a_tag);
-    const char* const value = place == nullptr ? "" : OsStrOr(Read(*place));
-    return value == ms_desktop ? AskDesktop() : value;
+    const char* const value = place == nullptr ? "" : OsStrOrDefault(Read(*place));
+    return value == ms_unknownDesktop ? GetDesktopFolder() : value;
 }
 
-const char* COsCfgImpl::GetByName(const char* a_section, const char* a_tag)
+const char* COsCfgImpl::GetValueByName(const char* a_section, const char* a_key)
 {
-    if (a_section == nullptr || a_tag == nullptr) {
+    if (a_section == nullptr || a_key == nullptr) {
         return "";
     }
-    if (m_caller.values != nullptr) {
-        const unsigned section = FindName(m_caller.sections, a_section);
-        const unsigned tag = FindName(m_caller.tags, a_tag);
+    if (m_customKeys.values != nullptr) {
+        const unsigned section = FindIdByName(m_customKeys.sections, a_section);
+        const unsigned tag = FindIdByName(m_customKeys.tags, a_key);
         if (section != 0 && tag != 0) {
             return Get(section, tag);
         }
     }
-    return Get(FindName(s_sections, a_section), FindName(s_tags, a_tag));
+    return Get(FindIdByName(s_sections, a_section), FindIdByName(s_tags, a_key));
 }
 
-void COsCfgImpl::ForEachValue(const Visit& a_visit)
+void COsCfgImpl::ForEachValue(const ValueCallback& a_callback)
 {
-    const auto visit = [&](const OsCfgName* a_sections, const OsCfgName* a_tags) {
+    const auto visit = [&](const OsCfgNamedId* a_sections, const OsCfgNamedId* a_tags) {
         for (; a_sections->name != nullptr; ++a_sections) {
-            for (const OsCfgName* tag = a_tags; tag->name != nullptr; ++tag) {
+            for (const OsCfgNamedId* tag = a_tags; tag->name != nullptr; ++tag) {
                 const char** place = Find(a_sections->id, tag->id);
                 if (place != nullptr && Read(*place) != nullptr) {
-                    a_visit(a_sections->name, tag->name, Get(a_sections->id, tag->id));
+                    a_callback(a_sections->name, tag->name, Get(a_sections->id, tag->id));
                 }
             }
         }
     };
     visit(s_sections, s_tags);
-    if (m_caller.values != nullptr) {
-        visit(m_caller.sections, m_caller.tags);
+    if (m_customKeys.values != nullptr) {
+        visit(m_customKeys.sections, m_customKeys.tags);
     }
 }
 
 // Stores a value from an INI file. The library's table, the caller's table, or both can contain the
 // key.
-void COsCfgImpl::LoadKey(const std::string& a_section, const std::string& a_key,
-                         const char* a_value)
+void COsCfgImpl::SetValueFromFile(const std::string& a_section, const std::string& a_key,
+                                  const char* a_value)
 {
-    const unsigned tag = m_isLoaded ? 0 : FindName(s_tags, a_key.c_str());
+    const unsigned tag = m_isLoaded ? 0 : FindIdByName(s_tags, a_key.c_str());
     if (tag != 0) {
         // An unknown section isn't an error: its keys are ignored.
-        std::ignore = Set(FindName(s_sections, a_section.c_str()), tag, a_value);
+        std::ignore = Set(FindIdByName(s_sections, a_section.c_str()), tag, a_value);
     }
-    if (m_caller.values == nullptr) {
+    if (m_customKeys.values == nullptr) {
         return;
     }
-    const unsigned callerSection = FindName(m_caller.sections, a_section.c_str());
-    const unsigned callerTag = FindName(m_caller.tags, a_key.c_str());
+    const unsigned callerSection = FindIdByName(m_customKeys.sections, a_section.c_str());
+    const unsigned callerTag = FindIdByName(m_customKeys.tags, a_key.c_str());
     if (callerSection != 0 && callerTag != 0) {
         const char** place = Find(callerSection, callerTag);
-        m_replaced.push_back({place, *place});
+        m_replacedValues.push_back({place, *place});
         Write(*place, a_value);
     }
 }
 
 COsCfgImpl::~COsCfgImpl()
 {
-    RestoreCallerValues(); // the caller's values may point to strings in m_texts
+    RestoreCustomValues(); // the caller's values may point to strings in m_strings
     // Another thread may still be reading a string that Get has returned. Therefore keep the
     // strings until the next configuration is deleted.
     static std::forward_list<std::string> s_last;
-    s_last = std::move(m_texts);
+    s_last = std::move(m_strings);
 }
 
 EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
@@ -177,14 +177,14 @@ EOSSTS COsCfgImpl::Set(unsigned a_section, unsigned a_tag, const char* a_value)
     return OS_STS_SUCCESS;
 }
 
-const char* COsCfgImpl::Keep(std::string a_text)
+const char* COsCfgImpl::StoreString(std::string a_text)
 {
-    return m_texts.emplace_front(std::move(a_text)).c_str();
+    return m_strings.emplace_front(std::move(a_text)).c_str();
 }
 
-void COsCfgImpl::SetOwn(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value)
+void COsCfgImpl::SetCopiedValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value)
 {
-    Write(m_values[a_section][a_tag], Keep(std::move(a_value)));
+    Write(m_values[a_section][a_tag], StoreString(std::move(a_value)));
 }
 
 void COsCfgImpl::Clear()
@@ -204,11 +204,11 @@ void COsCfgImpl::SetDefaults()
     }
 }
 
-COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
+COsCfg::COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_configKeysXml,
                const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application)
 {
-    m_impl = OS_NEW(COsCfgImpl, a_uniqueName, a_entity, a_callerTable, a_version, a_forceSetAccess,
-                    a_application);
+    m_impl = OS_NEW(COsCfgImpl, a_uniqueName, a_entity, a_configKeysXml, a_version,
+                    a_forceSetAccess, a_application);
     g_poscfg = this; // set this before Load, whose functions use g_poscfg
     Load();
     errno = 0;
@@ -223,64 +223,66 @@ COsCfg::~COsCfg()
 
 const char* COsCfg::Get(unsigned a_section, unsigned a_tag) const
 {
-    return Forward(m_impl, &COsCfgImpl::Get, a_section, a_tag);
+    return OsCallImpl(m_impl, &COsCfgImpl::Get, a_section, a_tag);
 }
 
 const char* COsCfg::Get(const char* a_section, const char* a_tag) const
 {
-    return Forward(m_impl, &COsCfgImpl::GetByName, a_section, a_tag);
+    return OsCallImpl(m_impl, &COsCfgImpl::GetValueByName, a_section, a_tag);
 }
 
 EOSSTS COsCfg::Set(unsigned a_section, unsigned a_tag, const char* a_value)
 {
-    return Forward(m_impl, &COsCfgImpl::Set, a_section, a_tag, a_value);
+    return OsCallImpl(m_impl, &COsCfgImpl::Set, a_section, a_tag, a_value);
 }
 
-void COsCfg::AddCallerTable(const char* a_callerTable)
+void COsCfg::AddCallerTable(const char* a_configKeysXml)
 {
-    Forward(m_impl, &COsCfgImpl::AddCallerTable, a_callerTable);
+    OsCallImpl(m_impl, &COsCfgImpl::AddCustomKeys, a_configKeysXml);
 }
 
-void COsCfg::Load() { Forward(m_impl, &COsCfgImpl::Load); }
+void COsCfg::Load() { OsCallImpl(m_impl, &COsCfgImpl::Load); }
 
 const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 {
-    const OsGlobal<COsCfg>::Use config(g_poscfg);
-    return config ? OsStrOr(config->Get(a_section, a_tag)) : "";
+    const OsGlobal<COsCfg>::Reference config(g_poscfg);
+    return config ? OsStrOrDefault(config->Get(a_section, a_tag)) : "";
 }
 
-std::string OsCfgText(EOSCFGTAG a_tag)
+std::string OsGetCfgText(EOSCFGTAG a_tag)
 {
-    const OsGlobal<COsCfg>::Use config(g_poscfg); // the string is valid while this object exists
+    const OsGlobal<COsCfg>::Reference config(
+        g_poscfg); // the string is valid while this object exists
     return COsCfg::GetText(a_tag);
 }
-long OsCfgLong(EOSCFGTAG a_tag, long a_fallback) { return COsCfg::GetLong(a_tag, a_fallback); }
-long OsCfgEnvLong(const char* a_name, long a_fallback)
+long OsGetCfgLong(EOSCFGTAG a_tag, long a_fallback) { return COsCfg::GetLong(a_tag, a_fallback); }
+long OsGetEnvLong(const char* a_name, long a_fallback)
 {
     return COsCfg::GetEnvLong(a_name, a_fallback);
 }
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
-    const OsGlobal<COsCfg>::Use config(g_poscfg); // the string is valid while this object exists
-    return OsCfgToLong(GetText(a_section, a_tag), a_fallback);
+    const OsGlobal<COsCfg>::Reference config(
+        g_poscfg); // the string is valid while this object exists
+    return OsParseCfgLong(GetText(a_section, a_tag), a_fallback);
 }
 
 void COsCfg::SetModelName(const char* a_name)
 {
     constexpr size_t longest = 511;
-    Forward(m_impl, &COsCfgImpl::SetOwn, OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY,
-            std::string(OsStrOr(a_name), 0, longest));
+    OsCallImpl(m_impl, &COsCfgImpl::SetCopiedValue, OS_CFGSECTION_DSIDENTITY,
+               OS_CFGTAG_MODEL_DIRECTORY, std::string(OsStrOrDefault(a_name), 0, longest));
 }
 
 const char* COsCfg::InfoGetString(EOSCFGINFO a_item, int a_index, bool) const
 {
-    return m_impl == nullptr ? "(nodata)" : m_impl->GetInfo().GetString(a_item, a_index);
+    return m_impl == nullptr ? "(nodata)" : m_impl->GetMachineInfo().GetString(a_item, a_index);
 }
 
 long long COsCfg::InfoGetLongLong(EOSCFGINFO a_item, int a_index, bool) const
 {
-    return m_impl == nullptr ? 0 : m_impl->GetInfo().GetNumber(a_item, a_index);
+    return m_impl == nullptr ? 0 : m_impl->GetMachineInfo().GetNumber(a_item, a_index);
 }
 
 long COsCfg::InfoGetLong(EOSCFGINFO a_item, int a_index, bool a_reserved) const

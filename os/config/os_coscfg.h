@@ -76,7 +76,7 @@ struct OsCfgVersion {
 // The name and number of a section or of a key in INI files. The code also calls a key a tag. A
 // program can define its own sections and keys in two arrays of these rows (see OsServicesStart).
 // Their numbers start at 1001, and the last row is {nullptr, 1000}.
-struct OsCfgName {
+struct OsCfgNamedId {
     const char* name;
     unsigned id;
 };
@@ -95,10 +95,10 @@ class OS_EXPORT COsCfg {
 public:
     // Makes the new object the global object g_poscfg and loads the configuration. a_uniqueName is
     // the name of the program's folder and log file. a_application is the path of the program; if
-    // it is empty, the path of this process is used. a_callerTable is the same text as for
+    // it is empty, the path of this process is used. a_configKeysXml is the same text as for
     // OsServicesStart. If a_forceSetAccess is true, all users get access to the data folder
     // (OS_CFGTAG_ROOT_PATH).
-    COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
+    COsCfg(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_configKeysXml,
            const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
     ~COsCfg();
 
@@ -110,9 +110,9 @@ public:
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     // Determines the folders and loads all values again.
     void Load();
-    // Adds a program's own sections and keys after the configuration was loaded. a_callerTable is
+    // Adds a program's own sections and keys after the configuration was loaded. a_configKeysXml is
     // the same text as for OsServicesStart.
-    void AddCallerTable(const char* a_callerTable);
+    void AddCallerTable(const char* a_configKeysXml);
     // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
 
@@ -247,7 +247,7 @@ OS_GLOBAL(COsCfg, g_poscfg);
 
 // Returns the path of a file that the scanner service shares with its clients. a_folder is a folder
 // of the service, such as "lists" or "filters". Creates the folder if it doesn't exist.
-std::string OsServiceFile(const char* a_folder, const std::string& a_name);
+std::string OsServiceFilePath(const char* a_folder, const std::string& a_name);
 
 // Returns true if this process is the scanner service, or if the environment variable
 // TAV_RAVTSTASVUSCANNERSERVICE says so in a test.

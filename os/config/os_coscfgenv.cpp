@@ -43,7 +43,7 @@ EOSSTS COsCfg::GetEnv(const char* a_name, const char* a_default, size_t a_bytes,
         }
         return OS_STS_SUCCESS;
     }
-    if (std::snprintf(a_value, a_bytes, "%s", OsStrOr(a_default)) >= size) {
+    if (std::snprintf(a_value, a_bytes, "%s", OsStrOrDefault(a_default)) >= size) {
         OS_LOG_ERROR("GetEnv error...<%s> <%s> %d", a_name, a_default, size);
         return OS_STS_NOROOM;
     }
@@ -58,7 +58,7 @@ long COsCfg::GetEnvLong(const char* a_name, long a_default)
     }
     char value[32];
     return GetEnv(a_name, nullptr, sizeof value, value) == OS_STS_SUCCESS
-               ? OsCfgToLong(value, a_default)
+               ? OsParseCfgLong(value, a_default)
                : a_default;
 }
 
@@ -98,7 +98,7 @@ try {
         return OS_STS_BADARGUMENT;
     }
     if (a_value == nullptr) {
-        OsRemoveVariable(a_name);
+        OsRemoveEnvVariable(a_name);
         return OS_STS_SUCCESS;
     }
     const char* current = getenv(a_name);
@@ -106,7 +106,7 @@ try {
         // Don't write the same value again, because other threads may be reading the environment.
         return OS_STS_SUCCESS;
     }
-    if (!OsSetVariable(a_name, a_value)) {
+    if (!OsSetEnvVariable(a_name, a_value)) {
         OS_LOG_ERROR("SetEnv error...<%s> <%s>", a_name, a_value);
         return OS_STS_NOROOM;
     }
@@ -125,7 +125,7 @@ const OsCfgEnvRow* COsCfg::GetEnvList()
 try {
     static thread_local std::vector<std::string> texts; // each has the form "NAME\0value"
     static thread_local std::vector<OsCfgEnvRow> rows;
-    const std::vector<const char*> environment = OsEnvironment();
+    const std::vector<const char*> environment = OsGetEnvironment();
     if (environment.empty()) {
         return nullptr;
     }
@@ -159,16 +159,16 @@ bool COsCfg::IsService(bool)
     return isService;
 }
 
-OsTemporaryVariable::OsTemporaryVariable(const char* a_name, const std::string& a_value)
+OsEnvironmentScope::OsEnvironmentScope(const char* a_name, const std::string& a_value)
     : m_name(a_name)
 {
     if (const char* const before = getenv(m_name)) {
-        m_before = before;
+        m_oldValue = before;
     }
     std::ignore = COsCfg::SetEnv(m_name, a_value.c_str()); // SetEnv logs errors
 }
 
-OsTemporaryVariable::~OsTemporaryVariable()
+OsEnvironmentScope::~OsEnvironmentScope()
 {
-    std::ignore = COsCfg::SetEnv(m_name, m_before ? m_before->c_str() : nullptr);
+    std::ignore = COsCfg::SetEnv(m_name, m_oldValue ? m_oldValue->c_str() : nullptr);
 }

@@ -16,125 +16,130 @@
 
 // Converts a configuration value or an environment variable to a number. Accepts decimal, octal and
 // hexadecimal numbers. Returns a_fallback if a_text is empty.
-long OsCfgToLong(const char* a_text, long a_fallback);
+long OsParseCfgLong(const char* a_text, long a_fallback);
 
 class COsCfgImpl {
 public:
-    static constexpr const char* ms_missing = "null impl...";
+    static constexpr const char* ms_noImplMessage = "null impl...";
 
-    COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_callerTable,
+    COsCfgImpl(const char* a_uniqueName, EOSCFGENTITY a_entity, const char* a_configKeysXml,
                const OsCfgVersion* a_version, bool a_forceSetAccess, const char* a_application);
     ~COsCfgImpl();
 
     const char* Get(unsigned a_section, unsigned a_tag);
-    const char* GetByName(const char* a_section, const char* a_tag);
+    const char* GetValueByName(const char* a_section, const char* a_key);
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     // Like Set, but for the library's own keys. The configuration keeps a copy of the string.
-    void SetOwn(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
+    void SetCopiedValue(EOSCFGSECTION a_section, EOSCFGTAG a_tag, std::string a_value);
     void Load();
-    void AddCallerTable(const char* a_arguments);
+    void AddCustomKeys(const char* a_configKeysXml);
 
-    const COsCfgInfo& GetInfo() const { return m_info; }
+    const COsCfgInfo& GetMachineInfo() const { return m_machineInfo; }
     const char* GetVersion() { return m_versionText.c_str(); }
     void Dump(const char* a_name);
 
 private:
-    static constexpr unsigned ms_sections = 6;
-    static constexpr unsigned ms_tags = 406;
+    static constexpr unsigned ms_sectionCount = 6;
+    static constexpr unsigned ms_tagCount = 406;
     // The sections and keys (tags) of a caller's own table have numbers above this one.
-    static constexpr unsigned ms_callerBase = 1000;
+    static constexpr unsigned ms_customKeyBase = 1000;
 
     // The sections and keys (tags) that the program has defined itself. The array "values" has a
     // row for each section and a column for each key. Both counts include the last element of the
     // lists, which has no name.
-    struct CallerTable {
-        const OsCfgName* sections = nullptr;
-        const OsCfgName* tags = nullptr;
+    struct CustomKeys {
+        const OsCfgNamedId* sections = nullptr;
+        const OsCfgNamedId* tags = nullptr;
         const char** values = nullptr;
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
     // The original value of an element in the caller's table, which a value from const.ini has
-    // replaced. RestoreCallerValues restores it.
-    struct CallerValue {
-        const char** place;
+    // replaced. RestoreCustomValues restores it.
+    struct ReplacedValue {
+        const char** element;
         const char* value;
     };
 
-    void ReadCallerTable(const char* a_arguments);
-    void RestoreCallerValues();
+    void ReadCustomKeys(const char* a_configKeysXml);
+    void RestoreCustomValues();
     const char** Find(unsigned a_section, unsigned a_tag);
     // Values are read and written atomically, because other threads may read them while the
     // configuration is being loaded.
-    static const char* Read(const char*& a_place)
+    static const char* Read(const char*& a_element)
     {
-        return std::atomic_ref(a_place).load(std::memory_order_acquire);
+        return std::atomic_ref(a_element).load(std::memory_order_acquire);
     }
-    static void Write(const char*& a_place, const char* a_value)
+    static void Write(const char*& a_element, const char* a_value)
     {
-        std::atomic_ref(a_place).store(a_value, std::memory_order_release);
+        std::atomic_ref(a_element).store(a_value, std::memory_order_release);
     }
     // Sets a value in the main section. Stores the pointer, not a copy.
-    void Put(EOSCFGTAG a_tag, const char* a_value)
+    void SetMainSectionValue(EOSCFGTAG a_tag, const char* a_value)
     {
         Write(m_values[OS_CFGSECTION_DSIDENTITY][a_tag], a_value);
     }
     void Clear();
     // Stores a string until the configuration is deleted, and returns its address.
-    const char* Keep(std::string a_text);
-    long GetLong(EOSCFGTAG a_tag) { return OsCfgToLong(Get(OS_CFGSECTION_DSIDENTITY, a_tag), 0); }
-    bool IsUtility() const
+    const char* StoreString(std::string a_text);
+    long GetLong(EOSCFGTAG a_tag)
+    {
+        return OsParseCfgLong(Get(OS_CFGSECTION_DSIDENTITY, a_tag), 0);
+    }
+    bool IsUtilityProgram() const
     {
         return m_entity == OS_CFGENTITY_UTILITY || m_entity == OS_CFGENTITY_APPUTILITY;
     }
 
-    // The functions that Load calls, in this order. LoadFile calls LoadKey for each key in the
-    // file. ForEachValue is used only by Dump.
+    // The functions that Load calls, in this order. LoadFile calls SetValueFromFile for each key in
+    // the file. ForEachValue is used only by Dump.
     EOSSTS SetDirectories();
     void SetDefaults();
-    void SetStartValues();
+    void SetProgramVersion();
     EOSSTS LoadFile(const char* a_path);
-    using Visit =
+    using ValueCallback =
         std::function<void(const char* a_section, const char* a_tag, const char* a_value)>;
-    void ForEachValue(const Visit& a_visit);
-    void LoadKey(const std::string& a_section, const std::string& a_key, const char* a_value);
+    void ForEachValue(const ValueCallback& a_callback);
+    void SetValueFromFile(const std::string& a_section, const std::string& a_key,
+                          const char* a_value);
     void SetFolders();
     void SetupLog();
-    void SetBrand();
+    void SetBrandValues();
     void SetVersion();
-    void SetFile(EOSCFGTAG a_tag, const char* a_name);
-    void SetSystem();
-    void SetApplication();
+    void SetDefaultFilePath(EOSCFGTAG a_tag, const char* a_fileName);
+    void SetSystemValues();
+    void SetProgramValues();
 
     // The functions that SetDirectories calls.
-    EOSSTS FindModel(std::string* a_model) const;
+    EOSSTS FindDataFolderName(std::string* a_folderName) const;
     void SetFolder(std::initializer_list<EOSCFGTAG> a_tags, const std::string& a_path)
     {
-        PutFolder(a_tags, Keep(a_path));
+        SetFolderWithoutCopying(a_tags, StoreString(a_path));
     }
-    void PutFolder(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
+    void SetFolderWithoutCopying(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path);
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
-    void CreateFolders();
-    void SetDesktop(const std::string& a_otherwise, bool a_isMoved);
+    void CreateMissingFolders();
+    void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback);
     // The value of the desktop folder until it is read for the first time. Only then does
-    // AskDesktop start the program of the system that determines the folder. This takes as long as
-    // all other steps of Load together, and the folder is rarely needed.
-    static constexpr char ms_desktop[] = "(ask for it)";
-    const char* AskDesktop();
+    // GetDesktopFolder start the program of the system that determines the folder. This takes as
+    // long as all other steps of Load together, and the folder is rarely needed.
+    static constexpr char ms_unknownDesktop[] = "(ask for it)";
+    const char* GetDesktopFolder();
 
     std::string m_uniqueName;
     EOSCFGENTITY m_entity;
     OsCfgVersion m_version{};
     bool m_forceSetAccess;
     std::string m_application;
-    COsCfgInfo m_info;
-    CallerTable m_caller;
-    bool m_isLoaded = false;             // if true, files only set values in m_caller
-    std::vector<CallerValue> m_replaced; // original values in m_caller
-    const char* m_values[ms_sections][ms_tags] = {};
+    COsCfgInfo m_machineInfo;
+    CustomKeys m_customKeys;
+    bool m_isLoaded = false;                     // if true, files only set values in m_caller
+    std::vector<ReplacedValue> m_replacedValues; // original values in m_caller
+    const char* m_values[ms_sectionCount][ms_tagCount] = {};
     std::map<EOSCFGTAG, const char*> m_folders;
     std::string m_versionText;
-    std::forward_list<std::string> m_texts; // strings from Keep; threads may use old values
+    std::forward_list<std::string> m_strings; // strings from Keep; threads may use old values
     OsMutex m_desktopLock;
-    std::string* m_desktop OS_GUARDED_BY(m_desktopLock) = nullptr; // in m_texts, empty at first
+    std::string*
+        m_desktopFolder OS_GUARDED_BY(m_desktopLock) = nullptr; // in m_texts, empty at first
 };

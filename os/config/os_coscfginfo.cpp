@@ -23,7 +23,7 @@ constexpr int s_typeX64 = 8664;
 
 constexpr int s_platformLinux = 3;
 
-std::string Trim(const std::string& a_text)
+std::string TrimBlanksAndQuotes(const std::string& a_text)
 {
     constexpr const char* around = " \t\"";
     const size_t first = a_text.find_first_not_of(around);
@@ -34,19 +34,20 @@ std::string Trim(const std::string& a_text)
 
 // Calls a_callback for each line of a file that has the form "name: value" or NAME="value".
 template <class Callback>
-void ForEachValue(const char* a_path, char a_separator, Callback a_callback)
+void ForEachNameAndValue(const char* a_path, char a_separator, Callback a_callback)
 {
     std::ifstream file(a_path);
     for (std::string line; std::getline(file, line);) {
         const size_t end = line.find(a_separator);
         if (end != std::string::npos) {
-            a_callback(Trim(line.substr(0, end)), Trim(line.substr(end + 1)));
+            a_callback(TrimBlanksAndQuotes(line.substr(0, end)),
+                       TrimBlanksAndQuotes(line.substr(end + 1)));
         }
     }
 }
 
 // Converts the release of the kernel to a number: "6.1.0" becomes 6010000.
-int KernelNumber(const char* a_release)
+int ConvertKernelReleaseToNumber(const char* a_release)
 {
     int major = 0;
     int minor = 0;
@@ -55,7 +56,7 @@ int KernelNumber(const char* a_release)
     return major * 1'000'000 + minor * 10'000 + std::min(patch, 99) * 100;
 }
 
-std::string UserName()
+std::string GetUserName()
 {
     passwd entry{};
     passwd* found = nullptr;
@@ -71,34 +72,35 @@ std::string HostName()
     return name;
 }
 
-struct Memory {
+struct MemorySizes {
     int64_t physicalFree = 0;
     int64_t physicalTotal = 0;
     int64_t swapFree = 0;
     int64_t swapTotal = 0;
 };
 
-Memory ReadMemory()
+MemorySizes ReadMemorySizes()
 {
-    Memory memory;
-    ForEachValue("/proc/meminfo", ':', [&](const std::string& a_name, const std::string& a_value) {
-        const int64_t bytes = std::atoll(a_value.c_str()) * 1024;
-        if (a_name == "MemTotal") {
-            memory.physicalTotal = bytes;
-        } else if (a_name == "MemAvailable") {
-            memory.physicalFree = bytes;
-        } else if (a_name == "SwapTotal") {
-            memory.swapTotal = bytes;
-        } else if (a_name == "SwapFree") {
-            memory.swapFree = bytes;
-        }
-    });
+    MemorySizes memory;
+    ForEachNameAndValue("/proc/meminfo", ':',
+                        [&](const std::string& a_name, const std::string& a_value) {
+                            const int64_t bytes = std::atoll(a_value.c_str()) * 1024;
+                            if (a_name == "MemTotal") {
+                                memory.physicalTotal = bytes;
+                            } else if (a_name == "MemAvailable") {
+                                memory.physicalFree = bytes;
+                            } else if (a_name == "SwapTotal") {
+                                memory.swapTotal = bytes;
+                            } else if (a_name == "SwapFree") {
+                                memory.swapFree = bytes;
+                            }
+                        });
     return memory;
 }
 
-int64_t MemoryNumber(EOSCFGINFO a_item)
+int64_t GetMemoryItem(EOSCFGINFO a_item)
 {
-    const Memory memory = ReadMemory();
+    const MemorySizes memory = ReadMemorySizes();
     switch (a_item) {
     case OS_CFGINFO_MEM_PHYSICALFREE:
         return memory.physicalFree;
@@ -114,12 +116,12 @@ int64_t MemoryNumber(EOSCFGINFO a_item)
     }
 }
 
-bool IsMemory(EOSCFGINFO a_item)
+bool IsMemoryItem(EOSCFGINFO a_item)
 {
     return a_item >= OS_CFGINFO_MEM_PHYSICALFREE && a_item <= OS_CFGINFO_MEM_LOAD;
 }
 
-bool IsOfProcessors(EOSCFGINFO a_item)
+bool IsProcessorItem(EOSCFGINFO a_item)
 {
     return a_item == OS_CFGINFO_CPU_TOTAL || a_item == OS_CFGINFO_CPU_MASK ||
            (a_item >= OS_CFGINFO_CPU_LEVEL && a_item <= OS_CFGINFO_CPU_SPEED);
@@ -127,32 +129,33 @@ bool IsOfProcessors(EOSCFGINFO a_item)
 
 } // namespace
 
-COsCfgInfo::COsCfgInfo() { AddSystem(); }
+COsCfgInfo::COsCfgInfo() { AddSystemItems(); }
 
-void COsCfgInfo::AddSystem()
+void COsCfgInfo::AddSystemItems()
 {
     utsname system{};
     uname(&system);
     std::string name = system.sysname;
     std::string version = system.release;
-    ForEachValue("/etc/os-release", '=', [&](const std::string& a_key, const std::string& a_value) {
-        if (a_key == "PRETTY_NAME") {
-            name = a_value;
-        } else if (a_key == "VERSION") {
-            version = a_value;
-        }
-    });
+    ForEachNameAndValue("/etc/os-release", '=',
+                        [&](const std::string& a_key, const std::string& a_value) {
+                            if (a_key == "PRETTY_NAME") {
+                                name = a_value;
+                            } else if (a_key == "VERSION") {
+                                version = a_value;
+                            }
+                        });
     const bool is64 = std::string(system.machine).find("64") != std::string::npos;
 
     Add(OS_CFGINFO_OS_NAME, name);
     Add(OS_CFGINFO_OS_KERNEL, system.release);
     Add(OS_CFGINFO_OS_BUILD, system.version);
-    Add(OS_CFGINFO_OS_KERNELNUMBER, KernelNumber(system.release));
+    Add(OS_CFGINFO_OS_KERNELNUMBER, ConvertKernelReleaseToNumber(system.release));
     Add(OS_CFGINFO_OS_VERSION, version);
     Add(OS_CFGINFO_OS_PLATFORMNAME, system.sysname);
     Add(OS_CFGINFO_OS_PLATFORM, s_platformLinux);
     Add(OS_CFGINFO_OS_BITS, is64 ? 64 : 32);
-    Add(OS_CFGINFO_OS_USERNAME, UserName());
+    Add(OS_CFGINFO_OS_USERNAME, GetUserName());
     Add(OS_CFGINFO_OS_CALLERKIND, 0);
     Add(OS_CFGINFO_NET_HOSTNAME, HostName());
     Add(OS_CFGINFO_CPU_ARCHITECTURE, is64 ? s_architectureX64 : s_architectureX86);
@@ -160,60 +163,62 @@ void COsCfgInfo::AddSystem()
     Add(OS_CFGINFO_PROCESS_BITS, 8 * static_cast<int>(sizeof(void*)));
 }
 
-void COsCfgInfo::AddProcessors() const
+void COsCfgInfo::AddProcessorItems() const
 {
     const long total = std::max(sysconf(_SC_NPROCESSORS_ONLN), 1L);
     Add(OS_CFGINFO_CPU_TOTAL, total);
     Add(OS_CFGINFO_CPU_MASK, total >= 63 ? INT64_MAX : (int64_t{1} << total) - 1);
 
     int model = 0;
-    ForEachValue("/proc/cpuinfo", ':', [&](const std::string& a_name, const std::string& a_value) {
-        const int number = std::atoi(a_value.c_str());
-        if (a_name == "cpu family") {
-            Add(OS_CFGINFO_CPU_LEVEL, number);
-        } else if (a_name == "model") {
-            model = number;
-        } else if (a_name == "stepping") {
-            Add(OS_CFGINFO_CPU_REVISION, model << 8 | number);
-        } else if (a_name == "cpu MHz") {
-            Add(OS_CFGINFO_CPU_SPEED, number);
-        }
-    });
+    ForEachNameAndValue("/proc/cpuinfo", ':',
+                        [&](const std::string& a_name, const std::string& a_value) {
+                            const int number = std::atoi(a_value.c_str());
+                            if (a_name == "cpu family") {
+                                Add(OS_CFGINFO_CPU_LEVEL, number);
+                            } else if (a_name == "model") {
+                                model = number;
+                            } else if (a_name == "stepping") {
+                                Add(OS_CFGINFO_CPU_REVISION, model << 8 | number);
+                            } else if (a_name == "cpu MHz") {
+                                Add(OS_CFGINFO_CPU_SPEED, number);
+                            }
+                        });
 }
 
 void COsCfgInfo::Add(EOSCFGINFO a_item, const std::string& a_text) const
 {
-    m_facts[a_item].push_back({a_text, std::atoll(a_text.c_str())});
+    m_items[a_item].push_back({a_text, std::atoll(a_text.c_str())});
 }
 
 void COsCfgInfo::Add(EOSCFGINFO a_item, int64_t a_number) const
 {
-    m_facts[a_item].push_back({std::to_string(a_number), a_number});
+    m_items[a_item].push_back({std::to_string(a_number), a_number});
 }
 
-const COsCfgInfo::Fact* COsCfgInfo::Find(EOSCFGINFO a_item, int a_index) const
+const COsCfgInfo::Item* COsCfgInfo::Find(EOSCFGINFO a_item, int a_index) const
 {
-    if (IsOfProcessors(a_item)) {
-        OsCatch([this] { std::call_once(m_hasProcessors, [this] { AddProcessors(); }); }, 0);
+    if (IsProcessorItem(a_item)) {
+        OsCatchExceptions(
+            [this] { std::call_once(m_processorsOnce, [this] { AddProcessorItems(); }); }, 0);
     }
     if (a_item < 0 || a_item >= OS_CFGINFO_LAST || a_index < 0 ||
-        static_cast<size_t>(a_index) >= m_facts[a_item].size()) {
+        static_cast<size_t>(a_index) >= m_items[a_item].size()) {
         return nullptr;
     }
-    return &m_facts[a_item][a_index];
+    return &m_items[a_item][a_index];
 }
 
 const char* COsCfgInfo::GetString(EOSCFGINFO a_item, int a_index) const
 {
-    const Fact* fact = Find(a_item, a_index);
+    const Item* fact = Find(a_item, a_index);
     return fact == nullptr ? "(nodata)" : fact->text.c_str();
 }
 
 int64_t COsCfgInfo::GetNumber(EOSCFGINFO a_item, int a_index) const
 {
-    if (IsMemory(a_item) && a_index == 0) {
-        return MemoryNumber(a_item);
+    if (IsMemoryItem(a_item) && a_index == 0) {
+        return GetMemoryItem(a_item);
     }
-    const Fact* fact = Find(a_item, a_index);
+    const Item* fact = Find(a_item, a_index);
     return fact == nullptr ? 0 : fact->number;
 }

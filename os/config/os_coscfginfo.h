@@ -24,7 +24,7 @@ public:
     int64_t GetNumber(EOSCFGINFO a_item, int a_index = 0) const;
 
 private:
-    struct Fact {
+    struct Item {
         std::string text;
         int64_t number;
     };
@@ -32,10 +32,10 @@ private:
     // Adds an item. If a_text starts with a number, GetNumber returns that number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
-    void AddSystem();
-    void AddProcessors() const;
-    const Fact* Find(EOSCFGINFO a_item, int a_index) const;
+    void AddSystemItems();
+    void AddProcessorItems() const;
+    const Item* Find(EOSCFGINFO a_item, int a_index) const;
 
-    mutable std::array<std::vector<Fact>, OS_CFGINFO_LAST> m_facts;
-    mutable std::once_flag m_hasProcessors;
+    mutable std::array<std::vector<Item>, OS_CFGINFO_LAST> m_items;
+    mutable std::once_flag m_processorsOnce;
 };

@@ -30,39 +30,39 @@ namespace {
 
 // A lock for all copies of this library in the process, such as the libraries of two scanner
 // models. The copies have no common variables, so they lock a file that belongs to the process.
-class OtherLibraries {
+class EnvironmentLock {
 public:
-    OtherLibraries() : m_file(open("/proc/self/environ", O_RDONLY | O_CLOEXEC))
+    EnvironmentLock() : m_file(open("/proc/self/environ", O_RDONLY | O_CLOEXEC))
     {
         while (flock(m_file.Get(), LOCK_EX) != 0 && errno == EINTR) {
         }
     }
     // Closing the file isn't enough. If the process has forked, the child has the file open, too,
     // and the lock would remain.
-    ~OtherLibraries() { flock(m_file.Get(), LOCK_UN); }
-    OtherLibraries(const OtherLibraries&) = delete;
-    OtherLibraries& operator=(const OtherLibraries&) = delete;
+    ~EnvironmentLock() { flock(m_file.Get(), LOCK_UN); }
+    EnvironmentLock(const EnvironmentLock&) = delete;
+    EnvironmentLock& operator=(const EnvironmentLock&) = delete;
 
 private:
     const OsFd m_file;
 };
 
-// Protects Ours(). A thread that needs both locks acquires this one before it creates an
-// OtherLibraries object.
+// Protects GetPermanentData(). A thread that needs both locks acquires this one before it creates
+// an EnvironmentLock object.
 OsMutex s_lock;
 
 // The strings and tables to which the environment points. They are never freed, because the process
 // still uses the environment after this library has been unloaded.
-struct Kept {
+struct PermanentData {
     std::set<std::string> names;
     std::list<std::vector<char*>> tables;
     // The entry that replaces a deleted variable. It has more than one byte, because getenv may
     // read two bytes at once.
     char empty[8] = {};
 };
-Kept& Ours() OS_REQUIRES(s_lock)
+PermanentData& GetPermanentData() OS_REQUIRES(s_lock)
 {
-    static Kept& s_kept = *std::make_unique<Kept>().release();
+    static PermanentData& s_kept = *std::make_unique<PermanentData>().release();
     return s_kept;
 }
 
@@ -70,7 +70,7 @@ char* Read(char*& a_place) { return std::atomic_ref(a_place).load(); }
 void Write(char*& a_place, char* a_entry) { std::atomic_ref(a_place).store(a_entry); }
 
 // Returns all entries of the environment, including those of deleted variables.
-std::span<char*> Places()
+std::span<char*> GetEnvironmentEntries()
 {
     char** const table = std::atomic_ref(environ).load();
     size_t count = 0;
@@ -81,12 +81,12 @@ std::span<char*> Places()
 }
 
 // Adds a variable with an empty value to the environment.
-void AddName(const char* a_name) OS_REQUIRES(s_lock)
+void AddEmptyVariable(const char* a_name) OS_REQUIRES(s_lock)
 {
-    Kept& kept = Ours();
+    PermanentData& kept = GetPermanentData();
     char* const entry =
         const_cast<char*>(kept.names.insert(std::string(a_name) + '=').first->c_str());
-    const std::span<char*> places = Places();
+    const std::span<char*> places = GetEnvironmentEntries();
     const auto isEmpty = [](char*& a_place) { return *Read(a_place) == '\0'; };
     if (const auto empty = std::ranges::find_if(places, isEmpty); empty != places.end()) {
         Write(*empty, entry);
@@ -105,10 +105,10 @@ void AddName(const char* a_name) OS_REQUIRES(s_lock)
 
 } // namespace
 
-std::vector<const char*> OsEnvironment()
+std::vector<const char*> OsGetEnvironment()
 {
     std::vector<const char*> entries;
-    for (char*& place : Places()) {
+    for (char*& place : GetEnvironmentEntries()) {
         if (const char* const entry = Read(place); entry != nullptr && *entry != '\0') {
             entries.push_back(entry);
         }
@@ -116,29 +116,29 @@ std::vector<const char*> OsEnvironment()
     return entries;
 }
 
-bool OsIsVariable(std::string_view a_entry, std::string_view a_name)
+bool OsIsVariableNamed(std::string_view a_entry, std::string_view a_name)
 {
     const size_t end = a_entry.find('=');
     return end != std::string_view::npos && a_entry.substr(0, end) == a_name;
 }
 
-bool OsSetVariable(const char* a_name, const char* a_value)
+bool OsSetEnvVariable(const char* a_name, const char* a_value)
 {
     const OsGuard guard(s_lock);
-    const OtherLibraries wait;
+    const EnvironmentLock wait;
     if (getenv(a_name) == nullptr && std::string_view(a_name).find('=') == std::string_view::npos) {
-        AddName(a_name);
+        AddEmptyVariable(a_name);
     }
     return setenv(a_name, a_value, 1) == 0;
 }
 
-void OsRemoveVariable(const char* a_name)
+void OsRemoveEnvVariable(const char* a_name)
 {
     const OsGuard guard(s_lock);
-    const OtherLibraries wait;
-    for (char*& place : Places()) {
-        if (OsIsVariable(Read(place), a_name)) {
-            Write(place, Ours().empty);
+    const EnvironmentLock wait;
+    for (char*& place : GetEnvironmentEntries()) {
+        if (OsIsVariableNamed(Read(place), a_name)) {
+            Write(place, GetPermanentData().empty);
         }
     }
 }

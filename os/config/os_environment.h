@@ -10,26 +10,26 @@
 #include <vector>
 
 // Returns all variables as "NAME=value". The strings remain valid, even if a variable changes.
-std::vector<const char*> OsEnvironment();
+std::vector<const char*> OsGetEnvironment();
 
 // Returns whether a_entry, in the form "NAME=value", is the variable a_name.
-bool OsIsVariable(std::string_view a_entry, std::string_view a_name);
+bool OsIsVariableNamed(std::string_view a_entry, std::string_view a_name);
 
-// Set or delete a variable while other threads may be reading the environment. OsSetVariable
+// Set or delete a variable while other threads may be reading the environment. OsSetEnvVariable
 // returns false and sets errno on failure.
-bool OsSetVariable(const char* a_name, const char* a_value);
-void OsRemoveVariable(const char* a_name);
+bool OsSetEnvVariable(const char* a_name, const char* a_value);
+void OsRemoveEnvVariable(const char* a_name);
 
 // Sets an environment variable while this object exists. The destructor restores the old value. The
 // string a_name must exist as long as the object.
-class OsTemporaryVariable {
+class OsEnvironmentScope {
 public:
-    OsTemporaryVariable(const char* a_name, const std::string& a_value);
-    ~OsTemporaryVariable();
-    OsTemporaryVariable(const OsTemporaryVariable&) = delete;
-    OsTemporaryVariable& operator=(const OsTemporaryVariable&) = delete;
+    OsEnvironmentScope(const char* a_name, const std::string& a_value);
+    ~OsEnvironmentScope();
+    OsEnvironmentScope(const OsEnvironmentScope&) = delete;
+    OsEnvironmentScope& operator=(const OsEnvironmentScope&) = delete;
 
 private:
     const char* const m_name;
-    std::optional<std::string> m_before;
+    std::optional<std::string> m_oldValue;
 };

@@ -31,7 +31,7 @@ void Merge(T& a_target, const T& a_source)
 
 } // namespace
 
-const char* OsUsbWireName(EOSUSBWIRE a_wire)
+const char* OsGetConnectionName(EOSUSBWIRE a_connection)
 {
     static constexpr const char* names[] = {
         "OS_USBWIRE_UNDEFINED", "OS_USBWIRE_USB",  "OS_USBWIRE_ETHER", "OS_USBWIRE_3",
@@ -40,7 +40,8 @@ const char* OsUsbWireName(EOSUSBWIRE a_wire)
         "OS_USBPIPE_12",        "OS_USBPIPE_13",   "OS_USBPIPE_14",    "OS_USBPIPE_15",
         "OS_USBPIPE_STATICIP",  "OS_USBPIPE_LAST",
     };
-    return static_cast<unsigned>(a_wire) < std::size(names) ? names[a_wire] : "(unknown)";
+    return static_cast<unsigned>(a_connection) < std::size(names) ? names[a_connection]
+                                                                  : "(unknown)";
 }
 
 COsDeviceList::COsDeviceList() : m_devices(sizeof(OsUsbFind), 64) {}
@@ -77,7 +78,7 @@ bool COsDeviceList::AddByWire(const OsUsbFind& a_device)
     OsUsbFind* after = nullptr;
     OsUsbFind* listed = LinkGetFirstAndLock(__func__, OS_SOURCE, __LINE__, true);
     while (listed != nullptr && a_device.eosusbwire != OS_USBWIRE_USB &&
-           !OsIsBetter(a_device.eosusbwire, listed->eosusbwire)) {
+           !OsIsBetterConnection(a_device.eosusbwire, listed->eosusbwire)) {
         after = listed;
         listed = LinkGetNext(listed);
     }
@@ -87,7 +88,7 @@ bool COsDeviceList::AddByWire(const OsUsbFind& a_device)
 void COsDeviceList::LinkRemove(const OsUsbFind* a_device, bool a_lock)
 {
     OsUsbFind* known = LinkGetFirstAndLock(__func__, OS_SOURCE, __LINE__, a_lock);
-    while (known != nullptr && !OsIsSame(*known, *a_device, OsSame::CONNECTION)) {
+    while (known != nullptr && !OsIsSameDevice(*known, *a_device, OsSame::CONNECTION)) {
         known = LinkGetNext(known);
     }
     if (known != nullptr) {
@@ -101,10 +102,10 @@ void COsDeviceList::LinkRemove(const OsUsbFind* a_device, bool a_lock)
 void COsDeviceList::LinkRemoveAll() { m_devices.Remove(nullptr, true, true); }
 bool COsDeviceList::LinkIsEmpty() { return m_devices.IsEmpty(); }
 
-std::optional<OsUsbFind> COsDeviceList::Find(const OsUsbFind& a_device, OsSame a_how)
+std::optional<OsUsbFind> COsDeviceList::Find(const OsUsbFind& a_device, OsSame a_criterion)
 {
     for (const OsUsbFind& known : Walk()) {
-        if (OsIsSame(known, a_device, a_how)) {
+        if (OsIsSameDevice(known, a_device, a_criterion)) {
             return known;
         }
     }
@@ -115,7 +116,7 @@ bool COsDeviceList::Change(const OsUsbFind& a_device,
                            const std::function<void(OsUsbFind&)>& a_change)
 {
     for (OsUsbFind& known : Walk()) {
-        if (OsIsSame(known, a_device, OsSame::ENTRY)) {
+        if (OsIsSameDevice(known, a_device, OsSame::ENTRY)) {
             a_change(known);
             return true;
         }
@@ -128,7 +129,7 @@ OsUsbFind* COsDeviceList::FindAndLock(const char* a_function, const char* a_file
 {
     const OsSame how = !a_identityOnly ? OsSame::ENTRY : a_idOnly ? OsSame::MODEL : OsSame::SCANNER;
     OsUsbFind* known = LinkGetFirstAndLock(a_function, a_file, a_line, true);
-    while (known != nullptr && !OsIsSame(*known, *a_device, how)) {
+    while (known != nullptr && !OsIsSameDevice(*known, *a_device, how)) {
         known = LinkGetNext(known);
     }
     return known;

@@ -17,12 +17,13 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 
 // Options for COsDeviceList::CreateDeviceList, which writes a device list as XML.
 struct OsDeviceListForm {
-    bool isPnpList = false;     // use the format of pnp.list, not that of the scanner service
-    std::string folder = {};    // only write the devices of this model; empty: of all models
-    bool skipsStaticIp = false; // omit static addresses of a model that was also found otherwise
+    bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
+    std::string folder = {}; // only write the devices of this model; empty: of all models
+    bool omitsFoundStaticIp =
+        false; // omit static addresses of a model that was also found otherwise
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // write IPv4 addresses instead of host names
-    bool hasProcess = false;        // add the id of this process
+    bool includesProcessId = false; // add the id of this process
 };
 
 // A thread-safe list of device records. Each record describes one device on one connection. The
@@ -33,18 +34,19 @@ public:
     COsDeviceList();
     ~COsDeviceList();
 
-    // Returns a copy of the first record that matches a_device. a_how defines what has to match.
-    std::optional<OsUsbFind> Find(const OsUsbFind& a_device, OsSame a_how = OsSame::ENTRY);
+    // Returns a copy of the first record that matches a_device. a_criterion defines what has to
+    // match.
+    std::optional<OsUsbFind> Find(const OsUsbFind& a_device, OsSame a_criterion = OsSame::ENTRY);
     // Calls a_change with the first record that matches a_device, while the list is locked. Returns
     // false if no record matches.
     bool Change(const OsUsbFind& a_device, const std::function<void(OsUsbFind&)>& a_change);
     // Returns an object for iterating over the records. The list stays locked as long as this
     // object exists, so don't call functions that lock the list in the loop:
     //     for (OsUsbFind& device : list.Walk())
-    OsLnkWalk<OsUsbFind> Walk(const char* a_function = __builtin_FUNCTION(),
-                              int a_line = __builtin_LINE())
+    OsLockedLnkRange<OsUsbFind> Walk(const char* a_function = __builtin_FUNCTION(),
+                                     int a_line = __builtin_LINE())
     {
-        return OsLnkWalk<OsUsbFind>(m_devices, a_function, a_line);
+        return OsLockedLnkRange<OsUsbFind>(m_devices, a_function, a_line);
     }
 
     // Adds a copy of a_device to the end of the list. Returns false if there isn't enough memory.
@@ -91,7 +93,7 @@ public:
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
     // Replaces all records with the devices in the device configuration of this library's model
-    // (see OsUsbDeviceConfig). If a_all is true, uses the configurations of all installed models.
+    // (see OsReadDeviceConfig). If a_all is true, uses the configurations of all installed models.
     // If a_text isn't null, uses this XML text as the configuration. Ignores models that don't use
     // the scanner service.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);

@@ -19,7 +19,7 @@
 //     ID_VENDOR_ID=1209
 // udev also reports the devices that other drivers create for a USB device, such as a disk. They
 // have the same properties, so only events of the subsystem "usb" or "net" are used.
-bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
+bool OsUdevEventParser::ParseLine(std::string_view a_line, OsUsbFind* a_completedDevice)
 {
     const auto has = [a_line](std::string_view a_text) {
         return a_line.find(a_text) != a_line.npos;
@@ -30,43 +30,43 @@ bool OsUdevEvents::ParseLine(std::string_view a_line, OsUsbFind* a_device)
                        : has(" remove ") ? OS_USBMONITORACTION_REMOVED
                                          : OS_USBMONITORACTION_NONE;
         const size_t place = a_line.rfind('/') + 1;
-        m_place = a_line.substr(place, a_line.find(' ', place) - place);
-        m_isInBlock = has(m_isUsb ? "(usb)" : "(net)") && m_device.pnp != OS_USBMONITORACTION_NONE;
+        m_usbPort = a_line.substr(place, a_line.find(' ', place) - place);
+        m_isInEvent = has(m_isUsb ? "(usb)" : "(net)") && m_device.pnp != OS_USBMONITORACTION_NONE;
         return false;
     }
-    if (!m_isInBlock) {
+    if (!m_isInEvent) {
         return false;
     }
     a_line = a_line.substr(0, a_line.find_first_of("\r\n"));
     if (a_line.empty()) {
-        m_isInBlock = false;
-        Recall();
-        *a_device = m_device;
+        m_isInEvent = false;
+        CompleteRemovedDevice();
+        *a_completedDevice = m_device;
         return m_isUsb ? m_device.vid != 0 && m_device.pid != 0
                        : m_device.eosusbwire != OS_USBWIRE_UNDEFINED;
     }
     const size_t equals = a_line.find('=');
     if (equals != a_line.npos) {
         const std::string value(a_line.substr(equals + 1));
-        (this->*(m_isUsb ? &OsUdevEvents::ParseUsbProperty : &OsUdevEvents::ParseNicProperty))(
-            a_line.substr(0, equals), value);
+        (this->*(m_isUsb ? &OsUdevEventParser::ParseUsbProperty
+                         : &OsUdevEventParser::ParseNicProperty))(a_line.substr(0, equals), value);
     }
     return false;
 }
 
 // When a device is removed, udev may report only the port to which it was connected. The other data
 // is then taken from the record that was stored when the device was connected.
-void OsUdevEvents::Recall()
+void OsUdevEventParser::CompleteRemovedDevice()
 {
     if (m_device.vid != 0 && m_device.pnp == OS_USBMONITORACTION_ADDED) {
-        m_present[m_place] = m_device;
-    } else if (auto gone = m_present.extract(m_place)) {
+        m_devicesByPort[m_usbPort] = m_device;
+    } else if (auto gone = m_devicesByPort.extract(m_usbPort)) {
         m_device = gone.mapped();
         m_device.pnp = OS_USBMONITORACTION_REMOVED;
     }
 }
 
-void OsUdevEvents::ParseUsbProperty(std::string_view a_name, const std::string& a_value)
+void OsUdevEventParser::ParseUsbProperty(std::string_view a_name, const std::string& a_value)
 {
     const auto number = static_cast<int32_t>(COsString::StrToFastHex(a_value.c_str()) & 0xFFFF);
     m_device.eosusbwire = OS_USBWIRE_USB;
@@ -77,24 +77,24 @@ void OsUdevEvents::ParseUsbProperty(std::string_view a_name, const std::string& 
     } else if (a_name == "ID_REVISION") {
         m_device.revision = number;
     } else if (a_name == "ID_SERIAL_SHORT") {
-        OsSetField(m_device.serialnumber, a_value);
-        OsSetField(m_device.usbserialnumber, a_value);
+        OsStrCopyToField(m_device.serialnumber, a_value);
+        OsStrCopyToField(m_device.usbserialnumber, a_value);
     }
 }
 
-void OsUdevEvents::ParseNicProperty(std::string_view a_name, const std::string& a_value)
+void OsUdevEventParser::ParseNicProperty(std::string_view a_name, const std::string& a_value)
 {
     if (a_name == "ID_MODEL_FROM_DATABASE" ||
         (a_name == "ID_OUI_FROM_DATABASE" && *m_device.nicdescription == '\0')) {
-        OsSetField(m_device.nicdescription, a_value);
+        OsStrCopyToField(m_device.nicdescription, a_value);
     } else if (a_name == "INTERFACE") {
-        OsSetField(m_device.nicfriendlyname, a_value);
-        const std::string name = OsStrLower(a_value);
+        OsStrCopyToField(m_device.nicfriendlyname, a_value);
+        const std::string name = OsToLower(a_value);
         m_device.eosusbwire = name.starts_with("eth")    ? OS_USBWIRE_ETHER
                               : name.starts_with("wlan") ? OS_USBWIRE_WIFI
                                                          : OS_USBWIRE_UNDEFINED;
     } else if (a_name == "ID_NET_NAME_MAC") {
-        OsSetField(m_device.nicguid, a_value);
+        OsStrCopyToField(m_device.nicguid, a_value);
     } else if (a_name == "IFINDEX") {
         m_device.adapterindex = static_cast<uint32_t>(std::strtoul(a_value.c_str(), nullptr, 10));
     }
@@ -108,7 +108,7 @@ bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list,
     m_listener = std::move(a_listener);
     // The callbacks may take long, so StartAndWait has no time limit. If udevadm doesn't respond,
     // the thread ends, and StartAndWait fails.
-    const EOSSTS status = m_reader.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
+    const EOSSTS status = m_thread.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
                                                 OsThreadMethod<&COsLinuxUdevadm::Run>, this,
                                                 std::numeric_limits<int>::max());
     if (status != OS_STS_SUCCESS) {
@@ -122,24 +122,24 @@ void COsLinuxUdevadm::MonitorStop()
 {
     constexpr int childPatience = 5000; // milliseconds
     constexpr int readerPatience = 70'000;
-    m_reader.Halt(); // first, because the thread would otherwise start udevadm again
-    m_child.SpawnReadCancel();
-    m_reader.End(readerPatience);
-    m_child.SpawnStop(childPatience);
+    m_thread.Halt(); // first, because the thread would otherwise start udevadm again
+    m_udevadm.SpawnReadCancel();
+    m_thread.End(readerPatience);
+    m_udevadm.SpawnStop(childPatience);
 }
 
-void COsLinuxUdevadm::UpdateNics()
+void COsLinuxUdevadm::RequestNicListUpdate()
 {
-    m_mustUpdate = true;
-    m_child.SpawnReadCancel();
+    m_mustUpdateNicList = true;
+    m_udevadm.SpawnReadCancel();
 }
 
 // Returns false if no line was read. If a line is too long, returns its beginning.
-bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
+bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_timeoutMs)
 {
     unsigned char line[512];
     unsigned length = 0;
-    const EOSSTS status = m_child.SpawnReadLine(line, sizeof line, &length, a_milliseconds);
+    const EOSSTS status = m_udevadm.SpawnReadLine(line, sizeof line, &length, a_timeoutMs);
     a_line->assign(reinterpret_cast<const char*>(line), length);
     return status == OS_STS_SUCCESS || status == OS_STS_NOROOM;
 }
@@ -147,10 +147,10 @@ bool COsLinuxUdevadm::ReadLine(std::string* a_line, int a_milliseconds)
 void COsLinuxUdevadm::Run()
 {
     constexpr int pause = 1000; // milliseconds
-    for (bool isFirst = true; (Listen() || !isFirst) && m_reader.GetCommand() == OS_THREADCMD_RUN;
+    for (bool isFirst = true; (Listen() || !isFirst) && m_thread.GetCommand() == OS_THREADCMD_RUN;
          isFirst = false) {
-        m_child.SpawnStop(pause);
-        m_reader.Rest(pause);
+        m_udevadm.SpawnStop(pause);
+        m_thread.Rest(pause);
     }
 }
 
@@ -161,9 +161,10 @@ bool COsLinuxUdevadm::Listen()
     constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
     constexpr int patience = 5000; // milliseconds
     constexpr int forever = -1;
-    const char* const program = OsIsThere("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
-    if (m_child.Spawn(flags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program, "monitor",
-                      "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
+    const char* const program =
+        OsPathExists("/sbin/udevadm") ? "/sbin/udevadm" : "/usr/bin/udevadm";
+    if (m_udevadm.Spawn(flags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL", program,
+                        "monitor", "--udev", "--property", nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
     }
@@ -175,46 +176,48 @@ bool COsLinuxUdevadm::Listen()
     } while (!line.starts_with("UDEV - "));
     // From here on udevadm reports every change. So no device is missed: it is either in the list
     // of connected devices or reported as an event.
-    OsUsbPlaces present;
+    OsUsbDevicesByPort present;
     if (m_isUsb) {
-        present = OsUsbPresent(m_known);
+        present = OsGetConnectedUsbDevices(m_supportedDevices);
         std::vector<OsUsbFind> devices;
         for (const auto& [place, device] : present) {
             devices.push_back(device);
         }
         Compare(std::move(devices));
     }
-    m_reader.ReportReady(OS_STS_SUCCESS);
+    m_thread.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        Compare(OsNicsPresent()); // after ReportReady, since searching for networks takes long
+        Compare(
+            OsGetNetworkInterfaces()); // after ReportReady, since searching for networks takes long
     }
-    OsUdevEvents events(m_isUsb, std::move(present));
+    OsUdevEventParser events(m_isUsb, std::move(present));
     OsUsbFind device;
     for (;;) {
         if (!ReadLine(&line, forever)) {
-            if (!m_mustUpdate.exchange(false) || m_reader.GetCommand() != OS_THREADCMD_RUN) {
+            if (!m_mustUpdateNicList.exchange(false) || m_thread.GetCommand() != OS_THREADCMD_RUN) {
                 return true;
             }
-            WriteNics();
+            WriteNicList();
         } else if (events.ParseLine(line, &device) &&
-                   (!m_isUsb || m_known == nullptr || OsIsKnownDevice(m_known, &device))) {
-            Tell({device});
+                   (!m_isUsb || m_supportedDevices == nullptr ||
+                    OsAddModelData(m_supportedDevices, &device))) {
+            ReportDeviceChanges({device});
         }
     }
 }
 
-// Reports the devices that were connected or disconnected while udevadm wasn't running. a_present
-// contains the devices that are connected now.
-void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_present)
+// Reports the devices that were connected or disconnected while udevadm wasn't running.
+// a_connectedDevices contains the devices that are connected now.
+void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_connectedDevices)
 {
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {
         list->DeviceFoundClearAll();
-        std::erase_if(a_present, [list](const OsUsbFind& a_device) {
+        std::erase_if(a_connectedDevices, [list](const OsUsbFind& a_device) {
             // Each record matches only one device, because several devices may have no serial
             // number.
             for (OsUsbFind& listed : list->Walk()) {
-                if (!listed.found && OsIsSame(listed, a_device, OsSame::ENTRY) &&
+                if (!listed.found && OsIsSameDevice(listed, a_device, OsSame::ENTRY) &&
                     std::strcmp(listed.serialnumber, a_device.serialnumber) == 0) {
                     listed.found = true;
                     return true;
@@ -224,13 +227,13 @@ void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_present)
         });
         list->DeviceFoundRemoveIfNotFound(m_listener);
     }
-    Tell(std::move(a_present));
+    ReportDeviceChanges(std::move(a_connectedDevices));
 }
 
 // Adds a device to a_list or removes it. Returns false if the device needn't be reported, because
 // it is in the list already: a device that is connected while the monitor starts is detected twice.
 // Devices without a serial number can't be distinguished, so each of them is added.
-static bool Change(COsDeviceList* a_list, const OsUsbFind& a_device)
+static bool UpdateListIfChanged(COsDeviceList* a_list, const OsUsbFind& a_device)
 {
     const bool isThere = a_list->Find(a_device).has_value();
     const bool isRemoved = a_device.pnp == OS_USBMONITORACTION_REMOVED;
@@ -241,26 +244,27 @@ static bool Change(COsDeviceList* a_list, const OsUsbFind& a_device)
     return isRemoved || (!(isThere && hasNumber) && a_list->LinkCreate(&a_device));
 }
 
-void COsLinuxUdevadm::Tell(std::vector<OsUsbFind> a_devices)
+void COsLinuxUdevadm::ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevices)
 {
     COsDeviceList* const list = m_isUsb ? m_list : &m_nics;
     if (list != nullptr) {
-        std::erase_if(a_devices,
-                      [list](const OsUsbFind& a_device) { return !Change(list, a_device); });
+        std::erase_if(a_changedDevices, [list](const OsUsbFind& a_device) {
+            return !UpdateListIfChanged(list, a_device);
+        });
         if (m_isUsb) {
             std::ignore = COsDeviceList::UpdateFile("usb.list", list); // logs its errors
         } else {
-            WriteNics();
+            WriteNicList();
         }
     }
-    for (const OsUsbFind& device : a_devices) {
+    for (const OsUsbFind& device : a_changedDevices) {
         if (m_listener) {
             m_listener(device);
         }
     }
 }
 
-void COsLinuxUdevadm::WriteNics()
+void COsLinuxUdevadm::WriteNicList()
 {
     COsXmlTask document(nullptr, 65536);
     document.StartNonTask("niclist", 0);
@@ -284,10 +288,10 @@ void COsLinuxUdevadm::WriteNics()
     }
     document.FinalizeNonTask("niclist");
     const std::string text = document.GetTaskBuffer();
-    const std::string path = OsServiceFile("lists", "nic.list");
-    if (text == m_nicList && OsIsThere(path)) {
+    const std::string path = OsServiceFilePath("lists", "nic.list");
+    if (text == m_nicList && OsPathExists(path)) {
         return;
     }
     OS_LOG_DEBUG("usbpnp>>> COsDnsNics::UpdateList: nic.list %s", path.c_str());
-    m_nicList = OsWriteListFile(path, text) == OS_STS_SUCCESS ? text : "";
+    m_nicList = OsReplaceTextFile(path, text) == OS_STS_SUCCESS ? text : "";
 }

@@ -12,35 +12,40 @@
 #include "os/process/os_costhread.h"
 
 // Parses the output of "udevadm monitor --udev --property".
-class OsUdevEvents {
+class OsUdevEventParser {
 public:
     // If a_isUsb is true, only events of USB devices are parsed, otherwise only those of network
-    // interfaces. a_present contains the USB devices that are connected already. When one of them
-    // is removed, udev may report only its port, so the other data is taken from a_present.
-    explicit OsUdevEvents(bool a_isUsb, OsUsbPlaces a_present = {})
-        : m_isUsb(a_isUsb), m_present(std::move(a_present))
+    // interfaces. a_connectedDevices contains the USB devices that are connected already. When one
+    // of them is removed, udev may report only its port, so the other data is taken from
+    // a_connectedDevices.
+    explicit OsUdevEventParser(bool a_isUsb, OsUsbDevicesByPort a_connectedDevices = {})
+        : m_isUsb(a_isUsb), m_devicesByPort(std::move(a_connectedDevices))
     {
     }
-    // Parses one line. Returns true if the line completes an event. In that case a_device describes
-    // the device, and its field pnp says whether it was connected or disconnected.
-    bool ParseLine(std::string_view a_line, OsUsbFind* a_device);
+    // Parses one line. Returns true if the line completes an event. In that case a_completedDevice
+    // describes the device, and its field pnp says whether it was connected or disconnected.
+    bool ParseLine(std::string_view a_line, OsUsbFind* a_completedDevice);
 
 private:
-    void Recall();
+    void CompleteRemovedDevice();
     void ParseUsbProperty(std::string_view a_name, const std::string& a_value);
     void ParseNicProperty(std::string_view a_name, const std::string& a_value);
 
     const bool m_isUsb;
-    bool m_isInBlock = false;
+    bool m_isInEvent = false;
     OsUsbFind m_device = {};
-    std::string m_place;
-    OsUsbPlaces m_present;
+    std::string m_usbPort;
+    OsUsbDevicesByPort m_devicesByPort;
 };
 
 class COsLinuxUdevadm {
 public:
-    // If a_known isn't null, only USB devices that match one of its records are reported.
-    explicit COsLinuxUdevadm(COsDeviceList* a_known = nullptr) : m_known(a_known) {}
+    // If a_supportedDevices isn't null, only USB devices that match one of its records are
+    // reported.
+    explicit COsLinuxUdevadm(COsDeviceList* a_supportedDevices = nullptr)
+        : m_supportedDevices(a_supportedDevices)
+    {
+    }
     ~COsLinuxUdevadm() { MonitorStop(); }
 
     // Starts to monitor USB devices if a_wire is OS_USBWIRE_USB, otherwise network interfaces.
@@ -56,24 +61,24 @@ public:
                       OsDeviceListener a_listener = nullptr);
     void MonitorStop();
     // Searches for wireless networks again and updates the file "nic.list". Returns immediately.
-    void UpdateNics();
+    void RequestNicListUpdate();
 
 private:
     void Run();
     bool Listen();
-    void Compare(std::vector<OsUsbFind> a_present);
-    bool ReadLine(std::string* a_line, int a_milliseconds);
-    void Tell(std::vector<OsUsbFind> a_devices);
-    void WriteNics();
+    void Compare(std::vector<OsUsbFind> a_connectedDevices);
+    bool ReadLine(std::string* a_line, int a_timeoutMs);
+    void ReportDeviceChanges(std::vector<OsUsbFind> a_changedDevices);
+    void WriteNicList();
 
-    COsDeviceList* const m_known;
+    COsDeviceList* const m_supportedDevices;
     bool m_isUsb = false;
     COsDeviceList* m_list = nullptr;
     OsDeviceListener m_listener;
-    COsThread m_child; // the running udevadm
-    std::atomic<bool> m_mustUpdate = false;
+    COsThread m_udevadm; // the running udevadm
+    std::atomic<bool> m_mustUpdateNicList = false;
 
-    COsThread m_reader; // the monitor's thread; only it uses the members below
+    COsThread m_thread; // the monitor's thread; only it uses the members below
     COsDeviceList m_nics;
     std::string m_nicList; // the content of "nic.list" as last written
 };

@@ -9,26 +9,27 @@
 #include "os/file/os_tidy.h"
 #include "os/process/os_costhread.h"
 
-static std::string MarkerPath() { return OsServiceFile("lists", "online"); }
+static std::string GetLockFilePath() { return OsServiceFilePath("lists", "online"); }
 
 bool COsMonitorOnline::SetOnline()
 {
     constexpr int patience = 3000; // milliseconds
     const OsGuard guard(m_lock);
-    if (m_marker != nullptr) {
+    if (m_lockFile != nullptr) {
         OS_LOG_ERROR("We're already online...");
         return true;
     }
-    m_marker = OS_NEW(COsFile);
-    if (m_marker == nullptr || OsLockMark(*m_marker, MarkerPath(), patience) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("OsMemNew failed...<%s>", MarkerPath().c_str());
-        m_marker.reset();
+    m_lockFile = OS_NEW(COsFile);
+    if (m_lockFile == nullptr ||
+        OsAcquireLockFile(*m_lockFile, GetLockFilePath(), patience) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsMemNew failed...<%s>", GetLockFilePath().c_str());
+        m_lockFile.reset();
         return false;
     }
     const std::string process = std::to_string(getpid());
     // Clients monitor the file, so this change notifies them. If the disk is full, the file remains
     // empty. This doesn't matter, because the lock shows that the service is running.
-    std::ignore = m_marker->Write(process.data(), process.size(), nullptr);
+    std::ignore = m_lockFile->Write(process.data(), process.size(), nullptr);
     return true;
 }
 
@@ -37,21 +38,21 @@ bool COsMonitorOnline::SetOnline()
 void COsMonitorOnline::SetOffline()
 {
     const OsGuard guard(m_lock);
-    if (m_marker != nullptr) {
-        OsDropFile(MarkerPath());
-        m_marker.reset();
+    if (m_lockFile != nullptr) {
+        OsDeleteFile(GetLockFilePath());
+        m_lockFile.reset();
     }
 }
 
 bool COsMonitorOnline::IsOnline()
 {
     const OsGuard guard(m_lock);
-    return m_marker != nullptr;
+    return m_lockFile != nullptr;
 }
 
 // Returns true if a process has the name of the service's program, or the name under which the
 // system starts the service.
-static bool IsServiceAlive()
+static bool IsServiceProcessRunning()
 {
     if (IsRavTstAsVuScannerService()) {
         return true;
@@ -65,10 +66,10 @@ static bool IsServiceAlive()
 
 // Opens the file only for reading, so that TestLock acquires a shared lock. With exclusive locks,
 // two clients that test the file at the same time could mistake each other for the service.
-EOSSTS COsMonitorOnline::TestMarker()
+EOSSTS COsMonitorOnline::TestServiceLock()
 {
     COsFile marker;
-    const EOSSTS status = marker.Open(MarkerPath().c_str(), OS_FILEOPEN_EXISTING,
+    const EOSSTS status = marker.Open(GetLockFilePath().c_str(), OS_FILEOPEN_EXISTING,
                                       OS_FILEACCESS_READ, OS_FILESHARE_READWRITE);
     return status == OS_STS_SUCCESS ? marker.TestLock(0, 1) : OS_STS_FILENOTFOUND;
 }
@@ -92,22 +93,22 @@ bool COsMonitorOnline::IsServiceOnline()
     if (OsIsScannerService()) {
         return true; // this process is the service
     }
-    const std::string path = MarkerPath();
+    const std::string path = GetLockFilePath();
     const auto isOffline = [&path](const char* a_why) {
         OS_LOG_ERROR("vuscannerservice is offline...(%s) <%s>", a_why, path.c_str());
         return false;
     };
     // Some computers hide the processes of other users. In that case only the lock shows that the
     // service is running.
-    if (!IsServiceAlive() && TestMarker() != OS_STS_BUSY) {
+    if (!IsServiceProcessRunning() && TestServiceLock() != OS_STS_BUSY) {
         return isOffline((COsCfg::UseUsersFolder() & 1) != 0 ? "no desktop" : "no service");
     }
-    if (!WaitUntil([&path] { return OsIsThere(path); })) {
+    if (!WaitUntil([&path] { return OsPathExists(path); })) {
         return isOffline("file not found");
     }
-    if (!WaitUntil([] { return TestMarker() == OS_STS_BUSY; })) {
-        return isOffline(TestMarker() == OS_STS_SUCCESS ? "not locked, stale file"
-                                                        : "unable to open");
+    if (!WaitUntil([] { return TestServiceLock() == OS_STS_BUSY; })) {
+        return isOffline(TestServiceLock() == OS_STS_SUCCESS ? "not locked, stale file"
+                                                             : "unable to open");
     }
     return true;
 }

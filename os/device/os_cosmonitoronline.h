@@ -21,9 +21,9 @@ public:
     static bool IsServiceOnline();
     // Checks the service's lock file without waiting. Returns OS_STS_BUSY if the service is
     // running, and OS_STS_SUCCESS if the file exists but isn't locked.
-    static EOSSTS TestMarker();
+    static EOSSTS TestServiceLock();
 
 private:
     OsMutex m_lock;
-    OsPtr<COsFile> m_marker OS_GUARDED_BY(m_lock); // the lock file; null while offline
+    OsPtr<COsFile> m_lockFile OS_GUARDED_BY(m_lock); // the lock file; null while offline
 };

@@ -4,11 +4,11 @@
 
 class COsUsbEnumImpl {
 public:
-    static constexpr const char* ms_missing = "m_posusbenumimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posusbenumimpl is null...";
 
     void UpdateList()
     {
-        m_devices = OsUsbPresent(nullptr);
+        m_devices = OsGetConnectedUsbDevices(nullptr);
         m_next = m_devices.end();
     }
     OsUsbFind* GetFirst()
@@ -19,15 +19,15 @@ public:
     OsUsbFind* GetNext() { return m_next == m_devices.end() ? nullptr : &m_next++->second; }
 
 private:
-    OsUsbPlaces m_devices;
-    OsUsbPlaces::iterator m_next = m_devices.end();
+    OsUsbDevicesByPort m_devices;
+    OsUsbDevicesByPort::iterator m_next = m_devices.end();
 };
 
 COsUsbEnum::COsUsbEnum() : m_impl(OS_NEW(COsUsbEnumImpl)) {}
 COsUsbEnum::~COsUsbEnum() = default;
-void COsUsbEnum::UpdateList() { Forward(m_impl, &COsUsbEnumImpl::UpdateList); }
+void COsUsbEnum::UpdateList() { OsCallImpl(m_impl, &COsUsbEnumImpl::UpdateList); }
 OsUsbFind* COsUsbEnum::GetFirst(const char*, const char*, long)
 {
-    return Forward(m_impl, &COsUsbEnumImpl::GetFirst);
+    return OsCallImpl(m_impl, &COsUsbEnumImpl::GetFirst);
 }
-OsUsbFind* COsUsbEnum::GetNext() { return Forward(m_impl, &COsUsbEnumImpl::GetNext); }
+OsUsbFind* COsUsbEnum::GetNext() { return OsCallImpl(m_impl, &COsUsbEnumImpl::GetNext); }

@@ -6,8 +6,8 @@
 
 class COsUsbMonitor {
 public:
-    // a_known contains the supported models. Other devices are ignored.
-    explicit COsUsbMonitor(COsDeviceList* a_known) : m_udevadm(a_known) {}
+    // a_supportedDevices contains the supported models. Other devices are ignored.
+    explicit COsUsbMonitor(COsDeviceList* a_supportedDevices) : m_udevadm(a_supportedDevices) {}
 
     // Starts to monitor USB. a_listener is called on a separate thread for each scanner that is
     // connected or disconnected. The scanners that are connected already are reported before this

@@ -15,34 +15,34 @@ static bool IsServiceOnline()
 {
     constexpr int tries = 4;
     constexpr int pause = 500; // milliseconds
-    EOSSTS status = COsMonitorOnline::TestMarker();
+    EOSSTS status = COsMonitorOnline::TestServiceLock();
     for (int i = 0; i < tries && status == OS_STS_SUCCESS; ++i) {
         COsTime::Sleep(pause, OS_SOURCE, __LINE__);
-        status = COsMonitorOnline::TestMarker();
+        status = COsMonitorOnline::TestServiceLock();
     }
     return status == OS_STS_BUSY;
 }
 
 EOSSTS COsUsbNewPnpList::MonitorStart(Listener a_listener)
 {
-    if (m_files != nullptr) {
+    if (m_fileMonitor != nullptr) {
         OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
         return OS_STS_FAILED;
     }
     m_listener = std::move(a_listener);
-    m_files = OS_NEW(COsFile);
-    const std::string folder = OsServiceFile("lists", "");
-    const std::string files = OsClientFile("*;online");
-    if (m_files == nullptr ||
-        m_files->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)", folder.c_str(),
-                              files.c_str() + folder.size(), FilesChanged,
-                              this) != OS_STS_SUCCESS) {
+    m_fileMonitor = OS_NEW(COsFile);
+    const std::string folder = OsServiceFilePath("lists", "");
+    const std::string files = OsClientFilePath("*;online");
+    if (m_fileMonitor == nullptr ||
+        m_fileMonitor->MonitorStart("COsUsbPnpList::MonitorStart(*.pnp.list/*.events)",
+                                    folder.c_str(), files.c_str() + folder.size(), OnFileChange,
+                                    this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
         MonitorStop();
         return OS_STS_FAILED;
     }
     const EOSSTS status =
-        m_thread.Start("monitorvus", OsThreadMethod<&COsUsbNewPnpList::WatchService>, this);
+        m_thread.Start("monitorvus", OsThreadMethod<&COsUsbNewPnpList::RunServiceMonitor>, this);
     if (status != OS_STS_SUCCESS) {
         MonitorStop();
     }
@@ -53,86 +53,86 @@ void COsUsbNewPnpList::MonitorStop()
 {
     constexpr int patience = 70'000; // milliseconds
     m_thread.End(patience);
-    m_files.reset();
+    m_fileMonitor.reset();
     {
         const OsGuard guard(m_lock);
-        // After the next MonitorStart, the list is reported again. m_events isn't cleared, so that
-        // old events aren't reported again.
-        m_list.clear();
+        // After the next MonitorStart, the list is reported again. m_reportedEvents isn't cleared,
+        // so that old events aren't reported again.
+        m_reportedList.clear();
     }
     const OsGuard guard(m_pollLock);
-    m_known.clear();
+    m_polledScanner.clear();
 }
 
-EOSSTS COsUsbNewPnpList::FilesChanged(void* a_file)
+EOSSTS COsUsbNewPnpList::OnFileChange(void* a_file)
 {
     void* owner = nullptr;
     std::ignore = static_cast<COsFile*>(a_file)->MonitorGetInfo(nullptr, nullptr, 0, nullptr,
                                                                 nullptr, &owner);
-    static_cast<COsUsbNewPnpList*>(owner)->Look();
+    static_cast<COsUsbNewPnpList*>(owner)->ReportFileChanges();
     return OS_STS_SUCCESS;
 }
 
-void COsUsbNewPnpList::WatchService()
+void COsUsbNewPnpList::RunServiceMonitor()
 {
     constexpr int pause = 1000; // milliseconds
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        if (HasList() && !IsServiceOnline()) {
-            ServiceIsGone();
+        if (HasReportedList() && !IsServiceOnline()) {
+            ReportServiceEnd();
         }
         m_thread.Rest(pause);
     }
 }
 
-bool COsUsbNewPnpList::HasList()
+bool COsUsbNewPnpList::HasReportedList()
 {
     const OsGuard guard(m_lock);
-    return !m_list.empty();
+    return !m_reportedList.empty();
 }
 
 // Reports that the service has ended. Two threads can detect this, but only the first of their
 // calls reports it.
-void COsUsbNewPnpList::ServiceIsGone()
+void COsUsbNewPnpList::ReportServiceEnd()
 {
     {
         const OsGuard guard(m_lock);
-        if (m_list.empty()) {
+        if (m_reportedList.empty()) {
             return;
         }
-        m_list.clear();
+        m_reportedList.clear();
     }
     m_listener({});
 }
 
-void COsUsbNewPnpList::Look()
+void COsUsbNewPnpList::ReportFileChanges()
 {
     if (!IsServiceOnline()) {
-        return ServiceIsGone();
+        return ReportServiceEnd();
     }
     constexpr int patience = 10'000; // milliseconds
     std::string list;
     // If there is no file, the list stays empty.
-    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list);
-    list = OsWithoutBlanks(std::move(list));
+    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), patience, &list);
+    list = OsRemoveWhiteSpace(std::move(list));
     OsGuard guard(m_lock);
-    const std::string before = std::exchange(m_list, list);
+    const std::string before = std::exchange(m_reportedList, list);
     guard.Unlock();
     if (list != before) {
         m_listener({});
     }
     if (!list.empty()) {
-        LookAtEvents();
+        ReportNewEvents();
     }
 }
 
-void COsUsbNewPnpList::LookAtEvents()
+void COsUsbNewPnpList::ReportNewEvents()
 {
     constexpr int patience = 10'000; // milliseconds
     std::string events;
-    const EOSSTS status = OsReadListFile(OsClientFile(".events"), patience, &events);
+    const EOSSTS status = OsReadTextFile(OsClientFilePath(".events"), patience, &events);
     OS_LOG_DEBUG("event>>> event=<%s> %d", events.c_str(), status);
     OsGuard guard(m_lock);
-    const std::string before = std::exchange(m_events, events);
+    const std::string before = std::exchange(m_reportedEvents, events);
     guard.Unlock();
     if (!events.empty() && events != before) {
         m_listener(events);
@@ -144,22 +144,22 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
 {
     constexpr int patience = 5000; // milliseconds
     std::string text;
-    if (HasList()) {
+    if (HasReportedList()) {
         // If the file can't be read, the text stays empty.
-        std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &text);
+        std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), patience, &text);
     }
     std::vector<OsUsbFind> devices;
-    if (!text.empty() && OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
+    if (!text.empty() && OsLoadServiceDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
         return {};
     }
     const OsGuard guard(m_pollLock);
     devices.resize(std::min<size_t>(devices.size(), 1));
     std::vector<OsUsbFind> changed;
-    const bool isSame =
-        devices.size() == m_known.size() &&
-        (devices.empty() || std::memcmp(devices.data(), m_known.data(), sizeof(OsUsbFind)) == 0);
+    const bool isSame = devices.size() == m_polledScanner.size() &&
+                        (devices.empty() || std::memcmp(devices.data(), m_polledScanner.data(),
+                                                        sizeof(OsUsbFind)) == 0);
     if (!isSame) {
-        for (OsUsbFind& device : m_known) {
+        for (OsUsbFind& device : m_polledScanner) {
             device.pnp = OS_USBMONITORACTION_REMOVED;
             changed.push_back(device);
         }
@@ -168,6 +168,6 @@ std::vector<OsUsbFind> COsUsbNewPnpList::Poll()
             changed.back().pnp = OS_USBMONITORACTION_ADDED;
         }
     }
-    m_known = std::move(devices);
+    m_polledScanner = std::move(devices);
     return changed;
 }

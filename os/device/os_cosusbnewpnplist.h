@@ -30,23 +30,23 @@ public:
     std::vector<OsUsbFind> Poll();
 
 private:
-    static EOSSTS FilesChanged(void* a_file); // called after each change, and by MonitorStart
-    void Look();
-    void LookAtEvents();
-    bool HasList();
-    void WatchService();
-    void ServiceIsGone();
+    static EOSSTS OnFileChange(void* a_file); // called after each change, and by MonitorStart
+    void ReportFileChanges();
+    void ReportNewEvents();
+    bool HasReportedList();
+    void RunServiceMonitor();
+    void ReportServiceEnd();
 
     Listener m_listener;
-    OsPtr<COsFile> m_files;
+    OsPtr<COsFile> m_fileMonitor;
     COsThread m_thread; // detects that the service was killed, which changes no file
 
     OsMutex m_lock;
     // The list that was last reported, without white space. Empty if the service isn't running.
-    std::string m_list OS_GUARDED_BY(m_lock);
-    std::string m_events OS_GUARDED_BY(m_lock);
+    std::string m_reportedList OS_GUARDED_BY(m_lock);
+    std::string m_reportedEvents OS_GUARDED_BY(m_lock);
 
     OsMutex m_pollLock;
-    std::vector<OsUsbFind>
-        m_known OS_GUARDED_BY(m_pollLock); // the scanner that the last Poll has found, if any
+    std::vector<OsUsbFind> m_polledScanner
+        OS_GUARDED_BY(m_pollLock); // the scanner that the last Poll has found, if any
 };

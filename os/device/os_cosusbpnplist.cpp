@@ -18,7 +18,7 @@ EOSSTS COsUsbPnpListImpl::Open(const char* a_entry)
     if (status == OS_STS_SUCCESS) {
         status = a_entry == nullptr ? Read(__func__) : Add(a_entry);
     }
-    m_polled = m_slots;
+    m_polledSlots = m_slots;
     return status;
 }
 
@@ -43,7 +43,7 @@ EOSSTS COsUsbPnpListImpl::Add(const char* a_entry)
         status = m_file.Read(&m_slots);
     }
     if (status == OS_STS_SUCCESS) {
-        status = m_file.Place(entry, static_cast<unsigned>(m_slots.size()));
+        status = m_file.WriteOwnText(entry, static_cast<unsigned>(m_slots.size()));
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> FileAddEntry failed...");
@@ -51,32 +51,32 @@ EOSSTS COsUsbPnpListImpl::Add(const char* a_entry)
     return status;
 }
 
-EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_isAll)
+EOSSTS COsUsbPnpListImpl::Poll(std::string* a_change, bool a_includesScanners)
 {
     a_change->clear();
-    const uint64_t modified = m_file.Modified();
-    if (!a_isAll && modified == m_modified) {
+    const uint64_t modified = m_file.GetModificationTime();
+    if (!a_includesScanners && modified == m_polledTime) {
         return OS_STS_SUCCESS;
     }
     const EOSSTS status = Read(__func__);
     if (status == OS_STS_SUCCESS) {
-        *a_change = OsPnpChange(m_polled, m_slots, &m_isReported, a_isAll);
-        m_polled = m_slots;
-        m_modified = modified;
+        *a_change = OsCreatePnpChangeXml(m_polledSlots, m_slots, &m_isReported, a_includesScanners);
+        m_polledSlots = m_slots;
+        m_polledTime = modified;
     }
     return status;
 }
 
 // Returns the listed devices. Skips entries that can't be read, so that the others are still
 // returned.
-EOSSTS COsUsbPnpListImpl::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
+EOSSTS COsUsbPnpListImpl::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess)
 {
     const EOSSTS status = Read(__func__);
     for (unsigned slot = 0; slot < m_slots.size() && status == OS_STS_SUCCESS; ++slot) {
         const std::string& entry = m_slots[slot];
-        const bool isLeftOut = a_isOfOthers && m_file.IsOfThisProcess(slot);
+        const bool isLeftOut = a_skipsThisProcess && m_file.IsOwnedByThisProcess(slot);
         if (!isLeftOut && OsIsPnpEntry(entry)) {
-            std::ignore = OsReadDevices("<devicelist>" + entry + "</devicelist>", a_devices);
+            std::ignore = OsParseDeviceList("<devicelist>" + entry + "</devicelist>", a_devices);
         }
     }
     return status;
@@ -92,7 +92,7 @@ EOSSTS COsUsbPnpListImpl::Find(const OsUsbFind& a_device)
         if (std::strcmp(a_listed.ssidadhoc, "true") != 0) {
             *a_listed.ssidadhoc = '\0'; // in pnp.list, "false" stands for an empty value
         }
-        return OsIsSame(a_device, a_listed, OsSame::ENTRY);
+        return OsIsSameDevice(a_device, a_listed, OsSame::ENTRY);
     });
     return isListed ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
@@ -105,10 +105,10 @@ EOSSTS COsUsbPnpListImpl::IsResourceAvailable(const char* a_deviceFileName)
     EOSSTS status = OS_STS_FILENOTFOUND;
     for (const std::string& entry : m_slots) {
         if (OsIsPnpEntry(entry) &&
-            OsXmlElement(entry, "resourcedevicefilename") == a_deviceFileName) {
+            OsXmlReadElement(entry, "resourcedevicefilename") == a_deviceFileName) {
             return OS_STS_BUSY;
         }
-        if (OsIsPnpEntry(entry) && OsXmlElement(entry, "devicefilename") == a_deviceFileName) {
+        if (OsIsPnpEntry(entry) && OsXmlReadElement(entry, "devicefilename") == a_deviceFileName) {
             status = OS_STS_SUCCESS;
         }
     }
@@ -120,7 +120,7 @@ std::vector<std::string> COsUsbPnpListImpl::PnpGetSerialNumbers()
     std::vector<std::string> numbers;
     for (const std::string& entry : m_slots) {
         if (OsIsPnpEntry(entry)) {
-            numbers.push_back(OsXmlElement(entry, "serialnumber"));
+            numbers.push_back(OsXmlReadElement(entry, "serialnumber"));
         }
     }
     return numbers;
@@ -133,8 +133,8 @@ unsigned COsUsbPnpListImpl::GetSlot(const char* a_entry)
     }
     for (unsigned slot = 1; slot < m_slots.size(); ++slot) {
         for (const char* const name : {"vid", "pid", "serialnumber"}) {
-            const std::string value = OsXmlElement(a_entry, name);
-            if (!value.empty() && value == OsXmlElement(m_slots[slot], name)) {
+            const std::string value = OsXmlReadElement(a_entry, name);
+            if (!value.empty() && value == OsXmlReadElement(m_slots[slot], name)) {
                 return slot;
             }
         }
@@ -154,13 +154,13 @@ EOSSTS COsUsbPnpListImpl::UpdateEvents(unsigned a_slot, const char* a_events)
     if (!OsIsPnpEntry(entry)) {
         return OS_STS_SUCCESS; // the process that has written the entry has ended
     }
-    const std::string text = OsPnpDevicePart(entry) + a_events + "</device>";
-    return m_file.Change(a_slot, entry, text);
+    const std::string text = OsGetPnpEntryBeforeEvents(entry) + a_events + "</device>";
+    return m_file.ReplaceText(a_slot, entry, text);
 }
 
 EOSSTS COsUsbPnpListImpl::MonitorStart(std::function<void()> a_listener)
 {
-    if (m_watch != nullptr) {
+    if (m_fileMonitor != nullptr) {
         OS_LOG_ERROR("usbpnp>>> pnp.list file monitor is already running...");
         return OS_STS_FAILED;
     }
@@ -168,59 +168,60 @@ EOSSTS COsUsbPnpListImpl::MonitorStart(std::function<void()> a_listener)
     OsPtr<COsFile> watch = OS_NEW(COsFile);
     if (watch == nullptr ||
         watch->MonitorStart("COsUsbPnpList::MonitorStart(pnp.list)", m_file.Path().c_str(),
-                            OsWatchMethod<&COsUsbPnpListImpl::Changed>, this) != OS_STS_SUCCESS) {
+                            OsFileMonitorCallback<&COsUsbPnpListImpl::OnFileChange>,
+                            this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
         return OS_STS_FAILED;
     }
-    m_watch = std::move(watch);
-    Changed(); // reports the entries that exist already
+    m_fileMonitor = std::move(watch);
+    OnFileChange(); // reports the entries that exist already
     return OS_STS_SUCCESS;
 }
 
-void COsUsbPnpListImpl::MonitorStop() { m_watch.reset(); }
+void COsUsbPnpListImpl::MonitorStop() { m_fileMonitor.reset(); }
 
 COsUsbPnpList::COsUsbPnpList() : m_impl(OS_NEW(COsUsbPnpListImpl)) {}
 COsUsbPnpList::~COsUsbPnpList() = default;
 
 EOSSTS COsUsbPnpList::Open(const char* a_entry)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::Open, a_entry);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::Open, a_entry);
 }
 EOSSTS COsUsbPnpList::Add(const char* a_entry)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::Add, a_entry);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::Add, a_entry);
 }
-void COsUsbPnpList::Remove() { Forward(m_impl, &COsUsbPnpListImpl::Remove); }
-EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_isAll)
+void COsUsbPnpList::Remove() { OsCallImpl(m_impl, &COsUsbPnpListImpl::Remove); }
+EOSSTS COsUsbPnpList::Poll(std::string* a_change, bool a_includesScanners)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::Poll, a_change, a_isAll);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::Poll, a_change, a_includesScanners);
 }
-EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers)
+EOSSTS COsUsbPnpList::GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::GetDevices, a_devices, a_isOfOthers);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::GetDevices, a_devices, a_skipsThisProcess);
 }
 EOSSTS COsUsbPnpList::Find(const OsUsbFind& a_device)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::Find, a_device);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::Find, a_device);
 }
 EOSSTS COsUsbPnpList::IsResourceAvailable(const char* a_deviceFileName)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::IsResourceAvailable, a_deviceFileName);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::IsResourceAvailable, a_deviceFileName);
 }
 std::vector<std::string> COsUsbPnpList::PnpGetSerialNumbers()
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::PnpGetSerialNumbers);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::PnpGetSerialNumbers);
 }
 unsigned COsUsbPnpList::GetSlot(const char* a_entry)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::GetSlot, a_entry);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::GetSlot, a_entry);
 }
 EOSSTS COsUsbPnpList::UpdateEvents(unsigned a_slot, const char* a_events)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::UpdateEvents, a_slot, a_events);
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::UpdateEvents, a_slot, a_events);
 }
 EOSSTS COsUsbPnpList::MonitorStart(std::function<void()> a_listener)
 {
-    return Forward(m_impl, &COsUsbPnpListImpl::MonitorStart, std::move(a_listener));
+    return OsCallImpl(m_impl, &COsUsbPnpListImpl::MonitorStart, std::move(a_listener));
 }
-void COsUsbPnpList::MonitorStop() { Forward(m_impl, &COsUsbPnpListImpl::MonitorStop); }
+void COsUsbPnpList::MonitorStop() { OsCallImpl(m_impl, &COsUsbPnpListImpl::MonitorStop); }

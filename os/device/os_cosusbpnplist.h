@@ -26,13 +26,13 @@ public:
     void Remove();                              // removes this object's entry
 
     // Returns the changes since the last call as a <pnpchange> element, or an empty string if there
-    // are none. If a_isAll is true, the first call returns all listed devices. If a_isAll is false,
-    // only flatbeds are returned as connected or disconnected, and the file isn't read if it hasn't
-    // changed.
-    EOSSTS Poll(std::string* a_change, bool a_isAll = true);
-    // Appends the listed devices to a_devices. If a_isOfOthers is true, omits the entries of this
-    // process.
-    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers);
+    // are none. If a_includesScanners is true, the first call returns all listed devices. If
+    // a_includesScanners is false, only flatbeds are returned as connected or disconnected, and the
+    // file isn't read if it hasn't changed.
+    EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
+    // Appends the listed devices to a_devices. If a_skipsThisProcess is true, omits the entries of
+    // this process.
+    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess);
     // Returns OS_STS_SUCCESS if the file contains an entry for the device, and OS_STS_FILENOTFOUND
     // if it doesn't. Returns OS_STS_BUSY if the file can't be read.
     EOSSTS Find(const OsUsbFind& a_device);

@@ -7,13 +7,13 @@
 
 class COsUsbPnpListImpl {
 public:
-    static constexpr const char* ms_missing = "usbpnp>>> m_posusbpnplistimpl is null...";
+    static constexpr const char* ms_noImplMessage = "usbpnp>>> m_posusbpnplistimpl is null...";
 
     EOSSTS Open(const char* a_entry = nullptr);
     EOSSTS Add(const char* a_entry);
-    void Remove() { m_file.Release(); }
-    EOSSTS Poll(std::string* a_change, bool a_isAll = true);
-    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_isOfOthers);
+    void Remove() { m_file.FreeOwnSlots(); }
+    EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
+    EOSSTS GetDevices(std::vector<OsUsbFind>* a_devices, bool a_skipsThisProcess);
     EOSSTS Find(const OsUsbFind& a_device);
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
     std::vector<std::string> PnpGetSerialNumbers();
@@ -24,13 +24,13 @@ public:
 
 private:
     EOSSTS Read(const char* a_caller); // locks the file while reading
-    void Changed() { m_listener(); }
+    void OnFileChange() { m_listener(); }
 
     OsSlotFile m_file;
     std::function<void()> m_listener;
-    OsPtr<COsFile> m_watch;
-    uint64_t m_modified = 0;           // modification time of the file at the last Poll
-    std::vector<std::string> m_slots;  // as last read
-    std::vector<std::string> m_polled; // the slots at the last Poll
-    std::vector<bool> m_isReported;    // by slot: whether Poll has returned the device
+    OsPtr<COsFile> m_fileMonitor;
+    uint64_t m_polledTime = 0;              // modification time of the file at the last Poll
+    std::vector<std::string> m_slots;       // as last read
+    std::vector<std::string> m_polledSlots; // the slots at the last Poll
+    std::vector<bool> m_isReported;         // by slot: whether Poll has returned the device
 };

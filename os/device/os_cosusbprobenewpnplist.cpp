@@ -6,18 +6,19 @@
 #include "os/device/os_cosdevicelist.h"
 #include "os/device/os_devicelistfile.h"
 
-EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceList, Devices* a_devices)
+EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceListXml, Devices* a_devices)
 {
-    return OsLoadDevices(a_deviceList, a_devices); // if a_deviceList is null, loads all models
+    return OsLoadServiceDevices(a_deviceListXml,
+                                a_devices); // if a_deviceListXml is null, loads all models
 }
 
 // Searches for several seconds, because the service may still be starting.
-EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_registered, Devices* a_found)
+EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_acceptedDevices, Devices* a_found)
 {
     constexpr int tries = 10;
     constexpr int pause = 1000; // milliseconds
     COsDeviceList accepted;
-    for (const OsUsbFind& device : a_registered) {
+    for (const OsUsbFind& device : a_acceptedDevices) {
         accepted.LinkCreate(&device);
     }
     for (int i = 0; i < tries; ++i) {
@@ -25,7 +26,7 @@ EOSSTS COsUsbProbeNewPnpList::Search(const Devices& a_registered, Devices* a_fou
             COsTime::Sleep(pause, OS_SOURCE, __LINE__);
         }
         Devices listed;
-        if (OsLoadListFile(m_path, 10'000, &listed) != OS_STS_SUCCESS) {
+        if (OsLoadServiceDevicesFromFile(m_listPath, 10'000, &listed) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usbpnp>>> Load failed...");
         }
         for (const OsUsbFind& device : listed) {
@@ -47,18 +48,18 @@ bool COsUsbProbeNewPnpList::Online(OsUsbFind* a_device, COsFile*)
         return true;
     }
     Devices listed;
-    if (OsLoadListFile(m_path, 1000, &listed) != OS_STS_SUCCESS) {
+    if (OsLoadServiceDevicesFromFile(m_listPath, 1000, &listed) != OS_STS_SUCCESS) {
         return false;
     }
     // Ignore other scanners of the same model.
-    const OsUsbFind chosen = Chosen();
+    const OsUsbFind chosen = GetChosenScanner();
     std::erase_if(listed, [&chosen](const OsUsbFind& a_listed) {
-        return !OsIsSame(chosen, a_listed, OsSame::SCANNER);
+        return !OsIsSameDevice(chosen, a_listed, OsSame::SCANNER);
     });
     if (!listed.empty() && a_device != nullptr) {
         *a_device = listed.front();
     }
     const bool isOnline = !listed.empty();
-    SetFound(std::move(listed));
+    SetFoundDevices(std::move(listed));
     return isOnline;
 }

@@ -5,15 +5,15 @@
 
 #include "os/device/os_usbprobevariant.h"
 
-class COsUsbProbeNewPnpList final : public OsUsbProbeVariant {
+class COsUsbProbeNewPnpList final : public OsUsbProbeBase {
 public:
-    // a_path is the path of the list that the scanner service writes.
-    explicit COsUsbProbeNewPnpList(std::string a_path) : m_path(std::move(a_path)) {}
-    bool Online(OsUsbFind* a_device, COsFile* a_watch) override;
+    // a_listPath is the path of the list that the scanner service writes.
+    explicit COsUsbProbeNewPnpList(std::string a_listPath) : m_listPath(std::move(a_listPath)) {}
+    bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) override;
 
 private:
-    EOSSTS Load(const char* a_deviceList, Devices* a_devices) override;
-    EOSSTS Search(const Devices& a_registered, Devices* a_found) override;
+    EOSSTS Load(const char* a_deviceListXml, Devices* a_devices) override;
+    EOSSTS Search(const Devices& a_acceptedDevices, Devices* a_found) override;
 
-    const std::string m_path;
+    const std::string m_listPath;
 };

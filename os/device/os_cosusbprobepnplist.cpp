@@ -12,14 +12,14 @@
 
 COsUsbProbePnpList::COsUsbProbePnpList() : m_isOpen(m_list.Open() == OS_STS_SUCCESS) {}
 
-EOSSTS COsUsbProbePnpList::Load(const char* a_deviceList, Devices* a_devices)
+EOSSTS COsUsbProbePnpList::Load(const char* a_deviceListXml, Devices* a_devices)
 {
-    return OsLoadDevices(a_deviceList, a_devices);
+    return OsLoadServiceDevices(a_deviceListXml, a_devices);
 }
 
 // Only returns the devices that other processes have listed. An entry of this process doesn't prove
 // that the scanner is connected.
-EOSSTS COsUsbProbePnpList::GetListed(Devices* a_devices)
+EOSSTS COsUsbProbePnpList::GetDevicesOfOtherProcesses(Devices* a_devices)
 {
     const OsGuard guard(m_listLock);
     const EOSSTS status = m_isOpen ? m_list.GetDevices(a_devices, true) : OS_STS_FAILED;
@@ -30,7 +30,7 @@ EOSSTS COsUsbProbePnpList::GetListed(Devices* a_devices)
 }
 
 // Returns true if the record contains everything that the transport needs to find the scanner.
-static bool IsWhole(const OsUsbFind& a_device)
+static bool HasRequiredFields(const OsUsbFind& a_device)
 {
     const unsigned wire = a_device.eosusbwire;
     const struct {
@@ -59,24 +59,24 @@ static bool IsWhole(const OsUsbFind& a_device)
     return true;
 }
 
-EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
+EOSSTS COsUsbProbePnpList::Search(const Devices& a_acceptedDevices, Devices* a_found)
 {
     Devices listed;
-    const EOSSTS status = GetListed(&listed);
+    const EOSSTS status = GetDevicesOfOtherProcesses(&listed);
     for (OsUsbFind& device : listed) {
         if (device.eosusbwire == OS_USBWIRE_UNDEFINED) {
             device.eosusbwire = OS_USBWIRE_USB;
         }
-        if (!IsWhole(device)) {
+        if (!HasRequiredFields(device)) {
             continue;
         }
         if (device.eosusbwire == OS_USBWIRE_STATICIP && *device.ipv4 == '\0') {
-            OsSetField(device.ipv4, OsHostAddress(device.ipdns));
-            OsSetField(device.address, device.ipv4);
+            OsStrCopyToField(device.ipv4, OsResolveHost(device.ipdns));
+            OsStrCopyToField(device.address, device.ipv4);
         }
         // Add the data that the driver has about the model, above all its group.
-        for (const OsUsbFind& known : a_registered) {
-            if (OsIsSame(known, device, OsSame::CONNECTION)) {
+        for (const OsUsbFind& known : a_acceptedDevices) {
+            if (OsIsSameDevice(known, device, OsSame::CONNECTION)) {
                 COsDeviceList::Update(&device, &known);
                 break;
             }
@@ -88,21 +88,21 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_registered, Devices* a_found)
 
 // Returns true if a listed device can be the chosen scanner. Some processes list a wrong serial
 // number for USB scanners, so it isn't compared for them.
-static bool MayBeChosen(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
+static bool CanBeChosenScanner(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
 {
     const bool isOnCable =
         a_listed.eosusbwire == OS_USBWIRE_USB || a_chosen.eosusbwire == OS_USBWIRE_USB;
-    return OsIsSame(a_chosen, a_listed, isOnCable ? OsSame::MODEL : OsSame::SCANNER) &&
+    return OsIsSameDevice(a_chosen, a_listed, isOnCable ? OsSame::MODEL : OsSame::SCANNER) &&
            (a_listed.eosusbwire == a_chosen.eosusbwire ||
             COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0) != 0);
 }
 
-bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_watch)
+bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_fileMonitor)
 {
     char path[g_osPathSize] = "";
-    if (a_watch != nullptr) {
+    if (a_fileMonitor != nullptr) {
         std::ignore =
-            a_watch->MonitorGetInfo(nullptr, path, sizeof path, nullptr, nullptr, nullptr);
+            a_fileMonitor->MonitorGetInfo(nullptr, path, sizeof path, nullptr, nullptr, nullptr);
     }
     Devices listed;
     if (std::strstr(path, ".pnp.list") == nullptr) {
@@ -110,15 +110,15 @@ bool COsUsbProbePnpList::Online(OsUsbFind* a_device, COsFile* a_watch)
         // connection may disappear from the list for a moment.
         constexpr int settled = 1000;
         COsTime::Sleep(settled, OS_SOURCE, __LINE__);
-        std::ignore = GetListed(&listed); // on failure, listed stays empty
+        std::ignore = GetDevicesOfOtherProcesses(&listed); // on failure, listed stays empty
     } else {
-        std::ignore = OsLoadListFile(path, 10'000, &listed);
+        std::ignore = OsLoadServiceDevicesFromFile(path, 10'000, &listed);
     }
-    OsUsbFind device = Chosen();
+    OsUsbFind device = GetChosenScanner();
     const OsUsbFind* best = nullptr;
     for (const OsUsbFind& other : listed) {
-        if (MayBeChosen(other, device) &&
-            (best == nullptr || OsIsBetter(other.eosusbwire, best->eosusbwire))) {
+        if (CanBeChosenScanner(other, device) &&
+            (best == nullptr || OsIsBetterConnection(other.eosusbwire, best->eosusbwire))) {
             best = &other;
         }
     }

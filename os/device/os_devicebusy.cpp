@@ -8,7 +8,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-bool OsUsbIsLocked(const std::string& a_path)
+bool OsIsLockFileHeld(const std::string& a_path)
 {
     const OsFd file = OsOpenFile(a_path, O_RDONLY);
     struct flock lock = {};
@@ -17,16 +17,16 @@ bool OsUsbIsLocked(const std::string& a_path)
     return file && fcntl(file.Get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-int OsUsbIsBusy(const char* a_folder)
+int OsIsAnyScannerInUse(const char* a_lockFileFolder)
 {
-    const bool isOwn = *OsStrOr(a_folder) == '\0';
+    const bool isOwn = *OsStrOrDefault(a_lockFileFolder) == '\0';
     const char* const folder =
-        isOwn ? COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY) : a_folder;
+        isOwn ? COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY) : a_lockFileFolder;
     bool isBusy = false;
     const bool isThere = (isOwn || COsString::StrEndsWith(folder, "device", true)) &&
                          OsForEachEntry(folder, [&isBusy](const OsFolderEntry& a_entry) {
                              isBusy =
-                                 a_entry.name.ends_with(".lock") && OsUsbIsLocked(a_entry.path);
+                                 a_entry.name.ends_with(".lock") && OsIsLockFileHeld(a_entry.path);
                              return !isBusy;
                          });
     return isThere ? isBusy : -1;
@@ -34,19 +34,19 @@ int OsUsbIsBusy(const char* a_folder)
 
 // Another process that releases the lock may delete the file after it was opened here. In that
 // case, the next attempt creates a new file.
-EOSSTS OsLockMark(COsFile& a_mark, const std::string& a_path, int a_milliseconds)
+EOSSTS OsAcquireLockFile(COsFile& a_lockFile, const std::string& a_path, int a_timeoutMs)
 {
     for (int i = 0; i < 3; ++i) {
-        EOSSTS status = a_mark.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
-                                    OS_FILESHARE_READWRITE);
+        EOSSTS status = a_lockFile.Open(a_path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
+                                        OS_FILESHARE_READWRITE);
         if (status == OS_STS_SUCCESS) {
-            a_mark.KeepFromForks();
-            status = a_mark.Lock(0, 1, a_milliseconds, nullptr, false, false);
+            a_lockFile.KeepFromForks();
+            status = a_lockFile.Lock(0, 1, a_timeoutMs, nullptr, false, false);
         }
-        if (status != OS_STS_SUCCESS || OsIsThere(a_path)) {
+        if (status != OS_STS_SUCCESS || OsPathExists(a_path)) {
             return status;
         }
-        std::ignore = a_mark.Close();
+        std::ignore = a_lockFile.Close();
     }
     return OS_STS_FAILED;
 }

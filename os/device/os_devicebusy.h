@@ -8,15 +8,15 @@
 
 class COsFile;
 
-// Returns 1 if a process uses a scanner that has its lock file in a_folder, 0 if none does, and -1
-// if the folder can't be read. a_folder is the "device" folder of a model. If it is null or empty,
-// the folder of this library's model is used.
-int OsUsbIsBusy(const char* a_folder);
+// Returns 1 if a process uses a scanner that has its lock file in a_lockFileFolder, 0 if none does,
+// and -1 if the folder can't be read. a_lockFileFolder is the "device" folder of a model. If it is
+// null or empty, the folder of this library's model is used.
+int OsIsAnyScannerInUse(const char* a_lockFileFolder);
 // Returns true if a process has locked the lock file a_path. Doesn't lock the file to find out, so
 // it doesn't disturb other processes.
-bool OsUsbIsLocked(const std::string& a_path);
+bool OsIsLockFileHeld(const std::string& a_path);
 
-// Creates the lock file a_path if necessary, and locks it. Waits up to a_milliseconds, then returns
-// OS_STS_BUSY if another process still has the lock. The file stays locked until a_mark is closed.
-// Delete the file before you close it.
-EOSSTS OsLockMark(COsFile& a_mark, const std::string& a_path, int a_milliseconds);
+// Creates the lock file a_path if necessary, and locks it. Waits up to a_timeoutMs, then returns
+// OS_STS_BUSY if another process still has the lock. The file stays locked until a_lockFile is
+// closed. Delete the file before you close it.
+EOSSTS OsAcquireLockFile(COsFile& a_lockFile, const std::string& a_path, int a_timeoutMs);

@@ -9,14 +9,15 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/resource/os_cosresource.h"
 
-static bool Has(const std::string& a_text, const char* a_what)
+static bool ContainsText(const std::string& a_text, const char* a_what)
 {
     return a_text.find(a_what) != a_text.npos;
 }
 
-std::string OsUsbDeviceConfig(const char* a_library)
+std::string OsReadDeviceConfig(const char* a_libraryPath)
 {
-    const char* const library = *OsStrOr(a_library) == '\0' ? g_osResourceLocal : a_library;
+    const char* const library =
+        *OsStrOrDefault(a_libraryPath) == '\0' ? g_osResourceLocal : a_libraryPath;
     COsResource resource;
     if (resource.Open(library, "DEVICECONFIG") != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("Open failed...<%s>", library);
@@ -25,16 +26,20 @@ std::string OsUsbDeviceConfig(const char* a_library)
     return std::string(resource.GetText());
 }
 
-std::string OsDeviceLibrary(const std::string& a_model) { return a_model + "/lib/device.so"; }
+std::string OsDeviceLibraryPath(const std::string& a_modelFolder)
+{
+    return a_modelFolder + "/lib/device.so";
+}
 
 bool COsDeviceList::IsVuScannerServiceSupported(const char* a_library, std::string* a_text,
                                                 bool* a_isNetworkCapable, bool* a_isNotExcluded)
 try {
-    const std::string text = OsXmlElement(OsUsbDeviceConfig(a_library), "devdevicelist");
-    const bool isSupported = Has(text, "<vuscannerservice>true</vuscannerservice>");
+    const std::string text = OsXmlReadElement(OsReadDeviceConfig(a_library), "devdevicelist");
+    const bool isSupported = ContainsText(text, "<vuscannerservice>true</vuscannerservice>");
     const bool isNetworkCapable =
-        isSupported && (Has(text, "<ether>") || Has(text, "<wifi>") || Has(text, "<staticip>"));
-    const char* const library = OsStrOr(a_library);
+        isSupported && (ContainsText(text, "<ether>") || ContainsText(text, "<wifi>") ||
+                        ContainsText(text, "<staticip>"));
+    const char* const library = OsStrOrDefault(a_library);
     if (isSupported) {
         OS_LOG_DEBUG("usbpnp>>> Device DLL is network capable...<%s> <%s>",
                      isNetworkCapable ? "true" : "false", library);
@@ -48,7 +53,7 @@ try {
         *a_isNetworkCapable = isNetworkCapable;
     }
     if (a_isNotExcluded != nullptr) {
-        *a_isNotExcluded = isSupported && !Has(library, "tav_ostrel");
+        *a_isNotExcluded = isSupported && !ContainsText(library, "tav_ostrel");
     }
     return isSupported;
 }
@@ -60,7 +65,7 @@ int GetForceProbe(const char* a_folder)
         OS_LOG_DEBUG("usbpnp>>> force probe from TAV_FORCEPROBE...<%s>", value);
         return std::atoi(value);
     }
-    const std::string folder = OsStrOr(a_folder);
+    const std::string folder = OsStrOrDefault(a_folder);
     const bool isFile = folder.size() > 4 && COsString::StrEndsWith(folder.c_str(), ".ini", true);
     const std::string file = isFile ? folder
                                     : std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH)) + "/" +
@@ -79,8 +84,8 @@ int GetForceProbe(const char* a_folder)
 bool UseNewPnpList(const char* a_deviceConfig)
 {
     return a_deviceConfig == nullptr ||
-           (GetForceProbe(OsXmlElement(a_deviceConfig, "folder").c_str()) != 0 &&
-            Has(a_deviceConfig, "<usenewpnplist>true</usenewpnplist>"));
+           (GetForceProbe(OsXmlReadElement(a_deviceConfig, "folder").c_str()) != 0 &&
+            ContainsText(a_deviceConfig, "<usenewpnplist>true</usenewpnplist>"));
 }
 
 bool IsRavTstAsVuScannerService()

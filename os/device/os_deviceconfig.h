@@ -6,11 +6,11 @@
 #include <string>
 
 // Returns the device configuration of a device library: an XML text that describes the scanners of
-// the model. If a_library is null, returns that of this library. Returns an empty string if there
-// is none.
-std::string OsUsbDeviceConfig(const char* a_library = nullptr);
-// Returns the path of the device library in the model's folder a_model.
-std::string OsDeviceLibrary(const std::string& a_model);
+// the model. If a_libraryPath is null, returns that of this library. Returns an empty string if
+// there is none.
+std::string OsReadDeviceConfig(const char* a_libraryPath = nullptr);
+// Returns the path of the device library in the model's folder a_modelFolder.
+std::string OsDeviceLibraryPath(const std::string& a_modelFolder);
 
 // Returns the setting that defines how the drivers of a model search for their scanners:
 // - 0: without the scanner service

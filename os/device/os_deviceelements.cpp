@@ -25,7 +25,7 @@ std::string WriteText(const OsUsbFind& a_device)
 template <auto t_field>
 void ReadText(OsUsbFind& a_device, const std::string& a_text)
 {
-    OsSetField(a_device.*t_field, a_text);
+    OsStrCopyToField(a_device.*t_field, a_text);
 }
 
 std::string ToHex(unsigned a_value)
@@ -58,26 +58,26 @@ void ReadAdapter(OsUsbFind& a_device, const std::string& a_text)
 
 // A keyword in XML and its value. Values that aren't in the table are written as its first keyword.
 template <class T>
-struct Word {
+struct Keyword {
     const char* word;
     T value;
 };
-constexpr Word<EOSSOCKETTLS> s_tls[] = {
+constexpr Keyword<EOSSOCKETTLS> s_tls[] = {
     {"off", OS_SOCKETTLS_OFF},
     {"on", OS_SOCKETTLS_ON},
     {"try", OS_SOCKETTLS_TRY},
 };
-constexpr Word<EOSMDNSNEEDED> s_mdnsNeeded[] = {
+constexpr Keyword<EOSMDNSNEEDED> s_mdnsNeeded[] = {
     {"undefined", OS_MDNSNEEDED_UNDEFINED},
     {"false", OS_MDNSNEEDED_FALSE},
     {"true", OS_MDNSNEEDED_TRUE},
 };
-constexpr Word<EOSUSBMONITORACTION> s_actions[] = {
+constexpr Keyword<EOSUSBMONITORACTION> s_actions[] = {
     {"added", OS_USBMONITORACTION_ADDED},
     {"removed", OS_USBMONITORACTION_REMOVED},
 };
 template <auto t_field, auto& t_words>
-std::string WriteWord(const OsUsbFind& a_device)
+std::string WriteKeyword(const OsUsbFind& a_device)
 {
     for (const auto& row : t_words) {
         if (row.value == a_device.*t_field) {
@@ -87,7 +87,7 @@ std::string WriteWord(const OsUsbFind& a_device)
     return t_words[0].word;
 }
 template <auto t_field, auto& t_words>
-void ReadWord(OsUsbFind& a_device, const std::string& a_text)
+void ReadKeyword(OsUsbFind& a_device, const std::string& a_text)
 {
     a_device.*t_field = {};
     for (const auto& row : t_words) {
@@ -100,7 +100,7 @@ void ReadWord(OsUsbFind& a_device, const std::string& a_text)
 void ReadGroup(OsUsbFind& a_device, const std::string& a_text)
 {
     if (a_text == "models" || a_text == "flatbed") {
-        return OsSetField(a_device.group, a_text);
+        return OsStrCopyToField(a_device.group, a_text);
     }
     OS_LOG_DEBUG("usbpnp>>> error unrecognized group...<%s>", a_text.c_str());
 }
@@ -108,7 +108,7 @@ void ReadGroup(OsUsbFind& a_device, const std::string& a_text)
 void ReadDeviceType(OsUsbFind& a_device, const std::string& a_text)
 {
     if (a_text == "adf" || a_text == "flatbedaccessory" || a_text == "flatbedintegrated") {
-        return OsSetField(a_device.devicetype, a_text);
+        return OsStrCopyToField(a_device.devicetype, a_text);
     }
     OS_LOG_DEBUG("usbpnp>>> error unrecognized devicetype...<%s>", a_text.c_str());
 }
@@ -122,40 +122,40 @@ std::string WriteSsid(const OsUsbFind& a_device) { return a_device.ssid.name; }
 std::string WriteSsidHex(const OsUsbFind& a_device) { return a_device.ssid.hex; }
 void ReadSsid(OsUsbFind& a_device, const std::string& a_text)
 {
-    OsSetField(a_device.ssid.name, a_text);
+    OsStrCopyToField(a_device.ssid.name, a_text);
 }
 void ReadSsidHex(OsUsbFind& a_device, const std::string& a_text)
 {
-    OsSetField(a_device.ssid.hex, a_text);
+    OsStrCopyToField(a_device.ssid.hex, a_text);
 }
 
 // If a scanner that was found in the network has no host name, its address is written instead.
-std::string WriteName(const OsUsbFind& a_device)
+std::string WriteNameOrAddress(const OsUsbFind& a_device)
 {
     return *a_device.ipdns == '\0' ? a_device.ipv4 : a_device.ipdns;
 }
-void ReadAddress(OsUsbFind& a_device, const std::string& a_text)
+void ReadIpv4Address(OsUsbFind& a_device, const std::string& a_text)
 {
-    OsSetField(a_device.ipv4, a_text);
-    OsSetField(a_device.address, a_text);
+    OsStrCopyToField(a_device.ipv4, a_text);
+    OsStrCopyToField(a_device.address, a_text);
 }
 // Looks up the configured host name again, because the address may have changed since the list was
 // written.
 void ReadStaticAddress(OsUsbFind& a_device, const std::string& a_text)
 {
-    ReadAddress(a_device, *a_device.ipdns == '\0' ? a_text : OsHostAddress(a_device.ipdns));
+    ReadIpv4Address(a_device, *a_device.ipdns == '\0' ? a_text : OsResolveHost(a_device.ipdns));
 }
 
 // clang-format off
 #define TEXT(a_field)  WriteText<&OsUsbFind::a_field>, ReadText<&OsUsbFind::a_field>
 #define ID(a_field)    WriteHex<&OsUsbFind::a_field>,  ReadHex<&OsUsbFind::a_field>
 
-constexpr OsDeviceElement s_elements[] = {
+constexpr OsDeviceXmlElement s_elements[] = {
     {"directory",           0,        true,  nullptr, ReadText<&OsUsbFind::directory>},
     {"resourcemodelname",   0,        true,  nullptr, ReadText<&OsUsbFind::resourcemodelname>},
     {"resourcedevicetype",  0,        true,  nullptr, ReadText<&OsUsbFind::resourcedevicetype>},
     {"resourcedevicefilename", 0,     true,  nullptr, ReadText<&OsUsbFind::resourcedevicefilename>},
-    {"pnp",                 0,        false, nullptr, ReadWord<&OsUsbFind::pnp, s_actions>},
+    {"pnp",                 0,        false, nullptr, ReadKeyword<&OsUsbFind::pnp, s_actions>},
     {"group",               0,        false, nullptr, ReadGroup},
     {"devicetype",          0,        false, nullptr, ReadDeviceType},
     {"model",               0,        true,  nullptr, ReadText<&OsUsbFind::model>},
@@ -180,38 +180,39 @@ constexpr OsDeviceElement s_elements[] = {
     {"ssidnamehex",         WIFI,     true,  WriteSsidHex, ReadSsidHex},
     {"ssidadhoc",           WIFI,     false, TEXT(ssidadhoc)},
     {"hostname",            STATICIP, true,  TEXT(hostname)},
-    {"ipdns",               FOUND,    true,  WriteName, nullptr},
+    {"ipdns",               FOUND,    true,  WriteNameOrAddress, nullptr},
     {"ipdns",               STATICIP, true,  TEXT(ipdns)},
-    {"ipv4",                FOUND,    true,  WriteText<&OsUsbFind::ipv4>, ReadAddress},
+    {"ipv4",                FOUND,    true,  WriteText<&OsUsbFind::ipv4>, ReadIpv4Address},
     {"ipv4",                STATICIP, true,  WriteText<&OsUsbFind::ipv4>, ReadStaticAddress},
     {"mdnsname",            FOUND,    true,  TEXT(mdnsname)},
     {"adapterindex",        FOUND,    false, WriteAdapter, ReadAdapter},
     {"lockportin",          NETWORK,  false, TEXT(lockportin)},
     {"lockportout",         NETWORK,  false, TEXT(lockportout)},
     {"eventportin",         NETWORK,  false, TEXT(eventportin)},
-    {"tls",                 NETWORK,  false, WriteWord<&OsUsbFind::tls, s_tls>, ReadWord<&OsUsbFind::tls, s_tls>},
-    {"mdnsneeded",          FOUND,    false, WriteWord<&OsUsbFind::mdnsneeded, s_mdnsNeeded>, ReadWord<&OsUsbFind::mdnsneeded, s_mdnsNeeded>},
+    {"tls",                 NETWORK,  false, WriteKeyword<&OsUsbFind::tls, s_tls>, ReadKeyword<&OsUsbFind::tls, s_tls>},
+    {"mdnsneeded",          FOUND,    false, WriteKeyword<&OsUsbFind::mdnsneeded, s_mdnsNeeded>, ReadKeyword<&OsUsbFind::mdnsneeded, s_mdnsNeeded>},
 };
 // clang-format on
 
 } // namespace
 
-std::span<const OsDeviceElement> OsDeviceElements() { return s_elements; }
+std::span<const OsDeviceXmlElement> OsGetDeviceXmlElements() { return s_elements; }
 
-OsUsbFind OsIdentifyDevice(const std::string& a_device)
+OsUsbFind OsParseDeviceIdentity(const std::string& a_deviceXml)
 {
     OsUsbFind device = {};
-    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
+    for (const OsConnectionXmlElement& block : g_osConnectionXmlElements) {
         if (device.eosusbwire == OS_USBWIRE_UNDEFINED &&
-            a_device.find("<" + std::string(block.name) + ">") != a_device.npos) {
+            a_deviceXml.find("<" + std::string(block.name) + ">") != a_deviceXml.npos) {
             device.eosusbwire = block.wire;
         }
     }
     const auto number = [&](const char* a_name) {
-        return static_cast<int>(COsString::StrToFastHex(OsXmlElement(a_device, a_name).c_str()));
+        return static_cast<int>(
+            COsString::StrToFastHex(OsXmlReadElement(a_deviceXml, a_name).c_str()));
     };
     device.vid = number("vid");
     device.pid = number("pid");
-    OsSetField(device.serialnumber, OsXmlElement(a_device, "serialnumber"));
+    OsStrCopyToField(device.serialnumber, OsXmlReadElement(a_deviceXml, "serialnumber"));
     return device;
 }

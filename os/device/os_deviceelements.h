@@ -12,21 +12,21 @@
 #include "os/device/os_usbfind.h"
 
 // An XML element in a <device>, and how it is converted to and from a field of a device record.
-struct OsDeviceElement {
+struct OsDeviceXmlElement {
     const char* name;
     unsigned wires; // mask of the connections whose blocks contain it; 0: outside of blocks
-    bool isWrapped; // always written as a CDATA section
+    bool isCdata;   // always written as a CDATA section
     std::string (*write)(const OsUsbFind& a_device);              // null: written by other code
     void (*read)(OsUsbFind& a_device, const std::string& a_text); // null: not read
 };
-std::span<const OsDeviceElement> OsDeviceElements();
+std::span<const OsDeviceXmlElement> OsGetDeviceXmlElements();
 
 // An element in a <device> that contains the data for one type of connection, such as <usb>.
-struct OsDeviceBlock {
+struct OsConnectionXmlElement {
     const char* name;
     EOSUSBWIRE wire;
 };
-inline constexpr OsDeviceBlock g_osDeviceBlocks[] = {
+inline constexpr OsConnectionXmlElement g_osConnectionXmlElements[] = {
     {"usb", OS_USBWIRE_USB},
     {"ether", OS_USBWIRE_ETHER},
     {"wifi", OS_USBWIRE_WIFI},
@@ -35,16 +35,16 @@ inline constexpr OsDeviceBlock g_osDeviceBlocks[] = {
 
 // Appends the records of an XML document to a_devices. The document's root must be a <devicelist>.
 // Records may be incomplete.
-EOSSTS OsReadDevices(const std::string& a_document, std::vector<OsUsbFind>* a_devices);
+EOSSTS OsParseDeviceList(const std::string& a_deviceListXml, std::vector<OsUsbFind>* a_devices);
 
-// Returns a record with only the connection, the model and the serial number of a device. a_device
-// is a <device> element or its content.
-OsUsbFind OsIdentifyDevice(const std::string& a_device);
+// Returns a record with only the connection, the model and the serial number of a device.
+// a_deviceXml is a <device> element or its content.
+OsUsbFind OsParseDeviceIdentity(const std::string& a_deviceXml);
 
 // Sets a field to a_text, which is truncated if it doesn't fit. The rest of the field is filled
 // with zeros, because records are compared byte by byte.
 template <size_t t_size>
-void OsSetField(char (&a_field)[t_size], std::string_view a_text)
+void OsStrCopyToField(char (&a_field)[t_size], std::string_view a_text)
 {
     std::string_view fitting = a_text.substr(0, t_size - 1);
     std::fill(std::copy(fitting.begin(), fitting.end(), a_field), a_field + t_size, '\0');

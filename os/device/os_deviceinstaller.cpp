@@ -4,7 +4,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 
-bool OsIsInstallerRunning(int a_mask, unsigned long long* a_pid)
+bool OsIsInstallerRunning(int a_programMask, unsigned long long* a_pid)
 try {
     enum : int { WIZARD = 1, REMOVAL = 2 };
     uint64_t pid = 0;
@@ -13,8 +13,9 @@ try {
     };
     const char* const user =
         COsCfg::UseUsersFolder() != 0 ? COsCfg::GetText(OS_CFGTAG_USERNAME) : nullptr;
-    const bool isFound = ((a_mask & REMOVAL) != 0 && isRunning("UNWISE.EXE", nullptr)) ||
-                         ((a_mask & WIZARD) != 0 && isRunning("morvasetupwizard|morvas~1", user));
+    const bool isFound =
+        ((a_programMask & REMOVAL) != 0 && isRunning("UNWISE.EXE", nullptr)) ||
+        ((a_programMask & WIZARD) != 0 && isRunning("morvasetupwizard|morvas~1", user));
     if (a_pid != nullptr) {
         *a_pid = isFound ? pid : 0;
     }

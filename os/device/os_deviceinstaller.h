@@ -2,7 +2,7 @@
 
 #pragma once
 
-// Returns true if a program is running that installs drivers and connects scanners (a_mask 1), or
-// one that removes drivers (a_mask 2). a_mask 3 checks for both. *a_pid receives the program's
-// process id, or 0. a_pid may be null.
-bool OsIsInstallerRunning(int a_mask, unsigned long long* a_pid = nullptr);
+// Returns true if a program is running that installs drivers and connects scanners (a_programMask
+// 1), or one that removes drivers (a_programMask 2). a_programMask 3 checks for both. *a_pid
+// receives the program's process id, or 0. a_pid may be null.
+bool OsIsInstallerRunning(int a_programMask, unsigned long long* a_pid = nullptr);

@@ -36,12 +36,12 @@ ListFile& GetListFile(const std::string& a_name)
     static OsMutex s_lock;
     static std::map<std::string, ListFile> s_files;
     const OsGuard guard(s_lock);
-    return s_files[OsStrLower(a_name)];
+    return s_files[OsToLower(a_name)];
 }
 
 } // namespace
 
-std::string OsWithoutBlanks(std::string a_text)
+std::string OsRemoveWhiteSpace(std::string a_text)
 {
     std::erase_if(a_text, [](char a_character) {
         return a_character == ' ' || a_character == '\t' || a_character == '\r' ||
@@ -50,42 +50,41 @@ std::string OsWithoutBlanks(std::string a_text)
     return a_text;
 }
 
-EOSSTS OsReadListFile(const std::string& a_path, int a_milliseconds, std::string* a_text)
+EOSSTS OsReadTextFile(const std::string& a_path, int a_timeoutMs, std::string* a_text)
 {
     char* text = nullptr;
     uint32_t length = 0;
-    const EOSSTS status =
-        COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length, a_milliseconds);
-    a_text->assign(OsStrOr(text), length);
+    const EOSSTS status = COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length, a_timeoutMs);
+    a_text->assign(OsStrOrDefault(text), length);
     OsMemFree(text);
     return status;
 }
 
-EOSSTS OsLoadDevices(const char* a_text, std::vector<OsUsbFind>* a_devices)
+EOSSTS OsLoadServiceDevices(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices)
 {
     COsDeviceList list;
-    const EOSSTS status = list.Load(a_text == nullptr, a_text);
+    const EOSSTS status = list.Load(a_deviceListXml == nullptr, a_deviceListXml);
     for (const OsUsbFind& device : list.Walk()) {
         a_devices->push_back(device);
     }
     return status;
 }
 
-EOSSTS OsLoadListFile(const std::string& a_path, int a_milliseconds,
-                      std::vector<OsUsbFind>* a_devices)
+EOSSTS OsLoadServiceDevicesFromFile(const std::string& a_path, int a_timeoutMs,
+                                    std::vector<OsUsbFind>* a_devices)
 {
     std::string text;
-    const EOSSTS status = OsReadListFile(a_path, a_milliseconds, &text);
-    return status == OS_STS_SUCCESS ? OsLoadDevices(text.c_str(), a_devices) : status;
+    const EOSSTS status = OsReadTextFile(a_path, a_timeoutMs, &text);
+    return status == OS_STS_SUCCESS ? OsLoadServiceDevices(text.c_str(), a_devices) : status;
 }
 
-std::string OsClientFile(const char* a_ending)
+std::string OsClientFilePath(const char* a_extension)
 {
-    return OsServiceFile("lists",
-                         COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(a_ending));
+    return OsServiceFilePath("lists", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                          std::string(a_extension));
 }
 
-EOSSTS OsWriteListFile(const std::string& a_path, const std::string& a_text)
+EOSSTS OsReplaceTextFile(const std::string& a_path, const std::string& a_text)
 {
     const EOSSTS status = COsFile::ReplaceFile(a_path.c_str(), a_text.data(), a_text.size());
     if (status != OS_STS_SUCCESS) {
@@ -94,20 +93,20 @@ EOSSTS OsWriteListFile(const std::string& a_path, const std::string& a_text)
     return status;
 }
 
-static std::string UserFile()
+static std::string GetUserListName()
 {
     return COsCfg::GetText(OS_CFGTAG_USERNAME) + std::string(s_pnpList);
 }
 
 // These folders don't belong to models, although they are in the same folder as those of the
 // models.
-static constexpr std::string_view s_noModels[] = {
+static constexpr std::string_view s_otherFolders[] = {
     "common", "vuscannerservice", "morvasetup", "morvasetupwizard", "morvaservice",
 };
 
 void COsDeviceList::ClearUserPnpListFiles()
 try {
-    const std::string name = UserFile();
+    const std::string name = GetUserListName();
     const auto forEachFolder = [](const std::string& a_path, const auto& a_visit) {
         OsForEachEntry(a_path, [&](const OsFolderEntry& a_entry) {
             if (a_entry.type == OS_FILETYPE_FOLDER && !a_entry.name.starts_with('.')) {
@@ -117,13 +116,13 @@ try {
         });
     };
     forEachFolder(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY), [&](const OsFolderEntry& a_model) {
-        if (std::ranges::find(s_noModels, a_model.name) != std::end(s_noModels)) {
+        if (std::ranges::find(s_otherFolders, a_model.name) != std::end(s_otherFolders)) {
             return;
         }
         forEachFolder(a_model.path + "/data", [&](const OsFolderEntry& a_device) {
             const std::string file = a_device.path + "/" + name;
-            if (OsIsThere(file)) {
-                std::ignore = OsWriteListFile(file, "");
+            if (OsPathExists(file)) {
+                std::ignore = OsReplaceTextFile(file, "");
             }
         });
     });
@@ -134,27 +133,27 @@ OS_CATCH()
 // their scanner.
 static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
 {
-    const std::string serialNumber = OsXmlElement(a_text, "serialnumber");
+    const std::string serialNumber = OsXmlReadElement(a_text, "serialnumber");
     if (serialNumber.empty()) {
         COsDeviceList::ClearUserPnpListFiles();
         return OS_STS_SUCCESS;
     }
-    if (!OsIsPlainName(serialNumber)) {
+    if (!OsIsSafeFileName(serialNumber)) {
         OS_LOG_ERROR("usbpnp>>> this serial number names no folder...<%s>", serialNumber.c_str());
         return OS_STS_BADARGUMENT;
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY)) + "/" +
                                a_model + "/data/" + serialNumber;
-    OsNeedFolder(folder);
-    return OsWriteListFile(folder + "/" + UserFile(), a_text);
+    OsCreateFolderIfMissing(folder);
+    return OsReplaceTextFile(folder + "/" + GetUserListName(), a_text);
 }
 
-static void DeleteFiles(const std::string& a_name, COsDeviceList* a_online)
+static void DeleteMatchingLists(const std::string& a_name, COsDeviceList* a_online)
 {
     OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: we've been told to delete the file...<%s>",
                  a_name.c_str());
-    const std::string path = OsServiceFile("lists", a_name);
-    OsDropFiles(path);
+    const std::string path = OsServiceFilePath("lists", a_name);
+    OsDeleteFiles(path);
     if (a_name.find(s_pnpList) == a_name.npos) {
         return;
     }
@@ -180,7 +179,7 @@ try {
         return OS_STS_BADARGUMENT;
     }
     if (a_list == nullptr) {
-        DeleteFiles(name, a_online);
+        DeleteMatchingLists(name, a_online);
         return OS_STS_SUCCESS;
     }
     if (!ms_isUpdateFileArmed) {
@@ -190,8 +189,8 @@ try {
     ListFile& file = GetListFile(name);
     const OsGuard guard(file.lock);
     const std::string text = CreateDeviceList(*a_list, a_form);
-    const std::string content = OsWithoutBlanks(text);
-    const std::string path = OsServiceFile("lists", name);
+    const std::string content = OsRemoveWhiteSpace(text);
+    const std::string path = OsServiceFilePath("lists", name);
     // The file needn't be written if its content would be the same, unless the file was deleted, or
     // emptied when the service started.
     std::error_code error;
@@ -200,10 +199,10 @@ try {
     }
     OS_LOG_DEBUG("usbpnp>>> COsDeviceList::UpdateFile: %s %s %d %s", a_name, a_function, a_line,
                  text.c_str());
-    EOSSTS status = OsWriteListFile(path, text);
+    EOSSTS status = OsReplaceTextFile(path, text);
     if (status == OS_STS_SUCCESS && name.ends_with(s_pnpList)) {
         OsDeviceListForm form = a_form;
-        form.hasProcess = true;
+        form.includesProcessId = true;
         status = WriteUserPnpList(name.substr(0, name.size() - s_pnpList.size()),
                                   CreateDeviceList(*a_list, form));
     }

@@ -12,7 +12,7 @@
 class OsDeviceListReader {
 public:
     explicit OsDeviceListReader(std::vector<OsUsbFind>* a_devices) : m_devices(*a_devices) {}
-    static std::string Handlers();
+    static std::string CreateHandlersXml();
 
     OS_XML_HANDLER(OsDeviceListReader, EnterDevice)
     {
@@ -26,7 +26,7 @@ public:
     }
     OS_XML_HANDLER(OsDeviceListReader, EnterElement)
     {
-        OsDeviceElements()[a_callback->user].read(m_device, a_callback->content);
+        OsGetDeviceXmlElements()[a_callback->user].read(m_device, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(OsDeviceListReader, ExitDevice);
@@ -36,8 +36,8 @@ private:
     OsUsbFind m_device = {};
 };
 
-static std::string Handler(const char* a_name, const char* a_handler, unsigned a_user,
-                           const std::string& a_inside = "")
+static std::string CreateXmlHandler(const char* a_name, const char* a_handler, unsigned a_user,
+                                    const std::string& a_inside = "")
 {
     char user[16];
     std::snprintf(user, sizeof user, "0x%x", a_user);
@@ -47,25 +47,26 @@ static std::string Handler(const char* a_name, const char* a_handler, unsigned a
 
 // Returns the handlers for the elements in the block of a connection. If a_wire is 0, returns the
 // handlers for the elements before all blocks.
-static std::string ElementHandlers(unsigned a_wire)
+static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;
-    const auto elements = OsDeviceElements();
+    const auto elements = OsGetDeviceXmlElements();
     for (unsigned i = 0; i < elements.size(); ++i) {
         const bool isHere = a_wire == 0 ? elements[i].wires == 0 : elements[i].wires & a_wire;
         if (isHere && elements[i].read != nullptr) {
-            handlers += Handler(elements[i].name, "EnterElement", i);
+            handlers += CreateXmlHandler(elements[i].name, "EnterElement", i);
         }
     }
     return handlers;
 }
 
-std::string OsDeviceListReader::Handlers()
+std::string OsDeviceListReader::CreateHandlersXml()
 {
     std::string handlers = "<devicelist><device enter='this.EnterDevice' exit='this.ExitDevice'>";
-    handlers += ElementHandlers(0);
-    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
-        handlers += Handler(block.name, "EnterBlock", block.wire, ElementHandlers(block.wire));
+    handlers += CreateElementHandlers(0);
+    for (const OsConnectionXmlElement& block : g_osConnectionXmlElements) {
+        handlers += CreateXmlHandler(block.name, "EnterBlock", block.wire,
+                                     CreateElementHandlers(block.wire));
     }
     return handlers + "</device></devicelist>";
 }
@@ -74,31 +75,32 @@ EOSSTS OsDeviceListReader::ExitDevice(OsXmlCallback*)
 {
     const OsUsbSsidName ssid = m_device.ssid;
     if (*ssid.hex != '\0') {
-        OsSsidFromHex(&m_device.ssid, ssid.hex);
+        OsSetSsidFromHex(&m_device.ssid, ssid.hex);
     } else {
-        OsSsidFromOctets(&m_device.ssid, ssid.name);
+        OsSetSsidFromBytes(&m_device.ssid, ssid.name);
     }
     m_devices.push_back(m_device);
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsReadDevices(const std::string& a_document, std::vector<OsUsbFind>* a_devices)
+EOSSTS OsParseDeviceList(const std::string& a_deviceListXml, std::vector<OsUsbFind>* a_devices)
 {
-    static const std::string handlers = OsDeviceListReader::Handlers();
+    static const std::string handlers = OsDeviceListReader::CreateHandlersXml();
     OsDeviceListReader reader(a_devices);
-    return OsXmlWalk(&reader, handlers, a_document);
+    return OsXmlCallHandlers(&reader, handlers, a_deviceListXml);
 }
 
-// Adds the devices in a_text to a_list. Ignores models that don't use the scanner service. a_source
-// is only used in the log.
-static EOSSTS LoadText(COsDeviceList* a_list, const std::string& a_text, const char* a_source)
+// Adds the devices in a_deviceListXml to a_list. Ignores models that don't use the scanner service.
+// a_source is only used in the log.
+static EOSSTS AddServiceDevices(COsDeviceList* a_list, const std::string& a_deviceListXml,
+                                const char* a_source)
 {
-    if (a_text.find("<vuscannerservice>true</vuscannerservice>") == a_text.npos) {
+    if (a_deviceListXml.find("<vuscannerservice>true</vuscannerservice>") == a_deviceListXml.npos) {
         OS_LOG_DEBUG("usbpnp>>> skipping DEVICECONFIG for...<%s>", a_source);
         return OS_STS_SUCCESS;
     }
     std::vector<OsUsbFind> devices;
-    if (OsReadDevices(a_text, &devices) != OS_STS_SUCCESS) {
+    if (OsParseDeviceList(a_deviceListXml, &devices) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> DocumentLoadAndDispatch failed...<%s>", a_source);
         return OS_STS_FAILED;
     }
@@ -116,12 +118,12 @@ static EOSSTS LoadText(COsDeviceList* a_list, const std::string& a_text, const c
     return OS_STS_SUCCESS;
 }
 
-static EOSSTS LoadModel(COsDeviceList* a_list, const std::string& a_folder)
+static EOSSTS LoadModelDevices(COsDeviceList* a_list, const std::string& a_modelFolder)
 {
-    const std::string library = OsDeviceLibrary(a_folder);
+    const std::string library = OsDeviceLibraryPath(a_modelFolder);
     std::string text;
     COsDeviceList::IsVuScannerServiceSupported(library.c_str(), &text);
-    const EOSSTS status = LoadText(a_list, text, library.c_str());
+    const EOSSTS status = AddServiceDevices(a_list, text, library.c_str());
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Load failed...<%s>", library.c_str());
     }
@@ -132,16 +134,17 @@ EOSSTS COsDeviceList::Load(bool a_all, const char* a_text)
 try {
     LinkRemoveAll();
     if (a_text != nullptr) {
-        return LoadText(this, a_text, "(passed in)");
+        return AddServiceDevices(this, a_text, "(passed in)");
     }
     const std::string system = COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY);
     if (!a_all) {
-        return LoadModel(this, system + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
+        return LoadModelDevices(this,
+                                system + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
     }
     // If the device library of one model is damaged, the other models are still loaded.
     OsForEachEntry(system, [this](const OsFolderEntry& a_model) {
-        if (!a_model.name.starts_with('.') && OsIsThere(OsDeviceLibrary(a_model.path))) {
-            std::ignore = LoadModel(this, a_model.path);
+        if (!a_model.name.starts_with('.') && OsPathExists(OsDeviceLibraryPath(a_model.path))) {
+            std::ignore = LoadModelDevices(this, a_model.path);
         }
         return true;
     });

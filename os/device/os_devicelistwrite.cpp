@@ -12,13 +12,15 @@
 #include "os/document/os_xmlelement.h"
 
 static void Add(std::string& a_text, int a_depth, const char* a_name, const std::string& a_value,
-                bool a_isWrapped)
+                bool a_isCdata)
 {
-    a_text.append(a_depth, '\t').append(OsXmlMake(a_name, a_value, a_isWrapped)).append("\n");
+    a_text.append(a_depth, '\t')
+        .append(OsXmlCreateElement(a_name, a_value, a_isCdata))
+        .append("\n");
 }
 
-static void AddHeader(std::string& a_text, const OsUsbFind& a_device, const char* a_block,
-                      const OsDeviceListForm& a_form)
+static void AddCommonElements(std::string& a_text, const OsUsbFind& a_device, const char* a_block,
+                              const OsDeviceListForm& a_form)
 {
     const auto word = [&](const char* a_name, const std::string& a_value) {
         Add(a_text, 2, a_name, a_value, false);
@@ -47,7 +49,7 @@ static void AddHeader(std::string& a_text, const OsUsbFind& a_device, const char
     if (*a_device.maximumserialnumber != '\0') {
         word("maximumserialnumber", a_device.maximumserialnumber);
     }
-    if (a_form.hasProcess) {
+    if (a_form.includesProcessId) {
         word("pid", std::to_string(getpid()));
     }
 }
@@ -65,7 +67,7 @@ static void AddAccessory(std::string& a_text, const OsUsbFind& a_device)
 // Sets the host name and the address under which a scanner with a static address is listed. Returns
 // a comment for the list that says how they were chosen. Returns null if the record doesn't contain
 // a usable name or address.
-static const char* ChooseAddress(OsUsbFind& a_device, const OsDeviceListForm& a_form)
+static const char* ChooseAddressAndGetComment(OsUsbFind& a_device, const OsDeviceListForm& a_form)
 {
     const std::string name = a_device.ipdns;
     if (!a_form.refreshesStaticIp) {
@@ -73,11 +75,11 @@ static const char* ChooseAddress(OsUsbFind& a_device, const OsDeviceListForm& a_
             return nullptr;
         }
         if (OsIsIpv4(name)) {
-            OsSetField(a_device.ipv4, name);
+            OsStrCopyToField(a_device.ipv4, name);
         } else if (a_form.isRawIpv4) {
-            OsSetField(a_device.ipdns, "");
-        } else if (const std::string address = OsHostAddress(name); !address.empty()) {
-            OsSetField(a_device.ipv4, address);
+            OsStrCopyToField(a_device.ipdns, "");
+        } else if (const std::string address = OsResolveHost(name); !address.empty()) {
+            OsStrCopyToField(a_device.ipv4, address);
         }
         return "refreshed the ip";
     }
@@ -91,16 +93,16 @@ static const char* ChooseAddress(OsUsbFind& a_device, const OsDeviceListForm& a_
     if (!OsIsIpv4(address)) {
         return nullptr;
     }
-    OsSetField(a_device.ipdns, address);
-    OsSetField(a_device.ipv4, address);
+    OsStrCopyToField(a_device.ipdns, address);
+    OsStrCopyToField(a_device.ipv4, address);
     return "use raw ip";
 }
 
 // Returns the name of the element for a connection, or null if device lists don't support the
 // connection.
-static const char* BlockName(EOSUSBWIRE a_wire)
+static const char* GetConnectionElementName(EOSUSBWIRE a_wire)
 {
-    for (const OsDeviceBlock& block : g_osDeviceBlocks) {
+    for (const OsConnectionXmlElement& block : g_osConnectionXmlElements) {
         if (block.wire == a_wire) {
             return block.name;
         }
@@ -112,19 +114,20 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
 {
     const char* comment = nullptr;
     if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
-        comment = ChooseAddress(a_device, a_form);
+        comment = ChooseAddressAndGetComment(a_device, a_form);
         if (comment == nullptr) {
             return;
         }
     }
     // Only pnp.list says whether a wireless network is an ad-hoc network. Clients assume that a
     // network without this information has an access point.
-    OsSetField(a_device.ssidadhoc, !a_form.isPnpList             ? ""
-                                   : *a_device.ssidadhoc == '\0' ? "false"
-                                                                 : std::string(a_device.ssidadhoc));
-    const char* const block = BlockName(a_device.eosusbwire);
+    OsStrCopyToField(a_device.ssidadhoc, !a_form.isPnpList ? ""
+                                         : *a_device.ssidadhoc == '\0'
+                                             ? "false"
+                                             : std::string(a_device.ssidadhoc));
+    const char* const block = GetConnectionElementName(a_device.eosusbwire);
     a_text += "<device>\n";
-    AddHeader(a_text, a_device, block, a_form);
+    AddCommonElements(a_text, a_device, block, a_form);
     if (block == nullptr) {
         OS_LOG_ERROR("Uhhhh...sure...%d", a_device.eosusbwire);
     } else {
@@ -132,9 +135,9 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
         if (comment != nullptr) {
             Add(a_text, 3, "comment", comment, false);
         }
-        for (const OsDeviceElement& element : OsDeviceElements()) {
+        for (const OsDeviceXmlElement& element : OsGetDeviceXmlElements()) {
             if ((element.wires & a_device.eosusbwire) != 0) {
-                Add(a_text, 3, element.name, element.write(a_device), element.isWrapped);
+                Add(a_text, 3, element.name, element.write(a_device), element.isCdata);
             }
         }
         a_text.append("\t\t</").append(block).append(">\n");
@@ -143,7 +146,7 @@ static void AddDevice(std::string& a_text, OsUsbFind a_device, const OsDeviceLis
     a_text += "\t</device>\n";
 }
 
-static bool IsListed(const OsUsbFind& a_device)
+static bool CanBeListed(const OsUsbFind& a_device)
 {
     return a_device.complete && *a_device.group != '\0';
 }
@@ -152,7 +155,7 @@ std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
                                             const OsDeviceListForm& a_form)
 {
     std::string text;
-    if (IsListed(a_device)) {
+    if (CanBeListed(a_device)) {
         AddDevice(text, a_device, a_form);
     }
     return text;
@@ -168,7 +171,8 @@ std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDevic
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);
-        if (a_form.skipsStaticIp && found.empty() && device.eosusbwire != OS_USBWIRE_STATICIP) {
+        if (a_form.omitsFoundStaticIp && found.empty() &&
+            device.eosusbwire != OS_USBWIRE_STATICIP) {
             found = device.folder;
         }
     }
@@ -177,7 +181,8 @@ std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDevic
     for (const OsUsbFind& device : devices) {
         const std::string folder = device.folder;
         const bool isLeftOut = device.eosusbwire == OS_USBWIRE_STATICIP && folder == found;
-        if (IsListed(device) && !isLeftOut && (a_form.folder.empty() || a_form.folder == folder)) {
+        if (CanBeListed(device) && !isLeftOut &&
+            (a_form.folder.empty() || a_form.folder == folder)) {
             text += '\t';
             AddDevice(text, device, a_form);
         }
@@ -193,22 +198,24 @@ bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_devic
 try {
     if (a_device != nullptr) {
         const std::string entry = COsDeviceList::CreateDeviceList(*a_device, {.isPnpList = true});
-        return OsStrGive(a_buffer, a_size, entry) == OS_STS_SUCCESS;
+        return OsStrCopyToBuffer(a_buffer, a_size, entry) == OS_STS_SUCCESS;
     }
-    const std::string resource[] = {OsStrOr(a_resourceModel), OsStrOr(a_resourceDeviceType),
-                                    OsStrOr(a_resourceDeviceFileName)};
+    const std::string resource[] = {OsStrOrDefault(a_resourceModel),
+                                    OsStrOrDefault(a_resourceDeviceType),
+                                    OsStrOrDefault(a_resourceDeviceFileName)};
     std::string entry = "<device><wire>usb</wire>";
-    entry += OsXmlMake("model", OsStrOr(a_model), true);
-    entry += OsXmlMake("devicefriendlyname", OsStrOr(a_friendlyName), true);
-    entry += OsXmlMake("devicetype", OsStrOr(a_deviceType), false);
-    entry += OsXmlMake("devicefilename", OsStrOr(a_deviceFileName), true);
-    entry += OsXmlMake("serialnumber", OsStrOr(a_serialNumber), true);
-    entry += OsXmlMake("directory", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), true) + "<usb></usb>";
+    entry += OsXmlCreateElement("model", OsStrOrDefault(a_model), true);
+    entry += OsXmlCreateElement("devicefriendlyname", OsStrOrDefault(a_friendlyName), true);
+    entry += OsXmlCreateElement("devicetype", OsStrOrDefault(a_deviceType), false);
+    entry += OsXmlCreateElement("devicefilename", OsStrOrDefault(a_deviceFileName), true);
+    entry += OsXmlCreateElement("serialnumber", OsStrOrDefault(a_serialNumber), true);
+    entry += OsXmlCreateElement("directory", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), true) +
+             "<usb></usb>";
     if (!resource[0].empty() && !resource[1].empty() && !resource[2].empty()) {
-        entry += OsXmlMake("resourcemodelname", resource[0], false);
-        entry += OsXmlMake("resourcedevicetype", resource[1], false);
-        entry += OsXmlMake("resourcedevicefilename", resource[2], true);
+        entry += OsXmlCreateElement("resourcemodelname", resource[0], false);
+        entry += OsXmlCreateElement("resourcedevicetype", resource[1], false);
+        entry += OsXmlCreateElement("resourcedevicefilename", resource[2], true);
     }
-    return OsStrGive(a_buffer, a_size, entry + "</device>") == OS_STS_SUCCESS;
+    return OsStrCopyToBuffer(a_buffer, a_size, entry + "</device>") == OS_STS_SUCCESS;
 }
 OS_CATCH(false)

@@ -10,9 +10,9 @@
 
 namespace {
 
-class Lines {
+class LinePrinter {
 public:
-    explicit Lines(bool a_isShown) : m_isShown(a_isShown) {}
+    explicit LinePrinter(bool a_isShown) : m_isShown(a_isShown) {}
 
     __attribute__((format(printf, 2, 3))) void Add(const char* a_format, ...)
     {
@@ -35,13 +35,13 @@ private:
 
 void PrintEvent(const char* a_title, const OsUsbFind& a_device)
 {
-    if (!OsLogWants(OS_LOGFLAG_DEBUG)) {
+    if (!OsLogIsEnabled(OS_LOGFLAG_DEBUG)) {
         return;
     }
     const OsUsbFind& d = a_device;
-    Lines lines(std::strstr(COsCfg::GetText(OS_CFGTAG_APPLICATION), "ravtxt") != nullptr);
+    LinePrinter lines(std::strstr(COsCfg::GetText(OS_CFGTAG_APPLICATION), "ravtxt") != nullptr);
     lines.Add("*** %s ***", a_title);
-    lines.Add("eosusbwire.................................%s %d", OsUsbWireName(d.eosusbwire),
+    lines.Add("eosusbwire.................................%s %d", OsGetConnectionName(d.eosusbwire),
               d.cached);
     lines.Add("Mdns/Service/Host..........................<%s> <%s> <%s>", d.mdnsname, d.service,
               d.hostname);

@@ -9,73 +9,79 @@
 #include "os/document/os_xmlelement.h"
 #include "os/file/os_cosfile.h"
 
-std::string OsButtonFile(const std::string& a_model)
+std::string OsButtonFilePath(const std::string& a_model)
 {
-    return OsServiceFile("filters", a_model + ".buttons");
+    return OsServiceFilePath("filters", a_model + ".buttons");
 }
 
-std::string OsButtonIn(const std::string& a_document, int a_number)
+std::string OsFindButtonXml(const std::string& a_buttonsXml, int a_buttonNumber)
 {
-    for (OsXmlElements buttons(a_document, "button"); a_number != 0 && buttons.Next();) {
-        if (std::atoi(OsXmlElement(buttons.Content(), "buttonnumber").c_str()) == a_number) {
+    for (OsXmlElementIterator buttons(a_buttonsXml, "button");
+         a_buttonNumber != 0 && buttons.Next();) {
+        if (std::atoi(OsXmlReadElement(buttons.Content(), "buttonnumber").c_str()) ==
+            a_buttonNumber) {
             return std::string(buttons.Content());
         }
     }
     return {};
 }
 
-std::string OsButtonFind(const std::string& a_model, const std::string& a_event)
+std::string OsFindButtonXmlForEvent(const std::string& a_model, const std::string& a_eventXml)
 {
     constexpr int patience = 10'000; // milliseconds
-    const std::string name = OsXmlElement(a_event, "buttonnumber");
-    const int number = std::atoi((name.empty() ? OsXmlElement(a_event, "button") : name).c_str());
+    const std::string name = OsXmlReadElement(a_eventXml, "buttonnumber");
+    const int number =
+        std::atoi((name.empty() ? OsXmlReadElement(a_eventXml, "button") : name).c_str());
     std::string button;
-    if (number != 0 && OsIsPlainName(a_model)) {
-        const std::string file = OsButtonFile(a_model);
+    if (number != 0 && OsIsSafeFileName(a_model)) {
+        const std::string file = OsButtonFilePath(a_model);
         std::string buttons;
-        const EOSSTS status = OsReadListFile(file, patience, &buttons);
+        const EOSSTS status = OsReadTextFile(file, patience, &buttons);
         if (status != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed: %d %s", status, file.c_str());
         }
-        button = OsButtonIn(buttons, number);
+        button = OsFindButtonXml(buttons, number);
     }
     if (button.empty()) {
-        OS_LOG_DEBUG("usbpnp>>> No match for this button: <%s> <%s>", a_event.c_str(),
+        OS_LOG_DEBUG("usbpnp>>> No match for this button: <%s> <%s>", a_eventXml.c_str(),
                      a_model.c_str());
     }
     return button;
 }
 
-// The end of the XML element of a button from which OsButtonPrune has removed everything except the
-// number.
-static constexpr std::string_view s_pruned = "\n\t\t\t<text></text>\n\t\t";
+// The end of the XML element of a button from which OsClearInvalidButtonsUnlessAll has removed
+// everything except the number.
+static constexpr std::string_view s_clearedButtonEnd = "\n\t\t\t<text></text>\n\t\t";
 
-bool OsIsPruned(const std::string& a_buttons) { return a_buttons.find(s_pruned) != a_buttons.npos; }
+bool OsHasClearedButton(const std::string& a_buttonsXml)
+{
+    return a_buttonsXml.find(s_clearedButtonEnd) != a_buttonsXml.npos;
+}
 
-bool OsButtonPrune(std::string* a_buttons)
+bool OsClearInvalidButtonsUnlessAll(std::string* a_buttonsXml)
 {
     std::string pruned;
     size_t copied = 0;
     bool isAnyUsable = false;
-    for (OsXmlElements buttons(*a_buttons, "button"); buttons.Next();) {
+    for (OsXmlElementIterator buttons(*a_buttonsXml, "button"); buttons.Next();) {
         const std::string_view button = buttons.Content();
-        const std::string program = OsXmlElement(button, "program");
-        const std::string owner = OsXmlElement(button, "owner");
-        const bool hasProgram = !program.empty() && OsIsThere(program);
-        const bool hasOwner = !owner.empty() && (OsStrLower(owner) == "any" || OsIsThere(owner));
+        const std::string program = OsXmlReadElement(button, "program");
+        const std::string owner = OsXmlReadElement(button, "owner");
+        const bool hasProgram = !program.empty() && OsPathExists(program);
+        const bool hasOwner = !owner.empty() && (OsToLower(owner) == "any" || OsPathExists(owner));
         isAnyUsable = isAnyUsable || (hasProgram && hasOwner);
         if ((hasProgram || program.empty()) && (hasOwner || owner.empty())) {
             continue; // the button needs no change
         }
-        const size_t at = buttons.Written().data() - a_buttons->data();
-        pruned.append(*a_buttons, copied, at - copied);
+        const size_t at = buttons.GetRawContent().data() - a_buttonsXml->data();
+        pruned.append(*a_buttonsXml, copied, at - copied);
         pruned +=
-            "\n\t\t\t<buttonnumber>" + OsXmlElement(button, "buttonnumber") + "</buttonnumber>";
-        pruned += s_pruned;
-        copied = at + buttons.Written().size();
+            "\n\t\t\t<buttonnumber>" + OsXmlReadElement(button, "buttonnumber") + "</buttonnumber>";
+        pruned += s_clearedButtonEnd;
+        copied = at + buttons.GetRawContent().size();
     }
     if (isAnyUsable) {
-        *a_buttons = pruned.append(*a_buttons, copied);
+        *a_buttonsXml = pruned.append(*a_buttonsXml, copied);
     }
     return isAnyUsable;
 }

@@ -17,13 +17,13 @@
 // Returns true if no process has handled this event before. The last events of each model are
 // stored in a file. Storing only one event wouldn't be enough: if a process is notified late, the
 // file may already contain a newer event.
-static bool IsFirst(const std::string& a_model, std::string a_event)
+static bool RecordEventIfNew(const std::string& a_model, std::string a_event)
 {
     constexpr int patience = 5000; // milliseconds
     constexpr size_t most = 16;    // events
     std::replace(a_event.begin(), a_event.end(), '\n', ' ');
     a_event += '\n';
-    const std::string path = OsServiceFile("lists", a_model + ".started");
+    const std::string path = OsServiceFilePath("lists", a_model + ".started");
     COsFile file;
     uint32_t size = 0;
     if (file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
@@ -52,54 +52,55 @@ static bool IsFirst(const std::string& a_model, std::string a_event)
     return true;
 }
 
-bool OsButtonStart(const std::string& a_file, int a_number, const std::string& a_event)
+bool OsStartButtonProgramOnce(const std::string& a_buttonFilePath, int a_buttonNumber,
+                              const std::string& a_event)
 {
     constexpr int patience = 10'000; // milliseconds
     std::string buttons;
     uid_t owner = 0;
-    if (const EOSSTS status = OsReadOwnedFile(a_file, patience, &buttons, &owner);
+    if (const EOSSTS status = OsReadFileAndOwner(a_buttonFilePath, patience, &buttons, &owner);
         status != OS_STS_SUCCESS) {
-        OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed: %d %s", status, a_file.c_str());
+        OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed: %d %s", status, a_buttonFilePath.c_str());
         return false;
     }
-    const std::string button = OsButtonIn(buttons, a_number);
+    const std::string button = OsFindButtonXml(buttons, a_buttonNumber);
     if (button.empty()) {
         OS_LOG_DEBUG("usbpnp>>> button not found...");
         return false;
     }
-    const std::string model = std::filesystem::path(a_file).stem();
-    return !IsFirst(model, a_event) || OsButtonSpawn(button, owner);
+    const std::string model = std::filesystem::path(a_buttonFilePath).stem();
+    return !RecordEventIfNew(model, a_event) || OsStartButtonProgramAsUser(button, owner);
 }
 
-bool OsButtonSpawn(const std::string& a_button, uid_t a_owner)
+bool OsStartButtonProgramAsUser(const std::string& a_buttonXml, uid_t a_user)
 {
     constexpr size_t most = 16; // arguments
-    const bool changesUser = geteuid() == 0 && a_owner != 0;
-    const std::string program = OsXmlElement(a_button, "program");
-    if (OsProcessRunsProgram(program, changesUser ? a_owner : geteuid())) {
+    const bool changesUser = geteuid() == 0 && a_user != 0;
+    const std::string program = OsXmlReadElement(a_buttonXml, "program");
+    if (OsIsProgramRunning(program, changesUser ? a_user : geteuid())) {
         OS_LOG_DEBUG("usbpnp>>> program is already running...");
         return false;
     }
     std::vector<std::string> arguments = {program};
-    OsXmlElements elements(a_button, "argument");
+    OsXmlElementIterator elements(a_buttonXml, "argument");
     while (arguments.size() <= most && elements.Next()) {
         arguments.emplace_back(elements.Content());
     }
-    if (elements.IsCut()) {
-        OS_LOG_ERROR("Badly formed button data...<%s>", a_button.c_str());
+    if (elements.HasMissingEndTag()) {
+        OS_LOG_ERROR("Badly formed button data...<%s>", a_buttonXml.c_str());
         return false;
     }
-    const std::optional<OsUser> user = changesUser ? OsUser::Find(a_owner) : std::nullopt;
+    const std::optional<OsUser> user = changesUser ? OsUser::Find(a_user) : std::nullopt;
     // The program must not use the configuration values that the scanner service has set for
     // itself. If the program opens a driver, that driver needs the profiles and the imaging
     // component of its own model.
-    OsChild::Command command = {.program = program,
-                                .arguments = arguments,
-                                .environment =
-                                    COsCfg::ChildEnvironment({"TAV_OSSERVICESARGUMENTSDISABLED=1"}),
-                                .user = user};
+    OsChildProcess::Command command = {
+        .program = program,
+        .arguments = arguments,
+        .environment = COsCfg::ChildEnvironment({"TAV_OSSERVICESARGUMENTSDISABLED=1"}),
+        .user = user};
     // The program continues to run when the object that Start returns is destroyed.
-    if ((changesUser && !user) || OsChild::Start(std::move(command)) == nullptr) {
+    if ((changesUser && !user) || OsChildProcess::Start(std::move(command)) == nullptr) {
         OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());
         return false;
     }

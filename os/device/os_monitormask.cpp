@@ -11,8 +11,8 @@ static bool IsNetworkNeeded()
 {
     bool isNeeded = false;
     OsForEachEntry(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY), [&](const OsFolderEntry& a_entry) {
-        const std::string library = OsDeviceLibrary(a_entry.path);
-        if (strcasecmp(a_entry.name.c_str(), "vuscannerservice") != 0 && OsIsThere(library)) {
+        const std::string library = OsDeviceLibraryPath(a_entry.path);
+        if (strcasecmp(a_entry.name.c_str(), "vuscannerservice") != 0 && OsPathExists(library)) {
             COsDeviceList::IsVuScannerServiceSupported(library.c_str(), nullptr, &isNeeded);
         }
         return !isNeeded;
@@ -20,7 +20,7 @@ static bool IsNetworkNeeded()
     return isNeeded;
 }
 
-unsigned OsChooseMonitorMask()
+unsigned OsGetConfiguredScannerSearches()
 {
     constexpr long asUsual = -1;
     long mask = COsCfg::GetEnvLong("TAV_MONITORMASK", 0);

@@ -14,8 +14,8 @@ enum EOSMONITORMASK : unsigned {
 
 // The scanners that this process monitors, as a combination of EOSMONITORMASK. Only the scanner
 // service sets this; it is 0 in all other processes.
-inline std::atomic<unsigned> g_osMonitorMask = OS_MONITORMASK_NONE;
+inline std::atomic<unsigned> g_osScannerSearches = OS_MONITORMASK_NONE;
 
 // Returns the configured mask without OS_MONITORMASK_FORCED. Returns OS_MONITORMASK_USB if no mask
 // is configured, or if no installed model supports the network.
-unsigned OsChooseMonitorMask();
+unsigned OsGetConfiguredScannerSearches();

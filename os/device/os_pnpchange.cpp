@@ -14,7 +14,7 @@ bool OsIsPnpEntry(const std::string& a_text)
     return a_text.starts_with(s_start) && a_text.ends_with(s_end);
 }
 
-std::string OsPnpDevicePart(const std::string& a_entry)
+std::string OsGetPnpEntryBeforeEvents(const std::string& a_entry)
 {
     return a_entry.substr(0, std::min(a_entry.rfind(s_events), a_entry.rfind(s_end)));
 }
@@ -24,18 +24,18 @@ namespace {
 // The entry in a slot of pnp.list, and the values that identify its device.
 struct Entry {
     explicit Entry(const std::string& a_text = "")
-        : text(OsIsPnpEntry(a_text) ? a_text : ""), model(OsXmlElement(text, "model"))
+        : text(OsIsPnpEntry(a_text) ? a_text : ""), model(OsXmlReadElement(text, "model"))
     {
         for (const char* const element : {"devicefilename", "mdnsname", "ipdns"}) {
             if (name.empty()) {
-                name = OsXmlElement(text, element);
+                name = OsXmlReadElement(text, element);
                 kind = element;
             }
         }
     }
 
-    bool IsThere() const { return !text.empty(); }
-    bool HasName() const
+    bool IsPresent() const { return !text.empty(); }
+    bool HasDeviceName() const
     {
         if (model.empty() || name.empty()) {
             OS_LOG_ERROR("usbpnp>>> missing modelname or (devicefilename and mdnsname and "
@@ -46,7 +46,7 @@ struct Entry {
     }
     bool IsSameDevice(const Entry& a_other) const
     {
-        return model == a_other.model && name == OsXmlElement(a_other.text, kind);
+        return model == a_other.model && name == OsXmlReadElement(a_other.text, kind);
     }
 
     std::string text; // empty if the slot has no entry
@@ -55,10 +55,10 @@ struct Entry {
     std::string_view kind; // the element that contains the name
 };
 
-class Comparison {
+class PnpListComparison {
 public:
-    Comparison(const std::vector<std::string>& a_before, const std::vector<std::string>& a_now,
-               std::vector<bool>* a_reported)
+    PnpListComparison(const std::vector<std::string>& a_before,
+                      const std::vector<std::string>& a_now, std::vector<bool>* a_reported)
         : m_before(a_before.begin(), a_before.end()), m_now(a_now.begin(), a_now.end()),
           m_isReported(*a_reported), m_count(std::max(a_before.size(), a_now.size()))
     {
@@ -67,30 +67,36 @@ public:
         m_isReported.resize(m_count);
     }
 
-    std::vector<const Entry*> Removed();
-    std::vector<const Entry*> Added(bool a_isAll);
-    std::vector<const Entry*> Events() const;
+    std::vector<const Entry*> GetRemovedDevices();
+    std::vector<const Entry*> GetAddedDevices(bool a_includesScanners);
+    std::vector<const Entry*> GetDevicesWithNewEvents() const;
 
 private:
-    bool IsUnchanged(size_t a_slot) const { return m_before[a_slot].text == m_now[a_slot].text; }
-    // Returns true if only the events of the entry have changed.
-    bool HasOtherEvents(size_t a_slot) const
+    bool IsSlotUnchanged(size_t a_slot) const
     {
-        return !IsUnchanged(a_slot) && m_before[a_slot].IsThere() && m_now[a_slot].IsThere() &&
-               OsPnpDevicePart(m_before[a_slot].text) == OsPnpDevicePart(m_now[a_slot].text);
+        return m_before[a_slot].text == m_now[a_slot].text;
+    }
+    // Returns true if only the events of the entry have changed.
+    bool HaveOnlyEventsChanged(size_t a_slot) const
+    {
+        return !IsSlotUnchanged(a_slot) && m_before[a_slot].IsPresent() &&
+               m_now[a_slot].IsPresent() &&
+               OsGetPnpEntryBeforeEvents(m_before[a_slot].text) ==
+                   OsGetPnpEntryBeforeEvents(m_now[a_slot].text);
     }
     // Returns true if another slot contains an unchanged entry for the same device. The process
     // that has written this entry still uses the device, so the device is neither removed nor new.
-    bool IsKept(const Entry& a_entry) const
+    bool IsListedInOtherSlot(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {
-            if (m_now[slot].IsThere() && IsUnchanged(slot) && a_entry.IsSameDevice(m_now[slot])) {
+            if (m_now[slot].IsPresent() && IsSlotUnchanged(slot) &&
+                a_entry.IsSameDevice(m_now[slot])) {
                 return true;
             }
         }
         return false;
     }
-    static void AddOnce(const Entry& a_entry, std::vector<const Entry*>* a_entries)
+    static void AddIfNewDevice(const Entry& a_entry, std::vector<const Entry*>* a_entries)
     {
         if (std::ranges::none_of(*a_entries, [&a_entry](const Entry* a_other) {
                 return a_entry.IsSameDevice(*a_other);
@@ -105,42 +111,44 @@ private:
     const size_t m_count;
 };
 
-std::vector<const Entry*> Comparison::Removed()
+std::vector<const Entry*> PnpListComparison::GetRemovedDevices()
 {
     std::vector<const Entry*> removed;
     for (size_t slot = 0; slot < m_count; ++slot) {
         const Entry& entry = m_before[slot];
-        if (entry.IsThere() && !IsUnchanged(slot) && !HasOtherEvents(slot) && entry.HasName()) {
+        if (entry.IsPresent() && !IsSlotUnchanged(slot) && !HaveOnlyEventsChanged(slot) &&
+            entry.HasDeviceName()) {
             m_isReported[slot] = false;
-            if (!IsKept(entry)) {
-                AddOnce(entry, &removed);
+            if (!IsListedInOtherSlot(entry)) {
+                AddIfNewDevice(entry, &removed);
             }
         }
     }
     return removed;
 }
 
-std::vector<const Entry*> Comparison::Added(bool a_isAll)
+std::vector<const Entry*> PnpListComparison::GetAddedDevices(bool a_includesScanners)
 {
     std::vector<const Entry*> added;
     for (size_t slot = 0; slot < m_count; ++slot) {
         const Entry& entry = m_now[slot];
-        const bool isKnown = IsUnchanged(slot) && m_isReported[slot];
-        if (entry.IsThere() && !isKnown && !HasOtherEvents(slot) && (a_isAll || !IsKept(entry))) {
+        const bool isKnown = IsSlotUnchanged(slot) && m_isReported[slot];
+        if (entry.IsPresent() && !isKnown && !HaveOnlyEventsChanged(slot) &&
+            (a_includesScanners || !IsListedInOtherSlot(entry))) {
             m_isReported[slot] = true;
-            if (entry.HasName()) {
-                AddOnce(entry, &added);
+            if (entry.HasDeviceName()) {
+                AddIfNewDevice(entry, &added);
             }
         }
     }
     return added;
 }
 
-std::vector<const Entry*> Comparison::Events() const
+std::vector<const Entry*> PnpListComparison::GetDevicesWithNewEvents() const
 {
     std::vector<const Entry*> events;
     for (size_t slot = 0; slot < m_count; ++slot) {
-        if (HasOtherEvents(slot) && m_now[slot].text.find(s_events) != std::string::npos) {
+        if (HaveOnlyEventsChanged(slot) && m_now[slot].text.find(s_events) != std::string::npos) {
             events.push_back(&m_now[slot]);
         }
     }
@@ -149,15 +157,16 @@ std::vector<const Entry*> Comparison::Events() const
 
 } // namespace
 
-static std::string Tell(const char* a_what, const std::vector<const Entry*>& a_entries,
-                        bool a_isAll)
+static std::string CreateChangeElements(const char* a_change,
+                                        const std::vector<const Entry*>& a_entries,
+                                        bool a_includesScanners)
 {
     std::string text;
     for (const Entry* const entry : a_entries) {
         const std::string inside =
             entry->text.substr(s_start.size(), entry->text.size() - s_start.size() - s_end.size());
-        const std::string start = std::string("<device><pnp>") + a_what + "</pnp>";
-        if (a_isAll) {
+        const std::string start = std::string("<device><pnp>") + a_change + "</pnp>";
+        if (a_includesScanners) {
             text += start + inside + "</device>";
         } else if (inside.find("<devicetype>flatbed") != inside.npos) {
             text += start + "<resource>" + inside + "</resource></device>";
@@ -166,14 +175,16 @@ static std::string Tell(const char* a_what, const std::vector<const Entry*>& a_e
     return text;
 }
 
-std::string OsPnpChange(const std::vector<std::string>& a_before,
-                        const std::vector<std::string>& a_now, std::vector<bool>* a_reported,
-                        bool a_isAll)
+std::string OsCreatePnpChangeXml(const std::vector<std::string>& a_slotsBefore,
+                                 const std::vector<std::string>& a_slotsNow,
+                                 std::vector<bool>* a_reportedSlots, bool a_includesScanners)
 {
-    Comparison comparison(a_before, a_now, a_reported);
-    std::string changes = Tell("removed", comparison.Removed(), a_isAll);
-    changes += Tell("added", comparison.Added(a_isAll), a_isAll);
-    changes += Tell("events", comparison.Events(), true);
+    PnpListComparison comparison(a_slotsBefore, a_slotsNow, a_reportedSlots);
+    std::string changes =
+        CreateChangeElements("removed", comparison.GetRemovedDevices(), a_includesScanners);
+    changes += CreateChangeElements("added", comparison.GetAddedDevices(a_includesScanners),
+                                    a_includesScanners);
+    changes += CreateChangeElements("events", comparison.GetDevicesWithNewEvents(), true);
     if (changes.empty()) {
         return {};
     }

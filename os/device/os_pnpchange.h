@@ -8,14 +8,15 @@
 // Returns true if a_text is a complete <device> element.
 bool OsIsPnpEntry(const std::string& a_text);
 // Returns a <device> element without its events and without its end tag.
-std::string OsPnpDevicePart(const std::string& a_entry);
+std::string OsGetPnpEntryBeforeEvents(const std::string& a_entry);
 
 // Compares two states of pnp.list, each of which contains the entries by slot. Returns a
 // <pnpchange> element with the devices that were connected or disconnected, or whose buttons were
 // pressed. Returns an empty string if there are none.
 //
-// a_reported stores which slots were reported: pass the same vector to each call. If a_isAll is
-// false, only flatbeds are reported as connected or disconnected, in a <resource> element.
-std::string OsPnpChange(const std::vector<std::string>& a_before,
-                        const std::vector<std::string>& a_now, std::vector<bool>* a_reported,
-                        bool a_isAll);
+// a_reportedSlots stores which slots were reported: pass the same vector to each call. If
+// a_includesScanners is false, only flatbeds are reported as connected or disconnected, in a
+// <resource> element.
+std::string OsCreatePnpChangeXml(const std::vector<std::string>& a_slotsBefore,
+                                 const std::vector<std::string>& a_slotsNow,
+                                 std::vector<bool>* a_reportedSlots, bool a_includesScanners);

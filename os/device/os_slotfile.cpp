@@ -12,10 +12,10 @@ static constexpr unsigned s_slotSize = 4096;
 static constexpr unsigned s_lockSize = 8;
 // The size of a new file, which has one slot. To get the number of slots, the file's size is
 // divided by this value.
-static constexpr unsigned s_counted = s_slotSize + 1;
-// s_counted doesn't include the lock area of each slot. With more slots than this, the division
+static constexpr unsigned s_newFileSize = s_slotSize + 1;
+// s_newFileSize doesn't include the lock area of each slot. With more slots than this, the division
 // would therefore return a wrong number.
-static constexpr unsigned s_mostSlots = 512;
+static constexpr unsigned s_maxSlots = 512;
 
 namespace {
 
@@ -33,7 +33,7 @@ SlotsOfProcess& GetSlotsOfProcess()
 
 } // namespace
 
-EOSSTS OsSlotFile::Lock::Take(OsSlotFile& a_file)
+EOSSTS OsSlotFile::Lock::Acquire(OsSlotFile& a_file)
 {
     constexpr int patience = 60'000; // milliseconds
     const EOSSTS status = a_file.m_file.Lock(0, 1, patience, "pnplist.full", true, false);
@@ -52,8 +52,8 @@ OsSlotFile::Lock::~Lock()
 
 OsSlotFile::~OsSlotFile()
 {
-    Release();
-    Own(0, 0); // if Release has failed, this object still owns its slots
+    FreeOwnSlots();
+    SetOwnSlots(0, 0); // if Release has failed, this object still owns its slots
 }
 
 EOSSTS OsSlotFile::Open(const std::string& a_path)
@@ -69,7 +69,7 @@ EOSSTS OsSlotFile::Open(const std::string& a_path)
     return OS_STS_SUCCESS;
 }
 
-uint64_t OsSlotFile::Modified()
+uint64_t OsSlotFile::GetModificationTime()
 {
     uint64_t modified = 0;
     const EOSSTS status = m_file.GetFileTimes(nullptr, &modified);
@@ -78,7 +78,7 @@ uint64_t OsSlotFile::Modified()
 
 EOSSTS OsSlotFile::WriteHeader()
 {
-    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_counted) != OS_STS_SUCCESS ||
+    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_newFileSize) != OS_STS_SUCCESS ||
         m_file.SetEndOfFile() != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> SetEndOfFile failed...");
         return OS_STS_FAILED;
@@ -89,7 +89,7 @@ EOSSTS OsSlotFile::WriteHeader()
                                "<locksize>8</locksize></header>");
 }
 
-EOSSTS OsSlotFile::ReadHeader(uint64_t a_size)
+EOSSTS OsSlotFile::ReadHeader(uint64_t a_fileSize)
 {
     char header[512] = "";
     if (m_file.SetFilePointer64(OS_FILEPOINTER_START, s_lockSize) != OS_STS_SUCCESS ||
@@ -98,12 +98,12 @@ EOSSTS OsSlotFile::ReadHeader(uint64_t a_size)
         return OS_STS_FAILED;
     }
     // The process that created the file may have been killed before it wrote the header.
-    if (*header == '\0' && a_size <= s_counted) {
+    if (*header == '\0' && a_fileSize <= s_newFileSize) {
         return WriteHeader();
     }
     const auto number = [&header](const char* a_name) {
         return static_cast<unsigned>(
-            std::strtoul(OsXmlElement(header, a_name).c_str(), nullptr, 10));
+            std::strtoul(OsXmlReadElement(header, a_name).c_str(), nullptr, 10));
     };
     const unsigned slotSize = number("slotsize");
     const unsigned lockSize = number("locksize");
@@ -120,9 +120,9 @@ EOSSTS OsSlotFile::ReadHeader(uint64_t a_size)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsSlotFile::WriteAt(uint64_t a_position, const std::string& a_text)
+EOSSTS OsSlotFile::WriteAt(uint64_t a_fileOffset, const std::string& a_text)
 {
-    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, a_position) != OS_STS_SUCCESS ||
+    if (m_file.SetFilePointer64(OS_FILEPOINTER_START, a_fileOffset) != OS_STS_SUCCESS ||
         m_file.Write(a_text.data(), a_text.size(), nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Write failed...");
         return OS_STS_FAILED;
@@ -130,13 +130,13 @@ EOSSTS OsSlotFile::WriteAt(uint64_t a_position, const std::string& a_text)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsSlotFile::Write(unsigned a_slot, unsigned a_count, const std::string& a_text)
+EOSSTS OsSlotFile::Write(unsigned a_firstSlot, unsigned a_slotCount, const std::string& a_text)
 {
     std::string slots = a_text;
-    slots.resize(size_t{a_count} * m_slotSize);
+    slots.resize(size_t{a_slotCount} * m_slotSize);
     EOSSTS status = OS_STS_SUCCESS;
-    for (unsigned i = 0; i < a_count && status == OS_STS_SUCCESS; ++i) {
-        status = WriteAt(Position(a_slot + i) + m_lockSize,
+    for (unsigned i = 0; i < a_slotCount && status == OS_STS_SUCCESS; ++i) {
+        status = WriteAt(GetRecordOffset(a_firstSlot + i) + m_lockSize,
                          slots.substr(size_t{i} * m_slotSize, m_slotSize));
     }
     return status;
@@ -152,9 +152,9 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    size = std::max<uint64_t>(size, s_counted); // a new file may still be empty
+    size = std::max<uint64_t>(size, s_newFileSize); // a new file may still be empty
     const uint64_t count = size / (m_slotSize + 1);
-    if (count > s_mostSlots) {
+    if (count > s_maxSlots) {
         OS_LOG_ERROR("usbpnp>>> Size failed...%llu", static_cast<unsigned long long>(size));
         return OS_STS_FAILED;
     }
@@ -168,14 +168,14 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
     std::string next;
     for (unsigned i = static_cast<unsigned>(a_slots->size()); i-- > 0;) {
         std::string& text = (*a_slots)[i];
-        text = bytes.substr(std::min(Position(i) + m_lockSize, size), m_slotSize);
+        text = bytes.substr(std::min(GetRecordOffset(i) + m_lockSize, size), m_slotSize);
         const size_t end = text.find('\0');
         text = end == text.npos ? text + next : text.substr(0, end);
         // If the slot's lock is free, the slot's owner has ended. Empty slots aren't cleared,
         // because each write notifies the processes that monitor the file.
-        if (!text.empty() && i > 0 && TakeSlots(i, 1)) {
+        if (!text.empty() && i > 0 && TryLockSlots(i, 1)) {
             text.clear();
-            status = FreeSlots(i, 1);
+            status = ClearAndUnlockSlots(i, 1);
             if (status != OS_STS_SUCCESS) {
                 return status;
             }
@@ -185,13 +185,13 @@ EOSSTS OsSlotFile::Read(std::vector<std::string>* a_slots)
     return OS_STS_SUCCESS;
 }
 
-bool OsSlotFile::TakeSlots(unsigned a_first, unsigned a_count)
+bool OsSlotFile::TryLockSlots(unsigned a_firstSlot, unsigned a_slotCount)
 {
-    for (unsigned i = 0; i < a_count; ++i) {
+    for (unsigned i = 0; i < a_slotCount; ++i) {
         // The system would grant a lock that this object already holds, so the object's own slots
         // are excluded first.
-        const auto owner = static_cast<uint32_t>(Position(a_first + i));
-        const EOSSTS status = IsOwn(a_first + i)
+        const auto owner = static_cast<uint32_t>(GetRecordOffset(a_firstSlot + i));
+        const EOSSTS status = IsOwnSlot(a_firstSlot + i)
                                   ? OS_STS_BUSY
                                   : m_file.Lock(owner, 1, 0, "pnplist.slotlock", false, false);
         if (status == OS_STS_SUCCESS) {
@@ -200,36 +200,37 @@ bool OsSlotFile::TakeSlots(unsigned a_first, unsigned a_count)
         if (status != OS_STS_BUSY) {
             OS_LOG_ERROR("usbpnp>>> filelock pnplist.slotlock failed...");
         }
-        Unlock(a_first, i);
+        Unlock(a_firstSlot, i);
         return false;
     }
     return true;
 }
 
-void OsSlotFile::Unlock(unsigned a_first, unsigned a_count)
+void OsSlotFile::Unlock(unsigned a_firstSlot, unsigned a_slotCount)
 {
-    for (unsigned i = 0; i < a_count; ++i) {
-        std::ignore = m_file.Unlock(static_cast<uint32_t>(Position(a_first + i)), 1); // can't fail
+    for (unsigned i = 0; i < a_slotCount; ++i) {
+        std::ignore =
+            m_file.Unlock(static_cast<uint32_t>(GetRecordOffset(a_firstSlot + i)), 1); // can't fail
     }
 }
 
-EOSSTS OsSlotFile::FreeSlots(unsigned a_first, unsigned a_count)
+EOSSTS OsSlotFile::ClearAndUnlockSlots(unsigned a_firstSlot, unsigned a_slotCount)
 {
-    const EOSSTS status = Write(a_first, a_count, "");
-    Unlock(a_first, a_count);
+    const EOSSTS status = Write(a_firstSlot, a_slotCount, "");
+    Unlock(a_firstSlot, a_slotCount);
     return status;
 }
 
-EOSSTS OsSlotFile::Place(const std::string& a_text, unsigned a_total)
+EOSSTS OsSlotFile::WriteOwnText(const std::string& a_text, unsigned a_fileSlotCount)
 {
-    const unsigned count = SlotsFor(a_text);
+    const unsigned count = CountNeededSlots(a_text);
     unsigned first = 1;
-    while (first + count <= a_total && !TakeSlots(first, count)) {
+    while (first + count <= a_fileSlotCount && !TryLockSlots(first, count)) {
         ++first;
     }
-    if (first + count > a_total) {
-        first = a_total;
-        if (first + count > s_mostSlots || !TakeSlots(first, count)) {
+    if (first + count > a_fileSlotCount) {
+        first = a_fileSlotCount;
+        if (first + count > s_maxSlots || !TryLockSlots(first, count)) {
             OS_LOG_ERROR("usbpnp>>> SlotLock failed...");
             return OS_STS_NOROOM;
         }
@@ -239,50 +240,51 @@ EOSSTS OsSlotFile::Place(const std::string& a_text, unsigned a_total)
         Unlock(first, count);
         return status;
     }
-    const unsigned oldFirst = m_first;
-    const unsigned oldCount = m_count;
-    Own(first, count);
-    return FreeSlots(oldFirst, oldCount);
+    const unsigned oldFirst = m_firstOwnSlot;
+    const unsigned oldCount = m_ownSlotCount;
+    SetOwnSlots(first, count);
+    return ClearAndUnlockSlots(oldFirst, oldCount);
 }
 
-EOSSTS OsSlotFile::Change(unsigned a_slot, const std::string& a_before, const std::string& a_text)
+EOSSTS OsSlotFile::ReplaceText(unsigned a_firstSlot, const std::string& a_oldText,
+                               const std::string& a_newText)
 {
-    const unsigned count = SlotsFor(a_before);
-    if (SlotsFor(a_text) > count) {
-        OS_LOG_ERROR("usbpnp>>> the text has no room in its slots...%u", a_slot);
+    const unsigned count = CountNeededSlots(a_oldText);
+    if (CountNeededSlots(a_newText) > count) {
+        OS_LOG_ERROR("usbpnp>>> the text has no room in its slots...%u", a_firstSlot);
         return OS_STS_NOROOM;
     }
-    return Write(a_slot, count, a_text);
+    return Write(a_firstSlot, count, a_newText);
 }
 
-void OsSlotFile::Release()
+void OsSlotFile::FreeOwnSlots()
 {
-    if (m_count == 0) {
+    if (m_ownSlotCount == 0) {
         return;
     }
     const Lock lock(*this);
     if (lock.Status() == OS_STS_SUCCESS) {
         // If this fails, the next process that reads the file clears the slots.
-        std::ignore = FreeSlots(m_first, m_count);
-        Own(0, 0);
+        std::ignore = ClearAndUnlockSlots(m_firstOwnSlot, m_ownSlotCount);
+        SetOwnSlots(0, 0);
     }
 }
 
-void OsSlotFile::Own(unsigned a_first, unsigned a_count)
+void OsSlotFile::SetOwnSlots(unsigned a_firstSlot, unsigned a_slotCount)
 {
     SlotsOfProcess& all = GetSlotsOfProcess();
     const OsGuard guard(all.lock);
-    for (unsigned i = 0; i < m_count; ++i) {
-        all.slots.erase({m_path, m_first + i});
+    for (unsigned i = 0; i < m_ownSlotCount; ++i) {
+        all.slots.erase({m_path, m_firstOwnSlot + i});
     }
-    for (unsigned i = 0; i < a_count; ++i) {
-        all.slots.insert({m_path, a_first + i});
+    for (unsigned i = 0; i < a_slotCount; ++i) {
+        all.slots.insert({m_path, a_firstSlot + i});
     }
-    m_first = a_first;
-    m_count = a_count;
+    m_firstOwnSlot = a_firstSlot;
+    m_ownSlotCount = a_slotCount;
 }
 
-bool OsSlotFile::IsOfThisProcess(unsigned a_slot) const
+bool OsSlotFile::IsOwnedByThisProcess(unsigned a_slot) const
 {
     SlotsOfProcess& all = GetSlotsOfProcess();
     const OsGuard guard(all.lock);

@@ -23,20 +23,20 @@ public:
 
     EOSSTS Open(const std::string& a_path);
     const std::string& Path() const { return m_path; }
-    uint64_t Modified(); // returns the time of the last change, or 0 on failure
+    uint64_t GetModificationTime(); // returns the time of the last change, or 0 on failure
 
     // Locks the file as long as this object exists. The caller must hold this lock during Read,
     // Place and Change. If Status returns an error, the file isn't locked.
     class Lock {
     public:
-        explicit Lock(OsSlotFile& a_file) : m_file(a_file.m_file), m_status(Take(a_file)) {}
+        explicit Lock(OsSlotFile& a_file) : m_file(a_file.m_file), m_status(Acquire(a_file)) {}
         ~Lock();
         Lock(const Lock&) = delete;
         Lock& operator=(const Lock&) = delete;
         EOSSTS Status() const { return m_status; }
 
     private:
-        static EOSSTS Take(OsSlotFile& a_file);
+        static EOSSTS Acquire(OsSlotFile& a_file);
         COsFile& m_file;
         const EOSSTS m_status;
     };
@@ -44,40 +44,45 @@ public:
     // Clears the slots of processes that have ended.
     EOSSTS Read(std::vector<std::string>* a_slots);
     // Writes a_text to free slots, which then belong to this object. Frees the slots that belonged
-    // to this object before. a_total is the number of slots that Read has returned.
-    EOSSTS Place(const std::string& a_text, unsigned a_total);
-    // Replaces the text a_before, which begins at a_slot. Another process may own the slot. Returns
-    // OS_STS_NOROOM if the new text needs more slots.
-    EOSSTS Change(unsigned a_slot, const std::string& a_before, const std::string& a_text);
+    // to this object before. a_fileSlotCount is the number of slots that Read has returned.
+    EOSSTS WriteOwnText(const std::string& a_text, unsigned a_fileSlotCount);
+    // Replaces the text a_oldText, which begins at a_firstSlot. Another process may own the slot.
+    // Returns OS_STS_NOROOM if the new text needs more slots.
+    EOSSTS ReplaceText(unsigned a_firstSlot, const std::string& a_oldText,
+                       const std::string& a_newText);
 
-    void Release(); // frees the slots of this object; locks the file itself
+    void FreeOwnSlots(); // frees the slots of this object; locks the file itself
 
     // Returns true if an object of this process owns the slot, not necessarily this object.
-    bool IsOfThisProcess(unsigned a_slot) const;
+    bool IsOwnedByThisProcess(unsigned a_slot) const;
 
 private:
-    uint64_t Position(unsigned a_slot) const
+    uint64_t GetRecordOffset(unsigned a_slot) const
     {
         return uint64_t{a_slot} * (m_lockSize + m_slotSize);
     }
-    unsigned SlotsFor(const std::string& a_text) const
+    unsigned CountNeededSlots(const std::string& a_text) const
     {
         return static_cast<unsigned>(a_text.size() / m_slotSize) + 1;
     }
-    bool IsOwn(unsigned a_slot) const { return a_slot >= m_first && a_slot < m_first + m_count; }
+    bool IsOwnSlot(unsigned a_slot) const
+    {
+        return a_slot >= m_firstOwnSlot && a_slot < m_firstOwnSlot + m_ownSlotCount;
+    }
     EOSSTS WriteHeader();
-    EOSSTS ReadHeader(uint64_t a_size);
-    EOSSTS WriteAt(uint64_t a_position, const std::string& a_text);
-    EOSSTS Write(unsigned a_slot, unsigned a_count, const std::string& a_text);
-    bool TakeSlots(unsigned a_first, unsigned a_count); // locks all of these slots, or none
-    void Unlock(unsigned a_first, unsigned a_count);
-    EOSSTS FreeSlots(unsigned a_first, unsigned a_count);
-    void Own(unsigned a_first, unsigned a_count);
+    EOSSTS ReadHeader(uint64_t a_fileSize);
+    EOSSTS WriteAt(uint64_t a_fileOffset, const std::string& a_text);
+    EOSSTS Write(unsigned a_firstSlot, unsigned a_slotCount, const std::string& a_text);
+    bool TryLockSlots(unsigned a_firstSlot,
+                      unsigned a_slotCount); // locks all of these slots, or none
+    void Unlock(unsigned a_firstSlot, unsigned a_slotCount);
+    EOSSTS ClearAndUnlockSlots(unsigned a_firstSlot, unsigned a_slotCount);
+    void SetOwnSlots(unsigned a_firstSlot, unsigned a_slotCount);
 
     std::string m_path;
     COsFile m_file;
     unsigned m_slotSize = 0; // 0 until the header was read
     unsigned m_lockSize = 0;
-    unsigned m_first = 0; // the first slot that this object owns
-    unsigned m_count = 0; // the number of slots that it owns
+    unsigned m_firstOwnSlot = 0; // the first slot that this object owns
+    unsigned m_ownSlotCount = 0; // the number of slots that it owns
 };

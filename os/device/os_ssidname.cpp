@@ -5,7 +5,7 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_cosstring.h"
 
-static bool Store(OsUsbSsidName* a_ssid, std::string_view a_octets, std::string_view a_hex)
+static bool StoreSsid(OsUsbSsidName* a_ssid, std::string_view a_octets, std::string_view a_hex)
 {
     *a_ssid = {};
     a_octets.copy(a_ssid->name, sizeof a_ssid->name - 1);
@@ -15,15 +15,15 @@ static bool Store(OsUsbSsidName* a_ssid, std::string_view a_octets, std::string_
     return true;
 }
 
-static bool IsTooBig(std::string_view a_text, size_t a_most)
+static bool IsTooBig(std::string_view a_text, size_t a_maxSize)
 {
-    if (a_text.size() > a_most) {
+    if (a_text.size() > a_maxSize) {
         OS_LOG_ERROR("usb>>> ssid is too big...<%s>", std::string(a_text).c_str());
     }
-    return a_text.size() > a_most;
+    return a_text.size() > a_maxSize;
 }
 
-std::string OsSsidHex(std::string_view a_octets)
+std::string OsSsidToHex(std::string_view a_octets)
 {
     static constexpr char digits[] = "0123456789abcdef";
     std::string hex;
@@ -34,13 +34,13 @@ std::string OsSsidHex(std::string_view a_octets)
     return hex;
 }
 
-bool OsSsidFromOctets(OsUsbSsidName* a_ssid, std::string_view a_octets)
+bool OsSetSsidFromBytes(OsUsbSsidName* a_ssid, std::string_view a_octets)
 {
     return !IsTooBig(a_octets, sizeof a_ssid->octets) &&
-           Store(a_ssid, a_octets, OsSsidHex(a_octets));
+           StoreSsid(a_ssid, a_octets, OsSsidToHex(a_octets));
 }
 
-bool OsSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex)
+bool OsSetSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex)
 {
     if (IsTooBig(a_hex, sizeof a_ssid->hex - 1)) {
         return false;
@@ -59,5 +59,5 @@ bool OsSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex)
         const std::string pair(a_hex.substr(i, 2));
         octets += static_cast<char>(COsString::StrToFastHex(pair.c_str()));
     }
-    return Store(a_ssid, octets, a_hex);
+    return StoreSsid(a_ssid, octets, a_hex);
 }

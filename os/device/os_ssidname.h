@@ -11,7 +11,7 @@
 // These functions store the name of a wireless network in a_ssid: from its bytes, or from
 // hexadecimal digits. An empty name clears a_ssid. If the name is invalid, they return false and
 // don't change a_ssid.
-bool OsSsidFromOctets(OsUsbSsidName* a_ssid, std::string_view a_octets);
-bool OsSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex);
+bool OsSetSsidFromBytes(OsUsbSsidName* a_ssid, std::string_view a_octets);
+bool OsSetSsidFromHex(OsUsbSsidName* a_ssid, std::string_view a_hex);
 // Returns the bytes of a network's name as hexadecimal digits.
-std::string OsSsidHex(std::string_view a_octets);
+std::string OsSsidToHex(std::string_view a_octets);

@@ -7,7 +7,7 @@
 #include "os/document/os_cosxmltask.h"
 #include "os/process/os_costhread.h"
 
-static constexpr unsigned s_pipes = 0x601;
+static constexpr unsigned s_spawnFlags = 0x601;
 
 // Decodes the name of a network. The tools iwgetid and iwlist print bytes that aren't ASCII as
 // hexadecimal numbers, such as \xC3.
@@ -28,7 +28,7 @@ static std::string Unescape(std::string_view a_name)
 
 // Finds the network's name in a line of the tools' output, such as ESSID:"office". Returns nothing
 // if the line contains no name.
-static std::optional<std::string> EssidOf(std::string_view a_line)
+static std::optional<std::string> ParseEssid(std::string_view a_line)
 {
     constexpr std::string_view start = "ESSID:\"";
     const size_t at = a_line.find(start);
@@ -40,29 +40,30 @@ static std::optional<std::string> EssidOf(std::string_view a_line)
     return Unescape(name.substr(0, name.rfind('"'))).substr(0, longest);
 }
 
-static bool ReadLine(COsThread& a_tool, int a_milliseconds, std::string* a_line)
+static bool ReadLine(COsThread& a_tool, int a_timeoutMs, std::string* a_line)
 {
     unsigned char line[524];
     unsigned length = 0;
-    const EOSSTS status = a_tool.SpawnReadLine(line, sizeof line, &length, a_milliseconds);
+    const EOSSTS status = a_tool.SpawnReadLine(line, sizeof line, &length, a_timeoutMs);
     a_line->assign(reinterpret_cast<const char*>(line), length);
     return status == OS_STS_SUCCESS || status == OS_STS_NOROOM;
 }
 
 // Finds the network that the interface is connected to. *a_name is empty if there is none. Returns
 // false if the tool can't be started.
-static bool FindConnected(const char* a_interface, const std::string& a_tools, std::string* a_name)
+static bool FindConnectedNetwork(const char* a_interface, const std::string& a_tools,
+                                 std::string* a_name)
 {
     constexpr int patience = 1000; // milliseconds
     COsThread tool;
-    if (tool.Spawn(s_pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
+    if (tool.Spawn(s_spawnFlags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
                    (a_tools + "/iwgetid").c_str(), a_interface, nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
     }
     std::string line;
     if (ReadLine(tool, patience, &line)) {
-        *a_name = EssidOf(line).value_or("");
+        *a_name = ParseEssid(line).value_or("");
     }
     tool.SpawnStop(patience);
     return true;
@@ -73,24 +74,24 @@ void LinuxIwlistSsidScan(const char* a_interface, COsXmlTask* a_task, int a_dept
 {
     constexpr int patience = 1000; // milliseconds for each line
     std::string connected;
-    if (!FindConnected(a_interface, a_tools, &connected)) {
+    if (!FindConnectedNetwork(a_interface, a_tools, &connected)) {
         return;
     }
     COsThread tool;
-    if (tool.Spawn(s_pipes, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
+    if (tool.Spawn(s_spawnFlags, "/usr/bin/stdbuf", "/usr/bin/stdbuf", "-oL", "-eL",
                    (a_tools + "/iwlist").c_str(), a_interface, "scanning", "last",
                    nullptr) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return;
     }
     for (std::string line; ReadLine(tool, patience, &line);) {
-        const std::optional<std::string> name = EssidOf(line);
+        const std::optional<std::string> name = ParseEssid(line);
         if (!name) {
             continue;
         }
         a_task->StartCommand("ssid", a_depth + 1);
         a_task->AddArgumentSafe("ssidname", name->c_str());
-        a_task->AddArgumentSafe("ssidnamehex", OsSsidHex(*name).c_str());
+        a_task->AddArgumentSafe("ssidnamehex", OsSsidToHex(*name).c_str());
         a_task->AddArgumentSafe("ssidprofile", name->c_str());
         a_task->AddArgument("connected", *name == connected ? "true" : "false");
         a_task->FinalizeCommand("ssid");

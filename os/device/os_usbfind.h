@@ -16,7 +16,7 @@ enum EOSUSBWIRE : int {
     OS_USBWIRE_1394 = 8,
     OS_USBWIRE_STATICIP = 16, // a network scanner at a configured host name or address
 };
-const char* OsUsbWireName(EOSUSBWIRE a_wire); // returns the name for the log
+const char* OsGetConnectionName(EOSUSBWIRE a_connection); // returns the name for the log
 
 enum EOSUSBMONITORACTION : int {
     OS_USBMONITORACTION_NONE = 0,

@@ -77,14 +77,14 @@ inline constexpr std::tuple g_osUsbFindFields = {
 // Sets a field of OsUsbFind. If the field is a char array, a_value can be any type of string. A
 // null pointer counts as an empty string, and strings that don't fit are truncated.
 template <class Field, class Value>
-void OsSetUsbField(Field& a_field, const Value& a_value)
+void OsSetDeviceField(Field& a_field, const Value& a_value)
 {
     if constexpr (!std::is_array_v<Field>) {
         a_field = a_value;
     } else if constexpr (std::is_same_v<Field, Value>) {
         std::memcpy(a_field, a_value, sizeof a_field);
     } else if constexpr (std::is_convertible_v<const Value&, const char*>) {
-        std::strncpy(a_field, OsStrOr(a_value), sizeof a_field - 1);
+        std::strncpy(a_field, OsStrOrDefault(a_value), sizeof a_field - 1);
     } else {
         const std::string_view text = a_value;
         text.copy(a_field, sizeof a_field - 1);
@@ -96,7 +96,7 @@ requires(sizeof...(Values) > 1) bool COsDeviceList::Update(OsUsbFind* a_target,
                                                            const Values&... a_values)
 {
     OsUsbFind source = {};
-    std::apply([&](auto... a_fields) { (OsSetUsbField(source.*a_fields, a_values), ...); },
+    std::apply([&](auto... a_fields) { (OsSetDeviceField(source.*a_fields, a_values), ...); },
                g_osUsbFindFields);
     return Update(a_target, &source);
 }

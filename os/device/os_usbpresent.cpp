@@ -13,7 +13,7 @@
 #include "os/file/os_fileio.h"
 
 // Reads up to 4096 bytes, which is enough for a file in /sys. Returns an empty string on failure.
-static std::string ReadFact(const std::string& a_path)
+static std::string ReadSystemFile(const std::string& a_path)
 {
     char buffer[4096];
     size_t got = 0;
@@ -22,13 +22,13 @@ static std::string ReadFact(const std::string& a_path)
                                                                       : std::string();
 }
 
-std::string OsUdevSerialNumber(std::string_view a_number)
+std::string OsToUdevSerialNumber(std::string_view a_serialNumber)
 {
     constexpr std::string_view blanks = " \t\r\n\v\f";
     constexpr std::string_view kept = "#+-.:=@_"; // in addition to letters and digits
     std::string number;
     bool isAfterBlank = false;
-    for (const char character : a_number) {
+    for (const char character : a_serialNumber) {
         if (blanks.find(character) != blanks.npos) {
             isAfterBlank = !number.empty();
             continue;
@@ -42,7 +42,7 @@ std::string OsUdevSerialNumber(std::string_view a_number)
 }
 
 // Derives the USB version from the largest packet size of the first two interfaces.
-static EOSUSBVERSION Speed(std::string_view a_descriptors)
+static EOSUSBVERSION GetUsbVersion(std::string_view a_descriptors)
 {
     constexpr uint8_t interface = 4;
     constexpr uint8_t endpoint = 5;
@@ -60,7 +60,7 @@ static EOSUSBVERSION Speed(std::string_view a_descriptors)
             break;
         }
         if (bytes[1] == endpoint && size >= endpointSize) {
-            largest = std::max(largest, OsReadNumber<uint16_t>(bytes + 4) & 0x7FFu);
+            largest = std::max(largest, OsReadLittleEndian<uint16_t>(bytes + 4) & 0x7FFu);
         }
         a_descriptors.remove_prefix(size);
     }
@@ -70,33 +70,34 @@ static EOSUSBVERSION Speed(std::string_view a_descriptors)
                             : OS_USBVERSION_UNDEFINED;
 }
 
-bool OsIsKnownDevice(COsDeviceList* a_known, OsUsbFind* a_device)
+bool OsAddModelData(COsDeviceList* a_supportedDevices, OsUsbFind* a_device)
 {
-    const std::optional<OsUsbFind> known = a_known->Find(*a_device);
+    const std::optional<OsUsbFind> known = a_supportedDevices->Find(*a_device);
     return known && COsDeviceList::Update(a_device, &*known);
 }
 
-OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)
+OsUsbDevicesByPort OsGetConnectedUsbDevices(COsDeviceList* a_supportedDevices)
 {
-    OsUsbPlaces devices;
+    OsUsbDevicesByPort devices;
     OsForEachEntry("/sys/bus/usb/devices", [&](const OsFolderEntry& a_entry) {
         constexpr size_t deviceSize = 18;
-        const std::string descriptors = ReadFact(a_entry.path + "/descriptors");
+        const std::string descriptors = ReadSystemFile(a_entry.path + "/descriptors");
         if (descriptors.size() < deviceSize) {
             return true; // this folder describes an interface and not a device
         }
         const auto* const bytes = reinterpret_cast<const uint8_t*>(descriptors.data());
         OsUsbFind device = {};
         device.eosusbwire = OS_USBWIRE_USB;
-        device.vid = OsReadNumber<uint16_t>(bytes + 8);
-        device.pid = OsReadNumber<uint16_t>(bytes + 10);
-        device.revision = OsReadNumber<uint16_t>(bytes + 12);
-        device.speed = Speed(descriptors);
+        device.vid = OsReadLittleEndian<uint16_t>(bytes + 8);
+        device.pid = OsReadLittleEndian<uint16_t>(bytes + 10);
+        device.revision = OsReadLittleEndian<uint16_t>(bytes + 12);
+        device.speed = GetUsbVersion(descriptors);
         device.pnp = OS_USBMONITORACTION_ADDED;
-        OsSetField(device.serialnumber, OsUdevSerialNumber(ReadFact(a_entry.path + "/serial")));
-        OsSetField(device.usbserialnumber, device.serialnumber);
+        OsStrCopyToField(device.serialnumber,
+                         OsToUdevSerialNumber(ReadSystemFile(a_entry.path + "/serial")));
+        OsStrCopyToField(device.usbserialnumber, device.serialnumber);
         if (device.vid != 0 && device.pid != 0 &&
-            (a_known == nullptr || OsIsKnownDevice(a_known, &device))) {
+            (a_supportedDevices == nullptr || OsAddModelData(a_supportedDevices, &device))) {
             devices[a_entry.name] = device;
         }
         return true;
@@ -106,13 +107,13 @@ OsUsbPlaces OsUsbPresent(COsDeviceList* a_known)
 
 // Parses the stored data of each interface as if it had just been connected. udev stores the
 // properties of its last event in a file, with "E:" before each line.
-std::vector<OsUsbFind> OsNicsPresent()
+std::vector<OsUsbFind> OsGetNetworkInterfaces()
 {
     std::vector<OsUsbFind> nics;
     OsForEachEntry("/sys/class/net", [&](const OsFolderEntry& a_entry) {
-        std::string index = ReadFact("/sys/class/net/" + a_entry.name + "/ifindex");
+        std::string index = ReadSystemFile("/sys/class/net/" + a_entry.name + "/ifindex");
         index.resize(index.find_last_not_of('\n') + 1);
-        OsUdevEvents events(false);
+        OsUdevEventParser events(false);
         OsUsbFind nic = {};
         events.ParseLine("UDEV  add (net)", &nic);
         events.ParseLine("INTERFACE=" + a_entry.name, &nic);

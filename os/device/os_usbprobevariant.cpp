@@ -8,41 +8,43 @@
 #include "os/device/os_deviceelements.h"
 #include "os/document/os_xmlelement.h"
 
-static bool IsGroup(const OsUsbFind& a_device, const char* a_group)
+static bool IsInGroup(const OsUsbFind& a_device, const char* a_group)
 {
     return std::strcmp(a_device.group, a_group) == 0;
 }
-static bool IsScanner(const OsUsbFind& a_device) { return IsGroup(a_device, "models"); }
+static bool IsScanner(const OsUsbFind& a_device) { return IsInGroup(a_device, "models"); }
 
-EOSSTS OsUsbProbeVariant::RegisterDevicesForProbe(const char* a_deviceList, const char* a_settings)
+EOSSTS OsUsbProbeBase::RegisterDevicesForProbe(const char* a_deviceListXml,
+                                               const char* a_settingsXml)
 {
-    const std::string settings = OsStrOr(a_settings);
+    const std::string settings = OsStrOrDefault(a_settingsXml);
     const bool isOnce = settings.find("<simulation>once</simulation>") != settings.npos;
     const bool isAlways = settings.find("<simulation>true</simulation>") != settings.npos;
     Devices devices;
-    const EOSSTS status = Load(a_deviceList, &devices);
+    const EOSSTS status = Load(a_deviceListXml, &devices);
     for (OsUsbFind& device : devices) {
         device.eosusbconnection = OS_USBCONNECTION_DISCONNECTED;
     }
     const OsGuard guard(m_lock);
-    m_simulated = isAlways ? OsXmlElement(settings, "mdl") : "*";
+    m_simulatedModel = isAlways ? OsXmlReadElement(settings, "mdl") : "*";
     m_isSimulation = m_isSimulation || isAlways || isOnce;
-    m_registered = std::move(devices);
+    m_acceptedDevices = std::move(devices);
     return status;
 }
 
 // Returns the record of a simulated scanner. It is a copy of the model's record, or of the default
 // record for simulations if the model isn't found.
-static OsUsbFind Simulate(const std::vector<OsUsbFind>& a_registered, const std::string& a_model)
+static OsUsbFind CreateSimulatedDevice(const std::vector<OsUsbFind>& a_acceptedDevices,
+                                       const std::string& a_model)
 {
     auto device = std::ranges::find_if(
-        a_registered, [&](const OsUsbFind& a_device) { return a_model == a_device.model; });
-    const bool isFound = device != a_registered.end();
+        a_acceptedDevices, [&](const OsUsbFind& a_device) { return a_model == a_device.model; });
+    const bool isFound = device != a_acceptedDevices.end();
     if (!isFound) {
-        device = std::ranges::find_if(a_registered, &OsUsbFind::simdefault);
+        device = std::ranges::find_if(a_acceptedDevices, &OsUsbFind::simdefault);
     }
-    if (device == a_registered.end()) {
-        device = a_registered.begin();
+    if (device == a_acceptedDevices.end()) {
+        device = a_acceptedDevices.begin();
     }
     if (isFound) {
         OS_LOG_DEBUG("usbpnp>>> probe: simulation model requested and found is <%s>",
@@ -56,31 +58,31 @@ static OsUsbFind Simulate(const std::vector<OsUsbFind>& a_registered, const std:
                      a_model.c_str(), device->model);
     }
     OsUsbFind simulated = *device;
-    OsSetField(simulated.devicefilename, "");
-    OsSetField(simulated.serialnumber, "0000000000000000");
+    OsStrCopyToField(simulated.devicefilename, "");
+    OsStrCopyToField(simulated.serialnumber, "0000000000000000");
     simulated.revision = 0;
     simulated.speed = OS_USBVERSION_20;
     return simulated;
 }
 
 // Sorts the devices so that scanners come before flatbeds.
-static void Order(std::vector<OsUsbFind>* a_devices)
+static void MoveScannersFirst(std::vector<OsUsbFind>* a_devices)
 {
     for (size_t end = a_devices->size(); end > 1; --end) {
         for (size_t i = 1; i < end; ++i) {
             OsUsbFind* const pair = a_devices->data() + i - 1;
-            if (IsGroup(pair[0], "flatbed") && IsScanner(pair[1])) {
+            if (IsInGroup(pair[0], "flatbed") && IsScanner(pair[1])) {
                 std::swap(pair[0], pair[1]);
             }
         }
     }
 }
 
-EOSSTS OsUsbProbeVariant::Probe()
+EOSSTS OsUsbProbeBase::Probe()
 {
     OS_LOG_DEBUG("usbpnp>>> probe enter...");
     OsGuard guard(m_lock);
-    const Devices registered = m_registered;
+    const Devices registered = m_acceptedDevices;
     Devices found;
     EOSSTS status = OS_STS_SUCCESS;
     if (!m_isSimulation) {
@@ -88,49 +90,51 @@ EOSSTS OsUsbProbeVariant::Probe()
         status = Search(registered, &found);
         guard.Relock();
     } else if (!registered.empty()) {
-        found.push_back(Simulate(registered, m_simulated));
+        found.push_back(CreateSimulatedDevice(registered, m_simulatedModel));
     }
     if (status == OS_STS_SUCCESS) {
         for (OsUsbFind& device : found) {
             device.eosusbconnection = OS_USBCONNECTION_CONNECTED;
         }
-        Order(&found);
+        MoveScannersFirst(&found);
         const auto scanner = std::ranges::find_if(found, IsScanner);
         if (scanner == found.end()) {
             status = OS_STS_NOTHING;
         } else {
-            m_chosen = *scanner;
+            m_chosenScanner = *scanner;
             OS_LOG_DEBUG("usbpnp>>> probe: <%d:%x> <%s> <%04x:%04x> <%s> <%s> <%s> <%s>",
-                         m_chosen.eosusbwire, m_chosen.speed, m_chosen.model, m_chosen.vid,
-                         m_chosen.pid, m_chosen.devicefilename, m_chosen.serialnumber,
-                         m_chosen.lockportin, m_chosen.lockportout);
+                         m_chosenScanner.eosusbwire, m_chosenScanner.speed, m_chosenScanner.model,
+                         m_chosenScanner.vid, m_chosenScanner.pid, m_chosenScanner.devicefilename,
+                         m_chosenScanner.serialnumber, m_chosenScanner.lockportin,
+                         m_chosenScanner.lockportout);
         }
-        m_found = std::move(found);
-        m_nextOnline = m_found.size();
+        m_foundDevices = std::move(found);
+        m_nextOnline = m_foundDevices.size();
     }
     OS_LOG_DEBUG("usbpnp>>> probe exit...%d", status);
     return status;
 }
 
-bool OsUsbProbeVariant::IsSimulation()
+bool OsUsbProbeBase::IsSimulation()
 {
     const OsGuard guard(m_lock);
     return m_isSimulation;
 }
 
-OsUsbFind OsUsbProbeVariant::Chosen()
+OsUsbFind OsUsbProbeBase::GetChosenScanner()
 {
     const OsGuard guard(m_lock);
-    return m_chosen;
+    return m_chosenScanner;
 }
 
-void OsUsbProbeVariant::SetFound(Devices a_found)
+void OsUsbProbeBase::SetFoundDevices(Devices a_found)
 {
     const OsGuard guard(m_lock);
-    m_found = std::move(a_found);
+    m_foundDevices = std::move(a_found);
 }
 
-static bool Take(const std::vector<OsUsbFind>& a_devices, size_t* a_next, OsUsbFind* a_device)
+static bool GetNextRecord(const std::vector<OsUsbFind>& a_devices, size_t* a_next,
+                          OsUsbFind* a_device)
 {
     if (*a_next >= a_devices.size()) {
         return false;
@@ -139,37 +143,37 @@ static bool Take(const std::vector<OsUsbFind>& a_devices, size_t* a_next, OsUsbF
     return true;
 }
 
-bool OsUsbProbeVariant::GetFirst(OsUsbFind* a_device)
+bool OsUsbProbeBase::GetFirst(OsUsbFind* a_device)
 {
     {
         const OsGuard guard(m_lock);
         m_next = 0;
-        m_isChosenNext = true;
+        m_isChosenPending = true;
     }
     return GetNext(a_device);
 }
 
-bool OsUsbProbeVariant::GetNext(OsUsbFind* a_device)
+bool OsUsbProbeBase::GetNext(OsUsbFind* a_device)
 {
     const OsGuard guard(m_lock);
-    const bool isThere = Take(m_found, &m_next, a_device);
-    if (isThere && m_isChosenNext && IsScanner(*a_device)) {
-        m_isChosenNext = false;
-        *a_device = m_chosen;
+    const bool isThere = GetNextRecord(m_foundDevices, &m_next, a_device);
+    if (isThere && m_isChosenPending && IsScanner(*a_device)) {
+        m_isChosenPending = false;
+        *a_device = m_chosenScanner;
     }
     return isThere;
 }
 
-bool OsUsbProbeVariant::GetOnline(bool a_isFirst, OsUsbFind* a_device)
+bool OsUsbProbeBase::GetNextFoundDevice(bool a_fromStart, OsUsbFind* a_device)
 {
     const OsGuard guard(m_lock);
-    m_nextOnline = a_isFirst ? 0 : m_nextOnline;
-    return Take(m_found, &m_nextOnline, a_device);
+    m_nextOnline = a_fromStart ? 0 : m_nextOnline;
+    return GetNextRecord(m_foundDevices, &m_nextOnline, a_device);
 }
 
-bool OsUsbProbeVariant::GetFilter(bool a_isFirst, OsUsbFind* a_device)
+bool OsUsbProbeBase::GetNextAcceptedDevice(bool a_fromStart, OsUsbFind* a_device)
 {
     const OsGuard guard(m_lock);
-    m_nextFilter = a_isFirst ? 0 : m_nextFilter;
-    return Take(m_registered, &m_nextFilter, a_device);
+    m_nextAccepted = a_fromStart ? 0 : m_nextAccepted;
+    return GetNextRecord(m_acceptedDevices, &m_nextAccepted, a_device);
 }

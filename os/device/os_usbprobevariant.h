@@ -1,4 +1,4 @@
-// OsUsbProbeVariant: searches for the scanner of a driver. It stores the devices that the driver
+// OsUsbProbeBase: searches for the scanner of a driver. It stores the devices that the driver
 // accepts, the devices that were found, and the scanner that was chosen. Each derived class
 // searches in a different place.
 
@@ -17,21 +17,21 @@ class COsFile;
 // Searches for the scanner of a driver, and stores the devices that it has found. The functions
 // return copies of the records, because a file monitor may start a search on another thread at any
 // time.
-class OsUsbProbeVariant {
+class OsUsbProbeBase {
 public:
-    virtual ~OsUsbProbeVariant() = default;
+    virtual ~OsUsbProbeBase() = default;
 
-    // Sets the devices that the driver accepts, as a <devicelist>. a_settings contains the settings
-    // with which the device will be opened, which can request a simulated scanner.
-    EOSSTS RegisterDevicesForProbe(const char* a_deviceList, const char* a_settings);
+    // Sets the devices that the driver accepts, as a <devicelist>. a_settingsXml contains the
+    // settings with which the device will be opened, which can request a simulated scanner.
+    EOSSTS RegisterDevicesForProbe(const char* a_deviceListXml, const char* a_settingsXml);
     virtual void SetOpenUsb(COpenUsb*) {}
     // Searches for devices and chooses a scanner. Returns OS_STS_NOTHING if there is no scanner,
     // even if a flatbed was found.
     EOSSTS Probe();
     bool IsSimulation();
     // Returns true if the chosen scanner is connected. *a_device receives its current record;
-    // a_device may be null. a_watch is the file monitor that has detected a change, or null.
-    virtual bool Online(OsUsbFind* a_device, COsFile* a_watch) = 0;
+    // a_device may be null. a_fileMonitor is the file monitor that has detected a change, or null.
+    virtual bool Online(OsUsbFind* a_device, COsFile* a_fileMonitor) = 0;
 
     // GetFirst and GetNext return the devices that the last search has found, one by one, and false
     // at the end. The record of the chosen scanner is returned as it was when the scanner was
@@ -39,37 +39,37 @@ public:
     bool GetFirst(OsUsbFind* a_device);
     bool GetNext(OsUsbFind* a_device);
     // Like GetFirst and GetNext, but return the current record for all devices.
-    bool GetFirstOnline(OsUsbFind* a_device) { return GetOnline(true, a_device); }
-    bool GetNextOnline(OsUsbFind* a_device) { return GetOnline(false, a_device); }
+    bool GetFirstOnline(OsUsbFind* a_device) { return GetNextFoundDevice(true, a_device); }
+    bool GetNextOnline(OsUsbFind* a_device) { return GetNextFoundDevice(false, a_device); }
     // GetFirstFilter and GetNextFilter return the devices that the driver accepts, one by one, and
     // false at the end.
-    bool GetFirstFilter(OsUsbFind* a_device) { return GetFilter(true, a_device); }
-    bool GetNextFilter(OsUsbFind* a_device) { return GetFilter(false, a_device); }
+    bool GetFirstFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(true, a_device); }
+    bool GetNextFilter(OsUsbFind* a_device) { return GetNextAcceptedDevice(false, a_device); }
 
 protected:
     using Devices = std::vector<OsUsbFind>;
 
     // Reads the records of a <devicelist>.
-    virtual EOSSTS Load(const char* a_deviceList, Devices* a_devices) = 0;
-    // Searches for connected devices. a_registered contains the devices that the driver accepts.
-    // Called while no lock is held.
-    virtual EOSSTS Search(const Devices& a_registered, Devices* a_found) = 0;
+    virtual EOSSTS Load(const char* a_deviceListXml, Devices* a_devices) = 0;
+    // Searches for connected devices. a_acceptedDevices contains the devices that the driver
+    // accepts. Called while no lock is held.
+    virtual EOSSTS Search(const Devices& a_acceptedDevices, Devices* a_found) = 0;
 
-    OsUsbFind Chosen(); // returns a copy of the chosen scanner's record
-    void SetFound(Devices a_found);
+    OsUsbFind GetChosenScanner(); // returns a copy of the chosen scanner's record
+    void SetFoundDevices(Devices a_found);
 
 private:
-    bool GetOnline(bool a_isFirst, OsUsbFind* a_device);
-    bool GetFilter(bool a_isFirst, OsUsbFind* a_device);
+    bool GetNextFoundDevice(bool a_fromStart, OsUsbFind* a_device);
+    bool GetNextAcceptedDevice(bool a_fromStart, OsUsbFind* a_device);
 
     OsMutex m_lock;
-    Devices m_registered OS_GUARDED_BY(m_lock);
-    Devices m_found OS_GUARDED_BY(m_lock);
-    OsUsbFind m_chosen OS_GUARDED_BY(m_lock) = {};
+    Devices m_acceptedDevices OS_GUARDED_BY(m_lock);
+    Devices m_foundDevices OS_GUARDED_BY(m_lock);
+    OsUsbFind m_chosenScanner OS_GUARDED_BY(m_lock) = {};
     size_t m_next OS_GUARDED_BY(m_lock) = 0;       // index of the record that GetNext returns next
     size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0; // the same for GetNextOnline
-    size_t m_nextFilter OS_GUARDED_BY(m_lock) = 0; // the same for GetNextFilter
-    bool m_isChosenNext OS_GUARDED_BY(m_lock) = false; // GetNext has yet to return m_chosen
+    size_t m_nextAccepted OS_GUARDED_BY(m_lock) = 0;      // the same for GetNextFilter
+    bool m_isChosenPending OS_GUARDED_BY(m_lock) = false; // GetNext has yet to return m_chosen
     bool m_isSimulation OS_GUARDED_BY(m_lock) = false;
-    std::string m_simulated OS_GUARDED_BY(m_lock); // the model, or "*" for any
+    std::string m_simulatedModel OS_GUARDED_BY(m_lock); // the model, or "*" for any
 };

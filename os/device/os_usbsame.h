@@ -12,12 +12,13 @@ enum class OsSame {
     CONNECTION, // the same scanner on the same type of connection
     ENTRY,      // everything that a_known specifies, which may be a model or a user's choice
 };
-// Returns true if a_device matches a_known. a_how defines what has to match.
-bool OsIsSame(const OsUsbFind& a_known, const OsUsbFind& a_device, OsSame a_how);
+// Returns true if a_device matches a_known. a_criterion defines what has to match.
+bool OsIsSameDevice(const OsUsbFind& a_known, const OsUsbFind& a_device, OsSame a_criterion);
 
-// Returns true if a_one is a better connection than a_other. USB is best, then Ethernet, then
-// Wi-Fi, then a static address. OS_USBWIRE_UNDEFINED is the worst.
-inline bool OsIsBetter(EOSUSBWIRE a_one, EOSUSBWIRE a_other)
+// Returns true if a_connection is a better connection than a_otherConnection. USB is best, then
+// Ethernet, then Wi-Fi, then a static address. OS_USBWIRE_UNDEFINED is the worst.
+inline bool OsIsBetterConnection(EOSUSBWIRE a_connection, EOSUSBWIRE a_otherConnection)
 {
-    return a_one != OS_USBWIRE_UNDEFINED && (a_one < a_other || a_other == OS_USBWIRE_UNDEFINED);
+    return a_connection != OS_USBWIRE_UNDEFINED &&
+           (a_connection < a_otherConnection || a_otherConnection == OS_USBWIRE_UNDEFINED);
 }

@@ -1,17 +1,17 @@
-// OsWatchMethod: makes COsFile::MonitorStart call a method instead of a function.
+// OsFileMonitorCallback: makes COsFile::MonitorStart call a method instead of a function.
 
 #pragma once
 
 #include "os/file/os_cosfile.h"
 #include "os/process/os_costhread.h"
 
-// Pass OsWatchMethod<&Class::Method> as the callback of COsFile::MonitorStart, and the object as
-// its argument. The method is called after each change, but not by MonitorStart itself.
+// Pass OsFileMonitorCallback<&Class::Method> as the callback of COsFile::MonitorStart, and the
+// object as its argument. The method is called after each change, but not by MonitorStart itself.
 template <auto t_method>
-EOSSTS OsWatchMethod(void* a_file)
+EOSSTS OsFileMonitorCallback(void* a_file)
 {
-    using Class = std::remove_pointer_t<decltype(OsClassOf(t_method))>;
-    if (auto* const owner = static_cast<Class*>(OsMonitorOwner(a_file))) {
+    using Class = std::remove_pointer_t<decltype(OsDeduceClass(t_method))>;
+    if (auto* const owner = static_cast<Class*>(OsGetMonitorCallbackArgument(a_file))) {
         (owner->*t_method)();
     }
     return OS_STS_SUCCESS;

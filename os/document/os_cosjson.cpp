@@ -24,16 +24,17 @@ bool COsJsonImpl::Load(const char* a_text, uint64_t* a_errorPosition, bool a_mak
     return true;
 }
 
-// Returns an element of an array. a_index is the index in brackets, such as "[3]". Returns null if
-// the element doesn't exist.
-static const OsJsonProperty* FindElement(const OsJsonProperty* a_array, std::string_view a_index)
+// Returns an element of an array. a_bracketedIndex is the index in brackets, such as "[3]". Returns
+// null if the element doesn't exist.
+static const OsJsonProperty* FindArrayElement(const OsJsonProperty* a_array,
+                                              std::string_view a_bracketedIndex)
 {
-    if (a_index.size() < 3 || !a_index.ends_with(']')) {
+    if (a_bracketedIndex.size() < 3 || !a_bracketedIndex.ends_with(']')) {
         return nullptr;
     }
     size_t index = 0;
-    const char* const end = a_index.data() + a_index.size() - 1;
-    const auto [stop, error] = std::from_chars(a_index.data() + 1, end, index);
+    const char* const end = a_bracketedIndex.data() + a_bracketedIndex.size() - 1;
+    const auto [stop, error] = std::from_chars(a_bracketedIndex.data() + 1, end, index);
     if (stop != end || error != std::errc()) {
         return nullptr;
     }
@@ -50,28 +51,28 @@ const COsJsonImpl::Property* COsJsonImpl::Find(std::string_view a_path) const
     if (root == nullptr || a_path.empty()) {
         return root;
     }
-    return FindIn(root->type == OS_JSON_OBJECT ? root->child : root, a_path);
+    return FindInSiblings(root->type == OS_JSON_OBJECT ? root->child : root, a_path);
 }
 
 // Finds a value by its path, such as "name[2].key". Each part of the path selects a value from a
-// list of siblings. a_chain is the first list, and the children of the selected value are the next
-// list. The elements of arrays have empty names, so "[2]" selects an element of an array inside an
-// array.
-const COsJsonImpl::Property* COsJsonImpl::FindIn(const Property* a_chain,
-                                                 std::string_view a_path) const
+// list of siblings. a_firstSibling is the first list, and the children of the selected value are
+// the next list. The elements of arrays have empty names, so "[2]" selects an element of an array
+// inside an array.
+const COsJsonImpl::Property* COsJsonImpl::FindInSiblings(const Property* a_firstSibling,
+                                                         std::string_view a_path) const
 {
     for (;;) {
         const size_t dot = a_path.find('.');
         const std::string_view part = a_path.substr(0, dot);
         const std::string_view name = part.substr(0, part.find('['));
         const std::string_view index = part.substr(name.size());
-        const Property* found = a_chain;
+        const Property* found = a_firstSibling;
         while (found != nullptr && found->Name() != name) {
             found = found->next;
         }
         const bool isElement = found != nullptr && found->type == OS_JSON_ARRAY && !index.empty();
         if (isElement) {
-            found = FindElement(found, index);
+            found = FindArrayElement(found, index);
         }
         if (found == nullptr || dot == std::string_view::npos) {
             return found;
@@ -79,12 +80,13 @@ const COsJsonImpl::Property* COsJsonImpl::FindIn(const Property* a_chain,
         if (found->type != OS_JSON_OBJECT && !isElement) {
             return nullptr;
         }
-        a_chain = found->type == OS_JSON_OBJECT ? found->child : found;
+        a_firstSibling = found->type == OS_JSON_OBJECT ? found->child : found;
         a_path.remove_prefix(dot + 1);
     }
 }
 
-static bool CopyValue(std::string_view a_value, char* a_out, size_t a_size, size_t* a_length)
+static bool CopyValueToBuffer(std::string_view a_value, char* a_out, size_t a_size,
+                              size_t* a_length)
 {
     *a_length = a_value.size();
     if (a_out == nullptr || a_size == 0) {
@@ -133,14 +135,14 @@ bool COsJsonImpl::Get(const char* a_path, char* a_out, size_t a_size, EPROPERTYT
         return false;
     }
     type = found->type;
-    return CopyValue(path.empty() ? m_tree.Text() : found->Value(), a_out, a_size, &length);
+    return CopyValueToBuffer(path.empty() ? m_tree.Text() : found->Value(), a_out, a_size, &length);
 }
 
 static constexpr std::string_view s_anyElement = "[].";
 
 int COsJsonImpl::FindKey(const char* a_path, unsigned a_start, unsigned a_count)
 {
-    const std::string_view path = OsStrOr(a_path);
+    const std::string_view path = OsStrOrDefault(a_path);
     const size_t mark = path.find(s_anyElement);
     if (mark == std::string_view::npos || mark + s_anyElement.size() == path.size()) {
         return -1;
@@ -158,7 +160,7 @@ int COsJsonImpl::FindKey(const char* a_path, unsigned a_start, unsigned a_count)
         if (each->type != OS_JSON_OBJECT || (a_count != 0 && index - a_start >= a_count)) {
             break;
         }
-        if (FindIn(each->child, key) != nullptr) {
+        if (FindInSiblings(each->child, key) != nullptr) {
             return static_cast<int>(index);
         }
     }
@@ -182,42 +184,42 @@ COsJson::~COsJson() = default;
 
 bool COsJson::Load(const char* a_text, uint64_t* a_errorPosition, bool a_makeEditList)
 {
-    return Forward(m_impl, &COsJsonImpl::Load, a_text, a_errorPosition, a_makeEditList);
+    return OsCallImpl(m_impl, &COsJsonImpl::Load, a_text, a_errorPosition, a_makeEditList);
 }
 
 bool COsJson::Get(const char* a_path, char* a_out, size_t a_size, EPROPERTYTYPE* a_type,
                   bool a_logMissing, size_t* a_length)
 {
-    return Forward(m_impl, &COsJsonImpl::Get, a_path, a_out, a_size, a_type, a_logMissing,
-                   a_length);
+    return OsCallImpl(m_impl, &COsJsonImpl::Get, a_path, a_out, a_size, a_type, a_logMissing,
+                      a_length);
 }
 
 int COsJson::FindKey(const char* a_path, unsigned a_start, unsigned a_count)
 {
-    return ForwardOr(-1, m_impl, &COsJsonImpl::FindKey, a_path, a_start, a_count);
+    return OsCallImplOr(-1, m_impl, &COsJsonImpl::FindKey, a_path, a_start, a_count);
 }
 
 int COsJson::FindGet(const char* a_path, unsigned a_start, unsigned a_count, char* a_out,
                      size_t a_size, EPROPERTYTYPE* a_type, bool a_logMissing, size_t* a_length)
 {
-    return ForwardOr(-1, m_impl, &COsJsonImpl::FindGet, a_path, a_start, a_count, a_out, a_size,
-                     a_type, a_logMissing, a_length);
+    return OsCallImplOr(-1, m_impl, &COsJsonImpl::FindGet, a_path, a_start, a_count, a_out, a_size,
+                        a_type, a_logMissing, a_length);
 }
 
-bool COsJson::GetXml(char** a_xml) { return Forward(m_impl, &COsJsonImpl::GetXml, a_xml); }
-bool COsJson::Dump(bool a_print) { return Forward(m_impl, &COsJsonImpl::Dump, a_print); }
+bool COsJson::GetXml(char** a_xml) { return OsCallImpl(m_impl, &COsJsonImpl::GetXml, a_xml); }
+bool COsJson::Dump(bool a_print) { return OsCallImpl(m_impl, &COsJsonImpl::Dump, a_print); }
 
 bool COsJson::EditMakeString(wchar_t** a_text)
 {
-    return Forward(m_impl, &COsJsonImpl::EditMakeString, a_text);
+    return OsCallImpl(m_impl, &COsJsonImpl::EditMakeString, a_text);
 }
 
-bool COsJson::EditClear() { return Forward(m_impl, &COsJsonImpl::EditClear); }
+bool COsJson::EditClear() { return OsCallImpl(m_impl, &COsJsonImpl::EditClear); }
 
 bool COsJson::EditAdd(const char* a_path, const char* a_name, const char* a_value,
                       EPROPERTYTYPE a_type)
 {
-    return Forward(m_impl, &COsJsonImpl::EditAdd, a_path, a_name, a_value, a_type);
+    return OsCallImpl(m_impl, &COsJsonImpl::EditAdd, a_path, a_name, a_value, a_type);
 }
 
 std::string OsJsonText(COsJson& a_json, const char* a_path)
@@ -229,6 +231,6 @@ try {
     std::string text(length + 1, '\0');
     std::ignore = a_json.Get(a_path, text.data(), text.size()); // the text fits
     text.resize(length);
-    return OsJsonUnescaped(text);
+    return OsJsonUnescape(text);
 }
 OS_CATCH(std::string())

@@ -8,23 +8,24 @@
 // The size of a buffer that the caller provides, in characters.
 static constexpr size_t s_editSize = 65536;
 
-static void AppendJson(const OsJsonProperty* a_chain, int a_level, std::string* a_text)
+static void AppendSiblingsAsJson(const OsJsonProperty* a_firstSibling, int a_indentLevel,
+                                 std::string* a_text)
 {
-    const std::string indent(static_cast<size_t>(a_level) * 4, ' ');
-    for (; a_chain != nullptr; a_chain = a_chain->next) {
-        const bool isArray = a_chain->type == OS_JSON_ARRAY;
+    const std::string indent(static_cast<size_t>(a_indentLevel) * 4, ' ');
+    for (; a_firstSibling != nullptr; a_firstSibling = a_firstSibling->next) {
+        const bool isArray = a_firstSibling->type == OS_JSON_ARRAY;
         *a_text += indent;
-        if (!a_chain->name.empty()) {
-            a_text->append(a_chain->name) += ": ";
+        if (!a_firstSibling->name.empty()) {
+            a_text->append(a_firstSibling->name) += ": ";
         }
-        if (isArray || a_chain->type == OS_JSON_OBJECT) {
+        if (isArray || a_firstSibling->type == OS_JSON_OBJECT) {
             *a_text += isArray ? "[\n" : "{\n";
-            AppendJson(a_chain->child, a_level + 1, a_text);
+            AppendSiblingsAsJson(a_firstSibling->child, a_indentLevel + 1, a_text);
             a_text->append(indent) += isArray ? ']' : '}';
         } else {
-            *a_text += a_chain->value;
+            *a_text += a_firstSibling->value;
         }
-        *a_text += a_chain->next == nullptr ? "\n" : ",\n";
+        *a_text += a_firstSibling->next == nullptr ? "\n" : ",\n";
     }
 }
 
@@ -35,7 +36,7 @@ bool COsJsonImpl::EditMakeString(wchar_t** a_text)
         return false;
     }
     std::string text;
-    AppendJson(m_tree.Root(), 0, &text);
+    AppendSiblingsAsJson(m_tree.Root(), 0, &text);
     // CopyUnicodeFromUtf8 requires free space for the longest possible character after the text.
     const size_t needed = text.size() + 8;
     OsBuffer<wchar_t> own;
@@ -48,7 +49,7 @@ bool COsJsonImpl::EditMakeString(wchar_t** a_text)
         return false;
     }
     wchar_t* const out = own ? own.Get() : *a_text;
-    COsLocale::CopyUnicodeFromUtf8(out, static_cast<int>(own ? own.Count() : s_editSize),
+    COsLocale::CopyUnicodeFromUtf8(out, static_cast<int>(own ? own.GetCount() : s_editSize),
                                    text.c_str());
     if (own) {
         *a_text = own.Release();

@@ -8,7 +8,7 @@
 // The letters for the types of values in the names of XML elements, in the order of EPROPERTYTYPE.
 static constexpr std::string_view s_letters = "zaosbnu";
 
-static std::string ElementName(const OsJsonProperty& a_property)
+static std::string GetXmlElementName(const OsJsonProperty& a_property)
 {
     const char letter = s_letters[a_property.type];
     if (a_property.name.empty()) {
@@ -18,15 +18,15 @@ static std::string ElementName(const OsJsonProperty& a_property)
     return std::string(1, letter) + ':' + std::string(a_property.Name());
 }
 
-static void AppendXml(const OsJsonProperty* a_chain, std::string* a_xml)
+static void AppendSiblingsAsXml(const OsJsonProperty* a_firstSibling, std::string* a_xml)
 {
-    for (; a_chain != nullptr; a_chain = a_chain->next) {
-        const std::string name = ElementName(*a_chain);
+    for (; a_firstSibling != nullptr; a_firstSibling = a_firstSibling->next) {
+        const std::string name = GetXmlElementName(*a_firstSibling);
         a_xml->append("<").append(name) += '>';
-        if (a_chain->child != nullptr) {
-            AppendXml(a_chain->child, a_xml);
+        if (a_firstSibling->child != nullptr) {
+            AppendSiblingsAsXml(a_firstSibling->child, a_xml);
         } else {
-            a_xml->append(a_chain->Value());
+            a_xml->append(a_firstSibling->Value());
         }
         a_xml->append("</").append(name) += '>';
     }
@@ -39,13 +39,13 @@ bool COsJsonImpl::GetXml(char** a_xml)
         return false;
     }
     std::string xml;
-    AppendXml(m_tree.Root(), &xml);
+    AppendSiblingsAsXml(m_tree.Root(), &xml);
     *a_xml = COsString::StrDup(xml.c_str(), OS_SOURCE, __LINE__);
     return *a_xml != nullptr;
 }
 
 // Returns a value as one line: newlines become '$', and other control characters are removed.
-static std::string OneLine(std::string_view a_value)
+static std::string ToOneLine(std::string_view a_value)
 {
     static constexpr size_t longest = 65536;
     std::string line;
@@ -59,25 +59,25 @@ static std::string OneLine(std::string_view a_value)
     return line;
 }
 
-static void DumpChain(const OsJsonProperty* a_chain, int a_level, bool a_print)
+static void LogSiblings(const OsJsonProperty* a_firstSibling, int a_indentLevel, bool a_alsoPrint)
 {
     static constexpr int indent = 4;
-    for (int index = 0; a_chain != nullptr; a_chain = a_chain->next, ++index) {
-        std::string name(a_chain->Name());
-        if (a_chain->name.empty()) {
-            name = a_level == 0 ? "root" : std::to_string(index);
+    for (int index = 0; a_firstSibling != nullptr; a_firstSibling = a_firstSibling->next, ++index) {
+        std::string name(a_firstSibling->Name());
+        if (a_firstSibling->name.empty()) {
+            name = a_indentLevel == 0 ? "root" : std::to_string(index);
         }
-        const std::string value = OneLine(a_chain->Value());
-        OS_LOG_ERROR("%*s%s: %s", a_level * indent, "", name.c_str(), value.c_str());
-        if (a_print) {
-            std::printf("%*s%s: %s\r\n", a_level * indent, "", name.c_str(), value.c_str());
+        const std::string value = ToOneLine(a_firstSibling->Value());
+        OS_LOG_ERROR("%*s%s: %s", a_indentLevel * indent, "", name.c_str(), value.c_str());
+        if (a_alsoPrint) {
+            std::printf("%*s%s: %s\r\n", a_indentLevel * indent, "", name.c_str(), value.c_str());
         }
-        DumpChain(a_chain->child, a_level + 1, a_print);
+        LogSiblings(a_firstSibling->child, a_indentLevel + 1, a_alsoPrint);
     }
 }
 
 bool COsJsonImpl::Dump(bool a_print)
 {
-    DumpChain(m_tree.Root(), 0, a_print);
+    LogSiblings(m_tree.Root(), 0, a_print);
     return true;
 }

@@ -8,7 +8,7 @@
 
 class COsJsonImpl {
 public:
-    static constexpr const char* ms_missing = "null impl...";
+    static constexpr const char* ms_noImplMessage = "null impl...";
 
     bool Load(const char* a_text, uint64_t* a_errorPosition, bool a_makeEditList);
     bool Get(const char* a_path, char* a_out, size_t a_size, EPROPERTYTYPE* a_type,
@@ -28,7 +28,7 @@ private:
     using Property = OsJsonProperty;
 
     const Property* Find(std::string_view a_path) const;
-    const Property* FindIn(const Property* a_chain, std::string_view a_path) const;
+    const Property* FindInSiblings(const Property* a_firstSibling, std::string_view a_path) const;
 
     OsJsonTree m_tree;
     // True if EditMakeString is allowed. There is no separate list yet: EditMakeString writes the

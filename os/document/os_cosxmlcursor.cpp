@@ -15,15 +15,15 @@ EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
     if (IsHandlerRunning("DocumentLoad")) {
         return OS_STS_FAILED;
     }
-    m_loaded = false;
+    m_isDocumentLoaded = false;
     if (GetState() == OS_XMLSTATE_LOADED) {
         m_state.store(OS_XMLSTATE_FREE, std::memory_order_release);
     }
     const EOSSTS status = m_document.Load(a_text, a_length);
     m_top = 0;
     m_cursor[0] = m_document.Root();
-    m_loaded = status == OS_STS_SUCCESS;
-    if (m_loaded) {
+    m_isDocumentLoaded = status == OS_STS_SUCCESS;
+    if (m_isDocumentLoaded) {
         m_state.store(OS_XMLSTATE_LOADED, std::memory_order_release);
     }
     return status;
@@ -32,7 +32,7 @@ EOSSTS COsXmlImpl::Load(const char* a_text, size_t a_length)
 // Removes the document, but keeps its memory for the next document.
 void COsXmlImpl::Free()
 {
-    m_loaded = false;
+    m_isDocumentLoaded = false;
     m_document.Clear();
     m_state.store(OS_XMLSTATE_FREE, std::memory_order_release);
 }
@@ -45,12 +45,12 @@ void COsXmlImpl::SetStateSkip()
     m_state.store(OS_XMLSTATE_SKIP, std::memory_order_release);
 }
 
-bool COsXmlImpl::IsLoaded() const
+bool COsXmlImpl::IsDocumentLoaded() const
 {
-    if (!m_loaded) {
+    if (!m_isDocumentLoaded) {
         OS_LOG_SEVERE("Must call COsXmlImpl::Load first...");
     }
-    return m_loaded;
+    return m_isDocumentLoaded;
 }
 
 bool COsXmlImpl::IsHandlerRunning(const char* a_operation) const
@@ -64,7 +64,7 @@ bool COsXmlImpl::IsHandlerRunning(const char* a_operation) const
 
 EOSSTS COsXmlImpl::GetCurrent(const OsXmlAtom** a_element) const
 {
-    if (!IsLoaded()) {
+    if (!IsDocumentLoaded()) {
         return OS_STS_FAILED;
     }
     *a_element = m_cursor[m_top];
@@ -73,7 +73,7 @@ EOSSTS COsXmlImpl::GetCurrent(const OsXmlAtom** a_element) const
 
 EOSSTS COsXmlImpl::Rewind()
 {
-    if (!IsLoaded()) {
+    if (!IsDocumentLoaded()) {
         return OS_STS_FAILED;
     }
     m_top = m_bottom;
@@ -96,7 +96,7 @@ EOSSTS COsXmlImpl::Move(const OsXmlAtom* (OsXmlAtom::*a_step)() const)
 }
 
 EOSSTS COsXmlImpl::Child() { return Move(&OsXmlAtom::FirstChild); }
-EOSSTS COsXmlImpl::Sibling() { return Move(&OsXmlAtom::Sibling); }
+EOSSTS COsXmlImpl::NextSibling() { return Move(&OsXmlAtom::NextSibling); }
 
 EOSSTS COsXmlImpl::Push()
 {
@@ -114,7 +114,7 @@ EOSSTS COsXmlImpl::Push()
 
 EOSSTS COsXmlImpl::Pop()
 {
-    if (!IsLoaded()) {
+    if (!IsDocumentLoaded()) {
         return OS_STS_FAILED;
     }
     m_top = std::max(m_top - 1, m_bottom);
@@ -123,7 +123,7 @@ EOSSTS COsXmlImpl::Pop()
 
 int COsXmlImpl::GetDepth() const
 {
-    return !m_loaded || m_cursor[m_top] == nullptr ? -1 : m_cursor[m_top]->depth;
+    return !m_isDocumentLoaded || m_cursor[m_top] == nullptr ? -1 : m_cursor[m_top]->depth;
 }
 
 EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
@@ -140,7 +140,7 @@ EOSSTS COsXmlImpl::GetName(char* a_buffer, int a_size) const
         OS_LOG_SEVERE("a_lName is too small...%d", a_size);
         return OS_STS_FAILED;
     }
-    return OsStrGive(a_buffer, static_cast<size_t>(a_size), m_document.Name(*element));
+    return OsStrCopyToBuffer(a_buffer, static_cast<size_t>(a_size), m_document.Name(*element));
 }
 
 EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) const
@@ -157,18 +157,18 @@ EOSSTS COsXmlImpl::GetContent(char* a_buffer, int a_size, bool a_keepCdata) cons
         if (!hasRoom(atom.dataLength)) {
             return OS_STS_NOROOM;
         }
-        m_document.CopyData(atom, a_buffer);
+        m_document.CopyContent(atom, a_buffer);
         a_buffer[atom.dataLength] = 0;
         return OS_STS_SUCCESS;
     }
     std::string text(atom.dataLength, '\0');
-    m_document.CopyData(atom, text.data());
+    m_document.CopyContent(atom, text.data());
     // A "]]>" in the text would end the CDATA section, so split it into two sections.
     for (size_t at = 0; (at = text.find(g_osCdataClose, at)) != text.npos; at += 3) {
         text.insert(at + 2, std::string(g_osCdataClose).append(g_osCdataOpen));
     }
     text.insert(0, g_osCdataOpen).append(g_osCdataClose);
-    return hasRoom(text.size()) ? OsStrGive(a_buffer, static_cast<size_t>(a_size), text)
+    return hasRoom(text.size()) ? OsStrCopyToBuffer(a_buffer, static_cast<size_t>(a_size), text)
                                 : OS_STS_NOROOM;
 }
 
@@ -182,13 +182,13 @@ EOSSTS COsXmlImpl::GetContentLocation(int* a_offset, int* a_length) const
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         return status;
     }
-    const auto [offset, length] = m_document.Place(*element);
+    const auto [offset, length] = m_document.GetContentOffsetAndLength(*element);
     *a_offset = static_cast<int>(offset);
     *a_length = static_cast<int>(length);
     return OS_STS_SUCCESS;
 }
 
-static bool CheckPropertyArguments(const char* a_name, const char* a_buffer, int a_size)
+static bool AreAttributeArgumentsValid(const char* a_name, const char* a_buffer, int a_size)
 {
     if (a_name == nullptr) {
         OS_LOG_SEVERE("a_szProperty is null...");
@@ -203,35 +203,36 @@ static bool CheckPropertyArguments(const char* a_name, const char* a_buffer, int
 }
 
 // Copies the value of an attribute. If the value doesn't fit, a_buffer receives an empty string. If
-// a_property is null, the attribute doesn't exist, and a_buffer isn't changed.
-static EOSSTS CopyValue(const OsXmlDocument& a_document, const OsXmlAtom* a_property,
-                        char* a_buffer, int a_size)
+// a_attribute is null, the attribute doesn't exist, and a_buffer isn't changed.
+static EOSSTS CopyAttributeValue(const OsXmlDocument& a_document, const OsXmlAtom* a_attribute,
+                                 char* a_buffer, int a_size)
 {
-    if (a_property == nullptr) {
+    if (a_attribute == nullptr) {
         return OS_STS_FAILED;
     }
-    return OsStrGive(a_buffer, static_cast<size_t>(a_size), a_document.Data(*a_property));
+    return OsStrCopyToBuffer(a_buffer, static_cast<size_t>(a_size), a_document.Data(*a_attribute));
 }
 
 EOSSTS COsXmlImpl::GetProperty(const char* a_name, char* a_buffer, int a_size) const
 {
     const OsXmlAtom* element = nullptr;
-    if (!CheckPropertyArguments(a_name, a_buffer, a_size)) {
+    if (!AreAttributeArgumentsValid(a_name, a_buffer, a_size)) {
         return OS_STS_FAILED;
     }
     if (const EOSSTS status = GetCurrent(&element); status != OS_STS_SUCCESS) {
         *a_buffer = 0;
         return status;
     }
-    return CopyValue(m_document, m_document.FindProperty(*element, a_name), a_buffer, a_size);
+    return CopyAttributeValue(m_document, m_document.FindAttribute(*element, a_name), a_buffer,
+                              a_size);
 }
 
 EOSSTS COsXmlImpl::GetDocumentProperty(const char* a_name, char* a_buffer, int a_size) const
 {
-    if (!CheckPropertyArguments(a_name, a_buffer, a_size) || !IsLoaded()) {
+    if (!AreAttributeArgumentsValid(a_name, a_buffer, a_size) || !IsDocumentLoaded()) {
         return OS_STS_FAILED;
     }
-    const OsXmlAtoms& properties = m_document.Declaration();
+    const OsXmlAtoms& properties = m_document.GetDeclarationAttributes();
     if (properties.Count() == 0) {
         *a_buffer = 0;
         return OS_STS_NOTHING;
@@ -242,12 +243,12 @@ EOSSTS COsXmlImpl::GetDocumentProperty(const char* a_name, char* a_buffer, int a
             found = &properties[index];
         }
     }
-    return CopyValue(m_document, found, a_buffer, a_size);
+    return CopyAttributeValue(m_document, found, a_buffer, a_size);
 }
 
 // Returns an array of attributes that ends with an empty entry.
-static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXmlAtom* a_first,
-                                     uint32_t a_count)
+static OsXmlProperty* CreateAttributeArray(const OsXmlDocument& a_document,
+                                           const OsXmlAtom* a_firstAttribute, uint32_t a_count)
 {
     auto* list = static_cast<OsXmlProperty*>(OsMemAlloc((a_count + 1) * sizeof(OsXmlProperty)));
     if (list == nullptr) {
@@ -255,9 +256,9 @@ static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXm
         return nullptr;
     }
     for (uint32_t index = 0; index < a_count; ++index) {
-        const OsXmlAtom& atom = a_first[index];
-        OsStrCut(list[index].name, sizeof(list[index].name), a_document.Name(atom));
-        OsStrCut(list[index].value, sizeof(list[index].value), a_document.Data(atom));
+        const OsXmlAtom& atom = a_firstAttribute[index];
+        OsStrCopyTruncated(list[index].name, sizeof(list[index].name), a_document.Name(atom));
+        OsStrCopyTruncated(list[index].value, sizeof(list[index].value), a_document.Data(atom));
     }
     return list;
 }
@@ -265,7 +266,7 @@ static OsXmlProperty* ListProperties(const OsXmlDocument& a_document, const OsXm
 OsXmlProperty* COsXmlImpl::GetProperties() const
 {
     constexpr uint32_t most = 64;
-    if (!IsLoaded()) {
+    if (!IsDocumentLoaded()) {
         return nullptr;
     }
     const OsXmlAtom* first = m_cursor[m_top] == nullptr ? nullptr : m_cursor[m_top] + 1;
@@ -273,21 +274,22 @@ OsXmlProperty* COsXmlImpl::GetProperties() const
     while (first != nullptr && count < most && first[count].type == OS_XML_TYPE_PROPERTY) {
         ++count;
     }
-    return ListProperties(m_document, first, count);
+    return CreateAttributeArray(m_document, first, count);
 }
 
 OsXmlProperty* COsXmlImpl::GetDocumentProperties() const
 {
-    const OsXmlAtoms& properties = m_document.Declaration();
-    return IsLoaded() ? ListProperties(m_document, properties.First(), properties.Count())
-                      : nullptr;
+    const OsXmlAtoms& properties = m_document.GetDeclarationAttributes();
+    return IsDocumentLoaded()
+               ? CreateAttributeArray(m_document, properties.First(), properties.Count())
+               : nullptr;
 }
 
 int COsXmlImpl::GetTaskPropertyLong(const char* a_name, int a_atom) const
 {
     constexpr size_t digits = 20;
     const OsXmlAtoms& atoms = m_document.Atoms();
-    if (!IsLoaded() || a_name == nullptr) {
+    if (!IsDocumentLoaded() || a_name == nullptr) {
         return -1;
     }
     const bool exists = a_atom >= 0 && static_cast<uint32_t>(a_atom) < atoms.Count();

@@ -59,10 +59,10 @@ EOSSTS COsXmlImpl::FreeTemplate()
 
 // Calls the handlers for an element and for all elements inside it. Stops when a handler doesn't
 // return OS_STS_SUCCESS.
-inline EOSSTS COsXmlImpl::WalkElement(const OsXmlAtom& a_element, const OsXmlTemplateNode& a_node,
-                                      int a_depth)
+inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
+                                                 const OsXmlTemplateNode& a_node, int a_depth)
 {
-    const OsXmlTerminated content(m_document, a_element);
+    const OsXmlTerminatedContent content(m_document, a_element);
     OsXmlCallback callback = {.object = nullptr,
                               .xml = m_owner,
                               .depth = a_depth,
@@ -70,34 +70,35 @@ inline EOSSTS COsXmlImpl::WalkElement(const OsXmlAtom& a_element, const OsXmlTem
                               .content = content.Text(),
                               .user = a_node.user,
                               .argument = m_argument};
-    EOSSTS status = Call(a_node.enter, a_element, callback);
+    EOSSTS status = CallHandler(a_node.enter, a_element, callback);
     const OsXmlAtom* child = a_element.FirstChild();
     if (status == OS_STS_SUCCESS && child != nullptr) {
-        status = WalkChildren(*child, a_node, a_depth + 1);
+        status = CallHandlersForSiblings(*child, a_node, a_depth + 1);
     }
-    return status == OS_STS_SUCCESS ? Call(a_node.exit, a_element, callback) : status;
+    return status == OS_STS_SUCCESS ? CallHandler(a_node.exit, a_element, callback) : status;
 }
 
-// Calls the handlers for a_first and its siblings. The search for each of them in the template
-// begins after the element that was found for the previous one. If the siblings are in the order of
-// the template, each search succeeds at the first attempt.
-EOSSTS COsXmlImpl::WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNode& a_parent,
-                                int a_depth)
+// Calls the handlers for a_firstSibling and its siblings. The search for each of them in the
+// template begins after the element that was found for the previous one. If the siblings are in the
+// order of the template, each search succeeds at the first attempt.
+EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
+                                           const OsXmlTemplateNode& a_parent, int a_depth)
 {
     const OsXmlTemplateNode* candidate = a_parent.firstChild;
     EOSSTS status = OS_STS_SUCCESS;
-    for (const OsXmlAtom* child = &a_first; child != nullptr && status == OS_STS_SUCCESS;
-         child = child->Sibling()) {
+    for (const OsXmlAtom* child = &a_firstSibling; child != nullptr && status == OS_STS_SUCCESS;
+         child = child->NextSibling()) {
         const OsXmlTemplateNode* match =
             candidate == nullptr ? nullptr : m_template->Find(candidate, m_document.Name(*child));
         if (match == nullptr) {
-            status = Report(a_parent.unknown, a_parent, *child, a_depth);
+            status = CallHandlerForUnexpectedChild(a_parent.unknown, a_parent, *child, a_depth);
         } else {
             if (match != candidate) {
-                status = Report(a_parent.unordered, a_parent, *child, a_depth);
+                status =
+                    CallHandlerForUnexpectedChild(a_parent.unordered, a_parent, *child, a_depth);
             }
             if (status == OS_STS_SUCCESS) {
-                status = WalkElement(*child, *match, a_depth);
+                status = CallHandlersForElement(*child, *match, a_depth);
             }
             candidate = match;
         }
@@ -106,14 +107,15 @@ EOSSTS COsXmlImpl::WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNod
     return status;
 }
 
-EOSSTS COsXmlImpl::Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
-                          const OsXmlAtom& a_child, int a_depth)
+EOSSTS COsXmlImpl::CallHandlerForUnexpectedChild(const OsXmlHandler& a_handler,
+                                                 const OsXmlTemplateNode& a_parent,
+                                                 const OsXmlAtom& a_child, int a_depth)
 {
     if (a_handler.function == nullptr) {
         return OS_STS_SUCCESS;
     }
     const std::string name(m_document.Name(a_child));
-    const OsXmlTerminated content(m_document, a_child);
+    const OsXmlTerminatedContent content(m_document, a_child);
     OsXmlCallback callback = {.object = nullptr,
                               .xml = m_owner,
                               .depth = a_depth,
@@ -121,11 +123,11 @@ EOSSTS COsXmlImpl::Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode
                               .content = content.Text(),
                               .user = a_parent.user,
                               .argument = m_argument};
-    return Call(a_handler, a_child, callback);
+    return CallHandler(a_handler, a_child, callback);
 }
 
-inline EOSSTS COsXmlImpl::Call(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
-                               OsXmlCallback& a_callback)
+inline EOSSTS COsXmlImpl::CallHandler(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
+                                      OsXmlCallback& a_callback)
 {
     if (a_handler.function == nullptr) {
         return OS_STS_SUCCESS;
@@ -135,7 +137,7 @@ inline EOSSTS COsXmlImpl::Call(const OsXmlHandler& a_handler, const OsXmlAtom& a
     m_cursor[m_top] = &a_element;
     const EOSSTS status = a_handler.function(&a_callback);
     // The handler may have removed the document. In this case, no other handlers can be called.
-    return status == OS_STS_SUCCESS && !m_loaded ? OS_STS_FAILED : status;
+    return status == OS_STS_SUCCESS && !m_isDocumentLoaded ? OS_STS_FAILED : status;
 }
 
 EOSSTS COsXmlImpl::Dispatch(void* a_argument)
@@ -163,8 +165,9 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
     const Walk walk{.xml = *this, .outerArgument = std::exchange(m_argument, a_argument)};
     const OsXmlAtom& element = *m_cursor[m_top];
     const OsXmlTemplateNode& root = m_template->Root();
-    return root.HasName(m_document.Name(element)) ? WalkElement(element, root, 0)
-                                                  : Report(root.unknown, root, element, 0);
+    return root.HasName(m_document.Name(element))
+               ? CallHandlersForElement(element, root, 0)
+               : CallHandlerForUnexpectedChild(root.unknown, root, element, 0);
 }
 
 // Logs a message if the length in the <task> tag is wrong. The task is processed nevertheless,
@@ -172,7 +175,7 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
 void COsXmlImpl::CheckTaskLength(size_t a_length) const
 {
     const OsXmlAtoms& atoms = m_document.Atoms();
-    if (!OsLogWants(OS_LOGFLAG_DEBUG) || atoms.Count() == 0 ||
+    if (!OsLogIsEnabled(OS_LOGFLAG_DEBUG) || atoms.Count() == 0 ||
         m_document.Name(atoms[0]) != "task") {
         return;
     }

@@ -21,7 +21,7 @@ inline __m128i LoadBlock(const char* a_at)
 template <char... t_any>
 inline const char* Find(const char* a_at)
 {
-    for (;; a_at += OsXmlDocument::ms_block) {
+    for (;; a_at += OsXmlDocument::ms_blockBytes) {
         const __m128i block = LoadBlock(a_at);
         __m128i hits = _mm_setzero_si128();
         ((hits = _mm_or_si128(hits, _mm_cmpeq_epi8(block, _mm_set1_epi8(t_any)))), ...);
@@ -36,7 +36,7 @@ inline const char* Find(const char* a_at)
 // the results of the parser, so the processor can execute it in advance.
 class TagFinder {
 public:
-    explicit TagFinder(const char* a_text) : m_at(a_text), m_tags(Tags(a_text)) {}
+    explicit TagFinder(const char* a_text) : m_at(a_text), m_tags(GetTagMask(a_text)) {}
 
     // Returns the position of the first '<' at or after a_from.
     const char* Next(const char* a_from)
@@ -45,7 +45,7 @@ public:
         do {
             while (m_tags == 0) {
                 m_at += ms_width;
-                m_tags = Tags(m_at);
+                m_tags = GetTagMask(m_at);
             }
             tag = m_at + std::countr_zero(m_tags);
             m_tags &= m_tags - 1;
@@ -58,10 +58,10 @@ private:
     static constexpr size_t ms_width = 8 * sizeof(Mask);
 
     // Returns a mask with one bit for each byte: 1 if the byte is '<'.
-    static Mask Tags(const char* a_at)
+    static Mask GetTagMask(const char* a_at)
     {
         Mask tags = 0;
-        for (size_t offset = 0; offset < ms_width; offset += OsXmlDocument::ms_block) {
+        for (size_t offset = 0; offset < ms_width; offset += OsXmlDocument::ms_blockBytes) {
             const __m128i hits = _mm_cmpeq_epi8(LoadBlock(a_at + offset), _mm_set1_epi8('<'));
             tags |= static_cast<Mask>(_mm_movemask_epi8(hits)) << offset;
         }
@@ -75,17 +75,17 @@ private:
 constexpr std::string_view s_blanks = "\t \r\n";
 
 // The log messages for errors in an attribute.
-struct PropertyFaults {
+struct AttributeErrorMessages {
     const char* equals;
     const char* openingQuote;
     const char* closingQuote;
 };
-constexpr PropertyFaults s_tagFaults = {
+constexpr AttributeErrorMessages s_tagFaults = {
     "can't find '=' in property.",
     "can't find ' after '=' in property (spaces after = not allowed).",
     "can't find closing ' in property data. ",
 };
-constexpr PropertyFaults s_declarationFaults = {
+constexpr AttributeErrorMessages s_declarationFaults = {
     "didn't find '=' in property name.",
     "expected single quote.",
     "didn't find ending single quote in property.",
@@ -96,31 +96,32 @@ constexpr PropertyFaults s_declarationFaults = {
 class Parser {
 public:
     Parser(const char* a_text, const char* a_end, OsXmlAtoms& a_atoms, OsXmlAtoms& a_declaration,
-           std::vector<OsXmlParted>& a_parted)
+           std::vector<OsXmlMixedContent>& a_mixedContents)
         : m_text(a_text), m_end(a_end), m_atoms(a_atoms), m_declaration(a_declaration),
-          m_parted(a_parted)
+          m_mixedContents(a_mixedContents)
     {
     }
     bool Run();
 
 private:
-    const char* StartTag(const char* a_at);
-    const char* Properties(const char* a_at);
-    const char* Property(const char* a_name, OsXmlAtoms& a_list, const PropertyFaults& a_faults);
-    const char* EndTag(const char* a_at);
-    const char* Declaration(const char* a_at);
-    const char* Cdata(const char* a_at);
-    void CheckParts(const char* a_end);
-    const char* EndTagFault(const char* a_name) const;
+    const char* ParseStartTag(const char* a_at);
+    const char* ParseAttributes(const char* a_at);
+    const char* Property(const char* a_name, OsXmlAtoms& a_attributes,
+                         const AttributeErrorMessages& a_errorMessages);
+    const char* ParseEndTag(const char* a_at);
+    const char* ParseDeclaration(const char* a_at);
+    const char* ParseCdata(const char* a_at);
+    void RecordMixedContent(const char* a_contentEnd);
+    const char* LogEndTagErrorAndReturnNull(const char* a_endTagName) const;
 
-    const char* Abort(const char* a_at, const char* a_what) const
+    const char* LogErrorAndReturnNull(const char* a_position, const char* a_reason) const
     {
-        OS_LOG_SEVERE("XML abort...%s pos=<%d>", a_what, static_cast<int>(a_at - m_text));
+        OS_LOG_SEVERE("XML abort...%s pos=<%d>", a_reason, static_cast<int>(a_position - m_text));
         return nullptr;
     }
-    uint32_t Offset(const char* a_at) const { return static_cast<uint32_t>(a_at - m_text); }
-    OsXmlAtom& Open() { return m_atoms[m_open[m_depth]]; }
-    uint32_t Span() const { return m_atoms.Count() - m_open[m_depth]; }
+    uint32_t GetOffset(const char* a_at) const { return static_cast<uint32_t>(a_at - m_text); }
+    OsXmlAtom& Open() { return m_atoms[m_openElements[m_depth]]; }
+    uint32_t CountAtomsOfOpenElement() const { return m_atoms.Count() - m_openElements[m_depth]; }
     // The value of OsXmlAtom::dataLength until the end of the element has been found.
     static constexpr uint32_t ms_unknownLength = UINT32_MAX;
 
@@ -128,9 +129,9 @@ private:
     const char* const m_end; // position of the NUL after the text
     OsXmlAtoms& m_atoms;
     OsXmlAtoms& m_declaration;
-    std::vector<OsXmlParted>& m_parted;
+    std::vector<OsXmlMixedContent>& m_mixedContents;
     int m_depth = -1;
-    uint32_t m_open[OsXmlDocument::ms_maxDepth];
+    uint32_t m_openElements[OsXmlDocument::ms_maxDepth];
 };
 
 bool Parser::Run()
@@ -139,16 +140,16 @@ bool Parser::Run()
     for (const char* at = m_text; (at = tags.Next(at)) < m_end;) {
         switch (at[1]) {
         case '/':
-            at = EndTag(at);
+            at = ParseEndTag(at);
             break;
         case '?':
-            at = Declaration(at);
+            at = ParseDeclaration(at);
             break;
         case '!':
-            at = Cdata(at);
+            at = ParseCdata(at);
             break;
         default:
-            at = StartTag(at);
+            at = ParseStartTag(at);
         }
         if (at == nullptr) {
             return false;
@@ -160,29 +161,29 @@ bool Parser::Run()
     }
     OsXmlAtom* last = m_atoms.Add();
     if (last == nullptr) {
-        return Abort(m_end, "out of memory.") != nullptr;
+        return LogErrorAndReturnNull(m_end, "out of memory.") != nullptr;
     }
     *last = {};
     m_atoms.RemoveLast();
     return true;
 }
 
-inline const char* Parser::StartTag(const char* a_at)
+inline const char* Parser::ParseStartTag(const char* a_at)
 {
     const char* name = a_at + 1;
     if (m_depth + 1 == OsXmlDocument::ms_maxDepth) {
-        return Abort(name, "exceeded max tag depth.");
+        return LogErrorAndReturnNull(name, "exceeded max tag depth.");
     }
     const char* at = Find<'>', '/', ' '>(name);
     if (at == name || at >= m_end) {
-        return Abort(name, "can't find ' ' or '>' or '/>' in tag.");
+        return LogErrorAndReturnNull(name, "can't find ' ' or '>' or '/>' in tag.");
     }
     OsXmlAtom* atom = m_atoms.Add();
     if (atom == nullptr) {
-        return Abort(name, "out of memory.");
+        return LogErrorAndReturnNull(name, "out of memory.");
     }
-    m_open[++m_depth] = m_atoms.Count() - 1;
-    *atom = {.name = Offset(name),
+    m_openElements[++m_depth] = m_atoms.Count() - 1;
+    *atom = {.name = GetOffset(name),
              .nameLength = static_cast<uint32_t>(at - name),
              .data = 0,
              .dataLength = ms_unknownLength,
@@ -190,27 +191,27 @@ inline const char* Parser::StartTag(const char* a_at)
              .depth = static_cast<uint16_t>(m_depth),
              .type = OS_XML_TYPE_TAG};
     if (*at == ' ') {
-        at = Properties(at);
+        at = ParseAttributes(at);
         if (at == nullptr) {
             return nullptr;
         }
     }
     if (*at == '>') {
-        Open().data = Offset(at + 1);
+        Open().data = GetOffset(at + 1);
         return at + 1;
     }
     at = std::min(at + 2, m_end); // skip "/>"
     OsXmlAtom& empty = Open();
-    empty.data = Offset(at);
+    empty.data = GetOffset(at);
     empty.dataLength = 0;
-    empty.span = Span();
+    empty.span = CountAtomsOfOpenElement();
     --m_depth;
     return at;
 }
 
 // Parses the attributes of a start tag. Starts at the space before the first attribute, and ends at
 // the '>' or '/' after the last one.
-const char* Parser::Properties(const char* a_at)
+const char* Parser::ParseAttributes(const char* a_at)
 {
     while (*a_at == ' ') {
         while (s_blanks.find(*a_at) != s_blanks.npos) {
@@ -222,33 +223,34 @@ const char* Parser::Properties(const char* a_at)
         }
     }
     if (*a_at != '>' && *a_at != '/') {
-        return Abort(a_at, "expected closing bracket '>' or '/>'. ");
+        return LogErrorAndReturnNull(a_at, "expected closing bracket '>' or '/>'. ");
     }
     return a_at;
 }
 
 // Parses an attribute, name='value'.
-const char* Parser::Property(const char* a_name, OsXmlAtoms& a_list, const PropertyFaults& a_faults)
+const char* Parser::Property(const char* a_name, OsXmlAtoms& a_attributes,
+                             const AttributeErrorMessages& a_errorMessages)
 {
     const char* equals = Find<'='>(a_name);
     if (equals == a_name || equals >= m_end) {
-        return Abort(a_name, a_faults.equals);
+        return LogErrorAndReturnNull(a_name, a_errorMessages.equals);
     }
     if (equals[1] != '\'') {
-        return Abort(equals, a_faults.openingQuote);
+        return LogErrorAndReturnNull(equals, a_errorMessages.openingQuote);
     }
     const char* value = equals + 2;
     const char* quote = Find<'\''>(value);
     if (quote == value || quote >= m_end) {
-        return Abort(value, a_faults.closingQuote);
+        return LogErrorAndReturnNull(value, a_errorMessages.closingQuote);
     }
-    OsXmlAtom* atom = a_list.Add();
+    OsXmlAtom* atom = a_attributes.Add();
     if (atom == nullptr) {
-        return Abort(a_name, "out of memory.");
+        return LogErrorAndReturnNull(a_name, "out of memory.");
     }
-    *atom = {.name = Offset(a_name),
+    *atom = {.name = GetOffset(a_name),
              .nameLength = static_cast<uint32_t>(equals - a_name),
-             .data = Offset(value),
+             .data = GetOffset(value),
              .dataLength = static_cast<uint32_t>(quote - value),
              .span = 1,
              .depth = static_cast<uint16_t>(m_depth),
@@ -256,46 +258,47 @@ const char* Parser::Property(const char* a_name, OsXmlAtoms& a_list, const Prope
     return quote + 1;
 }
 
-inline const char* Parser::EndTag(const char* a_at)
+inline const char* Parser::ParseEndTag(const char* a_at)
 {
     const char* name = a_at + 2;
     if (m_depth < 0) {
-        return Abort(name, "more closing tags than opens.");
+        return LogErrorAndReturnNull(name, "more closing tags than opens.");
     }
     OsXmlAtom& open = Open();
-    if (!OsXmlSameName(m_text + open.name, name, open.nameLength) || name[open.nameLength] != '>') {
-        return EndTagFault(name);
+    if (!OsXmlIsSameName(m_text + open.name, name, open.nameLength) ||
+        name[open.nameLength] != '>') {
+        return LogEndTagErrorAndReturnNull(name);
     }
     if (open.dataLength == ms_unknownLength) {
-        open.dataLength = Offset(a_at) - open.data;
+        open.dataLength = GetOffset(a_at) - open.data;
     } else {
-        CheckParts(a_at);
+        RecordMixedContent(a_at);
     }
-    open.span = Span();
+    open.span = CountAtomsOfOpenElement();
     --m_depth;
     return name + open.nameLength + 1;
 }
 
 // Logs why an end tag doesn't match the start tag. Returns null.
-const char* Parser::EndTagFault(const char* a_name) const
+const char* Parser::LogEndTagErrorAndReturnNull(const char* a_endTagName) const
 {
-    const char* close = Find<'>'>(a_name);
-    const OsXmlAtom& open = m_atoms[m_open[m_depth]];
-    if (close == a_name || close >= m_end) {
-        return Abort(a_name, "didn't find '>' in closing tag. ");
+    const char* close = Find<'>'>(a_endTagName);
+    const OsXmlAtom& open = m_atoms[m_openElements[m_depth]];
+    if (close == a_endTagName || close >= m_end) {
+        return LogErrorAndReturnNull(a_endTagName, "didn't find '>' in closing tag. ");
     }
-    if (open.nameLength >= static_cast<size_t>(m_end - a_name)) {
-        return Abort(a_name, "ran out of buffer. ");
+    if (open.nameLength >= static_cast<size_t>(m_end - a_endTagName)) {
+        return LogErrorAndReturnNull(a_endTagName, "ran out of buffer. ");
     }
     OS_LOG_SEVERE("XML abort...tags out of synch (closing doesn't match opening) %d %d %d %.64s",
-                  static_cast<int>(open.name), static_cast<int>(Offset(a_name)),
-                  static_cast<int>(Offset(m_end)), m_text);
+                  static_cast<int>(open.name), static_cast<int>(GetOffset(a_endTagName)),
+                  static_cast<int>(GetOffset(m_end)), m_text);
     return nullptr;
 }
 
 // Parses an XML declaration, such as <?xml version='1.0'?>. The name of the first attribute
 // includes the word before it: "xml version".
-const char* Parser::Declaration(const char* a_at)
+const char* Parser::ParseDeclaration(const char* a_at)
 {
     ++a_at;
     do {
@@ -305,35 +308,36 @@ const char* Parser::Declaration(const char* a_at)
         return nullptr;
     }
     if (a_at[0] != '?') {
-        return Abort(a_at, "expected '?' character.");
+        return LogErrorAndReturnNull(a_at, "expected '?' character.");
     }
-    return a_at[1] == '>' ? a_at + 2 : Abort(a_at + 1, "expected '>'.");
+    return a_at[1] == '>' ? a_at + 2 : LogErrorAndReturnNull(a_at + 1, "expected '>'.");
 }
 
 // Parses a CDATA section. Its text becomes the content of the element that contains it.
-const char* Parser::Cdata(const char* a_at)
+const char* Parser::ParseCdata(const char* a_at)
 {
     const char* data = a_at + g_osCdataOpen.size();
     if (m_depth < 0 || strncmp(a_at, g_osCdataOpen.data(), g_osCdataOpen.size()) != 0 ||
         data == m_end) {
-        return Abort(a_at, "invalid CDATA section.");
+        return LogErrorAndReturnNull(a_at, "invalid CDATA section.");
     }
     const char* close = strstr(data, g_osCdataClose.data());
     if (close == nullptr) {
         return m_end;
     }
     OsXmlAtom& open = Open();
-    open.data = Offset(data);
+    open.data = GetOffset(data);
     open.dataLength = static_cast<uint32_t>(close - data);
     return close + g_osCdataClose.size();
 }
 
 // Checks the content of an element that has CDATA sections. White space around a single section is
 // ignored, because it only formats the document. If there is other text, or more than one section,
-// adds the element to m_parted, so that JoinParts joins the parts of its content later.
-void Parser::CheckParts(const char* a_end)
+// adds the element to m_mixedContents, so that JoinMixedContents joins the parts of its content
+// later.
+void Parser::RecordMixedContent(const char* a_contentEnd)
 {
-    uint32_t index = m_open[m_depth];
+    uint32_t index = m_openElements[m_depth];
     OsXmlAtom& open = m_atoms[index];
     const char* begin = m_text + open.name + open.nameLength + 1;
     while (++index < m_atoms.Count()) {
@@ -341,8 +345,8 @@ void Parser::CheckParts(const char* a_end)
         // If the element has a child element, its content remains as it is written, including the
         // CDATA sections.
         if (atom.type != OS_XML_TYPE_PROPERTY) {
-            open.data = Offset(begin);
-            open.dataLength = static_cast<uint32_t>(a_end - begin);
+            open.data = GetOffset(begin);
+            open.dataLength = static_cast<uint32_t>(a_contentEnd - begin);
             return;
         }
         begin = m_text + atom.data + atom.dataLength + 2;
@@ -353,8 +357,9 @@ void Parser::CheckParts(const char* a_end)
     };
     const char* const data = m_text + open.data;
     if (!isLayout(begin, data - g_osCdataOpen.size()) ||
-        !isLayout(data + open.dataLength + g_osCdataClose.size(), a_end)) {
-        m_parted.push_back({m_open[m_depth], Offset(begin), static_cast<uint32_t>(a_end - begin)});
+        !isLayout(data + open.dataLength + g_osCdataClose.size(), a_contentEnd)) {
+        m_mixedContents.push_back({m_openElements[m_depth], GetOffset(begin),
+                                   static_cast<uint32_t>(a_contentEnd - begin)});
     }
 }
 
@@ -362,7 +367,7 @@ void Parser::CheckParts(const char* a_end)
 
 bool OsXmlAtoms::Reserve(size_t a_count)
 {
-    if (a_count <= m_block.Count()) {
+    if (a_count <= m_block.GetCount()) {
         return true;
     }
     OsBuffer<OsXmlAtom> larger;
@@ -376,7 +381,7 @@ bool OsXmlAtoms::Reserve(size_t a_count)
     return true;
 }
 
-int OsXmlAtoms::SetIncrement(int a_count)
+int OsXmlAtoms::SetAtomIncrement(int a_count)
 {
     const int previous = static_cast<int>(m_increment);
     if (a_count > 255) {
@@ -388,8 +393,8 @@ int OsXmlAtoms::SetIncrement(int a_count)
 void OsXmlDocument::Clear()
 {
     m_atoms.Clear();
-    m_declaration.Clear();
-    m_parted.clear();
+    m_declarationAttributes.Clear();
+    m_mixedContents.clear();
 }
 
 EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
@@ -406,14 +411,14 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
         return OS_STS_FAILED;
     }
     // Positions must fit into an int, see COsXml::NodeGetContentLocation.
-    if (length > INT32_MAX - 2 * ms_block) {
+    if (length > INT32_MAX - 2 * ms_blockBytes) {
         OS_LOG_SEVERE("a_lDocumentLength is too large...");
         return OS_STS_FAILED;
     }
     const std::string_view text(a_text, length);
     const size_t skipped = std::min(text.find_first_not_of(s_blanks), length);
     length -= skipped;
-    m_skipped = static_cast<uint32_t>(skipped);
+    m_skippedBytes = static_cast<uint32_t>(skipped);
     if (length == 0 || a_text[skipped] != '<') {
         OS_LOG_SEVERE("XML abort...first char not <");
         return OS_STS_FAILED;
@@ -422,56 +427,59 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
     // Allocate one atom for every 8 bytes of text, which is nearly always enough. Unused atoms cost
     // nothing, because the system provides memory only when it is first written to.
     constexpr size_t bytesOfAtom = 8;
-    const size_t needed = length + ms_spare;
+    const size_t needed = length + ms_spareBytes;
     const size_t room = needed + needed / 4;
-    if (m_text.Count() < needed && (!m_text.Alloc(room, OS_SOURCE, __LINE__, nullptr, false) ||
-                                    !m_atoms.Reserve(room / bytesOfAtom))) {
+    if (m_text.GetCount() < needed && (!m_text.Alloc(room, OS_SOURCE, __LINE__, nullptr, false) ||
+                                       !m_atoms.Reserve(room / bytesOfAtom))) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return OS_STS_NOROOM;
     }
     memcpy(m_text.Get(), a_text + skipped, length);
     s_tail.copy(m_text.Get() + length, s_tail.size());
-    if (!Parser(m_text.Get(), m_text.Get() + length, m_atoms, m_declaration, m_parted).Run()) {
+    if (!Parser(m_text.Get(), m_text.Get() + length, m_atoms, m_declarationAttributes,
+                m_mixedContents)
+             .Run()) {
         Clear();
         return OS_STS_FAILED;
     }
-    return m_parted.empty() ? OS_STS_SUCCESS : JoinParts(length + s_tail.size());
+    return m_mixedContents.empty() ? OS_STS_SUCCESS : JoinMixedContents(length + s_tail.size());
 }
 
 // Joins the contents that consist of several parts, and appends the results to the text. The text
 // itself doesn't change, because the content of the outer elements must remain as it was written.
-EOSSTS OsXmlDocument::JoinParts(size_t a_length)
+EOSSTS OsXmlDocument::JoinMixedContents(size_t a_textLength)
 {
     std::string joined;
-    for (const OsXmlParted& parted : m_parted) {
-        const std::string content =
-            OsXmlJoin(std::string_view(m_text.Get() + parted.begin, parted.length));
+    for (const OsXmlMixedContent& parted : m_mixedContents) {
+        const std::string content = OsXmlCopyWithoutCdataMarkers(
+            std::string_view(m_text.Get() + parted.begin, parted.length));
         joined += g_osCdataOpen;
         OsXmlAtom& element = m_atoms[parted.element];
-        element.data = static_cast<uint32_t>(a_length + joined.size());
+        element.data = static_cast<uint32_t>(a_textLength + joined.size());
         element.dataLength = static_cast<uint32_t>(content.size());
         joined.append(content).append(g_osCdataClose);
     }
     OsBuffer<char> larger;
-    if (!larger.Alloc(a_length + joined.size() + ms_spare, OS_SOURCE, __LINE__, nullptr, false)) {
+    if (!larger.Alloc(a_textLength + joined.size() + ms_spareBytes, OS_SOURCE, __LINE__, nullptr,
+                      false)) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         Clear();
         return OS_STS_NOROOM;
     }
-    memcpy(larger.Get(), m_text.Get(), a_length);
-    joined.copy(larger.Get() + a_length, joined.size());
+    memcpy(larger.Get(), m_text.Get(), a_textLength);
+    joined.copy(larger.Get() + a_textLength, joined.size());
     m_text = std::move(larger);
     return OS_STS_SUCCESS;
 }
 
-std::pair<size_t, size_t> OsXmlDocument::Place(const OsXmlAtom& a_element) const
+std::pair<size_t, size_t> OsXmlDocument::GetContentOffsetAndLength(const OsXmlAtom& a_element) const
 {
-    for (const OsXmlParted& parted : m_parted) {
+    for (const OsXmlMixedContent& parted : m_mixedContents) {
         if (&m_atoms[parted.element] == &a_element) {
-            return {m_skipped + parted.begin, parted.length};
+            return {m_skippedBytes + parted.begin, parted.length};
         }
     }
-    return {m_skipped + a_element.data, a_element.dataLength};
+    return {m_skippedBytes + a_element.data, a_element.dataLength};
 }
 
 bool OsXmlDocument::IsCdata(const OsXmlAtom& a_element) const
@@ -481,8 +489,8 @@ bool OsXmlDocument::IsCdata(const OsXmlAtom& a_element) const
                                              g_osCdataOpen.size());
 }
 
-const OsXmlAtom* OsXmlDocument::FindProperty(const OsXmlAtom& a_element,
-                                             std::string_view a_name) const
+const OsXmlAtom* OsXmlDocument::FindAttribute(const OsXmlAtom& a_element,
+                                              std::string_view a_name) const
 {
     for (const OsXmlAtom* atom = &a_element + 1; atom->type == OS_XML_TYPE_PROPERTY; ++atom) {
         if (Name(*atom) == a_name) {
@@ -492,14 +500,14 @@ const OsXmlAtom* OsXmlDocument::FindProperty(const OsXmlAtom& a_element,
     return nullptr;
 }
 
-void OsXmlDocument::CopyData(const OsXmlAtom& a_element, char* a_buffer) const
+void OsXmlDocument::CopyContent(const OsXmlAtom& a_element, char* a_buffer) const
 {
     const char* data = m_text.Get() + a_element.data;
     const char* end = a_buffer + a_element.dataLength;
     memcpy(a_buffer, data, a_element.dataLength);
-    // Restore the characters that an OsXmlTerminated has replaced by a NUL: the '<' of an end tag,
-    // or the first ']' after a CDATA section. The character after the NUL shows which of them it
-    // was. The text contains no other NULs.
+    // Restore the characters that an OsXmlTerminatedContent has replaced by a NUL: the '<' of an
+    // end tag, or the first ']' after a CDATA section. The character after the NUL shows which of
+    // them it was. The text contains no other NULs.
     while (void* nul = memchr(a_buffer, 0, static_cast<size_t>(end - a_buffer))) {
         const ptrdiff_t offset = static_cast<char*>(nul) - a_buffer;
         data += offset + 1;

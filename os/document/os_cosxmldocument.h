@@ -44,7 +44,7 @@ struct OsXmlAtom {
         return child < this + span ? child : nullptr;
     }
     // Returns the next element with the same parent, or null if there is none.
-    const OsXmlAtom* Sibling() const
+    const OsXmlAtom* NextSibling() const
     {
         const OsXmlAtom* next = this + span;
         return next->type == OS_XML_TYPE_TAG && next->depth == depth ? next : nullptr;
@@ -63,16 +63,19 @@ public:
 
     void RemoveLast() { --m_count; }
     // Appends an atom, which the caller must initialise. Returns null if memory is short.
-    OsXmlAtom* Add() { return m_count < m_block.Count() || Grow() ? &m_block[m_count++] : nullptr; }
+    OsXmlAtom* Add()
+    {
+        return m_count < m_block.GetCount() || Grow() ? &m_block[m_count++] : nullptr;
+    }
     // Sets the minimum number of atoms by which the block grows. Values below 256 are ignored.
     // Returns the previous number.
-    int SetIncrement(int a_count);
+    int SetAtomIncrement(int a_count);
     bool Reserve(size_t a_count); // returns false if memory is short
 
 private:
     bool Grow()
     {
-        return Reserve(m_block.Count() + std::max<size_t>(m_block.Count(), m_increment));
+        return Reserve(m_block.GetCount() + std::max<size_t>(m_block.GetCount(), m_increment));
     }
 
     OsBuffer<OsXmlAtom> m_block;
@@ -83,7 +86,7 @@ private:
 // The original position of an element's content that consists of several parts, such as text and
 // CDATA sections. OsXmlDocument joins the parts in a copy after the text, and the atom of the
 // element refers to this copy.
-struct OsXmlParted {
+struct OsXmlMixedContent {
     uint32_t element; // index of the element in the list of atoms
     uint32_t begin;   // offset of the content in the text
     uint32_t length;
@@ -93,18 +96,18 @@ class OsXmlDocument {
 public:
     static constexpr int ms_maxDepth = 64;
     // The size in bytes of the blocks in which texts are searched and compared. The last block may
-    // reach beyond the end of the text, so ms_spare more bytes are allocated.
-    static constexpr size_t ms_block = sizeof(__m128i);
-    static constexpr size_t ms_spare = 128;
+    // reach beyond the end of the text, so ms_spareBytes more bytes are allocated.
+    static constexpr size_t ms_blockBytes = sizeof(__m128i);
+    static constexpr size_t ms_spareBytes = 128;
 
     // Parses a copy of a_text. If this fails, the document is empty.
     EOSSTS Load(const char* a_text, size_t a_length);
     void Clear();
-    int SetIncrement(int a_count) { return m_atoms.SetIncrement(a_count); }
+    int SetAtomIncrement(int a_count) { return m_atoms.SetAtomIncrement(a_count); }
 
     const OsXmlAtoms& Atoms() const { return m_atoms; }
     // Returns the attributes of the XML declaration.
-    const OsXmlAtoms& Declaration() const { return m_declaration; }
+    const OsXmlAtoms& GetDeclarationAttributes() const { return m_declarationAttributes; }
 
     std::string_view Name(const OsXmlAtom& a_atom) const
     {
@@ -118,67 +121,68 @@ public:
     bool IsCdata(const OsXmlAtom& a_element) const;
     // Returns the offset and the length of an element's content in the text that was passed to
     // Load.
-    std::pair<size_t, size_t> Place(const OsXmlAtom& a_element) const;
+    std::pair<size_t, size_t> GetContentOffsetAndLength(const OsXmlAtom& a_element) const;
 
     // Returns null if the document has no elements.
     const OsXmlAtom* Root() const { return m_atoms.Count() == 0 ? nullptr : m_atoms.First(); }
     // Returns an attribute of an element, or null if the element doesn't have this attribute.
-    const OsXmlAtom* FindProperty(const OsXmlAtom& a_element, std::string_view a_name) const;
+    const OsXmlAtom* FindAttribute(const OsXmlAtom& a_element, std::string_view a_name) const;
 
     // Returns a name as a C string. The NUL at its end replaces a character of the text for ever,
     // so call this only if the content of the surrounding elements isn't needed any more.
-    const char* TerminateName(const OsXmlAtom& a_atom)
+    const char* NulTerminateName(const OsXmlAtom& a_atom)
     {
         m_text[a_atom.name + a_atom.nameLength] = 0;
         return m_text.Get() + a_atom.name;
     }
 
     // Copies an element's content to a_buffer, without a NUL at its end. The copy contains the
-    // original characters, even if an OsXmlTerminated has replaced them in the text.
-    void CopyData(const OsXmlAtom& a_element, char* a_buffer) const;
+    // original characters, even if an OsXmlTerminatedContent has replaced them in the text.
+    void CopyContent(const OsXmlAtom& a_element, char* a_buffer) const;
 
 private:
-    friend class OsXmlTerminated;
+    friend class OsXmlTerminatedContent;
 
-    EOSSTS JoinParts(size_t a_length);
+    EOSSTS JoinMixedContents(size_t a_textLength);
 
-    OsBuffer<char> m_text; // the text, followed by the contents that JoinParts has joined
-    std::vector<OsXmlParted> m_parted;
+    OsBuffer<char> m_text; // the text, followed by the contents that JoinMixedContents has joined
+    std::vector<OsXmlMixedContent> m_mixedContents;
     // The number of blanks at the start of the loaded text, which m_text doesn't contain.
-    uint32_t m_skipped = 0;
+    uint32_t m_skippedBytes = 0;
     OsXmlAtoms m_atoms;
-    OsXmlAtoms m_declaration;
+    OsXmlAtoms m_declarationAttributes;
 };
 
 // The content of an element as a C string. As long as this object exists, a NUL replaces the
 // character after the content in the text of the document.
-class OsXmlTerminated {
+class OsXmlTerminatedContent {
 public:
-    OsXmlTerminated(OsXmlDocument& a_document, const OsXmlAtom& a_element)
-        : m_text(a_element.dataLength == 0 ? &m_nothing : a_document.m_text.Get() + a_element.data),
-          m_end(m_text + a_element.dataLength), m_byte(*m_end)
+    OsXmlTerminatedContent(OsXmlDocument& a_document, const OsXmlAtom& a_element)
+        : m_text(a_element.dataLength == 0 ? &m_emptyText
+                                           : a_document.m_text.Get() + a_element.data),
+          m_end(m_text + a_element.dataLength), m_replacedCharacter(*m_end)
     {
         *m_end = 0;
     }
-    ~OsXmlTerminated() { *m_end = m_byte; }
-    OsXmlTerminated(const OsXmlTerminated&) = delete;
-    OsXmlTerminated& operator=(const OsXmlTerminated&) = delete;
+    ~OsXmlTerminatedContent() { *m_end = m_replacedCharacter; }
+    OsXmlTerminatedContent(const OsXmlTerminatedContent&) = delete;
+    OsXmlTerminatedContent& operator=(const OsXmlTerminatedContent&) = delete;
 
     const char* Text() const { return m_text; }
 
 private:
-    char m_nothing = 0;
+    char m_emptyText = 0;
     char* const m_text;
     char* const m_end;
-    const char m_byte; // the character that the NUL has replaced
+    const char m_replacedCharacter; // the character that the NUL has replaced
 };
 
 // Returns true if two names of the same length are equal. The function may read 16 bytes of each,
 // even if the names are shorter. So both names must be in the text of an OsXmlDocument, which has
 // spare bytes at its end.
-inline bool OsXmlSameName(const char* a_left, const char* a_right, uint32_t a_length)
+inline bool OsXmlIsSameName(const char* a_left, const char* a_right, uint32_t a_length)
 {
-    if (a_length > OsXmlDocument::ms_block) {
+    if (a_length > OsXmlDocument::ms_blockBytes) {
         return strncmp(a_left, a_right, a_length) == 0;
     }
     const __m128i left = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a_left));

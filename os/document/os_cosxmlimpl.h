@@ -14,7 +14,7 @@
 
 class COsXmlImpl {
 public:
-    static constexpr const char* ms_missing = "xml>>> m_posxmlimpl is null...";
+    static constexpr const char* ms_noImplMessage = "xml>>> m_posxmlimpl is null...";
 
     explicit COsXmlImpl(COsXml* a_owner) : m_owner(a_owner) {}
 
@@ -23,12 +23,12 @@ public:
     EOSXMLSTATE GetState() const { return m_state.load(std::memory_order_acquire); }
     void SetStateSkip();
     int GetAtomsInuse() const { return static_cast<int>(m_document.Atoms().Count()); }
-    int SetAtomIncrement(int a_count) { return m_document.SetIncrement(a_count); }
+    int SetAtomIncrement(int a_count) { return m_document.SetAtomIncrement(a_count); }
     int SetDispatchAtomIncrement(int a_count);
 
     EOSSTS Rewind();
     EOSSTS Child();
-    EOSSTS Sibling();
+    EOSSTS NextSibling();
     EOSSTS Push();
     EOSSTS Pop();
     int GetDepth() const;
@@ -40,7 +40,10 @@ public:
     EOSSTS GetDocumentProperty(const char* a_name, char* a_buffer, int a_size) const;
     OsXmlProperty* GetDocumentProperties() const;
     int GetTaskPropertyLong(const char* a_name, int a_atom) const;
-    OsXmlNode GetNode() const { return {m_document, m_loaded ? m_cursor[m_top] : nullptr}; }
+    OsXmlNode GetNode() const
+    {
+        return {m_document, m_isDocumentLoaded ? m_cursor[m_top] : nullptr};
+    }
 
     EOSSTS AddObject(const char* a_objectName, const char* a_className, void* a_object);
     EOSSTS LoadTemplate(const char* a_text, size_t a_length, void* a_module);
@@ -49,9 +52,9 @@ public:
     EOSSTS FreeTemplate();
 
 private:
-    // IsLoaded logs an error if no document is loaded. IsHandlerRunning logs an error if a handler
-    // is running; a_operation is the function that isn't allowed then.
-    bool IsLoaded() const;
+    // IsDocumentLoaded logs an error if no document is loaded. IsHandlerRunning logs an error if a
+    // handler is running; a_operation is the function that isn't allowed then.
+    bool IsDocumentLoaded() const;
     bool IsHandlerRunning(const char* a_operation) const;
     // *a_element receives the element at the cursor. Returns OS_STS_NOTHING if the document has no
     // elements.
@@ -59,23 +62,27 @@ private:
     EOSSTS Move(const OsXmlAtom* (OsXmlAtom::*a_step)() const);
 
     void CheckTaskLength(size_t a_length) const;
-    // Calls the handlers of an element and its children. Always inlined into WalkChildren, so that
-    // elements without children, which are the most frequent, need no further function call.
-    [[gnu::always_inline]] EOSSTS WalkElement(const OsXmlAtom& a_element,
-                                              const OsXmlTemplateNode& a_node, int a_depth);
-    EOSSTS WalkChildren(const OsXmlAtom& a_first, const OsXmlTemplateNode& a_parent, int a_depth);
+    // Calls the handlers of an element and its children. Always inlined into
+    // CallHandlersForSiblings, so that elements without children, which are the most frequent, need
+    // no further function call.
+    [[gnu::always_inline]] EOSSTS CallHandlersForElement(const OsXmlAtom& a_element,
+                                                         const OsXmlTemplateNode& a_node,
+                                                         int a_depth);
+    EOSSTS CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
+                                   const OsXmlTemplateNode& a_parent, int a_depth);
     // Calls a_handler for a child of a_parent that is unknown, or in a different order than in the
     // template.
-    EOSSTS Report(const OsXmlHandler& a_handler, const OsXmlTemplateNode& a_parent,
-                  const OsXmlAtom& a_child, int a_depth);
-    EOSSTS Call(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
-                OsXmlCallback& a_callback);
+    EOSSTS CallHandlerForUnexpectedChild(const OsXmlHandler& a_handler,
+                                         const OsXmlTemplateNode& a_parent,
+                                         const OsXmlAtom& a_child, int a_depth);
+    EOSSTS CallHandler(const OsXmlHandler& a_handler, const OsXmlAtom& a_element,
+                       OsXmlCallback& a_callback);
 
     COsXml* const m_owner;
     // Written after the document has been loaded, so that another thread can use the document as
     // soon as it reads OS_XMLSTATE_LOADED.
     std::atomic<EOSXMLSTATE> m_state = OS_XMLSTATE_FREE;
-    bool m_loaded = false;
+    bool m_isDocumentLoaded = false;
     OsXmlDocument m_document;
 
     // The stack of cursor positions. m_cursor[m_top] is the current element; the entries before it

@@ -31,8 +31,8 @@ enum EOSXMLTOKEN : unsigned char {
     OS_XML_TOKEN_LAST = 15,
 };
 
-static constexpr size_t s_mostOffset = 4095;
-static constexpr int s_mostLevels = 10;
+static constexpr size_t s_maxOffset = 4095;
+static constexpr int s_maxLevels = 10;
 
 // Returns the length of a dictionary without the empty string at its end. A dictionary consists of
 // strings that each end with a NUL.
@@ -61,9 +61,9 @@ public:
     const std::string& Tokens() const { return m_tokens; }
 
 private:
-    bool AddElement(const OsXmlAtom& a_element);
-    bool AddText(EOSXMLTOKEN a_inline, std::string_view a_text);
-    bool AddNumber(std::string_view a_text);
+    bool PackElement(const OsXmlAtom& a_element);
+    bool PackText(EOSXMLTOKEN a_tokenType, std::string_view a_text);
+    bool PackIfNumber(std::string_view a_text);
 
     OsXmlDocument m_document;
     std::unordered_map<std::string_view, size_t> m_offsets;
@@ -77,7 +77,7 @@ bool Packer::Pack(const char* a_xml)
         OS_LOG_ERROR("DocumentLoad failed...");
         return false;
     }
-    if (!AddElement(*m_document.Root())) {
+    if (!PackElement(*m_document.Root())) {
         return false;
     }
     // Callers expect that the packed text isn't longer than the XML text.
@@ -88,23 +88,23 @@ bool Packer::Pack(const char* a_xml)
     return true;
 }
 
-bool Packer::AddElement(const OsXmlAtom& a_element)
+bool Packer::PackElement(const OsXmlAtom& a_element)
 {
-    if (a_element.depth == s_mostLevels) {
+    if (a_element.depth == s_maxLevels) {
         OS_LOG_ERROR("overflow...");
         return false;
     }
     const OsXmlAtom* child = a_element.FirstChild();
     if (child == nullptr) {
         const std::string_view content = m_document.Data(a_element);
-        return AddText(OS_XML_TOKEN_LEAF, m_document.Name(a_element)) &&
-               (AddNumber(content) || AddText(OS_XML_TOKEN_TEXT, content));
+        return PackText(OS_XML_TOKEN_LEAF, m_document.Name(a_element)) &&
+               (PackIfNumber(content) || PackText(OS_XML_TOKEN_TEXT, content));
     }
-    if (!AddText(OS_XML_TOKEN_PARENT, m_document.Name(a_element))) {
+    if (!PackText(OS_XML_TOKEN_PARENT, m_document.Name(a_element))) {
         return false;
     }
-    for (; child != nullptr; child = child->Sibling()) {
-        if (!AddElement(*child)) {
+    for (; child != nullptr; child = child->NextSibling()) {
+        if (!PackElement(*child)) {
             return false;
         }
     }
@@ -112,27 +112,27 @@ bool Packer::AddElement(const OsXmlAtom& a_element)
     return true;
 }
 
-bool Packer::AddText(EOSXMLTOKEN a_inline, std::string_view a_text)
+bool Packer::PackText(EOSXMLTOKEN a_tokenType, std::string_view a_text)
 {
     const auto word = m_offsets.find(a_text);
     if (word == m_offsets.end()) {
-        m_tokens += static_cast<char>(a_inline);
+        m_tokens += static_cast<char>(a_tokenType);
         m_tokens.append(a_text).push_back('\0');
         return true;
     }
     const size_t offset = word->second;
-    if (offset > s_mostOffset) {
+    if (offset > s_maxOffset) {
         OS_LOG_ERROR("offset overflow...");
         return false;
     }
-    m_tokens += static_cast<char>((a_inline + 1) | offset << 4);
+    m_tokens += static_cast<char>((a_tokenType + 1) | offset << 4);
     m_tokens += static_cast<char>(offset >> 4);
     return true;
 }
 
 // Adds a_text as a number. Returns false if a_text isn't a number, or if unpacking would return
 // another text, such as 7 instead of 007.
-bool Packer::AddNumber(std::string_view a_text)
+bool Packer::PackIfNumber(std::string_view a_text)
 {
     int32_t value = 0;
     const char* end = a_text.data() + a_text.size();
@@ -155,7 +155,8 @@ bool Packer::AddNumber(std::string_view a_text)
 class Unpacker {
 public:
     Unpacker(std::string_view a_tokens, const char* a_dictionary, int a_indent)
-        : m_tokens(a_tokens), m_dictionary(OsStrOr(a_dictionary), DictionaryLength(a_dictionary)),
+        : m_tokens(a_tokens),
+          m_dictionary(OsStrOrDefault(a_dictionary), DictionaryLength(a_dictionary)),
           m_indent(std::max(a_indent, 0))
     {
     }
@@ -164,14 +165,17 @@ public:
     const std::string& Text() const { return m_text; }
 
 private:
-    bool TakeElement();
-    bool TakeContent();
-    bool TakeText(EOSXMLTOKEN a_inline, std::string_view* a_text);
-    bool TakeNumber(int a_bytes, bool a_isNegative);
-    bool TakeEnd();
+    bool UnpackElement();
+    bool UnpackContent();
+    bool UnpackText(EOSXMLTOKEN a_tokenType, std::string_view* a_text);
+    bool UnpackNumber(int a_byteCount, bool a_isNegative);
+    bool UnpackEndTag();
 
-    int Type() const { return m_tokens.empty() ? OS_XML_TOKEN_LAST : m_tokens[0] & 0x0F; }
-    size_t Tabs() const
+    int GetNextTokenType() const
+    {
+        return m_tokens.empty() ? OS_XML_TOKEN_LAST : m_tokens[0] & 0x0F;
+    }
+    size_t CountIndentTabs() const
     {
         constexpr size_t most = 20;
         return std::min(m_open.size() + static_cast<size_t>(m_indent), most);
@@ -192,7 +196,7 @@ private:
 bool Unpacker::Unpack()
 {
     while (!m_tokens.empty()) {
-        if (!(Type() == OS_XML_TOKEN_END ? TakeEnd() : TakeElement())) {
+        if (!(GetNextTokenType() == OS_XML_TOKEN_END ? UnpackEndTag() : UnpackElement())) {
             return false;
         }
     }
@@ -203,45 +207,45 @@ bool Unpacker::Unpack()
     return true;
 }
 
-bool Unpacker::TakeElement()
+bool Unpacker::UnpackElement()
 {
-    const bool isLeaf = Type() >= OS_XML_TOKEN_LEAF;
+    const bool isLeaf = GetNextTokenType() >= OS_XML_TOKEN_LEAF;
     std::string_view name;
-    if (Type() > OS_XML_TOKEN_END) {
+    if (GetNextTokenType() > OS_XML_TOKEN_END) {
         return Fail("iAutoEndTag underflow");
     }
-    if (m_open.size() == s_mostLevels) {
+    if (m_open.size() == s_maxLevels) {
         return Fail("too many levels");
     }
-    if (!TakeText(isLeaf ? OS_XML_TOKEN_LEAF : OS_XML_TOKEN_PARENT, &name)) {
+    if (!UnpackText(isLeaf ? OS_XML_TOKEN_LEAF : OS_XML_TOKEN_PARENT, &name)) {
         return false;
     }
-    m_text.append(Tabs(), '\t');
+    m_text.append(CountIndentTabs(), '\t');
     m_text.append("<").append(name).append(">");
     if (!isLeaf) {
         m_open.push_back(name);
         m_text += '\n';
         return true;
     }
-    if (!TakeContent()) {
+    if (!UnpackContent()) {
         return false;
     }
     m_text.append("</").append(name).append(">\n");
     return true;
 }
 
-bool Unpacker::TakeContent()
+bool Unpacker::UnpackContent()
 {
-    const int type = Type();
+    const int type = GetNextTokenType();
     if (type >= OS_XML_TOKEN_POSITIVE && type < OS_XML_TOKEN_LAST) {
-        return type < OS_XML_TOKEN_NEGATIVE ? TakeNumber(type - OS_XML_TOKEN_POSITIVE + 1, false)
-                                            : TakeNumber(type - OS_XML_TOKEN_NEGATIVE + 1, true);
+        return type < OS_XML_TOKEN_NEGATIVE ? UnpackNumber(type - OS_XML_TOKEN_POSITIVE + 1, false)
+                                            : UnpackNumber(type - OS_XML_TOKEN_NEGATIVE + 1, true);
     }
     std::string_view text;
     if (type < OS_XML_TOKEN_TEXT || type == OS_XML_TOKEN_LAST) {
         return Fail("leaf without content");
     }
-    if (!TakeText(OS_XML_TOKEN_TEXT, &text)) {
+    if (!UnpackText(OS_XML_TOKEN_TEXT, &text)) {
         return false;
     }
     // Text that contains "]]>" can't be in a CDATA section, so write it without one.
@@ -251,10 +255,10 @@ bool Unpacker::TakeContent()
     return true;
 }
 
-bool Unpacker::TakeText(EOSXMLTOKEN a_inline, std::string_view* a_text)
+bool Unpacker::UnpackText(EOSXMLTOKEN a_tokenType, std::string_view* a_text)
 {
     size_t length = 2;
-    if (Type() == a_inline) {
+    if (GetNextTokenType() == a_tokenType) {
         length = m_tokens.find('\0', 1) + 1; // 0 if there is no NUL
         *a_text = length == 0 ? "" : m_tokens.substr(1, length - 2);
     } else if (m_tokens.size() >= length) {
@@ -273,21 +277,21 @@ bool Unpacker::TakeText(EOSXMLTOKEN a_inline, std::string_view* a_text)
     return true;
 }
 
-bool Unpacker::TakeNumber(int a_bytes, bool a_isNegative)
+bool Unpacker::UnpackNumber(int a_byteCount, bool a_isNegative)
 {
-    if (m_tokens.size() <= static_cast<size_t>(a_bytes)) {
+    if (m_tokens.size() <= static_cast<size_t>(a_byteCount)) {
         return Fail("tokens end inside a number");
     }
     uint32_t value = a_isNegative ? UINT32_MAX : 0;
-    for (int byte = a_bytes; byte > 0; --byte) {
+    for (int byte = a_byteCount; byte > 0; --byte) {
         value = value << 8 | static_cast<unsigned char>(m_tokens[static_cast<size_t>(byte)]);
     }
     m_text += a_isNegative ? std::to_string(static_cast<int32_t>(value)) : std::to_string(value);
-    m_tokens.remove_prefix(static_cast<size_t>(a_bytes) + 1);
+    m_tokens.remove_prefix(static_cast<size_t>(a_byteCount) + 1);
     return true;
 }
 
-bool Unpacker::TakeEnd()
+bool Unpacker::UnpackEndTag()
 {
     if (m_open.empty()) {
         return Fail("OS_XML_PACKTOKEN_TAG_END underflow");
@@ -298,7 +302,7 @@ bool Unpacker::TakeEnd()
     if (name.starts_with('@')) {
         name.remove_prefix(1);
     } else {
-        m_text.append(Tabs(), '\t');
+        m_text.append(CountIndentTabs(), '\t');
     }
     m_text.append("</").append(name).append(">\n");
     return true;
@@ -306,11 +310,11 @@ bool Unpacker::TakeEnd()
 
 } // namespace
 
-// Allocates a_size bytes with OsMemAlloc, and copies a_bytes to their beginning. The rest is filled
-// with zeros.
-static char* MakeBlock(const std::string& a_bytes, size_t a_size)
+// Allocates a_blockSize bytes with OsMemAlloc, and copies a_bytes to their beginning. The rest is
+// filled with zeros.
+static char* CopyToNewBlock(const std::string& a_bytes, size_t a_blockSize)
 {
-    auto* block = static_cast<char*>(OsMemAlloc(a_size));
+    auto* block = static_cast<char*>(OsMemAlloc(a_blockSize));
     if (block == nullptr) {
         OS_LOG_ERROR("OsMemAlloc failed...");
         return nullptr;
@@ -333,7 +337,7 @@ try {
         return false;
     }
     const std::string& tokens = packer.Tokens();
-    *a_out = reinterpret_cast<unsigned char*>(MakeBlock(tokens, tokens.size()));
+    *a_out = reinterpret_cast<unsigned char*>(CopyToNewBlock(tokens, tokens.size()));
     *a_outLength = *a_out == nullptr ? 0 : static_cast<unsigned>(tokens.size());
     return *a_out != nullptr;
 }
@@ -356,7 +360,7 @@ try {
     if (!unpacker.Unpack()) {
         return false;
     }
-    *a_out = MakeBlock(unpacker.Text(), std::max(unpacker.Text().size() + 1, smallest));
+    *a_out = CopyToNewBlock(unpacker.Text(), std::max(unpacker.Text().size() + 1, smallest));
     return *a_out != nullptr;
 }
 OS_CATCH(false)

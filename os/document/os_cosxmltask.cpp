@@ -18,18 +18,19 @@
 // Contains the text of a COsXmlTask, or one text for each thread if the COsXmlTask has a name.
 class COsXmlTaskImpl {
 public:
-    static constexpr const char* ms_missing = "m_posxmltaskimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posxmltaskimpl is null...";
     static constexpr size_t ms_leastSize = 65536;
 
     COsXmlTaskImpl(const char* a_name, size_t a_size, bool a_isGrowing)
-        : m_name(OsStrOr(a_name)), m_size(std::max(a_size, ms_leastSize)), m_isGrowing(a_isGrowing)
+        : m_name(OsStrOrDefault(a_name)), m_size(std::max(a_size, ms_leastSize)),
+          m_isGrowing(a_isGrowing)
     {
         if (m_name.empty()) {
             m_own = std::make_unique<OsXmlTaskText>(m_size, nullptr, m_isGrowing);
         }
     }
 
-    OsXmlTaskText& Text() { return m_own ? *m_own : TextOfThread(); }
+    OsXmlTaskText& GetTaskText() { return m_own ? *m_own : GetTextOfCurrentThread(); }
 
 private:
     struct ThreadText {
@@ -37,7 +38,7 @@ private:
         std::unique_ptr<OsXmlTaskText> text;
     };
 
-    OsXmlTaskText& TextOfThread()
+    OsXmlTaskText& GetTextOfCurrentThread()
     {
         const uint64_t thread = COsThread::GetThreadId();
         const OsGuard guard(m_lock);
@@ -63,27 +64,27 @@ private:
 };
 
 template <class Missing, class Operation, class... Args>
-static auto DoOr(Missing a_missing, const OsPtr<COsXmlTaskImpl>& a_impl, Operation a_operation,
-                 Args... a_args)
+static auto CallTextOr(Missing a_missing, const OsPtr<COsXmlTaskImpl>& a_impl,
+                       Operation a_operation, Args... a_args)
 {
-    return ForwardOr(a_missing, a_impl, [&](COsXmlTaskImpl& a_task) {
-        return (a_task.Text().*a_operation)(a_args...);
+    return OsCallImplOr(a_missing, a_impl, [&](COsXmlTaskImpl& a_task) {
+        return (a_task.GetTaskText().*a_operation)(a_args...);
     });
 }
 
 template <class Operation, class... Args>
-static auto Do(const OsPtr<COsXmlTaskImpl>& a_impl, Operation a_operation, Args... a_args)
+static auto CallText(const OsPtr<COsXmlTaskImpl>& a_impl, Operation a_operation, Args... a_args)
 {
-    return DoOr(0, a_impl, a_operation, a_args...);
+    return CallTextOr(0, a_impl, a_operation, a_args...);
 }
 
 template <class Number>
-static void AddNumber(const OsPtr<COsXmlTaskImpl>& a_impl, const char* a_name, Number a_value,
-                      bool a_noIndent)
+static void AddNumericArgument(const OsPtr<COsXmlTaskImpl>& a_impl, const char* a_name,
+                               Number a_value, bool a_noIndent)
 {
     char digits[24];
     const char* const end = std::to_chars(std::begin(digits), std::end(digits), a_value).ptr;
-    Do(a_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
+    CallText(a_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
 }
 
 COsXmlTask::COsXmlTask(const char* a_bufferName, size_t a_size)
@@ -100,64 +101,64 @@ COsXmlTask::~COsXmlTask() = default;
 
 void COsXmlTask::StartTask(int64_t a_id, int64_t a_replyId, const char* a_status)
 {
-    Do(m_impl, &OsXmlTaskText::StartTask, a_id, a_replyId, a_status);
+    CallText(m_impl, &OsXmlTaskText::StartTask, a_id, a_replyId, a_status);
 }
 
-void COsXmlTask::FinalizeTask() { Do(m_impl, &OsXmlTaskText::FinalizeTask); }
+void COsXmlTask::FinalizeTask() { CallText(m_impl, &OsXmlTaskText::FinalizeTask); }
 
 void COsXmlTask::StartNonTask(const char* a_name, int a_depth)
 {
-    Do(m_impl, &OsXmlTaskText::StartNonTask, a_name, a_depth);
+    CallText(m_impl, &OsXmlTaskText::StartNonTask, a_name, a_depth);
 }
 
 void COsXmlTask::FinalizeNonTask(const char* a_name)
 {
-    Do(m_impl, &OsXmlTaskText::FinalizeNonTask, a_name);
+    CallText(m_impl, &OsXmlTaskText::FinalizeNonTask, a_name);
 }
 
 void COsXmlTask::StartCommand(const char* a_name, int a_depth)
 {
-    Do(m_impl, &OsXmlTaskText::StartCommand, a_name, a_depth);
+    CallText(m_impl, &OsXmlTaskText::StartCommand, a_name, a_depth);
 }
 
 void COsXmlTask::FinalizeCommand(const char* a_name)
 {
-    Do(m_impl, &OsXmlTaskText::FinalizeCommand, a_name);
+    CallText(m_impl, &OsXmlTaskText::FinalizeCommand, a_name);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, const char* a_value, bool a_noIndent)
 {
-    Do(m_impl, &OsXmlTaskText::AddArgument, a_name, a_value, a_noIndent);
+    CallText(m_impl, &OsXmlTaskText::AddArgument, a_name, a_value, a_noIndent);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, int a_value, bool a_noIndent)
 {
-    AddNumber(m_impl, a_name, a_value, a_noIndent);
+    AddNumericArgument(m_impl, a_name, a_value, a_noIndent);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, unsigned a_value, bool a_noIndent)
 {
-    AddNumber(m_impl, a_name, a_value, a_noIndent);
+    AddNumericArgument(m_impl, a_name, a_value, a_noIndent);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, long a_value, bool a_noIndent)
 {
-    AddNumber(m_impl, a_name, a_value, a_noIndent);
+    AddNumericArgument(m_impl, a_name, a_value, a_noIndent);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, unsigned long a_value, bool a_noIndent)
 {
-    AddNumber(m_impl, a_name, a_value, a_noIndent);
+    AddNumericArgument(m_impl, a_name, a_value, a_noIndent);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, long long a_value, bool a_noIndent)
 {
-    AddNumber(m_impl, a_name, a_value, a_noIndent);
+    AddNumericArgument(m_impl, a_name, a_value, a_noIndent);
 }
 
 void COsXmlTask::AddArgument(const char* a_name, unsigned long long a_value, bool a_noIndent)
 {
-    AddNumber(m_impl, a_name, a_value, a_noIndent);
+    AddNumericArgument(m_impl, a_name, a_value, a_noIndent);
 }
 
 // Writes six decimals like printf("%f"), but always with a decimal point, regardless of the locale
@@ -168,7 +169,7 @@ void COsXmlTask::AddArgumentDouble(const char* a_name, double a_value, bool a_no
     const char* const end =
         std::to_chars(std::begin(digits), std::end(digits), a_value, std::chars_format::fixed, 6)
             .ptr;
-    Do(m_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
+    CallText(m_impl, &OsXmlTaskText::AddValue, a_name, std::string_view(digits, end), a_noIndent);
 }
 
 void COsXmlTask::AddArgumentHexPtr(const char* a_name, const void* a_pointer)
@@ -180,42 +181,48 @@ void COsXmlTask::AddArgumentHexPtr(const char* a_name, const void* a_pointer)
 
 void COsXmlTask::AddArgumentSafe(const char* a_name, const char* a_value)
 {
-    Do(m_impl, &OsXmlTaskText::AddArgumentSafe, a_name, a_value);
+    CallText(m_impl, &OsXmlTaskText::AddArgumentSafe, a_name, a_value);
 }
 
 void COsXmlTask::AddArgumentCheck(const char* a_name, const char* a_value)
 {
-    Do(m_impl, &OsXmlTaskText::AddArgumentCheck, a_name, a_value);
+    CallText(m_impl, &OsXmlTaskText::AddArgumentCheck, a_name, a_value);
 }
 
-void COsXmlTask::AddStatus(const char* a_word) { Do(m_impl, &OsXmlTaskText::AddStatus, a_word); }
+void COsXmlTask::AddStatus(const char* a_word)
+{
+    CallText(m_impl, &OsXmlTaskText::AddStatus, a_word);
+}
 
 void COsXmlTask::AddPassThrough(const char* a_text, size_t a_length, int a_tabs)
 {
-    Do(m_impl, &OsXmlTaskText::AddPassThrough, a_text, a_length, a_tabs);
+    CallText(m_impl, &OsXmlTaskText::AddPassThrough, a_text, a_length, a_tabs);
 }
 
-char* COsXmlTask::GetTaskBuffer() { return DoOr(nullptr, m_impl, &OsXmlTaskText::GetTaskBuffer); }
+char* COsXmlTask::GetTaskBuffer()
+{
+    return CallTextOr(nullptr, m_impl, &OsXmlTaskText::GetTaskBuffer);
+}
 
-size_t COsXmlTask::Size() const { return Do(m_impl, &OsXmlTaskText::Size); }
+size_t COsXmlTask::Size() const { return CallText(m_impl, &OsXmlTaskText::Size); }
 
 bool COsXmlTask::IsError(bool a_clear)
 {
-    return DoOr(true, m_impl, &OsXmlTaskText::IsError, a_clear);
+    return CallTextOr(true, m_impl, &OsXmlTaskText::IsError, a_clear);
 }
 
-void COsXmlTask::Clear() { Do(m_impl, &OsXmlTaskText::Clear); }
+void COsXmlTask::Clear() { CallText(m_impl, &OsXmlTaskText::Clear); }
 
 int COsXmlTask::SetTaskBuffer(const char* a_text)
 {
-    return DoOr(1, m_impl, &OsXmlTaskText::SetTaskBuffer, a_text);
+    return CallTextOr(1, m_impl, &OsXmlTaskText::SetTaskBuffer, a_text);
 }
 
-void COsXmlTask::SetId(int64_t a_id) { Do(m_impl, &OsXmlTaskText::SetId, a_id); }
+void COsXmlTask::SetId(int64_t a_id) { CallText(m_impl, &OsXmlTaskText::SetId, a_id); }
 
 void COsXmlTask::SetReplyId(int64_t a_replyId)
 {
-    Do(m_impl, &OsXmlTaskText::SetReplyId, a_replyId);
+    CallText(m_impl, &OsXmlTaskText::SetReplyId, a_replyId);
 }
 
-void COsXmlTask::SetBytes() { Do(m_impl, &OsXmlTaskText::SetBytes); }
+void COsXmlTask::SetBytes() { CallText(m_impl, &OsXmlTaskText::SetBytes); }

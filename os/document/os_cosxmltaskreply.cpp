@@ -42,7 +42,7 @@ int64_t COsXmlTask::GetTaskId(const char* a_task)
 
 // Creates a complete reply with this status at compile time.
 template <size_t t_size>
-static consteval auto StatusReply(const char (&a_word)[t_size])
+static consteval auto CreateStatusReply(const char (&a_status)[t_size])
 {
     constexpr std::string_view before = "\t<reportstatus>\n\t\t<status>";
     constexpr std::string_view after = "</status>\n\t</reportstatus>\n</task>";
@@ -50,19 +50,19 @@ static consteval auto StatusReply(const char (&a_word)[t_size])
     std::array<char, length + 1> text = {};
     char* place = text.data();
     for (const std::string_view part :
-         {Envelope::ms_text, before, std::string_view(a_word), after}) {
+         {Envelope::ms_text, before, std::string_view(a_status), after}) {
         place = std::copy(part.begin(), part.end(), place);
     }
-    Envelope::WriteNumber(&text[Envelope::ms_bytesAt], length);
+    Envelope::WriteNumber(&text[Envelope::ms_bytesOffset], length);
     return text;
 }
 
-static constexpr auto s_success = StatusReply("success");
-static constexpr auto s_fail = StatusReply("fail");
-static constexpr auto s_busy = StatusReply("busy");
-static constexpr auto s_disconnected = StatusReply("disconnected");
-static constexpr auto s_notavailable = StatusReply("notavailable");
-static constexpr auto s_notowner = StatusReply("notowner");
+static constexpr auto s_success = CreateStatusReply("success");
+static constexpr auto s_fail = CreateStatusReply("fail");
+static constexpr auto s_busy = CreateStatusReply("busy");
+static constexpr auto s_disconnected = CreateStatusReply("disconnected");
+static constexpr auto s_notavailable = CreateStatusReply("notavailable");
+static constexpr auto s_notowner = CreateStatusReply("notowner");
 
 const char* COsXmlTask::ReportStatusSuccess() { return s_success.data(); }
 const char* COsXmlTask::ReportStatusFail() { return s_fail.data(); }
@@ -71,7 +71,7 @@ const char* COsXmlTask::ReportStatusDisconnected() { return s_disconnected.data(
 const char* COsXmlTask::ReportStatusNotavailable() { return s_notavailable.data(); }
 const char* COsXmlTask::ReportStatusNotowner() { return s_notowner.data(); }
 
-static uint64_t IdOf(const char* a_request)
+static uint64_t GetRequestId(const char* a_request)
 {
     uint64_t id = 0;
     COsXml::GetTaskPropertyId(a_request, &id);
@@ -95,7 +95,7 @@ const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char
     }
     body++;
     body += std::strncmp(body, "\r\n", 2) == 0 ? 2 : *body == '\n' ? 1 : 0;
-    a_writer->StartTask(NextId(a_counter), static_cast<int64_t>(IdOf(a_request)), nullptr);
+    a_writer->StartTask(NextId(a_counter), static_cast<int64_t>(GetRequestId(a_request)), nullptr);
     if (body < end) {
         a_writer->AddPassThrough(body, end - body, 0);
     }
@@ -104,7 +104,7 @@ const char* COsXmlTask::FixReplyTaskAttributes(const char* a_request, const char
 }
 
 // Returns true if a_text begins with a <task> tag as StartTask writes it.
-static bool HasEnvelope(std::string_view a_text)
+static bool BeginsWithTaskTag(std::string_view a_text)
 {
     const auto fits = [](char a_model, char a_each) {
         const bool isNumber = a_model == '0' || a_model == '#';
@@ -116,11 +116,11 @@ static bool HasEnvelope(std::string_view a_text)
 
 void COsXmlTask::FixDestroyReplyTaskAttributes(const char* a_request, char* a_reply, int* a_counter)
 {
-    if (a_reply == nullptr || !HasEnvelope(a_reply)) {
+    if (a_reply == nullptr || !BeginsWithTaskTag(a_reply)) {
         OS_LOG_SEVERE("not an XML task");
         return;
     }
-    Envelope::WriteNumber(a_reply + Envelope::ms_bytesAt, std::strlen(a_reply));
-    Envelope::WriteNumber(a_reply + Envelope::ms_idAt, NextId(a_counter));
-    Envelope::WriteNumber(a_reply + Envelope::ms_replyAt, IdOf(a_request));
+    Envelope::WriteNumber(a_reply + Envelope::ms_bytesOffset, std::strlen(a_reply));
+    Envelope::WriteNumber(a_reply + Envelope::ms_idOffset, NextId(a_counter));
+    Envelope::WriteNumber(a_reply + Envelope::ms_replyOffset, GetRequestId(a_request));
 }

@@ -16,15 +16,15 @@ using Envelope = OsXmlTaskEnvelope;
 static constexpr const char* s_outOfOrder = "xmltask>>> out of order...";
 static constexpr const char* s_nameIsNull = "xmltask>>> a_pszName is null...";
 
-static char* Put(char* a_place, std::string_view a_text)
+static char* WriteText(char* a_position, std::string_view a_text)
 {
-    return a_place + a_text.copy(a_place, a_text.size());
+    return a_position + a_text.copy(a_position, a_text.size());
 }
 
-static char* PutTabs(char* a_place, int a_tabs)
+static char* WriteTabs(char* a_position, int a_count)
 {
-    std::memset(a_place, '\t', a_tabs);
-    return a_place + a_tabs;
+    std::memset(a_position, '\t', a_count);
+    return a_position + a_count;
 }
 
 OsXmlTaskText::OsXmlTaskText(size_t a_size, const char* a_name, bool a_isGrowing)
@@ -43,9 +43,9 @@ void OsXmlTaskText::StartTask(int64_t a_id, int64_t a_replyId, const char* a_sta
     if (!m_isOpen) {
         return;
     }
-    m_bytesAt = Envelope::ms_bytesAt;
-    m_idAt = Envelope::ms_idAt;
-    m_replyAt = Envelope::ms_replyAt;
+    m_bytesOffset = Envelope::ms_bytesOffset;
+    m_idOffset = Envelope::ms_idOffset;
+    m_replyOffset = Envelope::ms_replyOffset;
     if (a_id != 0) {
         SetId(a_id);
     }
@@ -60,15 +60,15 @@ void OsXmlTaskText::StartTask(int64_t a_id, int64_t a_replyId, const char* a_sta
 void OsXmlTaskText::FinalizeTask()
 {
     static constexpr std::string_view end = "</task>\n";
-    if (!m_isOpen || m_bytesAt == 0 || m_depth != 0) {
-        return Fail(s_outOfOrder);
+    if (!m_isOpen || m_bytesOffset == 0 || m_depth != 0) {
+        return RecordError(s_outOfOrder);
     }
-    if (!HasRoom(end.size())) {
-        return Fail("buffer overflow...%d", static_cast<int>(m_length + end.size()));
+    if (!EnsureSpace(end.size())) {
+        return RecordError("buffer overflow...%d", static_cast<int>(m_length + end.size()));
     }
     Append(end);
     m_isOpen = false;
-    SetNumber(m_bytesAt, m_length);
+    SetNumber(m_bytesOffset, m_length);
 }
 
 // Starts a document that isn't a task. If a_depth is greater than 0, the root element can directly
@@ -77,23 +77,23 @@ void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
 {
     Clear();
     if (a_name == nullptr) {
-        return Fail(s_nameIsNull);
+        return RecordError(s_nameIsNull);
     }
     m_isOpen = true;
     m_depth = std::max(a_depth, 0);
-    AppendTag(m_depth, "<", a_name);
+    AppendTagLine(m_depth, "<", a_name);
 }
 
 // The length of the text includes the NUL at its end, because such documents are stored with it.
 void OsXmlTaskText::FinalizeNonTask(const char* a_name)
 {
     if (a_name == nullptr) {
-        return Fail(s_nameIsNull);
+        return RecordError(s_nameIsNull);
     }
     if (!IsOpen()) {
         return;
     }
-    AppendTag(m_depth, "</", a_name);
+    AppendTagLine(m_depth, "</", a_name);
     Append(std::string_view("\0", 1));
     m_isOpen = false;
     m_depth = 0;
@@ -102,30 +102,30 @@ void OsXmlTaskText::FinalizeNonTask(const char* a_name)
 void OsXmlTaskText::StartCommand(const char* a_name, int a_depth)
 {
     if (a_name == nullptr) {
-        return Fail(s_nameIsNull);
+        return RecordError(s_nameIsNull);
     }
     if (!IsOpen()) {
         return;
     }
     if (a_depth != m_depth + 1) {
-        return Fail("xmltask>>> depth error...%d, must be %d", a_depth, m_depth + 1);
+        return RecordError("xmltask>>> depth error...%d, must be %d", a_depth, m_depth + 1);
     }
     m_depth = a_depth;
-    AppendTag(m_depth, "<", a_name);
+    AppendTagLine(m_depth, "<", a_name);
 }
 
 void OsXmlTaskText::FinalizeCommand(const char* a_name)
 {
     if (a_name == nullptr) {
-        return Fail(s_nameIsNull);
+        return RecordError(s_nameIsNull);
     }
     if (!IsOpen()) {
         return;
     }
     if (m_depth == 0) {
-        return Fail(s_outOfOrder);
+        return RecordError(s_outOfOrder);
     }
-    AppendTag(m_depth, "</", a_name);
+    AppendTagLine(m_depth, "</", a_name);
     m_depth--;
 }
 
@@ -143,7 +143,7 @@ void OsXmlTaskText::AddArgumentSafe(const char* a_name, const char* a_value)
     if (text.find(g_osCdataClose) == std::string_view::npos) {
         return AddElement(a_name, g_osCdataOpen, text, g_osCdataClose, false);
     }
-    AddElement(a_name, {}, OsXmlWrapped(text), {}, false);
+    AddElement(a_name, {}, OsXmlWrapInCdata(text), {}, false);
 }
 
 void OsXmlTaskText::AddArgumentCheck(const char* a_name, const char* a_value)
@@ -161,36 +161,36 @@ void OsXmlTaskText::AddValue(const char* a_name, std::string_view a_value, bool 
     AddElement(a_name, {}, a_value, {}, a_noIndent);
 }
 
-void OsXmlTaskText::AddElement(const char* a_name, std::string_view a_before,
-                               std::string_view a_value, std::string_view a_after, bool a_noIndent)
+void OsXmlTaskText::AddElement(const char* a_name, std::string_view a_prefix,
+                               std::string_view a_value, std::string_view a_suffix, bool a_noIndent)
 {
     if (a_name == nullptr || a_value.data() == nullptr) {
-        return Fail("xmltask>>> a_pszName or a_pszValue is null...");
+        return RecordError("xmltask>>> a_pszName or a_pszValue is null...");
     }
     if (!IsOpen()) {
         return;
     }
     if (m_depth == 0 && !a_noIndent) {
-        return Fail(s_outOfOrder);
+        return RecordError(s_outOfOrder);
     }
     const std::string_view name = a_name;
     const int tabs = a_noIndent ? 0 : m_depth + 1;
     static constexpr size_t brackets = std::string_view("<></>\n").size();
-    char* place =
-        Take(tabs + brackets + 2 * name.size() + a_before.size() + a_value.size() + a_after.size());
+    char* place = AppendUninitializedBytes(tabs + brackets + 2 * name.size() + a_prefix.size() +
+                                           a_value.size() + a_suffix.size());
     if (place == nullptr) {
         return;
     }
-    place = PutTabs(place, tabs);
+    place = WriteTabs(place, tabs);
     *place++ = '<';
-    place = Put(place, name);
+    place = WriteText(place, name);
     *place++ = '>';
-    place = Put(place, a_before);
-    place = Put(place, a_value);
-    place = Put(place, a_after);
-    place = Put(place, "</");
-    place = Put(place, name);
-    Put(place, ">\n");
+    place = WriteText(place, a_prefix);
+    place = WriteText(place, a_value);
+    place = WriteText(place, a_suffix);
+    place = WriteText(place, "</");
+    place = WriteText(place, name);
+    WriteText(place, ">\n");
 }
 
 void OsXmlTaskText::AddStatus(const char* a_word)
@@ -203,7 +203,7 @@ void OsXmlTaskText::AddStatus(const char* a_word)
 void OsXmlTaskText::AddPassThrough(const char* a_text, size_t a_length, int a_tabs)
 {
     if (a_text == nullptr) {
-        return Fail(s_nameIsNull);
+        return RecordError(s_nameIsNull);
     }
     if (!IsOpen()) {
         return;
@@ -228,10 +228,10 @@ void OsXmlTaskText::AppendIndented(std::string_view a_text, int a_tabs)
 {
     size_t lines = std::count(a_text.begin(), a_text.end(), '\n');
     lines += a_text.ends_with('\n') ? 0 : 1;
-    char* place = Take(a_text.size() + lines * a_tabs);
+    char* place = AppendUninitializedBytes(a_text.size() + lines * a_tabs);
     while (place != nullptr && !a_text.empty()) {
         const size_t length = std::min(a_text.find('\n'), a_text.size() - 1) + 1;
-        place = Put(PutTabs(place, a_tabs), a_text.substr(0, length));
+        place = WriteText(WriteTabs(place, a_tabs), a_text.substr(0, length));
         a_text.remove_prefix(length);
     }
 }
@@ -245,7 +245,7 @@ bool OsXmlTaskText::IsError(bool a_clear)
 
 void OsXmlTaskText::Clear()
 {
-    m_length = m_bytesAt = m_idAt = m_replyAt = 0;
+    m_length = m_bytesOffset = m_idOffset = m_replyOffset = 0;
     m_depth = 0;
     m_isOpen = m_isError = false;
     m_text[0] = '\0';
@@ -255,68 +255,68 @@ int OsXmlTaskText::SetTaskBuffer(const char* a_text)
 {
     Clear();
     if (a_text == nullptr || !Append(a_text)) {
-        Fail("GetXmlTaskBuffer failed...");
+        RecordError("GetXmlTaskBuffer failed...");
         return 1;
     }
-    m_bytesAt = FindNumber("bytes='");
-    m_idAt = FindNumber("id='");
-    m_replyAt = FindNumber("reply='");
+    m_bytesOffset = FindAttributeValueOffset("bytes='");
+    m_idOffset = FindAttributeValueOffset("id='");
+    m_replyOffset = FindAttributeValueOffset("reply='");
     return 0;
 }
 
 void OsXmlTaskText::SetId(int64_t a_id)
 {
     if (a_id < 0) {
-        return Fail("xmltask>>> a_nTaskId is negative...");
+        return RecordError("xmltask>>> a_nTaskId is negative...");
     }
-    SetNumber(m_idAt, a_id);
+    SetNumber(m_idOffset, a_id);
 }
 
 void OsXmlTaskText::SetReplyId(int64_t a_replyId)
 {
     if (a_replyId < 0) {
-        return Fail("xmltask>>> a_nReplyId is negative...");
+        return RecordError("xmltask>>> a_nReplyId is negative...");
     }
-    SetNumber(m_replyAt, a_replyId);
+    SetNumber(m_replyOffset, a_replyId);
 }
 
 // Calculates the length of the text again, because callers may have changed the text in the buffer.
 void OsXmlTaskText::SetBytes()
 {
-    m_length = strnlen(m_text.Get(), m_text.Count() - 1);
-    SetNumber(m_bytesAt, m_length);
+    m_length = strnlen(m_text.Get(), m_text.GetCount() - 1);
+    SetNumber(m_bytesOffset, m_length);
 }
 
 void OsXmlTaskText::SetNumber(size_t a_position, uint64_t a_value)
 {
     if (a_position == 0) {
-        return Fail(s_outOfOrder); // the <task> tag doesn't contain this number
+        return RecordError(s_outOfOrder); // the <task> tag doesn't contain this number
     }
     Envelope::WriteNumber(&m_text[a_position], a_value);
 }
 
 // Returns the offset of an attribute's value in the <task> tag. Returns 0 if the attribute is
 // missing, or if its value doesn't have exactly 20 characters.
-size_t OsXmlTaskText::FindNumber(std::string_view a_attribute) const
+size_t OsXmlTaskText::FindAttributeValueOffset(std::string_view a_attributeStart) const
 {
     const std::string_view text(m_text.Get(), m_length);
     const std::string_view head = text.substr(0, text.find('>'));
-    const size_t found = head.find(a_attribute);
+    const size_t found = head.find(a_attributeStart);
     if (found == std::string_view::npos) {
         return 0;
     }
-    const size_t begin = found + a_attribute.size();
+    const size_t begin = found + a_attributeStart.size();
     return head.find('\'', begin) == begin + Envelope::ms_digits ? begin : 0;
 }
 
-bool OsXmlTaskText::HasRoom(size_t a_count)
+bool OsXmlTaskText::EnsureSpace(size_t a_byteCount)
 {
-    if (a_count < m_text.Count() - m_length) {
+    if (a_byteCount < m_text.GetCount() - m_length) {
         return true;
     }
     OsBuffer<char> larger;
     if (!m_isGrowing ||
-        !larger.Alloc(2 * (m_length + a_count), OS_SOURCE, __LINE__, nullptr, false)) {
+        !larger.Alloc(2 * (m_length + a_byteCount), OS_SOURCE, __LINE__, nullptr, false)) {
         return false;
     }
     std::memcpy(larger.Get(), m_text.Get(), m_length + 1);
@@ -324,49 +324,51 @@ bool OsXmlTaskText::HasRoom(size_t a_count)
     return true;
 }
 
-// Extends the text by a_count bytes, which the caller must write, and returns a pointer to them.
-// Returns null if they don't fit.
-char* OsXmlTaskText::Take(size_t a_count)
+// Extends the text by a_byteCount bytes, which the caller must write, and returns a pointer to
+// them. Returns null if they don't fit.
+char* OsXmlTaskText::AppendUninitializedBytes(size_t a_byteCount)
 {
-    if (!HasRoom(a_count)) {
-        Fail("xmltask>>> overflow...");
+    if (!EnsureSpace(a_byteCount)) {
+        RecordError("xmltask>>> overflow...");
         return nullptr;
     }
     char* const place = &m_text[m_length];
-    m_length += a_count;
+    m_length += a_byteCount;
     m_text[m_length] = '\0';
     return place;
 }
 
 bool OsXmlTaskText::Append(std::string_view a_text)
 {
-    char* const place = Take(a_text.size());
+    char* const place = AppendUninitializedBytes(a_text.size());
     if (place != nullptr) {
-        Put(place, a_text);
+        WriteText(place, a_text);
     }
     return place != nullptr;
 }
 
 // Appends a line that consists of a single tag.
-void OsXmlTaskText::AppendTag(int a_tabs, std::string_view a_open, const char* a_name)
+void OsXmlTaskText::AppendTagLine(int a_tabs, std::string_view a_openingBracket,
+                                  const char* a_elementName)
 {
-    const std::string_view name = a_name;
-    char* const place = Take(a_tabs + a_open.size() + name.size() + 2);
+    const std::string_view name = a_elementName;
+    char* const place =
+        AppendUninitializedBytes(a_tabs + a_openingBracket.size() + name.size() + 2);
     if (place != nullptr) {
-        Put(Put(Put(PutTabs(place, a_tabs), a_open), name), ">\n");
+        WriteText(WriteText(WriteText(WriteTabs(place, a_tabs), a_openingBracket), name), ">\n");
     }
 }
 
 bool OsXmlTaskText::IsOpen()
 {
     if (!m_isOpen) {
-        Fail(s_outOfOrder);
+        RecordError(s_outOfOrder);
     }
     return m_isOpen;
 }
 
 template <class... Args>
-void OsXmlTaskText::Fail(const char* a_format, Args... a_args)
+void OsXmlTaskText::RecordError(const char* a_format, Args... a_args)
 {
     OS_LOG_SEVERE(a_format, a_args...);
     m_isError = true;

@@ -15,9 +15,9 @@ struct OsXmlTaskEnvelope {
                                                 "' id='00000000000000000000"
                                                 "' reply='00000000000000000000'>\n";
     static constexpr size_t ms_digits = 20;
-    static constexpr size_t ms_bytesAt = 13; // offset of the length in ms_text
-    static constexpr size_t ms_idAt = 39;    // offset of the id in ms_text
-    static constexpr size_t ms_replyAt = 68; // offset of the id of the task that is replied to
+    static constexpr size_t ms_bytesOffset = 13; // offset of the length in ms_text
+    static constexpr size_t ms_idOffset = 39;    // offset of the id in ms_text
+    static constexpr size_t ms_replyOffset = 68; // offset of the id of the task that is replied to
 
     static constexpr void WriteNumber(char* a_digits, uint64_t a_value)
     {
@@ -59,25 +59,25 @@ public:
     void SetBytes();
 
 private:
-    bool HasRoom(size_t a_count);
-    char* Take(size_t a_count);
+    bool EnsureSpace(size_t a_byteCount);
+    char* AppendUninitializedBytes(size_t a_byteCount);
     bool Append(std::string_view a_text);
-    void AppendTag(int a_tabs, std::string_view a_open, const char* a_name);
-    void AddElement(const char* a_name, std::string_view a_before, std::string_view a_value,
-                    std::string_view a_after, bool a_noIndent);
+    void AppendTagLine(int a_tabs, std::string_view a_openingBracket, const char* a_elementName);
+    void AddElement(const char* a_name, std::string_view a_prefix, std::string_view a_value,
+                    std::string_view a_suffix, bool a_noIndent);
     void AppendIndented(std::string_view a_text, int a_tabs);
     bool IsOpen();
     void SetNumber(size_t a_position, uint64_t a_value);
-    size_t FindNumber(std::string_view a_attribute) const;
+    size_t FindAttributeValueOffset(std::string_view a_attributeStart) const;
     template <class... Args>
-    void Fail(const char* a_format, Args... a_args);
+    void RecordError(const char* a_format, Args... a_args);
 
     const bool m_isGrowing;
     OsBuffer<char> m_text; // ends with a NUL
     size_t m_length = 0;
-    size_t m_bytesAt = 0; // offset of the number in m_text; 0: the text has no such number
-    size_t m_idAt = 0;
-    size_t m_replyAt = 0;
+    size_t m_bytesOffset = 0; // offset of the number in m_text; 0: the text has no such number
+    size_t m_idOffset = 0;
+    size_t m_replyOffset = 0;
     int m_depth = 0;
     bool m_isOpen = false;
     bool m_isError = false;

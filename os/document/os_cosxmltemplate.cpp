@@ -127,12 +127,12 @@ EOSSTS Binder::Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
     };
     EOSSTS status = OS_STS_SUCCESS;
     for (const auto& [name, handler] : handlers) {
-        const OsXmlAtom* value = a_document.FindProperty(a_element, name);
+        const OsXmlAtom* value = a_document.FindAttribute(a_element, name);
         if (status == OS_STS_SUCCESS && value != nullptr) {
             status = Bind(a_document.Data(*value), handler);
         }
     }
-    const OsXmlAtom* user = a_document.FindProperty(a_element, "user");
+    const OsXmlAtom* user = a_document.FindAttribute(a_element, "user");
     return status == OS_STS_SUCCESS && user != nullptr ? Bind(a_document.Data(*user), &a_node->user)
                                                        : status;
 }
@@ -140,8 +140,8 @@ EOSSTS Binder::Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
 } // namespace
 
 // Adds a_node after a_previous, the last child of a_parent.
-static void Append(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previous,
-                   OsXmlTemplateNode* a_node)
+static void AppendChild(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previous,
+                        OsXmlTemplateNode* a_node)
 {
     a_node->parent = a_parent;
     a_node->next = a_node;
@@ -162,7 +162,7 @@ static void Append(OsXmlTemplateNode* a_parent, OsXmlTemplateNode* a_previous,
 EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrement,
                            const std::vector<OsXmlObject>& a_objects, void* a_module)
 {
-    m_document.SetIncrement(a_atomIncrement);
+    m_document.SetAtomIncrement(a_atomIncrement);
     const OsXmlAtoms& atoms = m_document.Atoms();
     if (m_document.Load(a_text, a_length) != OS_STS_SUCCESS || atoms.Count() == 0) {
         OS_LOG_SEVERE("DocumentLoad failed...");
@@ -179,9 +179,9 @@ EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrem
             continue;
         }
         OsXmlTemplateNode& node = m_nodes.emplace_back();
-        node.name = m_document.TerminateName(atom);
+        node.name = m_document.NulTerminateName(atom);
         node.nameLength = atom.nameLength;
-        Append(atom.depth == 0 ? nullptr : latest[atom.depth - 1], latest[atom.depth], &node);
+        AppendChild(atom.depth == 0 ? nullptr : latest[atom.depth - 1], latest[atom.depth], &node);
         latest[atom.depth] = &node;
         AddToIndex(&node);
         if (binder.Bind(m_document, atom, &node) != OS_STS_SUCCESS) {
@@ -193,7 +193,8 @@ EOSSTS OsXmlTemplate::Load(const char* a_text, size_t a_length, int a_atomIncrem
 
 // Returns the position in m_index of the first child of a_parent that has this name. If there is
 // none, returns the position where it would be inserted.
-size_t OsXmlTemplate::Slot(const OsXmlTemplateNode* a_parent, std::string_view a_name) const
+size_t OsXmlTemplate::FindIndexEntry(const OsXmlTemplateNode* a_parent,
+                                     std::string_view a_name) const
 {
     const size_t mask = m_index.size() - 1;
     const size_t parent = reinterpret_cast<uintptr_t>(a_parent) / sizeof(OsXmlTemplateNode);
@@ -207,17 +208,18 @@ size_t OsXmlTemplate::Slot(const OsXmlTemplateNode* a_parent, std::string_view a
 
 void OsXmlTemplate::AddToIndex(OsXmlTemplateNode* a_node)
 {
-    OsXmlTemplateNode** place = &m_index[Slot(a_node->parent, {a_node->name, a_node->nameLength})];
+    OsXmlTemplateNode** place =
+        &m_index[FindIndexEntry(a_node->parent, {a_node->name, a_node->nameLength})];
     while (*place != nullptr) {
         place = &(*place)->sameName;
     }
     *place = a_node;
 }
 
-const OsXmlTemplateNode* OsXmlTemplate::FindFurther(const OsXmlTemplateNode* a_candidate,
-                                                    std::string_view a_name) const
+const OsXmlTemplateNode* OsXmlTemplate::FindSiblingAfter(const OsXmlTemplateNode* a_candidate,
+                                                         std::string_view a_name) const
 {
-    const OsXmlTemplateNode* first = m_index[Slot(a_candidate->parent, a_name)];
+    const OsXmlTemplateNode* first = m_index[FindIndexEntry(a_candidate->parent, a_name)];
     for (const OsXmlTemplateNode* node = first; node != nullptr; node = node->sameName) {
         if (node > a_candidate) {
             return node;

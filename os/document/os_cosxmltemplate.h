@@ -41,10 +41,10 @@ struct OsXmlTemplateNode {
     uintptr_t user = 0;     // passed to the handlers
 
     // Returns true if the element has this name. a_name must be in the text of an OsXmlDocument,
-    // see OsXmlSameName.
+    // see OsXmlIsSameName.
     bool HasName(std::string_view a_name) const
     {
-        return nameLength == a_name.size() && OsXmlSameName(name, a_name.data(), nameLength);
+        return nameLength == a_name.size() && OsXmlIsSameName(name, a_name.data(), nameLength);
     }
 };
 
@@ -59,18 +59,18 @@ public:
     // Returns the element with this name among a_candidate and its siblings, or null if there is
     // none. If several elements have this name, returns the one that comes first in a search that
     // starts at a_candidate, and continues with the first sibling after the last one. a_name must
-    // be in the text of an OsXmlDocument, see OsXmlSameName.
+    // be in the text of an OsXmlDocument, see OsXmlIsSameName.
     const OsXmlTemplateNode* Find(const OsXmlTemplateNode* a_candidate,
                                   std::string_view a_name) const
     {
-        return a_candidate->HasName(a_name) ? a_candidate : FindFurther(a_candidate, a_name);
+        return a_candidate->HasName(a_name) ? a_candidate : FindSiblingAfter(a_candidate, a_name);
     }
 
 private:
-    const OsXmlTemplateNode* FindFurther(const OsXmlTemplateNode* a_candidate,
-                                         std::string_view a_name) const;
+    const OsXmlTemplateNode* FindSiblingAfter(const OsXmlTemplateNode* a_candidate,
+                                              std::string_view a_name) const;
     void AddToIndex(OsXmlTemplateNode* a_node);
-    size_t Slot(const OsXmlTemplateNode* a_parent, std::string_view a_name) const;
+    size_t FindIndexEntry(const OsXmlTemplateNode* a_parent, std::string_view a_name) const;
 
     OsXmlDocument m_document;
     std::vector<OsXmlTemplateNode> m_nodes; // in the order of the text

@@ -11,11 +11,11 @@
 
 #include "os/document/os_cosxmldocument.h"
 
-static void LogOverflow(const char* a_start, const char* a_xml)
+static void LogContentOverflow(const char* a_start, const char* a_xml)
 {
     OS_LOG_SEVERE("data overflow: %s %s", a_start, a_xml);
 }
-static void LogOverflow(const wchar_t* a_start, const wchar_t* a_xml)
+static void LogContentOverflow(const wchar_t* a_start, const wchar_t* a_xml)
 {
     OS_LOG_SEVERE("data overflow: %S %S", a_start, a_xml);
 }
@@ -23,26 +23,26 @@ static void LogOverflow(const wchar_t* a_start, const wchar_t* a_xml)
 // Returns the text between the first a_start and the next a_end that isn't in a CDATA section. If
 // a_start or a_end is missing, the result has no data pointer.
 template <class Char>
-static std::basic_string_view<Char> FindContent(std::basic_string_view<Char> a_xml,
-                                                std::basic_string_view<Char> a_start,
-                                                std::basic_string_view<Char> a_end)
+static std::basic_string_view<Char> FindTextBetween(std::basic_string_view<Char> a_xml,
+                                                    std::basic_string_view<Char> a_start,
+                                                    std::basic_string_view<Char> a_end)
 {
     const size_t begin = a_xml.find(a_start);
     if (begin == a_xml.npos) {
         return {};
     }
     a_xml.remove_prefix(begin + a_start.size());
-    size_t end = OsXmlFindEnd(a_xml, a_end);
-    // If a CDATA section has no end, OsXmlFindEnd finds nothing. Then accept any a_end.
+    size_t end = OsXmlFindEndTag(a_xml, a_end);
+    // If a CDATA section has no end, OsXmlFindEndTag finds nothing. Then accept any a_end.
     end = end == a_xml.npos ? a_xml.find(a_end) : end;
     return end == a_xml.npos ? std::basic_string_view<Char>() : a_xml.substr(0, end);
 }
 
-// Copies the text between a_start and a_end to a_out. Returns a_missing if a_start or a_end isn't
-// found, and 0 after any other error.
+// Copies the text between a_start and a_end to a_out. Returns a_resultIfMissing if a_start or a_end
+// isn't found, and 0 after any other error.
 template <class Char>
-static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end, Char* a_out,
-                       size_t a_size, bool a_stripCdata, int a_missing)
+static int CopyTextBetween(const Char* a_xml, const Char* a_start, const Char* a_end, Char* a_out,
+                           size_t a_size, bool a_stripCdata, int a_resultIfMissing)
 {
     if (a_out == nullptr) {
         return 0;
@@ -56,16 +56,16 @@ static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end
     }
 
     std::basic_string<Char> joined;
-    auto content = FindContent<Char>(a_xml, a_start, a_end);
+    auto content = FindTextBetween<Char>(a_xml, a_start, a_end);
     if (content.data() == nullptr) {
         *a_out = 0;
-        return a_missing;
+        return a_resultIfMissing;
     }
     if (inPlace || a_stripCdata) {
-        content = OsXmlText(content, &joined);
+        content = OsXmlRemoveCdataMarkers(content, &joined);
     }
     if (a_size != 0 && content.size() >= a_size) {
-        LogOverflow(a_start, a_xml);
+        LogContentOverflow(a_start, a_xml);
         *a_out = 0;
         return 0;
     }
@@ -77,14 +77,14 @@ static int CopyContent(const Char* a_xml, const Char* a_start, const Char* a_end
 int COsXml::GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                        size_t a_size, bool a_stripCdata)
 try {
-    return CopyContent(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 0);
+    return CopyTextBetween(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 0);
 }
 OS_CATCH(0)
 
 int COsXml::GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,
                        wchar_t* a_out, size_t a_size, bool a_stripCdata)
 try {
-    return CopyContent(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 1);
+    return CopyTextBetween(a_xml, a_start, a_end, a_out, a_size, a_stripCdata, 1);
 }
 OS_CATCH(0)
 
@@ -94,7 +94,7 @@ int COsXml::ReplaceContent(char* a_xml, size_t a_size, const char* a_start, cons
     if (a_xml == nullptr || a_start == nullptr || a_end == nullptr || a_content == nullptr) {
         return 0;
     }
-    const std::string_view old = FindContent<char>(a_xml, a_start, a_end);
+    const std::string_view old = FindTextBetween<char>(a_xml, a_start, a_end);
     if (old.data() == nullptr) {
         return 0;
     }
@@ -102,7 +102,7 @@ int COsXml::ReplaceContent(char* a_xml, size_t a_size, const char* a_start, cons
     const size_t tail = strlen(old.data() + old.size()) + 1;
     const size_t position = static_cast<size_t>(old.data() - a_xml);
     if (position + length + tail > a_size) {
-        LogOverflow(a_start, a_xml);
+        LogContentOverflow(a_start, a_xml);
         return 0;
     }
     memmove(a_xml + position + length, old.data() + old.size(), tail);
@@ -129,13 +129,13 @@ bool COsXml::CheckForCommandAndArgument(const char* a_xml, const char* a_command
            CheckForCommand(a_xml, a_command, a_limit);
 }
 
-// Reads the number after a_word, such as "id='", in the start tag of a task.
-static bool ReadTaskProperty(const char* a_xml, std::string_view a_word, uint64_t* a_value,
-                             const char* a_valueName)
+// Reads the number after a_attributeStart, such as "id='", in the start tag of a task.
+static bool ParseTaskAttribute(const char* a_xml, std::string_view a_attributeStart,
+                               uint64_t* a_value, const char* a_nameForLog)
 {
     constexpr size_t startTagLimit = 256;
     if (a_xml == nullptr || a_value == nullptr) {
-        OS_LOG_SEVERE("%s is null", a_xml == nullptr ? "a_szXml" : a_valueName);
+        OS_LOG_SEVERE("%s is null", a_xml == nullptr ? "a_szXml" : a_nameForLog);
         return false;
     }
     if (strncmp(a_xml, "<task ", 6) != 0) {
@@ -143,22 +143,22 @@ static bool ReadTaskProperty(const char* a_xml, std::string_view a_word, uint64_
         return false;
     }
     const std::string_view tag(a_xml, strnlen(a_xml, startTagLimit));
-    const size_t found = tag.find(a_word);
+    const size_t found = tag.find(a_attributeStart);
     if (found == tag.npos) {
         return false;
     }
-    *a_value = strtoull(a_xml + found + a_word.size(), nullptr, 10);
+    *a_value = strtoull(a_xml + found + a_attributeStart.size(), nullptr, 10);
     return true;
 }
 
 bool COsXml::GetTaskPropertyId(const char* a_xml, uint64_t* a_value)
 {
-    return ReadTaskProperty(a_xml, "id='", a_value, "a_pu64Id");
+    return ParseTaskAttribute(a_xml, "id='", a_value, "a_pu64Id");
 }
 
 bool COsXml::GetTaskPropertyReply(const char* a_xml, uint64_t* a_value)
 {
-    return ReadTaskProperty(a_xml, "reply='", a_value, "a_pu64Reply");
+    return ParseTaskAttribute(a_xml, "reply='", a_value, "a_pu64Reply");
 }
 
 bool COsXml::GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value)
@@ -168,7 +168,7 @@ bool COsXml::GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value)
     if (word != nullptr && strchr(word + 7, '\'') == nullptr) {
         return false;
     }
-    return ReadTaskProperty(a_xml, "bytes='", a_value, "a_pu64Bytes");
+    return ParseTaskAttribute(a_xml, "bytes='", a_value, "a_pu64Bytes");
 }
 
 EOSSTS COsXml::FindBlock(const char** a_block, size_t* a_length, const char* a_xml,
@@ -178,7 +178,7 @@ try {
     const auto open = [](const char* a_tag) { return "<" + std::string(a_tag) + ">"; };
     const auto close = [](const char* a_tag) { return "</" + std::string(a_tag) + ">"; };
 
-    std::string_view list = FindContent<char>(a_xml, open(a_listTag), close(a_listTag));
+    std::string_view list = FindTextBetween<char>(a_xml, open(a_listTag), close(a_listTag));
     if (list.data() == nullptr) {
         OS_LOG_DEBUG("List tag not found: %s", a_listTag);
         return OS_STS_FAILED;

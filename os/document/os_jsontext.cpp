@@ -8,7 +8,7 @@
 
 #include "os/base/text/os_utf8.h"
 
-std::string OsJsonQuoted(std::string_view a_text)
+std::string OsJsonQuote(std::string_view a_text)
 {
     std::string quoted = "\"";
     for (const char character : a_text) {
@@ -26,14 +26,14 @@ std::string OsJsonQuoted(std::string_view a_text)
     return quoted + '"';
 }
 
-std::string OsJsonMember(std::string_view a_name, std::string_view a_value)
+std::string OsJsonCreateMember(std::string_view a_name, std::string_view a_value)
 {
-    return OsJsonQuoted(a_name) + ":" + OsJsonQuoted(a_value);
+    return OsJsonQuote(a_name) + ":" + OsJsonQuote(a_value);
 }
 
 // Reads an escape sequence such as "u00e4", without its backslash. The value may be only one half
 // of a character (a surrogate). Returns false if a_text begins with something else.
-static bool ReadUnit(std::string_view a_text, uint32_t* a_unit)
+static bool ParseUnicodeEscape(std::string_view a_text, uint32_t* a_unit)
 {
     if (a_text.size() < 5 || a_text[0] != 'u') {
         return false;
@@ -42,25 +42,28 @@ static bool ReadUnit(std::string_view a_text, uint32_t* a_unit)
     return std::from_chars(a_text.data() + 1, end, *a_unit, 16).ptr == end;
 }
 
-// Appends the character that an escape sequence stands for. a_escape begins after the backslash.
-// Returns the length of the escape sequence, or 0 if JSON doesn't define it.
-static size_t Unescape(std::string_view a_escape, std::string* a_text)
+// Appends the character that an escape sequence stands for. a_escapeSequence begins after the
+// backslash. Returns the length of the escape sequence, or 0 if JSON doesn't define it.
+static size_t AppendUnescaped(std::string_view a_escapeSequence, std::string* a_text)
 {
     static constexpr std::string_view s_letters = "\"\\/bfnrt";
     static constexpr std::string_view s_meanings = "\"\\/\b\f\n\r\t";
-    const size_t letter = a_escape.empty() ? std::string_view::npos : s_letters.find(a_escape[0]);
+    const size_t letter =
+        a_escapeSequence.empty() ? std::string_view::npos : s_letters.find(a_escapeSequence[0]);
     if (letter != std::string_view::npos) {
         *a_text += s_meanings[letter];
         return 1;
     }
     uint32_t value = 0;
-    if (!ReadUnit(a_escape, &value)) {
+    if (!ParseUnicodeEscape(a_escapeSequence, &value)) {
         return 0;
     }
     size_t length = 5;
     uint32_t second = 0;
-    if (value >= 0xD800 && value < 0xDC00 && a_escape.size() > length && a_escape[length] == '\\' &&
-        ReadUnit(a_escape.substr(length + 1), &second) && second >= 0xDC00 && second < 0xE000) {
+    if (value >= 0xD800 && value < 0xDC00 && a_escapeSequence.size() > length &&
+        a_escapeSequence[length] == '\\' &&
+        ParseUnicodeEscape(a_escapeSequence.substr(length + 1), &second) && second >= 0xDC00 &&
+        second < 0xE000) {
         value = 0x10000 + ((value - 0xD800) << 10) + (second - 0xDC00);
         length += 6;
     }
@@ -72,7 +75,7 @@ static size_t Unescape(std::string_view a_escape, std::string* a_text)
     return length;
 }
 
-std::string OsJsonUnescaped(std::string_view a_text)
+std::string OsJsonUnescape(std::string_view a_text)
 {
     std::string text;
     while (!a_text.empty()) {
@@ -80,7 +83,7 @@ std::string OsJsonUnescaped(std::string_view a_text)
         text += a_text.substr(0, plain);
         a_text.remove_prefix(plain);
         if (!a_text.empty()) {
-            const size_t length = Unescape(a_text.substr(1), &text);
+            const size_t length = AppendUnescaped(a_text.substr(1), &text);
             if (length == 0) {
                 text += '\\';
             }

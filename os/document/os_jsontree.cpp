@@ -1,5 +1,5 @@
-// Parses JSON in one pass. Each parse function moves m_at to the end of the text that it has read,
-// or to the position of an error.
+// Parses JSON in one pass. Each parse function moves m_readPosition to the end of the text that it
+// has read, or to the position of an error.
 
 #include "os/document/os_jsontree.h"
 
@@ -10,9 +10,9 @@
 
 // The maximum depth of nested values. It is greater than in any real document, but small enough for
 // the stack of a thread.
-static constexpr int s_deepest = 512;
+static constexpr int s_maxDepth = 512;
 
-struct OsJsonTree::Group {
+struct OsJsonTree::GroupSyntax {
     EPROPERTYTYPE type;
     char end;
     const char* function; // name of the parse function, for log messages
@@ -21,14 +21,21 @@ struct OsJsonTree::Group {
 
 // The following functions don't depend on the current locale, and return false for the bytes of
 // non-ASCII characters.
-static bool IsSpace(char a_each) { return a_each == ' ' || (a_each >= '\t' && a_each <= '\r'); }
-static bool IsControl(char a_each) { return (a_each >= 0 && a_each < ' ') || a_each == 0x7F; }
-static bool IsDigit(char a_each) { return a_each >= '0' && a_each <= '9'; }
-static bool IsQuote(char a_each) { return a_each == '"' || a_each == '\''; }
-static bool IsBare(char a_each)
+static bool IsSpace(char a_character)
 {
-    const char letter = static_cast<char>(a_each | 0x20);
-    return IsDigit(a_each) || (letter >= 'a' && letter <= 'z') || a_each == '_' || a_each == '$';
+    return a_character == ' ' || (a_character >= '\t' && a_character <= '\r');
+}
+static bool IsControl(char a_character)
+{
+    return (a_character >= 0 && a_character < ' ') || a_character == 0x7F;
+}
+static bool IsDigit(char a_character) { return a_character >= '0' && a_character <= '9'; }
+static bool IsQuote(char a_character) { return a_character == '"' || a_character == '\''; }
+static bool IsUnquotedNameCharacter(char a_character)
+{
+    const char letter = static_cast<char>(a_character | 0x20);
+    return IsDigit(a_character) || (letter >= 'a' && letter <= 'z') || a_character == '_' ||
+           a_character == '$';
 }
 
 template <class... Args>
@@ -40,13 +47,13 @@ static bool Fail(const char* a_format, Args... a_args)
 
 // Logs a message only for debugging. The error itself has already been logged. If the values are
 // deeply nested, logging an error for each level would fill the log.
-static bool FailInside(const char* a_function, const char* a_step)
+static bool LogFailureAndReturnFalse(const char* a_function, const char* a_failedStep)
 {
-    OS_LOG_DEBUG("json>>> %s: %s failed...", a_function, a_step);
+    OS_LOG_DEBUG("json>>> %s: %s failed...", a_function, a_failedStep);
     return false;
 }
 
-static std::string WithCapital(std::string_view a_word, size_t a_index)
+static std::string CapitalizeCharacter(std::string_view a_word, size_t a_index)
 {
     std::string word(a_word);
     word[a_index] = static_cast<char>(std::toupper(word[a_index]));
@@ -74,10 +81,10 @@ bool OsJsonTree::Load(const char* a_text, uint64_t* a_errorPosition)
         return Fail("json>>> Load: OsMemAlloc failed...");
     }
     std::memcpy(m_text.Get(), a_text, m_length);
-    m_at = m_text.Get();
+    m_readPosition = m_text.Get();
     if (!Deserialize()) {
         OS_LOG_ERROR("%s", m_text.Get());
-        *a_errorPosition = Position();
+        *a_errorPosition = GetPositionInCharacters();
         Unload();
         return false;
     }
@@ -88,7 +95,7 @@ void OsJsonTree::Unload()
 {
     m_text.Free();
     m_properties.Free();
-    m_length = m_used = 0;
+    m_length = m_usedProperties = 0;
     m_root = nullptr;
     m_depth = 0;
 }
@@ -98,11 +105,11 @@ bool OsJsonTree::Deserialize()
     if (!SkipWhitespace()) {
         return Fail("json>>> Deserialize: we ran out of data...");
     }
-    if (*m_at != '{' && *m_at != '[') {
+    if (*m_readPosition != '{' && *m_readPosition != '[') {
         return Fail("json>>> Deserialize: bad token...");
     }
-    const char* const step = *m_at == '{' ? "ParseObject" : "ParseArray";
-    OsJsonProperty* const root = Take();
+    const char* const step = *m_readPosition == '{' ? "ParseObject" : "ParseArray";
+    OsJsonProperty* const root = AddProperty();
     if (!ParseValue(root)) {
         return Fail("json>>> Deserialize: %s failed...", step);
     }
@@ -115,208 +122,213 @@ bool OsJsonTree::Deserialize()
 
 bool OsJsonTree::ParseValue(OsJsonProperty* a_property)
 {
-    static constexpr Group object = {OS_JSON_OBJECT, '}', "ParseObject", "curly"};
-    static constexpr Group array = {OS_JSON_ARRAY, ']', "ParseArray", "square bracket"};
-    switch (*m_at) {
+    static constexpr GroupSyntax object = {OS_JSON_OBJECT, '}', "ParseObject", "curly"};
+    static constexpr GroupSyntax array = {OS_JSON_ARRAY, ']', "ParseArray", "square bracket"};
+    switch (*m_readPosition) {
     case '"':
     case '\'':
     case '\\':
         a_property->type = OS_JSON_STRING;
         return ParseString(&a_property->value);
     case '{':
-        return ParseGroup(a_property, object);
+        return ParseObjectOrArray(a_property, object);
     case '[':
-        return ParseGroup(a_property, array);
+        return ParseObjectOrArray(a_property, array);
     case 't':
-        return ParseWord(a_property, OS_JSON_BOOLEAN, "true");
+        return ParseKeyword(a_property, OS_JSON_BOOLEAN, "true");
     case 'f':
-        return ParseWord(a_property, OS_JSON_BOOLEAN, "false");
+        return ParseKeyword(a_property, OS_JSON_BOOLEAN, "false");
     case 'n':
-        return ParseWord(a_property, OS_JSON_NULL, "null");
+        return ParseKeyword(a_property, OS_JSON_NULL, "null");
     default:
-        if (*m_at == '-' || IsDigit(*m_at)) {
+        if (*m_readPosition == '-' || IsDigit(*m_readPosition)) {
             return ParseNumber(a_property);
         }
-        return Fail("json>>> ParseValue: unexpected token at (%d)...<%c>", Position(), *m_at);
+        return Fail("json>>> ParseValue: unexpected token at (%d)...<%c>",
+                    GetPositionInCharacters(), *m_readPosition);
     }
 }
 
-bool OsJsonTree::ParseGroup(OsJsonProperty* a_property, const Group& a_group)
+bool OsJsonTree::ParseObjectOrArray(OsJsonProperty* a_property, const GroupSyntax& a_syntax)
 {
-    if (m_depth == s_deepest) {
-        return Fail("json>>> %s: the values are nested too deeply...", a_group.function);
+    if (m_depth == s_maxDepth) {
+        return Fail("json>>> %s: the values are nested too deeply...", a_syntax.function);
     }
     m_depth++;
-    const char* const begin = m_at++;
+    const char* const begin = m_readPosition++;
     if (!SkipWhitespace()) {
-        return Fail("json>>> %s: we ran out of data...", a_group.function);
+        return Fail("json>>> %s: we ran out of data...", a_syntax.function);
     }
     const OsJsonProperty** link = &a_property->child;
-    for (bool hasMore = *m_at != a_group.end; hasMore;) {
-        OsJsonProperty* const member = Take();
+    for (bool hasMore = *m_readPosition != a_syntax.end; hasMore;) {
+        OsJsonProperty* const member = AddProperty();
         *link = member;
         link = &member->next;
-        if (!ParseMember(member, a_group)) {
+        if (!ParseMember(member, a_syntax)) {
             return false;
         }
-        hasMore = *m_at == ',';
+        hasMore = *m_readPosition == ',';
         if (hasMore) {
-            m_at++;
+            m_readPosition++;
             hasMore = SkipWhitespace();
         }
     }
-    if (*m_at != a_group.end) {
-        return Fail("json>>> %s: expected a closing %s...", a_group.function, a_group.endName);
+    if (*m_readPosition != a_syntax.end) {
+        return Fail("json>>> %s: expected a closing %s...", a_syntax.function, a_syntax.endName);
     }
-    m_at++;
+    m_readPosition++;
     m_depth--;
-    a_property->type = a_group.type;
-    a_property->value = {begin, static_cast<size_t>(m_at - begin)};
+    a_property->type = a_syntax.type;
+    a_property->value = {begin, static_cast<size_t>(m_readPosition - begin)};
     return true;
 }
 
 // Parses an element of an array, or a name and its value in an object. Then skips white space.
-bool OsJsonTree::ParseMember(OsJsonProperty* a_property, const Group& a_group)
+bool OsJsonTree::ParseMember(OsJsonProperty* a_property, const GroupSyntax& a_syntax)
 {
-    if (a_group.type == OS_JSON_OBJECT) {
+    if (a_syntax.type == OS_JSON_OBJECT) {
         if (!ParseKey(a_property)) {
-            return FailInside(a_group.function, "ParseString");
+            return LogFailureAndReturnFalse(a_syntax.function, "ParseString");
         }
         SkipWhitespace();
-        if (*m_at != ':') {
-            return Fail("json>>> %s: expected a colon...", a_group.function);
+        if (*m_readPosition != ':') {
+            return Fail("json>>> %s: expected a colon...", a_syntax.function);
         }
-        m_at++;
+        m_readPosition++;
     }
     if (!SkipWhitespace()) {
-        return Fail("json>>> %s: we ran out of data...", a_group.function);
+        return Fail("json>>> %s: we ran out of data...", a_syntax.function);
     }
     if (!ParseValue(a_property)) {
-        return FailInside(a_group.function, "ParseValue");
+        return LogFailureAndReturnFalse(a_syntax.function, "ParseValue");
     }
-    return SkipWhitespace() || Fail("json>>> %s: we ran out of data...", a_group.function);
+    return SkipWhitespace() || Fail("json>>> %s: we ran out of data...", a_syntax.function);
 }
 
 bool OsJsonTree::ParseKey(OsJsonProperty* a_property)
 {
-    if (*m_at == '\\' || IsQuote(*m_at)) {
+    if (*m_readPosition == '\\' || IsQuote(*m_readPosition)) {
         return ParseString(&a_property->name);
     }
-    const char* const begin = m_at;
-    while (IsBare(*m_at)) {
-        m_at++;
+    const char* const begin = m_readPosition;
+    while (IsUnquotedNameCharacter(*m_readPosition)) {
+        m_readPosition++;
     }
-    a_property->name = {begin, static_cast<size_t>(m_at - begin)};
-    return m_at != begin || Fail("json>>> ParseString: expected a valid property name...");
+    a_property->name = {begin, static_cast<size_t>(m_readPosition - begin)};
+    return m_readPosition != begin ||
+           Fail("json>>> ParseString: expected a valid property name...");
 }
 
 bool OsJsonTree::ParseString(std::string_view* a_span)
 {
-    const char* const begin = m_at;
-    const size_t quote = *m_at == '\\' ? 2 : 1;
-    if (!IsQuote(m_at[quote - 1])) {
+    const char* const begin = m_readPosition;
+    const size_t quote = *m_readPosition == '\\' ? 2 : 1;
+    if (!IsQuote(m_readPosition[quote - 1])) {
         return Fail("json>>> ParseString: expected an opening quote...");
     }
-    m_at += quote;
-    while (std::strncmp(m_at, begin, quote) != 0) {
-        if (*m_at == '\0') {
+    m_readPosition += quote;
+    while (std::strncmp(m_readPosition, begin, quote) != 0) {
+        if (*m_readPosition == '\0') {
             return Fail("json>>> ParseString: expected a closing quote or something...");
         }
-        if (IsControl(*m_at)) {
+        if (IsControl(*m_readPosition)) {
             return Fail("json>>> ParseString: detected a control character...");
         }
-        if (*m_at++ == '\\' && !ParseEscape()) {
+        if (*m_readPosition++ == '\\' && !ParseEscapeSequence()) {
             return false;
         }
     }
-    m_at += quote;
-    *a_span = {begin, static_cast<size_t>(m_at - begin)};
+    m_readPosition += quote;
+    *a_span = {begin, static_cast<size_t>(m_readPosition - begin)};
     return true;
 }
 
-// Parses an escape sequence. m_at is at the character after the backslash.
-bool OsJsonTree::ParseEscape()
+// Parses an escape sequence. m_readPosition is at the character after the backslash.
+bool OsJsonTree::ParseEscapeSequence()
 {
-    if (*m_at == '\0' || std::strchr("\"/\\bfnrtu", *m_at) == nullptr) {
-        return Fail("json>>> ParseString: bad escape character at (%d)...<%c>", Position(), *m_at);
+    if (*m_readPosition == '\0' || std::strchr("\"/\\bfnrtu", *m_readPosition) == nullptr) {
+        return Fail("json>>> ParseString: bad escape character at (%d)...<%c>",
+                    GetPositionInCharacters(), *m_readPosition);
     }
-    if (*m_at++ != 'u') {
+    if (*m_readPosition++ != 'u') {
         return true;
     }
-    for (size_t i = 0; i < 4; ++i, ++m_at) {
-        if (std::isxdigit(static_cast<unsigned char>(*m_at)) == 0) {
-            return Fail("json>>> ParseString: it ain't %s...", WithCapital("xxxx", i).c_str());
+    for (size_t i = 0; i < 4; ++i, ++m_readPosition) {
+        if (std::isxdigit(static_cast<unsigned char>(*m_readPosition)) == 0) {
+            return Fail("json>>> ParseString: it ain't %s...",
+                        CapitalizeCharacter("xxxx", i).c_str());
         }
     }
     return true;
 }
 
-bool OsJsonTree::ParseWord(OsJsonProperty* a_property, EPROPERTYTYPE a_type,
-                           std::string_view a_word)
+bool OsJsonTree::ParseKeyword(OsJsonProperty* a_property, EPROPERTYTYPE a_type,
+                              std::string_view a_keyword)
 {
-    const char* const begin = m_at;
-    for (size_t i = 0; i < a_word.size(); ++i, ++m_at) {
-        if (*m_at != a_word[i]) {
-            return Fail("json>>> ParseValue: it ain't %s...", WithCapital(a_word, i).c_str());
+    const char* const begin = m_readPosition;
+    for (size_t i = 0; i < a_keyword.size(); ++i, ++m_readPosition) {
+        if (*m_readPosition != a_keyword[i]) {
+            return Fail("json>>> ParseValue: it ain't %s...",
+                        CapitalizeCharacter(a_keyword, i).c_str());
         }
     }
     a_property->type = a_type;
-    a_property->value = {begin, a_word.size()};
+    a_property->value = {begin, a_keyword.size()};
     return true;
 }
 
 bool OsJsonTree::ParseNumber(OsJsonProperty* a_property)
 {
-    const char* const begin = m_at;
-    m_at += *m_at == '-' ? 1 : 0;
-    if (*m_at == '0' && IsDigit(m_at[1])) {
+    const char* const begin = m_readPosition;
+    m_readPosition += *m_readPosition == '-' ? 1 : 0;
+    if (*m_readPosition == '0' && IsDigit(m_readPosition[1])) {
         return Fail("json>>> ParseNumber: found a leading zero...");
     }
     if (!SkipDigits()) {
         return Fail("json>>> ParseNumber: problem with how minus is being used...");
     }
-    if (*m_at == '.') {
-        m_at++;
+    if (*m_readPosition == '.') {
+        m_readPosition++;
         SkipDigits();
     }
-    if (*m_at == 'e' || *m_at == 'E') {
-        m_at++;
-        m_at += *m_at == '+' || *m_at == '-' ? 1 : 0;
+    if (*m_readPosition == 'e' || *m_readPosition == 'E') {
+        m_readPosition++;
+        m_readPosition += *m_readPosition == '+' || *m_readPosition == '-' ? 1 : 0;
         if (!SkipDigits()) {
             return Fail("json>>> ParseNumber: bad exponent...");
         }
     }
-    if (*m_at == '\0' || std::strchr("\t\n\r ,]}", *m_at) == nullptr) {
+    if (*m_readPosition == '\0' || std::strchr("\t\n\r ,]}", *m_readPosition) == nullptr) {
         return Fail("json>>> ParseNumber: %s...",
-                    *m_at == '.' ? "bad decimal point" : "not a valid token in a number");
+                    *m_readPosition == '.' ? "bad decimal point" : "not a valid token in a number");
     }
     a_property->type = OS_JSON_NUMBER;
-    a_property->value = {begin, static_cast<size_t>(m_at - begin)};
+    a_property->value = {begin, static_cast<size_t>(m_readPosition - begin)};
     return true;
 }
 
 bool OsJsonTree::SkipDigits()
 {
-    const char* const begin = m_at;
-    while (IsDigit(*m_at)) {
-        m_at++;
+    const char* const begin = m_readPosition;
+    while (IsDigit(*m_readPosition)) {
+        m_readPosition++;
     }
-    return m_at != begin;
+    return m_readPosition != begin;
 }
 
 bool OsJsonTree::SkipWhitespace()
 {
-    while (IsSpace(*m_at)) {
-        m_at++;
+    while (IsSpace(*m_readPosition)) {
+        m_readPosition++;
     }
-    return *m_at != '\0';
+    return *m_readPosition != '\0';
 }
 
-// Returns the position of m_at, counted in characters and not in bytes.
-int OsJsonTree::Position() const
+// Returns the position of m_readPosition, counted in characters and not in bytes.
+int OsJsonTree::GetPositionInCharacters() const
 {
-    return static_cast<int>(std::count_if(static_cast<const char*>(m_text.Get()), m_at,
+    return static_cast<int>(std::count_if(static_cast<const char*>(m_text.Get()), m_readPosition,
                                           [](char a_each) { return (a_each & 0xC0) != 0x80; }));
 }
 
-OsJsonProperty* OsJsonTree::Take() { return &m_properties[m_used++]; }
+OsJsonProperty* OsJsonTree::AddProperty() { return &m_properties[m_usedProperties++]; }

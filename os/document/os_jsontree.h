@@ -38,29 +38,29 @@ public:
     std::string_view Text() const { return {m_text.Get(), m_length}; }
 
 private:
-    struct Group; // the differences between objects and arrays
+    struct GroupSyntax; // the differences between objects and arrays
 
     bool Deserialize();
     bool ParseValue(OsJsonProperty* a_property);
-    bool ParseGroup(OsJsonProperty* a_property, const Group& a_group);
-    bool ParseMember(OsJsonProperty* a_property, const Group& a_group);
+    bool ParseObjectOrArray(OsJsonProperty* a_property, const GroupSyntax& a_syntax);
+    bool ParseMember(OsJsonProperty* a_property, const GroupSyntax& a_syntax);
     bool ParseKey(OsJsonProperty* a_property);
     bool ParseString(std::string_view* a_span);
-    bool ParseEscape();
-    bool ParseWord(OsJsonProperty* a_property, EPROPERTYTYPE a_type, std::string_view a_word);
+    bool ParseEscapeSequence();
+    bool ParseKeyword(OsJsonProperty* a_property, EPROPERTYTYPE a_type, std::string_view a_keyword);
     bool ParseNumber(OsJsonProperty* a_property);
-    bool SkipDigits();     // returns false if there are none
-    bool SkipWhitespace(); // returns false at the end of the text
-    int Position() const;  // position of m_at, in characters
+    bool SkipDigits();                   // returns false if there are none
+    bool SkipWhitespace();               // returns false at the end of the text
+    int GetPositionInCharacters() const; // position of m_readPosition, in characters
     // Returns an unused element of m_properties.
-    OsJsonProperty* Take();
+    OsJsonProperty* AddProperty();
 
     OsBuffer<char> m_text;
     size_t m_length = 0;
     OsBuffer<OsJsonProperty> m_properties; // all values, in one block of memory
-    size_t m_used = 0;
+    size_t m_usedProperties = 0;
     const OsJsonProperty* m_root = nullptr;
 
-    const char* m_at = nullptr; // the current position of the parser
+    const char* m_readPosition = nullptr; // the current position of the parser
     int m_depth = 0;
 };

@@ -10,8 +10,8 @@
 
 // Writes a JSON text. The a_fill argument of Object and Array is a function that writes their
 // content. This example writes {"pages":[1]}:
-//     json.Object({}, [&] {
-//         json.Array("pages", [&] { json.Token({}, "1"); });
+//     json.WriteObject({}, [&] {
+//         json.WriteArray("pages", [&] { json.WriteToken({}, "1"); });
 //     });
 class OsJsonWriter {
 public:
@@ -19,43 +19,43 @@ public:
 
     // a_name is empty for the outermost object, and for the elements of an array.
     template <class Function>
-    void Object(std::string_view a_name, Function a_fill)
+    void WriteObject(std::string_view a_name, Function a_fill)
     {
         Group(a_name, "{}", a_fill);
     }
     template <class Function>
-    void Array(std::string_view a_name, Function a_fill)
+    void WriteArray(std::string_view a_name, Function a_fill)
     {
         Group(a_name, "[]", a_fill);
     }
-    void Text(std::string_view a_name, std::string_view a_text)
+    void WriteStringValue(std::string_view a_name, std::string_view a_text)
     {
-        Token(a_name, OsJsonQuoted(a_text));
+        WriteToken(a_name, OsJsonQuote(a_text));
     }
-    void Number(std::string_view a_name, long long a_number)
+    void WriteInteger(std::string_view a_name, long long a_number)
     {
-        Token(a_name, std::to_string(a_number));
+        WriteToken(a_name, std::to_string(a_number));
     }
     // Writes a_token unchanged, such as true, null, or a JSON text.
-    void Token(std::string_view a_name, std::string_view a_token)
+    void WriteToken(std::string_view a_name, std::string_view a_token)
     {
         m_text += m_hasElement ? "," : "";
         NewLine();
         if (!a_name.empty()) {
-            m_text += OsJsonQuoted(a_name) + ":";
+            m_text += OsJsonQuote(a_name) + ":";
         }
         m_text += a_token;
         m_hasElement = true;
     }
 
     // Returns the complete text. The object can't be used afterwards.
-    std::string Take() { return std::move(m_text) + (m_isPacked ? "" : "\n"); }
+    std::string ReleaseText() { return std::move(m_text) + (m_isPacked ? "" : "\n"); }
 
 private:
     template <class Function>
     void Group(std::string_view a_name, std::string_view a_brackets, Function& a_fill)
     {
-        Token(a_name, a_brackets.substr(0, 1));
+        WriteToken(a_name, a_brackets.substr(0, 1));
         ++m_depth;
         m_hasElement = false;
         a_fill();

@@ -8,48 +8,50 @@
 #include "os/base/text/os_strgive.h"
 #include "os/process/os_processend.h"
 
-bool OsTaskLibrary::Bind(const char* a_entry)
+bool OsTaskLibrary::FindTaskFunction(const char* a_functionName)
 {
-    m_entry = reinterpret_cast<decltype(m_entry)>(m_file.SharedLibraryGetProc(a_entry));
-    if (m_entry == nullptr) {
+    m_taskFunction =
+        reinterpret_cast<decltype(m_taskFunction)>(m_file.SharedLibraryGetProc(a_functionName));
+    if (m_taskFunction == nullptr) {
         m_file.SharedLibraryFree();
     }
-    return m_entry != nullptr;
+    return m_taskFunction != nullptr;
 }
 
 void OsTaskLibrary::Unload()
 {
-    m_entry = nullptr;
-    m_known.clear();
+    m_taskFunction = nullptr;
+    m_knownReplies.clear();
     m_file.SharedLibraryFree();
 }
 
 // Returns true if the library has returned this status for this command for the first time. In this
 // case, it may have executed code that had never run before and that has registered an exit
-// handler, see OsNoteNewObjects.
-bool OsTaskLibrary::IsNew(std::string_view a_task, std::string_view a_reply)
+// handler, see OsReregisterExitHandler.
+bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {
         const size_t begin = std::min(a_text.find(a_begin), a_text.size());
         return a_text.substr(begin, a_text.find('>', begin + a_begin.size()) - begin);
     };
-    return m_known.insert(std::string(tag(a_task, ">")).append(tag(a_reply, "<status>"))).second;
+    return m_knownReplies.insert(std::string(tag(a_task, ">")).append(tag(a_reply, "<status>")))
+        .second;
 }
 
-bool OsTaskLibrary::Ask(const char* a_task, std::string* a_reply)
+bool OsTaskLibrary::SendTask(const char* a_task, std::string* a_reply)
 {
     const auto ask = [&] {
-        const OsMayCancel foreign;
-        const char* const reply = m_entry(a_task);
-        *a_reply = OsStrOr(reply);
+        const OsAllowCancelScope foreign;
+        const char* const reply = m_taskFunction(a_task);
+        *a_reply = OsStrOrDefault(reply);
         return true;
     };
     a_reply->clear();
-    m_isInside = true;
-    const bool isAnswered = OsCatch(ask, false);
-    m_isInside = false;
-    if (OsCatch([&] { return IsNew(a_task, *a_reply); }, true)) {
-        OsNoteNewObjects();
+    m_isTaskRunning = true;
+    const bool isAnswered = OsCatchExceptions(ask, false);
+    m_isTaskRunning = false;
+    if (OsCatchExceptions([&] { return IsNewReply(a_task, *a_reply); }, true)) {
+        OsReregisterExitHandler();
     }
     return isAnswered;
 }

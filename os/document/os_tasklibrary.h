@@ -12,34 +12,37 @@
 #include "os/file/os_cosfile.h"
 
 // A shared library that processes tasks. The library may crash or hang. The owner of an
-// OsTaskLibrary needs a lock, so that only one thread at a time uses the object. Only IsInside may
-// be called without this lock.
+// OsTaskLibrary needs a lock, so that only one thread at a time uses the object. Only IsTaskRunning
+// may be called without this lock.
 class OsTaskLibrary {
 public:
     EOSSTS Load(const std::string& a_path) { return m_file.SharedLibraryLoad(a_path.c_str()); }
-    // Finds the function a_entry, which processes the tasks. If the library has no such function,
-    // it is unloaded, and the result is false.
-    bool Bind(const char* a_entry);
-    bool IsBound() const { return m_entry != nullptr; }
+    // Finds the function a_functionName, which processes the tasks. If the library has no such
+    // function, it is unloaded, and the result is false.
+    bool FindTaskFunction(const char* a_functionName);
+    bool HasTaskFunction() const { return m_taskFunction != nullptr; }
     // Returns the address of the function that processes the tasks. Two objects with the same
     // address use the same library in memory, even if they have loaded different files, because the
     // loader can treat two files as one library.
-    std::string Place() const { return std::to_string(reinterpret_cast<uintptr_t>(m_entry)); }
+    std::string GetFunctionAddress() const
+    {
+        return std::to_string(reinterpret_cast<uintptr_t>(m_taskFunction));
+    }
     void Unload();
 
     // Sends a task to the library. *a_reply receives a copy of the reply, or an empty string if the
     // library returns null. Returns false if the library has thrown an exception.
-    bool Ask(const char* a_task, std::string* a_reply);
+    bool SendTask(const char* a_task, std::string* a_reply);
     // Returns true while a thread executes a task in the library. If this thread is cancelled
     // there, the function returns true for ever. The library must then not be called again, and
-    // must stay loaded (see OsLeaveBehind).
-    bool IsInside() const { return m_isInside; }
+    // must stay loaded (see OsLeakOnPurpose).
+    bool IsTaskRunning() const { return m_isTaskRunning; }
 
 private:
-    bool IsNew(std::string_view a_task, std::string_view a_reply);
+    bool IsNewReply(std::string_view a_task, std::string_view a_reply);
 
     COsFile m_file;
-    const char* (*m_entry)(const char*) = nullptr;
-    std::atomic<bool> m_isInside = false;
-    std::set<std::string> m_known; // the commands and statuses that IsNew has received
+    const char* (*m_taskFunction)(const char*) = nullptr;
+    std::atomic<bool> m_isTaskRunning = false;
+    std::set<std::string> m_knownReplies; // the commands and statuses that IsNew has received
 };

@@ -6,41 +6,41 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosxmldocument.h"
 
-OsXmlElements::OsXmlElements(std::string_view a_xml, std::string_view a_name)
+OsXmlElementIterator::OsXmlElementIterator(std::string_view a_xml, std::string_view a_name)
     : m_rest(a_xml), m_start("<" + std::string(a_name) + ">"),
       m_end("</" + std::string(a_name) + ">")
 {
 }
 
-bool OsXmlElements::Next()
+bool OsXmlElementIterator::Next()
 {
     const size_t start = m_rest.find(m_start);
     if (start == std::string_view::npos) {
         return false;
     }
     m_rest.remove_prefix(start + m_start.size());
-    const size_t end = OsXmlFindEnd<char>(m_rest, m_end);
+    const size_t end = OsXmlFindEndTag<char>(m_rest, m_end);
     if (end == std::string_view::npos) {
         m_rest = {};
         m_isCut = true;
         return false;
     }
     m_written = m_rest.substr(0, end);
-    m_content = OsXmlText(m_written, &m_joined);
+    m_content = OsXmlRemoveCdataMarkers(m_written, &m_joined);
     m_rest.remove_prefix(end + m_end.size());
     return true;
 }
 
-std::string OsXmlElement(std::string_view a_xml, std::string_view a_name)
+std::string OsXmlReadElement(std::string_view a_xml, std::string_view a_name)
 {
-    OsXmlElements elements(a_xml, a_name);
+    OsXmlElementIterator elements(a_xml, a_name);
     return elements.Next() ? std::string(elements.Content()) : std::string();
 }
 
 // Puts a text into a single CDATA section. A "]]>" in the text would end the section, so it is
 // changed to "]] >". Two CDATA sections could contain the original text, but most readers use only
 // one section of an element.
-std::string OsXmlWrapped(std::string_view a_text)
+std::string OsXmlWrapInCdata(std::string_view a_text)
 {
     std::string parted(a_text);
     for (size_t at = 0; (at = parted.find(g_osCdataClose, at)) != std::string::npos;) {
@@ -49,16 +49,17 @@ std::string OsXmlWrapped(std::string_view a_text)
     return std::string(g_osCdataOpen).append(parted).append(g_osCdataClose);
 }
 
-std::string OsXmlMake(std::string_view a_name, std::string_view a_value, bool a_isWrapped)
+std::string OsXmlCreateElement(std::string_view a_name, std::string_view a_value,
+                               bool a_wrapInCdata)
 {
-    const bool isWrapped = a_isWrapped || a_value.find_first_of("<>&") != a_value.npos;
+    const bool isWrapped = a_wrapInCdata || a_value.find_first_of("<>&") != a_value.npos;
     std::string text = "<";
     text.append(a_name).append(">");
-    isWrapped ? text.append(OsXmlWrapped(a_value)) : text.append(a_value);
+    isWrapped ? text.append(OsXmlWrapInCdata(a_value)) : text.append(a_value);
     return text.append("</").append(a_name).append(">");
 }
 
-OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlElement(a_reply, "status"))
+OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlReadElement(a_reply, "status"))
 {
     constexpr std::string_view envelopeEnd = "'>";
     const size_t start = a_reply.find(envelopeEnd);
@@ -72,19 +73,19 @@ OsXmlReply::OsXmlReply(std::string_view a_reply) : status(OsXmlElement(a_reply, 
     }
 }
 
-void* OsXmlCallbackObject(const char* a_text, std::string_view a_callbackName)
+void* OsXmlGetCallbackObject(const char* a_callbackXml, std::string_view a_callbackName)
 {
-    if (a_text == nullptr) {
+    if (a_callbackXml == nullptr) {
         OS_LOG_SEVERE("a_pvArg is null...");
         return nullptr;
     }
-    const std::string name = OsXmlElement(a_text, "callbackname");
+    const std::string name = OsXmlReadElement(a_callbackXml, "callbackname");
     if (name != a_callbackName) {
         OS_LOG_ERROR("Unknown callbackname <%s>...", name.c_str());
         return nullptr;
     }
     const uintptr_t address =
-        COsString::StrToFastHexIntPtr(OsXmlElement(a_text, "userargumentptr").c_str());
+        COsString::StrToFastHexIntPtr(OsXmlReadElement(a_callbackXml, "userargumentptr").c_str());
     if (address == 0) {
         OS_LOG_SEVERE("userargumentptr is null...");
     }

@@ -8,27 +8,33 @@
 
 // Returns the content of the first element with this name, without CDATA markers. Returns an empty
 // string if there is no such element. Start tags with attributes aren't found.
-std::string OsXmlElement(std::string_view a_xml, std::string_view a_name);
+std::string OsXmlReadElement(std::string_view a_xml, std::string_view a_name);
 
 // Returns a_text in a CDATA section. A space is added to each "]]>" in the text, which would
 // otherwise end the section.
-std::string OsXmlWrapped(std::string_view a_text);
+std::string OsXmlWrapInCdata(std::string_view a_text);
 
-// Returns an element with this name and value. The value is put in a CDATA section if a_isWrapped
+// Returns an element with this name and value. The value is put in a CDATA section if a_wrapInCdata
 // is true, or if it contains <, > or &.
-std::string OsXmlMake(std::string_view a_name, std::string_view a_value, bool a_isWrapped = false);
+std::string OsXmlCreateElement(std::string_view a_name, std::string_view a_value,
+                               bool a_wrapInCdata = false);
 
 // Returns all elements with the same name, one after the other:
-//     for (OsXmlElements devices(list, "device"); devices.Next();) { use(devices.Content()); }
-class OsXmlElements {
+//     for (OsXmlElementIterator devices(list, "device"); devices.Next();) { use(devices.Content());
+//     }
+class OsXmlElementIterator {
 public:
-    OsXmlElements(std::string_view a_xml, std::string_view a_name);
-    OsXmlElements(const OsXmlElements&) = delete; // m_content may point into the object
-    OsXmlElements& operator=(const OsXmlElements&) = delete;
+    OsXmlElementIterator(std::string_view a_xml, std::string_view a_name);
+    OsXmlElementIterator(const OsXmlElementIterator&) =
+        delete; // m_content may point into the object
+    OsXmlElementIterator& operator=(const OsXmlElementIterator&) = delete;
     bool Next();
     std::string_view Content() const { return m_content; } // without CDATA markers
-    std::string_view Written() const { return m_written; } // the content as written in the text
-    bool IsCut() const { return m_isCut; }                 // the last element has no end tag
+    std::string_view GetRawContent() const
+    {
+        return m_written;
+    }                                                 // the content as written in the text
+    bool HasMissingEndTag() const { return m_isCut; } // the last element has no end tag
 
 private:
     std::string_view m_rest;
@@ -50,7 +56,7 @@ struct OsXmlReply {
     std::string_view body;
 };
 
-// Returns the object for which a device library has called a callback. a_text is the XML text that
-// the callback has received, and contains the address of the object. Returns null and logs an error
-// if a_text is for another callback than a_callbackName.
-void* OsXmlCallbackObject(const char* a_text, std::string_view a_callbackName);
+// Returns the object for which a device library has called a callback. a_callbackXml is the XML
+// text that the callback has received, and contains the address of the object. Returns null and
+// logs an error if a_callbackXml is for another callback than a_callbackName.
+void* OsXmlGetCallbackObject(const char* a_callbackXml, std::string_view a_callbackName);

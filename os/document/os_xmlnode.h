@@ -11,7 +11,7 @@
 // deleted. If an element doesn't exist, the functions return an empty OsXmlNode. It has no name, no
 // content and no children, so calls can be chained without checks:
 //     call["datafile"]["filename"].Text()
-//     for (OsXmlNode one = call.First(); one; one = one.Next()) { ... }
+//     for (OsXmlNode one = call.GetFirstChild(); one; one = one.Next()) { ... }
 class OsXmlNode {
 public:
     OsXmlNode() = default;
@@ -36,28 +36,28 @@ public:
     std::string Text() const { return std::string(Content()); }
 
     // Returns the first child.
-    OsXmlNode First() const { return *this ? At(m_element->FirstChild()) : *this; }
+    OsXmlNode GetFirstChild() const { return *this ? MakeNode(m_element->FirstChild()) : *this; }
     // Returns the next sibling.
-    OsXmlNode Next() const { return *this ? At(m_element->Sibling()) : *this; }
+    OsXmlNode Next() const { return *this ? MakeNode(m_element->NextSibling()) : *this; }
     OsXmlNode operator[](std::string_view a_name) const // the first child with this name
     {
-        OsXmlNode child = First();
+        OsXmlNode child = GetFirstChild();
         while (child && child.Name() != a_name) {
             child = child.Next();
         }
         return child;
     }
-    OsXmlNode Last(std::string_view a_name) const // the last child with this name
+    OsXmlNode GetLastChild(std::string_view a_name) const // the last child with this name
     {
         OsXmlNode last;
-        for (OsXmlNode child = First(); child; child = child.Next()) {
+        for (OsXmlNode child = GetFirstChild(); child; child = child.Next()) {
             last = child.Name() == a_name ? child : last;
         }
         return last;
     }
 
 private:
-    OsXmlNode At(const OsXmlAtom* a_element) const { return {*m_document, a_element}; }
+    OsXmlNode MakeNode(const OsXmlAtom* a_element) const { return {*m_document, a_element}; }
 
     const OsXmlDocument* m_document = nullptr;
     const OsXmlAtom* m_element = nullptr;

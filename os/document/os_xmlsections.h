@@ -9,26 +9,26 @@
 
 // The markers at the start and the end of a CDATA section.
 template <class Char>
-struct OsXmlSection {
+struct OsXmlCdataMarkers {
     static constexpr Char open[] = {'<', '!', '[', 'C', 'D', 'A', 'T', 'A', '[', 0};
     static constexpr Char close[] = {']', ']', '>', 0};
 };
-inline constexpr std::string_view g_osCdataOpen = OsXmlSection<char>::open;
-inline constexpr std::string_view g_osCdataClose = OsXmlSection<char>::close;
+inline constexpr std::string_view g_osCdataOpen = OsXmlCdataMarkers<char>::open;
+inline constexpr std::string_view g_osCdataClose = OsXmlCdataMarkers<char>::close;
 
-// Returns the position of the first end tag a_tag that isn't in a CDATA section. Returns npos if
+// Returns the position of the first end tag a_endTag that isn't in a CDATA section. Returns npos if
 // there is none, or if a CDATA section before it has no end.
 template <class Char>
-size_t OsXmlFindEnd(std::basic_string_view<Char> a_text, std::basic_string_view<Char> a_tag)
+size_t OsXmlFindEndTag(std::basic_string_view<Char> a_text, std::basic_string_view<Char> a_endTag)
 {
-    size_t end = a_text.find(a_tag);
+    size_t end = a_text.find(a_endTag);
     for (size_t at = 0; end != a_text.npos;) {
-        const size_t open = a_text.substr(0, end).find(OsXmlSection<Char>::open, at);
+        const size_t open = a_text.substr(0, end).find(OsXmlCdataMarkers<Char>::open, at);
         if (open == a_text.npos) {
             break;
         }
-        at = a_text.find(OsXmlSection<Char>::close, open);
-        end = at == a_text.npos ? at : a_text.find(a_tag, std::max(at, end));
+        at = a_text.find(OsXmlCdataMarkers<Char>::close, open);
+        end = at == a_text.npos ? at : a_text.find(a_endTag, std::max(at, end));
     }
     return end;
 }
@@ -37,18 +37,18 @@ size_t OsXmlFindEnd(std::basic_string_view<Char> a_text, std::basic_string_view<
 // of the sections is removed if there is no other text, because it only formats the document.
 // Content that contains elements is returned unchanged.
 template <class Char>
-std::basic_string<Char> OsXmlJoin(std::basic_string_view<Char> a_parts)
+std::basic_string<Char> OsXmlCopyWithoutCdataMarkers(std::basic_string_view<Char> a_content)
 {
     constexpr Char blanks[] = {'\t', ' ', '\r', '\n', 0};
     std::basic_string<Char> whole;
     std::basic_string<Char> sections;
     bool isPlain = false;
-    for (auto rest = a_parts;;) {
-        const size_t open = std::min(rest.find(OsXmlSection<Char>::open), rest.size());
-        const size_t close = rest.find(OsXmlSection<Char>::close, open);
+    for (auto rest = a_content;;) {
+        const size_t open = std::min(rest.find(OsXmlCdataMarkers<Char>::open), rest.size());
+        const size_t close = rest.find(OsXmlCdataMarkers<Char>::close, open);
         const auto plain = rest.substr(0, open);
         if (plain.find('<') != plain.npos || (open != rest.size() && close == rest.npos)) {
-            return std::basic_string<Char>(a_parts);
+            return std::basic_string<Char>(a_content);
         }
         isPlain = isPlain || plain.find_first_not_of(blanks) != plain.npos;
         whole += plain;
@@ -62,21 +62,22 @@ std::basic_string<Char> OsXmlJoin(std::basic_string_view<Char> a_parts)
     }
 }
 
-// Returns the content of an element like OsXmlJoin, but avoids copies: *a_room is only used if the
-// content consists of several parts. The result points into a_content or *a_room.
+// Returns the content of an element like OsXmlCopyWithoutCdataMarkers, but avoids copies: *a_buffer
+// is only used if the content consists of several parts. The result points into a_content or
+// *a_buffer.
 template <class Char>
-std::basic_string_view<Char> OsXmlText(std::basic_string_view<Char> a_content,
-                                       std::basic_string<Char>* a_room)
+std::basic_string_view<Char> OsXmlRemoveCdataMarkers(std::basic_string_view<Char> a_content,
+                                                     std::basic_string<Char>* a_buffer)
 {
-    const size_t open = a_content.find(OsXmlSection<Char>::open);
+    const size_t open = a_content.find(OsXmlCdataMarkers<Char>::open);
     if (open == a_content.npos) {
         return a_content;
     }
-    if (open == 0 &&
-        a_content.find(OsXmlSection<Char>::close) + g_osCdataClose.size() == a_content.size()) {
+    if (open == 0 && a_content.find(OsXmlCdataMarkers<Char>::close) + g_osCdataClose.size() ==
+                         a_content.size()) {
         return a_content.substr(g_osCdataOpen.size(),
                                 a_content.size() - g_osCdataOpen.size() - g_osCdataClose.size());
     }
-    *a_room = OsXmlJoin(a_content);
-    return *a_room;
+    *a_buffer = OsXmlCopyWithoutCdataMarkers(a_content);
+    return *a_buffer;
 }

@@ -10,17 +10,18 @@
 
 // These functions return the name, the content or an attribute of the element at the cursor,
 // regardless of its length. The result is empty if the element or attribute doesn't exist.
-std::string OsXmlName(const COsXml& a_xml);
-std::string OsXmlContent(const COsXml& a_xml);
-std::optional<std::string> OsXmlAttribute(const COsXml& a_xml, const char* a_name);
+std::string OsXmlCurrentName(const COsXml& a_xml);
+std::string OsXmlCurrentContent(const COsXml& a_xml);
+std::optional<std::string> OsXmlCurrentAttribute(const COsXml& a_xml, const char* a_name);
 
-// Calls member functions of a_object for the elements of a_document. a_handlers is a template that
-// names these functions, such as "<scan enter='this.EnterScan'/>", see COsXml::DispatchLoad.
-// a_class is the name of the object's class.
-EOSSTS OsXmlWalk(void* a_object, std::string_view a_class, const std::string& a_handlers,
-                 const std::string& a_document);
+// Calls member functions of a_object for the elements of a_documentXml. a_handlerTemplate is a
+// template that names these functions, such as "<scan enter='this.EnterScan'/>", see
+// COsXml::DispatchLoad. a_class is the name of the object's class.
+EOSSTS OsXmlCallHandlers(void* a_object, std::string_view a_class,
+                         const std::string& a_handlerTemplate, const std::string& a_documentXml);
 template <class T>
-EOSSTS OsXmlWalk(T* a_object, const std::string& a_handlers, const std::string& a_document)
+EOSSTS OsXmlCallHandlers(T* a_object, const std::string& a_handlerTemplate,
+                         const std::string& a_documentXml)
 {
-    return OsXmlWalk(a_object, OsClassName<T>(), a_handlers, a_document);
+    return OsXmlCallHandlers(a_object, OsGetClassName<T>(), a_handlerTemplate, a_documentXml);
 }

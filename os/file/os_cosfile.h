@@ -150,11 +150,11 @@ public:
     // can hold it at the same time. A lock doesn't prevent other programs from reading or writing
     // the file. By convention, programs that share a file lock its first byte.
     //
-    // Waits up to a_milliseconds for the lock, then returns OS_STS_BUSY. If a_logBusy is true,
-    // a_label is logged in this case. If a_release is true, the function unlocks the range
-    // immediately after it has locked it.
-    EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
-                bool a_logBusy, bool a_release);
+    // Waits up to a_timeoutMs for the lock, then returns OS_STS_BUSY. If a_logIfBusy is true,
+    // a_label is logged in this case. If a_unlockImmediately is true, the function unlocks the
+    // range immediately after it has locked it.
+    EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_timeoutMs, const char* a_label,
+                bool a_logIfBusy, bool a_unlockImmediately);
     // Unlocks a range that was locked with the same offset and length.
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
     // Returns OS_STS_SUCCESS if the range can be locked, and OS_STS_BUSY if another COsFile has
@@ -170,16 +170,17 @@ public:
     // bytes, and content that doesn't fit is cut off. *a_length receives the number of bytes
     // without the NUL; a_length may be null.
     //
-    // If a_lock is 0 or more, the first byte of the file is locked during the call, and a_lock is
-    // the maximum time in milliseconds to wait for the lock. If a_quiet is true, most errors are
-    // logged only as debug messages.
+    // If a_lockTimeoutMs is 0 or more, the first byte of the file is locked during the call, and
+    // a_lockTimeoutMs is the maximum time in milliseconds to wait for the lock. If a_quiet is true,
+    // most errors are logged only as debug messages.
     static EOSSTS ReadFile(const char* a_name, char** a_text, bool a_quiet = false,
-                           uint32_t a_size = 0, uint32_t* a_length = nullptr, int a_lock = -1);
+                           uint32_t a_size = 0, uint32_t* a_length = nullptr,
+                           int a_lockTimeoutMs = -1);
     // Writes a_length bytes to a file, which is created or overwritten. If a_length is 0, writes
     // the string a_text without its NUL. If a_flush is true, waits until the data is on the disk.
-    // a_quiet and a_lock have the same meaning as in ReadFile.
+    // a_quiet and a_lockTimeoutMs have the same meaning as in ReadFile.
     static EOSSTS WriteFile(const char* a_name, const char* a_text, bool a_quiet = false,
-                            bool a_flush = false, int a_lock = -1, uint32_t a_length = 0);
+                            bool a_flush = false, int a_lockTimeoutMs = -1, uint32_t a_length = 0);
     // Creates or replaces a file. An existing file keeps its old content until the new content is
     // completely on the disk, so that a crash or a full disk can't damage the file. Use this
     // function for files that users don't want to lose.
@@ -208,18 +209,18 @@ public:
     // deleted, pass "empty-or-notfound" and the value 0. *a_text receives the content of the file,
     // which the caller must free with OsMemFree.
     //
-    // The function reads the file every a_interval milliseconds. It returns OS_STS_FILENOTFOUND if
-    // the condition isn't fulfilled within a_milliseconds, and OS_STS_CANCELLED if a_thread has
+    // The function reads the file every a_intervalMs milliseconds. It returns OS_STS_FILENOTFOUND
+    // if the condition isn't fulfilled within a_timeoutMs, and OS_STS_CANCELLED if a_thread has
     // been told to stop. a_text, a_length and a_thread may be null.
-    static EOSSTS WaitForFile(const char* a_name, int a_milliseconds, int a_interval, char** a_text,
+    static EOSSTS WaitForFile(const char* a_name, int a_timeoutMs, int a_intervalMs, char** a_text,
                               uint32_t* a_length, const char* a_comparison, uint32_t a_value,
                               COsThread* a_thread);
     // Replaces the permissions of a file or folder. With OS_FILEACCESS_READ, all users can read it,
     // but not write to it. With OS_FILEACCESS_READWRITE, the owner and the group have full access,
     // and other users have none. If a_recurse is true, everything in a folder is changed, too.
-    // a_depth is ignored.
+    // a_reserved is ignored.
     static EOSSTS SetFileAccess(const char* a_path, EOSFILEACCESS a_access, bool a_recurse,
-                                int a_depth);
+                                int a_reserved);
     // Changes the permissions of the owner and the group to read-only, write-only or read-write.
     // OS_FILEACCESS_EXECUTE only adds the permission to execute the file. A folder with
     // OS_FILEACCESS_READWRITE can be read and written by all users.
@@ -278,32 +279,34 @@ public:
 
     // Writes files into a package, which is a single compressed file. a_source is a folder, a file,
     // or a path whose last part is a pattern. If a_withImages is false, image files are left out.
-    // a_root is the folder in the package to which the files are added, or null. Folders that can't
-    // be read are skipped, and the function returns the first such error. a_callback is ignored.
+    // a_folderInPackage is the folder in the package to which the files are added, or null. Folders
+    // that can't be read are skipped, and the function returns the first such error. a_callback is
+    // ignored.
     static EOSSTS Package(const char* a_package, const char* a_source, bool a_withImages,
                           EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
-                          EOSSTS (*a_callback)(OsFilePackageProgress*), const char* a_root);
+                          EOSSTS (*a_callback)(OsFilePackageProgress*),
+                          const char* a_folderInPackage);
     // Unpacks a package into a_folder. Fails if the package contains a path that leads out of
-    // a_folder. a_callback reports the progress, and may be null. If a_dump is true, a list of the
-    // package's content is written to the log folder.
+    // a_folder. a_callback reports the progress, and may be null. If a_writeContentList is true, a
+    // list of the package's content is written to the log folder.
     //
     // If the first folder of the package already exists in a_folder, the new folder replaces it as
     // soon as everything is unpacked. After a failure, the existing folder isn't changed, but files
-    // that were unpacked elsewhere aren't deleted. If a_keep is true, the existing folder is kept
-    // and the files are added to it.
-    static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keep,
-                            EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_dump);
+    // that were unpacked elsewhere aren't deleted. If a_keepExistingFolder is true, the existing
+    // folder is kept and the files are added to it.
+    static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
+                            EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
     // These functions create a package from several sources. Call PackageBegin, then PackageAdd for
     // each source, then PackageCreate. Always call PackageEnd at the end, even after a failure.
     // PackageCreate calls a_callback to report its progress; a_callback may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
-    // Adds a folder, a file, or all files that match a pattern. a_folder is the folder in the
-    // package to which they are added, or null. If a_delete is true, PackageCreate deletes the
-    // source files as soon as the package is complete.
+    // Adds a folder, a file, or all files that match a pattern. a_folderInPackage is the folder in
+    // the package to which they are added, or null. If a_deleteSource is true, PackageCreate
+    // deletes the source files as soon as the package is complete.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
-                             const char* a_folder, bool a_recurse, bool a_delete);
+                             const char* a_folderInPackage, bool a_recurse, bool a_deleteSource);
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                                 bool a_overwrite);
     static void PackageEnd(OsFilePackageDetails* a_details);
@@ -347,12 +350,12 @@ public:
     EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
                           EOSSTS (**a_callback)(void*), void** a_argument);
     // Returns true if files in the watched folder have changed since the last comparison. Also
-    // returns a list of the files in *a_copy. Initialize *a_copy with null before the first call.
+    // returns a list of the files in *a_list. Initialize *a_list with null before the first call.
     // Later calls free the previous list.
-    bool SnapshotCompare(OsFileSnapshot** a_copy);
+    bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Files that were already reported as deleted
     // don't appear in the next list.
-    void SnapshotClean(OsFileSnapshot** a_copy);
+    void SnapshotClean(OsFileSnapshot** a_list);
 
     // Enables line editing and a history of lines for EditLineRead, if libedit is installed. The
     // process has only one console, so only one COsFile at a time may read from it.
@@ -368,9 +371,9 @@ public:
     // Not supported: always fails.
     static EOSSTS PressKey(EOSFILEKEY a_key, bool a_flag1, bool a_flag2, bool a_flag3);
 
-    // Plays a sound file and waits until it has ended. If it takes longer than a_milliseconds, it
+    // Plays a sound file and waits until it has ended. If it takes longer than a_timeoutMs, it
     // is stopped. 0 stands for one minute.
-    static EOSSTS Sound(const char* a_path, int a_milliseconds);
+    static EOSSTS Sound(const char* a_path, int a_timeoutMs);
     // Finds the processes that have certain files open. a_files contains absolute paths of files
     // and folders, and ends with a null pointer. Every open file whose path begins with one of
     // a_files is included. *a_rows receives a table, which the caller must free with OsMemFree. The
@@ -391,15 +394,15 @@ private:
 // Returns the a_argument that was passed to COsFile::MonitorStart. Call this function in the
 // callback, with the pointer that the callback has received. Returns null if MonitorStart itself
 // has called the callback, because no file has changed then.
-void* OsMonitorOwner(void* a_file);
+void* OsGetMonitorCallbackArgument(void* a_file);
 
 // Returns true if a file or folder with exactly this path exists. Unlike COsFile::Exists, this
 // function doesn't treat '*' and '?' as a pattern.
-bool OsIsThere(const std::string& a_path);
+bool OsPathExists(const std::string& a_path);
 // Returns true if a_name can be the name of a file: it isn't empty, "." or "..", and contains no
 // separators, wildcards or control characters. Check names from devices and from the network with
 // this function before you use them in a path, because they could lead to another folder.
-bool OsIsPlainName(const std::string& a_name);
+bool OsIsSafeFileName(const std::string& a_name);
 
 // A file, folder or symbolic link that OsForEachEntry has found.
 struct OsFolderEntry {

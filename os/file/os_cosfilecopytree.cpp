@@ -22,32 +22,38 @@ public:
 private:
     EOSSTS EnterFolder(const OsWalkEntry& a_entry);
     void CopyFile(const OsWalkEntry& a_entry);
-    bool Asks() const { return m_callback != nullptr && m_wholeLevel == ms_none; }
-    EOSSTS Ask(const OsFileInfo* a_info, const std::string& a_path) const;
-    EOSSTS AskForFile(const OsFoundFile& a_file) const;
+    bool IsCallbackUsed() const
+    {
+        return m_callback != nullptr && m_completeFolderLevel == ms_none;
+    }
+    EOSSTS CallCopyCallback(const OsFileInfo* a_fileInfo, const std::string& a_path) const;
+    EOSSTS CallCopyCallbackForFile(const OsFileProperties& a_file) const;
     void CreateFolder(const fs::path& a_folder);
-    void Keep(EOSSTS a_status) { m_status = m_status == OS_STS_SUCCESS ? a_status : m_status; }
+    void StoreFirstError(EOSSTS a_status)
+    {
+        m_status = m_status == OS_STS_SUCCESS ? a_status : m_status;
+    }
 
     static constexpr unsigned ms_none = UINT32_MAX;
     const fs::path m_destination;
     const OsFileCopyDirectoryCallback m_callback;
     void* const m_argument;
     // The level of the folder that is being copied completely, without calling m_callback.
-    unsigned m_wholeLevel = ms_none;
+    unsigned m_completeFolderLevel = ms_none;
     EOSSTS m_status = OS_STS_SUCCESS; // the first error
 };
 
-EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const std::string& a_path) const
+EOSSTS TreeCopier::CallCopyCallback(const OsFileInfo* a_fileInfo, const std::string& a_path) const
 {
-    if (!Asks()) {
+    if (!IsCallbackUsed()) {
         return OS_STS_SUCCESS;
     }
     OsFileCopyDirectoryInfo question;
-    question.info = a_info;
+    question.info = a_fileInfo;
     question.path = a_path.c_str();
     question.argument = m_argument;
     const EOSSTS answer = m_callback(&question);
-    const bool isFolder = a_info == nullptr;
+    const bool isFolder = a_fileInfo == nullptr;
     if (answer != OS_STS_SUCCESS && answer != OS_STS_CANCELLED &&
         !(isFolder && answer == OS_STS_NOTHING)) {
         OS_LOG_SEVERE("Unexpected callback status: %d", answer);
@@ -55,11 +61,11 @@ EOSSTS TreeCopier::Ask(const OsFileInfo* a_info, const std::string& a_path) cons
     return answer;
 }
 
-EOSSTS TreeCopier::AskForFile(const OsFoundFile& a_file) const
+EOSSTS TreeCopier::CallCopyCallbackForFile(const OsFileProperties& a_file) const
 {
     OsFileInfo info;
-    const EOSSTS status = Asks() ? OsGiveInfo(a_file, &info) : OS_STS_SUCCESS;
-    return status == OS_STS_SUCCESS ? Ask(&info, a_file.path) : status;
+    const EOSSTS status = IsCallbackUsed() ? OsCopyToFileInfo(a_file, &info) : OS_STS_SUCCESS;
+    return status == OS_STS_SUCCESS ? CallCopyCallback(&info, a_file.path) : status;
 }
 
 void TreeCopier::CreateFolder(const fs::path& a_folder)
@@ -67,26 +73,26 @@ void TreeCopier::CreateFolder(const fs::path& a_folder)
     const EOSSTS status = OsCreateFolder(a_folder);
     if (status != OS_STS_SUCCESS && status != OS_STS_ALREADYEXISTS) {
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_folder.c_str());
-        Keep(status);
+        StoreFirstError(status);
     }
 }
 
 void TreeCopier::CopyFile(const OsWalkEntry& a_entry)
 {
     const fs::path target = m_destination / a_entry.path;
-    EOSSTS status = AskForFile(a_entry.file);
+    EOSSTS status = CallCopyCallbackForFile(a_entry.file);
     if (status == OS_STS_CANCELLED) {
         return;
     }
     if (status == OS_STS_SUCCESS) {
-        if (m_callback != nullptr && !OsIsThere(target.parent_path())) {
+        if (m_callback != nullptr && !OsPathExists(target.parent_path())) {
             CreateFolder(target.parent_path());
         }
         status = COsFile::Copy(a_entry.file.path.c_str(), target.c_str());
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("OsFileCopy failed...<%s> <%s>", a_entry.file.path.c_str(), target.c_str());
-        Keep(status);
+        StoreFirstError(status);
     }
 }
 
@@ -96,14 +102,14 @@ EOSSTS TreeCopier::EnterFolder(const OsWalkEntry& a_entry)
     if (fs::equivalent(a_entry.file.path, m_destination, missing)) {
         return OS_STS_NOTHING; // copying the destination folder into itself would never end
     }
-    const EOSSTS answer = Ask(nullptr, a_entry.file.path);
+    const EOSSTS answer = CallCopyCallback(nullptr, a_entry.file.path);
     if (answer == OS_STS_NOTHING) {
-        m_wholeLevel = a_entry.level;
+        m_completeFolderLevel = a_entry.level;
     } else if (answer != OS_STS_SUCCESS) {
-        Keep(answer == OS_STS_CANCELLED ? OS_STS_SUCCESS : answer);
+        StoreFirstError(answer == OS_STS_CANCELLED ? OS_STS_SUCCESS : answer);
         return OS_STS_NOTHING;
     }
-    if (!Asks()) {
+    if (!IsCallbackUsed()) {
         CreateFolder(m_destination / a_entry.path);
     }
     return OS_STS_SUCCESS;
@@ -111,10 +117,10 @@ EOSSTS TreeCopier::EnterFolder(const OsWalkEntry& a_entry)
 
 EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
 {
-    if (!Asks()) {
+    if (!IsCallbackUsed()) {
         CreateFolder(m_destination);
     }
-    OsWalk walk;
+    OsFolderWalker walk;
     walk.pattern = std::string(a_source) + "/*";
     walk.recurse = a_recurse;
     walk.visit = [this](const OsWalkEntry& a_entry) {
@@ -125,12 +131,13 @@ EOSSTS TreeCopier::Run(const char* a_source, bool a_recurse)
         case OsWalkStep::ENTER:
             return EnterFolder(a_entry);
         case OsWalkStep::LEAVE:
-            m_wholeLevel = a_entry.level == m_wholeLevel ? ms_none : m_wholeLevel;
+            m_completeFolderLevel =
+                a_entry.level == m_completeFolderLevel ? ms_none : m_completeFolderLevel;
         }
         return OS_STS_SUCCESS;
     };
     std::ignore = walk.Run(); // fails only if the source doesn't exist; nothing is copied then
-    Keep(walk.GetMissing());
+    StoreFirstError(walk.GetFirstReadError());
     return m_status;
 }
 

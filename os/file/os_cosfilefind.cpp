@@ -22,12 +22,12 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode)
     return isOther ? OS_FILETYPE_OTHER : OS_FILETYPE_FILE;
 }
 
-bool OsIsPattern(const std::string& a_name)
+bool OsHasWildcards(const std::string& a_path)
 {
-    return a_name.find_first_of("*?", a_name.rfind('/') + 1) != std::string::npos; // npos + 1 is 0
+    return a_path.find_first_of("*?", a_path.rfind('/') + 1) != std::string::npos; // npos + 1 is 0
 }
 
-EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file)
+EOSSTS OsGetFileProperties(const std::string& a_path, OsFileProperties* a_file)
 {
     struct stat state;
     if (stat(a_path.c_str(), &state) != 0) {
@@ -48,26 +48,27 @@ EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsFindFile(const std::string& a_name, OsFoundFile* a_file)
+EOSSTS OsGetFilePropertiesAndName(const std::string& a_path, OsFileProperties* a_file)
 {
     std::string path;
-    const EOSSTS status = OsAbsolutePath(a_name, &path);
+    const EOSSTS status = OsGetAbsolutePath(a_path, &path);
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", a_name.c_str());
+        OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", a_path.c_str());
         return status;
     }
-    a_file->name = a_name.substr(a_name.rfind('/') + 1); // npos + 1 is 0
-    return OsLookAt(path, a_file);
+    a_file->name = a_path.substr(a_path.rfind('/') + 1); // npos + 1 is 0
+    return OsGetFileProperties(path, a_file);
 }
 
-EOSSTS OsGiveInfo(const OsFoundFile& a_file, OsFileInfo* a_info)
+EOSSTS OsCopyToFileInfo(const OsFileProperties& a_file, OsFileInfo* a_info)
 {
-    if (OsStrGive(a_info->fullPath, sizeof(a_info->fullPath), a_file.path) != OS_STS_SUCCESS ||
-        OsStrGive(a_info->name, sizeof(a_info->name), a_file.name) != OS_STS_SUCCESS) {
+    if (OsStrCopyToBuffer(a_info->fullPath, sizeof(a_info->fullPath), a_file.path) !=
+            OS_STS_SUCCESS ||
+        OsStrCopyToBuffer(a_info->name, sizeof(a_info->name), a_file.name) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("the path is too long for its record...<%s>", a_file.path.c_str());
         return OS_STS_NOROOM;
     }
-    std::strcpy(a_info->lowerName, OsStrLower(a_info->name).c_str());
+    std::strcpy(a_info->lowerName, OsToLower(a_info->name).c_str());
     a_info->size = static_cast<uint32_t>(a_file.size);
     a_info->type = a_file.type;
     a_info->access = a_file.access;
@@ -76,7 +77,7 @@ EOSSTS OsGiveInfo(const OsFoundFile& a_file, OsFileInfo* a_info)
     return OS_STS_SUCCESS;
 }
 
-static void CloseListing(OsFileInfo* a_info)
+static void CloseFolder(OsFileInfo* a_info)
 {
     if (a_info->folder != nullptr) {
         closedir(static_cast<DIR*>(a_info->folder));
@@ -86,26 +87,26 @@ static void CloseListing(OsFileInfo* a_info)
 
 // Finds the next file or folder that matches the pattern. Skips deleted files, broken links, and
 // files whose path is too long for OsFileInfo.
-static EOSSTS NextMatch(OsFileInfo* a_info, const std::string& a_folder)
+static EOSSTS FindNextMatch(OsFileInfo* a_info, const std::string& a_folder)
 {
     while (const dirent* entry = readdir(static_cast<DIR*>(a_info->folder))) {
-        OsFoundFile file;
+        OsFileProperties file;
         file.name = entry->d_name;
         if (COsString::StrWildCmp(a_info->pattern, entry->d_name) == 0 &&
-            OsLookAt(a_folder + '/' + file.name, &file) == OS_STS_SUCCESS &&
-            OsGiveInfo(file, a_info) == OS_STS_SUCCESS) {
+            OsGetFileProperties(a_folder + '/' + file.name, &file) == OS_STS_SUCCESS &&
+            OsCopyToFileInfo(file, a_info) == OS_STS_SUCCESS) {
             return OS_STS_SUCCESS;
         }
     }
     OS_LOG_DEBUG("readdir failed...<%s>", a_folder.c_str());
-    CloseListing(a_info);
+    CloseFolder(a_info);
     return OS_STS_FILENOTFOUND;
 }
 
-static EOSSTS FindPattern(const std::string& a_name, OsFileInfo* a_info)
+static EOSSTS FindFirstMatch(const std::string& a_pathPattern, OsFileInfo* a_info)
 {
-    const auto [folder, pattern] = OsSplitPath(a_name);
-    if (OsStrGive(a_info->pattern, sizeof(a_info->pattern), pattern) != OS_STS_SUCCESS ||
+    const auto [folder, pattern] = OsSplitPath(a_pathPattern);
+    if (OsStrCopyToBuffer(a_info->pattern, sizeof(a_info->pattern), pattern) != OS_STS_SUCCESS ||
         COsFile::PathAbsolute(a_info->fullPath, sizeof(a_info->fullPath), folder.c_str()) !=
             OS_STS_SUCCESS) {
         OS_LOG_DEBUG("OsFilePathAbsolute failed...<%s>", folder.c_str());
@@ -118,7 +119,7 @@ static EOSSTS FindPattern(const std::string& a_name, OsFileInfo* a_info)
         return OS_STS_FILENOTFOUND;
     }
     const bool isRoot = std::strcmp(a_info->fullPath, "/") == 0;
-    return NextMatch(a_info, isRoot ? "" : a_info->fullPath);
+    return FindNextMatch(a_info, isRoot ? "" : a_info->fullPath);
 }
 
 EOSSTS COsFile::FindFirst(const char* a_name, OsFileInfo* a_info)
@@ -132,12 +133,12 @@ try {
         return OS_STS_BADARGUMENT;
     }
     OS_LOG_DEBUG("FindFirst...<%s>", name.c_str());
-    if (OsIsPattern(name)) {
-        return FindPattern(name, a_info);
+    if (OsHasWildcards(name)) {
+        return FindFirstMatch(name, a_info);
     }
-    OsFoundFile file;
-    const bool isFound =
-        OsFindFile(name, &file) == OS_STS_SUCCESS && OsGiveInfo(file, a_info) == OS_STS_SUCCESS;
+    OsFileProperties file;
+    const bool isFound = OsGetFilePropertiesAndName(name, &file) == OS_STS_SUCCESS &&
+                         OsCopyToFileInfo(file, a_info) == OS_STS_SUCCESS;
     return isFound ? OS_STS_SUCCESS : OS_STS_FILENOTFOUND;
 }
 OS_CATCH(OS_STS_FAILED)
@@ -152,7 +153,7 @@ try {
         return OS_STS_FILENOTFOUND;
     }
     const std::string previous = a_info->fullPath;
-    return NextMatch(a_info, previous.substr(0, previous.rfind('/')));
+    return FindNextMatch(a_info, previous.substr(0, previous.rfind('/')));
 }
 OS_CATCH(OS_STS_FAILED)
 
@@ -162,12 +163,12 @@ EOSSTS COsFile::FindClose(OsFileInfo* a_info)
         OS_LOG_ERROR("a_posfileinfo is NULL...");
         return OS_STS_BADARGUMENT;
     }
-    CloseListing(a_info);
+    CloseFolder(a_info);
     *a_info = {};
     return OS_STS_SUCCESS;
 }
 
-bool OsIsThere(const std::string& a_path)
+bool OsPathExists(const std::string& a_path)
 {
     struct stat state;
     return stat(a_path.c_str(), &state) == 0;
@@ -179,8 +180,8 @@ try {
         OS_LOG_ERROR("a_szFilename is NULL");
         return false;
     }
-    if (!OsIsPattern(a_name)) {
-        return OsIsThere(a_name);
+    if (!OsHasWildcards(a_name)) {
+        return OsPathExists(a_name);
     }
     OsFileInfo info;
     const bool found = FindFirst(a_name, &info) == OS_STS_SUCCESS;

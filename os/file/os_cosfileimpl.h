@@ -20,7 +20,7 @@ class OsLineEditor;
 // The implementation of COsFile. Functions without a comment are described in COsFile.
 class COsFileImpl {
 public:
-    static constexpr const char* ms_missing = "m_posfileimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posfileimpl is null...";
 
     ~COsFileImpl();
 
@@ -28,9 +28,9 @@ public:
                 EOSFILESHARE a_share);
     EOSSTS Close();
     bool IsOpen() const { return static_cast<bool>(m_file); }
-    bool IsStillNamed() const; // returns false if the file was deleted or replaced after Open
+    bool IsStillAtPath() const; // returns false if the file was deleted or replaced after Open
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
-    std::string Name() const { return IsOpen() ? m_name : std::string(); }
+    std::string GetPathOrEmpty() const { return IsOpen() ? m_path : std::string(); }
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
     int Print(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
@@ -39,13 +39,13 @@ public:
     // Returns the user ID of the file's owner. Fails with OS_STS_ACCESSDENIED if this process runs
     // as root and the file is a .buttons file of root to which other users can write. Such a file
     // names programs, which a service that runs as root would start as root.
-    EOSSTS Owner(uid_t* a_user) const;
+    EOSSTS GetOwnerIfTrusted(uid_t* a_user) const;
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset);
     EOSSTS GetFilePointer(uint64_t* a_offset) const;
     EOSSTS SetEndOfFile();
-    bool Empty() { return OsEmptyFile(m_file.Get()); }
+    bool Truncate() { return OsTruncateFile(m_file.Get()); }
     EOSSTS Flush();
-    EOSSTS GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) const;
+    EOSSTS GetFileTimesIn100Ns(uint64_t* a_accessed, uint64_t* a_modified) const;
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified) const;
     EOSSTS SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified);
     // Sets the times of the last access and the last modification of an open file or folder. If a
@@ -53,16 +53,17 @@ public:
     static EOSSTS SetTimes(int a_fd, const OsTimeRecord* a_accessed,
                            const OsTimeRecord* a_modified);
 
-    EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds, const char* a_label,
-                bool a_logBusy, bool a_release);
+    EOSSTS Lock(uint32_t a_offset, uint32_t a_length, int a_timeoutMs, const char* a_label,
+                bool a_logIfBusy, bool a_unlockImmediately);
     EOSSTS Unlock(uint32_t a_offset, uint32_t a_length);
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
-    void KeepFromForks();
+    void PreventLockInheritance();
 
     EOSSTS LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
                        unsigned a_flags);
-    void* GetProcedure(const char* a_procedure, void* a_module, EOSFILEMANGLE a_mangle) const;
-    bool HasLibrary() const { return m_library != nullptr; }
+    void* FindLibraryFunction(const char* a_functionName, void* a_libraryHandle,
+                              EOSFILEMANGLE a_mangle) const;
+    bool IsLibraryLoaded() const { return m_library != nullptr; }
     void FreeLibrary();
 
     // Watches the file a_path if a_patterns is null, otherwise the folder a_path. a_file is passed
@@ -72,8 +73,8 @@ public:
     void MonitorStop();
     EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
                           EOSSTS (**a_callback)(void*), void** a_argument);
-    bool SnapshotCompare(OsFileSnapshot** a_copy);
-    void SnapshotClean(OsFileSnapshot** a_copy);
+    bool SnapshotCompare(OsFileSnapshot** a_list);
+    void SnapshotClean(OsFileSnapshot** a_list);
 
     OsLineEditor* GetLineEditor();
 
@@ -84,27 +85,27 @@ private:
         bool operator==(const Range&) const = default;
     };
 
-    bool NeedsOpenFile() const;
-    EOSSTS CheckRange(uint32_t a_length) const;
-    EOSSTS LockOnce(const Range& a_range, bool a_release);
+    bool LogIfNotOpen() const;
+    EOSSTS CheckLockArguments(uint32_t a_length) const;
+    EOSSTS TryLock(const Range& a_range, bool a_unlockImmediately);
     void ReleaseLocks();
 
-    EOSSTS LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags);
+    EOSSTS LoadAlternateLibrary(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags);
 
-    std::string m_name; // the path that was passed to Open
+    std::string m_path; // the path that was passed to Open
     OsFd m_file;
     // The process that called Open. Only this process may release the locks: a forked child process
     // that closes its copy of the file must not unlock the file of its parent.
-    pid_t m_process = 0;
+    pid_t m_openerPid = 0;
     std::optional<OsForkGuard> m_forkGuard;
-    bool m_deleteAtClose = false;
-    int m_printSize = 65536;
-    OsBuffer<char> m_print;
+    bool m_isDeletedAtClose = false;
+    int m_printBufferSize = 65536;
+    OsBuffer<char> m_printBuffer;
 
-    // Protects m_ranges, and is also held during the system calls that lock and unlock ranges, so
-    // that m_ranges always contains exactly the ranges that are locked.
-    OsMutex m_rangesLock;
-    std::vector<Range> m_ranges OS_GUARDED_BY(m_rangesLock);
+    // Protects m_lockedRanges, and is also held during the system calls that lock and unlock
+    // ranges, so that m_lockedRanges always contains exactly the ranges that are locked.
+    OsMutex m_lockedRangesLock;
+    std::vector<Range> m_lockedRanges OS_GUARDED_BY(m_lockedRangesLock);
 
     void* m_library = nullptr;
 
@@ -116,7 +117,7 @@ private:
 
 // The properties of a file or folder. Unlike OsFileInfo, this structure supports paths of any
 // length. For a symbolic link, all members except name and path describe the target.
-struct OsFoundFile {
+struct OsFileProperties {
     std::string name;
     std::string path; // absolute
     uint64_t size = 0;
@@ -126,12 +127,12 @@ struct OsFoundFile {
     OsTimeRecord modified = {};
 };
 // Reads all properties of a file or folder, except its name, into *a_file. a_path must be absolute.
-EOSSTS OsLookAt(const std::string& a_path, OsFoundFile* a_file);
-// Like OsLookAt, but also sets the name, and a_name may be a relative path.
-EOSSTS OsFindFile(const std::string& a_name, OsFoundFile* a_file);
+EOSSTS OsGetFileProperties(const std::string& a_path, OsFileProperties* a_file);
+// Like OsGetFileProperties, but also sets the name, and a_path may be a relative path.
+EOSSTS OsGetFilePropertiesAndName(const std::string& a_path, OsFileProperties* a_file);
 // Copies a_file to *a_info. If the path is too long for an OsFileInfo, logs an error and returns
 // OS_STS_NOROOM.
-EOSSTS OsGiveInfo(const OsFoundFile& a_file, OsFileInfo* a_info);
+EOSSTS OsCopyToFileInfo(const OsFileProperties& a_file, OsFileInfo* a_info);
 // Appends all files, folders and links in a folder to *a_entries. Subfolders aren't searched. After
 // a read error, *a_entries contains the entries that were read before the error.
 EOSSTS OsListFolder(const std::string& a_folder, std::vector<OsFolderEntry>* a_entries);
@@ -141,24 +142,25 @@ EOSFILETYPE OsFileTypeFromMode(mode_t a_mode);
 // Splits a path into its folder, which ends with a slash, and its last part. If the path contains
 // no slash, the folder is ".".
 std::pair<std::string, std::string> OsSplitPath(const std::string& a_path);
-// Returns true if the last part of a_name contains '*' or '?'.
-bool OsIsPattern(const std::string& a_name);
+// Returns true if the last part of a_path contains '*' or '?'.
+bool OsHasWildcards(const std::string& a_path);
 // Returns the absolute path of an existing file or folder. For "..", returns an empty string if the
 // parent folder is "/", because callers append a slash and a name.
-EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path);
-// Returns true if the path a_name refers to the open file a_fd. Returns false if the file was
+EOSSTS OsGetAbsolutePath(const std::string& a_name, std::string* a_path);
+// Returns true if the path a_path refers to the open file a_fd. Returns false if the file was
 // deleted, renamed or replaced after it was opened.
-bool OsLeadsTo(const std::string& a_name, int a_fd);
+bool OsIsPathOfOpenFile(const std::string& a_path, int a_fd);
 
-// Replaces the content of the open file a_to with the content of the open file a_from. Returns
-// false after an error, or if both are the same file.
-bool OsCopyContent(int a_from, int a_to);
+// Replaces the content of the open file a_destinationFd with the content of the open file
+// a_sourceFd. Returns false after an error, or if both are the same file.
+bool OsCopyFileContent(int a_sourceFd, int a_destinationFd);
 
 // Opens a file and locks its first byte, which is the convention for files that several programs
-// share. Waits up to a_lock milliseconds for the lock, then returns OS_STS_BUSY. If a_lock is -1,
-// the file isn't locked. a_flag is the log level for a failure to open the file.
-EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
-                    EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock);
+// share. Waits up to a_lockTimeoutMs milliseconds for the lock, then returns OS_STS_BUSY. If
+// a_lockTimeoutMs is -1, the file isn't locked. a_logLevel is the log level for a failure to open
+// the file.
+EOSSTS OsOpenAndLockFile(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
+                         EOSFILEACCESS a_access, EOSLOGFLAG a_logLevel, int a_lockTimeoutMs);
 
 // Creates a folder and its missing parent folders. All users can access the new folders. Accepts
 // only '/' as a separator, unlike COsFile::Create. If the folder already exists, the result can be

@@ -18,12 +18,12 @@ struct OsFileAndProcess {
     uint32_t isService; // always 0 on Linux
 };
 
-// Finds the processes that have certain files open. a_files contains absolute paths of files and
+// Finds the processes that have certain files open. a_paths contains absolute paths of files and
 // folders, and every open file whose path begins with one of them is included. Appends a record for
-// each open file to *a_users and sorts the records by program. Stops when *a_users contains a_limit
-// records. If a_onePerProcess is true, each process gets only one record. Returns false if lsof
-// isn't installed or fails.
-bool OsFindFileUsers(const std::vector<std::string>& a_files, bool a_onePerProcess, size_t a_limit,
-                     std::vector<OsFileAndProcess>* a_users);
-// Returns true if a_users contains a record of the process a_processId.
-bool OsHasProcess(const std::vector<OsFileAndProcess>& a_users, uint64_t a_processId);
+// each open file to *a_records and sorts the records by program. Stops when *a_records contains
+// a_maxRecords records. If a_onePerProcess is true, each process gets only one record. Returns
+// false if lsof isn't installed or fails.
+bool OsFindProcessesWithOpenFiles(const std::vector<std::string>& a_paths, bool a_onePerProcess,
+                                  size_t a_maxRecords, std::vector<OsFileAndProcess>* a_records);
+// Returns true if a_records contains a record of the process a_processId.
+bool OsContainsProcess(const std::vector<OsFileAndProcess>& a_records, uint64_t a_processId);

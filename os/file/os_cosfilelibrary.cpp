@@ -12,62 +12,65 @@
 
 // Returns the linker symbol for a name such as "Class_Function" or "Scope::Class_Function". The
 // symbol is that of the member function Class::Class_Function, whose only parameter is a pointer to
-// the class a_parameter. Returns an empty string if the function name contains no underscore.
-static std::string MangleHandler(const std::string& a_name, const std::string& a_parameter)
+// the class a_parameterClass. Returns an empty string if the function name contains no underscore.
+static std::string MangleHandlerName(const std::string& a_functionName,
+                                     const std::string& a_parameterClass)
 {
     const auto part = [](const std::string& a_text) {
         return std::to_string(a_text.size()) + a_text;
     };
-    const size_t colons = a_name.find("::");
+    const size_t colons = a_functionName.find("::");
     const bool hasScope = colons != std::string::npos;
-    const std::string function = hasScope ? a_name.substr(colons + 2) : a_name;
+    const std::string function = hasScope ? a_functionName.substr(colons + 2) : a_functionName;
     const size_t underscore = function.find('_');
     if (underscore == std::string::npos) {
-        OS_LOG_SEVERE("Badly constructed szProcedure...<%s>", a_name.c_str());
+        OS_LOG_SEVERE("Badly constructed szProcedure...<%s>", a_functionName.c_str());
         return {};
     }
-    return "_ZN" + (hasScope ? part(a_name.substr(0, colons)) : "") +
-           part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameter);
+    return "_ZN" + (hasScope ? part(a_functionName.substr(0, colons)) : "") +
+           part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameterClass);
 }
 
-// Like MangleHandler, but for the simulator. The functions that create and destroy the simulator
-// aren't members of a class.
-static std::string MangleSimulator(const std::string& a_name)
+// Like MangleHandlerName, but for the simulator. The functions that create and destroy the
+// simulator aren't members of a class.
+static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
-    const size_t colons = a_name.find("::");
-    const size_t underscore = a_name.find('_', colons == std::string::npos ? 0 : colons + 2);
-    const std::string action = underscore == std::string::npos ? "" : a_name.substr(underscore);
+    const size_t colons = a_functionName.find("::");
+    const size_t underscore =
+        a_functionName.find('_', colons == std::string::npos ? 0 : colons + 2);
+    const std::string action =
+        underscore == std::string::npos ? "" : a_functionName.substr(underscore);
     if (action == "_Create") {
         return "_Z18CSimTolvane_CreateP11SimCallback";
     }
     if (action == "_Destroy") {
         return "_Z19CSimTolvane_DestroyP11SimCallback";
     }
-    return MangleHandler(a_name, "SimCallback");
+    return MangleHandlerName(a_functionName, "SimCallback");
 }
 
-void* COsFileImpl::GetProcedure(const char* a_procedure, void* a_module,
-                                EOSFILEMANGLE a_mangle) const
+void* COsFileImpl::FindLibraryFunction(const char* a_functionName, void* a_libraryHandle,
+                                       EOSFILEMANGLE a_mangle) const
 {
-    if (a_procedure == nullptr) {
+    if (a_functionName == nullptr) {
         OS_LOG_ERROR("a_szProcedure is NULL...");
         return nullptr;
     }
-    const bool isOwn = a_module == COsFile::ms_ownLibrary;
+    const bool isOwn = a_libraryHandle == COsFile::ms_ownLibrary;
     if (isOwn && m_library == nullptr) {
         OS_LOG_ERROR("Must open a library first...");
         return nullptr;
     }
-    void* const library = isOwn ? m_library : a_module;
+    void* const library = isOwn ? m_library : a_libraryHandle;
     std::string symbol;
     switch (a_mangle) {
     case OS_FILEMANGLE_NONE:
-        return dlsym(library, a_procedure);
+        return dlsym(library, a_functionName);
     case OS_FILEMANGLE_XML:
-        symbol = MangleHandler(a_procedure, "OsXmlCallback");
+        symbol = MangleHandlerName(a_functionName, "OsXmlCallback");
         break;
     case OS_FILEMANGLE_SIMULATOR:
-        symbol = MangleSimulator(a_procedure);
+        symbol = MangleSimulatorFunctionName(a_functionName);
         break;
     default:
         OS_LOG_SEVERE("Unrecognized %d...", a_mangle);
@@ -87,24 +90,25 @@ namespace {
 
 // Sets the environment variable from which a library that is being loaded reads the arguments for
 // its OS services. While this object exists, no other thread can change the variable.
-class PublishedArguments {
+class ServiceArgumentsScope {
 public:
-    PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(true); }
-    ~PublishedArguments() { COsCfg::OsCfgServicesArgumentsSetAndLock(false); }
-    PublishedArguments(const PublishedArguments&) = delete;
-    PublishedArguments& operator=(const PublishedArguments&) = delete;
+    ServiceArgumentsScope() { COsCfg::OsCfgServicesArgumentsSetAndLock(true); }
+    ~ServiceArgumentsScope() { COsCfg::OsCfgServicesArgumentsSetAndLock(false); }
+    ServiceArgumentsScope(const ServiceArgumentsScope&) = delete;
+    ServiceArgumentsScope& operator=(const ServiceArgumentsScope&) = delete;
 };
 
 } // namespace
 
 // Returns the path for dlopen(). Appends ".so" if the file name has no extension. Prepends "./" to
 // a relative path, because dlopen() would otherwise search the system folders for a plain name.
-static std::string LibraryPath(const std::string& a_name)
+static std::string GetPathForDlopen(const std::string& a_libraryName)
 {
-    const std::string last = a_name.substr(a_name.rfind('/') + 1); // npos + 1 is 0
+    const std::string last = a_libraryName.substr(a_libraryName.rfind('/') + 1); // npos + 1 is 0
     const bool hasExtension =
         last.find(".so") != std::string::npos || last.find(".ds") != std::string::npos;
-    return (a_name.starts_with('/') ? "" : "./") + a_name + (hasExtension ? "" : ".so");
+    return (a_libraryName.starts_with('/') ? "" : "./") + a_libraryName +
+           (hasExtension ? "" : ".so");
 }
 
 static void* OpenLibrary(const std::string& a_path, EOSFILEOPEN a_mode)
@@ -113,14 +117,15 @@ static void* OpenLibrary(const std::string& a_path, EOSFILEOPEN a_mode)
         OS_LOG_DEBUG("dlopen(%s) - existing", a_path.c_str());
         return dlopen(a_path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
     }
-    const PublishedArguments arguments;
+    const ServiceArgumentsScope arguments;
     OS_LOG_DEBUG("dlopen(%s) - new", a_path.c_str());
     return dlopen(a_path.c_str(), RTLD_LAZY | RTLD_LOCAL);
 }
 
 // Loads the library under its alternate name. If a_flags contains OS_SHAREFLAG_ALTSEARCH,
 // LD_LIBRARY_PATH contains the folder of the library while it is being loaded.
-EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode, unsigned a_flags)
+EOSSTS COsFileImpl::LoadAlternateLibrary(const std::string& a_name, EOSFILEOPEN a_mode,
+                                         unsigned a_flags)
 {
     const size_t slash = a_name.rfind('/');
     const bool needsFolder =
@@ -128,16 +133,16 @@ EOSSTS COsFileImpl::LoadAlternate(const std::string& a_name, EOSFILEOPEN a_mode,
     if (!needsFolder) {
         return LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
     }
-    const OsTemporaryVariable folder("LD_LIBRARY_PATH",
-                                     slash == std::string::npos ? "." : a_name.substr(0, slash));
+    const OsEnvironmentScope folder("LD_LIBRARY_PATH",
+                                    slash == std::string::npos ? "." : a_name.substr(0, slash));
     return LoadLibrary(a_name.c_str(), a_mode, nullptr, 0);
 }
 
 EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const char* a_alternate,
                                 unsigned a_flags)
 {
-    OS_LOG_DEBUG("SharedLibraryLoad(%s,%d,%s,0x%x)", OsStrOr(a_name), a_mode, OsStrOr(a_alternate),
-                 a_flags);
+    OS_LOG_DEBUG("SharedLibraryLoad(%s,%d,%s,0x%x)", OsStrOrDefault(a_name), a_mode,
+                 OsStrOrDefault(a_alternate), a_flags);
     if (a_alternate != nullptr && a_alternate[0] != '+') {
         OS_LOG_SEVERE("Alternate library must started with + sign");
         return OS_STS_FAILED;
@@ -151,7 +156,7 @@ EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const ch
         return OS_STS_BADARGUMENT;
     }
     FreeLibrary();
-    const std::string path = LibraryPath(a_name);
+    const std::string path = GetPathForDlopen(a_name);
     m_library = OpenLibrary(path, a_mode);
     if (m_library != nullptr) {
         OS_LOG_DEBUG("dlopen succeeded...<%s>", path.c_str());
@@ -159,17 +164,17 @@ EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const ch
         return OS_STS_SUCCESS;
     }
     if (a_alternate != nullptr) {
-        return LoadAlternate(std::string(a_name) + (a_alternate + 1), a_mode, a_flags);
+        return LoadAlternateLibrary(std::string(a_name) + (a_alternate + 1), a_mode, a_flags);
     }
     if (a_mode == OS_FILEOPEN_CREATE) {
         const char* const reason = dlerror();
         OS_LOG_DEBUG("dlopen failed...<%s>", path.c_str());
         // A missing file isn't logged as an error, because callers may try several folders, and
         // some libraries don't exist for every computer.
-        if (OsIsThere(path)) {
-            OS_LOG_ERROR("<%s>", OsStrOr(reason));
+        if (OsPathExists(path)) {
+            OS_LOG_ERROR("<%s>", OsStrOrDefault(reason));
         } else {
-            OS_LOG_DEBUG("<%s>", OsStrOr(reason));
+            OS_LOG_DEBUG("<%s>", OsStrOrDefault(reason));
         }
     }
     errno = 0;

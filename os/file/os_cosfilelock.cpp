@@ -13,21 +13,21 @@
 #include <unistd.h>
 
 // The maximum number of ranges that one object can lock.
-static constexpr size_t s_mostRanges = 64;
+static constexpr size_t s_maxRanges = 64;
 
-static bool SetLock(int a_fd, short a_type, uint32_t a_offset, uint32_t a_length)
+static bool SetRangeLock(int a_fd, short a_lockType, uint32_t a_offset, uint32_t a_length)
 {
     struct flock lock = {};
-    lock.l_type = a_type;
+    lock.l_type = a_lockType;
     lock.l_whence = SEEK_SET;
     lock.l_start = a_offset;
     lock.l_len = a_length;
     return fcntl(a_fd, F_OFD_SETLK, &lock) == 0;
 }
 
-EOSSTS COsFileImpl::CheckRange(uint32_t a_length) const
+EOSSTS COsFileImpl::CheckLockArguments(uint32_t a_length) const
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_FAILED;
     }
     if (a_length == 0) {
@@ -38,20 +38,21 @@ EOSSTS COsFileImpl::CheckRange(uint32_t a_length) const
 }
 
 // Tries once to lock a range. Does nothing if this object has already locked it.
-EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
+EOSSTS COsFileImpl::TryLock(const Range& a_range, bool a_unlockImmediately)
 {
-    const OsGuard guard(m_rangesLock);
-    if (std::find(m_ranges.begin(), m_ranges.end(), a_range) != m_ranges.end()) {
+    const OsGuard guard(m_lockedRangesLock);
+    if (std::find(m_lockedRanges.begin(), m_lockedRanges.end(), a_range) != m_lockedRanges.end()) {
         return OS_STS_SUCCESS;
     }
-    if (m_ranges.size() == s_mostRanges) {
+    if (m_lockedRanges.size() == s_maxRanges) {
         OS_LOG_ERROR("lock slots are all full...");
         return OS_STS_FAILED;
     }
     const int fd = m_file.Get();
     // A file that is open only for reading can't get an exclusive lock, so it gets a shared lock.
-    const bool isHeld = SetLock(fd, F_WRLCK, a_range.offset, a_range.length) ||
-                        (errno == EBADF && SetLock(fd, F_RDLCK, a_range.offset, a_range.length));
+    const bool isHeld =
+        SetRangeLock(fd, F_WRLCK, a_range.offset, a_range.length) ||
+        (errno == EBADF && SetRangeLock(fd, F_RDLCK, a_range.offset, a_range.length));
     if (!isHeld) {
         if (errno == EAGAIN || errno == EACCES) {
             return OS_STS_BUSY;
@@ -59,52 +60,52 @@ EOSSTS COsFileImpl::LockOnce(const Range& a_range, bool a_release)
         OS_LOG_DEBUG("We have a problem...%d", errno);
         return OS_STS_FAILED;
     }
-    if (a_release) {
-        SetLock(fd, F_UNLCK, a_range.offset, a_range.length);
+    if (a_unlockImmediately) {
+        SetRangeLock(fd, F_UNLCK, a_range.offset, a_range.length);
     } else {
-        m_ranges.push_back(a_range);
+        m_lockedRanges.push_back(a_range);
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsFileImpl::Lock(uint32_t a_offset, uint32_t a_length, int a_milliseconds,
-                         const char* a_label, bool a_logBusy, bool a_release)
+EOSSTS COsFileImpl::Lock(uint32_t a_offset, uint32_t a_length, int a_timeoutMs, const char* a_label,
+                         bool a_logIfBusy, bool a_unlockImmediately)
 {
     constexpr int pause = 100; // milliseconds
 
-    if (CheckRange(a_length) != OS_STS_SUCCESS) {
+    if (CheckLockArguments(a_length) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    const OsDeadline deadline(static_cast<unsigned>(std::max(a_milliseconds, 0)));
-    EOSSTS status = LockOnce({a_offset, a_length}, a_release);
-    for (int left = 0; status == OS_STS_BUSY && (left = deadline.Slice()) > 0;) {
+    const OsDeadline deadline(static_cast<unsigned>(std::max(a_timeoutMs, 0)));
+    EOSSTS status = TryLock({a_offset, a_length}, a_unlockImmediately);
+    for (int left = 0; status == OS_STS_BUSY && (left = deadline.GetWaitMs()) > 0;) {
         COsTime::Sleep(std::min(pause, left), OS_SOURCE, __LINE__);
-        status = LockOnce({a_offset, a_length}, a_release);
+        status = TryLock({a_offset, a_length}, a_unlockImmediately);
     }
-    if (status == OS_STS_BUSY && a_logBusy) {
-        OS_LOG_DEBUG("File is already locked...<%s>", OsStrOr(a_label, "(not specified)"));
+    if (status == OS_STS_BUSY && a_logIfBusy) {
+        OS_LOG_DEBUG("File is already locked...<%s>", OsStrOrDefault(a_label, "(not specified)"));
     }
     return status;
 }
 
 EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
 {
-    if (CheckRange(a_length) != OS_STS_SUCCESS) {
+    if (CheckLockArguments(a_length) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    const OsGuard guard(m_rangesLock);
-    if (std::erase(m_ranges, Range{a_offset, a_length}) != 0) {
-        SetLock(m_file.Get(), F_UNLCK, a_offset, a_length);
+    const OsGuard guard(m_lockedRangesLock);
+    if (std::erase(m_lockedRanges, Range{a_offset, a_length}) != 0) {
+        SetRangeLock(m_file.Get(), F_UNLCK, a_offset, a_length);
     }
     return OS_STS_SUCCESS;
 }
 
 // Opens the file again, because a child process that was forked after Open has a copy of the old
 // descriptor and would share all its locks. This releases the locks that are already held.
-void COsFileImpl::KeepFromForks()
+void COsFileImpl::PreventLockInheritance()
 {
     const std::string path = "/proc/self/fd/" + std::to_string(m_file.Get());
-    const OsNoFork alone;
+    const OsBlockForkScope alone;
     OsFd file(open(path.c_str(), (fcntl(m_file.Get(), F_GETFL) & O_ACCMODE) | O_CLOEXEC));
     if (file) {
         m_file = std::move(file);
@@ -118,11 +119,11 @@ void COsFileImpl::KeepFromForks()
 // belong to its parent.
 void COsFileImpl::ReleaseLocks()
 {
-    const OsGuard guard(m_rangesLock);
-    m_ranges.clear();
-    if (m_file && m_process == getpid()) {
+    const OsGuard guard(m_lockedRangesLock);
+    m_lockedRanges.clear();
+    if (m_file && m_openerPid == getpid()) {
         flock(m_file.Get(), LOCK_UN);
-        SetLock(m_file.Get(), F_UNLCK, 0, 0);
+        SetRangeLock(m_file.Get(), F_UNLCK, 0, 0);
     }
 }
 

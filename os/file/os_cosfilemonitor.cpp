@@ -6,7 +6,7 @@
 #include "os/base/text/os_strgive.h"
 #include "os/file/os_cosfileimpl.h"
 
-COsFileMonitor::Info COsFileMonitor::GetInfo()
+COsFileMonitor::Info COsFileMonitor::GetWatchInfo()
 {
     const OsGuard guard(m_lock);
     return m_info;
@@ -18,7 +18,7 @@ std::shared_ptr<OsFileWatch> COsFileMonitor::GetWatch()
     return m_watch;
 }
 
-bool COsFileMonitor::IsOwnThread() const
+bool COsFileMonitor::IsCalledOnMonitorThread() const
 {
     return m_thread.GetState() == OS_THREADSTATE_RUNNING &&
            m_thread.GetId() == COsThread::GetThreadId();
@@ -26,14 +26,14 @@ bool COsFileMonitor::IsOwnThread() const
 
 // Returns the status for Start if a watch is already running. Watching the same path again
 // succeeds, because callers do this to ensure that the watch is running.
-static EOSSTS AnswerWhileWatching(const std::string& a_path, const std::string& a_watched)
+static EOSSTS CheckIsSameWatch(const std::string& a_newPath, const std::string& a_watchedPath)
 {
-    if (a_path == a_watched) {
+    if (a_newPath == a_watchedPath) {
         OS_LOG_DEBUG("Object is already in use (but this is okay in this instance)...<%s>",
-                     a_path.c_str());
+                     a_newPath.c_str());
         return OS_STS_SUCCESS;
     }
-    OS_LOG_ERROR("Object is already in use...<%s> <%s>", a_path.c_str(), a_watched.c_str());
+    OS_LOG_ERROR("Object is already in use...<%s> <%s>", a_newPath.c_str(), a_watchedPath.c_str());
     return OS_STS_FAILED;
 }
 
@@ -42,22 +42,22 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
     const std::string& path = a_info.path;
     const bool isFolder = a_patterns != nullptr;
     if (GetWatch() != nullptr) {
-        return AnswerWhileWatching(path, GetInfo().path);
+        return CheckIsSameWatch(path, GetWatchInfo().path);
     }
-    if (!OsIsThere(path)) {
+    if (!OsPathExists(path)) {
         OS_LOG_ERROR("%s not found...<%s>", isFolder ? "Folder" : "File", path.c_str());
         return OS_STS_FILENOTFOUND;
     }
     Stop(); // the thread of an earlier watch may still be running the callback
     const auto watch =
-        isFolder ? OsFileWatch::OfFolder(path, a_patterns) : OsFileWatch::OfFile(path);
-    if (watch == nullptr || !Begin(watch, a_info)) {
+        isFolder ? OsFileWatch::WatchFolder(path, a_patterns) : OsFileWatch::WatchFile(path);
+    if (watch == nullptr || !ActivateWatch(watch, a_info)) {
         return OS_STS_FAILED;
     }
     if (GetWatch() != watch) {
         return OS_STS_SUCCESS; // the callback has stopped the watch or deleted the COsFile
     }
-    if (IsOwnThread()) {
+    if (IsCalledOnMonitorThread()) {
         return OS_STS_SUCCESS; // called by the callback: its thread continues with the new watch
     }
     const std::string threadName =
@@ -72,11 +72,11 @@ EOSSTS COsFileMonitor::Start(const std::string& a_name, const char* a_patterns, 
 
 // Stores a_watch as the current watch, and calls the callback for the first time. If another thread
 // is in Stop, does nothing and returns false.
-bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info)
+bool COsFileMonitor::ActivateWatch(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info)
 {
     {
         const OsGuard guard(m_lock);
-        if (m_stopping > 0) {
+        if (m_stoppingThreads > 0) {
             return false; // the other thread waits until the current callback ends
         }
         m_watch = a_watch;
@@ -93,15 +93,15 @@ bool COsFileMonitor::Begin(const std::shared_ptr<OsFileWatch>& a_watch, const In
 
 void COsFileMonitor::Stop()
 {
-    const bool isOwnThread = IsOwnThread();
+    const bool isOwnThread = IsCalledOnMonitorThread();
     std::shared_ptr<OsFileWatch> watch;
     {
         const OsGuard guard(m_lock);
-        m_stopping += !isOwnThread;
+        m_stoppingThreads += !isOwnThread;
         watch = std::exchange(m_watch, nullptr);
     }
     if (watch != nullptr) {
-        OS_LOG_DEBUG("file>>> COsFileImpl::MonitorStop: <%s>", GetInfo().path.c_str());
+        OS_LOG_DEBUG("file>>> COsFileImpl::MonitorStop: <%s>", GetWatchInfo().path.c_str());
         watch->Stop();
     }
     if (isOwnThread) {
@@ -110,7 +110,7 @@ void COsFileMonitor::Stop()
     constexpr int limit = 70'000; // milliseconds
     m_thread.End(limit);
     const OsGuard guard(m_lock);
-    --m_stopping;
+    --m_stoppingThreads;
 }
 
 void COsFileMonitor::Run()
@@ -120,13 +120,14 @@ void COsFileMonitor::Run()
     while (const std::shared_ptr<OsFileWatch> watch = GetWatch()) {
         const OsFileWatch::Event event = watch->WaitForChange();
         if (event != OsFileWatch::Event::STOPPED) {
-            Tell(watch, event);
-            watch->Clean();
+            NotifyCallback(watch, event);
+            watch->RemoveEntriesOfDeletedFiles();
         }
     }
 }
 
-void COsFileMonitor::Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event)
+void COsFileMonitor::NotifyCallback(const std::shared_ptr<OsFileWatch>& a_watch,
+                                    OsFileWatch::Event a_event)
 {
     EOSSTS (*callback)(void*) = nullptr;
     {
@@ -157,7 +158,7 @@ EOSSTS COsFileImpl::MonitorStart(COsFile* a_file, const char* a_name, const char
         m_monitor = std::make_shared<COsFileMonitor>(a_file);
     }
     const auto keep = m_monitor; // the callback may delete this object
-    return keep->Start(OsStrOr(a_name), a_patterns, {a_path, a_callback, a_argument});
+    return keep->Start(OsStrOrDefault(a_name), a_patterns, {a_path, a_callback, a_argument});
 }
 
 void COsFileImpl::MonitorStop()
@@ -171,13 +172,13 @@ EOSSTS COsFileImpl::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_s
                                    EOSSTS* a_status, EOSSTS (**a_callback)(void*),
                                    void** a_argument)
 {
-    const auto info = m_monitor == nullptr ? COsFileMonitor::Info() : m_monitor->GetInfo();
+    const auto info = m_monitor == nullptr ? COsFileMonitor::Info() : m_monitor->GetWatchInfo();
     if (a_isInitial != nullptr) {
         *a_isInitial = info.isInitial;
     }
     EOSSTS status = OS_STS_SUCCESS;
     if (a_path != nullptr && a_size > 0) {
-        status = OsStrGive(a_path, a_size, info.path);
+        status = OsStrCopyToBuffer(a_path, a_size, info.path);
     }
     if (a_status != nullptr) {
         *a_status = info.status;
@@ -191,46 +192,46 @@ EOSSTS COsFileImpl::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_s
     return status;
 }
 
-bool COsFileImpl::SnapshotCompare(OsFileSnapshot** a_copy)
+bool COsFileImpl::SnapshotCompare(OsFileSnapshot** a_list)
 {
     const auto watch = m_monitor == nullptr ? nullptr : m_monitor->GetWatch();
-    return watch != nullptr && (!watch->IsFolder() || watch->Compare(a_copy));
+    return watch != nullptr && (!watch->IsWatchingFolder() || watch->Compare(a_list));
 }
 
-void COsFileImpl::SnapshotClean(OsFileSnapshot** a_copy)
+void COsFileImpl::SnapshotClean(OsFileSnapshot** a_list)
 {
-    if (a_copy != nullptr) {
-        OsFileWatch::Free(a_copy);
+    if (a_list != nullptr) {
+        OsFileWatch::Free(a_list);
     }
     if (const auto watch = m_monitor == nullptr ? nullptr : m_monitor->GetWatch()) {
-        watch->Clean();
+        watch->RemoveEntriesOfDeletedFiles();
     }
 }
 
 EOSSTS COsFile::MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
                              EOSSTS (*a_callback)(void*), void* a_argument)
 {
-    return Forward(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_folder, OsStrOr(a_patterns),
-                   a_callback, a_argument);
+    return OsCallImpl(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_folder,
+                      OsStrOrDefault(a_patterns), a_callback, a_argument);
 }
 
 EOSSTS COsFile::MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
                              void* a_argument)
 {
-    return Forward(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_file, nullptr, a_callback,
-                   a_argument);
+    return OsCallImpl(m_impl, &COsFileImpl::MonitorStart, this, a_name, a_file, nullptr, a_callback,
+                      a_argument);
 }
 
-void COsFile::MonitorStop() { Forward(m_impl, &COsFileImpl::MonitorStop); }
+void COsFile::MonitorStop() { OsCallImpl(m_impl, &COsFileImpl::MonitorStop); }
 
 EOSSTS COsFile::MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
                                EOSSTS (**a_callback)(void*), void** a_argument)
 {
-    return Forward(m_impl, &COsFileImpl::MonitorGetInfo, a_isInitial, a_path, a_size, a_status,
-                   a_callback, a_argument);
+    return OsCallImpl(m_impl, &COsFileImpl::MonitorGetInfo, a_isInitial, a_path, a_size, a_status,
+                      a_callback, a_argument);
 }
 
-void* OsMonitorOwner(void* a_file)
+void* OsGetMonitorCallbackArgument(void* a_file)
 {
     bool isInitial = false;
     void* owner = nullptr;
@@ -239,12 +240,12 @@ void* OsMonitorOwner(void* a_file)
     return isInitial ? nullptr : owner;
 }
 
-bool COsFile::SnapshotCompare(OsFileSnapshot** a_copy)
+bool COsFile::SnapshotCompare(OsFileSnapshot** a_list)
 {
-    return Forward(m_impl, &COsFileImpl::SnapshotCompare, a_copy);
+    return OsCallImpl(m_impl, &COsFileImpl::SnapshotCompare, a_list);
 }
 
-void COsFile::SnapshotClean(OsFileSnapshot** a_copy)
+void COsFile::SnapshotClean(OsFileSnapshot** a_list)
 {
-    Forward(m_impl, &COsFileImpl::SnapshotClean, a_copy);
+    OsCallImpl(m_impl, &COsFileImpl::SnapshotClean, a_list);
 }

@@ -29,20 +29,20 @@ public:
     // it is for the same path, otherwise OS_STS_FAILED.
     EOSSTS Start(const std::string& a_name, const char* a_patterns, const Info& a_info);
     void Stop(); // waits until a running callback returns, unless the callback calls Stop
-    Info GetInfo();
+    Info GetWatchInfo();
     std::shared_ptr<OsFileWatch> GetWatch(); // null if no watch is running
 
 private:
     void Run();
-    void Tell(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event);
-    bool Begin(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info);
-    bool IsOwnThread() const;
+    void NotifyCallback(const std::shared_ptr<OsFileWatch>& a_watch, OsFileWatch::Event a_event);
+    bool ActivateWatch(const std::shared_ptr<OsFileWatch>& a_watch, const Info& a_info);
+    bool IsCalledOnMonitorThread() const;
 
     COsFile* const m_file;
     OsMutex m_lock; // not held while a callback runs
     std::shared_ptr<OsFileWatch> m_watch OS_GUARDED_BY(m_lock);
-    Info m_info OS_GUARDED_BY(m_lock);        // remains valid after the end of the watch
-    int m_stopping OS_GUARDED_BY(m_lock) = 0; // number of threads that wait in Stop
+    Info m_info OS_GUARDED_BY(m_lock);               // remains valid after the end of the watch
+    int m_stoppingThreads OS_GUARDED_BY(m_lock) = 0; // number of threads that wait in Stop
 
     COsThread m_thread;
 };

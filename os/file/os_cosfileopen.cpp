@@ -34,11 +34,11 @@ constexpr OpenMode s_modes[3][4] = {
 };
 
 // Opens the file, and also locks it if a_share is OS_FILESHARE_NONE.
-EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsFd* a_file)
+EOSSTS OpenFileDescriptor(const char* a_path, int a_flags, EOSFILESHARE a_share, OsFd* a_file)
 {
     constexpr int tries = 100;
     for (int i = 0; i < tries; ++i) {
-        *a_file = OsOpenFile(a_name, a_flags, 0666);
+        *a_file = OsOpenFile(a_path, a_flags, 0666);
         if (!*a_file) {
             return OsStatusFromErrno(errno);
         }
@@ -48,18 +48,18 @@ EOSSTS OpenDescriptor(const char* a_name, int a_flags, EOSFILESHARE a_share, OsF
         if (flock(a_file->Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
             break;
         }
-        if (OsLeadsTo(a_name, a_file->Get())) {
+        if (OsIsPathOfOpenFile(a_path, a_file->Get())) {
             return OS_STS_SUCCESS;
         }
         // Another process deleted or replaced the file between opening and locking. Open the new
         // file.
     }
-    OS_LOG_DEBUG("file inuse...<%s>", a_name);
+    OS_LOG_DEBUG("file inuse...<%s>", a_path);
     return OS_STS_FILEINUSE;
 }
 
-EOSSTS CheckArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
-                      EOSFILESHARE a_share)
+EOSSTS CheckOpenArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
+                          EOSFILESHARE a_share)
 {
     const char* fault = nullptr;
     if (a_name == nullptr) {
@@ -79,11 +79,11 @@ EOSSTS CheckArguments(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_ac
 
 } // namespace
 
-bool OsLeadsTo(const std::string& a_name, int a_fd)
+bool OsIsPathOfOpenFile(const std::string& a_path, int a_fd)
 {
     struct stat named;
     struct stat opened;
-    return stat(a_name.c_str(), &named) == 0 && fstat(a_fd, &opened) == 0 &&
+    return stat(a_path.c_str(), &named) == 0 && fstat(a_fd, &opened) == 0 &&
            named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
 
@@ -99,7 +99,7 @@ COsFileImpl::~COsFileImpl()
 EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a_access,
                          EOSFILESHARE a_share)
 {
-    if (CheckArguments(a_name, a_open, a_access, a_share) != OS_STS_SUCCESS) {
+    if (CheckOpenArguments(a_name, a_open, a_access, a_share) != OS_STS_SUCCESS) {
         return OS_STS_BADARGUMENT;
     }
     std::ignore = Close(); // an error would only concern the previous file
@@ -109,20 +109,20 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
     }
     const OpenMode& mode = s_modes[a_access - 1][a_open - 1];
     OsFd file;
-    EOSSTS status = OpenDescriptor(a_name, mode.flags, a_share, &file);
+    EOSSTS status = OpenFileDescriptor(a_name, mode.flags, a_share, &file);
     const bool empties = mode.name[0] == 'w';
-    if (status == OS_STS_SUCCESS && empties && !OsEmptyFile(file.Get())) {
+    if (status == OS_STS_SUCCESS && empties && !OsTruncateFile(file.Get())) {
         status = OsStatusFromErrno(errno);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("fopen failed...%s <%s>", mode.name, a_name);
         return status;
     }
-    OsShareFile(a_name, file.Get());
+    OsSetSharedFileMode(a_name, file.Get());
     m_file = std::move(file);
-    m_name = a_name;
-    m_process = getpid();
-    m_deleteAtClose = a_open == OS_FILEOPEN_TEMPORARY;
+    m_path = a_name;
+    m_openerPid = getpid();
+    m_isDeletedAtClose = a_open == OS_FILEOPEN_TEMPORARY;
     return OS_STS_SUCCESS;
 }
 
@@ -130,24 +130,24 @@ EOSSTS COsFileImpl::Open(const char* a_name, EOSFILEOPEN a_open, EOSFILEACCESS a
 // soon as it is unlocked.
 EOSSTS COsFileImpl::Close()
 {
-    if (m_deleteAtClose && IsStillNamed()) {
-        unlink(m_name.c_str());
+    if (m_isDeletedAtClose && IsStillAtPath()) {
+        unlink(m_path.c_str());
     }
-    m_deleteAtClose = false;
+    m_isDeletedAtClose = false;
     ReleaseLocks();
     m_forkGuard.reset();
     const bool isComplete = OsCloseFile(m_file);
-    m_print.Free();
+    m_printBuffer.Free();
     if (!isComplete) {
-        OS_LOG_ERROR("close failed...%d <%s>", errno, m_name.c_str());
+        OS_LOG_ERROR("close failed...%d <%s>", errno, m_path.c_str());
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;
 }
 
-bool COsFileImpl::IsStillNamed() const { return OsLeadsTo(m_name, m_file.Get()); }
+bool COsFileImpl::IsStillAtPath() const { return OsIsPathOfOpenFile(m_path, m_file.Get()); }
 
-bool COsFileImpl::NeedsOpenFile() const
+bool COsFileImpl::LogIfNotOpen() const
 {
     if (!IsOpen()) {
         OS_LOG_ERROR("Need to open a file first...");
@@ -165,14 +165,14 @@ EOSSTS COsFileImpl::GetName(char* a_buffer, size_t a_size) const
         OS_LOG_ERROR("file must be open to get the name...");
         return OS_STS_FAILED;
     }
-    return OsStrGive(a_buffer, a_size, m_name);
+    return OsStrCopyToBuffer(a_buffer, a_size, m_path);
 }
 
 // If fewer than a_count bytes are read, appends a NUL. This allows callers to read a small file
 // into a larger buffer and use the buffer as a string.
 EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     if (a_buffer == nullptr) {
@@ -182,7 +182,7 @@ EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
     size_t count = 0;
     const bool isGood = OsReadAll(m_file.Get(), a_buffer, a_count, &count);
     if (!isGood) {
-        OS_LOG_DEBUG("read failed...%d <%s>", errno, m_name.c_str());
+        OS_LOG_DEBUG("read failed...%d <%s>", errno, m_path.c_str());
     }
     if (count < a_count) {
         static_cast<char*>(a_buffer)[count] = '\0';
@@ -195,7 +195,7 @@ EOSSTS COsFileImpl::Read(void* a_buffer, size_t a_count, size_t* a_read)
 
 EOSSTS COsFileImpl::Write(const void* a_buffer, size_t a_count, size_t* a_written)
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     if (a_buffer == nullptr) {
@@ -204,7 +204,7 @@ EOSSTS COsFileImpl::Write(const void* a_buffer, size_t a_count, size_t* a_writte
     }
     const bool isGood = OsWriteAll(m_file.Get(), a_buffer, a_count);
     if (!isGood) {
-        OS_LOG_DEBUG("write failed...%d <%s>", errno, m_name.c_str());
+        OS_LOG_DEBUG("write failed...%d <%s>", errno, m_path.c_str());
     }
     if (a_written != nullptr) {
         *a_written = isGood ? a_count : 0;
@@ -218,14 +218,16 @@ int COsFileImpl::Print(const char* a_format, va_list a_args)
         OS_LOG_ERROR("a_szFormat is null...");
         return -1;
     }
-    if (!m_print && (m_printSize < 1 ||
-                     !m_print.Alloc(static_cast<size_t>(m_printSize), OS_SOURCE, __LINE__))) {
+    if (!m_printBuffer &&
+        (m_printBufferSize < 1 ||
+         !m_printBuffer.Alloc(static_cast<size_t>(m_printBufferSize), OS_SOURCE, __LINE__))) {
         OS_LOG_SEVERE("OsMemAlloc failed...");
         return -1;
     }
-    const int length = COsString::SStrVprintf(m_print.Get(), m_print.Count(), a_format, a_args);
+    const int length =
+        COsString::SStrVprintf(m_printBuffer.Get(), m_printBuffer.GetCount(), a_format, a_args);
     if (length < 1 ||
-        Write(m_print.Get(), static_cast<size_t>(length), nullptr) != OS_STS_SUCCESS) {
+        Write(m_printBuffer.Get(), static_cast<size_t>(length), nullptr) != OS_STS_SUCCESS) {
         return -1;
     }
     return length;
@@ -233,8 +235,8 @@ int COsFileImpl::Print(const char* a_format, va_list a_args)
 
 int COsFileImpl::SetPrintBufferSize(int a_size)
 {
-    m_print.Free();
-    return std::exchange(m_printSize, a_size);
+    m_printBuffer.Free();
+    return std::exchange(m_printBufferSize, a_size);
 }
 
 EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
@@ -243,7 +245,7 @@ EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
         OS_LOG_SEVERE("a_pu64Bytes is null...");
         return OS_STS_FAILED;
     }
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     struct stat state;
@@ -254,15 +256,15 @@ EOSSTS COsFileImpl::Size(uint64_t* a_bytes) const
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsFileImpl::Owner(uid_t* a_user) const
+EOSSTS COsFileImpl::GetOwnerIfTrusted(uid_t* a_user) const
 {
     struct stat state;
     if (fstat(m_file.Get(), &state) != 0) {
         return OS_STS_FAILED;
     }
-    if (geteuid() == 0 && OsWithoutOthers(m_name, state) != state.st_mode) {
+    if (geteuid() == 0 && OsGetSafeFileMode(m_path, state) != state.st_mode) {
         OS_LOG_ERROR("others could write what root starts: root has to save it again...<%s>",
-                     m_name.c_str());
+                     m_path.c_str());
         return OS_STS_ACCESSDENIED;
     }
     *a_user = state.st_uid;
@@ -271,7 +273,7 @@ EOSSTS COsFileImpl::Owner(uid_t* a_user) const
 
 EOSSTS COsFileImpl::SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset)
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     if (a_origin < OS_FILEPOINTER_START || a_origin > OS_FILEPOINTER_END) {
@@ -285,7 +287,7 @@ EOSSTS COsFileImpl::SetFilePointer(EOSFILEPOINTER a_origin, int64_t a_offset)
 
 EOSSTS COsFileImpl::GetFilePointer(uint64_t* a_offset) const
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     const off_t offset = lseek(m_file.Get(), 0, SEEK_CUR);
@@ -295,7 +297,7 @@ EOSSTS COsFileImpl::GetFilePointer(uint64_t* a_offset) const
 
 EOSSTS COsFileImpl::SetEndOfFile()
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     if (ftruncate(m_file.Get(), lseek(m_file.Get(), 0, SEEK_CUR)) != 0) {
@@ -307,21 +309,21 @@ EOSSTS COsFileImpl::SetEndOfFile()
 
 EOSSTS COsFileImpl::Flush()
 {
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     // EINVAL means that m_file isn't a file on a disk, so there is nothing to flush.
     if (fdatasync(m_file.Get()) != 0 && errno != EINVAL) {
-        OS_LOG_ERROR("flush failed...%d <%s>", errno, m_name.c_str());
+        OS_LOG_ERROR("flush failed...%d <%s>", errno, m_path.c_str());
         return OsStatusFromErrno(errno);
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsFileImpl::GetFileTicks(uint64_t* a_accessed, uint64_t* a_modified) const
+EOSSTS COsFileImpl::GetFileTimesIn100Ns(uint64_t* a_accessed, uint64_t* a_modified) const
 {
     struct stat state;
-    if (NeedsOpenFile()) {
+    if (LogIfNotOpen()) {
         return OS_STS_BADARGUMENT;
     }
     if (fstat(m_file.Get(), &state) != 0) {
@@ -344,7 +346,7 @@ EOSSTS COsFileImpl::GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modif
 {
     uint64_t accessed = 0;
     uint64_t modified = 0;
-    const EOSSTS status = GetFileTicks(&accessed, &modified);
+    const EOSSTS status = GetFileTimesIn100Ns(&accessed, &modified);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
@@ -360,7 +362,7 @@ EOSSTS COsFileImpl::GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modif
 
 EOSSTS COsFileImpl::SetFileTimes(const OsTimeRecord* a_accessed, const OsTimeRecord* a_modified)
 {
-    return NeedsOpenFile() ? OS_STS_BADARGUMENT : SetTimes(m_file.Get(), a_accessed, a_modified);
+    return LogIfNotOpen() ? OS_STS_BADARGUMENT : SetTimes(m_file.Get(), a_accessed, a_modified);
 }
 
 EOSSTS COsFileImpl::SetTimes(int a_fd, const OsTimeRecord* a_accessed,

@@ -119,7 +119,7 @@ std::pair<std::string, std::string> OsSplitPath(const std::string& a_path)
 
 // Returns the absolute path of an existing file or folder. Resolves symbolic links to folders. If
 // a_name itself is a link to a file, keeps the name of the link.
-static EOSSTS Resolve(const std::string& a_name, std::string* a_path)
+static EOSSTS ResolvePath(const std::string& a_name, std::string* a_absolutePath)
 {
     struct stat state;
     if (stat(a_name.c_str(), &state) != 0) {
@@ -132,17 +132,17 @@ static EOSSTS Resolve(const std::string& a_name, std::string* a_path)
         OS_LOG_SEVERE("chdir failed...<%s>", folder.c_str());
         return OS_STS_FAILED;
     }
-    *a_path = resolved;
+    *a_absolutePath = resolved;
     if (!last.empty()) {
-        *a_path += (a_path->back() == '/' ? "" : "/") + last;
+        *a_absolutePath += (a_absolutePath->back() == '/' ? "" : "/") + last;
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsAbsolutePath(const std::string& a_name, std::string* a_path)
+EOSSTS OsGetAbsolutePath(const std::string& a_name, std::string* a_path)
 {
     const bool isParent = a_name == "..";
-    const EOSSTS status = Resolve(isParent ? "." : a_name, a_path);
+    const EOSSTS status = ResolvePath(isParent ? "." : a_name, a_path);
     // If the parent is the root folder, the result is an empty string, because callers append "/"
     // and a name.
     if (status == OS_STS_SUCCESS && isParent) {
@@ -168,15 +168,16 @@ try {
     const std::string name = a_name; // a copy, because a_name may be a_out
     a_out[0] = '\0';
     std::string path;
-    const EOSSTS status = OsAbsolutePath(name, &path);
+    const EOSSTS status = OsGetAbsolutePath(name, &path);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    return OsStrGive(a_out, a_size, path) == OS_STS_SUCCESS ? OS_STS_SUCCESS : OS_STS_FAILED;
+    return OsStrCopyToBuffer(a_out, a_size, path) == OS_STS_SUCCESS ? OS_STS_SUCCESS
+                                                                    : OS_STS_FAILED;
 }
 OS_CATCH(OS_STS_FAILED)
 
-bool OsIsPlainName(const std::string& a_name)
+bool OsIsSafeFileName(const std::string& a_name)
 {
     return !a_name.empty() && a_name != "." && a_name != ".." &&
            std::none_of(a_name.begin(), a_name.end(), [](unsigned char a_character) {

@@ -11,7 +11,7 @@
 #include "os/file/os_cosfilesuccessor.h"
 
 // Writes a_content, and fills the file with zeros up to a_size bytes.
-static EOSSTS Write(const OsSuccessor& a_file, std::string_view a_content, size_t a_size)
+static EOSSTS Write(const OsFileReplacer& a_file, std::string_view a_content, size_t a_size)
 {
     if (OsWriteAll(a_file.GetFd(), a_content.data(), a_content.size()) &&
         (a_size <= a_content.size() ||
@@ -19,33 +19,35 @@ static EOSSTS Write(const OsSuccessor& a_file, std::string_view a_content, size_
         return OS_STS_SUCCESS;
     }
     const EOSSTS reason = OsStatusFromErrno(errno);
-    OS_LOG_ERROR("Write failed...<%s>", a_file.GetTarget().c_str());
+    OS_LOG_ERROR("Write failed...<%s>", a_file.GetTargetPath().c_str());
     return reason;
 }
 
-EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content, bool a_mayReplace)
+EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_content,
+                             bool a_overwrite)
 {
-    if (!a_mayReplace && OsIsThere(a_path)) {
+    if (!a_overwrite && OsPathExists(a_path)) {
         return OS_STS_ALREADYEXISTS;
     }
-    OsSuccessor file;
-    EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE);
+    OsFileReplacer file;
+    EOSSTS status = file.CreateTemporary(a_path, OS_FILETYPE_FILE);
     status = status == OS_STS_SUCCESS ? Write(file, a_content, 0) : status;
-    return status == OS_STS_SUCCESS ? file.TakePlace(a_mayReplace) : status;
+    return status == OS_STS_SUCCESS ? file.Commit(a_overwrite) : status;
 }
 
 // This function is mainly used for replies, which replace the same file again and again. To save
 // time, the search for abandoned temporary files is skipped if the previous call replaced the same
 // file.
-EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content, size_t a_size)
+EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
+                                     size_t a_minSize)
 {
     static std::atomic<size_t> s_last{0};
     const size_t path = std::hash<std::string>()(a_path);
     const bool isAgain = s_last.exchange(path) == path && a_path.starts_with('/');
-    OsSuccessor file;
-    EOSSTS status = file.Begin(a_path, OS_FILETYPE_FILE, isAgain);
-    status = status == OS_STS_SUCCESS ? Write(file, a_content, a_size) : status;
-    return status == OS_STS_SUCCESS ? file.TakePlace(true, false) : status;
+    OsFileReplacer file;
+    EOSSTS status = file.CreateTemporary(a_path, OS_FILETYPE_FILE, isAgain);
+    status = status == OS_STS_SUCCESS ? Write(file, a_content, a_minSize) : status;
+    return status == OS_STS_SUCCESS ? file.Commit(true, false) : status;
 }
 
 EOSSTS COsFile::ReplaceFile(const char* a_name, const void* a_data, size_t a_length)
@@ -54,20 +56,20 @@ try {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
     }
-    return OsReplaceFile(a_name, {static_cast<const char*>(a_data), a_length});
+    return OsWriteFileAtomically(a_name, {static_cast<const char*>(a_data), a_length});
 }
 OS_CATCH(OS_STS_FAILED)
 
-EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination)
+EOSSTS OsCopyFileAtomically(const std::string& a_source, const std::string& a_destination)
 {
     const OsFd source(open(a_source.c_str(), O_RDONLY | O_CLOEXEC));
     if (!source) {
         return OsStatusFromErrno(errno);
     }
-    OsSuccessor file;
-    const EOSSTS status = file.Begin(a_destination, OS_FILETYPE_FILE);
+    OsFileReplacer file;
+    const EOSSTS status = file.CreateTemporary(a_destination, OS_FILETYPE_FILE);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    return OsCopyContent(source.Get(), file.GetFd()) ? file.TakePlace() : OS_STS_FAILED;
+    return OsCopyFileContent(source.Get(), file.GetFd()) ? file.Commit() : OS_STS_FAILED;
 }

@@ -11,7 +11,7 @@
 
 // Plays the file that has the same name and the extension ".au", by writing it to /dev/audio.
 // Returns false if there is no such file.
-static bool PlayRaw(const std::string& a_path)
+static bool PlayAuFile(const std::string& a_path)
 {
     const size_t dot = a_path.rfind('.');
     if (dot == std::string::npos || a_path.find('/', dot) != std::string::npos) {
@@ -37,7 +37,7 @@ static bool PlayRaw(const std::string& a_path)
 // Returns the command that plays a sound, such as "$/usr/bin/aplay$--quiet$%s". Its first character
 // separates the program and the arguments. "%s" stands for the path of the sound. Returns an empty
 // string if no suitable program is installed.
-static const char* GetPlayer()
+static const char* GetPlaySoundCommand()
 {
     const char* player = COsCfg::GetText(OS_CFGTAG_FORCE_PLAY_SOUND);
     if (*player != '\0') {
@@ -48,7 +48,7 @@ static const char* GetPlayer()
     } else if (COsFile::Exists("/usr/bin/aplay")) {
         player = "$/usr/bin/aplay$--quiet$%s";
     }
-    if (const OsGlobal<COsCfg>::Use config(g_poscfg); config) {
+    if (const OsGlobal<COsCfg>::Reference config(g_poscfg); config) {
         std::ignore = config->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PLAY_SOUND, player);
     }
     return player;
@@ -56,15 +56,16 @@ static const char* GetPlayer()
 
 // Splits the command into the program and its arguments. Inserts the path of the sound only
 // afterwards, so that it remains a single argument even if it contains the separator.
-static std::vector<std::string> SplitCommand(std::string_view a_player, const std::string& a_path)
+static std::vector<std::string> SplitPlaySoundCommand(std::string_view a_command,
+                                                      const std::string& a_soundPath)
 {
     constexpr std::string_view mark = "%s";
     std::vector<std::string> parts;
-    const char separator = a_player.empty() ? '\0' : a_player.front();
-    while (!a_player.empty()) {
-        std::string part(OsStrTake(&a_player, separator));
+    const char separator = a_command.empty() ? '\0' : a_command.front();
+    while (!a_command.empty()) {
+        std::string part(OsStrPopToken(&a_command, separator));
         if (const size_t at = part.find(mark); at != std::string::npos) {
-            part.replace(at, mark.size(), a_path);
+            part.replace(at, mark.size(), a_soundPath);
         }
         if (!part.empty()) {
             parts.push_back(part);
@@ -73,7 +74,7 @@ static std::vector<std::string> SplitCommand(std::string_view a_player, const st
     return parts;
 }
 
-EOSSTS COsFile::Sound(const char* a_path, int a_milliseconds)
+EOSSTS COsFile::Sound(const char* a_path, int a_timeoutMs)
 try {
     constexpr int defaultLimit = 60'000; // milliseconds
     constexpr int stopLimit = 5'000;     // milliseconds
@@ -82,15 +83,15 @@ try {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
     }
-    if (PlayRaw(a_path)) {
+    if (PlayAuFile(a_path)) {
         return OS_STS_SUCCESS;
     }
     if (!Exists(a_path)) {
         return OS_STS_FILENOTFOUND;
     }
-    const char* player = GetPlayer();
+    const char* player = GetPlaySoundCommand();
     OS_LOG_DEBUG("Sound: <%s> <%s>", player, a_path);
-    std::vector<std::string> parts = SplitCommand(player, a_path);
+    std::vector<std::string> parts = SplitPlaySoundCommand(player, a_path);
     if (parts.empty()) {
         return OS_STS_SUCCESS; // no player is installed
     }
@@ -106,7 +107,7 @@ try {
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    if (child.SpawnWait(a_milliseconds == 0 ? defaultLimit : a_milliseconds) == OS_STS_TIMEOUT) {
+    if (child.SpawnWait(a_timeoutMs == 0 ? defaultLimit : a_timeoutMs) == OS_STS_TIMEOUT) {
         child.SpawnStop(stopLimit);
     }
     return OS_STS_SUCCESS;

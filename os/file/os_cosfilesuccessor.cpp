@@ -17,14 +17,14 @@ namespace fs = std::filesystem;
 namespace {
 
 // Returns the absolute path of the file or folder to replace, because the program may change its
-// current folder before TakePlace. If a_target is a trusted symbolic link to a file, returns the
+// current folder before Commit. If a_target is a trusted symbolic link to a file, returns the
 // path of that file, so that the link isn't replaced. Otherwise doesn't resolve any links, because
-// the permissions of a new file depend on its path (OsShareFile).
-std::string FindPlace(const std::string& a_target, bool a_isFile)
+// the permissions of a new file depend on its path (OsSetSharedFileMode).
+std::string GetPathToReplace(const std::string& a_target, bool a_isFile)
 {
     char resolved[PATH_MAX];
     std::error_code ignored;
-    if (a_isFile && fs::is_symlink(a_target, ignored) && !OsIsBehindForeignLink(a_target) &&
+    if (a_isFile && fs::is_symlink(a_target, ignored) && !OsHasUntrustedLink(a_target) &&
         realpath(a_target.c_str(), resolved) != nullptr) {
         return resolved;
     }
@@ -40,11 +40,12 @@ void Remove(const std::string& a_path)
     }
 }
 
-// Writes the folder that contains a_file to the disk. Otherwise a crash of the system could undo
-// the renaming of the file.
-void FlushFolder(const std::string& a_file)
+// Writes the folder that contains a_filePath to the disk. Otherwise a crash of the system could
+// undo the renaming of the file.
+void FlushParentFolder(const std::string& a_filePath)
 {
-    const OsFd folder(open(OsSplitPath(a_file).first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const OsFd folder(
+        open(OsSplitPath(a_filePath).first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     fsync(folder.Get());
 }
 
@@ -55,21 +56,21 @@ constexpr std::string_view s_old = ".old";
 
 // Returns the start of the temporary name, ".NAME.". A long NAME is cut off, because file systems
 // limit the length of file names.
-std::string FrontOf(const std::string& a_name)
+std::string GetTemporaryNamePrefix(const std::string& a_targetName)
 {
     constexpr size_t most = 200;
-    return '.' + a_name.substr(0, most) + '.';
+    return '.' + a_targetName.substr(0, most) + '.';
 }
 
-// Returns true if a_name is a temporary name that begins with a_front.
-bool IsSuccessor(const std::string& a_name, const std::string& a_front)
+// Returns true if a_name is a temporary name that begins with a_prefix.
+bool IsTemporaryName(const std::string& a_name, const std::string& a_prefix)
 {
-    if (!a_name.starts_with(a_front)) {
+    if (!a_name.starts_with(a_prefix)) {
         return false;
     }
     int length = 0; // remains 0 if one of the two numbers is missing
-    std::sscanf(a_name.c_str() + a_front.size(), "%*u.%*u%n", &length);
-    const std::string_view end = std::string_view(a_name).substr(a_front.size() + length);
+    std::sscanf(a_name.c_str() + a_prefix.size(), "%*u.%*u%n", &length);
+    const std::string_view end = std::string_view(a_name).substr(a_prefix.size() + length);
     return length > 0 && (end == s_new || end == s_old);
 }
 
@@ -81,11 +82,11 @@ OsFd Lock(const std::string& a_path)
 }
 
 // Deletes the temporary files and folders that killed programs have left.
-void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
+void DeleteAbandonedFiles(const std::string& a_folder, const std::string& a_namePrefix)
 {
-    OsForEachEntry(a_folder, [&a_front](const OsFolderEntry& a_entry) {
-        if (IsSuccessor(a_entry.name, a_front)) {
-            OsDropSuccessor(a_entry.path);
+    OsForEachEntry(a_folder, [&a_namePrefix](const OsFolderEntry& a_entry) {
+        if (IsTemporaryName(a_entry.name, a_namePrefix)) {
+            OsDeleteIfAbandoned(a_entry.path);
         }
         return true;
     });
@@ -93,23 +94,23 @@ void RemoveAbandoned(const std::string& a_folder, const std::string& a_front)
 
 } // namespace
 
-bool OsIsSuccessor(std::string_view a_name)
+bool OsIsUnfinishedFileName(std::string_view a_name)
 {
     return a_name.starts_with('.') && a_name.ends_with(s_new);
 }
 
-void OsDropSuccessor(const std::string& a_path)
+void OsDeleteIfAbandoned(const std::string& a_temporaryPath)
 {
-    if (const OsFd file = Lock(a_path)) {
-        Remove(a_path);
+    if (const OsFd file = Lock(a_temporaryPath)) {
+        Remove(a_temporaryPath);
     }
 }
 
-std::string OsNameNewFile(const std::string& a_folder, const std::string& a_prefix)
+std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string& a_prefix)
 {
     OsForEachEntry(a_folder, [&a_prefix](const OsFolderEntry& a_entry) {
-        if (a_entry.name.starts_with('.' + a_prefix) && OsIsSuccessor(a_entry.name)) {
-            OsDropSuccessor(a_entry.path);
+        if (a_entry.name.starts_with('.' + a_prefix) && OsIsUnfinishedFileName(a_entry.name)) {
+            OsDeleteIfAbandoned(a_entry.path);
         }
         return true;
     });
@@ -119,90 +120,91 @@ std::string OsNameNewFile(const std::string& a_folder, const std::string& a_pref
     return path;
 }
 
-void OsTakeBackFolder(const std::string& a_folder)
+void OsRestoreFolderAfterCrash(const std::string& a_folder)
 {
-    if (OsIsThere(a_folder)) {
+    if (OsPathExists(a_folder)) {
         return;
     }
     const auto [parent, name] = OsSplitPath(a_folder);
-    OsForEachEntry(parent, [&, front = FrontOf(name)](const OsFolderEntry& a_entry) {
-        const bool isOld = IsSuccessor(a_entry.name, front) && a_entry.name.ends_with(s_old);
+    OsForEachEntry(parent, [&, front = GetTemporaryNamePrefix(name)](const OsFolderEntry& a_entry) {
+        const bool isOld = IsTemporaryName(a_entry.name, front) && a_entry.name.ends_with(s_old);
         const OsFd old = isOld ? Lock(a_entry.path) : OsFd();
         return !old || rename(a_entry.path.c_str(), a_folder.c_str()) != 0;
     });
 }
 
-OsSuccessor::~OsSuccessor()
+OsFileReplacer::~OsFileReplacer()
 {
-    if (!m_path.empty() && unlink(m_path.c_str()) != 0) {
-        // m_path is a folder. Deleting it can throw an exception.
-        OsCatch([this] { Remove(m_path); }, 0);
+    if (!m_temporaryPath.empty() && unlink(m_temporaryPath.c_str()) != 0) {
+        // m_temporaryPath is a folder. Deleting it can throw an exception.
+        OsCatchExceptions([this] { Remove(m_temporaryPath); }, 0);
     }
 }
 
-EOSSTS OsSuccessor::Begin(const std::string& a_target, EOSFILETYPE a_type, bool a_isAgain)
+EOSSTS OsFileReplacer::CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
+                                       bool a_skipCleanup)
 {
     m_type = a_type;
     if (a_type == OS_FILETYPE_FOLDER) {
-        OsTakeBackFolder(a_target);
+        OsRestoreFolderAfterCrash(a_target);
     }
     const bool isKnown =
-        a_isAgain && lstat(a_target.c_str(), &m_old) == 0 && S_ISREG(m_old.st_mode);
-    if (!isKnown && OsIsBehindForeignLink(OsSplitPath(a_target).first)) {
+        a_skipCleanup && lstat(a_target.c_str(), &m_oldState) == 0 && S_ISREG(m_oldState.st_mode);
+    if (!isKnown && OsHasUntrustedLink(OsSplitPath(a_target).first)) {
         return OS_STS_ACCESSDENIED;
     }
-    m_target = isKnown ? a_target : FindPlace(a_target, a_type == OS_FILETYPE_FILE);
-    if (!isKnown && stat(m_target.c_str(), &m_old) != 0) {
-        m_old = {};
-    } else if (a_type == OS_FILETYPE_FILE && !S_ISREG(m_old.st_mode)) {
-        OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_target.c_str());
+    m_targetPath = isKnown ? a_target : GetPathToReplace(a_target, a_type == OS_FILETYPE_FILE);
+    if (!isKnown && stat(m_targetPath.c_str(), &m_oldState) != 0) {
+        m_oldState = {};
+    } else if (a_type == OS_FILETYPE_FILE && !S_ISREG(m_oldState.st_mode)) {
+        OS_LOG_ERROR("this is no file that can be replaced...<%s>", m_targetPath.c_str());
         return OS_STS_FAILED;
     }
-    m_old.st_mode = OsWithoutOthers(m_target, m_old);
-    const EOSSTS status = Create(a_isAgain);
+    m_oldState.st_mode = OsGetSafeFileMode(m_targetPath, m_oldState);
+    const EOSSTS status = Create(a_skipCleanup);
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Open failed...<%s>", m_target.c_str());
+        OS_LOG_ERROR("Open failed...<%s>", m_targetPath.c_str());
         return status;
     }
-    if (a_type == OS_FILETYPE_FILE && !IsReplacing()) {
-        OsShareFile(m_target, m_fd.Get());
+    if (a_type == OS_FILETYPE_FILE && !HasOldVersion()) {
+        OsSetSharedFileMode(m_targetPath, m_fd.Get());
     }
     return OS_STS_SUCCESS;
 }
 
 // Creates the empty file or folder. If it is a file that replaces an existing one, only the current
-// user can access it until TakePlace copies the permissions of the existing file.
-OsFd OsSuccessor::Make(const std::string& a_path) const
+// user can access it until Commit copies the permissions of the existing file.
+OsFd OsFileReplacer::CreateEmptyFileOrFolder(const std::string& a_path) const
 {
     if (m_type == OS_FILETYPE_FOLDER) {
         return OsFd(mkdir(a_path.c_str(), 0777) != 0
                         ? -1
                         : open(a_path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     }
-    const mode_t mode = IsReplacing() ? 0600 : 0666;
+    const mode_t mode = HasOldVersion() ? 0600 : 0666;
     return OsFd(open(a_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
 }
 
-EOSSTS OsSuccessor::Create(bool a_isAgain)
+EOSSTS OsFileReplacer::Create(bool a_skipCleanup)
 {
     static std::atomic<unsigned> s_count{0};
-    const auto [folder, name] = OsSplitPath(m_target);
-    const std::string front = FrontOf(name);
-    if (!a_isAgain) {
-        RemoveAbandoned(folder, front);
+    const auto [folder, name] = OsSplitPath(m_targetPath);
+    const std::string front = GetTemporaryNamePrefix(name);
+    if (!a_skipCleanup) {
+        DeleteAbandonedFiles(folder, front);
     }
     for (;;) {
         const std::string path =
             folder + front + std::to_string(getpid()) + '.' + std::to_string(++s_count) + ".new";
-        m_fd = Make(path);
+        m_fd = CreateEmptyFileOrFolder(path);
         if (!m_fd && errno != EEXIST) {
             return OsStatusFromErrno(errno);
         }
         // Another process may have deleted the file as abandoned before it was locked. In this
         // case, try again with another name.
         if (m_fd && (flock(m_fd.Get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) &&
-            OsLeadsTo(path, m_fd.Get())) {
-            m_path = path;
+            OsIsPathOfOpenFile(path, m_fd.Get())) {
+            m_temporaryPath = path;
             return OS_STS_SUCCESS;
         }
     }
@@ -212,18 +214,19 @@ EOSSTS OsSuccessor::Create(bool a_isAgain)
 // systems first write its data to the disk, which takes time. If this isn't necessary, the two
 // files exchange their names, and the old file is deleted. Folders are replaced in the same way,
 // because rename() can't replace a folder that contains files.
-bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
+bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {
-        return renameat2(AT_FDCWD, m_path.c_str(), AT_FDCWD, m_target.c_str(), a_flags) == 0;
+        return renameat2(AT_FDCWD, m_temporaryPath.c_str(), AT_FDCWD, m_targetPath.c_str(),
+                         a_flags) == 0;
     };
     // Not all file systems support flags for renameat2().
     const auto isUnknown = [] { return errno == EINVAL || errno == ENOSYS || errno == EXDEV; };
     if (m_type == OS_FILETYPE_FILE && a_isFlushed) {
-        return a_mayReplace ? rename(0) : rename(RENAME_NOREPLACE) || (isUnknown() && rename(0));
+        return a_overwrite ? rename(0) : rename(RENAME_NOREPLACE) || (isUnknown() && rename(0));
     }
     if (rename(RENAME_EXCHANGE)) {
-        Remove(m_path); // the old version, which now has the temporary name
+        Remove(m_temporaryPath); // the old version, which now has the temporary name
         return true;
     }
     if (m_type == OS_FILETYPE_FILE) {
@@ -236,14 +239,15 @@ bool OsSuccessor::Rename(bool a_mayReplace, bool a_isFlushed) const
 }
 
 // Replaces a folder if the file system can't exchange two names. If the process is killed before
-// the new folder has its final name, OsTakeBackFolder restores the old folder.
-bool OsSuccessor::ReplaceFolder() const
+// the new folder has its final name, OsRestoreFolderAfterCrash restores the old folder.
+bool OsFileReplacer::ReplaceFolder() const
 {
-    const std::string aside = m_path.substr(0, m_path.size() - s_new.size()).append(s_old);
-    const OsFd old = Lock(m_target);
-    const bool isAside = rename(m_target.c_str(), aside.c_str()) == 0;
+    const std::string aside =
+        m_temporaryPath.substr(0, m_temporaryPath.size() - s_new.size()).append(s_old);
+    const OsFd old = Lock(m_targetPath);
+    const bool isAside = rename(m_targetPath.c_str(), aside.c_str()) == 0;
     if (!isAside && errno == EXDEV) {
-        Remove(m_target); // the folder belongs to a container image and can't be renamed
+        Remove(m_targetPath); // the folder belongs to a container image and can't be renamed
     } else if (!isAside && errno != ENOENT) {
         return false;
     }
@@ -251,15 +255,15 @@ bool OsSuccessor::ReplaceFolder() const
     // is replaced, too.
     const auto takePlace = [this](const std::string& a_path) {
         int tries = 10;
-        while (rename(a_path.c_str(), m_target.c_str()) != 0) {
+        while (rename(a_path.c_str(), m_targetPath.c_str()) != 0) {
             if ((errno != ENOTEMPTY && errno != EEXIST) || --tries == 0) {
                 return false;
             }
-            Remove(m_target);
+            Remove(m_targetPath);
         }
         return true;
     };
-    if (!takePlace(m_path)) {
+    if (!takePlace(m_temporaryPath)) {
         const int error = errno;
         takePlace(aside);
         errno = error;
@@ -272,27 +276,27 @@ bool OsSuccessor::ReplaceFolder() const
 }
 
 // Only root can change the owner, so an error of fchown() is ignored.
-bool OsSuccessor::KeepAccess() const
+bool OsFileReplacer::CopyPermissions() const
 {
-    if (!IsReplacing()) {
+    if (!HasOldVersion()) {
         return true;
     }
-    [[maybe_unused]] const int refused = fchown(m_fd.Get(), m_old.st_uid, m_old.st_gid);
-    return fchmod(m_fd.Get(), m_old.st_mode & 07777) == 0;
+    [[maybe_unused]] const int refused = fchown(m_fd.Get(), m_oldState.st_uid, m_oldState.st_gid);
+    return fchmod(m_fd.Get(), m_oldState.st_mode & 07777) == 0;
 }
 
-EOSSTS OsSuccessor::TakePlace(bool a_mayReplace, bool a_isFlushed)
+EOSSTS OsFileReplacer::Commit(bool a_overwrite, bool a_flush)
 {
     const bool isFile = m_type == OS_FILETYPE_FILE;
-    const bool isReady = !isFile || (KeepAccess() && (!a_isFlushed || fsync(m_fd.Get()) == 0));
-    if (!isReady || !Rename(a_mayReplace, a_isFlushed)) {
+    const bool isReady = !isFile || (CopyPermissions() && (!a_flush || fsync(m_fd.Get()) == 0));
+    if (!isReady || !Rename(a_overwrite, a_flush)) {
         const EOSSTS status = OsStatusFromErrno(errno);
-        OS_LOG_ERROR("Write failed...%d <%s>", errno, m_target.c_str());
+        OS_LOG_ERROR("Write failed...%d <%s>", errno, m_targetPath.c_str());
         return status;
     }
-    m_path.clear();
-    if (isFile && a_isFlushed) {
-        FlushFolder(m_target);
+    m_temporaryPath.clear();
+    if (isFile && a_flush) {
+        FlushParentFolder(m_targetPath);
     }
     return OS_STS_SUCCESS;
 }

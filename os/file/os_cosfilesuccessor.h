@@ -12,70 +12,74 @@
 #include "os/file/os_cosfile.h"
 
 // The new version of a file or folder, which has a temporary name until it is complete. Call Begin,
-// write the new content to GetFd() or GetPath(), then call TakePlace. If TakePlace fails or isn't
-// called, the old version isn't changed.
-class OsSuccessor {
+// write the new content to GetFd() or GetTemporaryPath(), then call Commit. If Commit fails or
+// isn't called, the old version isn't changed.
+class OsFileReplacer {
 public:
-    ~OsSuccessor(); // deletes the new version, unless TakePlace has succeeded
+    ~OsFileReplacer(); // deletes the new version, unless Commit has succeeded
 
     // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
-    // that killed programs have left when they replaced a_target. If a_isTidy is true, this search
-    // is skipped to save time. Pass true only if the previous call was for the same a_target.
-    EOSSTS Begin(const std::string& a_target, EOSFILETYPE a_type, bool a_isTidy = false);
+    // that killed programs have left when they replaced a_target. If a_skipCleanup is true, this
+    // search is skipped to save time. Pass true only if the previous call was for the same
+    // a_target.
+    EOSSTS CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
+                           bool a_skipCleanup = false);
     // Returns the temporary path of the new version.
-    const std::string& GetPath() const { return m_path; }
+    const std::string& GetTemporaryPath() const { return m_temporaryPath; }
     // Returns the absolute path of the file or folder to replace. If a_target is a symbolic link to
     // a file, returns the path of that file.
-    const std::string& GetTarget() const { return m_target; }
+    const std::string& GetTargetPath() const { return m_targetPath; }
     // Returns an open file descriptor of the new version, which this object will close.
     int GetFd() const { return m_fd.Get(); }
     // Copies the owner and the permissions of the old version to the new version. Call this
-    // function only for folders, because TakePlace does the same for files.
-    bool KeepAccess() const;
+    // function only for folders, because Commit does the same for files.
+    bool CopyPermissions() const;
 
-    // Replaces the old version with the new version. If a_mayReplace is false and the target is a
+    // Replaces the old version with the new version. If a_overwrite is false and the target is a
     // file that exists, it isn't replaced, and the function returns OS_STS_ALREADYEXISTS. If
-    // a_isFlushed is false, the function ignores a_mayReplace and doesn't wait until the data is on
+    // a_flush is false, the function ignores a_overwrite and doesn't wait until the data is on
     // the disk.
-    EOSSTS TakePlace(bool a_mayReplace = true, bool a_isFlushed = true);
+    EOSSTS Commit(bool a_overwrite = true, bool a_flush = true);
 
 private:
-    bool IsReplacing() const { return m_old.st_mode != 0; }
-    OsFd Make(const std::string& a_path) const;
-    EOSSTS Create(bool a_isAgain);
-    bool Rename(bool a_mayReplace, bool a_isFlushed) const;
+    bool HasOldVersion() const { return m_oldState.st_mode != 0; }
+    OsFd CreateEmptyFileOrFolder(const std::string& a_path) const;
+    EOSSTS Create(bool a_skipCleanup);
+    bool Rename(bool a_overwrite, bool a_isFlushed) const;
     bool ReplaceFolder() const;
 
-    std::string m_target;
-    std::string m_path; // temporary path of the new version; empty if there is none
+    std::string m_targetPath;
+    std::string m_temporaryPath; // temporary path of the new version; empty if there is none
     EOSFILETYPE m_type = OS_FILETYPE_UNDEFINED;
-    struct stat m_old = {}; // properties of the old version; all 0 if there is none
+    struct stat m_oldState = {}; // properties of the old version; all 0 if there is none
     OsFd m_fd; // the new version; locked, so that other processes don't delete it as abandoned
 };
 
-// Returns true if a_name is a temporary name of OsSuccessor. Files with such a name are incomplete:
-// a program is still writing them, or was killed before they were complete.
-bool OsIsSuccessor(std::string_view a_name);
-// Deletes a file or folder with a temporary name of OsSuccessor, unless a running program is still
-// writing it.
-void OsDropSuccessor(const std::string& a_path);
+// Returns true if a_name is a temporary name of OsFileReplacer. Files with such a name are
+// incomplete: a program is still writing them, or was killed before they were complete.
+bool OsIsUnfinishedFileName(std::string_view a_name);
+// Deletes a file or folder with a temporary name of OsFileReplacer, unless a running program is
+// still writing it.
+void OsDeleteIfAbandoned(const std::string& a_temporaryPath);
 // Returns the path of a file in a_folder that doesn't exist yet. Its name consists of a_prefix and
 // six random characters. Also deletes incomplete files whose name begins with this prefix and that
 // killed programs have left. If no name is found, logs an error and returns an empty string.
-std::string OsNameNewFile(const std::string& a_folder, const std::string& a_prefix);
+std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string& a_prefix);
 // Restores the old version of a_folder if a program was killed while it replaced this folder. Does
 // nothing if a_folder exists.
-void OsTakeBackFolder(const std::string& a_folder);
+void OsRestoreFolderAfterCrash(const std::string& a_folder);
 
 // Copies a file. If the destination exists, its content isn't changed until the copy is complete.
-EOSSTS OsReplaceWithCopy(const std::string& a_source, const std::string& a_destination);
+EOSSTS OsCopyFileAtomically(const std::string& a_source, const std::string& a_destination);
 
-// Creates or replaces a file by means of OsSuccessor, and waits until the content is on the disk.
-// If a_mayReplace is false and the file exists, it isn't changed, and the function returns
+// Creates or replaces a file by means of OsFileReplacer, and waits until the content is on the
+// disk. If a_overwrite is false and the file exists, it isn't changed, and the function returns
 // OS_STS_ALREADYEXISTS.
-EOSSTS OsReplaceFile(const std::string& a_path, std::string_view a_content,
-                     bool a_mayReplace = true);
-// Like OsReplaceFile, but doesn't wait until the content is on the disk. Use this function for
-// files that aren't needed after a crash of the system, such as replies. If a_content is shorter
-// than a_size, the rest of the file is filled with zeros, which take no space on the disk.
-EOSSTS OsPublishFile(const std::string& a_path, std::string_view a_content, size_t a_size = 0);
+EOSSTS OsWriteFileAtomically(const std::string& a_path, std::string_view a_content,
+                             bool a_overwrite = true);
+// Like OsWriteFileAtomically, but doesn't wait until the content is on the disk. Use this function
+// for files that aren't needed after a crash of the system, such as replies. If a_content is
+// shorter than a_minSize, the rest of the file is filled with zeros, which take no space on the
+// disk.
+EOSSTS OsWriteFileAtomicallyUnsynced(const std::string& a_path, std::string_view a_content,
+                                     size_t a_minSize = 0);

@@ -22,10 +22,10 @@ try {
     }
     std::string folder = COsCfg::GetText(OS_CFGTAG_TMP_DIRECTORY);
     PathNormalize(folder.data(), '/');
-    if (folder[0] != '\0' && !OsIsThere(folder)) {
+    if (folder[0] != '\0' && !OsPathExists(folder)) {
         std::ignore = Create(folder.c_str()); // callers notice if the folder is missing
     }
-    return OsStrGive(a_buffer, a_size, folder.c_str());
+    return OsStrCopyToBuffer(a_buffer, a_size, folder.c_str());
 }
 OS_CATCH(OS_STS_FAILED)
 
@@ -33,7 +33,7 @@ EOSSTS COsFile::GetTempDirFromOs(char* a_buffer, size_t a_size)
 {
     const char* const folder = std::getenv("TMPDIR");
     const bool isSet = folder != nullptr && folder[0] != '\0';
-    return OsStrGive(a_buffer, a_size, isSet ? folder : "/tmp");
+    return OsStrCopyToBuffer(a_buffer, a_size, isSet ? folder : "/tmp");
 }
 
 EOSSTS COsFile::GetTempName(const char* a_folder, char* a_out, const char* a_prefix, size_t a_size)
@@ -75,9 +75,9 @@ try {
     char time[32];
     std::snprintf(time, sizeof(time), "%02d%02d%02d", now.hour, now.minute, now.second);
     std::string path =
-        COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/") + time + OsStrOr(a_name);
+        COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/") + time + OsStrOrDefault(a_name);
     PathNormalize(path.data(), '/');
-    return OsStrGive(a_out, a_size, path.c_str());
+    return OsStrCopyToBuffer(a_out, a_size, path.c_str());
 }
 OS_CATCH(OS_STS_FAILED)
 

@@ -16,7 +16,7 @@
 
 // Returns the type of a file or folder. For a symbolic link, returns the type of its target, or
 // OS_FILETYPE_FILE if the target doesn't exist.
-static EOSFILETYPE TypeOf(const std::string& a_path)
+static EOSFILETYPE GetFileType(const std::string& a_path)
 {
     struct stat state;
     const bool exists = stat(a_path.c_str(), &state) == 0 || lstat(a_path.c_str(), &state) == 0;
@@ -25,11 +25,11 @@ static EOSFILETYPE TypeOf(const std::string& a_path)
 
 // If the environment variable TAV_TRACE_COSFILE_CREATE contains the path of a file, appends a line
 // to this file. The line reports that COsFile::Create was called for an existing folder.
-static void TraceExisting(const char* a_folder)
+static void TraceCreateOfExistingFolder(const char* a_folder)
 {
     static const std::string s_trace = [] {
         const char* name = std::getenv("TAV_TRACE_COSFILE_CREATE");
-        return std::string(OsStrOr(name));
+        return std::string(OsStrOrDefault(name));
     }();
     if (s_trace.empty()) {
         return;
@@ -48,9 +48,9 @@ static void TraceExisting(const char* a_folder)
 
 // Creates a single folder. All users can access it, regardless of the umask of the process, because
 // users and services share these folders. Succeeds if the folder already exists.
-static EOSSTS MakeFolder(const std::string& a_path)
+static EOSSTS CreateSingleFolder(const std::string& a_path)
 {
-    const int error = OsMakeFolder(a_path) ? 0 : errno;
+    const int error = OsCreateFolderWithMode(a_path) ? 0 : errno;
     struct stat state = {};
     if (error == 0 || (stat(a_path.c_str(), &state) == 0 && S_ISDIR(state.st_mode))) {
         return OS_STS_SUCCESS;
@@ -68,7 +68,7 @@ EOSSTS OsCreateFolder(const std::string& a_path)
     EOSSTS status = OS_STS_SUCCESS;
     while (status == OS_STS_SUCCESS && end != std::string::npos) {
         end = a_path.find('/', end + 1);
-        status = MakeFolder(a_path.substr(0, end));
+        status = CreateSingleFolder(a_path.substr(0, end));
     }
     return status;
 }
@@ -79,11 +79,11 @@ try {
         OS_LOG_ERROR("a_szDirectory is NULL...");
         return OS_STS_FAILED;
     }
-    if (OsIsBehindForeignLink(a_folder)) {
+    if (OsHasUntrustedLink(a_folder)) {
         return OS_STS_ACCESSDENIED;
     }
-    if (OsIsThere(a_folder)) {
-        TraceExisting(a_folder);
+    if (OsPathExists(a_folder)) {
+        TraceCreateOfExistingFolder(a_folder);
         return OS_STS_ALREADYEXISTS;
     }
     std::string path = a_folder;
@@ -93,11 +93,11 @@ try {
 OS_CATCH(OS_STS_FAILED)
 
 // Deletes a single file or folder. For a symbolic link, deletes the link but not its target.
-static EOSSTS DeleteOne(const std::string& a_path, EOSFILETYPE a_type, bool a_recurse)
+static EOSSTS DeleteFileOrFolder(const std::string& a_path, EOSFILETYPE a_type, bool a_recurse)
 {
     OS_LOG_DEBUG("Delete: <%s> %d %d", a_path.c_str(), a_type, a_recurse);
     const bool isFolder = a_type == OS_FILETYPE_FOLDER;
-    if ((!isFolder && a_type != OS_FILETYPE_FILE) || TypeOf(a_path) != a_type) {
+    if ((!isFolder && a_type != OS_FILETYPE_FILE) || GetFileType(a_path) != a_type) {
         return OS_STS_FAILED;
     }
     std::error_code error;
@@ -128,7 +128,7 @@ try {
         for (const OsFolderEntry& entry : entries) {
             if (COsString::StrWildCmp(pattern.c_str(), entry.name.c_str()) == 0) {
                 // After an error, continue with the next file.
-                std::ignore = DeleteOne(entry.path, a_type, recurse);
+                std::ignore = DeleteFileOrFolder(entry.path, a_type, recurse);
             }
         }
         return OS_STS_SUCCESS;
@@ -137,30 +137,33 @@ try {
         OS_LOG_DEBUG("we don't support deleting with wildcards...");
         return OS_STS_BADARGUMENT;
     }
-    return DeleteOne(name, a_type, recurse);
+    return DeleteFileOrFolder(name, a_type, recurse);
 }
 OS_CATCH(OS_STS_FAILED)
 
-void OsNeedFolder(const std::string& a_folder) { std::ignore = COsFile::Create(a_folder.c_str()); }
+void OsCreateFolderIfMissing(const std::string& a_folder)
+{
+    std::ignore = COsFile::Create(a_folder.c_str());
+}
 
-void OsDropFile(const std::string& a_file)
+void OsDeleteFile(const std::string& a_file)
 {
     std::ignore = COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE);
 }
 
-void OsDropFiles(const std::string& a_pattern)
+void OsDeleteFiles(const std::string& a_pattern)
 {
     std::ignore = COsFile::Delete(a_pattern.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, true);
 }
 
-void OsDropFolder(const std::string& a_folder)
+void OsDeleteFolder(const std::string& a_folder)
 {
     std::ignore = COsFile::Delete(a_folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
 }
 
 EOSSTS OsSetFileAccess(const std::string& a_path, EOSFILEACCESS a_access, bool a_recurse)
 {
-    const bool isFolder = TypeOf(a_path) == OS_FILETYPE_FOLDER;
+    const bool isFolder = GetFileType(a_path) == OS_FILETYPE_FOLDER;
     if (a_recurse && isFolder) {
         OsForEachEntry(a_path, [a_access](const OsFolderEntry& a_entry) {
             if (!a_entry.isLink) {
@@ -184,7 +187,7 @@ try {
     }
     std::string path = a_path;
     path.resize(path.find_last_not_of("/\\") + 1); // npos + 1 is 0
-    if (TypeOf(path) == OS_FILETYPE_UNDEFINED) {
+    if (GetFileType(path) == OS_FILETYPE_UNDEFINED) {
         OS_LOG_ERROR("Can't find file to set its access: %s", a_path);
         return OS_STS_FILENOTFOUND;
     }

@@ -26,41 +26,42 @@ constexpr Comparison s_comparisons[] = {
     {s_emptyOrNotFound, [](uint32_t a_length, uint32_t a_value) { return a_length <= a_value; }},
 };
 
-const Comparison* FindComparison(const char* a_word)
+const Comparison* FindComparison(const char* a_operator)
 {
     for (const Comparison& comparison : s_comparisons) {
-        if (strcasecmp(comparison.word, a_word) == 0) {
+        if (strcasecmp(comparison.word, a_operator) == 0) {
             return &comparison;
         }
     }
     return nullptr;
 }
 
-// Waits for a_milliseconds, or until a_thread is told to stop. Returns false if it was told to
+// Waits for a_durationMs, or until a_thread is told to stop. Returns false if it was told to
 // stop. a_thread may be null.
-bool Pause(COsThread* a_thread, int a_milliseconds)
+bool SleepUnlessStopped(COsThread* a_thread, int a_durationMs)
 {
     if (a_thread == nullptr) {
-        COsTime::Sleep(a_milliseconds, OS_SOURCE, __LINE__);
+        COsTime::Sleep(a_durationMs, OS_SOURCE, __LINE__);
         return true;
     }
     if (a_thread->GetCommand() == OS_THREADCMD_RUN) {
-        a_thread->Rest(a_milliseconds);
+        a_thread->Rest(a_durationMs);
     }
     return a_thread->GetCommand() == OS_THREADCMD_RUN;
 }
 
-bool IsMet(const Comparison& a_comparison, uint32_t a_value, EOSSTS a_status, uint32_t a_length)
+bool IsConditionMet(const Comparison& a_comparison, uint32_t a_value, EOSSTS a_readStatus,
+                    uint32_t a_fileLength)
 {
-    if (a_status == OS_STS_FILENOTFOUND) {
+    if (a_readStatus == OS_STS_FILENOTFOUND) {
         return a_comparison.word == s_emptyOrNotFound;
     }
-    return a_status == OS_STS_SUCCESS && a_comparison.isMet(a_length, a_value);
+    return a_readStatus == OS_STS_SUCCESS && a_comparison.isMet(a_fileLength, a_value);
 }
 
 } // namespace
 
-EOSSTS COsFile::WaitForFile(const char* a_name, int a_milliseconds, int a_interval, char** a_text,
+EOSSTS COsFile::WaitForFile(const char* a_name, int a_timeoutMs, int a_intervalMs, char** a_text,
                             uint32_t* a_length, const char* a_comparison, uint32_t a_value,
                             COsThread* a_thread)
 try {
@@ -72,7 +73,7 @@ try {
     if (a_length != nullptr) {
         *a_length = 0;
     }
-    if (a_name == nullptr || a_name[0] == '\0' || a_milliseconds < 1 || a_interval < 1) {
+    if (a_name == nullptr || a_name[0] == '\0' || a_timeoutMs < 1 || a_intervalMs < 1) {
         OS_LOG_SEVERE("bad argument...");
         return OS_STS_BADARGUMENT;
     }
@@ -85,12 +86,12 @@ try {
         OS_LOG_SEVERE("We don't support %s", a_comparison);
         return OS_STS_BADARGUMENT;
     }
-    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(a_milliseconds);
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(a_timeoutMs);
     do {
         char* text = nullptr;
         uint32_t length = 0;
-        const EOSSTS status = ReadFile(a_name, &text, true, 0, &length, a_interval);
-        if (IsMet(*comparison, a_value, status, length)) {
+        const EOSSTS status = ReadFile(a_name, &text, true, 0, &length, a_intervalMs);
+        if (IsConditionMet(*comparison, a_value, status, length)) {
             if (a_length != nullptr) {
                 *a_length = length;
             }
@@ -101,7 +102,7 @@ try {
             return OS_STS_SUCCESS;
         }
         OsMemFree(text);
-        if (!Pause(a_thread, a_interval)) {
+        if (!SleepUnlessStopped(a_thread, a_intervalMs)) {
             return OS_STS_CANCELLED;
         }
     } while (Clock::now() < end);

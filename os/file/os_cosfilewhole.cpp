@@ -12,8 +12,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
-                    EOSFILEACCESS a_access, EOSLOGFLAG a_flag, int a_lock)
+EOSSTS OsOpenAndLockFile(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
+                         EOSFILEACCESS a_access, EOSLOGFLAG a_logLevel, int a_lockTimeoutMs)
 {
     constexpr int tries = 100;
     for (int i = 0; i < tries; ++i) {
@@ -22,13 +22,13 @@ EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
             return status; // another process has deleted the file
         }
         if (status != OS_STS_SUCCESS) {
-            OS_LOG(a_flag, "Open failed...<%s>", a_name);
+            OS_LOG(a_logLevel, "Open failed...<%s>", a_name);
             return OS_STS_FAILED;
         }
-        if (a_lock < 0) {
+        if (a_lockTimeoutMs < 0) {
             return OS_STS_SUCCESS;
         }
-        status = a_file->Lock(0, 1, a_lock, nullptr, true, false);
+        status = a_file->Lock(0, 1, a_lockTimeoutMs, nullptr, true, false);
         if (status == OS_STS_BUSY) {
             OS_LOG_DEBUG("Lock timeout...<%s>", a_name);
             return status;
@@ -37,7 +37,7 @@ EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
             OS_LOG_ERROR("Lock failed...<%s> %d", a_name, status);
             return status;
         }
-        if (a_file->IsStillNamed()) {
+        if (a_file->IsStillAtPath()) {
             return OS_STS_SUCCESS;
         }
         // The file was deleted or replaced while this thread waited for the lock. Open the new
@@ -46,29 +46,29 @@ EOSSTS OsOpenLocked(COsFileImpl* a_file, const char* a_name, EOSFILEOPEN a_open,
     return OS_STS_BUSY;
 }
 
-// Reads a file into the caller's buffer of a_size bytes, which must be filled with zeros. If a_size
-// is 0, allocates a new buffer.
-static EOSSTS ReadContent(COsFileImpl* a_file, const char* a_name, char** a_text, uint32_t a_size,
-                          uint32_t* a_length, EOSLOGFLAG a_flag)
+// Reads a file into the caller's buffer of a_bufferSize bytes, which must be filled with zeros. If
+// a_bufferSize is 0, allocates a new buffer.
+static EOSSTS ReadOpenFile(COsFileImpl* a_file, const char* a_nameForLog, char** a_text,
+                           uint32_t a_bufferSize, uint32_t* a_length, EOSLOGFLAG a_logLevel)
 {
     uint64_t bytes = 0;
     if (a_file->Size(&bytes) != OS_STS_SUCCESS) {
-        OS_LOG(a_flag, "Size failed...<%s>", a_name);
+        OS_LOG(a_logLevel, "Size failed...<%s>", a_nameForLog);
         return OS_STS_FAILED;
     }
     OsBuffer<char> text;
-    if (a_size > 0) {
-        bytes = std::min<uint64_t>(bytes, a_size - 1);
+    if (a_bufferSize > 0) {
+        bytes = std::min<uint64_t>(bytes, a_bufferSize - 1);
     } else if (bytes >= UINT32_MAX || !text.Alloc(bytes + 1, OS_SOURCE, __LINE__)) {
         OS_LOG_ERROR("OsMemAlloc failed...");
         return OS_STS_FAILED;
     }
     size_t count = 0;
-    if (a_file->Read(a_size > 0 ? *a_text : text.Get(), bytes, &count) != OS_STS_SUCCESS) {
-        OS_LOG(a_flag, "Read failed...<%s>", a_name);
+    if (a_file->Read(a_bufferSize > 0 ? *a_text : text.Get(), bytes, &count) != OS_STS_SUCCESS) {
+        OS_LOG(a_logLevel, "Read failed...<%s>", a_nameForLog);
         return OS_STS_FAILED;
     }
-    if (a_size == 0) {
+    if (a_bufferSize == 0) {
         *a_text = text.Release();
     }
     if (a_length != nullptr) {
@@ -78,9 +78,9 @@ static EOSSTS ReadContent(COsFileImpl* a_file, const char* a_name, char** a_text
 }
 
 EOSSTS COsFile::ReadFile(const char* a_name, char** a_text, bool a_quiet, uint32_t a_size,
-                         uint32_t* a_length, int a_lock)
+                         uint32_t* a_length, int a_lockTimeoutMs)
 try {
-    OS_LOG_DEBUG("OsLogReadFile(%s)", OsStrOr(a_name));
+    OS_LOG_DEBUG("OsLogReadFile(%s)", OsStrOrDefault(a_name));
     if (a_name == nullptr || a_text == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;
@@ -93,30 +93,31 @@ try {
     if (a_length != nullptr) {
         *a_length = 0;
     }
-    if (!OsIsThere(a_name)) {
+    if (!OsPathExists(a_name)) {
         return OS_STS_FILENOTFOUND;
     }
     const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
     COsFileImpl file;
-    const EOSSTS status =
-        OsOpenLocked(&file, a_name, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ, flag, a_lock);
-    return status == OS_STS_SUCCESS ? ReadContent(&file, a_name, a_text, a_size, a_length, flag)
+    const EOSSTS status = OsOpenAndLockFile(&file, a_name, OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
+                                            flag, a_lockTimeoutMs);
+    return status == OS_STS_SUCCESS ? ReadOpenFile(&file, a_name, a_text, a_size, a_length, flag)
                                     : status;
 }
 OS_CATCH(OS_STS_FAILED)
 
-EOSSTS OsReadOwnedFile(const std::string& a_path, int a_lock, std::string* a_text, uid_t* a_owner)
+EOSSTS OsReadFileAndOwner(const std::string& a_path, int a_lockTimeoutMs, std::string* a_text,
+                          uid_t* a_owner)
 {
     a_text->clear();
-    if (!OsIsThere(a_path)) {
+    if (!OsPathExists(a_path)) {
         return OS_STS_FILENOTFOUND;
     }
     COsFileImpl file;
     uint64_t bytes = 0;
     size_t count = 0;
-    EOSSTS status = OsOpenLocked(&file, a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
-                                 OS_LOGFLAG_DEBUG, a_lock);
-    status = status == OS_STS_SUCCESS ? file.Owner(a_owner) : status;
+    EOSSTS status = OsOpenAndLockFile(&file, a_path.c_str(), OS_FILEOPEN_EXISTING,
+                                      OS_FILEACCESS_READ, OS_LOGFLAG_DEBUG, a_lockTimeoutMs);
+    status = status == OS_STS_SUCCESS ? file.GetOwnerIfTrusted(a_owner) : status;
     status = status == OS_STS_SUCCESS ? file.Size(&bytes) : status;
     if (status == OS_STS_SUCCESS) {
         a_text->resize(bytes);
@@ -127,25 +128,26 @@ EOSSTS OsReadOwnedFile(const std::string& a_path, int a_lock, std::string* a_tex
 }
 
 EOSSTS COsFile::WriteFile(const char* a_name, const char* a_text, bool a_quiet, bool a_flush,
-                          int a_lock, uint32_t a_length)
+                          int a_lockTimeoutMs, uint32_t a_length)
 try {
-    OS_LOG_DEBUG("OsLogWriteFile(%s)", OsStrOr(a_name));
+    OS_LOG_DEBUG("OsLogWriteFile(%s)", OsStrOrDefault(a_name));
     if (a_name == nullptr || a_text == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_FAILED;
     }
     const size_t length = a_length == 0 ? std::strlen(a_text) : a_length;
-    if (OsBelongsToWriter(a_name)) {
+    if (OsIsButtonsFile(a_name)) {
         return ReplaceFile(a_name, a_text, length);
     }
     const EOSLOGFLAG flag = a_quiet ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR;
     COsFileImpl file;
-    const EOSSTS status =
-        OsOpenLocked(&file, a_name, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE, flag, a_lock);
+    const EOSSTS status = OsOpenAndLockFile(&file, a_name, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_WRITE,
+                                            flag, a_lockTimeoutMs);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    const bool isWritten = file.Empty() && file.Write(a_text, length, nullptr) == OS_STS_SUCCESS &&
+    const bool isWritten = file.Truncate() &&
+                           file.Write(a_text, length, nullptr) == OS_STS_SUCCESS &&
                            (!a_flush || file.Flush() == OS_STS_SUCCESS);
     if (file.Close() != OS_STS_SUCCESS || !isWritten) {
         OS_LOG(flag, "Write failed...<%s>", a_name);
@@ -155,7 +157,7 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-static bool AreNamed(const char* a_old, const char* a_new)
+static bool AreBothPathsSet(const char* a_old, const char* a_new)
 {
     if (a_old == nullptr) {
         OS_LOG_ERROR("a_szFilename is null...");
@@ -165,20 +167,22 @@ static bool AreNamed(const char* a_old, const char* a_new)
     return a_old != nullptr && a_new != nullptr;
 }
 
-bool OsCopyContent(int a_from, int a_to)
+bool OsCopyFileContent(int a_sourceFd, int a_destinationFd)
 {
     constexpr size_t piece = 2 * 1024 * 1024;
     OsBuffer<char> buffer;
     struct stat from;
     struct stat to;
-    if (!buffer.Alloc(piece, OS_SOURCE, __LINE__) || fstat(a_from, &from) != 0 ||
-        fstat(a_to, &to) != 0 || S_ISDIR(from.st_mode) ||
-        (from.st_dev == to.st_dev && from.st_ino == to.st_ino) || !OsEmptyFile(a_to)) {
+    if (!buffer.Alloc(piece, OS_SOURCE, __LINE__) || fstat(a_sourceFd, &from) != 0 ||
+        fstat(a_destinationFd, &to) != 0 || S_ISDIR(from.st_mode) ||
+        (from.st_dev == to.st_dev && from.st_ino == to.st_ino) ||
+        !OsTruncateFile(a_destinationFd)) {
         return false;
     }
     size_t got = 0;
     do {
-        if (!OsReadAll(a_from, buffer.Get(), piece, &got) || !OsWriteAll(a_to, buffer.Get(), got)) {
+        if (!OsReadAll(a_sourceFd, buffer.Get(), piece, &got) ||
+            !OsWriteAll(a_destinationFd, buffer.Get(), got)) {
             return false;
         }
     } while (got == piece);
@@ -187,12 +191,12 @@ bool OsCopyContent(int a_from, int a_to)
 
 EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
 try {
-    if (!AreNamed(a_source, a_destination)) {
+    if (!AreBothPathsSet(a_source, a_destination)) {
         return OS_STS_BADARGUMENT;
     }
     const OsFd from(open(a_source, O_RDONLY | O_CLOEXEC));
     OsFd to = from ? OsOpenFile(a_destination, O_WRONLY | O_CREAT, 0666) : OsFd();
-    const bool isCopied = to && OsCopyContent(from.Get(), to.Get());
+    const bool isCopied = to && OsCopyFileContent(from.Get(), to.Get());
     if (!OsCloseFile(to) || !isCopied) {
         OS_LOG_DEBUG("CopyFile failed...");
         OS_LOG_DEBUG("src: %s", a_source);
@@ -210,7 +214,7 @@ EOSSTS COsFile::ProtectedModeCopy(const char* a_source, const char* a_destinatio
 
 EOSSTS COsFile::Move(const char* a_old, const char* a_new)
 try {
-    if (!AreNamed(a_old, a_new)) {
+    if (!AreBothPathsSet(a_old, a_new)) {
         return OS_STS_BADARGUMENT;
     }
     if (rename(a_old, a_new) != 0) {

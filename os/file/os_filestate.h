@@ -35,7 +35,7 @@ struct OsFileState {
     // Returns true if any later change of the file will result in a different OsFileState. Returns
     // false for 20 milliseconds after a change, because the system's clock for file times is so
     // coarse that another change can get the same time.
-    bool IsSettled() const
+    bool CanDetectNextChange() const
     {
         constexpr std::chrono::milliseconds tick(20);
         return std::chrono::system_clock::now().time_since_epoch() - modified > tick;

@@ -18,47 +18,47 @@
 
 // Returns the absolute path, because the program may change its current folder while it watches
 // files. Returns an empty string if the path doesn't exist or is too long.
-static std::string Absolute(const std::string& a_path)
+static std::string GetAbsolutePathOrEmpty(const std::string& a_path)
 {
     char path[g_osPathSize] = "";
     const EOSSTS status = COsFile::PathAbsolute(path, sizeof(path), a_path.c_str());
     return status == OS_STS_SUCCESS ? path : "";
 }
 
-std::shared_ptr<OsFileWatch> OsFileWatch::OfFolder(const std::string& a_folder,
-                                                   std::string_view a_patterns)
+std::shared_ptr<OsFileWatch> OsFileWatch::WatchFolder(const std::string& a_folder,
+                                                      std::string_view a_patterns)
 {
     const auto watch = std::make_shared<OsFileWatch>();
-    const std::string path = Absolute(a_folder);
+    const std::string path = GetAbsolutePathOrEmpty(a_folder);
     if (path.empty()) {
         return nullptr;
     }
     watch->m_folder = path + '/';
     while (!a_patterns.empty()) {
-        const std::string_view pattern = OsStrTake(&a_patterns, ';');
+        const std::string_view pattern = OsStrPopToken(&a_patterns, ';');
         if (!pattern.empty()) {
-            watch->m_patterns.push_back(OsStrLower(pattern));
+            watch->m_patterns.push_back(OsToLower(pattern));
         }
     }
-    return watch->Begin() ? watch : nullptr;
+    return watch->StartWatching() ? watch : nullptr;
 }
 
-std::shared_ptr<OsFileWatch> OsFileWatch::OfFile(const std::string& a_file)
+std::shared_ptr<OsFileWatch> OsFileWatch::WatchFile(const std::string& a_file)
 {
     const auto watch = std::make_shared<OsFileWatch>();
-    const std::string path = Absolute(a_file);
+    const std::string path = GetAbsolutePathOrEmpty(a_file);
     const size_t slash = path.rfind('/');
     watch->m_folder = path.substr(0, slash + 1); // npos + 1 is 0
     watch->m_file = path.substr(slash + 1);
-    return watch->Begin() ? watch : nullptr;
+    return watch->StartWatching() ? watch : nullptr;
 }
 
 // Registers for events before it reads the files, so that no change in between is missed.
-bool OsFileWatch::Begin()
+bool OsFileWatch::StartWatching()
 {
-    m_notify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-    m_stop.Reset(eventfd(0, EFD_CLOEXEC));
-    if (!m_notify || !m_stop || !Arm()) {
+    m_inotify.Reset(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    m_stopEvent.Reset(eventfd(0, EFD_CLOEXEC));
+    if (!m_inotify || !m_stopEvent || !RegisterForEvents()) {
         OS_LOG_ERROR("monitor>>> inotify failed...%d <%s>", errno, m_folder.c_str());
         return false;
     }
@@ -69,12 +69,12 @@ bool OsFileWatch::Begin()
 // Registers the watched folder or file for events. Returns false if it doesn't exist. Must be
 // called after every event: if the folder or file was replaced, the new one must be registered,
 // too.
-bool OsFileWatch::Arm()
+bool OsFileWatch::RegisterForEvents()
 {
     constexpr uint32_t mask = IN_MODIFY | IN_CLOSE_WRITE | IN_DELETE_SELF | IN_MOVE_SELF;
     constexpr uint32_t folderMask =
         mask | IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR;
-    const bool hasFolder = inotify_add_watch(m_notify.Get(), m_folder.c_str(), folderMask) >= 0;
+    const bool hasFolder = inotify_add_watch(m_inotify.Get(), m_folder.c_str(), folderMask) >= 0;
     if (m_file.empty()) {
         return hasFolder;
     }
@@ -83,11 +83,11 @@ bool OsFileWatch::Arm()
     // registered. In this case, IN_ATTRIB reports that the file was deleted or replaced.
     const std::string file = m_folder + m_file;
     struct stat state;
-    inotify_add_watch(m_notify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);
+    inotify_add_watch(m_inotify.Get(), file.c_str(), hasFolder ? mask : mask | IN_ATTRIB);
     return stat(file.c_str(), &state) == 0;
 }
 
-void OsFileWatch::Stop() { eventfd_write(m_stop.Get(), 1); }
+void OsFileWatch::Stop() { eventfd_write(m_stopEvent.Get(), 1); }
 
 // Programs usually truncate a file, write to it, and close it. To report this as a single change,
 // the files are compared only after the file is closed. If a program doesn't close the file, the
@@ -99,23 +99,24 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     constexpr Clock::time_point never = Clock::time_point::max();
     Clock::time_point due = never;
     for (;;) {
-        pollfd ends[] = {{m_stop.Get(), POLLIN, 0}, {m_notify.Get(), POLLIN, 0}};
-        if (OsPoll(ends, std::size(ends), due == never ? -1 : patience) < 0 && errno != EINTR) {
+        pollfd ends[] = {{m_stopEvent.Get(), POLLIN, 0}, {m_inotify.Get(), POLLIN, 0}};
+        if (OsPollCancellable(ends, std::size(ends), due == never ? -1 : patience) < 0 &&
+            errno != EINTR) {
             OS_LOG_ERROR("monitor>>> poll failed...<%s>", m_folder.c_str());
             return Event::FAILED;
         }
         if (ends[0].revents != 0) {
             return Event::STOPPED;
         }
-        const Activity activity = ends[1].revents == 0 ? Activity::NONE : ReadEvents();
-        if (activity == Activity::GOES_ON) {
+        const Activity activity = ends[1].revents == 0 ? Activity::NONE : ReadPendingEvents();
+        if (activity == Activity::CONTINUING) {
             due = std::min(due, Clock::now() + std::chrono::milliseconds(patience));
         }
         if (activity != Activity::DONE && Clock::now() < due) {
             continue;
         }
         due = never;
-        if (!Arm()) {
+        if (!RegisterForEvents()) {
             OS_LOG_ERROR("monitor>>> _wstat failed...<%s>", (m_folder + m_file).c_str());
             return Event::FAILED;
         }
@@ -126,18 +127,18 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
 }
 
 // Reads the pending events. The result depends on the last event for a watched file.
-OsFileWatch::Activity OsFileWatch::ReadEvents()
+OsFileWatch::Activity OsFileWatch::ReadPendingEvents()
 {
     Activity activity = Activity::NONE;
     alignas(inotify_event) char buffer[16 * 1024];
-    const ssize_t count = read(m_notify.Get(), buffer, sizeof(buffer));
+    const ssize_t count = read(m_inotify.Get(), buffer, sizeof(buffer));
     for (ssize_t at = 0; at < count;) {
         const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
         // An event without a name concerns the watched folder or file itself, or reports that
         // events were lost.
-        if (event->len == 0 || Concerns(event->name)) {
+        if (event->len == 0 || IsWatchedFile(event->name)) {
             const bool goesOn = (event->mask & (IN_CREATE | IN_MODIFY)) != 0;
-            activity = goesOn ? Activity::GOES_ON : Activity::DONE;
+            activity = goesOn ? Activity::CONTINUING : Activity::DONE;
         }
         at += static_cast<ssize_t>(sizeof(inotify_event) + event->len);
     }
@@ -145,12 +146,12 @@ OsFileWatch::Activity OsFileWatch::ReadEvents()
 }
 
 // Returns true if the file a_name in the folder is watched.
-bool OsFileWatch::Concerns(std::string_view a_name) const
+bool OsFileWatch::IsWatchedFile(std::string_view a_name) const
 {
     if (!m_file.empty()) {
         return a_name == m_file;
     }
-    const std::string name = OsStrLower(a_name);
+    const std::string name = OsToLower(a_name);
     return m_patterns.empty() ||
            std::any_of(m_patterns.begin(), m_patterns.end(), [&name](const std::string& a_pattern) {
                return COsString::StrWildCmp(a_pattern.c_str(), name.c_str()) == 0;
@@ -158,7 +159,7 @@ bool OsFileWatch::Concerns(std::string_view a_name) const
 }
 
 // Returns a checksum of the file's content, or std::nullopt if the file can't be read.
-static std::optional<uint64_t> HashContent(const std::string& a_path)
+static std::optional<uint64_t> HashFileContent(const std::string& a_path)
 {
     // Without O_NONBLOCK, opening a named pipe would wait until another process opens it for
     // writing.
@@ -167,31 +168,31 @@ static std::optional<uint64_t> HashContent(const std::string& a_path)
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;
     }
-    uint64_t hash = OsStrHash("");
+    uint64_t hash = OsHashString("");
     char piece[16 * 1024];
     size_t count = 0;
     do {
         if (!OsReadAll(file.Get(), piece, sizeof(piece), &count)) {
             return std::nullopt;
         }
-        hash = OsStrHash({piece, count}, hash);
+        hash = OsHashString({piece, count}, hash);
     } while (count == sizeof(piece));
     return hash;
 }
 
-static std::string ModifiedAt(const std::string& a_path)
+static std::string GetModificationTimeText(const std::string& a_path)
 {
     struct stat state = {};
     stat(a_path.c_str(), &state);
     return std::to_string(state.st_mtim.tv_sec) + '.' + std::to_string(state.st_mtim.tv_nsec);
 }
 
-bool OsFileWatch::CompareFile(const std::string& a_path)
+bool OsFileWatch::HasFileChanged(const std::string& a_path)
 {
-    std::optional<uint64_t> checksum = HashContent(a_path);
+    std::optional<uint64_t> checksum = HashFileContent(a_path);
     if (!m_file.empty()) {
         // The time alone isn't sufficient, because two changes can get the same time.
-        checksum = OsStrHash(ModifiedAt(a_path), checksum.value_or(0));
+        checksum = OsHashString(GetModificationTimeText(a_path), checksum.value_or(0));
     }
     if (!checksum) {
         return false; // treat the file as missing until it can be read
@@ -208,10 +209,10 @@ bool OsFileWatch::CompareFile(const std::string& a_path)
     return isAdded || isChanged;
 }
 
-bool OsFileWatch::CompareFiles()
+bool OsFileWatch::HaveFilesChanged()
 {
     if (!m_file.empty()) {
-        return CompareFile(m_folder + m_file);
+        return HasFileChanged(m_folder + m_file);
     }
     for (auto& [path, file] : m_files) {
         file.isSeen = false;
@@ -220,7 +221,8 @@ bool OsFileWatch::CompareFiles()
     std::vector<OsFolderEntry> entries;
     std::ignore = OsListFolder(m_folder, &entries); // Arm reports a missing folder
     for (const OsFolderEntry& entry : entries) {
-        hasChanged = (Concerns(entry.name) && CompareFile(m_folder + entry.name)) || hasChanged;
+        hasChanged =
+            (IsWatchedFile(entry.name) && HasFileChanged(m_folder + entry.name)) || hasChanged;
     }
     for (auto& [path, file] : m_files) {
         if (!file.isSeen && file.state != OS_FILESNAPSHOT_REMOVED) {
@@ -231,17 +233,17 @@ bool OsFileWatch::CompareFiles()
     return hasChanged;
 }
 
-void OsFileWatch::Free(OsFileSnapshot** a_copy)
+void OsFileWatch::Free(OsFileSnapshot** a_list)
 {
-    while (*a_copy != nullptr) {
-        OsMemFree(std::exchange(*a_copy, (*a_copy)->next));
+    while (*a_list != nullptr) {
+        OsMemFree(std::exchange(*a_list, (*a_list)->next));
     }
 }
 
-bool OsFileWatch::CopyFiles(OsFileSnapshot** a_copy) const
+bool OsFileWatch::CreateSnapshotList(OsFileSnapshot** a_list) const
 {
-    Free(a_copy);
-    OsFileSnapshot** end = a_copy;
+    Free(a_list);
+    OsFileSnapshot** end = a_list;
     for (const auto& [path, file] : m_files) {
         if (path.size() >= g_osPathSize) {
             OS_LOG_ERROR("the path is too long for its record...<%s>", path.c_str());
@@ -260,14 +262,14 @@ bool OsFileWatch::CopyFiles(OsFileSnapshot** a_copy) const
     return true;
 }
 
-bool OsFileWatch::Compare(OsFileSnapshot** a_copy)
+bool OsFileWatch::Compare(OsFileSnapshot** a_list)
 {
     const OsGuard guard(m_filesLock);
-    const bool hasChanged = CompareFiles();
-    return (a_copy == nullptr || CopyFiles(a_copy)) && hasChanged;
+    const bool hasChanged = HaveFilesChanged();
+    return (a_list == nullptr || CreateSnapshotList(a_list)) && hasChanged;
 }
 
-void OsFileWatch::Clean()
+void OsFileWatch::RemoveEntriesOfDeletedFiles()
 {
     const OsGuard guard(m_filesLock);
     std::erase_if(

@@ -38,12 +38,12 @@ public:
     // Watches the files in a folder whose names match one of the patterns. The patterns are
     // separated by ";" and aren't case-sensitive. If a_patterns is empty, all files are watched.
     // Returns null if the folder can't be watched.
-    static std::shared_ptr<OsFileWatch> OfFolder(const std::string& a_folder,
-                                                 std::string_view a_patterns);
+    static std::shared_ptr<OsFileWatch> WatchFolder(const std::string& a_folder,
+                                                    std::string_view a_patterns);
     // Watches a single file. If another file replaces it, that file is watched. A new modification
     // time is reported as a change, even if the content is the same. Returns null if the file can't
     // be watched.
-    static std::shared_ptr<OsFileWatch> OfFile(const std::string& a_file);
+    static std::shared_ptr<OsFileWatch> WatchFile(const std::string& a_file);
 
     // Waits until a watched file changes, then returns CHANGED. Returns immediately if a file has
     // changed since the previous call, or since this object was created. Returns FAILED if the
@@ -52,14 +52,17 @@ public:
     // Makes WaitForChange return STOPPED, both in a current call and in all later calls.
     void Stop();
 
-    // Returns true if the files have changed since the previous comparison. If a_copy isn't null,
-    // *a_copy must be null or a list of an earlier call. This list is freed, and *a_copy receives a
+    // Returns true if the files have changed since the previous comparison. If a_list isn't null,
+    // *a_list must be null or a list of an earlier call. This list is freed, and *a_list receives a
     // new one.
-    bool Compare(OsFileSnapshot** a_copy = nullptr);
+    bool Compare(OsFileSnapshot** a_list = nullptr);
     // Files that were already reported as deleted don't appear in the next list.
-    void Clean();
-    bool IsFolder() const { return m_file.empty(); } // returns false if a single file is watched
-    static void Free(OsFileSnapshot** a_copy);       // frees a complete list
+    void RemoveEntriesOfDeletedFiles();
+    bool IsWatchingFolder() const
+    {
+        return m_file.empty();
+    }                                          // returns false if a single file is watched
+    static void Free(OsFileSnapshot** a_list); // frees a complete list
 
 private:
     struct File {
@@ -70,21 +73,21 @@ private:
 
     // What inotify reports about the watched files: no change, a change that may continue, or a
     // completed change.
-    enum class Activity { NONE, GOES_ON, DONE };
+    enum class Activity { NONE, CONTINUING, DONE };
 
-    bool Begin();
-    bool Arm();
-    Activity ReadEvents();
-    bool Concerns(std::string_view a_name) const;
-    bool CompareFiles() OS_REQUIRES(m_filesLock);
-    bool CompareFile(const std::string& a_path) OS_REQUIRES(m_filesLock);
-    bool CopyFiles(OsFileSnapshot** a_copy) const OS_REQUIRES(m_filesLock);
+    bool StartWatching();
+    bool RegisterForEvents();
+    Activity ReadPendingEvents();
+    bool IsWatchedFile(std::string_view a_name) const;
+    bool HaveFilesChanged() OS_REQUIRES(m_filesLock);
+    bool HasFileChanged(const std::string& a_path) OS_REQUIRES(m_filesLock);
+    bool CreateSnapshotList(OsFileSnapshot** a_list) const OS_REQUIRES(m_filesLock);
 
     std::string m_folder;
     std::string m_file;                  // the name of a single watched file; empty for a folder
     std::vector<std::string> m_patterns; // in lower case
-    OsFd m_notify;                       // from inotify_init1()
-    OsFd m_stop;                         // an eventfd, which Stop uses to wake WaitForChange
+    OsFd m_inotify;                      // from inotify_init1()
+    OsFd m_stopEvent;                    // an eventfd, which Stop uses to wake WaitForChange
 
     OsMutex m_filesLock;
     std::map<std::string, File> m_files OS_GUARDED_BY(m_filesLock);

@@ -24,7 +24,7 @@ constexpr const char* s_resetColor = "\033[0m";
 constexpr char s_mark = '\1';
 std::string s_prompt;
 
-std::string MarkedPrompt(const std::string& a_color, const std::string& a_text)
+std::string FormatPrompt(const std::string& a_color, const std::string& a_text)
 {
     const std::string mark(1, s_mark);
     return a_color.empty() ? a_text + ' '
@@ -48,11 +48,11 @@ OsLineEditor::Library OsLineEditor::Load(std::initializer_list<const char*> a_na
     return {library, dlclose};
 }
 
-bool OsLineEditor::FindFunctions()
+bool OsLineEditor::FindLibeditFunctions()
 {
     const auto find = [this](auto& a_function, const char* a_name) {
-        a_function =
-            reinterpret_cast<std::decay_t<decltype(a_function)>>(dlsym(m_library.get(), a_name));
+        a_function = reinterpret_cast<std::decay_t<decltype(a_function)>>(
+            dlsym(m_editLibrary.get(), a_name));
         return a_function != nullptr;
     };
     return find(m_functions.init, "el_init") && find(m_functions.end, "el_end") &&
@@ -61,20 +61,20 @@ bool OsLineEditor::FindFunctions()
            find(m_functions.historyEnd, "history_end") && find(m_functions.history, "history");
 }
 
-bool OsLineEditor::Begin()
+bool OsLineEditor::LoadLibedit()
 {
-    if (m_library == nullptr) {
+    if (m_editLibrary == nullptr) {
         // Some builds of libedit use a terminal library, but don't load it themselves.
-        m_terminal =
+        m_terminalLibrary =
             Load({"/usr/i386-linux-gnu/libtermcap.so", "libtermcap.so"}, RTLD_LAZY | RTLD_GLOBAL);
-        m_library =
+        m_editLibrary =
             Load({"/usr/i386-linux-gnu/libedit.so", "libedit.so", "libedit.so.2"}, RTLD_LAZY);
     }
-    if (m_library == nullptr) {
+    if (m_editLibrary == nullptr) {
         OS_LOG_ERROR("dlopen failed...");
         return false;
     }
-    if (!FindFunctions()) {
+    if (!FindLibeditFunctions()) {
         OS_LOG_ERROR("dlsym failed...");
         return false;
     }
@@ -98,7 +98,7 @@ bool OsLineEditor::Begin()
 
 void OsLineEditor::Init()
 {
-    if (m_editor == nullptr && !Begin()) {
+    if (m_editor == nullptr && !LoadLibedit()) {
         Cleanup();
     }
 }
@@ -111,8 +111,8 @@ void OsLineEditor::Cleanup()
     if (m_editor != nullptr) {
         m_functions.end(std::exchange(m_editor, nullptr));
     }
-    m_library.reset();
-    m_terminal.reset();
+    m_editLibrary.reset();
+    m_terminalLibrary.reset();
 }
 
 void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size)
@@ -122,44 +122,45 @@ void OsLineEditor::Read(const char* a_color, const char* a_prompt, char* a_buffe
         return;
     }
     std::memset(a_buffer, 0, a_size);
-    const std::string color = OsStrOr(a_color);
-    const std::string prompt = OsStrOr(a_prompt);
+    const std::string color = OsStrOrDefault(a_color);
+    const std::string prompt = OsStrOrDefault(a_prompt);
     if (m_editor != nullptr) {
-        s_prompt = MarkedPrompt(color, prompt);
-        ReadEdited(a_buffer, a_size);
+        s_prompt = FormatPrompt(color, prompt);
+        ReadWithLibedit(a_buffer, a_size);
     } else {
         Show(color.empty() ? prompt : color + prompt + s_resetColor + ' ');
-        ReadPlain(a_buffer, a_size);
+        ReadFromStandardInput(a_buffer, a_size);
     }
 }
 
 // Reads a line with libedit. The result includes the newline, but for an empty line it is an empty
-// string. If the line doesn't fit into the buffer, the next call returns the rest, like ReadPlain.
-void OsLineEditor::ReadEdited(char* a_buffer, size_t a_size)
+// string. If the line doesn't fit into the buffer, the next call returns the rest, like
+// ReadFromStandardInput.
+void OsLineEditor::ReadWithLibedit(char* a_buffer, size_t a_size)
 {
-    if (m_rest.empty()) {
+    if (m_unreadText.empty()) {
         int count = 0;
         const char* line = m_functions.gets(m_editor, &count);
         if (line == nullptr || count <= 1) {
             return;
         }
         m_functions.history(m_history, &m_event, H_ENTER, line);
-        m_rest = line;
+        m_unreadText = line;
     }
-    m_rest.erase(0, m_rest.copy(a_buffer, a_size - 1));
+    m_unreadText.erase(0, m_unreadText.copy(a_buffer, a_size - 1));
 }
 
-void OsLineEditor::ReadPlain(char* a_buffer, size_t a_size)
+void OsLineEditor::ReadFromStandardInput(char* a_buffer, size_t a_size)
 {
-    if (std::fgets(a_buffer, static_cast<int>(a_size - 1), stdin) != nullptr && m_isPushed) {
+    if (std::fgets(a_buffer, static_cast<int>(a_size - 1), stdin) != nullptr && m_hasPushedLine) {
         Show(a_buffer); // show the line as if the user had typed it
     }
-    m_isPushed = false;
+    m_hasPushedLine = false;
 }
 
 void OsLineEditor::Push(const char* a_text)
 {
-    const std::string line = std::string(OsStrOr(a_text)) + '\n';
+    const std::string line = std::string(OsStrOrDefault(a_text)) + '\n';
     if (m_editor != nullptr) {
         m_functions.push(m_editor, line.c_str());
         return;
@@ -167,7 +168,7 @@ void OsLineEditor::Push(const char* a_text)
     std::for_each(line.rbegin(), line.rend(), [](char a_character) {
         std::ungetc(static_cast<unsigned char>(a_character), stdin);
     });
-    m_isPushed = true;
+    m_hasPushedLine = true;
 }
 
 char* COsFile::EditLinePrompt(void*) { return s_prompt.data(); }
@@ -182,7 +183,7 @@ OsLineEditor* COsFileImpl::GetLineEditor()
 
 void COsFile::EditLineInit()
 try {
-    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+    if (OsLineEditor* editor = OsCallImpl(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Init();
     }
 }
@@ -190,7 +191,7 @@ OS_CATCH()
 
 void COsFile::EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size)
 try {
-    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+    if (OsLineEditor* editor = OsCallImpl(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Read(a_color, a_prompt, a_buffer, a_size);
     }
 }
@@ -198,7 +199,7 @@ OS_CATCH()
 
 void COsFile::EditLinePush(const char* a_text)
 try {
-    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+    if (OsLineEditor* editor = OsCallImpl(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Push(a_text);
     }
 }
@@ -206,14 +207,14 @@ OS_CATCH()
 
 void COsFile::EditLineCleanup()
 {
-    if (OsLineEditor* editor = Forward(m_impl, &COsFileImpl::GetLineEditor)) {
+    if (OsLineEditor* editor = OsCallImpl(m_impl, &COsFileImpl::GetLineEditor)) {
         editor->Cleanup();
     }
 }
 
 void COsFile::EditLineDisplay(const char* a_text)
 try {
-    Show(OsStrOr(a_text));
+    Show(OsStrOrDefault(a_text));
 }
 OS_CATCH()
 

@@ -42,17 +42,17 @@ private:
     using Library = std::unique_ptr<void, int (*)(void*)>;
 
     static Library Load(std::initializer_list<const char*> a_names, int a_mode);
-    bool FindFunctions();
-    bool Begin();
-    void ReadEdited(char* a_buffer, size_t a_size);
-    void ReadPlain(char* a_buffer, size_t a_size);
+    bool FindLibeditFunctions();
+    bool LoadLibedit();
+    void ReadWithLibedit(char* a_buffer, size_t a_size);
+    void ReadFromStandardInput(char* a_buffer, size_t a_size);
 
-    Library m_terminal{nullptr, nullptr};
-    Library m_library{nullptr, nullptr};
+    Library m_terminalLibrary{nullptr, nullptr};
+    Library m_editLibrary{nullptr, nullptr};
     Functions m_functions = {};
     void* m_editor = nullptr;
     void* m_history = nullptr;
     HistoryEvent m_event = {};
-    bool m_isPushed = false; // the next line of the standard input was added by Push
-    std::string m_rest;      // the end of a line that was too long for the caller's buffer
+    bool m_hasPushedLine = false; // the next line of the standard input was added by Push
+    std::string m_unreadText;     // the end of a line that was too long for the caller's buffer
 };

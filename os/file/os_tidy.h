@@ -5,7 +5,7 @@
 
 #include <string>
 
-void OsNeedFolder(const std::string& a_folder); // also creates missing parent folders
-void OsDropFile(const std::string& a_file);
-void OsDropFiles(const std::string& a_pattern); // deletes all files that match the pattern
-void OsDropFolder(const std::string& a_folder); // also deletes everything in the folder
+void OsCreateFolderIfMissing(const std::string& a_folder); // also creates missing parent folders
+void OsDeleteFile(const std::string& a_file);
+void OsDeleteFiles(const std::string& a_pattern); // deletes all files that match the pattern
+void OsDeleteFolder(const std::string& a_folder); // also deletes everything in the folder

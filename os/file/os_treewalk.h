@@ -1,4 +1,4 @@
-// The class OsWalk, which visits all files and folders in a folder tree.
+// The class OsFolderWalker, which visits all files and folders in a folder tree.
 
 #pragma once
 
@@ -7,24 +7,25 @@
 
 #include "os/file/os_cosfileimpl.h"
 
-// Why OsWalk::visit is called: for a file, before the content of a folder, or after this content.
+// Why OsFolderWalker::visit is called: for a file, before the content of a folder, or after this
+// content.
 enum class OsWalkStep { FILE, ENTER, LEAVE };
 
-// The argument of OsWalk::visit, which describes a file or folder.
+// The argument of OsFolderWalker::visit, which describes a file or folder.
 struct OsWalkEntry {
     OsWalkStep step;
-    const OsFoundFile& file; // the same data for ENTER and LEAVE
-    const std::string& path; // relative to the folder in which the walk starts
+    const OsFileProperties& file; // the same data for ENTER and LEAVE
+    const std::string& path;      // relative to the folder in which the walk starts
     unsigned level; // depth: 0 for files and folders in the folder in which the walk starts
 };
 
 // Visits the files and folders in a folder tree. Set the public members, then call Run.
-class OsWalk {
+class OsFolderWalker {
 public:
     std::string pattern; // the path to visit; its last part may contain '*' and '?'
     bool recurse = true; // if false, folders are skipped
     // The maximum depth of the tree. If the tree is deeper, Run fails with OS_STS_FAILED.
-    unsigned levels = UINT32_MAX;
+    unsigned maxDepth = UINT32_MAX;
 
     // Called once for each file, and twice for each folder: before and after its content. If the
     // first call for a folder returns OS_STS_NOTHING, its content and the second call are skipped.
@@ -37,14 +38,14 @@ public:
     EOSSTS Run();
     // Returns the error for the first file or folder that could not be read, or OS_STS_SUCCESS.
     // Such files and folders are skipped and don't end the walk.
-    EOSSTS GetMissing() const { return m_missing; }
+    EOSSTS GetFirstReadError() const { return m_firstReadError; }
 
 private:
     struct Folder;
-    EOSSTS List(const Folder& a_folder, const std::string& a_pattern);
-    EOSSTS VisitName(const Folder& a_folder, const std::string& a_name);
-    EOSSTS Visit(const Folder& a_folder, const OsFoundFile& a_file);
-    void Miss(EOSSTS a_reason, const std::string& a_path);
+    EOSSTS VisitFolderContent(const Folder& a_folder, const std::string& a_pattern);
+    EOSSTS VisitEntry(const Folder& a_folder, const std::string& a_name);
+    EOSSTS Visit(const Folder& a_folder, const OsFileProperties& a_file);
+    void StoreFirstReadError(EOSSTS a_error, const std::string& a_path);
 
-    EOSSTS m_missing = OS_STS_SUCCESS;
+    EOSSTS m_firstReadError = OS_STS_SUCCESS;
 };

@@ -22,47 +22,48 @@ EOSSTS COsImage::Create(const char* a_fileName, const char* a_reportImage, bool 
         .embedsIccProfile = a_embedIccProfile,
         .multipage = a_multipage,
         .dataOffset = a_dataOffset,
-        .certificateFile = OsStrOr(a_certificateFile),
-        .certificatePassword = OsStrOr(a_certificatePassword),
-        .encryptionProfile = OsStrOr(a_encryptionProfile),
+        .certificateFile = OsStrOrDefault(a_certificateFile),
+        .certificatePassword = OsStrOrDefault(a_certificatePassword),
+        .encryptionProfile = OsStrOrDefault(a_encryptionProfile),
         .signsAsConfigured = a_signAsConfigured,
     };
-    return Forward(m_impl, &COsImageImpl::Create, a_fileName, a_reportImage, a_format, request);
+    return OsCallImpl(m_impl, &COsImageImpl::Create, a_fileName, a_reportImage, a_format, request);
 }
 
 EOSSTS COsImage::Close(bool a_deleteInput, bool a_deleteOutput, bool)
 {
-    return Forward(m_impl, &COsImageImpl::Close, a_deleteInput, a_deleteOutput);
+    return OsCallImpl(m_impl, &COsImageImpl::Close, a_deleteInput, a_deleteOutput);
 }
 
 void COsImage::SetMetadata(std::string a_text)
 {
-    Forward(m_impl, &COsImageImpl::SetMetadata, std::move(a_text));
+    OsCallImpl(m_impl, &COsImageImpl::SetMetadata, std::move(a_text));
 }
 
 EOSSTS COsImage::RegisterDecompressionFunction(void* a_context, OsImageDecompress a_function)
 {
-    return Forward(m_impl, &COsImageImpl::RegisterDecompressionFunction, a_context, a_function);
+    return OsCallImpl(m_impl, &COsImageImpl::RegisterDecompressionFunction, a_context, a_function);
 }
 
 EOSSTS COsImage::Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
                       EOSIMAGEFILEFORMAT* a_format)
 {
-    return Forward(m_impl, &COsImageImpl::Open, a_fileName, a_reportImage, a_size, a_format);
+    return OsCallImpl(m_impl, &COsImageImpl::Open, a_fileName, a_reportImage, a_size, a_format);
 }
 
 EOSSTS COsImage::GetHeaderData(void* a_buffer, uint32_t a_size, uint32_t* a_transferred)
 {
-    return Forward(m_impl, &COsImageImpl::GetHeaderData, a_buffer, a_size, a_transferred);
+    return OsCallImpl(m_impl, &COsImageImpl::GetHeaderData, a_buffer, a_size, a_transferred);
 }
 
 EOSSTS COsImage::GetImageData(void* a_buffer, uint32_t a_offset, uint32_t a_bytes,
                               uint32_t* a_transferred)
 {
-    return Forward(m_impl, &COsImageImpl::GetImageData, a_buffer, a_offset, a_bytes, a_transferred);
+    return OsCallImpl(m_impl, &COsImageImpl::GetImageData, a_buffer, a_offset, a_bytes,
+                      a_transferred);
 }
 
 EOSSTS COsImage::Save(const char* a_fileName)
 {
-    return Forward(m_impl, &COsImageImpl::Save, a_fileName);
+    return OsCallImpl(m_impl, &COsImageImpl::Save, a_fileName);
 }

@@ -32,24 +32,24 @@ std::span<const COsImageImpl::Format> COsImageImpl::Formats()
     return formats;
 }
 
-COsImageImpl::~COsImageImpl() { DeleteTemporary(); }
+COsImageImpl::~COsImageImpl() { DeleteTemporaryFile(); }
 
-void COsImageImpl::DeleteTemporary()
+void COsImageImpl::DeleteTemporaryFile()
 {
-    if (!m_temporary.empty()) {
-        OsDropFile(m_temporary);
-        m_temporary.clear();
+    if (!m_temporaryFile.empty()) {
+        OsDeleteFile(m_temporaryFile);
+        m_temporaryFile.clear();
     }
 }
 
 // Returns the file format that belongs to the extension of the file name. If the extension is
 // unknown, the first bytes of the image data determine the format. If these are unknown, too, the
 // format is TIFF. In both cases, appends the extension of the format to the file name.
-EOSIMAGEFILEFORMAT COsImageImpl::ChooseFormat(std::string_view a_data)
+EOSIMAGEFILEFORMAT COsImageImpl::ChooseFileFormat(std::string_view a_imageData)
 {
     // If the path has no '/', rfind returns npos, and npos + 1 is 0.
     const std::string name = m_fileName.substr(m_fileName.rfind('/') + 1);
-    const std::string own = OsStrLower(name.substr(std::min(name.rfind('.'), name.size())));
+    const std::string own = OsToLower(name.substr(std::min(name.rfind('.'), name.size())));
     for (const Format& format : Formats()) {
         if (!own.empty() &&
             std::ranges::find(format.extensions, own) != std::end(format.extensions)) {
@@ -57,7 +57,7 @@ EOSIMAGEFILEFORMAT COsImageImpl::ChooseFormat(std::string_view a_data)
         }
     }
     auto found = std::ranges::find_if(Formats(), [&](const Format& a_format) {
-        return !a_format.start.empty() && a_data.starts_with(a_format.start);
+        return !a_format.start.empty() && a_imageData.starts_with(a_format.start);
     });
     if (found == Formats().end()) {
         OS_LOG_DEBUG("unspecified image file format, assuming TIFF...");
@@ -74,11 +74,11 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
         OS_LOG_SEVERE("%s is null...", a_fileName == nullptr ? "a_szFilename" : "a_szReportImage");
         return OS_STS_FAILED;
     }
-    m_view.reset();
+    m_mappedFile.reset();
     m_fileName = a_fileName;
     m_format = OS_IMAGEFILEFORMAT_UNKNOWN;
-    if (m_fileName != m_temporary) { // otherwise, a page is added to the temporary file
-        DeleteTemporary();
+    if (m_fileName != m_temporaryFile) { // otherwise, a page is added to the temporary file
+        DeleteTemporaryFile();
     }
     if (m_image.Parse(a_reportImage) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
@@ -92,29 +92,29 @@ EOSSTS COsImageImpl::Create(const char* a_fileName, const char* a_reportImage,
     const bool isOpened = a_request.dataOffset == 0 && m_image.file == m_openedFile;
     data.remove_prefix(
         std::min<uint64_t>(isOpened ? m_openedOffset : a_request.dataOffset, data.size()));
-    m_format = a_format == OS_IMAGEFILEFORMAT_EXTENSION ? ChooseFormat(data) : a_format;
-    if (!m_image.CanBeWritten(data.size())) {
+    m_format = a_format == OS_IMAGEFILEFORMAT_EXTENSION ? ChooseFileFormat(data) : a_format;
+    if (!m_image.IsDescriptionValid(data.size())) {
         return OS_STS_FAILED;
     }
     const EOSSTS status = Write(a_request, data.substr(0, m_image.bytes));
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    m_temporary = a_request.isTemporary ? m_fileName : "";
+    m_temporaryFile = a_request.isTemporary ? m_fileName : "";
     if (a_request.keepsMapped) {
-        m_view = std::make_unique<OsMappedFile>(m_fileName.c_str());
+        m_mappedFile = std::make_unique<OsMappedFile>(m_fileName.c_str());
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_data)
+EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_imageData)
 {
     const auto format = std::ranges::find(Formats(), m_format, &Format::format);
     if (format == Formats().end()) {
         OS_LOG_SEVERE("unrecognized a_eosimagefileformat...%d", m_format);
         return OS_STS_FAILED;
     }
-    if (format->knowsThroughFile && a_request.goesThroughFile &&
+    if (format->supportsThroughFile && a_request.goesThroughFile &&
         (a_request.isTemporary || a_request.keepsMapped)) {
         OS_LOG_SEVERE("Flag error...");
         return OS_STS_FAILED;
@@ -124,25 +124,25 @@ EOSSTS COsImageImpl::Write(const OsImageRequest& a_request, std::string_view a_d
     // image data unchanged.
     const bool hasRows =
         m_image.compression == OS_IMAGECOMPRESSION_NONE && m_format != OS_IMAGEFILEFORMAT_JFIF;
-    if (hasRows && !m_image.Pack(&a_data, &packed)) {
+    if (hasRows && !m_image.Pack(&a_imageData, &packed)) {
         return OS_STS_FAILED;
     }
-    return (this->*format->write)(a_request, a_data);
+    return (this->*format->write)(a_request, a_imageData);
 }
 
 EOSSTS COsImageImpl::Close(bool a_deleteInput, bool a_deleteOutput)
 {
-    m_view.reset();
-    DeleteTemporary();
+    m_mappedFile.reset();
+    DeleteTemporaryFile();
     if (a_deleteInput) {
-        OsDropFile(m_image.file);
+        OsDeleteFile(m_image.file);
     }
     if (a_deleteOutput) {
-        OsDropFile(m_fileName);
+        OsDeleteFile(m_fileName);
     }
     m_image = {};
     m_fileName.clear();
-    m_pagesFile.clear();
+    m_multipageFile.clear();
     m_pageOffset = 0;
     m_openedFile.clear(); // the next image may have the same file name
     m_openedOffset = 0;

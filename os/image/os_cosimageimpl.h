@@ -32,7 +32,7 @@ struct OsImageRequest {
 
 class COsImageImpl {
 public:
-    static constexpr const char* ms_missing = "m_posimageimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posimageimpl is null...";
 
     ~COsImageImpl();
 
@@ -68,47 +68,47 @@ private:
         const char* parser = nullptr; // name of the function `parse` for log messages
         // True if OsImageRequest::goesThroughFile isn't allowed together with isTemporary or
         // keepsMapped. The other formats ignore goesThroughFile.
-        bool knowsThroughFile = false;
+        bool supportsThroughFile = false;
     };
     static std::span<const Format> Formats();
 
-    EOSIMAGEFILEFORMAT ChooseFormat(std::string_view a_data);
-    // The following functions write a file. a_data is the image data. Afterwards, m_image describes
-    // the image data in the new file.
-    EOSSTS Write(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_data);
-    bool PutFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
-                          std::string_view a_data);
-    bool PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
-                            std::string_view a_data);
-    // Writes a page at a_place, the current position of a_output.
-    bool PutTiffPage(OsImageOutput* a_output, uint64_t a_place, const OsTiffDirectory& a_directory,
-                     std::string_view a_data);
-    EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS CreatePdfraster(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS CreateBitmap(const OsImageRequest& a_request, std::string_view a_data);
-    EOSSTS Decompress(const char* a_output);
-    EOSSTS WriteBitmap(std::string_view a_rows, bool a_swapsColours);
-    static std::string BitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes);
+    EOSIMAGEFILEFORMAT ChooseFileFormat(std::string_view a_imageData);
+    // The following functions write a file. a_imageData is the image data. Afterwards, m_image
+    // describes the image data in the new file.
+    EOSSTS Write(const OsImageRequest& a_request, std::string_view a_imageData);
+    EOSSTS CreateTiff(const OsImageRequest& a_request, std::string_view a_imageData);
+    EOSSTS CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_imageData);
+    bool WriteFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                            std::string_view a_imageData);
+    bool AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                        std::string_view a_imageData);
+    // Writes a page at a_fileOffset, the current position of a_output.
+    bool WriteTiffPage(OsImageOutput* a_output, uint64_t a_fileOffset,
+                       const OsTiffDirectory& a_directory, std::string_view a_imageData);
+    EOSSTS CreateJfif(const OsImageRequest& a_request, std::string_view a_imageData);
+    EOSSTS CreatePdfraster(const OsImageRequest& a_request, std::string_view a_imageData);
+    EOSSTS CreateBitmap(const OsImageRequest& a_request, std::string_view a_imageData);
+    EOSSTS Decompress(const char* a_outputPath);
+    EOSSTS WriteBitmap(std::string_view a_rows, bool a_swapRedAndBlue);
+    static std::string CreateBitmapFileHeader(uint32_t a_headerBytes, uint32_t a_imageBytes);
 
     // The following functions read the header of a file, and set m_image and m_headerBytes.
-    bool ReadHeader(std::string_view a_file);
-    EOSSTS ParseTiffHeader(std::string_view a_file);
-    EOSSTS ParseJfifHeader(std::string_view a_file);
-    EOSSTS ParseBmpHeader(std::string_view a_file);
-    EOSSTS ParsePdfrasterHeader(std::string_view a_file);
-    EOSSTS ParseTwainDirect(std::string_view a_text);
+    bool ParseFileHeader(std::string_view a_fileContent);
+    EOSSTS ParseTiffHeader(std::string_view a_fileContent);
+    EOSSTS ParseJfifHeader(std::string_view a_fileContent);
+    EOSSTS ParseBmpHeader(std::string_view a_fileContent);
+    EOSSTS ParsePdfrasterHeader(std::string_view a_fileContent);
+    EOSSTS ParseTwainDirectMetadata(std::string_view a_text);
     // Checks the arguments of GetHeaderData, GetImageData and Save. Returns false and logs an error
     // if no file is open, or if an argument is null.
-    bool CanGive(const void* a_buffer, const uint32_t* a_transferred) const;
+    bool AreReadArgumentsValid(const void* a_buffer, const uint32_t* a_transferred) const;
 
-    void DeleteTemporary();
+    void DeleteTemporaryFile();
 
     OsReportImage m_image;
     std::string m_fileName; // the file that was written or opened last
     EOSIMAGEFILEFORMAT m_format = OS_IMAGEFILEFORMAT_UNKNOWN;
-    std::unique_ptr<OsMappedFile> m_view;
+    std::unique_ptr<OsMappedFile> m_mappedFile;
     // The offset of the current page in the file. The page begins with a header of m_headerBytes,
     // and the image data follow.
     uint64_t m_pageOffset = 0;
@@ -117,8 +117,8 @@ private:
     // image data are in the same file.
     std::string m_openedFile;
     uint64_t m_openedOffset = 0;
-    std::string m_temporary; // the temporary file, which Close deletes; empty: none
-    std::string m_pagesFile; // the multipage file to which the last page was added
+    std::string m_temporaryFile; // the temporary file, which Close deletes; empty: none
+    std::string m_multipageFile; // the multipage file to which the last page was added
     std::string m_metadata;
     OsImageDecompress m_decompress = nullptr;
     void* m_decompressContext = nullptr;

@@ -4,26 +4,26 @@
 #include "os/image/os_imageoutput.h"
 #include "os/image/os_jpegheader.h"
 
-EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_view a_data)
+EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_view a_imageData)
 {
     m_pageOffset = 0;
     m_headerBytes = 0;
     // Check the header of the image data, unless the caller has set goesThroughFile to write the
     // file without this check.
-    if (!a_request.goesThroughFile && ParseJfifHeader(a_data) != OS_STS_SUCCESS) {
+    if (!a_request.goesThroughFile && ParseJfifHeader(a_imageData) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("ParseJfifHeader failed...");
         return OS_STS_FAILED;
     }
     OsImageOutput output;
-    const bool isWritten =
-        output.Create(m_fileName, m_image.file) && output.Put(a_data) && output.Finish();
+    const bool isWritten = output.Create(m_fileName, m_image.file) &&
+                           output.WriteBytes(a_imageData) && output.Finish();
     return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-EOSSTS COsImageImpl::ParseJfifHeader(std::string_view a_file)
+EOSSTS COsImageImpl::ParseJfifHeader(std::string_view a_fileContent)
 {
     OsJpegHeader header;
-    if (header.ReadJfif(a_file) != OS_STS_SUCCESS) {
+    if (header.ReadJfif(a_fileContent) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
     m_headerBytes = 0;
@@ -32,6 +32,6 @@ EOSSTS COsImageImpl::ParseJfifHeader(std::string_view a_file)
     m_image.width = header.width;
     m_image.height = header.height;
     m_image.resolution = header.resolution;
-    m_image.bytes = static_cast<uint32_t>(a_file.size());
+    m_image.bytes = static_cast<uint32_t>(a_fileContent.size());
     return OS_STS_SUCCESS;
 }

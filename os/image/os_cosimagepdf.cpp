@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t s_permissions = 260;
 
 // Returns a text for log messages. They must not contain a password, but only whether there is one.
-const char* YesOrNo(const std::string& a_text) { return a_text.empty() ? "false" : "true"; }
+const char* IsSetForLog(const std::string& a_secret) { return a_secret.empty() ? "false" : "true"; }
 
 // Writes the output of the encoder to the file. a_cookie is the OsImageOutput.
 size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_length, void* a_cookie)
@@ -28,12 +28,13 @@ size_t OutputWriterLaunchpad(const void* a_data, size_t a_offset, size_t a_lengt
         return 0;
     }
     auto* const output = static_cast<OsImageOutput*>(a_cookie);
-    return output->Put({static_cast<const char*>(a_data) + a_offset, a_length}) ? a_length : 0;
+    return output->WriteBytes({static_cast<const char*>(a_data) + a_offset, a_length}) ? a_length
+                                                                                       : 0;
 }
 
 // Returns the metadata of a page as XMP. The text is encoded as Base64, so it may contain any
 // characters.
-std::string MakeXmp(const std::string& a_metadata)
+std::string CreateXmp(const std::string& a_metadata)
 {
     return "<?xpacket begin=\"?\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>"
            "<x:xmpdata xmlns:x=\"adobe:ns:meta/\">"
@@ -41,7 +42,7 @@ std::string MakeXmp(const std::string& a_metadata)
            " xmlns:twaindirect=\"" PDFRAS_TWAINDIRECT "\">"
            "<rdf:Description rdf:about=\"" PDFRAS_TWAINDIRECT "#metadata\">"
            "<twaindirect:metadata>" +
-           OsBase64(a_metadata) +
+           OsEncodeBase64(a_metadata) +
            "</twaindirect:metadata></rdf:Description></rdf:RDF></x:xmpdata>"
            "<?xpacket end=\"w\"?>";
 }
@@ -65,8 +66,8 @@ using Encoder = std::unique_ptr<PdfrasEncoder, decltype(&pdfr_encoder_destroy)>;
 
 // Creates an encoder that signs the pages. If neither the request nor the configuration contains a
 // certificate, the pages aren't signed, which isn't an error.
-Encoder MakeEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
-                    const OsImageRequest& a_request)
+Encoder CreateEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
+                      const OsImageRequest& a_request)
 {
     std::string file = a_request.certificateFile;
     std::string password = a_request.certificatePassword;
@@ -80,7 +81,7 @@ Encoder MakeEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
     if (file.empty()) {
         return {a_library.pdfr_encoder_create(1, a_os), a_library.pdfr_encoder_destroy};
     }
-    OS_LOG_DEBUG("<td> digitalsignature: file=<%s> pass=%s", file.c_str(), YesOrNo(password));
+    OS_LOG_DEBUG("<td> digitalsignature: file=<%s> pass=%s", file.c_str(), IsSetForLog(password));
     Encoder encoder(a_library.pdfr_signed_encoder_create(1, a_os, file.c_str(), password.c_str()),
                     a_library.pdfr_encoder_destroy);
     PdfrasSignature* const signature = a_library.pdfr_encoder_get_digitalsignature(encoder.get());
@@ -94,53 +95,54 @@ Encoder MakeEncoder(const OsPdfrasLibrary& a_library, PdfrasOs* a_os,
     return encoder;
 }
 
-void EncryptForPasswords(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
-                         const std::string& a_profile, int a_withMetadata)
+void SetPasswordEncryption(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
+                           const std::string& a_encryptionProfile, int a_encryptMetadata)
 {
-    const std::string user = OsXmlElement(a_profile, "passwordUser");
-    const std::string owner = OsXmlElement(a_profile, "passwordOwner");
-    OS_LOG_DEBUG("<td> encryption passwords: user=%s owner=%s", YesOrNo(user), YesOrNo(owner));
+    const std::string user = OsXmlReadElement(a_encryptionProfile, "passwordUser");
+    const std::string owner = OsXmlReadElement(a_encryptionProfile, "passwordOwner");
+    OS_LOG_DEBUG("<td> encryption passwords: user=%s owner=%s", IsSetForLog(user),
+                 IsSetForLog(owner));
     if (user.empty() || owner.empty()) {
         throw std::runtime_error("the encryption profile lacks a password");
     }
     a_library.pdfr_encoder_set_AES256_encrypter(a_encoder, user.c_str(), owner.c_str(),
-                                                s_permissions, a_withMetadata);
+                                                s_permissions, a_encryptMetadata);
 }
 
-void EncryptForCertificate(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
-                           const std::string& a_profile, int a_withMetadata)
+void SetCertificateEncryption(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
+                              const std::string& a_encryptionProfile, int a_encryptMetadata)
 {
-    const std::string type = OsXmlElement(a_profile, "publicKeyType");
-    const std::string file = OsXmlElement(a_profile, "publicKey");
+    const std::string type = OsXmlReadElement(a_encryptionProfile, "publicKeyType");
+    const std::string file = OsXmlReadElement(a_encryptionProfile, "publicKey");
     OS_LOG_DEBUG("<td> encryption certificate: type=%s file=%s", type.c_str(), file.c_str());
-    if (OsStrLower(type) != "aes256") {
+    if (OsToLower(type) != "aes256") {
         OS_LOG_ERROR("Unrecognized encryption algorithm...<%s>", type.c_str());
         throw std::runtime_error("the encryption profile can't be used");
     }
     const PdfrasRecipient recipient = {file.c_str(), s_permissions};
     a_library.pdfr_encoder_set_pubsec_encrypter(a_encoder, &recipient, 1, PDFRAS_ALGORITHM_AES256,
-                                                a_withMetadata);
+                                                a_encryptMetadata);
 }
 
 void Encrypt(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
-             const std::string& a_profile)
+             const std::string& a_encryptionProfile)
 {
-    if (a_profile.empty()) {
+    if (a_encryptionProfile.empty()) {
         return;
     }
-    const std::string type = OsXmlElement(a_profile, "type");
-    const std::string word = OsXmlElement(a_profile, "profile");
+    const std::string type = OsXmlReadElement(a_encryptionProfile, "type");
+    const std::string word = OsXmlReadElement(a_encryptionProfile, "profile");
     // The profile is a name, or contains XML with settings. Settings may contain passwords, which
     // must not be logged.
     const bool hasSettings = word.find('<') != std::string::npos;
     OS_LOG_DEBUG("<td> encryption: name=<%s> profile=<%s> type=<%s>",
-                 OsXmlElement(a_profile, "name").c_str(), hasSettings ? "..." : word.c_str(),
-                 type.c_str());
+                 OsXmlReadElement(a_encryptionProfile, "name").c_str(),
+                 hasSettings ? "..." : word.c_str(), type.c_str());
     const int withMetadata = COsCfg::GetLong(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, 1) != 0;
     if (type == "password") {
-        EncryptForPasswords(a_library, a_encoder, a_profile, withMetadata);
+        SetPasswordEncryption(a_library, a_encoder, a_encryptionProfile, withMetadata);
     } else if (type == "publicKey") {
-        EncryptForCertificate(a_library, a_encoder, a_profile, withMetadata);
+        SetCertificateEncryption(a_library, a_encoder, a_encryptionProfile, withMetadata);
     } else {
         OS_LOG_ERROR("Unrecognized encryption profile type...<%s>", type.c_str());
         throw std::runtime_error("the encryption profile can't be used");
@@ -158,7 +160,7 @@ void WritePage(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
     a_library.pdfr_encoder_write_strip(a_encoder, static_cast<int>(a_image.height), a_data.data(),
                                        a_data.size());
     if (!a_metadata.empty()) {
-        a_library.pdfr_encoder_write_page_xmp(a_encoder, MakeXmp(a_metadata).c_str());
+        a_library.pdfr_encoder_write_page_xmp(a_encoder, CreateXmp(a_metadata).c_str());
     }
     a_library.pdfr_encoder_end_page(a_encoder);
     a_library.pdfr_encoder_end_document(a_encoder);
@@ -166,13 +168,13 @@ void WritePage(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
 
 } // namespace
 
-EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::string_view a_data)
+EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::string_view a_imageData)
 {
     OS_LOG_DEBUG("<td> CreatePdfraster: <%s> %d %d %d %u <%s> <%s> <%s> <%d>", m_fileName.c_str(),
                  a_request.isTemporary, a_request.keepsMapped, a_request.goesThroughFile,
                  a_request.dataOffset, a_request.certificateFile.c_str(),
-                 YesOrNo(a_request.certificatePassword), YesOrNo(a_request.encryptionProfile),
-                 a_request.signsAsConfigured);
+                 IsSetForLog(a_request.certificatePassword),
+                 IsSetForLog(a_request.encryptionProfile), a_request.signsAsConfigured);
     if (!m_pdfras) {
         OS_LOG_ERROR("COsImageImpl::CreatePdfraster not supported...");
         return OS_STS_FAILED;
@@ -182,16 +184,16 @@ EOSSTS COsImageImpl::CreatePdfraster(const OsImageRequest& a_request, std::strin
                    &output,     std::memset, nullptr};
     try {
         os.pool = m_pdfras.pd_alloc_new_pool(&os);
-        const Encoder encoder = MakeEncoder(m_pdfras, &os, a_request);
+        const Encoder encoder = CreateEncoder(m_pdfras, &os, a_request);
         Encrypt(m_pdfras, encoder.get(), a_request.encryptionProfile);
         if (!output.Create(m_fileName, m_image.file)) {
             return OS_STS_IOERROR;
         }
-        WritePage(m_pdfras, encoder.get(), m_image, m_metadata, a_data);
+        WritePage(m_pdfras, encoder.get(), m_image, m_metadata, a_imageData);
     } catch (const std::exception& error) {
         OS_LOG_ERROR("unable to open <%s> for writing", m_fileName.c_str());
         OS_LOG_ERROR("PDF/raster: %s", error.what());
-        return output.HasFailed() ? OS_STS_IOERROR : OS_STS_FAILED;
+        return output.HasWriteFailed() ? OS_STS_IOERROR : OS_STS_FAILED;
     }
     // GetImageData returns the complete file as image data.
     m_pageOffset = 0;

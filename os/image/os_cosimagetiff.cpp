@@ -12,7 +12,7 @@
 
 namespace {
 
-EOSTIFFCOMPRESSION ToTiff(EOSIMAGECOMPRESSION a_compression)
+EOSTIFFCOMPRESSION ToTiffCompression(EOSIMAGECOMPRESSION a_compression)
 {
     if (a_compression == OS_IMAGECOMPRESSION_JPEG) {
         const long version = COsCfg::GetLong(OS_CFGTAG_FORCE_TIFF_VERSION, OS_TIFFCOMPRESSION_JPEG);
@@ -23,7 +23,7 @@ EOSTIFFCOMPRESSION ToTiff(EOSIMAGECOMPRESSION a_compression)
                                                        : OS_TIFFCOMPRESSION_NONE;
 }
 
-uint32_t Photometric(const OsReportImage& a_image)
+uint32_t GetPhotometric(const OsReportImage& a_image)
 {
     enum : uint32_t { WHITE_IS_ZERO, BLACK_IS_ZERO, RGB, YCBCR = 6 };
     if (a_image.format == OS_IMAGEFORMAT_RGB24) {
@@ -34,11 +34,12 @@ uint32_t Photometric(const OsReportImage& a_image)
 
 // Adds the fields that describe how the JPEG stream stores colors. Some programs refuse to read the
 // file if these fields are wrong.
-void AddJpeg(const OsReportImage& a_image, std::string_view a_data, OsTiffDirectory* a_directory)
+void AddJpegFields(const OsReportImage& a_image, std::string_view a_data,
+                   OsTiffDirectory* a_directory)
 {
     OsJpegHeader jpeg;
     const bool isColour = a_image.format == OS_IMAGEFORMAT_RGB24;
-    if (!jpeg.ReadFrame(a_data) && isColour) {
+    if (!jpeg.ReadFrameHeader(a_data) && isColour) {
         jpeg.samplingX = jpeg.samplingY = 2; // the values of most JPEG streams
     }
     a_directory->Add(OS_TIFFTAG_YCBCRSUBSAMPLING, OS_TIFFTYPE_SHORT,
@@ -49,19 +50,19 @@ void AddJpeg(const OsReportImage& a_image, std::string_view a_data, OsTiffDirect
     }
 }
 
-OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
-                         std::string_view a_profile, bool a_isOneOfMany)
+OsTiffDirectory CreateTiffDirectory(const OsReportImage& a_image, std::string_view a_data,
+                                    std::string_view a_iccProfile, bool a_isMultiPage)
 {
     constexpr EOSTIFFTYPE SHORT = OS_TIFFTYPE_SHORT;
     constexpr EOSTIFFTYPE LONG = OS_TIFFTYPE_LONG;
     constexpr EOSTIFFTYPE RATIONAL = OS_TIFFTYPE_RATIONAL;
     const bool isBw = a_image.format == OS_IMAGEFORMAT_BW;
     const bool isColour = a_image.format == OS_IMAGEFORMAT_RGB24;
-    const EOSTIFFCOMPRESSION compression = ToTiff(a_image.compression);
+    const EOSTIFFCOMPRESSION compression = ToTiffCompression(a_image.compression);
     const uint32_t bytes = static_cast<uint32_t>(a_data.size());
 
     OsTiffDirectory directory;
-    directory.Add(OS_TIFFTAG_NEWSUBFILETYPE, LONG, {a_isOneOfMany ? 2U : 0U});
+    directory.Add(OS_TIFFTAG_NEWSUBFILETYPE, LONG, {a_isMultiPage ? 2U : 0U});
     directory.Add(OS_TIFFTAG_SUBFILETYPE, SHORT, {1});
     directory.Add(OS_TIFFTAG_WIDTH, LONG, {a_image.width});
     directory.Add(OS_TIFFTAG_HEIGHT, LONG, {a_image.height});
@@ -69,7 +70,7 @@ OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
                   isColour ? std::vector<uint32_t>{8, 8, 8}
                            : std::vector<uint32_t>{isBw ? 1U : 8U});
     directory.Add(OS_TIFFTAG_COMPRESSION, SHORT, {compression});
-    directory.Add(OS_TIFFTAG_PHOTOMETRIC, SHORT, {Photometric(a_image)});
+    directory.Add(OS_TIFFTAG_PHOTOMETRIC, SHORT, {GetPhotometric(a_image)});
     if (isBw) {
         directory.Add(OS_TIFFTAG_FILLORDER, SHORT, {1});
     }
@@ -88,34 +89,35 @@ OsTiffDirectory Describe(const OsReportImage& a_image, std::string_view a_data,
         directory.Add(OS_TIFFTAG_JPEGPROC, SHORT, {1}); // baseline JPEG
     }
     if (a_image.compression == OS_IMAGECOMPRESSION_JPEG) {
-        AddJpeg(a_image, a_data, &directory);
+        AddJpegFields(a_image, a_data, &directory);
     }
-    if (!a_profile.empty() && !isBw && compression == OS_TIFFCOMPRESSION_NONE) {
-        directory.AddBytes(OS_TIFFTAG_ICCPROFILE, a_profile);
+    if (!a_iccProfile.empty() && !isBw && compression == OS_TIFFCOMPRESSION_NONE) {
+        directory.AddBytes(OS_TIFFTAG_ICCPROFILE, a_iccProfile);
     }
     return directory;
 }
 
 template <std::unsigned_integral T>
-bool ReadNumberAt(COsFile* a_file, uint64_t a_place, T* a_number)
+bool ReadNumberAt(COsFile* a_file, uint64_t a_offset, T* a_number)
 {
     char bytes[sizeof(T)];
     size_t got = 0;
-    if (a_file->SetFilePointer64(OS_FILEPOINTER_START, a_place) != OS_STS_SUCCESS ||
+    if (a_file->SetFilePointer64(OS_FILEPOINTER_START, a_offset) != OS_STS_SUCCESS ||
         a_file->Read(bytes, sizeof bytes, &got) != OS_STS_SUCCESS || got != sizeof bytes) {
         return false;
     }
-    *a_number = OsReadNumber<T>(bytes);
+    *a_number = OsReadLittleEndian<T>(bytes);
     return true;
 }
 
 // Returns the position of the number at the end of the last directory in a TIFF file. To add
 // another page, write its offset there. Returns 0 if the file isn't a TIFF file.
-uint64_t FindLastLink(COsFile* a_file, uint64_t a_size)
+uint64_t FindLastPageLinkOffset(COsFile* a_file, uint64_t a_fileSize)
 {
     uint32_t start = 0;
     uint64_t link = sizeof start; // position of the offset of the first directory
-    if (!ReadNumberAt(a_file, 0, &start) || start != OsReadNumber<uint32_t>(g_osTiffStart.data())) {
+    if (!ReadNumberAt(a_file, 0, &start) ||
+        start != OsReadLittleEndian<uint32_t>(g_osTiffFileHeader.data())) {
         return 0;
     }
     for (;;) {
@@ -126,19 +128,19 @@ uint64_t FindLastLink(COsFile* a_file, uint64_t a_size)
         }
         // In the last directory, this number is 0. Earlier versions of the library wrote the offset
         // of a page that doesn't exist.
-        if (next == 0 || next >= a_size) {
+        if (next == 0 || next >= a_fileSize) {
             return link;
         }
         if (next <= link || !ReadNumberAt(a_file, next, &fields)) {
             return 0;
         }
-        link = next + OsTiffDirectory::LinkPlace(fields);
+        link = next + OsTiffDirectory::GetNextPageLinkOffset(fields);
     }
 }
 
 } // namespace
 
-EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_view a_data)
+EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_view a_imageData)
 {
     std::optional<OsMappedFile> profile;
     if (a_request.embedsIccProfile && !m_image.iccProfile.empty() &&
@@ -146,14 +148,15 @@ EOSSTS COsImageImpl::CreateTiff(const OsImageRequest& a_request, std::string_vie
         OS_LOG_SEVERE("icc profile not found...<%s>", m_image.iccProfile.c_str());
         return OS_STS_FAILED;
     }
-    const OsTiffDirectory directory =
-        Describe(m_image, a_data, profile ? profile->GetContent() : std::string_view(), false);
+    const OsTiffDirectory directory = CreateTiffDirectory(
+        m_image, a_imageData, profile ? profile->GetContent() : std::string_view(), false);
     OsImageOutput output;
-    const bool isWritten = PutFirstTiffPage(&output, directory, a_data) && output.Finish();
+    const bool isWritten = WriteFirstTiffPage(&output, directory, a_imageData) && output.Finish();
     return isWritten ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-EOSSTS COsImageImpl::CreateTiffMultiPage(const OsImageRequest& a_request, std::string_view a_data)
+EOSSTS COsImageImpl::CreateTiffMultiPage(const OsImageRequest& a_request,
+                                         std::string_view a_imageData)
 {
     const EOSIMAGEMULTIPAGE page = a_request.multipage;
     if (page < OS_IMAGEMULTIPAGE_FIRST || page > OS_IMAGEMULTIPAGE_LAST) {
@@ -161,56 +164,57 @@ EOSSTS COsImageImpl::CreateTiffMultiPage(const OsImageRequest& a_request, std::s
         return OS_STS_FAILED;
     }
     const bool isFurther = page == OS_IMAGEMULTIPAGE_NEXT ||
-                           (page == OS_IMAGEMULTIPAGE_LAST && m_pagesFile == m_fileName);
-    const OsTiffDirectory directory = Describe(m_image, a_data, "", true);
+                           (page == OS_IMAGEMULTIPAGE_LAST && m_multipageFile == m_fileName);
+    const OsTiffDirectory directory = CreateTiffDirectory(m_image, a_imageData, "", true);
     OsImageOutput output;
-    const bool isWritten = isFurther ? PutFurtherTiffPage(&output, directory, a_data)
-                                     : PutFirstTiffPage(&output, directory, a_data);
+    const bool isWritten = isFurther ? AppendTiffPage(&output, directory, a_imageData)
+                                     : WriteFirstTiffPage(&output, directory, a_imageData);
     if (!isWritten || !output.Finish()) {
         return OS_STS_FAILED;
     }
-    m_pagesFile = m_fileName;
+    m_multipageFile = m_fileName;
     return OS_STS_SUCCESS;
 }
 
-bool COsImageImpl::PutFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
-                                    std::string_view a_data)
+bool COsImageImpl::WriteFirstTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                                      std::string_view a_imageData)
 {
-    return a_output->Create(m_fileName, m_image.file) && a_output->Put(g_osTiffStart) &&
-           PutTiffPage(a_output, g_osTiffStart.size(), a_directory, a_data);
+    return a_output->Create(m_fileName, m_image.file) && a_output->WriteBytes(g_osTiffFileHeader) &&
+           WriteTiffPage(a_output, g_osTiffFileHeader.size(), a_directory, a_imageData);
 }
 
 // Writes the page at the end of the file. Then changes the previous page, so that it refers to the
 // new page. Until then, the file is valid without the new page.
-bool COsImageImpl::PutFurtherTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
-                                      std::string_view a_data)
+bool COsImageImpl::AppendTiffPage(OsImageOutput* a_output, const OsTiffDirectory& a_directory,
+                                  std::string_view a_imageData)
 {
     if (!a_output->Append(m_fileName, m_image.file)) {
         return false;
     }
-    const uint64_t size = a_output->OldSize();
-    const uint64_t link = FindLastLink(&a_output->File(), size);
+    const uint64_t size = a_output->GetOriginalSize();
+    const uint64_t link = FindLastPageLinkOffset(&a_output->File(), size);
     if (link == 0) {
         OS_LOG_ERROR("this file takes no further page...<%s>", m_fileName.c_str());
         return false;
     }
     const uint64_t place = size + size % 2; // directories must begin at an even offset
     char bytes[sizeof(uint32_t)];
-    OsWriteNumber<uint32_t>(bytes, static_cast<uint32_t>(place));
-    return a_output->MoveTo(place) && PutTiffPage(a_output, place, a_directory, a_data) &&
-           a_output->MoveTo(link) && a_output->Put({bytes, sizeof bytes});
+    OsWriteLittleEndian<uint32_t>(bytes, static_cast<uint32_t>(place));
+    return a_output->SetPosition(place) &&
+           WriteTiffPage(a_output, place, a_directory, a_imageData) &&
+           a_output->SetPosition(link) && a_output->WriteBytes({bytes, sizeof bytes});
 }
 
-bool COsImageImpl::PutTiffPage(OsImageOutput* a_output, uint64_t a_place,
-                               const OsTiffDirectory& a_directory, std::string_view a_data)
+bool COsImageImpl::WriteTiffPage(OsImageOutput* a_output, uint64_t a_fileOffset,
+                                 const OsTiffDirectory& a_directory, std::string_view a_imageData)
 {
-    const std::string header = a_directory.ToBytes(static_cast<uint32_t>(a_place));
-    if (a_place + header.size() + a_data.size() > UINT32_MAX) {
+    const std::string header = a_directory.ToBytes(static_cast<uint32_t>(a_fileOffset));
+    if (a_fileOffset + header.size() + a_imageData.size() > UINT32_MAX) {
         OS_LOG_SEVERE("a TIFF file can't have more than 4 GB...<%s>", m_fileName.c_str());
         return false;
     }
     // For the first page, the header also includes the first bytes of the file.
-    m_pageOffset = a_place == g_osTiffStart.size() ? 0 : a_place;
-    m_headerBytes = a_place + header.size() - m_pageOffset;
-    return a_output->Put(header) && a_output->Put(a_data);
+    m_pageOffset = a_fileOffset == g_osTiffFileHeader.size() ? 0 : a_fileOffset;
+    m_headerBytes = a_fileOffset + header.size() - m_pageOffset;
+    return a_output->WriteBytes(header) && a_output->WriteBytes(a_imageData);
 }

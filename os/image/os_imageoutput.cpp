@@ -9,63 +9,64 @@
 
 OsImageOutput::~OsImageOutput()
 {
-    if (!m_isPending) {
+    if (!m_isUnfinished) {
         return;
     }
     if (!m_isNew) {
-        std::ignore = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_oldSize);
+        std::ignore = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_originalSize);
         std::ignore = m_file.SetEndOfFile();
         return;
     }
     std::ignore = m_file.Close();
-    OsDropFile(m_name);
+    OsDeleteFile(m_path);
 }
 
-bool OsImageOutput::Create(const std::string& a_name, const std::string& a_input)
+bool OsImageOutput::Create(const std::string& a_path, const std::string& a_inputPath)
 {
     m_isNew = true;
-    m_isPending = Open(a_name, OS_FILEOPEN_CREATE, a_input);
-    return m_isPending;
+    m_isUnfinished = Open(a_path, OS_FILEOPEN_CREATE, a_inputPath);
+    return m_isUnfinished;
 }
 
-bool OsImageOutput::Append(const std::string& a_name, const std::string& a_input)
+bool OsImageOutput::Append(const std::string& a_path, const std::string& a_inputPath)
 {
     m_isNew = false;
-    m_isPending =
-        Open(a_name, OS_FILEOPEN_EXISTING, a_input) && m_file.Size64(&m_oldSize) == OS_STS_SUCCESS;
-    return m_isPending;
+    m_isUnfinished = Open(a_path, OS_FILEOPEN_EXISTING, a_inputPath) &&
+                     m_file.Size64(&m_originalSize) == OS_STS_SUCCESS;
+    return m_isUnfinished;
 }
 
-bool OsImageOutput::Open(const std::string& a_name, EOSFILEOPEN a_open, const std::string& a_input)
+bool OsImageOutput::Open(const std::string& a_path, EOSFILEOPEN a_open,
+                         const std::string& a_inputPath)
 {
     std::error_code missing;
-    if (std::filesystem::equivalent(a_name, a_input, missing)) {
-        OS_LOG_ERROR("an image can't be written over its own input...<%s>", a_name.c_str());
+    if (std::filesystem::equivalent(a_path, a_inputPath, missing)) {
+        OS_LOG_ERROR("an image can't be written over its own input...<%s>", a_path.c_str());
         return false;
     }
-    if (m_file.Open(a_name.c_str(), a_open, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=
+    if (m_file.Open(a_path.c_str(), a_open, OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) !=
         OS_STS_SUCCESS) {
-        OS_LOG_SEVERE("Open failed...<%s>", a_name.c_str());
+        OS_LOG_SEVERE("Open failed...<%s>", a_path.c_str());
         return false;
     }
-    m_name = a_name;
+    m_path = a_path;
     return true;
 }
 
-bool OsImageOutput::Put(std::string_view a_bytes)
+bool OsImageOutput::WriteBytes(std::string_view a_bytes)
 {
     if (!a_bytes.empty() &&
         m_file.Write(a_bytes.data(), a_bytes.size(), nullptr) != OS_STS_SUCCESS) {
-        OS_LOG_SEVERE("Write image failed...<%s>", m_name.c_str());
+        OS_LOG_SEVERE("Write image failed...<%s>", m_path.c_str());
         m_hasFailed = true;
         return false;
     }
     return true;
 }
 
-bool OsImageOutput::MoveTo(uint64_t a_place)
+bool OsImageOutput::SetPosition(uint64_t a_offset)
 {
-    return m_file.SetFilePointer64(OS_FILEPOINTER_START, a_place) == OS_STS_SUCCESS;
+    return m_file.SetFilePointer64(OS_FILEPOINTER_START, a_offset) == OS_STS_SUCCESS;
 }
 
 uint64_t OsImageOutput::Size()
@@ -77,6 +78,6 @@ uint64_t OsImageOutput::Size()
 
 bool OsImageOutput::Finish()
 {
-    m_isPending = m_file.Close() != OS_STS_SUCCESS;
-    return !m_isPending;
+    m_isUnfinished = m_file.Close() != OS_STS_SUCCESS;
+    return !m_isUnfinished;
 }

@@ -14,32 +14,32 @@ public:
     // or removes the appended data.
     ~OsImageOutput();
 
-    // Create creates a file, and Append opens a file to add data to it. a_input is the file with
-    // the image data. If a_name is the same file, the functions fail, so that the image data aren't
-    // overwritten.
-    bool Create(const std::string& a_name, const std::string& a_input);
-    bool Append(const std::string& a_name, const std::string& a_input);
-    bool Put(std::string_view a_bytes);
+    // Create creates a file, and Append opens a file to add data to it. a_inputPath is the file
+    // with the image data. If a_path is the same file, the functions fail, so that the image data
+    // aren't overwritten.
+    bool Create(const std::string& a_path, const std::string& a_inputPath);
+    bool Append(const std::string& a_path, const std::string& a_inputPath);
+    bool WriteBytes(std::string_view a_bytes);
     // Sets the position at which the next Put writes.
-    bool MoveTo(uint64_t a_place);
+    bool SetPosition(uint64_t a_offset);
     // Closes the file, which is then complete.
     bool Finish();
     // Returns true if Put has failed, for example because the disk is full.
-    bool HasFailed() const { return m_hasFailed; }
+    bool HasWriteFailed() const { return m_hasFailed; }
 
     // Returns the current size of the file in bytes.
     uint64_t Size();
     COsFile& File() { return m_file; }
-    uint64_t OldSize() const { return m_oldSize; } // size of the file before Append
+    uint64_t GetOriginalSize() const { return m_originalSize; } // size of the file before Append
 
 private:
-    bool Open(const std::string& a_name, EOSFILEOPEN a_open, const std::string& a_input);
+    bool Open(const std::string& a_path, EOSFILEOPEN a_open, const std::string& a_inputPath);
 
     COsFile m_file;
-    std::string m_name;
+    std::string m_path;
     bool m_isNew = false;
-    uint64_t m_oldSize = 0; // size of the file before Append
+    uint64_t m_originalSize = 0; // size of the file before Append
     // True from Create or Append until Finish: the destructor must undo the changes.
-    bool m_isPending = false;
+    bool m_isUnfinished = false;
     bool m_hasFailed = false;
 };

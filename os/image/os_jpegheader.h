@@ -12,7 +12,7 @@ struct OsJpegHeader {
     EOSSTS ReadJfif(std::string_view a_stream);
     // Reads the frame header of any JPEG stream. If the stream has no frame header, returns false
     // and changes nothing.
-    bool ReadFrame(std::string_view a_stream);
+    bool ReadFrameHeader(std::string_view a_stream);
 
     bool isBaseline = false;
     uint32_t width = 0;

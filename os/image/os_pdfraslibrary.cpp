@@ -6,7 +6,7 @@
 
 #include "os/config/os_coscfg.h"
 
-static bool IsWanted()
+static bool IsPdfrasterRequested()
 {
     enum : long { ALWAYS = 1, FOR_TWAIN = 2 };
     const long wanted = COsCfg::GetLong(OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, 0);
@@ -16,7 +16,7 @@ static bool IsWanted()
 
 OsPdfrasLibrary::OsPdfrasLibrary()
 {
-    if (!IsWanted()) {
+    if (!IsPdfrasterRequested()) {
         return;
     }
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + '/' +
@@ -31,12 +31,12 @@ OsPdfrasLibrary::OsPdfrasLibrary()
         const char* name;
         void** place;
     } functions[] = {OS_PDFRAS_FUNCTIONS(OS_PDFRAS_ROW)};
-    m_isComplete = true;
+    m_hasAllFunctions = true;
     for (const auto& function : functions) {
         *function.place = m_file.SharedLibraryGetProc(function.name);
-        m_isComplete = m_isComplete && *function.place != nullptr;
+        m_hasAllFunctions = m_hasAllFunctions && *function.place != nullptr;
     }
-    if (m_isComplete) {
+    if (m_hasAllFunctions) {
         return;
     }
     OS_LOG_DEBUG("failed to load all PDF/raster writer functions...");

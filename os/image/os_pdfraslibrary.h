@@ -33,7 +33,7 @@ public:
     OsPdfrasLibrary(); // loads the library if the configuration requests it
 
     // Returns true if the library is loaded and has all functions.
-    explicit operator bool() const { return m_isComplete; }
+    explicit operator bool() const { return m_hasAllFunctions; }
 
     // Pointers to the functions of the library. Each pointer has the name of its function.
 #define OS_PDFRAS_DECLARE(a_name) decltype(&::a_name) a_name = nullptr;
@@ -42,5 +42,5 @@ public:
 
 private:
     COsFile m_file;
-    bool m_isComplete = false;
+    bool m_hasAllFunctions = false;
 };

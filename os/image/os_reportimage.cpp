@@ -16,26 +16,26 @@ static constexpr uint64_t s_unitsPerInch = 1200;
 static constexpr std::string_view s_compressions[] = {"", "none", "group4", "jpeg"};
 static constexpr std::string_view s_formats[] = {"", "bw", "gray_8", "rgb_24"};
 
-static EOSIMAGECOMPRESSION ToCompression(std::string_view a_word)
+static EOSIMAGECOMPRESSION ParseCompression(std::string_view a_keyword)
 {
     // There are several keywords for JPEG, which all begin with "jpeg".
-    if (a_word.starts_with(s_compressions[OS_IMAGECOMPRESSION_JPEG])) {
+    if (a_keyword.starts_with(s_compressions[OS_IMAGECOMPRESSION_JPEG])) {
         return OS_IMAGECOMPRESSION_JPEG;
     }
-    const auto* const found = std::ranges::find(s_compressions, a_word);
+    const auto* const found = std::ranges::find(s_compressions, a_keyword);
     return found == std::end(s_compressions)
                ? OS_IMAGECOMPRESSION_UNKNOWN
                : static_cast<EOSIMAGECOMPRESSION>(found - s_compressions);
 }
 
-static EOSIMAGEFORMAT ToFormat(std::string_view a_word)
+static EOSIMAGEFORMAT ParsePixelFormat(std::string_view a_keyword)
 {
-    const auto* const found = std::ranges::find(s_formats, a_word);
+    const auto* const found = std::ranges::find(s_formats, a_keyword);
     return found == std::end(s_formats) ? OS_IMAGEFORMAT_UNKNOWN
                                         : static_cast<EOSIMAGEFORMAT>(found - s_formats);
 }
 
-uint32_t OsImageNumber(std::string_view a_text)
+uint32_t OsParseLeadingNumber(std::string_view a_text)
 {
     a_text.remove_prefix(std::min(a_text.find_first_not_of(" \t\r\n"), a_text.size()));
     uint32_t number = 0;
@@ -57,20 +57,21 @@ EOSSTS OsReportImage::Parse(const char* a_text)
         {"imageresolutionx", &resolutionText},
     };
     for (const auto& element : elements) {
-        *element.value = OsXmlElement(a_text, element.name);
+        *element.value = OsXmlReadElement(a_text, element.name);
         if (element.value->empty()) {
             OS_LOG_SEVERE("id not found...<%s> <%s>", element.name, a_text);
             OS_LOG_SEVERE("Get %s failed...", element.name);
             return OS_STS_FAILED;
         }
     }
-    iccProfile = OsXmlElement(a_text, "iccprofilefilename");
-    compression = ToCompression(compressionWord);
-    format = ToFormat(formatWord);
-    bytes = OsImageNumber(bytesText);
-    resolution = OsImageNumber(resolutionText);
+    iccProfile = OsXmlReadElement(a_text, "iccprofilefilename");
+    compression = ParseCompression(compressionWord);
+    format = ParsePixelFormat(formatWord);
+    bytes = OsParseLeadingNumber(bytesText);
+    resolution = OsParseLeadingNumber(resolutionText);
     const auto toPixels = [this](const std::string& a_units) {
-        const uint64_t pixels = uint64_t{OsImageNumber(a_units)} * resolution / s_unitsPerInch;
+        const uint64_t pixels =
+            uint64_t{OsParseLeadingNumber(a_units)} * resolution / s_unitsPerInch;
         return pixels > UINT32_MAX ? 0 : static_cast<uint32_t>(pixels);
     };
     width = toPixels(widthText);
@@ -78,9 +79,9 @@ EOSSTS OsReportImage::Parse(const char* a_text)
 
     if (compression == OS_IMAGECOMPRESSION_NONE && height > 0) {
         if (s_unitsPerInch % resolution != 0) {
-            FitToBytes();
+            CorrectRoundedSize();
         }
-        const uint64_t row = RowBytes();
+        const uint64_t row = GetUnpaddedRowBytes();
         if (row == 0) {
             OS_LOG_SEVERE("unrecognized m_eosimageformat...%d", format);
             return OS_STS_FAILED;
@@ -97,7 +98,7 @@ EOSSTS OsReportImage::Parse(const char* a_text)
 // <reportimage> are then rounded, so there may be one row too few or too many, or one column too
 // many. A wrong number of columns would slant the image. The function tries the possible sizes
 // until one matches the number of bytes.
-void OsReportImage::FitToBytes()
+void OsReportImage::CorrectRoundedSize()
 {
     const uint32_t toldWidth = width;
     const uint32_t toldHeight = height;
@@ -105,7 +106,7 @@ void OsReportImage::FitToBytes()
         for (const uint32_t rows : {toldHeight, toldHeight + 1, toldHeight - 1}) {
             width = columns;
             height = rows;
-            if (rows != 0 && bytes % rows == 0 && bytes / rows >= RowBytes()) {
+            if (rows != 0 && bytes % rows == 0 && bytes / rows >= GetUnpaddedRowBytes()) {
                 return;
             }
         }
@@ -114,9 +115,9 @@ void OsReportImage::FitToBytes()
     height = toldHeight;
 }
 
-bool OsReportImage::CanBeWritten(size_t a_bytesThere) const
+bool OsReportImage::IsDescriptionValid(size_t a_imageDataBytes) const
 {
-    if (width == 0 || height == 0 || bytes == 0 || resolution == 0 || bytes > a_bytesThere ||
+    if (width == 0 || height == 0 || bytes == 0 || resolution == 0 || bytes > a_imageDataBytes ||
         compression == OS_IMAGECOMPRESSION_UNKNOWN || format == OS_IMAGEFORMAT_UNKNOWN) {
         OS_LOG_SEVERE("Parse data has a problem, something is missing from <reportimage>...");
         return false;
@@ -129,7 +130,7 @@ bool OsReportImage::CanBeWritten(size_t a_bytesThere) const
     return true;
 }
 
-std::string OsReportImage::ToText() const
+std::string OsReportImage::ToXml() const
 {
     const auto toUnits = [this](uint32_t a_pixels) { // rounds up, because Parse rounds down
         return std::to_string((a_pixels * s_unitsPerInch + resolution - 1) / resolution);
@@ -148,7 +149,7 @@ std::string OsReportImage::ToText() const
     return text + "\t</reportimage>";
 }
 
-uint64_t OsReportImage::RowBytes() const
+uint64_t OsReportImage::GetUnpaddedRowBytes() const
 {
     switch (format) {
     case OS_IMAGEFORMAT_BW:
@@ -163,20 +164,20 @@ uint64_t OsReportImage::RowBytes() const
     return 0;
 }
 
-bool OsReportImage::Pack(std::string_view* a_rows, std::string* a_packed)
+bool OsReportImage::Pack(std::string_view* a_rows, std::string* a_buffer)
 {
-    const uint64_t row = RowBytes();
+    const uint64_t row = GetUnpaddedRowBytes();
     const uint64_t stored = a_rows->size() / height;
     if (stored < row) {
         OS_LOG_ERROR("the image has too few bytes...<%s>", file.c_str());
         return false;
     }
     if (stored > row) {
-        a_packed->reserve(row * height);
+        a_buffer->reserve(row * height);
         for (uint32_t i = 0; i < height; ++i) {
-            a_packed->append(a_rows->substr(i * stored, row));
+            a_buffer->append(a_rows->substr(i * stored, row));
         }
-        *a_rows = *a_packed;
+        *a_rows = *a_buffer;
     }
     *a_rows = a_rows->substr(0, row * height);
     bytes = static_cast<uint32_t>(a_rows->size());

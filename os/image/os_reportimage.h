@@ -10,22 +10,22 @@
 
 // Returns the number at the beginning of a_text, such as 300 for "300_dpi". Returns 0 if there is
 // no number, or if it is too large. An image with such a value is rejected later.
-uint32_t OsImageNumber(std::string_view a_text);
+uint32_t OsParseLeadingNumber(std::string_view a_text);
 
 struct OsReportImage {
-    // Parse reads a <reportimage> element. CanBeWritten returns true if the description is
-    // complete, if the compression is possible for the pixel format, and if a_bytesThere, the
+    // Parse reads a <reportimage> element. IsDescriptionValid returns true if the description is
+    // complete, if the compression is possible for the pixel format, and if a_imageDataBytes, the
     // number of available bytes, is large enough. Both functions log errors.
     EOSSTS Parse(const char* a_text);
-    bool CanBeWritten(size_t a_bytesThere) const;
+    bool IsDescriptionValid(size_t a_imageDataBytes) const;
     // Returns the description as a <reportimage> element.
-    std::string ToText() const;
+    std::string ToXml() const;
 
-    uint64_t RowBytes() const; // size of an uncompressed row without padding
+    uint64_t GetUnpaddedRowBytes() const; // size of an uncompressed row without padding
     // Removes the padding from the rows of an uncompressed image. a_rows points to the rows. If
-    // they have padding, the function copies them to a_packed, and a_rows points there afterwards.
+    // they have padding, the function copies them to a_buffer, and a_rows points there afterwards.
     // Returns false if the image has too few bytes.
-    bool Pack(std::string_view* a_rows, std::string* a_packed);
+    bool Pack(std::string_view* a_rows, std::string* a_buffer);
 
     std::string file;       // path of the file with the image data
     std::string iccProfile; // path of the color profile, or empty
@@ -39,5 +39,5 @@ struct OsReportImage {
 private:
     // If `width` or `height` is wrong by one pixel, corrects them, so that they match `bytes`. Only
     // for uncompressed images.
-    void FitToBytes();
+    void CorrectRoundedSize();
 };

@@ -46,7 +46,7 @@ enum EOSTIFFCOMPRESSION : uint16_t {
 
 // The first bytes of a TIFF file. The directory of the first page follows immediately. All numbers
 // in the file are little-endian, and all offsets have 32 bits.
-inline constexpr std::string_view g_osTiffStart("II\x2A\0\x08\0\0\0", 8);
+inline constexpr std::string_view g_osTiffFileHeader("II\x2A\0\x08\0\0\0", 8);
 
 class OsTiffDirectory {
 public:
@@ -55,15 +55,16 @@ public:
     void AddBytes(EOSTIFFTAG a_tag, std::string_view a_bytes);
 
     // Returns the position in a directory at which the offset of the next directory is stored.
-    // a_fields is the number of fields.
-    static constexpr size_t LinkPlace(size_t a_fields)
+    // a_fieldCount is the number of fields.
+    static constexpr size_t GetNextPageLinkOffset(size_t a_fieldCount)
     {
-        return sizeof(uint16_t) + a_fields * ms_fieldBytes;
+        return sizeof(uint16_t) + a_fieldCount * ms_fieldBytes;
     }
 
-    // Returns the directory, followed by the data that its fields refer to. a_place is the offset
-    // in the file at which the result will be written. The image data must follow immediately.
-    std::string ToBytes(uint32_t a_place) const;
+    // Returns the directory, followed by the data that its fields refer to. a_fileOffset is the
+    // offset in the file at which the result will be written. The image data must follow
+    // immediately.
+    std::string ToBytes(uint32_t a_fileOffset) const;
 
 private:
     static constexpr size_t ms_fieldBytes = 12;
@@ -79,4 +80,4 @@ private:
 
 // Returns the first number of a field in the first directory of a TIFF file, or 0 if there is no
 // such field. The decimal places of fractions are cut off.
-uint32_t OsTiffNumber(std::string_view a_file, EOSTIFFTAG a_tag);
+uint32_t OsReadTiffNumber(std::string_view a_fileContent, EOSTIFFTAG a_tag);

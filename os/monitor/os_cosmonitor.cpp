@@ -16,12 +16,12 @@
 #include "os/monitor/os_monitorpnpclient.h"
 #include "os/monitor/os_monitorservice.h"
 
-static std::unique_ptr<COsMonitor> MakeService(const OsMonitorOptions& a_options)
+static std::unique_ptr<COsMonitor> CreateServiceMonitor(const OsMonitorOptions& a_options)
 {
     std::string report;
-    auto service = std::make_unique<OsMonitorService>(a_options.skipsStaleFilters, &report);
+    auto service = std::make_unique<OsMonitorService>(a_options.ignoresFilters, &report);
     if (a_options.report != nullptr) {
-        std::ignore = OsStrGive(a_options.report, a_options.reportSize, report);
+        std::ignore = OsStrCopyToBuffer(a_options.report, a_options.reportSize, report);
     }
     return service;
 }
@@ -29,7 +29,7 @@ static std::unique_ptr<COsMonitor> MakeService(const OsMonitorOptions& a_options
 // Creates the monitor for a client. If the scanner service writes no separate list for the model, a
 // client that wants messages gets an OsMonitorPnpClient, which reads the file pnp.list of all
 // models. Other clients get a monitor that reads no list.
-static std::unique_ptr<COsMonitor> MakeClient(const OsMonitorOptions& a_options)
+static std::unique_ptr<COsMonitor> CreateClientMonitor(const OsMonitorOptions& a_options)
 {
     const bool hears = a_options.mode == OS_USBMONITORMODE_CALLBACK;
     const auto callback = hears ? a_options.callback : nullptr;
@@ -41,25 +41,25 @@ static std::unique_ptr<COsMonitor> MakeClient(const OsMonitorOptions& a_options)
         return std::make_unique<OsMonitorPnpClient>(callback, context,
                                                     a_options.runsButtonPrograms);
     }
-    return std::make_unique<OsMonitorFollower>(a_options.mode, callback, context);
+    return std::make_unique<OsClientMonitor>(a_options.mode, callback, context);
 }
 
-std::unique_ptr<COsMonitor> COsMonitor::Make(const OsMonitorOptions& a_options)
+std::unique_ptr<COsMonitor> COsMonitor::Create(const OsMonitorOptions& a_options)
 {
     switch (a_options.mode) {
     case OS_USBMONITORMODE_FILTER:
         return std::make_unique<OsMonitorEditor>(a_options.filter);
     case OS_USBMONITORMODE_SERVICE:
-        return MakeService(a_options);
+        return CreateServiceMonitor(a_options);
     case OS_USBMONITORMODE_CALLBACK: {
-        std::unique_ptr<COsMonitor> client = MakeClient(a_options);
-        if (client->m_chosen.Load(true) != OS_STS_SUCCESS) {
+        std::unique_ptr<COsMonitor> client = CreateClientMonitor(a_options);
+        if (client->m_chosenDevices.Load(true) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usbpnp>>> Load failed...");
         }
         return client;
     }
     case OS_USBMONITORMODE_NEWPNPLIST:
-        return MakeClient(a_options);
+        return CreateClientMonitor(a_options);
     default:
         OS_LOG_ERROR("usbpnp>>> Unrecognized mode...%d", a_options.mode);
         throw std::invalid_argument("monitor mode");
@@ -77,33 +77,34 @@ bool COsMonitor::IsServiceOnline()
     return isOnline;
 }
 
-OsPtr<COsDeviceList> COsMonitor::OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire)
+OsPtr<COsDeviceList> COsMonitor::GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire)
 {
-    return !a_isConnected && a_wire == OS_USBWIRE_USB ? m_chosen.GetSnapshot() : nullptr;
+    return !a_onlyConnected && a_wire == OS_USBWIRE_USB ? m_chosenDevices.GetSnapshot() : nullptr;
 }
 
 // Updates the records of scanners at configured host names. The names come from the filter, and
 // their current addresses from the network.
-static void FindAddresses(std::vector<OsUsbFind>* a_devices)
+static void UpdateStaticAddresses(std::vector<OsUsbFind>* a_devices)
 {
     std::vector<OsUsbFind> chosen;
-    std::ignore = OsLoadDevices(OsFilterGet().c_str(), &chosen); // after a failure, chosen is empty
+    std::ignore = OsLoadServiceDevices(OsReadModelFilter().c_str(),
+                                       &chosen); // after a failure, chosen is empty
     for (const OsUsbFind& choice : chosen) {
         if (choice.eosusbwire != OS_USBWIRE_STATICIP || *choice.ipdns == '\0') {
             continue;
         }
-        const std::string address = OsHostAddress(choice.ipdns);
+        const std::string address = OsResolveHost(choice.ipdns);
         for (OsUsbFind& device : *a_devices) {
             if (device.eosusbwire == OS_USBWIRE_STATICIP &&
-                OsIsSame(choice, device, OsSame::MODEL)) {
-                OsSetField(device.ipdns, choice.ipdns);
-                OsSetField(device.ipv4, address);
+                OsIsSameDevice(choice, device, OsSame::MODEL)) {
+                OsStrCopyToField(device.ipdns, choice.ipdns);
+                OsStrCopyToField(device.ipv4, address);
             }
         }
     }
 }
 
-OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_isConnected,
+OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
                                                     EOSUSBWIRE a_wire)
 {
     constexpr int patience = 10'000; // milliseconds to wait while the file is being written
@@ -111,28 +112,28 @@ OsPtr<COsDeviceList> COsMonitor::MonitorGetSnapshot(bool a_isFromFiles, bool a_i
     const bool isNetwork =
         a_wire == OS_USBWIRE_ETHER || a_wire == OS_USBWIRE_WIFI || a_wire == OS_USBWIRE_STATICIP;
     if (!a_isFromFiles || (!isUsb && !isNetwork)) {
-        return OwnSnapshot(a_isConnected, a_wire);
+        return GetDeviceSnapshot(a_onlyConnected, a_wire);
     }
     if (!IsServiceOnline()) {
         return nullptr;
     }
-    const std::string file = OsServiceFile("lists", isUsb ? "usb.list" : "net.list");
+    const std::string file = OsServiceFilePath("lists", isUsb ? "usb.list" : "net.list");
     std::string text;
-    if (const EOSSTS status = OsReadListFile(file, patience, &text); status != OS_STS_SUCCESS) {
+    if (const EOSSTS status = OsReadTextFile(file, patience, &text); status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> OsFileReadFile failed...<%s> %d", file.c_str(), status);
         return nullptr;
     }
     std::vector<OsUsbFind> devices;
-    if (text.empty() || OsLoadDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
-        return nullptr; // OsLoadDevices logs failures
+    if (text.empty() || OsLoadServiceDevices(text.c_str(), &devices) != OS_STS_SUCCESS) {
+        return nullptr; // OsLoadServiceDevices logs failures
     }
     if (a_wire == OS_USBWIRE_STATICIP) {
-        FindAddresses(&devices);
+        UpdateStaticAddresses(&devices);
     }
     OsPtr<COsDeviceList> snapshot = OS_NEED(COsDeviceList);
-    const bool isAnyModel = m_known.LinkIsEmpty();
+    const bool isAnyModel = m_supportedDevices.LinkIsEmpty();
     for (const OsUsbFind& device : devices) {
-        if (device.eosusbwire == a_wire && (isAnyModel || m_known.Find(device)) &&
+        if (device.eosusbwire == a_wire && (isAnyModel || m_supportedDevices.Find(device)) &&
             !snapshot->LinkCreate(&device)) {
             OS_LOG_ERROR("usbpnp>>> LinkCreate failed...");
             return nullptr;

@@ -1,5 +1,5 @@
 // COsMonitor: the monitor, through which a program learns which scanners are connected, or chooses
-// scanners. COsMonitor::Make creates a different class for each kind of program.
+// scanners. COsMonitor::Create creates a different class for each kind of program.
 
 #pragma once
 
@@ -18,7 +18,7 @@ struct OsMonitorUser {
     bool operator==(const OsMonitorUser&) const = default;
 };
 
-// The arguments of COsMonitor::Make. They come from the constructor of COsUsb.
+// The arguments of COsMonitor::Create. They come from the constructor of COsUsb.
 struct OsMonitorOptions {
     EOSUSBMONITORMODE mode = OS_USBMONITORMODE_NONE;
     // In mode OS_USBMONITORMODE_FILTER: the <devicelist> of the scanners that users have chosen.
@@ -31,13 +31,13 @@ struct OsMonitorOptions {
     bool runsButtonPrograms = false; // start the programs that users have assigned to buttons
     char* report = nullptr;          // receives the <reportstatus> of the scanner service
     unsigned reportSize = 0;
-    bool skipsStaleFilters = false; // the scanner service ignores the existing filters
+    bool ignoresFilters = false; // the scanner service ignores the existing filters
 };
 
 class COsMonitor {
 public:
     // Creates the monitor for a_options.mode. Throws std::invalid_argument if the mode is unknown.
-    static std::unique_ptr<COsMonitor> Make(const OsMonitorOptions& a_options);
+    static std::unique_ptr<COsMonitor> Create(const OsMonitorOptions& a_options);
     virtual ~COsMonitor() = default;
 
     // Starts to search for scanners or to watch the device lists. If the monitor is running,
@@ -48,8 +48,8 @@ public:
     virtual void MonitorStop() {}
     // Sets the function that OsMonitorClient calls when a scanner is connected or disconnected. Its
     // argument is a pointer to an OsUsbCallback, which contains the other two arguments of
-    // SetCallback as context and owner. Other monitors never call the function.
-    virtual void SetCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
+    // SetConnectionCallback as context and owner. Other monitors never call the function.
+    virtual void SetConnectionCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
     // Reports that a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}
 
@@ -57,17 +57,17 @@ public:
     // applies selects the list:
     // - a_isFromFiles is true: the scanners that the scanner service has found on the connection
     //   a_wire. The list is empty if the service isn't running.
-    // - a_isConnected is true: the connected scanners that users have chosen. This list is empty
+    // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
     // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
     //   OS_USBMONITORMODE_CALLBACK: the devices of all installed models.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
-    OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_isConnected,
+    OsPtr<COsDeviceList> MonitorGetSnapshot(bool a_isFromFiles, bool a_onlyConnected,
                                             EOSUSBWIRE a_wire);
     // Returns the devices of all installed models that use the scanner service. In monitors of
     // clients, this list is empty.
-    COsDeviceList& Known() { return m_known; }
+    COsDeviceList& GetSupportedDevices() { return m_supportedDevices; }
 
     // Functions for the computer's network interfaces. The result depends on the monitor:
     // - OsMonitorEditor: NicsGet returns a <niclist>, or no value if the scanner service isn't
@@ -83,11 +83,13 @@ public:
 
 protected:
     explicit COsMonitor(EOSUSBMONITORMODE a_mode) : m_mode(a_mode) {}
-    virtual OsPtr<COsDeviceList> OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire);
+    virtual OsPtr<COsDeviceList> GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire);
     virtual bool IsServiceOnline();
 
-    COsDeviceList m_known;  // the devices of all installed models; if empty, all are accepted
-    COsDeviceList m_chosen; // the scanners to report: chosen by users, or of all installed models
+    COsDeviceList
+        m_supportedDevices; // the devices of all installed models; if empty, all are accepted
+    COsDeviceList
+        m_chosenDevices; // the scanners to report: chosen by users, or of all installed models
 
 private:
     const EOSUSBMONITORMODE m_mode; // only for log messages

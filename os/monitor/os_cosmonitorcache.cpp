@@ -7,7 +7,7 @@
 
 bool COsMonitorCache::CleanupButtonMonitoring(const OsUsbFind& a_device)
 {
-    const bool isMeant = OsIsSame(m_device.record, a_device, OsSame::MODEL);
+    const bool isMeant = OsIsSameDevice(m_device.record, a_device, OsSame::MODEL);
     if (isMeant) {
         m_thread.SetEvent(1);
     }
@@ -43,48 +43,48 @@ void COsMonitorCache::Close()
 void COsMonitorCache::ReconnectionThread()
 {
     while (m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        if (m_isReconnecting) {
-            Reconnect();
+        if (m_isChosenForModel) {
+            MonitorUntilReplaced();
             continue;
         }
         m_thread.Rest(-1);
-        if (!m_isReconnecting) {
+        if (!m_isChosenForModel) {
             // The scanner is disconnected, or it is used on another connection.
             m_buttons.CleanupButtonMonitoring();
         }
     }
 }
 
-bool COsMonitorCache::IsWanted() const
+bool COsMonitorCache::ShouldBeOpen() const
 {
-    return m_isReconnecting && m_thread.GetCommand() == OS_THREADCMD_RUN;
+    return m_isChosenForModel && m_thread.GetCommand() == OS_THREADCMD_RUN;
 }
 
 // Waits until the thread is woken, but at most for a_milliseconds. Returns false if this scanner
 // should no longer be open.
-bool COsMonitorCache::Wait(int a_milliseconds)
+bool COsMonitorCache::WaitUntilWoken(int a_milliseconds)
 {
     // Don't wait if the scanner should already be closed, because no further event may end the
     // wait.
-    if (IsWanted()) {
+    if (ShouldBeOpen()) {
         m_thread.Rest(a_milliseconds);
     }
-    return IsWanted();
+    return ShouldBeOpen();
 }
 
-static int Setting(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
+static int GetConfigInt(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
 // Keeps the scanner open while the model has a .buttons file. Without this file, no programs are
 // assigned to the buttons, so there is no need to monitor them. Opens the scanner again when it was
 // disconnected, and when the file was created or deleted. Returns when this scanner should no
 // longer be open.
-void COsMonitorCache::Reconnect()
+void COsMonitorCache::MonitorUntilReplaced()
 {
     constexpr int watch = 10'000; // milliseconds between two checks whether the file exists
-    const std::string file = OsButtonFile(m_device.folder);
-    bool hasButtons = OsIsThere(file); // the result of the last check
+    const std::string file = OsButtonFilePath(m_device.folder);
+    bool hasButtons = OsPathExists(file); // the result of the last check
     int failures = 0;
-    if (!Wait(Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_CHANGING_WIRES))) {
+    if (!WaitUntilWoken(GetConfigInt(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_CHANGING_WIRES))) {
         return;
     }
     for (;;) {
@@ -92,11 +92,11 @@ void COsMonitorCache::Reconnect()
         bool isWoken = false;
         do {
             isWoken = m_thread.WaitForEvent(pause + watch, OS_SOURCE, __LINE__) == OS_STS_SUCCESS;
-        } while (!isWoken && IsWanted() && OsIsThere(file) == hasButtons);
-        hasButtons = OsIsThere(file);
+        } while (!isWoken && ShouldBeOpen() && OsPathExists(file) == hasButtons);
+        hasButtons = OsPathExists(file);
         OS_LOG_DEBUG("event>>> ReconnectionThread waking up...<%d>", hasButtons);
         m_buttons.CleanupButtonMonitoring();
-        if (!Wait(Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY))) {
+        if (!WaitUntilWoken(GetConfigInt(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY))) {
             return;
         }
     }
@@ -111,7 +111,7 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
     // the next attempt if the setup program is running.
     constexpr int noButtons = 10'000;
     constexpr int blocked = 1000;
-    if (!*a_hasButtons && !OsIsWizardRunning()) {
+    if (!*a_hasButtons && !OsIsSetupWizardRunning()) {
         return noButtons;
     }
     const OsMonitorButtons::Result result = m_buttons.InitializeButtonMonitoring();
@@ -122,40 +122,41 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
         return 0;
     }
     *a_hasButtons = false; // makes Reconnect try again
-    if (result == OsMonitorButtons::Result::BLOCKED) {
+    if (result == OsMonitorButtons::Result::SETUP_RUNNING) {
         return blocked;
     }
     const bool isLimit =
-        ++*a_failures > Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_RETRIES);
+        ++*a_failures > GetConfigInt(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_RETRIES);
     OS_LOG_ERROR(isLimit ? "event>>> COsMonitorCache::ReconnectionThread: failed on "
                            "InitializeButtonMonitoring, we hit our retry limit..."
                          : "event>>> COsMonitorCache::ReconnectionThread: failed on "
                            "InitializeButtonMonitoring, we'll try again soon...");
-    return isLimit ? 0 : Setting(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY);
+    return isLimit ? 0 : GetConfigInt(OS_CFGTAG_FORCE_NET_INITIALIZE_BUTTON_MONITORING_DELAY);
 }
 
 // ---- The manager
 
 COsMonitorCacheMgr::~COsMonitorCacheMgr()
 {
-    for (const OsMonitorCachePtr& cache : GetAll()) {
-        cache->m_isReconnecting = false; // so that Delete doesn't open another scanner instead
+    for (const OsButtonMonitorPtr& cache : GetAll()) {
+        cache->m_isChosenForModel = false; // so that Delete doesn't open another scanner instead
     }
-    for (const OsMonitorCachePtr& cache : GetAll()) {
+    for (const OsButtonMonitorPtr& cache : GetAll()) {
         Delete(cache);
     }
 }
 
-OsMonitorCachePtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reconnects,
-                                          const std::string& a_device)
+OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reconnects,
+                                           const std::string& a_deviceXml)
 {
     OsGuard guard(m_lock);
-    const OsMonitorCachePtr cache = OS_NEW(COsMonitorCache, a_runsButtonPrograms, a_device, m_user);
+    const OsButtonMonitorPtr cache =
+        OS_NEW(COsMonitorCache, a_runsButtonPrograms, a_deviceXml, m_user);
     if (cache == nullptr) {
         return nullptr;
     }
-    m_caches.push_back(cache);
-    const OsMonitorCachePtr chosen = a_reconnects ? Choose(cache) : nullptr;
+    m_buttonMonitors.push_back(cache);
+    const OsButtonMonitorPtr chosen = a_reconnects ? ChooseScannerToOpen(cache) : nullptr;
     guard.Unlock();
     if (chosen != nullptr) {
         chosen->ReconnectionStart();
@@ -163,83 +164,86 @@ OsMonitorCachePtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reco
     return cache;
 }
 
-// Chooses which scanner of a_new's model is open, because a device library can serve only one
-// scanner at a time. The best connection wins; if two are equal, a_new wins. The other scanners are
-// closed. Returns null if the chosen scanner is open already.
-OsMonitorCachePtr COsMonitorCacheMgr::Choose(const OsMonitorCachePtr& a_new)
+// Chooses which scanner of a_newMonitor's model is open, because a device library can serve only
+// one scanner at a time. The best connection wins; if two are equal, a_newMonitor wins. The other
+// scanners are closed. Returns null if the chosen scanner is open already.
+OsButtonMonitorPtr COsMonitorCacheMgr::ChooseScannerToOpen(const OsButtonMonitorPtr& a_newMonitor)
 {
-    OsMonitorCachePtr best = a_new;
-    const OsUsbFind& device = a_new->Device().record;
-    for (const OsMonitorCachePtr& cache : m_caches) {
-        const OsUsbFind& other = cache->Device().record;
-        if (OsIsSame(other, device, OsSame::MODEL) &&
-            OsIsBetter(other.eosusbwire, best->Device().record.eosusbwire)) {
+    OsButtonMonitorPtr best = a_newMonitor;
+    const OsUsbFind& device = a_newMonitor->GetDevice().record;
+    for (const OsButtonMonitorPtr& cache : m_buttonMonitors) {
+        const OsUsbFind& other = cache->GetDevice().record;
+        if (OsIsSameDevice(other, device, OsSame::MODEL) &&
+            OsIsBetterConnection(other.eosusbwire, best->GetDevice().record.eosusbwire)) {
             best = cache;
         }
     }
-    for (const OsMonitorCachePtr& cache : m_caches) {
-        if (cache != best && OsIsSame(cache->Device().record, device, OsSame::MODEL) &&
-            cache->m_isReconnecting.exchange(false)) {
+    for (const OsButtonMonitorPtr& cache : m_buttonMonitors) {
+        if (cache != best && OsIsSameDevice(cache->GetDevice().record, device, OsSame::MODEL) &&
+            cache->m_isChosenForModel.exchange(false)) {
             cache->m_thread.SetEvent(1);
         }
     }
-    return best->m_isReconnecting.exchange(true) ? nullptr : best;
+    return best->m_isChosenForModel.exchange(true) ? nullptr : best;
 }
 
-// Chooses the scanner to open after a_gone was removed: the same scanner on another connection, or
-// any scanner of the same model on USB. Returns null if there is none.
-OsMonitorCachePtr COsMonitorCacheMgr::ChooseNext(const COsMonitorCache& a_gone)
+// Chooses the scanner to open after a_removedMonitor was removed: the same scanner on another
+// connection, or any scanner of the same model on USB. Returns null if there is none.
+OsButtonMonitorPtr
+COsMonitorCacheMgr::ChooseNextScannerToOpen(const COsMonitorCache& a_removedMonitor)
 {
-    OsMonitorCachePtr best;
-    for (const OsMonitorCachePtr& cache : m_caches) {
-        const OsUsbFind& device = cache->Device().record;
+    OsButtonMonitorPtr best;
+    for (const OsButtonMonitorPtr& cache : m_buttonMonitors) {
+        const OsUsbFind& device = cache->GetDevice().record;
         const OsSame how = device.eosusbwire == OS_USBWIRE_USB ? OsSame::MODEL : OsSame::SCANNER;
-        if (OsIsSame(device, a_gone.Device().record, how) &&
-            (best == nullptr || OsIsBetter(device.eosusbwire, best->Device().record.eosusbwire))) {
+        if (OsIsSameDevice(device, a_removedMonitor.GetDevice().record, how) &&
+            (best == nullptr ||
+             OsIsBetterConnection(device.eosusbwire, best->GetDevice().record.eosusbwire))) {
             best = cache;
         }
     }
     if (best != nullptr) {
-        best->m_isReconnecting = true;
+        best->m_isChosenForModel = true;
     }
     return best;
 }
 
-void COsMonitorCacheMgr::Delete(const OsMonitorCachePtr& a_cache)
+void COsMonitorCacheMgr::Delete(const OsButtonMonitorPtr& a_buttonMonitor)
 {
-    if (a_cache == nullptr) {
+    if (a_buttonMonitor == nullptr) {
         return;
     }
     OsGuard guard(m_lock);
-    if (std::erase(m_caches, a_cache) == 0) {
+    if (std::erase(m_buttonMonitors, a_buttonMonitor) == 0) {
         return; // another thread is already closing this scanner
     }
-    const bool wasReconnecting = a_cache->m_isReconnecting.exchange(false);
-    const OsMonitorCachePtr next = wasReconnecting ? ChooseNext(*a_cache) : nullptr;
+    const bool wasReconnecting = a_buttonMonitor->m_isChosenForModel.exchange(false);
+    const OsButtonMonitorPtr next =
+        wasReconnecting ? ChooseNextScannerToOpen(*a_buttonMonitor) : nullptr;
     guard.Unlock();
 
-    a_cache->Close();
-    if (a_cache->m_buttons.IsHanging()) {
-        a_cache->m_self = a_cache;
+    a_buttonMonitor->Close();
+    if (a_buttonMonitor->m_buttons.IsLibraryHanging()) {
+        a_buttonMonitor->m_selfWhileHanging = a_buttonMonitor;
     }
     if (next != nullptr) {
         next->ReconnectionStart();
     }
 }
 
-std::vector<OsMonitorCachePtr> COsMonitorCacheMgr::GetAll() const
+std::vector<OsButtonMonitorPtr> COsMonitorCacheMgr::GetAll() const
 {
     const OsGuard guard(m_lock);
-    return m_caches;
+    return m_buttonMonitors;
 }
 
-OsMonitorCachePtr COsMonitorCacheMgr::Find(const std::string& a_device) const
+OsButtonMonitorPtr COsMonitorCacheMgr::Find(const std::string& a_deviceXml) const
 {
-    const OsUsbFind device = OsMonitorDevice(a_device).record;
-    const std::vector<OsMonitorCachePtr> caches = GetAll();
+    const OsUsbFind device = OsMonitorDevice(a_deviceXml).record;
+    const std::vector<OsButtonMonitorPtr> caches = GetAll();
     const auto found =
-        std::find_if(caches.begin(), caches.end(), [&](const OsMonitorCachePtr& a_cache) {
-            return OsIsSame(a_cache->Device().record, device, OsSame::CONNECTION);
+        std::find_if(caches.begin(), caches.end(), [&](const OsButtonMonitorPtr& a_cache) {
+            return OsIsSameDevice(a_cache->GetDevice().record, device, OsSame::CONNECTION);
         });
     return found == caches.end() ? nullptr : *found;
 }
@@ -250,7 +254,7 @@ void COsMonitorCacheMgr::MonitorUserChanged(const OsMonitorUser& a_user)
         const OsGuard guard(m_lock);
         m_user = a_user;
     }
-    for (const OsMonitorCachePtr& cache : GetAll()) {
+    for (const OsButtonMonitorPtr& cache : GetAll()) {
         cache->m_buttons.MonitorUserChanged(a_user);
     }
 }

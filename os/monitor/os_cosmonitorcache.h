@@ -14,14 +14,14 @@
 // open.
 class COsMonitorCache {
 public:
-    COsMonitorCache(bool a_runsButtonPrograms, const std::string& a_device,
+    COsMonitorCache(bool a_runsButtonPrograms, const std::string& a_deviceXml,
                     const OsMonitorUser& a_user)
-        : m_device(a_device), m_buttons(m_device, m_thread, a_runsButtonPrograms, a_user)
+        : m_device(a_deviceXml), m_buttons(m_device, m_thread, a_runsButtonPrograms, a_user)
     {
     }
     ~COsMonitorCache() { Close(); }
 
-    const OsMonitorDevice& Device() const { return m_device; }
+    const OsMonitorDevice& GetDevice() const { return m_device; }
     // Requests that the thread closes the scanner and opens it again. The thread doesn't open it
     // again if a scanner of the same model with a better connection was added in the meantime. If
     // the scanner is of another model than a_device, does nothing and returns false.
@@ -31,25 +31,25 @@ private:
     friend class COsMonitorCacheMgr;
     void ReconnectionStart();
     void ReconnectionThread();
-    void Reconnect();
-    int Open(bool* a_isSettled, int* a_failures);
-    bool Wait(int a_milliseconds);
-    bool IsWanted() const;
+    void MonitorUntilReplaced();
+    int Open(bool* a_hasButtons, int* a_failures);
+    bool WaitUntilWoken(int a_milliseconds);
+    bool ShouldBeOpen() const;
     void Close(); // ends the thread and closes the scanner for good
 
     const OsMonitorDevice m_device;
     // True if this is the scanner of its model that is kept open. COsMonitorCacheMgr sets this.
-    std::atomic<bool> m_isReconnecting = false;
+    std::atomic<bool> m_isChosenForModel = false;
     OsMutex m_threadLock; // never acquired by m_thread
     bool m_isClosed OS_GUARDED_BY(m_threadLock) = false;
     COsThread m_thread;
     OsMonitorButtons m_buttons;
     // Keeps this object alive after Delete if a call to its device library hangs, because the
     // library may still use this object.
-    std::shared_ptr<COsMonitorCache> m_self;
+    std::shared_ptr<COsMonitorCache> m_selfWhileHanging;
 };
 
-using OsMonitorCachePtr = std::shared_ptr<COsMonitorCache>;
+using OsButtonMonitorPtr = std::shared_ptr<COsMonitorCache>;
 
 // Contains the button monitors of this process. Any thread may call these functions. A returned
 // pointer keeps its button monitor alive, even after Delete.
@@ -57,7 +57,7 @@ class COsMonitorCacheMgr {
 public:
     ~COsMonitorCacheMgr();
 
-    // Creates the button monitor of a connected scanner. a_device is a <device> element, or the
+    // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
     // If a_reconnects is true, the scanner's buttons are monitored from now on, unless another
@@ -65,22 +65,24 @@ public:
     // monitored before another scanner of the same model is added or removed. If
     // a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned to
     // them.
-    OsMonitorCachePtr New(bool a_runsButtonPrograms, bool a_reconnects,
-                          const std::string& a_device);
+    OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_reconnects,
+                           const std::string& a_deviceXml);
     // Closes the scanner, which may take a while, and removes its button monitor. If another
-    // scanner can replace it, that scanner is opened. a_cache may be null.
-    void Delete(const OsMonitorCachePtr& a_cache);
+    // scanner can replace it, that scanner is opened. a_buttonMonitor may be null.
+    void Delete(const OsButtonMonitorPtr& a_buttonMonitor);
     // Returns the button monitor of this scanner on this connection, or null if there is none.
-    OsMonitorCachePtr Find(const std::string& a_device) const;
-    std::vector<OsMonitorCachePtr> GetAll() const;
+    OsButtonMonitorPtr Find(const std::string& a_deviceXml) const;
+    std::vector<OsButtonMonitorPtr> GetAll() const;
     // Passes the new user to all button monitors, also to those that are created later.
     void MonitorUserChanged(const OsMonitorUser& a_user);
 
 private:
-    OsMonitorCachePtr Choose(const OsMonitorCachePtr& a_new) OS_REQUIRES(m_lock);
-    OsMonitorCachePtr ChooseNext(const COsMonitorCache& a_gone) OS_REQUIRES(m_lock);
+    OsButtonMonitorPtr ChooseScannerToOpen(const OsButtonMonitorPtr& a_newMonitor)
+        OS_REQUIRES(m_lock);
+    OsButtonMonitorPtr ChooseNextScannerToOpen(const COsMonitorCache& a_removedMonitor)
+        OS_REQUIRES(m_lock);
 
     mutable OsMutex m_lock;
-    std::vector<OsMonitorCachePtr> m_caches OS_GUARDED_BY(m_lock);
+    std::vector<OsButtonMonitorPtr> m_buttonMonitors OS_GUARDED_BY(m_lock);
     OsMonitorUser m_user OS_GUARDED_BY(m_lock);
 };

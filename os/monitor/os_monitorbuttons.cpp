@@ -27,47 +27,48 @@
 static constexpr const char* s_initialize = "InitializeButtonMonitoring";
 static constexpr const char* s_cleanup = "CleanupButtonMonitoring";
 static constexpr const char* s_updateOcp = "UpdateOcp";
-static constexpr int s_patience = 10'000; // milliseconds to wait while a file is being written
-static constexpr int s_attempts = 5;      // how often a task is sent while the library is busy
-static constexpr int s_pause = 1000;      // milliseconds between two attempts
+static constexpr int s_fileTimeoutMs = 10'000; // milliseconds to wait while a file is being written
+static constexpr int s_busyAttempts = 5;       // how often a task is sent while the library is busy
+static constexpr int s_busyPauseMs = 1000;     // milliseconds between two attempts
 
-static bool Has(const std::string& a_text, std::string_view a_what)
+static bool ContainsText(const std::string& a_text, std::string_view a_what)
 {
     return a_text.find(a_what) != a_text.npos;
 }
 
-OsMonitorDevice::OsMonitorDevice(const std::string& a_text)
-    : text(OsXmlElement(a_text, "device")), record(OsIdentifyDevice(a_text)),
-      folder(OsXmlElement(a_text, "folder"))
+OsMonitorDevice::OsMonitorDevice(const std::string& a_deviceXml)
+    : text(OsXmlReadElement(a_deviceXml, "device")), record(OsParseDeviceIdentity(a_deviceXml)),
+      folder(OsXmlReadElement(a_deviceXml, "folder"))
 {
     if (text.empty()) {
-        text = a_text;
+        text = a_deviceXml;
     }
     if (record.eosusbwire == OS_USBWIRE_UNDEFINED) {
         OS_LOG_ERROR("unrecognized wire...<%s>", text.c_str());
     }
-    OsSetField(record.serialnumber, OsStrLower(record.serialnumber));
-    if (!OsIsPlainName(folder)) {
+    OsStrCopyToField(record.serialnumber, OsToLower(record.serialnumber));
+    if (!OsIsSafeFileName(folder)) {
         folder.clear();
     }
 }
 
-bool OsIsWizardRunning()
+bool OsIsSetupWizardRunning()
 {
     constexpr int wizard = 1;
     return OsIsInstallerRunning(wizard, nullptr);
 }
 
-bool OsMonitorButtons::Do(const char* a_caller, const char* a_command,
-                          const std::string& a_elements, std::string* a_reply)
+bool OsMonitorButtons::SendCommand(const char* a_operation, const char* a_command,
+                                   const std::string& a_argumentsXml, std::string* a_reply)
 {
-    const int attempts = a_caller == s_cleanup ? 1 : s_attempts;
+    const int attempts = a_operation == s_cleanup ? 1 : s_busyAttempts;
     const std::string command = a_command;
-    std::string reply = m_library.DeviceEntry(
-        "\t<" + command + ">\n" + a_elements + "\t</" + command + ">\n", attempts, s_pause);
+    std::string reply =
+        m_library.DeviceEntry("\t<" + command + ">\n" + a_argumentsXml + "\t</" + command + ">\n",
+                              attempts, s_busyPauseMs);
     const bool isDone = OsXmlReply(reply).IsSuccess();
     if (!isDone) {
-        OS_LOG_ERROR("usbpnp>>> COsMonitorCache::%s: %s failed...<%s>", a_caller, a_command,
+        OS_LOG_ERROR("usbpnp>>> COsMonitorCache::%s: %s failed...<%s>", a_operation, a_command,
                      reply.c_str());
     }
     if (a_reply != nullptr) {
@@ -81,7 +82,7 @@ bool OsMonitorButtons::Do(const char* a_caller, const char* a_command,
 OsMonitorButtons::Result OsMonitorButtons::InitializeButtonMonitoring()
 {
     CleanupButtonMonitoring();
-    const Opening opening = Open();
+    const OpenResult opening = Open();
     if (!opening.isOpen) {
         CleanupButtonMonitoring();
     }
@@ -90,15 +91,15 @@ OsMonitorButtons::Result OsMonitorButtons::InitializeButtonMonitoring()
     return opening.result;
 }
 
-OsMonitorButtons::Opening OsMonitorButtons::Open()
+OsMonitorButtons::OpenResult OsMonitorButtons::Open()
 {
     const std::string& folder = m_device.folder;
     const bool isInNetwork = m_device.record.eosusbwire != OS_USBWIRE_USB;
     if (folder.empty() || (folder == "tav_orlenet" && isInNetwork)) {
         return {false}; // tav_orlenet scanners in the network report buttons through their web API
     }
-    if (OsIsWizardRunning()) {
-        const bool isPairing = OsIsThere(OsServiceFile("filters", folder + ".pifilterset"));
+    if (OsIsSetupWizardRunning()) {
+        const bool isPairing = OsPathExists(OsServiceFilePath("filters", folder + ".pifilterset"));
         OS_LOG_DEBUG(isPairing
                          ? "usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: .filterset "
                            "detected while setupwizard is running...<%s>"
@@ -106,35 +107,36 @@ OsMonitorButtons::Opening OsMonitorButtons::Open()
                            "while setupwizard is running...<%s>",
                      folder.c_str());
         if (!isPairing) {
-            return {false, Result::BLOCKED};
+            return {false, Result::SETUP_RUNNING};
         }
     }
     const std::string lib =
         std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + folder + "/lib/";
     const std::string events = lib + "deviceevent.so";
-    const bool hasEvents = Has(OsUsbDeviceConfig(events.c_str()), "BULKOUTINTERRUPT");
+    const bool hasEvents = ContainsText(OsReadDeviceConfig(events.c_str()), "BULKOUTINTERRUPT");
     if (!hasEvents && isInNetwork) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: not loading the "
                      "driver (it's only used for USB buttons)...");
         return {false};
     }
     const std::string library = hasEvents ? events : lib + "device.so";
-    if (IsLibraryTaken(library)) {
+    if (IsLibraryLoaded(library)) {
         return {false, Result::BUSY};
     }
-    return hasEvents ? OpenDeviceEvent(library) : OpenDevice(library);
+    return hasEvents ? OpenDeviceWithEventLibrary(library) : OpenDevice(library);
 }
 
 // Returns true if this process has already loaded the library, which can serve only one scanner at
 // a time. Waits for up to 10 seconds, because the library may be unloaded soon. Also returns true
 // if the thread is told to stop.
-bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
+bool OsMonitorButtons::IsLibraryLoaded(const std::string& a_libraryPath)
 {
     constexpr int attempts = 10;
     constexpr int pause = 1000; // milliseconds
     for (int i = 0; i < attempts; ++i) {
         COsFile library;
-        if (library.SharedLibraryLoad(a_library.c_str(), OS_FILEOPEN_EXISTING) != OS_STS_SUCCESS) {
+        if (library.SharedLibraryLoad(a_libraryPath.c_str(), OS_FILEOPEN_EXISTING) !=
+            OS_STS_SUCCESS) {
             return false;
         }
         library.SharedLibraryFree();
@@ -145,27 +147,28 @@ bool OsMonitorButtons::IsLibraryTaken(const std::string& a_library)
     }
     OS_LOG_ERROR("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: Device LoadLibrary <%s>, "
                  "already loaded...",
-                 a_library.c_str());
+                 a_libraryPath.c_str());
     return true;
 }
 
-OsMonitorButtons::Opening OsMonitorButtons::OpenDeviceEvent(const std::string& a_library)
+OsMonitorButtons::OpenResult
+OsMonitorButtons::OpenDeviceWithEventLibrary(const std::string& a_libraryPath)
 {
-    if (!m_library.Load(a_library, "DeviceEventHttp")) {
+    if (!m_library.Load(a_libraryPath, "DeviceEventHttp")) {
         return {false};
     }
     m_isOpen = true;
-    if (!Do(s_initialize, "interfaceopen")) {
+    if (!SendCommand(s_initialize, "interfaceopen")) {
         return {false};
     }
-    m_isMonitoring = true;
+    m_needsUserChanges = true;
     const std::string devices = "\t    <devicelist>\n\t        <device>\n" + m_device.text +
                                 "\t        </device>\n\t    </devicelist>\n";
-    if (!Do(s_initialize, "monitorbegin", devices)) {
+    if (!SendCommand(s_initialize, "monitorbegin", devices)) {
         return {false};
     }
-    if (User().isLoggedIn) {
-        TellUser();
+    if (GetUser().isLoggedIn) {
+        ReportUserToLibrary();
     }
     return {true};
 }
@@ -176,34 +179,34 @@ static std::string ChooseLanguage(const std::string& a_reply)
 {
     const std::string configured = COsCfg::GetText(OS_CFGTAG_DEFAULT_LANGUAGE);
     if (!configured.empty()) {
-        return OsStrLower(configured).starts_with("l_") ? configured.substr(2) : configured;
+        return OsToLower(configured).starts_with("l_") ? configured.substr(2) : configured;
     }
-    const std::string system = OsStrOr(g_poslocale->GetLanguageLexicon(OS_LANGUAGE_NONE));
-    return Has(a_reply, "<value>" + system + "</value>") ? system : "en_usa";
+    const std::string system = OsStrOrDefault(g_poslocale->GetLanguageLexicon(OS_LANGUAGE_NONE));
+    return ContainsText(a_reply, "<value>" + system + "</value>") ? system : "en_usa";
 }
 
-static std::string EventLine(const std::string& a_members)
+static std::string CreateEventLine(const std::string& a_members)
 {
-    return "{" + OsJsonMember("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," +
+    return "{" + OsJsonCreateMember("timestamp", std::to_string(COsTime::GetTimeStamp())) + "," +
            a_members + "}";
 }
 
 static void WriteEvent(const std::string& a_model, const std::string& a_line)
 {
-    // OsWriteListFile logs failures.
-    std::ignore = OsWriteListFile(OsServiceFile("lists", a_model + ".events"), a_line);
+    // OsReplaceTextFile logs failures.
+    std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", a_model + ".events"), a_line);
 }
 
-OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_library)
+OsMonitorButtons::OpenResult OsMonitorButtons::OpenDevice(const std::string& a_libraryPath)
 {
-    if (!m_library.Load(a_library, "ScannerEntry")) {
+    if (!m_library.Load(a_libraryPath, "ScannerEntry")) {
         return {false};
     }
     m_isOpen = true;
-    const std::string name = OsXmlElement(m_device.text, "devicefilename");
+    const std::string name = OsXmlReadElement(m_device.text, "devicefilename");
     const std::string device = "\t\t<callername>vuscannerservice</callername>\n\t\t" +
-                               OsXmlMake("versioncallername", g_poscfg->GetVersion()) + "\n\t\t" +
-                               OsXmlMake("devicefilename", name, true) +
+                               OsXmlCreateElement("versioncallername", g_poscfg->GetVersion()) +
+                               "\n\t\t" + OsXmlCreateElement("devicefilename", name, true) +
                                "\n"
                                "\t\t<debug>\n"
                                "\t\t\t<imagesfromscanner>off</imagesfromscanner>\n"
@@ -214,22 +217,23 @@ OsMonitorButtons::Opening OsMonitorButtons::OpenDevice(const std::string& a_libr
                                "\t\t\t<simflatbed></simflatbed>\n"
                                "\t\t</simulate>\n";
     std::string reply;
-    if (!Do(s_initialize, "interfaceopen", device, &reply)) {
+    if (!SendCommand(s_initialize, "interfaceopen", device, &reply)) {
         return {false};
     }
-    if (!Do(s_initialize, "resourcelock")) {
+    if (!SendCommand(s_initialize, "resourcelock")) {
         return {false, Result::BUSY};
     }
     BeginSession(ChooseLanguage(reply));
     // Release two locks: that of <resourcelock>, and the one that <sessionbegin> has acquired.
-    std::ignore = Do(s_initialize, "resourceunlock");
-    std::ignore = Do(s_initialize, "resourceunlock");
+    std::ignore = SendCommand(s_initialize, "resourceunlock");
+    std::ignore = SendCommand(s_initialize, "resourceunlock");
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: exit button init "
                  "successful...");
-    if (OsIsThere(OsButtonFile(m_device.folder))) {
-        WriteEvent(m_device.folder, EventLine(OsJsonMember("username", User().name) + "," +
-                                              OsJsonMember("EventSeqNum", "skip") + "," +
-                                              OsJsonMember("Event", "monitoring")));
+    if (OsPathExists(OsButtonFilePath(m_device.folder))) {
+        WriteEvent(m_device.folder,
+                   CreateEventLine(OsJsonCreateMember("username", GetUser().name) + "," +
+                                   OsJsonCreateMember("EventSeqNum", "skip") + "," +
+                                   OsJsonCreateMember("Event", "monitoring")));
     }
     return {true};
 }
@@ -250,21 +254,22 @@ static std::string Callback(const char* a_name, void (*a_function)(void*, void*)
 void OsMonitorButtons::BeginSession(const std::string& a_language)
 {
     m_hasSession = true;
-    if (!Do(s_initialize, "sessionbegin",
-            "\t\t<monitorbuttonevents>true</monitorbuttonevents>\n"
-            "\t\t<eolmode>none</eolmode>\n"
-            "\t\t<language>" +
-                a_language + "</language>\n")) {
+    if (!SendCommand(s_initialize, "sessionbegin",
+                     "\t\t<monitorbuttonevents>true</monitorbuttonevents>\n"
+                     "\t\t<eolmode>none</eolmode>\n"
+                     "\t\t<language>" +
+                         a_language + "</language>\n")) {
         return;
     }
-    m_panel.clear(); // the panel may have lost its buttons while the scanner was off
+    m_shownButtonsXml.clear(); // the panel may have lost its buttons while the scanner was off
     // If this fails, the buttons still work, but the panel doesn't show changes of the file.
-    std::ignore = m_panelWatch.MonitorStart("COsMonitorCache::UpdateOcp(*.buttons)",
-                                            OsServiceFile("filters", "").c_str(), "*.buttons",
-                                            UpdateOcpLaunchpad, this);
-    if (Do(s_initialize, "registercallback", Callback("buttonevent", ButtonEventLaunchpad, this))) {
-        std::ignore = Do(s_initialize, "registercallback",
-                         Callback("connectionchange", ConnectionChangeLaunchpad, this));
+    std::ignore = m_buttonFileWatch.MonitorStart("COsMonitorCache::UpdateOcp(*.buttons)",
+                                                 OsServiceFilePath("filters", "").c_str(),
+                                                 "*.buttons", UpdateOcpLaunchpad, this);
+    if (SendCommand(s_initialize, "registercallback",
+                    Callback("buttonevent", ButtonEventLaunchpad, this))) {
+        std::ignore = SendCommand(s_initialize, "registercallback",
+                                  Callback("connectionchange", ConnectionChangeLaunchpad, this));
     }
 }
 
@@ -275,16 +280,17 @@ void OsMonitorButtons::CleanupButtonMonitoring()
     if (!m_library.IsLoaded()) {
         return;
     }
-    m_panelWatch.MonitorStop();
-    // Do() logs failures. They have no consequences, because the library is unloaded afterwards.
+    m_buttonFileWatch.MonitorStop();
+    // SendCommand() logs failures. They have no consequences, because the library is unloaded
+    // afterwards.
     if (std::exchange(m_hasSession, false)) {
-        std::ignore = Do(s_cleanup, "sessionend");
+        std::ignore = SendCommand(s_cleanup, "sessionend");
     }
-    if (m_isMonitoring.exchange(false)) {
-        std::ignore = Do(s_cleanup, "monitorend");
+    if (m_needsUserChanges.exchange(false)) {
+        std::ignore = SendCommand(s_cleanup, "monitorend");
     }
     if (std::exchange(m_isOpen, false)) {
-        std::ignore = Do(s_cleanup, "interfaceclose");
+        std::ignore = SendCommand(s_cleanup, "interfaceclose");
     }
     m_library.Unload();
     OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::CleanupButtonMonitoring: exit...%d", true);
@@ -298,10 +304,10 @@ void OsMonitorButtons::MonitorUserChanged(const OsMonitorUser& a_user)
         const OsGuard guard(m_userLock);
         m_user = a_user;
     }
-    TellUser();
+    ReportUserToLibrary();
 }
 
-OsMonitorUser OsMonitorButtons::User()
+OsMonitorUser OsMonitorButtons::GetUser()
 {
     const OsGuard guard(m_userLock);
     return m_user;
@@ -310,21 +316,22 @@ OsMonitorUser OsMonitorButtons::User()
 // Writes the user to user.list and reports the user to the library. If the user has changed in the
 // meantime, does this again. Otherwise this thread could overwrite the new user, whom another
 // thread has reported, with the old one.
-void OsMonitorButtons::TellUser()
+void OsMonitorButtons::ReportUserToLibrary()
 {
     OsMonitorUser user;
     do {
-        user = User();
+        user = GetUser();
         const std::string isLoggedIn = user.isLoggedIn ? "true" : "false";
-        std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"),
-                                      isLoggedIn + "\n" + user.sessionId + "\n" + user.name);
-        if (m_isMonitoring) {
-            std::ignore = Do("MonitorUserChanged", "userchanged",
-                             "\t\t" + OsXmlMake("loggedin", isLoggedIn) + "\n\t\t" +
-                                 OsXmlMake("sessionid", user.sessionId) + "\n\t\t" +
-                                 OsXmlMake("username", user.name, true) + "\n");
+        std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", "user.list"),
+                                        isLoggedIn + "\n" + user.sessionId + "\n" + user.name);
+        if (m_needsUserChanges) {
+            std::ignore =
+                SendCommand("MonitorUserChanged", "userchanged",
+                            "\t\t" + OsXmlCreateElement("loggedin", isLoggedIn) + "\n\t\t" +
+                                OsXmlCreateElement("sessionid", user.sessionId) + "\n\t\t" +
+                                OsXmlCreateElement("username", user.name, true) + "\n");
         }
-    } while (user != User());
+    } while (user != GetUser());
 }
 
 // ---- The panel
@@ -350,7 +357,7 @@ EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 
 // Converts the content of a .buttons file into a task for the device library, which uses other
 // names for the elements.
-static std::string PanelTask(std::string a_buttons)
+static std::string CreatePanelTask(std::string a_buttons)
 {
     constexpr struct {
         std::string_view ours;
@@ -373,30 +380,30 @@ static std::string PanelTask(std::string a_buttons)
 // choice isn't lost if a program is only missing for a while. The copy is a hard link, so it has
 // the same owner as the file. If the file was pruned before, keeps the existing copy, which
 // contains more buttons.
-static bool KeepOld(const std::string& a_file, const std::string& a_before)
+static bool SaveUnprunedCopy(const std::string& a_file, const std::string& a_before)
 {
     const std::string old = a_file + ".old";
-    if (OsIsThere(old) && OsIsPruned(a_before)) {
+    if (OsPathExists(old) && OsHasClearedButton(a_before)) {
         return true;
     }
-    OsDropFile(old);
+    OsDeleteFile(old);
     return link(a_file.c_str(), old.c_str()) == 0;
 }
 
 // Replaces the content of the .buttons file with a_pruned, or deletes the file if a_pruned is null.
 // Does nothing if another process has changed the file since it was read, because the watch then
 // reports the change anyway.
-static void StorePruned(const std::string& a_file, const std::string& a_before,
-                        const std::string* a_pruned)
+static void ReplaceButtonFile(const std::string& a_file, const std::string& a_before,
+                              const std::string* a_pruned)
 {
     std::string now;
-    if (OsReadListFile(a_file, s_patience, &now) != OS_STS_SUCCESS || now != a_before) {
+    if (OsReadTextFile(a_file, s_fileTimeoutMs, &now) != OS_STS_SUCCESS || now != a_before) {
         return;
     }
-    if (!KeepOld(a_file, a_before)) {
+    if (!SaveUnprunedCopy(a_file, a_before)) {
         OS_LOG_ERROR("link failed...%d <%s>", errno, a_file.c_str());
     } else if (a_pruned != nullptr) {
-        std::ignore = OsWriteListFile(a_file, *a_pruned); // logs failures
+        std::ignore = OsReplaceTextFile(a_file, *a_pruned); // logs failures
     } else if (const EOSSTS status = COsFile::Delete(a_file.c_str(), OS_FILETYPE_FILE);
                status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): OsFileDelete failed...<%s> %d",
@@ -405,21 +412,21 @@ static void StorePruned(const std::string& a_file, const std::string& a_before,
 }
 
 // Shows the buttons of the model's .buttons file on the scanner's panel. Returns true if the panel
-// is up to date. If a_locks is true, locks the scanner for the change.
-bool OsMonitorButtons::UpdateOcp(bool a_locks)
+// is up to date. If a_locksScanner is true, locks the scanner for the change.
+bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
 {
-    if (OsIsWizardRunning()) {
+    if (OsIsSetupWizardRunning()) {
         return false;
     }
-    const std::string file = OsButtonFile(m_device.folder);
+    const std::string file = OsButtonFilePath(m_device.folder);
     std::string buttons;
-    if (!OsIsThere(file)) {
+    if (!OsPathExists(file)) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::UpdateOcp(): button file not found...<%s>",
                      file.c_str());
         return false;
     }
     uid_t owner = 0;
-    if (OsReadOwnedFile(file, s_patience, &buttons, &owner) != OS_STS_SUCCESS) {
+    if (OsReadFileAndOwner(file, s_fileTimeoutMs, &buttons, &owner) != OS_STS_SUCCESS) {
         return false;
     }
     if (buttons.empty()) {
@@ -427,32 +434,33 @@ bool OsMonitorButtons::UpdateOcp(bool a_locks)
         // function again.
         return true;
     }
-    if (buttons == m_panel) {
+    if (buttons == m_shownButtonsXml) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitorCache::UpdateOcp(): checksums match, we don't have any "
                      "work to do...");
         return true;
     }
     const std::string before = buttons;
-    const bool isUsable = OsButtonPrune(&buttons);
+    const bool isUsable = OsClearInvalidButtonsUnlessAll(&buttons);
     // Only root and the owner of the file can tell that a program is missing. Other users may just
     // not be allowed to see it.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;
     if (seesAll && (!isUsable || buttons != before)) {
-        StorePruned(file, before, isUsable ? &buttons : nullptr);
+        ReplaceButtonFile(file, before, isUsable ? &buttons : nullptr);
     }
-    m_panel.clear();
-    if (a_locks && !Do(s_updateOcp, "resourcelock")) {
+    m_shownButtonsXml.clear();
+    if (a_locksScanner && !SendCommand(s_updateOcp, "resourcelock")) {
         return false;
     }
-    const std::string reply = m_library.DeviceEntry(PanelTask(buttons), s_attempts, s_pause);
+    const std::string reply =
+        m_library.DeviceEntry(CreatePanelTask(buttons), s_busyAttempts, s_busyPauseMs);
     const bool isShown = OsXmlReply(reply).IsSuccess();
     if (!isShown) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::UpdateOcp(): failed...<%s>", reply.c_str());
     } else if (isUsable) {
-        m_panel = buttons;
+        m_shownButtonsXml = buttons;
     }
-    if (a_locks) {
-        std::ignore = Do(s_updateOcp, "resourceunlock"); // logs failures
+    if (a_locksScanner) {
+        std::ignore = SendCommand(s_updateOcp, "resourceunlock"); // logs failures
     }
     return isShown;
 }
@@ -463,7 +471,7 @@ void OsMonitorButtons::ConnectionChangeLaunchpad(void* a_text, void* /*a_record*
 {
     const char* const text = static_cast<const char*>(a_text);
     auto* const buttons =
-        static_cast<OsMonitorButtons*>(OsXmlCallbackObject(text, "connectionchange"));
+        static_cast<OsMonitorButtons*>(OsXmlGetCallbackObject(text, "connectionchange"));
     if (buttons != nullptr && std::strstr(text, "<deviceonline>false</deviceonline>") != nullptr) {
         buttons->m_thread.SetEvent(1);
     }
@@ -473,35 +481,36 @@ void OsMonitorButtons::ButtonEventLaunchpad(void* a_text, void* a_record)
 {
     const char* const text = static_cast<const char*>(a_text);
     if (auto* const buttons =
-            static_cast<OsMonitorButtons*>(OsXmlCallbackObject(text, "buttonevent"))) {
+            static_cast<OsMonitorButtons*>(OsXmlGetCallbackObject(text, "buttonevent"))) {
         buttons->ButtonEvent(text, static_cast<const OsUsbFind*>(a_record));
     }
 }
 
 void OsMonitorButtons::ButtonEvent(const std::string& a_event, const OsUsbFind* a_record)
 {
-    const std::string button = OsButtonFind(m_device.folder, a_event);
+    const std::string button = OsFindButtonXmlForEvent(m_device.folder, a_event);
     if (button.empty()) {
         return;
     }
     const auto path = [&](const char* a_name) {
-        std::string text = OsXmlElement(button, a_name);
+        std::string text = OsXmlReadElement(button, a_name);
         std::replace(text.begin(), text.end(), '\\', '/');
-        return OsJsonMember(a_name, text);
+        return OsJsonCreateMember(a_name, text);
     };
-    std::string source = OsXmlElement(button, "papersource");
+    std::string source = OsXmlReadElement(button, "papersource");
     std::transform(source.begin(), source.end(), source.begin(), ::toupper);
-    const std::string number = OsXmlElement(button, "buttonnumber");
-    const std::string line =
-        EventLine(OsJsonMember("username", User().name) + "," + path("owner") + "," +
-                  path("program") + "," + OsJsonMember("PCID", OsPcId()) + "," +
-                  OsJsonMember("Source", source) + "," + OsJsonMember("Event", number) + "," +
-                  OsJsonMember("EventSeqNum", std::to_string(++m_events)));
-    if (a_record != nullptr && OsIsPlainName(a_record->folder)) {
+    const std::string number = OsXmlReadElement(button, "buttonnumber");
+    const std::string line = CreateEventLine(
+        OsJsonCreateMember("username", GetUser().name) + "," + path("owner") + "," +
+        path("program") + "," + OsJsonCreateMember("PCID", OsComputerId()) + "," +
+        OsJsonCreateMember("Source", source) + "," + OsJsonCreateMember("Event", number) + "," +
+        OsJsonCreateMember("EventSeqNum", std::to_string(++m_eventCount)));
+    if (a_record != nullptr && OsIsSafeFileName(a_record->folder)) {
         WriteEvent(a_record->folder, line);
     }
     if (m_runsPrograms && OsIsScannerService()) {
-        std::ignore = OsButtonStart(OsButtonFile(m_device.folder), std::atoi(number.c_str()),
-                                    line); // logs failures
+        std::ignore =
+            OsStartButtonProgramOnce(OsButtonFilePath(m_device.folder), std::atoi(number.c_str()),
+                                     line); // logs failures
     }
 }

@@ -12,14 +12,14 @@
 
 // Identifies a scanner. Created from a <device> element, or from the content of one.
 struct OsMonitorDevice {
-    explicit OsMonitorDevice(const std::string& a_text);
+    explicit OsMonitorDevice(const std::string& a_deviceXml);
 
     std::string text;   // the content of the <device> element
     OsUsbFind record;   // the scanner's connection, model and serial number
     std::string folder; // name of the model's folder; empty if the element contains no valid name
 };
 
-bool OsIsWizardRunning(); // true while a user sets up a scanner
+bool OsIsSetupWizardRunning(); // true while a user sets up a scanner
 
 // Opens the device library of a scanner, and handles the scanner's button events: reports them to
 // clients, and starts programs. Also shows the assigned buttons on the scanner's panel.
@@ -45,7 +45,7 @@ public:
     // BLOCKED: a user is setting up a scanner. BUSY: the scanner or its device library is in use.
     // In both cases, try again later. DONE: don't try again, because the scanner is open or can't
     // be opened at all.
-    enum class Result { DONE, BLOCKED, BUSY };
+    enum class Result { DONE, SETUP_RUNNING, BUSY };
     // Opens the scanner and starts to monitor its buttons. If the scanner is open, closes it first.
     Result InitializeButtonMonitoring();
     // Closes the scanner.
@@ -53,27 +53,27 @@ public:
     void MonitorUserChanged(const OsMonitorUser& a_user);
     // Returns true if a call to the device library never returned. The library may then still use
     // this object, which must not be deleted.
-    bool IsHanging() const { return m_library.IsHanging(); }
+    bool IsLibraryHanging() const { return m_library.IsHanging(); }
 
 private:
     // The result of opening the scanner: whether it is open, and what InitializeButtonMonitoring
     // returns.
-    struct Opening {
+    struct OpenResult {
         bool isOpen;
         Result result = Result::DONE;
     };
-    Opening Open();
-    Opening OpenDeviceEvent(const std::string& a_library);
-    Opening OpenDevice(const std::string& a_library);
+    OpenResult Open();
+    OpenResult OpenDeviceWithEventLibrary(const std::string& a_libraryPath);
+    OpenResult OpenDevice(const std::string& a_libraryPath);
     void BeginSession(const std::string& a_language);
-    bool IsLibraryTaken(const std::string& a_library);
-    bool Do(const char* a_caller, const char* a_command, const std::string& a_elements = {},
-            std::string* a_reply = nullptr);
+    bool IsLibraryLoaded(const std::string& a_libraryPath);
+    bool SendCommand(const char* a_operation, const char* a_command,
+                     const std::string& a_argumentsXml = {}, std::string* a_reply = nullptr);
 
-    OsMonitorUser User();
-    void TellUser();
+    OsMonitorUser GetUser();
+    void ReportUserToLibrary();
     static EOSSTS UpdateOcpLaunchpad(void* a_file);
-    bool UpdateOcp(bool a_locks);
+    bool UpdateOcp(bool a_locksScanner);
     static void ConnectionChangeLaunchpad(void* a_text, void* a_record);
     static void ButtonEventLaunchpad(void* a_text, void* a_record);
     void ButtonEvent(const std::string& a_event, const OsUsbFind* a_record);
@@ -85,10 +85,12 @@ private:
     OsMonitorLibrary m_library;
     bool m_isOpen = false;
     bool m_hasSession = false;
-    std::atomic<bool> m_isMonitoring = false; // the library needs to know which user is logged in
-    COsFile m_panelWatch;
-    std::string m_panel; // the buttons that the panel shows; only used by the watch's callback
-    std::atomic<int> m_events = 0; // number of reported events
+    std::atomic<bool> m_needsUserChanges =
+        false; // the library needs to know which user is logged in
+    COsFile m_buttonFileWatch;
+    std::string
+        m_shownButtonsXml; // the buttons that the panel shows; only used by the watch's callback
+    std::atomic<int> m_eventCount = 0; // number of reported events
 
     OsMutex m_userLock;
     OsMonitorUser m_user OS_GUARDED_BY(m_userLock);

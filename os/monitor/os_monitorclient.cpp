@@ -11,15 +11,17 @@
 #include "os/document/os_xmlelement.h"
 #include "os/monitor/os_monitorownership.h"
 
-bool OsMonitorClient::Follow()
+bool OsMonitorClient::StartListWatch()
 {
-    m_isMonitoringTold = false;
-    return m_service.MonitorStart([this](const std::string& a_event) {
-        m_listener.Do([this, a_event] { a_event.empty() ? OnList() : OnEvent(a_event); });
+    m_isMonitoringReported = false;
+    return m_serviceFiles.MonitorStart([this](const std::string& a_event) {
+        m_notifier.RunInOrder(
+            [this, a_event] { a_event.empty() ? OnListChanged() : OnEvent(a_event); });
     }) == OS_STS_SUCCESS;
 }
 
-void OsMonitorClient::SetCallback(EOSSTS (*a_callback)(void*), void* a_context, COsUsb* a_device)
+void OsMonitorClient::SetConnectionCallback(EOSSTS (*a_callback)(void*), void* a_context,
+                                            COsUsb* a_device)
 {
     const OsGuard guard(m_lock);
     m_callback = a_callback;
@@ -30,9 +32,9 @@ void OsMonitorClient::SetCallback(EOSSTS (*a_callback)(void*), void* a_context, 
 // If the scanner service has stopped because the software is being installed or removed, sends the
 // message "unregister" to the client. The client should then end, because its files are about to be
 // replaced or deleted.
-void OsMonitorClient::TellInstaller()
+void OsMonitorClient::ReportRunningInstaller()
 {
-    if (m_isInstallerTold || OsIsThere(OsServiceFile("lists", "online"))) {
+    if (m_isInstallerReported || OsPathExists(OsServiceFilePath("lists", "online"))) {
         return;
     }
     enum : int { INSTALLER = 1, UNINSTALLER = 2 };
@@ -41,8 +43,9 @@ void OsMonitorClient::TellInstaller()
                                : OsIsInstallerRunning(INSTALLER, &process) ? "install"
                                                                            : nullptr;
     if (reason != nullptr) {
-        m_isInstallerTold = true;
-        Tell("unregister", OsXmlMake("reason", reason) + OsXmlMake("pid", std::to_string(process)));
+        m_isInstallerReported = true;
+        SendEvent("unregister", OsXmlCreateElement("reason", reason) +
+                                    OsXmlCreateElement("pid", std::to_string(process)));
     }
 }
 
@@ -52,7 +55,8 @@ static std::optional<std::string> ReadUserName()
 {
     constexpr int patience = 5000; // milliseconds
     std::string text;
-    if (OsReadListFile(OsServiceFile("lists", "user.list"), patience, &text) != OS_STS_SUCCESS) {
+    if (OsReadTextFile(OsServiceFilePath("lists", "user.list"), patience, &text) !=
+        OS_STS_SUCCESS) {
         return {};
     }
     const size_t second = text.find('\n');
@@ -64,77 +68,79 @@ static std::optional<std::string> ReadUserName()
     return text.substr(0, text.find_first_of("\r\n"));
 }
 
-void OsMonitorClient::OnList()
+void OsMonitorClient::OnListChanged()
 {
-    TellInstaller();
-    const std::vector<OsUsbFind> changes = m_service.Poll();
+    ReportRunningInstaller();
+    const std::vector<OsUsbFind> changes = m_serviceFiles.Poll();
     if (changes.empty()) {
         return;
     }
     if (const std::optional<std::string> user = ReadUserName()) {
-        m_listener.SetUserName(*user);
+        m_notifier.SetUserName(*user);
     }
     for (const OsUsbFind& device : changes) {
         device.pnp == OS_USBMONITORACTION_ADDED ? OnConnected(device) : OnDisconnected(device);
     }
 }
 
-static std::string Describe(const OsUsbFind& a_device)
+static std::string CreateDeviceElement(const OsUsbFind& a_device)
 {
-    return OsXmlElement(COsDeviceList::CreateDeviceList(a_device), "device");
+    return OsXmlReadElement(COsDeviceList::CreateDeviceList(a_device), "device");
 }
 
 // Returns elements with the format and size of images for the scanner's panel. The scanner service
 // has asked the scanner for these values.
-static std::string DescribePanel()
+static std::string CreatePanelImageElements()
 {
     constexpr int patience = 5000; // milliseconds
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     std::string text;
     COsJson inquiry;
     uint64_t position = 0;
-    const bool isKnown = OsReadListFile(OsServiceFile("filters", model + ".inquiry"), patience,
+    const bool isKnown = OsReadTextFile(OsServiceFilePath("filters", model + ".inquiry"), patience,
                                         &text) == OS_STS_SUCCESS &&
                          inquiry.Load(text.c_str(), &position);
     const auto value = [&](const char* a_path, const char* a_fallback) {
         const std::string found = isKnown ? OsJsonText(inquiry, a_path) : "";
         return found.empty() ? a_fallback : found;
     };
-    return OsXmlMake("ocpgraphicformat", value("SystemStatus.OCPGraphicFormat", "png"), true) +
-           OsXmlMake("ocpgraphicwidth", value("SystemStatus.OCPGraphicWidth", "64")) +
-           OsXmlMake("ocpgraphicheight", value("SystemStatus.OCPGraphicHeight", "64"));
+    return OsXmlCreateElement("ocpgraphicformat", value("SystemStatus.OCPGraphicFormat", "png"),
+                              true) +
+           OsXmlCreateElement("ocpgraphicwidth", value("SystemStatus.OCPGraphicWidth", "64")) +
+           OsXmlCreateElement("ocpgraphicheight", value("SystemStatus.OCPGraphicHeight", "64"));
 }
 
 void OsMonitorClient::OnConnected(const OsUsbFind& a_device)
 {
-    const std::string text = Describe(a_device);
+    const std::string text = CreateDeviceElement(a_device);
     if (text.empty()) {
         return;
     }
-    m_isOfOthers = a_device.eosusbwire != OS_USBWIRE_USB && OsIsScannerOfOthers(a_device);
-    if (!m_isOfOthers) {
-        Tell("connected", DescribePanel() + "<device>" + text + "</device>");
-        TellConnection(OS_USBCONNECTION_CONNECTED);
+    m_isOwnedByOtherComputer =
+        a_device.eosusbwire != OS_USBWIRE_USB && OsIsOwnedByOtherComputer(a_device);
+    if (!m_isOwnedByOtherComputer) {
+        SendEvent("connected", CreatePanelImageElements() + "<device>" + text + "</device>");
+        ReportConnectionChange(OS_USBCONNECTION_CONNECTED);
     }
 }
 
 void OsMonitorClient::OnDisconnected(const OsUsbFind& a_device)
 {
-    const std::string text = Describe(a_device);
-    if (!text.empty() && !m_isOfOthers) {
-        Tell("disconnected", "<device>" + text + "</device>");
-        TellConnection(OS_USBCONNECTION_DISCONNECTED);
+    const std::string text = CreateDeviceElement(a_device);
+    if (!text.empty() && !m_isOwnedByOtherComputer) {
+        SendEvent("disconnected", "<device>" + text + "</device>");
+        ReportConnectionChange(OS_USBCONNECTION_DISCONNECTED);
     }
 }
 
-void OsMonitorClient::Tell(const std::string& a_event, const std::string& a_elements)
+void OsMonitorClient::SendEvent(const std::string& a_event, const std::string& a_elements)
 {
-    m_listener.Tell("<callback>" + OsXmlMake("event", a_event) +
-                    OsXmlMake("username", m_listener.UserName(), true) + a_elements +
-                    "</callback>");
+    m_notifier.SendMessage("<callback>" + OsXmlCreateElement("event", a_event) +
+                           OsXmlCreateElement("username", m_notifier.GetUserName(), true) +
+                           a_elements + "</callback>");
 }
 
-void OsMonitorClient::TellConnection(EOSUSBCONNECTION a_connection)
+void OsMonitorClient::ReportConnectionChange(EOSUSBCONNECTION a_connection)
 {
     OsUsbCallback record = {};
     record.size = sizeof record;
@@ -151,13 +157,13 @@ void OsMonitorClient::TellConnection(EOSUSBCONNECTION a_connection)
 }
 
 // Sends the "monitoring" message once, before the first event of the scanner.
-void OsMonitorClient::TellMonitoring()
+void OsMonitorClient::ReportMonitoringOnce()
 {
-    if (!m_isMonitoringTold) {
-        m_isMonitoringTold = true;
+    if (!m_isMonitoringReported) {
+        m_isMonitoringReported = true;
         OS_LOG_DEBUG("event>>> COsMonitor::MonitorNewPnpListRegistercallback: monitoring callback "
                      "sent...");
-        Tell("monitoring");
+        SendEvent("monitoring");
     }
 }
 
@@ -168,12 +174,12 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
     constexpr int patience = 2000;   // milliseconds
     constexpr size_t emptyList = 63; // bytes; a list without scanners isn't longer
     std::string list;
-    if (m_isOfOthers) {
+    if (m_isOwnedByOtherComputer) {
         OS_LOG_ERROR("event>>> disabled (not owner)");
         return;
     }
     // If the list can't be read, it is treated as empty.
-    std::ignore = OsReadListFile(OsClientFile(".pnp.list"), patience, &list);
+    std::ignore = OsReadTextFile(OsClientFilePath(".pnp.list"), patience, &list);
     if (list.size() <= emptyList) {
         OS_LOG_ERROR("event>>> discarded (empty pnp.list file)");
         return;
@@ -185,23 +191,25 @@ void OsMonitorClient::OnEvent(const std::string& a_text)
                      a_text.c_str());
         return;
     }
-    const std::string event = OsStrLower(OsJsonText(json, "Event"));
-    const std::string source = OsStrLower(OsJsonText(json, "Source"));
-    m_listener.SetUserName(OsJsonText(json, "username"));
+    const std::string event = OsToLower(OsJsonText(json, "Event"));
+    const std::string source = OsToLower(OsJsonText(json, "Source"));
+    m_notifier.SetUserName(OsJsonText(json, "username"));
     // The event "monitoring" is passed on even if it is old.
     if (event == "monitoring") {
-        m_isMonitoringTold = true;
+        m_isMonitoringReported = true;
     } else {
-        TellMonitoring();
-        if (OsIsOldEvent(std::atoll(OsJsonText(json, "timestamp").c_str()),
-                         COsCfg::GetLong(OS_CFGTAG_FORCE_BUTTON_EVENT_GRACE_PERIOD, 1))) {
+        ReportMonitoringOnce();
+        if (OsIsEventOlderThanProcess(
+                std::atoll(OsJsonText(json, "timestamp").c_str()),
+                COsCfg::GetLong(OS_CFGTAG_FORCE_BUTTON_EVENT_GRACE_PERIOD, 1))) {
             return;
         }
     }
     if (std::atoi(event.c_str()) != 0) {
-        Tell("button", OsXmlMake("owner", OsJsonText(json, "owner"), true) +
-                           OsXmlMake("source", source) + OsXmlMake("button", event));
+        SendEvent("button", OsXmlCreateElement("owner", OsJsonText(json, "owner"), true) +
+                                OsXmlCreateElement("source", source) +
+                                OsXmlCreateElement("button", event));
     } else {
-        Tell(event, source.empty() ? "" : OsXmlMake("source", source));
+        SendEvent(event, source.empty() ? "" : OsXmlCreateElement("source", source));
     }
 }

@@ -6,35 +6,37 @@
 #include "os/device/os_cosusbnewpnplist.h"
 #include "os/monitor/os_monitorfollower.h"
 
-class OsMonitorClient final : public OsMonitorFollower {
+class OsMonitorClient final : public OsClientMonitor {
 public:
-    using OsMonitorFollower::OsMonitorFollower;
+    using OsClientMonitor::OsClientMonitor;
     ~OsMonitorClient() override { MonitorStop(); }
 
-    void SetCallback(EOSSTS (*a_callback)(void*), void* a_context, COsUsb* a_device) override;
+    void SetConnectionCallback(EOSSTS (*a_callback)(void*), void* a_context,
+                               COsUsb* a_device) override;
 
 private:
-    bool Follow() override;
-    void Unfollow() override { m_service.MonitorStop(); }
-    void OnList();
+    bool StartListWatch() override;
+    void StopListWatch() override { m_serviceFiles.MonitorStop(); }
+    void OnListChanged();
     void OnConnected(const OsUsbFind& a_device);
     void OnDisconnected(const OsUsbFind& a_device);
     void OnEvent(const std::string& a_text);
-    void TellInstaller();
-    void TellMonitoring();
-    void Tell(const std::string& a_event, const std::string& a_elements = {});
-    void TellConnection(EOSUSBCONNECTION a_connection);
+    void ReportRunningInstaller();
+    void ReportMonitoringOnce();
+    void SendEvent(const std::string& a_event, const std::string& a_elements = {});
+    void ReportConnectionChange(EOSUSBCONNECTION a_connection);
 
     OsMutex m_lock;
     EOSSTS (*m_callback)(void*) OS_GUARDED_BY(m_lock) = nullptr;
     void* m_context OS_GUARDED_BY(m_lock) = nullptr;
     COsUsb* m_device OS_GUARDED_BY(m_lock) = nullptr;
 
-    // Only functions that m_listener runs use the members from here to m_isInstallerTold. These
+    // Only functions that m_listener runs use the members from here to m_isInstallerReported. These
     // functions run one at a time, so they need no lock.
-    bool m_isOfOthers = false; // the scanner serves another computer; see OsIsScannerOfOthers
-    bool m_isMonitoringTold = false;
-    bool m_isInstallerTold = false;
+    bool m_isOwnedByOtherComputer =
+        false; // the scanner serves another computer; see OsIsOwnedByOtherComputer
+    bool m_isMonitoringReported = false;
+    bool m_isInstallerReported = false;
 
-    COsUsbNewPnpList m_service; // declared last, because its threads use the members above
+    COsUsbNewPnpList m_serviceFiles; // declared last, because its threads use the members above
 };

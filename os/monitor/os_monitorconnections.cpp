@@ -6,18 +6,18 @@
 #include "os/device/os_deviceprint.h"
 #include "os/monitor/os_monitorfilters.h"
 
-static std::string Describe(const OsUsbFind& a_device)
+static std::string CreateDeviceXml(const OsUsbFind& a_device)
 {
     return COsDeviceList::CreateDeviceList(a_device, {.isPnpList = true});
 }
 
-void OsMonitorConnections::OnCable(const OsUsbFind& a_device)
+void OsMonitorConnections::OnUsbDevice(const OsUsbFind& a_device)
 {
-    if (m_chosen.LinkIsEmpty()) {
+    if (m_chosenDevices.LinkIsEmpty()) {
         return;
     }
     if (a_device.pnp != OS_USBMONITORACTION_ADDED) {
-        return OnRemoved(a_device, "USB Remove");
+        return OnDeviceRemoved(a_device, "USB Remove");
     }
     if (GetForceProbe(a_device.folder) == 0) {
         OS_LOG_DEBUG("usbpnp>>> vuscannerservice is ignoring this scanner: ForceProbe=0 in <%s>",
@@ -29,17 +29,17 @@ void OsMonitorConnections::OnCable(const OsUsbFind& a_device)
     if (acceptance == Acceptance::NEW) {
         EventConnected(accepted, "USB Add");
     } else if (acceptance == Acceptance::REFUSED) {
-        ServeUnchosen(a_device);
+        MonitorUnchosenScanner(a_device);
     }
 }
 
-void OsMonitorConnections::OnNetwork(const OsUsbFind& a_device)
+void OsMonitorConnections::OnNetworkDevice(const OsUsbFind& a_device)
 {
-    if (m_chosen.LinkIsEmpty()) {
+    if (m_chosenDevices.LinkIsEmpty()) {
         return;
     }
     if (a_device.pnp != OS_USBMONITORACTION_ADDED) {
-        return OnRemoved(a_device, "NET Remove");
+        return OnDeviceRemoved(a_device, "NET Remove");
     }
     OsUsbFind accepted;
     if (CacheAdd(a_device, &accepted) == Acceptance::NEW) {
@@ -47,43 +47,44 @@ void OsMonitorConnections::OnNetwork(const OsUsbFind& a_device)
     }
 }
 
-void OsMonitorConnections::EventConnected(const OsUsbFind& a_device, const char* a_title)
+void OsMonitorConnections::EventConnected(const OsUsbFind& a_device, const char* a_logTitle)
 {
-    const std::string device = Describe(a_device);
+    const std::string device = CreateDeviceXml(a_device);
     OS_LOG_DEBUG("usbpnp>>> EventConnect <%s>", device.c_str());
-    if (m_caches.New(true, true, device) == nullptr) {
+    if (m_buttonMonitors.New(true, true, device) == nullptr) {
         OS_LOG_ERROR("usbpnp>>> New failed...");
     }
-    PrintEvent(a_title, a_device);
+    PrintEvent(a_logTitle, a_device);
 }
 
 // Monitors the buttons of a USB scanner that no user has chosen. Its buttons should work anyway,
 // because the scanner is connected directly to this computer.
-void OsMonitorConnections::ServeUnchosen(const OsUsbFind& a_device)
+void OsMonitorConnections::MonitorUnchosenScanner(const OsUsbFind& a_device)
 {
-    if (m_known.Find(a_device) && m_caches.New(true, true, Describe(a_device)) == nullptr) {
+    if (m_supportedDevices.Find(a_device) &&
+        m_buttonMonitors.New(true, true, CreateDeviceXml(a_device)) == nullptr) {
         OS_LOG_ERROR("usbpnp>>> New failed...");
     }
 }
 
-void OsMonitorConnections::OnRemoved(const OsUsbFind& a_device, const char* a_title)
+void OsMonitorConnections::OnDeviceRemoved(const OsUsbFind& a_device, const char* a_logTitle)
 {
-    const std::optional<OsUsbFind> connected = m_connected.Find(a_device);
-    const std::string device = Describe(connected.value_or(a_device));
+    const std::optional<OsUsbFind> connected = m_connectedDevices.Find(a_device);
+    const std::string device = CreateDeviceXml(connected.value_or(a_device));
     OS_LOG_DEBUG("usbpnp>>> EventDisconnect <%s>", device.c_str());
     if (connected) {
         CacheRemove(*connected);
-        PrintEvent(a_title, *connected);
+        PrintEvent(a_logTitle, *connected);
     }
-    m_caches.Delete(m_caches.Find(device)); // waits until the scanner is closed
+    m_buttonMonitors.Delete(m_buttonMonitors.Find(device)); // waits until the scanner is closed
 }
 
-static void LogMdns(const char* a_what, const OsUsbFind& a_device)
+static void LogConnectionChange(const char* a_what, const OsUsbFind& a_device)
 {
     OS_LOG_DEBUG("usbpnp>>> mdns %s %s index=%u desc=%s %04x/%04x sn=%s %s ip=%s", a_what,
-                 OsUsbWireName(a_device.eosusbwire), a_device.adapterindex, a_device.nicdescription,
-                 a_device.vid, a_device.pid, a_device.serialnumber, a_device.devicefriendlyname,
-                 a_device.ipv4);
+                 OsGetConnectionName(a_device.eosusbwire), a_device.adapterindex,
+                 a_device.nicdescription, a_device.vid, a_device.pid, a_device.serialnumber,
+                 a_device.devicefriendlyname, a_device.ipv4);
 }
 
 OsMonitorConnections::Acceptance OsMonitorConnections::CacheAdd(const OsUsbFind& a_device,
@@ -92,11 +93,11 @@ OsMonitorConnections::Acceptance OsMonitorConnections::CacheAdd(const OsUsbFind&
     const auto believe = [](OsUsbFind& a_known) {
         COsDeviceList::SetSurpriseRemoval(&a_known, false);
     };
-    if (m_connected.Change(a_device, believe)) {
+    if (m_connectedDevices.Change(a_device, believe)) {
         return Acceptance::KNOWN;
     }
-    PreferWire(a_device);
-    const bool isChosen = m_chosen.Change(a_device, [a_accepted](OsUsbFind& a_chosen) {
+    CloseWorseConnection(a_device);
+    const bool isChosen = m_chosenDevices.Change(a_device, [a_accepted](OsUsbFind& a_chosen) {
         *a_accepted = a_chosen;
         a_chosen.lastseen = static_cast<uint32_t>(COsTime::GetTimeStamp());
     });
@@ -106,58 +107,58 @@ OsMonitorConnections::Acceptance OsMonitorConnections::CacheAdd(const OsUsbFind&
         return Acceptance::REFUSED;
     }
     COsDeviceList::Update(a_accepted, &a_device);
-    if (!m_connected.AddByWire(*a_accepted)) {
+    if (!m_connectedDevices.AddByWire(*a_accepted)) {
         OS_LOG_ERROR("usbpnp>>> LinkCreate failed...");
         // There is no memory for the record. With the result KNOWN, the caller ignores the device.
         return Acceptance::KNOWN;
     }
     UpdatePnpListFiles(a_accepted->folder);
-    LogMdns("add", *a_accepted);
+    LogConnectionChange("add", *a_accepted);
     return Acceptance::NEW;
 }
 
 // If a_device is a scanner that is already connected, but on a worse connection, closes the scanner
 // there. A scanner can't be used on two connections at the same time.
-void OsMonitorConnections::PreferWire(const OsUsbFind& a_device)
+void OsMonitorConnections::CloseWorseConnection(const OsUsbFind& a_device)
 {
-    const std::optional<OsUsbFind> other = m_connected.Find(a_device, OsSame::SCANNER);
-    if (!other || !OsIsBetter(a_device.eosusbwire, other->eosusbwire)) {
+    const std::optional<OsUsbFind> other = m_connectedDevices.Find(a_device, OsSame::SCANNER);
+    if (!other || !OsIsBetterConnection(a_device.eosusbwire, other->eosusbwire)) {
         return;
     }
     OS_LOG_DEBUG("usbpnp>>> closing buttons for a better wire: (%d < %d) (%x/%x == %x/%x) (%s == "
                  "%s)",
                  a_device.eosusbwire, other->eosusbwire, a_device.vid, a_device.pid, other->vid,
                  other->pid, a_device.serialnumber, other->serialnumber);
-    for (const OsMonitorCachePtr& cache : m_caches.GetAll()) {
+    for (const OsButtonMonitorPtr& cache : m_buttonMonitors.GetAll()) {
         cache->CleanupButtonMonitoring(*other);
     }
 }
 
 void OsMonitorConnections::CacheRemove(const OsUsbFind& a_device)
 {
-    LogMdns("remove", a_device);
+    LogConnectionChange("remove", a_device);
     // This fails if the scanner is no longer in the filter.
-    std::ignore = m_chosen.Change(a_device, [](OsUsbFind& a_chosen) {
+    std::ignore = m_chosenDevices.Change(a_device, [](OsUsbFind& a_chosen) {
         a_chosen.lastseen = static_cast<uint32_t>(COsTime::GetTimeStamp());
     });
-    m_connected.LinkRemove(&a_device, true);
+    m_connectedDevices.LinkRemove(&a_device, true);
     UpdatePnpListFiles();
 }
 
 void OsMonitorConnections::UpdatePnpListFiles(const char* a_folder)
 {
-    for (const std::string& folder : OsFilterModels(m_chosen)) {
+    for (const std::string& folder : OsGetChosenModelFolders(m_chosenDevices)) {
         if (a_folder == nullptr || strcasecmp(a_folder, folder.c_str()) == 0) {
-            std::ignore = COsDeviceList::UpdateFile((folder + ".pnp.list").c_str(), &m_connected,
-                                                    {.folder = folder});
+            std::ignore = COsDeviceList::UpdateFile((folder + ".pnp.list").c_str(),
+                                                    &m_connectedDevices, {.folder = folder});
         }
     }
 }
 
 void OsMonitorConnections::Clear()
 {
-    m_connected.LinkRemoveAll();
-    for (const OsMonitorCachePtr& cache : m_caches.GetAll()) {
-        m_caches.Delete(cache);
+    m_connectedDevices.LinkRemoveAll();
+    for (const OsButtonMonitorPtr& cache : m_buttonMonitors.GetAll()) {
+        m_buttonMonitors.Delete(cache);
     }
 }

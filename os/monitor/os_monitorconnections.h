@@ -7,21 +7,21 @@
 #include "os/monitor/os_cosmonitorcache.h"
 
 // Stores which scanners are connected, writes the device lists for clients, and creates the button
-// monitors. The threads that search for scanners call OnCable and OnNetwork, which may run at the
-// same time.
+// monitors. The threads that search for scanners call OnUsbDevice and OnNetworkDevice, which may
+// run at the same time.
 class OsMonitorConnections {
 public:
-    // a_known contains the devices of all installed models, and a_chosen the scanners that users
-    // have chosen. Both lists must outlive this object.
-    OsMonitorConnections(COsDeviceList& a_known, COsDeviceList& a_chosen)
-        : m_known(a_known), m_chosen(a_chosen)
+    // a_supportedDevices contains the devices of all installed models, and a_chosenDevices the
+    // scanners that users have chosen. Both lists must outlive this object.
+    OsMonitorConnections(COsDeviceList& a_supportedDevices, COsDeviceList& a_chosenDevices)
+        : m_supportedDevices(a_supportedDevices), m_chosenDevices(a_chosenDevices)
     {
     }
 
-    // OnCable handles a USB scanner and OnNetwork a network scanner. a_device.pnp specifies whether
-    // the scanner was connected or disconnected.
-    void OnCable(const OsUsbFind& a_device);
-    void OnNetwork(const OsUsbFind& a_device);
+    // OnUsbDevice handles a USB scanner and OnNetworkDevice a network scanner. a_device.pnp
+    // specifies whether the scanner was connected or disconnected.
+    void OnUsbDevice(const OsUsbFind& a_device);
+    void OnNetworkDevice(const OsUsbFind& a_device);
     // Writes the device list for the clients of one model. If a_folder is null, writes the lists of
     // all models. a_folder is the name of the model's folder.
     void UpdatePnpListFiles(const char* a_folder = nullptr);
@@ -29,8 +29,8 @@ public:
     void Clear();
 
     // Returns the connected scanners that users have chosen.
-    COsDeviceList& Connected() { return m_connected; }
-    COsMonitorCacheMgr& Caches() { return m_caches; }
+    COsDeviceList& GetConnectedDevices() { return m_connectedDevices; }
+    COsMonitorCacheMgr& GetButtonMonitors() { return m_buttonMonitors; }
 
 private:
     // The result of CacheAdd. REFUSED: no user has chosen the scanner. KNOWN: there is nothing to
@@ -38,13 +38,13 @@ private:
     enum class Acceptance { REFUSED, KNOWN, NEW };
     Acceptance CacheAdd(const OsUsbFind& a_device, OsUsbFind* a_accepted);
     void CacheRemove(const OsUsbFind& a_device);
-    void PreferWire(const OsUsbFind& a_device);
-    void OnRemoved(const OsUsbFind& a_device, const char* a_title);
-    void EventConnected(const OsUsbFind& a_device, const char* a_title);
-    void ServeUnchosen(const OsUsbFind& a_device);
+    void CloseWorseConnection(const OsUsbFind& a_device);
+    void OnDeviceRemoved(const OsUsbFind& a_device, const char* a_logTitle);
+    void EventConnected(const OsUsbFind& a_device, const char* a_logTitle);
+    void MonitorUnchosenScanner(const OsUsbFind& a_device);
 
-    COsDeviceList& m_known;
-    COsDeviceList& m_chosen;
-    COsDeviceList m_connected;
-    COsMonitorCacheMgr m_caches; // the button monitors
+    COsDeviceList& m_supportedDevices;
+    COsDeviceList& m_chosenDevices;
+    COsDeviceList m_connectedDevices;
+    COsMonitorCacheMgr m_buttonMonitors; // the button monitors
 };

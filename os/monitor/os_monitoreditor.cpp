@@ -10,17 +10,18 @@
 
 OsMonitorEditor::OsMonitorEditor(const char* a_filter) : COsMonitor(OS_USBMONITORMODE_FILTER)
 {
-    OsFilterPutBack(OsServiceFile("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)));
-    if (m_known.Load(true) != OS_STS_SUCCESS) {
+    OsRestoreFilterAfterCrash(
+        OsServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)));
+    if (m_supportedDevices.Load(true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
     } else if (a_filter == nullptr) {
         OS_LOG_ERROR("usbpnp>>> NULL filter, was this on purpose?");
-    } else if (!OsFilterAdd(m_chosen, a_filter)) {
+    } else if (!OsAddChosenDevices(m_chosenDevices, a_filter)) {
         OS_LOG_ERROR("usbpnp>>> FilterAdd failed...");
     } else {
         const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        const std::string file = OsServiceFile("filters", model + ".net");
-        OsDropFile(file);
+        const std::string file = OsServiceFilePath("filters", model + ".net");
+        OsDeleteFile(file);
     }
 }
 
@@ -31,22 +32,24 @@ std::optional<std::string> OsMonitorEditor::NicsGet()
         return {};
     }
     std::string text;
-    const EOSSTS status = OsReadListFile(OsServiceFile("lists", "nic.list"), patience, &text);
+    const EOSSTS status = OsReadTextFile(OsServiceFilePath("lists", "nic.list"), patience, &text);
     return status == OS_STS_SUCCESS ? text : "<niclist>\n</niclist>";
 }
 
-static bool Ask(const char* a_file, const std::string& a_wish)
+static bool WriteRequest(const char* a_file, const std::string& a_request)
 {
-    return OsWriteListFile(OsStrOr(a_file), "<net>\n" + a_wish + "</net>") == OS_STS_SUCCESS;
+    return OsReplaceTextFile(OsStrOrDefault(a_file), "<net>\n" + a_request + "</net>") ==
+           OS_STS_SUCCESS;
 }
 
 bool OsMonitorEditor::NicsRevert(const char* a_file, const char*)
 {
-    return Ask(a_file, "\t<revert>true</revert>\n");
+    return WriteRequest(a_file, "\t<revert>true</revert>\n");
 }
 
 bool OsMonitorEditor::NicsScanSsid(const char* a_file, const char*)
 {
-    return Ask(a_file, "\t<scanssid>true</scanssid>\n\t<timestamp>" +
-                           std::string(OsTimeDigits(OsLocalTime()).text) + "</timestamp>\n");
+    return WriteRequest(a_file, "\t<scanssid>true</scanssid>\n\t<timestamp>" +
+                                    std::string(OsTimeDigits(OsLocalTime()).text) +
+                                    "</timestamp>\n");
 }

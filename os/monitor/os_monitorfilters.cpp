@@ -18,60 +18,61 @@ namespace fs = std::filesystem;
 static constexpr int s_patience = 10'000; // milliseconds to wait while a file is being written
 static constexpr const char* s_filter = ".filter";
 
-std::string OsFilterFolder()
+std::string OsFilterFolderPath()
 {
-    std::string folder = OsServiceFile("filters", "");
+    std::string folder = OsServiceFilePath("filters", "");
     folder.pop_back(); // removes the trailing slash
-    return *OsStrOr(getenv("TAV_MONITORFOLDER")) == '\0' ? folder : "";
+    return *OsStrOrDefault(getenv("TAV_MONITORFOLDER")) == '\0' ? folder : "";
 }
 
-bool OsFilterAdd(COsDeviceList& a_chosen, const std::string& a_devices)
+bool OsAddChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml)
 {
     std::vector<OsUsbFind> devices;
-    if (OsLoadDevices(a_devices.c_str(), &devices) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_devices.c_str());
+    if (OsLoadServiceDevices(a_deviceListXml.c_str(), &devices) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_deviceListXml.c_str());
         return false;
     }
     for (const OsUsbFind& device : devices) {
-        if (!a_chosen.LinkCreate(&device)) {
-            OS_LOG_ERROR("usbpnp>>> LinkCreate failed...<%s>", a_devices.c_str());
+        if (!a_chosenDevices.LinkCreate(&device)) {
+            OS_LOG_ERROR("usbpnp>>> LinkCreate failed...<%s>", a_deviceListXml.c_str());
             return false;
         }
     }
     return true;
 }
 
-std::set<std::string> OsFilterModels(COsDeviceList& a_chosen)
+std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices)
 {
     std::set<std::string> models;
-    for (const OsUsbFind& device : a_chosen.Walk()) {
-        if (OsIsPlainName(device.folder)) {
+    for (const OsUsbFind& device : a_chosenDevices.Walk()) {
+        if (OsIsSafeFileName(device.folder)) {
             models.insert(device.folder);
         }
     }
     return models;
 }
 
-void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices)
+void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml)
 {
-    OS_LOG_DEBUG("usbpnp>>> FilterRemove: <%s>", a_devices == nullptr ? "*whole list*" : a_devices);
-    if (a_devices == nullptr) {
-        return a_chosen.LinkRemoveAll();
+    OS_LOG_DEBUG("usbpnp>>> FilterRemove: <%s>",
+                 a_deviceListXml == nullptr ? "*whole list*" : a_deviceListXml);
+    if (a_deviceListXml == nullptr) {
+        return a_chosenDevices.LinkRemoveAll();
     }
     std::vector<OsUsbFind> devices;
-    std::ignore = OsLoadDevices(a_devices, &devices); // logs failures
+    std::ignore = OsLoadServiceDevices(a_deviceListXml, &devices); // logs failures
     for (const OsUsbFind& device : devices) {
-        a_chosen.LinkRemove(&device, true);
+        a_chosenDevices.LinkRemove(&device, true);
     }
 }
 
-std::string OsFilterGet()
+std::string OsReadModelFilter()
 {
-    const std::string folder = OsFilterFolder();
+    const std::string folder = OsFilterFolderPath();
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     std::string text;
     if (folder.empty() ||
-        OsReadListFile(folder + "/" + model + s_filter, s_patience, &text) != OS_STS_SUCCESS) {
+        OsReadTextFile(folder + "/" + model + s_filter, s_patience, &text) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usbpnp>>> OsFileReadFile failed (this is okay if installing or "
                      "configuring)...");
     }
@@ -102,14 +103,14 @@ static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
                  "filters folder...");
     const std::string pcId = a_to / "pcid.txt";
     std::string before;
-    const bool hadPcId = OsReadListFile(pcId, s_patience, &before) == OS_STS_SUCCESS;
+    const bool hadPcId = OsReadTextFile(pcId, s_patience, &before) == OS_STS_SUCCESS;
     if (CopyFolder(a_from.parent_path() / "avatars", a_to.parent_path() / "avatars") &&
         CopyFolder(a_from, a_to)) {
         return true;
     }
-    OsDropFiles(a_to / "*");
+    OsDeleteFiles(a_to / "*");
     if (hadPcId) {
-        std::ignore = OsWriteListFile(pcId, before);
+        std::ignore = OsReplaceTextFile(pcId, before);
     }
     return false;
 }
@@ -140,22 +141,22 @@ static void MoveLegacyFilters(const fs::path& a_legacy, const fs::path& a_folder
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: deleting the legacy filters folder...");
     for (const char* const name : {"filters", "avatars", "lists", "ping"}) {
         const std::string folder = a_legacy.parent_path() / name;
-        OsDropFolder(folder);
+        OsDeleteFolder(folder);
     }
 }
 
-static void PutBackFilters(const std::string& a_folder)
+static void RestoreFilters(const std::string& a_folder)
 {
     OsForEachEntry(a_folder, [](const OsFolderEntry& a_entry) {
         const size_t end = a_entry.path.rfind(".pifilterset");
         if (end != a_entry.path.npos) {
-            OsFilterPutBack(a_entry.path.substr(0, end));
+            OsRestoreFilterAfterCrash(a_entry.path.substr(0, end));
         }
         return true;
     });
 }
 
-static bool HasService(const std::string& a_deviceConfig)
+static bool IsServiceUsedInConfig(const std::string& a_deviceConfig)
 {
     return a_deviceConfig.find("<vuscannerservice>true</vuscannerservice>") != a_deviceConfig.npos;
 }
@@ -171,12 +172,12 @@ static void ForEachModel(const std::function<bool(const OsFolderEntry&)>& a_visi
 
 // Adds the USB scanners of all installed models to the filters. Users don't have to choose these
 // scanners.
-static void PrimeFilters(const std::string& a_folder)
+static void AddUsbScannersToFilters(const std::string& a_folder)
 {
     ForEachModel([&](const OsFolderEntry& a_model) {
         const std::string library = a_model.path + "/lib/deviceevent.so";
-        const std::string config = OsIsThere(library) ? OsUsbDeviceConfig(library.c_str()) : "";
-        if (HasService(config)) {
+        const std::string config = OsPathExists(library) ? OsReadDeviceConfig(library.c_str()) : "";
+        if (IsServiceUsedInConfig(config)) {
             const std::string filter = a_folder + "/" + a_model.name + s_filter;
             std::ignore = COsUsbHttp::PrimeFilterFile(false, filter.c_str(), config.c_str());
         }
@@ -186,38 +187,39 @@ static void PrimeFilters(const std::string& a_folder)
 
 // Whether the scanner service can use the device library in a model's folder. NOT_NOW: the library
 // can't be loaded. This may be temporary, for example if another library is missing.
-enum class Served { NO, NOT_NOW, YES };
-static Served IsServed(const std::string& a_model)
+enum class ServiceSupport { NO, NOT_NOW, YES };
+static ServiceSupport GetServiceSupport(const std::string& a_model)
 {
-    const std::string path = OsDeviceLibrary(a_model);
-    if (!OsIsThere(path) || !COsDeviceList::IsVuScannerServiceSupported(path.c_str())) {
+    const std::string path = OsDeviceLibraryPath(a_model);
+    if (!OsPathExists(path) || !COsDeviceList::IsVuScannerServiceSupported(path.c_str())) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Device DLL doesn't use "
                      "vuscannerservice...<%s>",
                      path.c_str());
-        return Served::NO;
+        return ServiceSupport::NO;
     }
     COsFile library;
     if (library.SharedLibraryLoad(path.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: Open failed...<%s>", path.c_str());
-        return Served::NOT_NOW;
+        return ServiceSupport::NOT_NOW;
     }
-    return library.SharedLibraryGetProc("DeviceEvent") != nullptr ? Served::YES : Served::NO;
+    return library.SharedLibraryGetProc("DeviceEvent") != nullptr ? ServiceSupport::YES
+                                                                  : ServiceSupport::NO;
 }
 
-static bool IsAnyServed()
+static bool IsAnyModelSupported()
 {
     bool isServed = false;
     ForEachModel([&](const OsFolderEntry& a_model) {
-        isServed = IsServed(a_model.path) == Served::YES;
+        isServed = GetServiceSupport(a_model.path) == ServiceSupport::YES;
         return !isServed;
     });
     return isServed;
 }
 
-static void DeleteFilesOf(const std::string& a_folder, const std::string& a_model)
+static void DeleteModelFiles(const std::string& a_folder, const std::string& a_model)
 {
     const std::string files = a_folder + "/" + a_model + ".*";
-    OsDropFiles(files);
+    OsDeleteFiles(files);
 }
 
 // Adds the scanners of a filter file to a_chosen. Returns false if the filter can't be used. If the
@@ -226,36 +228,36 @@ static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
                        const OsFolderEntry& a_file)
 {
     const std::string model = a_file.name.substr(0, a_file.name.find('.'));
-    if (!OsIsPlainName(model)) {
+    if (!OsIsSafeFileName(model)) {
         return false;
     }
     if (GetForceProbe(model.c_str()) == 0) {
         OS_LOG_DEBUG("usbpnp>>> vuscannerservice is ignoring this scanner: ForceProbe=0 in <%s>",
                      model.c_str());
-        DeleteFilesOf(a_folder, model);
+        DeleteModelFiles(a_folder, model);
         return false;
     }
-    const Served served =
-        IsServed(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + model);
-    if (served == Served::NOT_NOW) {
+    const ServiceSupport served =
+        GetServiceSupport(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" + model);
+    if (served == ServiceSupport::NOT_NOW) {
         return false;
     }
-    if (served == Served::NO) {
+    if (served == ServiceSupport::NO) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: Removing a stale filter (and related "
                      "files)...<%s>",
                      model.c_str());
-        DeleteFilesOf(a_folder, model);
+        DeleteModelFiles(a_folder, model);
         return false;
     }
     OsServicesSetArguments(nullptr, model.c_str(), nullptr, nullptr, nullptr, false, false);
-    std::ignore = OsWriteListFile(OsServiceFile("lists", model + ".pnp.list"), "");
+    std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", model + ".pnp.list"), "");
     std::string filter;
-    if (OsReadListFile(a_file.path, s_patience, &filter) != OS_STS_SUCCESS) {
+    if (OsReadTextFile(a_file.path, s_patience, &filter) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> COsMonitor::FilterLoad: OsFileReadFile failed: <%s>",
                      a_file.path.c_str());
         return false;
     }
-    if (!OsFilterAdd(a_chosen, filter)) {
+    if (!OsAddChosenDevices(a_chosen, filter)) {
         return false;
     }
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: filter added: <%s> <%s>", a_file.path.c_str(),
@@ -263,12 +265,12 @@ static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
     return true;
 }
 
-bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string* a_report,
-                  std::string a_legacyFolder)
+bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
+                   std::string* a_statusReport, std::string a_legacyFolder)
 {
     constexpr int anyInstaller = 3;
-    const std::string folder = OsFilterFolder();
-    OsFilterRemove(a_chosen, nullptr);
+    const std::string folder = OsFilterFolderPath();
+    OsRemoveChosenDevices(a_chosenDevices, nullptr);
     std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr); // deletes old lists
     bool hasFilter = false;
     if (!folder.empty()) {
@@ -278,23 +280,24 @@ bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string
         }
         MoveLegacyFilters(a_legacyFolder, folder);
         if (!OsIsInstallerRunning(anyInstaller, nullptr)) {
-            PutBackFilters(folder);
-            PrimeFilters(folder);
+            RestoreFilters(folder);
+            AddUsbScannersToFilters(folder);
         }
     }
-    if (!folder.empty() && !a_skipsStaleFilters) {
+    if (!folder.empty() && !a_ignoresFilters) {
         OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: begin scanning for stale filter data...");
         OsForEachEntry(folder, [&](const OsFolderEntry& a_entry) {
-            hasFilter =
-                (a_entry.name.ends_with(s_filter) && LoadFilter(a_chosen, folder, a_entry)) ||
-                hasFilter;
+            hasFilter = (a_entry.name.ends_with(s_filter) &&
+                         LoadFilter(a_chosenDevices, folder, a_entry)) ||
+                        hasFilter;
             return true;
         });
     }
-    const bool isUsed = hasFilter || IsAnyServed();
-    if (a_report != nullptr) {
+    const bool isUsed = hasFilter || IsAnyModelSupported();
+    if (a_statusReport != nullptr) {
         const std::string status = hasFilter ? "success" : isUsed ? "notconfigured" : "uninstall";
-        *a_report = "\t<reportstatus>\n\t\t<status>" + status + "</status>\n\t</reportstatus>\n";
+        *a_statusReport =
+            "\t<reportstatus>\n\t\t<status>" + status + "</status>\n\t</reportstatus>\n";
     }
     return isUsed;
 }

@@ -10,58 +10,61 @@
 
 // Returns the folder of the filters. Returns an empty string if the environment variable
 // TAV_MONITORFOLDER is set, which turns the filters off.
-std::string OsFilterFolder();
+std::string OsFilterFolderPath();
 
-// Adds the scanners of a <devicelist> to a_chosen. Returns false if the list can't be read.
-bool OsFilterAdd(COsDeviceList& a_chosen, const std::string& a_devices);
-// Removes the scanners of a <devicelist> from a_chosen. If a_devices is null, removes all scanners.
-void OsFilterRemove(COsDeviceList& a_chosen, const char* a_devices);
-// Returns the folder names of the models to which the scanners in a_chosen belong.
-std::set<std::string> OsFilterModels(COsDeviceList& a_chosen);
-// Reads the filters of all models into a_chosen, and deletes the filters of models that are no
-// longer installed. The scanner service calls this when it starts. Returns false if no installed
+// Adds the scanners of a <devicelist> to a_chosenDevices. Returns false if the list can't be read.
+bool OsAddChosenDevices(COsDeviceList& a_chosenDevices, const std::string& a_deviceListXml);
+// Removes the scanners of a <devicelist> from a_chosenDevices. If a_deviceListXml is null, removes
+// all scanners.
+void OsRemoveChosenDevices(COsDeviceList& a_chosenDevices, const char* a_deviceListXml);
+// Returns the folder names of the models to which the scanners in a_chosenDevices belong.
+std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
+// Reads the filters of all models into a_chosenDevices, and deletes the filters of models that are
+// no longer installed. The scanner service calls this when it starts. Returns false if no installed
 // model uses the service.
 //
-// If a_skipsStaleFilters is true, no filter is read or deleted, whether it is stale or not, and
-// a_chosen is empty afterwards. a_report receives a <reportstatus> element; it may be null.
+// If a_ignoresFilters is true, no filter is read or deleted, whether it is stale or not, and
+// a_chosenDevices is empty afterwards. a_statusReport receives a <reportstatus> element; it may be
+// null.
 //
 // a_legacyFolder is the folder in which earlier versions stored the filters of all users. If it is
 // empty, the default folder is used. If each user now has a separate folder for filters, the old
 // filters are moved there.
-bool OsFilterLoad(COsDeviceList& a_chosen, bool a_skipsStaleFilters, std::string* a_report,
-                  std::string a_legacyFolder = {});
+bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
+                   std::string* a_statusReport, std::string a_legacyFolder = {});
 
 // Restores the previous filter if a program was killed while it set up a scanner. Does nothing if
-// such a program is still running. a_path is the path of the filter file without ".filter".
-void OsFilterPutBack(const std::string& a_path);
+// such a program is still running. a_pathWithoutExtension is the path of the filter file without
+// ".filter".
+void OsRestoreFilterAfterCrash(const std::string& a_pathWithoutExtension);
 // Returns the filter of this library's own model, or an empty string if there is none.
-std::string OsFilterGet();
+std::string OsReadModelFilter();
 
-// A change of the filter, for OsFilterSet.
+// A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
     // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted.
-    std::string devices;
+    std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
     std::string pairingId;
-    // Only for setting up a USB scanner. If true, OsFilterSet writes the USB devices of the model
-    // to the filter, but doesn't wait until the scanner service has found a scanner.
-    bool isOnlyList = false;
+    // Only for setting up a USB scanner. If true, OsChangeFilter writes the USB devices of the
+    // model to the filter, but doesn't wait until the scanner service has found a scanner.
+    bool usesModelDevices = false;
     // An image file and a text that the scanner's panel shows for this user.
     std::string displayImage;
     std::string displayText;
 };
 // Changes the filter of this library's own model. The first line that applies selects the change:
 // - a_change.devices and a_change.pairingId are empty: deletes the filter.
-// - a_result is null: replaces the filter with a_change.devices.
+// - a_foundDevicesXml is null: replaces the filter with a_change.devices.
 // - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
 // - Otherwise: sets up a USB scanner. The content of a_change.devices isn't used.
 //
 // Waits until the scanner service has applied the change, except for a deletion. If a scanner was
-// set up, *a_result receives its <devicelist>. a_known contains the devices of all installed
-// models.
+// set up, *a_foundDevicesXml receives its <devicelist>. a_supportedDevices contains the devices of
+// all installed models.
 //
 // Returns OS_STS_BUSY if the scanner is in use, or if another program is setting up a scanner.
 // Returns OS_STS_NOTOWNER if the scanner serves another computer.
-EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change,
-                   std::string* a_result = nullptr);
+EOSSTS OsChangeFilter(COsDeviceList& a_supportedDevices, const OsFilterChange& a_change,
+                      std::string* a_foundDevicesXml = nullptr);

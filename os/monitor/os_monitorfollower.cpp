@@ -2,24 +2,24 @@
 
 #include "os/config/os_coscfg.h"
 
-bool OsMonitorFollower::MonitorStart()
+bool OsClientMonitor::MonitorStart()
 {
     MonitorStop();
-    m_listener.Open();
+    m_notifier.Open();
     if (OsIsScannerService()) {
         m_programs.MonitorStart();
     }
-    const bool isStarted = Follow();
+    const bool isStarted = StartListWatch();
     if (!isStarted) {
         OS_LOG_ERROR("usbpnp>>> MonitorStart failed...");
     }
     return isStarted;
 }
 
-void OsMonitorFollower::MonitorStop()
+void OsClientMonitor::MonitorStop()
 {
     OS_LOG_DEBUG("COsMonitor::MonitorStop...");
-    m_listener.Close();
-    Unfollow();
+    m_notifier.Close();
+    StopListWatch();
     m_programs.MonitorStop();
 }

@@ -1,5 +1,5 @@
-// OsMonitorFollower: the base class of monitors that report scanners to a client. Each derived
-// class watches a different device list. OsMonitorFollower itself watches none.
+// OsClientMonitor: the base class of monitors that report scanners to a client. Each derived
+// class watches a different device list. OsClientMonitor itself watches none.
 
 #pragma once
 
@@ -7,11 +7,11 @@
 #include "os/monitor/os_monitorlistener.h"
 #include "os/monitor/os_monitorprograms.h"
 
-class OsMonitorFollower : public COsMonitor {
+class OsClientMonitor : public COsMonitor {
 public:
-    OsMonitorFollower(EOSUSBMONITORMODE a_mode, OsMonitorListener::Callback a_callback,
-                      void* a_context)
-        : COsMonitor(a_mode), m_listener(a_callback, a_context)
+    OsClientMonitor(EOSUSBMONITORMODE a_mode, OsClientNotifier::Callback a_callback,
+                    void* a_context)
+        : COsMonitor(a_mode), m_notifier(a_callback, a_context)
     {
     }
 
@@ -21,16 +21,16 @@ public:
     void MonitorStop() final;
     void MonitorUserChanged(const OsMonitorUser& a_user) final
     {
-        m_listener.SetUserName(a_user.name);
+        m_notifier.SetUserName(a_user.name);
     }
 
 protected:
     // Start and stop watching the device list. Follow returns false after a failure.
-    virtual bool Follow() { return true; }
-    virtual void Unfollow() {}
+    virtual bool StartListWatch() { return true; }
+    virtual void StopListWatch() {}
 
-    OsMonitorListener m_listener;
+    OsClientNotifier m_notifier;
 
 private:
-    OsMonitorPrograms m_programs; // only started in the scanner service's own program
+    OsButtonPrograms m_programs; // only started in the scanner service's own program
 };

@@ -12,7 +12,7 @@ bool OsMonitorLibrary::Load(const std::string& a_path, const char* a_entry)
                      a_path.c_str());
         return false;
     }
-    if (!m_library.Bind(a_entry)) {
+    if (!m_library.FindTaskFunction(a_entry)) {
         OS_LOG_ERROR("usbpnp>>> COsMonitorCache::InitializeButtonMonitoring: Unabled to load the "
                      "%s for the library",
                      a_entry);
@@ -41,7 +41,7 @@ std::string OsMonitorLibrary::Send(const std::string& a_task)
         return failure;
     }
     std::string reply;
-    if (!m_library.Ask(a_task.c_str(), &reply)) {
+    if (!m_library.SendTask(a_task.c_str(), &reply)) {
         OS_LOG_SEVERE("scannerentry crashed...");
     }
     if (reply.empty()) {
@@ -51,7 +51,8 @@ std::string OsMonitorLibrary::Send(const std::string& a_task)
     return reply;
 }
 
-std::string OsMonitorLibrary::DeviceEntry(std::string_view a_content, int a_attempts, int a_pause)
+std::string OsMonitorLibrary::DeviceEntry(std::string_view a_content, int a_maxAttempts,
+                                          int a_pauseMs)
 {
     constexpr size_t envelope = 0x1000;
     COsXmlTask task(nullptr, a_content.size() + envelope);
@@ -60,9 +61,9 @@ std::string OsMonitorLibrary::DeviceEntry(std::string_view a_content, int a_atte
     task.FinalizeTask();
     for (int attempt = 1;; ++attempt) {
         std::string reply = Send(task.GetTaskBuffer());
-        if (attempt >= a_attempts || OsXmlReply(reply).status != "busy") {
+        if (attempt >= a_maxAttempts || OsXmlReply(reply).status != "busy") {
             return reply;
         }
-        COsTime::Sleep(a_pause, OS_SOURCE, __LINE__);
+        COsTime::Sleep(a_pauseMs, OS_SOURCE, __LINE__);
     }
 }

@@ -24,13 +24,13 @@ public:
     // cancelled. The library then gets no more tasks. It is never unloaded, because threads that
     // the library has started may still be running. Also returns true while the library processes a
     // task.
-    bool IsHanging() const { return m_library.IsInside(); }
+    bool IsHanging() const { return m_library.IsTaskRunning(); }
 
     // Sends a task to the library and returns the reply. a_content is the content of the <task>
-    // element. While the library replies "busy", the task is sent again, up to a_attempts times in
-    // total, with a pause of a_pause milliseconds. If the library doesn't reply, the returned
+    // element. While the library replies "busy", the task is sent again, up to a_maxAttempts times
+    // in total, with a pause of a_pauseMs milliseconds. If the library doesn't reply, the returned
     // status is "fail".
-    std::string DeviceEntry(std::string_view a_content, int a_attempts, int a_pause);
+    std::string DeviceEntry(std::string_view a_content, int a_maxAttempts, int a_pauseMs);
 
 private:
     std::string Send(const std::string& a_task);

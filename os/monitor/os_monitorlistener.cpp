@@ -5,20 +5,20 @@
 #include "os/base/os_costime.h"
 #include "os/process/os_costhread.h"
 
-void OsMonitorListener::Open()
+void OsClientNotifier::Open()
 {
     const OsGuard guard(m_lock);
     m_isOpen = true;
 }
 
-void OsMonitorListener::Close()
+void OsClientNotifier::Close()
 {
     const OsGuard guard(m_lock);
     m_isOpen = false;
     m_waiting.clear();
 }
 
-void OsMonitorListener::Do(Work a_work)
+void OsClientNotifier::RunInOrder(Work a_work)
 {
     {
         const OsGuard guard(m_lock);
@@ -40,7 +40,7 @@ void OsMonitorListener::Do(Work a_work)
     }
 }
 
-bool OsMonitorListener::Next(Work* a_work)
+bool OsClientNotifier::Next(Work* a_work)
 {
     const OsGuard guard(m_lock);
     if (m_waiting.empty()) {
@@ -52,7 +52,7 @@ bool OsMonitorListener::Next(Work* a_work)
     return true;
 }
 
-void OsMonitorListener::Tell(const std::string& a_message) const
+void OsClientNotifier::SendMessage(const std::string& a_message) const
 {
     if (m_callback != nullptr) {
         OS_LOG_DEBUG("event>>> %s", a_message.c_str());
@@ -60,23 +60,23 @@ void OsMonitorListener::Tell(const std::string& a_message) const
     }
 }
 
-std::string OsMonitorListener::UserName()
+std::string OsClientNotifier::GetUserName()
 {
     const OsGuard guard(m_lock);
     return m_userName;
 }
 
-void OsMonitorListener::SetUserName(const std::string& a_name)
+void OsClientNotifier::SetUserName(const std::string& a_name)
 {
     const OsGuard guard(m_lock);
     m_userName = a_name;
 }
 
-bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance)
+bool OsIsEventOlderThanProcess(int64_t a_eventTime, long a_toleranceSeconds)
 {
     const int64_t now = COsTime::GetTimeStamp();
     const int64_t start = COsThread::GetProcessStartTime(COsThread::GetProcessId());
-    if (start - a_tolerance <= a_timestamp) {
+    if (start - a_toleranceSeconds <= a_eventTime) {
         return false;
     }
     const bool isOld = now >= start;
@@ -86,6 +86,6 @@ bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance)
                        : "but the current time is less than our process start time, so we're "
                          "accepting the event",
                  static_cast<long long>(now), static_cast<long long>(start),
-                 static_cast<long long>(a_timestamp), a_tolerance);
+                 static_cast<long long>(a_eventTime), a_toleranceSeconds);
     return isOld;
 }

@@ -1,4 +1,4 @@
-// OsMonitorListener: reports scanners and button events to the program that uses a monitor.
+// OsClientNotifier: reports scanners and button events to the program that uses a monitor.
 
 #pragma once
 
@@ -9,11 +9,11 @@
 
 #include "os/base/os_mutex.h"
 
-class OsMonitorListener {
+class OsClientNotifier {
 public:
     using Callback = int (*)(const char* a_message, void* a_context);
     // a_callback receives the messages. It may be null if the program doesn't want any.
-    OsMonitorListener(Callback a_callback, void* a_context)
+    OsClientNotifier(Callback a_callback, void* a_context)
         : m_callback(a_callback), m_context(a_context)
     {
     }
@@ -27,15 +27,15 @@ public:
     void Open();
     // Calls a_work. If another thread is already calling such functions, that thread calls a_work
     // later, and Do returns immediately.
-    void Do(Work a_work);
+    void RunInOrder(Work a_work);
     // Discards the functions that haven't been called yet, and makes Do ignore new ones.
     void Close();
 
     // Sends a message to the program.
-    void Tell(const std::string& a_message) const;
+    void SendMessage(const std::string& a_message) const;
 
     // The name of the logged-in user, which messages contain.
-    std::string UserName();
+    std::string GetUserName();
     void SetUserName(const std::string& a_name);
 
 private:
@@ -52,7 +52,7 @@ private:
 };
 
 // Returns true if an event is older than this process and must be ignored. Events are stored in
-// files, so a new process also finds old events. a_timestamp is in seconds since 1970. Events that
-// are at most a_tolerance seconds older than the process are accepted. If the clock was set back
-// after the start of the process, all events are accepted.
-bool OsIsOldEvent(int64_t a_timestamp, long a_tolerance);
+// files, so a new process also finds old events. a_eventTime is in seconds since 1970. Events that
+// are at most a_toleranceSeconds seconds older than the process are accepted. If the clock was set
+// back after the start of the process, all events are accepted.
+bool OsIsEventOlderThanProcess(int64_t a_eventTime, long a_toleranceSeconds);

@@ -6,19 +6,20 @@
 #include "os/network/os_pcid.h"
 #include "os/network/os_webrequest.h"
 
-bool OsIsScannerOfOthers(const OsUsbFind& a_device)
+bool OsIsOwnedByOtherComputer(const OsUsbFind& a_device)
 {
     constexpr int patience = 1000; // milliseconds
     constexpr int forbidden = 403;
     const std::string host =
-        OsHostAddress(*a_device.ipdns != '\0' ? a_device.ipdns : a_device.address);
+        OsResolveHost(*a_device.ipdns != '\0' ? a_device.ipdns : a_device.address);
     if (host.empty()) {
         return false;
     }
-    const std::string api = (OsIsWebSecure(a_device.tls) ? "https://" : "http://") + host + "/api/";
+    const std::string api =
+        (OsMustUseHttps(a_device.tls) ? "https://" : "http://") + host + "/api/";
     COsSocket socket;
     const auto request = [&](const std::string& a_path, const char* a_method) {
-        return OsWebRequest(socket, a_method, api + a_path, patience);
+        return OsSendWebRequest(socket, a_method, api + a_path, patience);
     };
     if (request("config/settings", "GET").text.find("\"SINGLE\"") == std::string::npos) {
         return false;
@@ -26,8 +27,8 @@ bool OsIsScannerOfOthers(const OsUsbFind& a_device)
     // Try to cancel the events that the scanner sends to this computer. The scanner forbids this if
     // it serves another computer. Without an id file, this computer has never requested any events.
     const bool isOfOthers =
-        OsIsThere(OsPcIdFile()) &&
-        request("scanner/event?PCID=" + OsPcId(), "DELETE").httpStatus == forbidden;
+        OsPathExists(OsComputerIdPath()) &&
+        request("scanner/event?PCID=" + OsComputerId(), "DELETE").httpStatus == forbidden;
     if (isOfOthers) {
         OS_LOG_ERROR("event>>> disabled (not owner)");
     }

@@ -6,4 +6,4 @@
 
 // Returns true if another computer uses the scanner, and the scanner serves only one computer at a
 // time. Asks the scanner, which may take two seconds. Returns false if the scanner doesn't answer.
-bool OsIsScannerOfOthers(const OsUsbFind& a_device);
+bool OsIsOwnedByOtherComputer(const OsUsbFind& a_device);

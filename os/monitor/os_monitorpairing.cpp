@@ -1,6 +1,6 @@
-// Sets up scanners for this computer (OsFilterSet): changes the filter of a model, and waits until
-// the scanner service has applied the change. The two processes communicate through files in the
-// folder of the filter.
+// Sets up scanners for this computer (OsChangeFilter): changes the filter of a model, and waits
+// until the scanner service has applied the change. The two processes communicate through files in
+// the folder of the filter.
 
 #include <algorithm>
 #include <sstream>
@@ -24,159 +24,162 @@
 #include "os/network/os_webrequest.h"
 
 // Milliseconds to wait for the scanner service: if the scanner is on USB, and in all other cases.
-static constexpr int s_usbPatience = 20'000;
-static constexpr int s_patience = 30'000;
-static constexpr int s_filePatience = 10'000; // milliseconds to wait while a file is being written
-static constexpr int s_interval = 500;        // milliseconds between two checks of a file
+static constexpr int s_usbTimeoutMs = 20'000;
+static constexpr int s_serviceTimeoutMs = 30'000;
+static constexpr int s_fileTimeoutMs = 10'000; // milliseconds to wait while a file is being written
+static constexpr int s_checkIntervalMs = 500;  // milliseconds between two checks of a file
 // When a scanner of this model is set up, the files .inquiry and .pistatus are not used.
-static constexpr const char* s_networkFamily = "tav_orlenet";
-static constexpr unsigned s_emptyList = 49; // bytes; a list with a device is longer
-static constexpr const char* s_marker = ".pifilterset";
-static constexpr const char* s_before = ".pifilterold";
+static constexpr const char* s_modelWithoutInquiry = "tav_orlenet";
+static constexpr unsigned s_emptyListSize = 49; // bytes; a list with a device is longer
+static constexpr const char* s_lockExtension = ".pifilterset";
+static constexpr const char* s_previousExtension = ".pifilterold";
 
 namespace {
 
-class Pairing {
+class ScannerSetup {
 public:
-    Pairing(COsDeviceList& a_known, const OsFilterChange& a_change);
-    ~Pairing();
-    EOSSTS Run(std::string* a_result);
+    ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChange& a_change);
+    ~ScannerSetup();
+    EOSSTS Run(std::string* a_foundDevicesXml);
 
 private:
     EOSSTS Remove();
-    void StoreDisplay();
-    EOSSTS SetDevices();
-    EOSSTS PairNetwork(std::string* a_result);
-    EOSSTS PairUsb(std::string* a_result);
-    EOSSTS PairNetworkScannerOnUsb(const std::string& a_devices, std::string* a_result);
-    EOSSTS Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>& a_devices,
-                  std::string* a_result);
-    EOSSTS CheckOwner();
+    void StorePanelDisplay();
+    EOSSTS ApplyGivenDevices();
+    EOSSTS SetUpNetworkScanner(std::string* a_foundDevicesXml);
+    EOSSTS SetUpUsbScanner(std::string* a_foundDevicesXml);
+    EOSSTS SetUpNetworkScannerOnUsb(const std::string& a_deviceListXml,
+                                    std::string* a_foundDevicesXml);
+    EOSSTS ApplyDevices(const WebApiData& a_scanner, const std::vector<OsUsbFind>& a_devices,
+                        std::string* a_foundDevicesXml);
+    EOSSTS CheckComputerIsAccepted();
 
-    EOSSTS ClearList(int a_milliseconds);
-    EOSSTS FillList(const std::string& a_devices, int a_milliseconds);
-    EOSSTS WaitForList(const char* a_comparison, int a_milliseconds);
+    EOSSTS EmptyFilterAndWait(int a_timeoutMs);
+    EOSSTS WriteFilterAndWait(const std::string& a_deviceListXml, int a_timeoutMs);
+    EOSSTS WaitForServiceList(const char* a_sizeCondition, int a_timeoutMs);
 
-    COsDeviceList& m_known;
+    COsDeviceList& m_supportedDevices;
     const OsFilterChange& m_change;
     const std::string m_model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const std::string m_filter = OsFilterFolder() + "/" + m_model + ".filter";
+    const std::string m_filterPath = OsFilterFolderPath() + "/" + m_model + ".filter";
     // The device list that the scanner service writes for clients.
-    const std::string m_list = OsClientFile(".pnp.list");
+    const std::string m_serviceListPath = OsClientFilePath(".pnp.list");
     // The path of the files below, without extension.
-    const std::string m_shared = OsServiceFile("filters", m_model);
-    // The lock file. It exists as long as this object, and m_mark keeps it locked. If the process
-    // is killed, the lock ends.
-    const std::string m_marker = m_shared + s_marker;
-    COsFile m_mark;
-    bool m_isAlone = false; // false if another program is setting up a scanner
+    const std::string m_basePath = OsServiceFilePath("filters", m_model);
+    // The lock file. It exists as long as this object, and m_setupLock keeps it locked. If the
+    // process is killed, the lock ends.
+    const std::string m_setupLockPath = m_basePath + s_lockExtension;
+    COsFile m_setupLock;
+    bool m_hasSetupLock = false; // false if another program is setting up a scanner
     // The previous filter. Restored by the destructor unless the change has succeeded.
-    const std::string m_before = m_shared + s_before;
+    const std::string m_previousFilterPath = m_basePath + s_previousExtension;
     // Written for the service: the addresses of the network scanner to set up. Empty for USB.
-    const std::string m_pairingId = m_shared + ".pi";
+    const std::string m_pairingIdPath = m_basePath + ".pi";
     // Written by the service: whether the scanner accepts this computer.
-    const std::string m_answer = m_shared + ".pistatus";
+    const std::string m_ownerStatusPath = m_basePath + ".pistatus";
     // Written by the service: the description of a USB scanner.
-    const std::string m_inquiry = m_shared + ".inquiry";
-    bool m_isForOne = false; // the scanner serves only one computer at a time
+    const std::string m_inquiryPath = m_basePath + ".inquiry";
+    bool m_isSingleComputer = false; // the scanner serves only one computer at a time
 };
 
 } // namespace
 
-static EOSSTS WaitForText(const std::string& a_path, unsigned a_tooShort, int a_milliseconds,
-                          std::string* a_text)
+static EOSSTS WaitForFileContent(const std::string& a_path, unsigned a_tooShort, int a_timeoutMs,
+                                 std::string* a_text)
 {
     char* text = nullptr;
-    const EOSSTS status = COsFile::WaitForFile(a_path.c_str(), a_milliseconds, s_interval, &text,
-                                               nullptr, ">", a_tooShort, nullptr);
-    *a_text = OsStrOr(text);
+    const EOSSTS status = COsFile::WaitForFile(a_path.c_str(), a_timeoutMs, s_checkIntervalMs,
+                                               &text, nullptr, ">", a_tooShort, nullptr);
+    *a_text = OsStrOrDefault(text);
     OsMemFree(text);
     return status;
 }
 
-static bool Has(const std::string& a_text, std::string_view a_what)
+static bool ContainsText(const std::string& a_text, std::string_view a_what)
 {
     return a_text.find(a_what) != a_text.npos;
 }
 
-static bool IsForNetwork(const std::string& a_devices)
+static bool HasNetworkDevice(const std::string& a_devices)
 {
-    return Has(a_devices, "<ether>") || Has(a_devices, "<wifi>") || Has(a_devices, "<staticip>");
+    return ContainsText(a_devices, "<ether>") || ContainsText(a_devices, "<wifi>") ||
+           ContainsText(a_devices, "<staticip>");
 }
 
 // Restores the previous filter, if there is one. Renames its file instead of copying it, because
 // the disk may be full. Returns false after a failure.
-static bool PutBack(const std::string& a_path)
+static bool RestorePreviousFilter(const std::string& a_pathWithoutExtension)
 {
-    const std::string before = a_path + s_before;
-    if (rename(before.c_str(), (a_path + ".filter").c_str()) == 0 || errno == ENOENT) {
+    const std::string before = a_pathWithoutExtension + s_previousExtension;
+    if (rename(before.c_str(), (a_pathWithoutExtension + ".filter").c_str()) == 0 ||
+        errno == ENOENT) {
         return true;
     }
     OS_LOG_ERROR("rename failed...%d <%s>", errno, before.c_str());
     return false;
 }
 
-Pairing::Pairing(COsDeviceList& a_known, const OsFilterChange& a_change)
-    : m_known(a_known), m_change(a_change)
+ScannerSetup::ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChange& a_change)
+    : m_supportedDevices(a_supportedDevices), m_change(a_change)
 {
-    const bool isMarked = OsIsThere(m_marker);
-    m_isAlone = OsLockMark(m_mark, m_marker, 0) != OS_STS_BUSY;
+    const bool isMarked = OsPathExists(m_setupLockPath);
+    m_hasSetupLock = OsAcquireLockFile(m_setupLock, m_setupLockPath, 0) != OS_STS_BUSY;
     // If the lock file existed but wasn't locked, another program was killed while it was setting
     // up a scanner. In this case, restore the previous filter. If there was no lock file, delete
     // the copy of the previous filter: the service has already handled the end of such a program.
-    if (m_isAlone && isMarked) {
-        PutBack(m_shared);
-    } else if (m_isAlone) {
-        OsDropFile(m_before);
+    if (m_hasSetupLock && isMarked) {
+        RestorePreviousFilter(m_basePath);
+    } else if (m_hasSetupLock) {
+        OsDeleteFile(m_previousFilterPath);
     }
 }
 
-Pairing::~Pairing()
+ScannerSetup::~ScannerSetup()
 {
-    if (!m_isAlone) {
+    if (!m_hasSetupLock) {
         return;
     }
-    if (PutBack(m_shared)) {
-        OsDropFile(m_marker);
+    if (RestorePreviousFilter(m_basePath)) {
+        OsDeleteFile(m_setupLockPath);
     }
-    OsDropFile(m_pairingId);
-    OsDropFile(m_answer);
+    OsDeleteFile(m_pairingIdPath);
+    OsDeleteFile(m_ownerStatusPath);
 }
 
-EOSSTS Pairing::Run(std::string* a_result)
+EOSSTS ScannerSetup::Run(std::string* a_foundDevicesXml)
 {
-    if (m_change.devices.empty() && m_change.pairingId.empty()) {
+    if (m_change.deviceListXml.empty() && m_change.pairingId.empty()) {
         return Remove();
     }
-    if (!m_isAlone) {
+    if (!m_hasSetupLock) {
         return OS_STS_BUSY;
     }
-    StoreDisplay();
-    const bool hadFilter = OsIsThere(m_filter);
-    const EOSSTS status = a_result == nullptr          ? SetDevices()
-                          : m_change.pairingId.empty() ? PairUsb(a_result)
-                                                       : PairNetwork(a_result);
+    StorePanelDisplay();
+    const bool hadFilter = OsPathExists(m_filterPath);
+    const EOSSTS status = a_foundDevicesXml == nullptr ? ApplyGivenDevices()
+                          : m_change.pairingId.empty() ? SetUpUsbScanner(a_foundDevicesXml)
+                                                       : SetUpNetworkScanner(a_foundDevicesXml);
     if (status == OS_STS_SUCCESS) {
-        OsDropFile(m_before);
-        return a_result == nullptr ? status : CheckOwner();
+        OsDeleteFile(m_previousFilterPath);
+        return a_foundDevicesXml == nullptr ? status : CheckComputerIsAccepted();
     }
     if (!hadFilter) {
-        OsDropFile(m_filter);
+        OsDeleteFile(m_filterPath);
     }
     return status;
 }
 
-EOSSTS Pairing::Remove()
+EOSSTS ScannerSetup::Remove()
 {
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: Removing .filter (and related files)...<%s>",
-                 m_filter.c_str());
-    const std::string files = OsFilterFolder() + "/" + m_model + ".*";
-    OsDropFiles(files);
-    return OsIsThere(m_filter) ? OS_STS_FAILED : OS_STS_SUCCESS;
+                 m_filterPath.c_str());
+    const std::string files = OsFilterFolderPath() + "/" + m_model + ".*";
+    OsDeleteFiles(files);
+    return OsPathExists(m_filterPath) ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
 // Stores the image and the text that the scanner's panel shows for this user.
-void Pairing::StoreDisplay()
+void ScannerSetup::StorePanelDisplay()
 {
     const std::string& image = m_change.displayImage;
     const std::string& text = m_change.displayText;
@@ -184,26 +187,27 @@ void Pairing::StoreDisplay()
         return;
     }
     const std::string user = COsCfg::GetText(OS_CFGTAG_USERNAME);
-    if (text.empty() || !OsIsThere(image) || !OsIsPlainName(user)) {
+    if (text.empty() || !OsPathExists(image) || !OsIsSafeFileName(user)) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error getting displaystring or "
                      "displayimage...<%s> <%s>",
                      text.c_str(), image.c_str());
         return;
     }
-    const std::string file = OsServiceFile("filters", user);
-    if (OsReplaceWithCopy(image, file + ".displayimage") != OS_STS_SUCCESS) {
+    const std::string file = OsServiceFilePath("filters", user);
+    if (OsCopyFileAtomically(image, file + ".displayimage") != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Error copying displayimage...<%s> <%s>",
                      image.c_str(), file.c_str());
     }
-    std::ignore = OsWriteListFile(file + ".displaystring", text); // logs failures
+    std::ignore = OsReplaceTextFile(file + ".displaystring", text); // logs failures
 }
 
 // ---- The device list of the scanner service
 
-EOSSTS Pairing::WaitForList(const char* a_comparison, int a_milliseconds)
+EOSSTS ScannerSetup::WaitForServiceList(const char* a_sizeCondition, int a_timeoutMs)
 {
-    const EOSSTS status = COsFile::WaitForFile(m_list.c_str(), a_milliseconds, s_interval, nullptr,
-                                               nullptr, a_comparison, s_emptyList, nullptr);
+    const EOSSTS status =
+        COsFile::WaitForFile(m_serviceListPath.c_str(), a_timeoutMs, s_checkIntervalMs, nullptr,
+                             nullptr, a_sizeCondition, s_emptyListSize, nullptr);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: .pnp.list file never got updated...");
     }
@@ -212,26 +216,28 @@ EOSSTS Pairing::WaitForList(const char* a_comparison, int a_milliseconds)
 
 // Empties the filter, and waits until the service has emptied the device list as well. The service
 // reports only scanners that aren't in the list. With an empty list it reports all of them again.
-EOSSTS Pairing::ClearList(int a_milliseconds)
+EOSSTS ScannerSetup::EmptyFilterAndWait(int a_timeoutMs)
 {
-    EOSSTS status = OsIsThere(m_filter) ? OsReplaceWithCopy(m_filter, m_before) : OS_STS_SUCCESS;
+    EOSSTS status = OsPathExists(m_filterPath)
+                        ? OsCopyFileAtomically(m_filterPath, m_previousFilterPath)
+                        : OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
-        status = OsWriteListFile(m_filter, "<devicelist></devicelist>");
+        status = OsReplaceTextFile(m_filterPath, "<devicelist></devicelist>");
     }
-    return status == OS_STS_SUCCESS ? WaitForList("empty-or-notfound", a_milliseconds) : status;
+    return status == OS_STS_SUCCESS ? WaitForServiceList("empty-or-notfound", a_timeoutMs) : status;
 }
 
 // Writes the new filter, and waits until the service has added a scanner to the device list.
-EOSSTS Pairing::FillList(const std::string& a_devices, int a_milliseconds)
+EOSSTS ScannerSetup::WriteFilterAndWait(const std::string& a_deviceListXml, int a_timeoutMs)
 {
-    const EOSSTS status = OsWriteListFile(m_filter, a_devices);
-    return status == OS_STS_SUCCESS ? WaitForList(">", a_milliseconds) : status;
+    const EOSSTS status = OsReplaceTextFile(m_filterPath, a_deviceListXml);
+    return status == OS_STS_SUCCESS ? WaitForServiceList(">", a_timeoutMs) : status;
 }
 
 // ---- Scanners from a given list
 
 // Deletes the content of all elements with this name.
-static void EmptyElements(std::string* a_text, const std::string& a_name)
+static void ClearElements(std::string* a_text, const std::string& a_name)
 {
     const std::string start = "<" + a_name + ">";
     const std::string end = "</" + a_name + ">";
@@ -245,23 +251,23 @@ static void EmptyElements(std::string* a_text, const std::string& a_name)
 // Writes the given list to the filter, but without values that may be different at the next
 // connection, such as addresses. If the scanner itself provides the Wi-Fi network, these values are
 // kept.
-EOSSTS Pairing::SetDevices()
+EOSSTS ScannerSetup::ApplyGivenDevices()
 {
-    std::string devices = m_change.devices;
-    EmptyElements(&devices, "adapterindex");
-    if (!Has(devices, "<ssidadhoc>true</ssidadhoc>")) {
+    std::string devices = m_change.deviceListXml;
+    ClearElements(&devices, "adapterindex");
+    if (!ContainsText(devices, "<ssidadhoc>true</ssidadhoc>")) {
         for (const char* const name :
              {"devicefilename", "nicfriendlyname", "nicguid", "ssidname", "ssidnamehex", "ipv4"}) {
-            EmptyElements(&devices, name);
+            ClearElements(&devices, name);
         }
         // Scanners at configured addresses don't announce their ports, so keep the ports.
-        if (!Has(devices, "<staticip>")) {
-            EmptyElements(&devices, "lockportin");
-            EmptyElements(&devices, "lockportout");
+        if (!ContainsText(devices, "<staticip>")) {
+            ClearElements(&devices, "lockportin");
+            ClearElements(&devices, "lockportout");
         }
     }
-    const EOSSTS status = ClearList(s_patience);
-    return status == OS_STS_SUCCESS ? FillList(devices, s_patience) : status;
+    const EOSSTS status = EmptyFilterAndWait(s_serviceTimeoutMs);
+    return status == OS_STS_SUCCESS ? WriteFilterAndWait(devices, s_serviceTimeoutMs) : status;
 }
 
 // ---- A network scanner
@@ -269,10 +275,10 @@ EOSSTS Pairing::SetDevices()
 // Converts an address of 8 hexadecimal digits, as the scanner's panel shows it, to the form with
 // dots. Accepts the letters "o", "l" and "i", which users confuse with the digits 0 and 1. Returns
 // any other text unchanged.
-static std::string ReadAddress(const std::string& a_word)
+static std::string ConvertHexAddress(const std::string& a_word)
 {
     constexpr size_t digits = 8;
-    std::string number = OsStrLower(a_word);
+    std::string number = OsToLower(a_word);
     std::replace(number.begin(), number.end(), 'o', '0');
     std::replace(number.begin(), number.end(), 'l', '1');
     std::replace(number.begin(), number.end(), 'i', '1');
@@ -290,7 +296,7 @@ static bool Get(const std::string& a_url, std::string* a_reply)
     const auto patience =
         static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_FILTER_SET, 0));
     COsSocket client;
-    OsWebReply reply = OsWebRequest(client, "GET", a_url, patience);
+    OsWebReply reply = OsSendWebRequest(client, "GET", a_url, patience);
     *a_reply = std::move(reply.text);
     if (reply.status == OS_STS_SUCCESS && reply.httpStatus == ok) {
         return true;
@@ -300,16 +306,16 @@ static bool Get(const std::string& a_url, std::string* a_reply)
     return false;
 }
 
-// Returns the URL of the scanner's web API, or an empty string if no scanner answers. a_settings
-// receives the scanner's settings. Uses unencrypted HTTP only if this computer's settings allow
-// that.
-static std::string FindApi(const std::string& a_host, std::string* a_settings)
+// Returns the URL of the scanner's web API, or an empty string if no scanner answers.
+// a_settingsJson receives the scanner's settings. Uses unencrypted HTTP only if this computer's
+// settings allow that.
+static std::string FindWebApiUrl(const std::string& a_host, std::string* a_settingsJson)
 {
     const int level = COsCfg::TlsSecurityLevel();
     for (const std::string scheme : {"https", "http"}) {
         const bool isAllowed = scheme == "https" ? level != 0 : level != 2;
         const std::string api = scheme + "://" + a_host + "/api/";
-        if (isAllowed && Get(api + "config/settings", a_settings)) {
+        if (isAllowed && Get(api + "config/settings", a_settingsJson)) {
             return api;
         }
     }
@@ -318,7 +324,7 @@ static std::string FindApi(const std::string& a_host, std::string* a_settings)
 
 // Sets up the network scanner that m_change.pairingId specifies. If no supported scanner answers at
 // these addresses, changes nothing.
-EOSSTS Pairing::PairNetwork(std::string* a_result)
+EOSSTS ScannerSetup::SetUpNetworkScanner(std::string* a_foundDevicesXml)
 {
     constexpr size_t most = 8; // the number of addresses that are tried
     WebApiData scanner;
@@ -326,9 +332,9 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
     std::istringstream words(m_change.pairingId);
     std::string word;
     for (size_t i = 0; i < most && devices.empty() && words >> word; ++i) {
-        const std::string host = word.find('.') == word.npos ? ReadAddress(word) : word;
+        const std::string host = word.find('.') == word.npos ? ConvertHexAddress(word) : word;
         std::string text;
-        const std::string api = FindApi(host, &text);
+        const std::string api = FindWebApiUrl(host, &text);
         if (api.empty()) {
             continue;
         }
@@ -339,64 +345,67 @@ EOSSTS Pairing::PairNetwork(std::string* a_result)
             OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Load failed...<%s>", text.c_str());
             return OS_STS_FAILED;
         }
-        devices = COsWebApi::BuildOsUsbFindArray(scanner, m_known, host);
+        devices = COsWebApi::BuildOsUsbFindArray(scanner, m_supportedDevices, host);
         OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: match found...<%s>", host.c_str());
     }
     if (devices.empty()) {
         return OS_STS_TIMEOUT;
     }
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (net)...");
-    OsDropFile(m_inquiry);
-    if (const EOSSTS status = ClearList(s_patience); status != OS_STS_SUCCESS) {
+    OsDeleteFile(m_inquiryPath);
+    if (const EOSSTS status = EmptyFilterAndWait(s_serviceTimeoutMs); status != OS_STS_SUCCESS) {
         return status;
     }
-    OsDropFile(m_answer);
-    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>", m_pairingId.c_str(),
-                 m_change.pairingId.c_str());
-    std::ignore = OsWriteListFile(m_pairingId, m_change.pairingId); // logs failures
-    return Finish(scanner, devices, a_result);
+    OsDeleteFile(m_ownerStatusPath);
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: pairingid write...<%s> <%s>",
+                 m_pairingIdPath.c_str(), m_change.pairingId.c_str());
+    std::ignore = OsReplaceTextFile(m_pairingIdPath, m_change.pairingId); // logs failures
+    return ApplyDevices(scanner, devices, a_foundDevicesXml);
 }
 
 // Writes the scanner's devices to the filter. After the service has found the scanner, returns the
-// device list of the service in a_result.
-EOSSTS Pairing::Finish(const WebApiData& a_scanner, const std::vector<OsUsbFind>& a_devices,
-                       std::string* a_result)
+// device list of the service in a_foundDevicesXml.
+EOSSTS ScannerSetup::ApplyDevices(const WebApiData& a_scanner,
+                                  const std::vector<OsUsbFind>& a_devices,
+                                  std::string* a_foundDevicesXml)
 {
-    m_isForOne = strcasecmp(a_scanner.userMode.c_str(), "SINGLE") == 0;
-    const std::string devices = COsWebApi::CreateDeviceList(a_scanner, a_devices, m_known);
+    m_isSingleComputer = strcasecmp(a_scanner.userMode.c_str(), "SINGLE") == 0;
+    const std::string devices =
+        COsWebApi::CreateDeviceList(a_scanner, a_devices, m_supportedDevices);
     if (devices.empty()) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: CreateDeviceList failed...");
         return OS_STS_FAILED;
     }
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 2 of 2 (usb/net)...");
-    const EOSSTS status = FillList(devices, s_patience);
+    const EOSSTS status = WriteFilterAndWait(devices, s_serviceTimeoutMs);
     if (status == OS_STS_SUCCESS &&
-        OsReadListFile(m_list, s_filePatience, a_result) != OS_STS_SUCCESS) {
-        *a_result = "<devicelist>\n</devicelist>";
+        OsReadTextFile(m_serviceListPath, s_fileTimeoutMs, a_foundDevicesXml) != OS_STS_SUCCESS) {
+        *a_foundDevicesXml = "<devicelist>\n</devicelist>";
     }
     return status;
 }
 
 // Checks whether the scanner accepts this computer, if it serves only one computer at a time. The
-// scanner service writes the scanner's answer into the file m_answer. Without an answer, this
-// function assumes that the scanner accepts this computer.
-EOSSTS Pairing::CheckOwner()
+// scanner service writes the scanner's answer into the file m_ownerStatusPath. Without an answer,
+// this function assumes that the scanner accepts this computer.
+EOSSTS ScannerSetup::CheckComputerIsAccepted()
 {
-    if (!m_isForOne || m_model == s_networkFamily) {
+    if (!m_isSingleComputer || m_model == s_modelWithoutInquiry) {
         OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: skipping .pistatus check...<%s>",
-                     m_answer.c_str());
+                     m_ownerStatusPath.c_str());
         return OS_STS_SUCCESS;
     }
-    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: looking for .pistatus <%s>", m_answer.c_str());
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: looking for .pistatus <%s>",
+                 m_ownerStatusPath.c_str());
     std::string answer;
-    const EOSSTS status = WaitForText(m_answer, 1, s_patience, &answer);
+    const EOSSTS status = WaitForFileContent(m_ownerStatusPath, 1, s_serviceTimeoutMs, &answer);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: .pistatus couldn't read <%s> %d",
-                     m_answer.c_str(), status);
+                     m_ownerStatusPath.c_str(), status);
         return OS_STS_SUCCESS;
     }
-    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: .pistatus read %s: <%s>", m_answer.c_str(),
-                 answer.c_str());
+    OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: .pistatus read %s: <%s>",
+                 m_ownerStatusPath.c_str(), answer.c_str());
     return answer == "busy" ? OS_STS_BUSY : answer == "notowner" ? OS_STS_NOTOWNER : OS_STS_SUCCESS;
 }
 
@@ -404,18 +413,18 @@ EOSSTS Pairing::CheckOwner()
 
 // Returns a <devicelist> with the USB devices of this model that have a feeder. Returns an empty
 // string if the model's configuration contains no devices.
-static std::string ModelDevices()
+static std::string GetUsbDevicesOfModel()
 {
-    const std::string config = OsUsbDeviceConfig();
-    const std::string all = OsXmlElement(config, "devicelist");
+    const std::string config = OsReadDeviceConfig();
+    const std::string all = OsXmlReadElement(config, "devicelist");
     if (all.empty()) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: <devicelist> missing...<%s>", config.c_str());
         return {};
     }
     std::string devices = "<devicelist>\n";
-    for (OsXmlElements elements(all, "device"); elements.Next();) {
+    for (OsXmlElementIterator elements(all, "device"); elements.Next();) {
         std::string device(elements.Content());
-        if (Has(device, "<usb>") && Has(device, "<devicetype>adf</devicetype>")) {
+        if (ContainsText(device, "<usb>") && ContainsText(device, "<devicetype>adf</devicetype>")) {
             constexpr std::string_view internal = "<usenewpnplist>true</usenewpnplist>";
             const size_t at = device.find(internal);
             device.erase(std::min(at, device.size()), internal.size());
@@ -425,46 +434,47 @@ static std::string ModelDevices()
     return devices + "</devicelist>";
 }
 
-EOSSTS Pairing::PairUsb(std::string* a_result)
+EOSSTS ScannerSetup::SetUpUsbScanner(std::string* a_foundDevicesXml)
 {
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write an empty filter file...");
-    OsDropFile(m_answer);
-    std::ignore = OsWriteListFile(m_pairingId, ""); // logs failures
-    const std::string devices = ModelDevices();
+    OsDeleteFile(m_ownerStatusPath);
+    std::ignore = OsReplaceTextFile(m_pairingIdPath, ""); // logs failures
+    const std::string devices = GetUsbDevicesOfModel();
     if (devices.empty()) {
         return OS_STS_FAILED;
     }
     EOSSTS status = OS_STS_SUCCESS;
-    if (m_change.isOnlyList) {
-        status = OsWriteListFile(m_filter, devices);
-    } else if (IsForNetwork(devices) && m_model != s_networkFamily) {
-        return PairNetworkScannerOnUsb(devices, a_result);
+    if (m_change.usesModelDevices) {
+        status = OsReplaceTextFile(m_filterPath, devices);
+    } else if (HasNetworkDevice(devices) && m_model != s_modelWithoutInquiry) {
+        return SetUpNetworkScannerOnUsb(devices, a_foundDevicesXml);
     } else {
-        status = ClearList(s_usbPatience);
-        status = status == OS_STS_SUCCESS ? FillList(devices, s_usbPatience) : status;
+        status = EmptyFilterAndWait(s_usbTimeoutMs);
+        status = status == OS_STS_SUCCESS ? WriteFilterAndWait(devices, s_usbTimeoutMs) : status;
     }
     if (status == OS_STS_SUCCESS) {
-        *a_result = devices;
+        *a_foundDevicesXml = devices;
     }
     return status;
 }
 
 // Sets up a USB scanner that can also be used in the network. The scanner reports over USB how to
 // find it there.
-EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::string* a_result)
+EOSSTS ScannerSetup::SetUpNetworkScannerOnUsb(const std::string& a_deviceListXml,
+                                              std::string* a_foundDevicesXml)
 {
     constexpr unsigned tooShort = 10; // bytes
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: bounce 1 of 2 (usb)...");
-    OsDropFile(m_inquiry);
-    EOSSTS status = ClearList(s_usbPatience);
+    OsDeleteFile(m_inquiryPath);
+    EOSSTS status = EmptyFilterAndWait(s_usbTimeoutMs);
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: write the filter file...");
     if (status != OS_STS_SUCCESS ||
-        (status = OsWriteListFile(m_filter, a_devices)) != OS_STS_SUCCESS) {
+        (status = OsReplaceTextFile(m_filterPath, a_deviceListXml)) != OS_STS_SUCCESS) {
         return status;
     }
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: wait for .inquiry...");
     std::string inquiry;
-    if (status = WaitForText(m_inquiry, tooShort, s_usbPatience, &inquiry);
+    if (status = WaitForFileContent(m_inquiryPath, tooShort, s_usbTimeoutMs, &inquiry);
         status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: .inquiry data never arrived...");
         return status;
@@ -475,24 +485,27 @@ EOSSTS Pairing::PairNetworkScannerOnUsb(const std::string& a_devices, std::strin
         OS_LOG_ERROR("event>>> COsMonitor::FilterSet: Load failed...<%s>", inquiry.c_str());
         return OS_STS_FAILED;
     }
-    return Finish(scanner, COsWebApi::BuildOsUsbFindArray(scanner, m_known, ""), a_result);
+    return ApplyDevices(scanner, COsWebApi::BuildOsUsbFindArray(scanner, m_supportedDevices, ""),
+                        a_foundDevicesXml);
 }
 
-void OsFilterPutBack(const std::string& a_path)
+void OsRestoreFilterAfterCrash(const std::string& a_pathWithoutExtension)
 {
-    const std::string marker = a_path + s_marker;
+    const std::string marker = a_pathWithoutExtension + s_lockExtension;
     COsFile mark;
-    if (OsIsThere(marker) && OsLockMark(mark, marker, 0) == OS_STS_SUCCESS && PutBack(a_path)) {
-        OsDropFile(marker);
+    if (OsPathExists(marker) && OsAcquireLockFile(mark, marker, 0) == OS_STS_SUCCESS &&
+        RestorePreviousFilter(a_pathWithoutExtension)) {
+        OsDeleteFile(marker);
     }
 }
 
-EOSSTS OsFilterSet(COsDeviceList& a_known, const OsFilterChange& a_change, std::string* a_result)
+EOSSTS OsChangeFilter(COsDeviceList& a_supportedDevices, const OsFilterChange& a_change,
+                      std::string* a_foundDevicesXml)
 {
-    if (OsFilterFolder().empty()) {
+    if (OsFilterFolderPath().empty()) {
         return OS_STS_FAILED;
     }
-    const EOSSTS status = Pairing(a_known, a_change).Run(a_result);
+    const EOSSTS status = ScannerSetup(a_supportedDevices, a_change).Run(a_foundDevicesXml);
     OS_LOG_DEBUG("event>>> COsMonitor::FilterSet: exit...%d", status);
     return status;
 }

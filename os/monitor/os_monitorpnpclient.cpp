@@ -8,71 +8,73 @@
 #include "os/device/os_monitorbuttonprogram.h"
 #include "os/document/os_xmlelement.h"
 
-bool OsMonitorPnpClient::Follow()
+bool OsMonitorPnpClient::StartListWatch()
 {
     m_list = std::make_unique<COsUsbPnpList>();
-    return m_list->Open() == OS_STS_SUCCESS &&
-           m_list->MonitorStart([this] { m_listener.Do([this] { OnList(); }); }) == OS_STS_SUCCESS;
+    return m_list->Open() == OS_STS_SUCCESS && m_list->MonitorStart([this] {
+        m_notifier.RunInOrder([this] { OnListChanged(); });
+    }) == OS_STS_SUCCESS;
 }
 
-void OsMonitorPnpClient::Unfollow()
+void OsMonitorPnpClient::StopListWatch()
 {
     if (m_list != nullptr) {
         m_list->MonitorStop();
     }
 }
 
-void OsMonitorPnpClient::OnList()
+void OsMonitorPnpClient::OnListChanged()
 {
     std::string changes;
     // Poll logs failures. The next successful call then also returns these changes.
     std::ignore = m_list->Poll(&changes);
-    for (OsXmlElements devices(changes, "device"); devices.Next();) {
-        OnDevice(std::string(devices.Content()));
+    for (OsXmlElementIterator devices(changes, "device"); devices.Next();) {
+        HandleDevice(std::string(devices.Content()));
     }
 }
 
-void OsMonitorPnpClient::OnDevice(const std::string& a_entry)
+void OsMonitorPnpClient::HandleDevice(const std::string& a_entry)
 {
-    OsUsbFind device = OsIdentifyDevice(a_entry);
+    OsUsbFind device = OsParseDeviceIdentity(a_entry);
     device.eosusbwire =
         device.eosusbwire == OS_USBWIRE_UNDEFINED ? OS_USBWIRE_USB : device.eosusbwire;
-    if (!m_chosen.Find(device)) {
+    if (!m_chosenDevices.Find(device)) {
         return; // no installed model supports the device
     }
-    const std::string change = OsXmlElement(a_entry, "pnp");
+    const std::string change = OsXmlReadElement(a_entry, "pnp");
     const std::string entry = "\n\t<device>\n\t\t" + a_entry + "</device>\n";
     if (change == "removed") {
-        Tell("disconnected", entry);
+        SendEvent("disconnected", entry);
         return;
     }
     if (change == "added") {
-        Tell("connected", entry);
+        SendEvent("connected", entry);
     }
     if (a_entry.find("<events>") != a_entry.npos) {
-        OnButton(a_entry);
+        HandleButton(a_entry);
     }
 }
 
-void OsMonitorPnpClient::OnButton(const std::string& a_entry)
+void OsMonitorPnpClient::HandleButton(const std::string& a_entry)
 {
-    if (OsIsOldEvent(std::atoll(OsXmlElement(a_entry, "timestamp").c_str()),
-                     COsCfg::GetLong(OS_CFGTAG_FORCE_BUTTON_TIMESTAMP_WINDOW, 10))) {
+    if (OsIsEventOlderThanProcess(std::atoll(OsXmlReadElement(a_entry, "timestamp").c_str()),
+                                  COsCfg::GetLong(OS_CFGTAG_FORCE_BUTTON_TIMESTAMP_WINDOW, 10))) {
         return;
     }
-    const std::string number = OsXmlElement(a_entry, "buttonnumber");
-    Tell("button", "\t" + OsXmlMake("button", number) + "\n");
-    const std::string model = OsXmlElement(a_entry, "folder");
-    if (m_runsButtonPrograms && OsIsScannerService() && OsIsPlainName(model)) {
-        std::ignore = OsButtonStart(OsButtonFile(model), std::atoi(number.c_str()),
-                                    OsXmlElement(a_entry, "events")); // logs failures
+    const std::string number = OsXmlReadElement(a_entry, "buttonnumber");
+    SendEvent("button", "\t" + OsXmlCreateElement("button", number) + "\n");
+    const std::string model = OsXmlReadElement(a_entry, "folder");
+    if (m_runsButtonPrograms && OsIsScannerService() && OsIsSafeFileName(model)) {
+        std::ignore =
+            OsStartButtonProgramOnce(OsButtonFilePath(model), std::atoi(number.c_str()),
+                                     OsXmlReadElement(a_entry, "events")); // logs failures
     }
 }
 
 // Clients expect these messages with line breaks, unlike those of OsMonitorClient.
-void OsMonitorPnpClient::Tell(const char* a_event, const std::string& a_elements)
+void OsMonitorPnpClient::SendEvent(const char* a_event, const std::string& a_elements)
 {
-    m_listener.Tell("<callback>\n\t" + OsXmlMake("event", a_event) + "\n\t" +
-                    OsXmlMake("username", m_listener.UserName(), true) + a_elements +
-                    "</callback>");
+    m_notifier.SendMessage("<callback>\n\t" + OsXmlCreateElement("event", a_event) + "\n\t" +
+                           OsXmlCreateElement("username", m_notifier.GetUserName(), true) +
+                           a_elements + "</callback>");
 }

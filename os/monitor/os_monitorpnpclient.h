@@ -8,23 +8,23 @@
 #include "os/device/os_cosusbpnplist.h"
 #include "os/monitor/os_monitorfollower.h"
 
-class OsMonitorPnpClient final : public OsMonitorFollower {
+class OsMonitorPnpClient final : public OsClientMonitor {
 public:
-    OsMonitorPnpClient(OsMonitorListener::Callback a_callback, void* a_context,
+    OsMonitorPnpClient(OsClientNotifier::Callback a_callback, void* a_context,
                        bool a_runsButtonPrograms)
-        : OsMonitorFollower(OS_USBMONITORMODE_CALLBACK, a_callback, a_context),
+        : OsClientMonitor(OS_USBMONITORMODE_CALLBACK, a_callback, a_context),
           m_runsButtonPrograms(a_runsButtonPrograms)
     {
     }
     ~OsMonitorPnpClient() override { MonitorStop(); }
 
 private:
-    bool Follow() override;
-    void Unfollow() override;
-    void OnList();
-    void OnDevice(const std::string& a_entry);
-    void OnButton(const std::string& a_entry);
-    void Tell(const char* a_event, const std::string& a_elements);
+    bool StartListWatch() override;
+    void StopListWatch() override;
+    void OnListChanged();
+    void HandleDevice(const std::string& a_entry);
+    void HandleButton(const std::string& a_entry);
+    void SendEvent(const char* a_event, const std::string& a_elements);
 
     const bool m_runsButtonPrograms;
     std::unique_ptr<COsUsbPnpList> m_list; // created by Follow; used by functions of m_listener

@@ -10,15 +10,16 @@
 #include "os/device/os_watchmethod.h"
 #include "os/document/os_cosjson.h"
 
-void OsMonitorPrograms::MonitorStart()
+void OsButtonPrograms::MonitorStart()
 {
-    std::ignore = m_events.MonitorStart("events", OsServiceFile("lists", "").c_str(), "*.events",
-                                        OsWatchMethod<&OsMonitorPrograms::OnEvents>,
-                                        this); // logs failures
-    OnEvents();
+    std::ignore = m_eventWatch.MonitorStart(
+        "events", OsServiceFilePath("lists", "").c_str(), "*.events",
+        OsFileMonitorCallback<&OsButtonPrograms::StartProgramsForNewEvents>,
+        this); // logs failures
+    StartProgramsForNewEvents();
 }
 
-static bool IsNew(const OsFileInfo& a_file)
+static bool WasJustModified(const OsFileInfo& a_file)
 {
     constexpr int longest = 3; // seconds
     int64_t modified = 0;
@@ -26,18 +27,19 @@ static bool IsNew(const OsFileInfo& a_file)
            modified + longest >= COsTime::GetTimeStamp();
 }
 
-// Handles all new events after any .events file has changed. OsButtonStart ignores those that were
-// handled before.
-void OsMonitorPrograms::OnEvents()
+// Handles all new events after any .events file has changed. OsStartButtonProgramOnce ignores those
+// that were handled before.
+void OsButtonPrograms::StartProgramsForNewEvents()
 {
     constexpr int patience = 3000; // milliseconds
     OsFileInfo file;
-    EOSSTS status = COsFile::FindFirst(OsServiceFile("lists", "*.events").c_str(), &file);
+    EOSSTS status = COsFile::FindFirst(OsServiceFilePath("lists", "*.events").c_str(), &file);
     for (; status == OS_STS_SUCCESS; status = COsFile::FindNext(&file)) {
         std::string text;
         COsJson event;
         uint64_t position = 0;
-        if (!IsNew(file) || OsReadListFile(file.fullPath, patience, &text) != OS_STS_SUCCESS ||
+        if (!WasJustModified(file) ||
+            OsReadTextFile(file.fullPath, patience, &text) != OS_STS_SUCCESS ||
             !event.Load(text.c_str(), &position)) {
             continue;
         }
@@ -46,7 +48,8 @@ void OsMonitorPrograms::OnEvents()
         const int button = std::atoi(OsJsonText(event, "Event").c_str());
         const std::string model = std::filesystem::path(file.name).stem();
         if (button != 0) {
-            std::ignore = OsButtonStart(OsButtonFile(model), button, text); // logs failures
+            std::ignore =
+                OsStartButtonProgramOnce(OsButtonFilePath(model), button, text); // logs failures
         }
     }
     std::ignore = COsFile::FindClose(&file);

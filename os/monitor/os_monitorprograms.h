@@ -1,19 +1,19 @@
-// OsMonitorPrograms: starts the programs that users have assigned to the buttons of their scanners.
+// OsButtonPrograms: starts the programs that users have assigned to the buttons of their scanners.
 // Only the scanner service's own program uses this class, when it runs on a user's desktop.
 
 #pragma once
 
 #include "os/file/os_cosfile.h"
 
-class OsMonitorPrograms {
+class OsButtonPrograms {
 public:
     // Starts to watch the .events files, in which the scanner service reports pressed buttons. For
     // each new event, starts the program that the user has assigned to the button.
     void MonitorStart();
-    void MonitorStop() { m_events.MonitorStop(); }
+    void MonitorStop() { m_eventWatch.MonitorStop(); }
 
 private:
-    void OnEvents();
+    void StartProgramsForNewEvents();
 
-    COsFile m_events; // watches the .events files
+    COsFile m_eventWatch; // watches the .events files
 };

@@ -7,11 +7,11 @@
 #include "os/network/os_cosdnsmonitor.h"
 
 // Removes the searches from a_mask that aren't needed, because users have chosen no such scanners.
-static unsigned RestrictMask(unsigned a_mask, COsDeviceList& a_filter)
+static unsigned RemoveUnusedSearches(unsigned a_mask, COsDeviceList& a_chosenDevices)
 {
     bool hasNetwork = false;
     bool hasStaticip = false;
-    for (const OsUsbFind& device : a_filter.Walk()) {
+    for (const OsUsbFind& device : a_chosenDevices.Walk()) {
         const bool isNetwork =
             device.eosusbwire == OS_USBWIRE_ETHER || device.eosusbwire == OS_USBWIRE_WIFI;
         hasNetwork |= isNetwork && device.mdnsneeded != OS_MDNSNEEDED_FALSE;
@@ -21,101 +21,102 @@ static unsigned RestrictMask(unsigned a_mask, COsDeviceList& a_filter)
            ~((hasNetwork ? 0u : OS_MONITORMASK_DNS) | (hasStaticip ? 0u : OS_MONITORMASK_STATICIP));
 }
 
-OsMonitorService::OsMonitorService(bool a_skipsStaleFilters, std::string* a_report)
+OsMonitorService::OsMonitorService(bool a_ignoresFilters, std::string* a_statusReport)
     : COsMonitor(OS_USBMONITORMODE_SERVICE)
 {
-    if (!m_isOnlyOne) {
+    if (!m_hasListLock) {
         OS_LOG_ERROR("usbpnp>>> another vuscannerservice is running...");
         return;
     }
-    if (m_known.Load(true) != OS_STS_SUCCESS) {
+    if (m_supportedDevices.Load(true) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
         return;
     }
-    if (!OsFilterLoad(m_chosen, a_skipsStaleFilters, a_report)) {
-        OS_LOG_ERROR("usbpnp>>> FilterLoad failed...<%s>", a_report->c_str());
+    if (!OsLoadFilters(m_chosenDevices, a_ignoresFilters, a_statusReport)) {
+        OS_LOG_ERROR("usbpnp>>> FilterLoad failed...<%s>", a_statusReport->c_str());
         return;
     }
-    m_isNeeded = true;
-    m_mask = RestrictMask(OsChooseMonitorMask(), m_chosen);
-    OS_LOG_DEBUG("usbpnp>>> monitoring for 0x%x...", m_mask);
-    g_osMonitorMask = m_mask;
-    if ((m_mask & OS_MONITORMASK_DNS) != 0) {
-        m_dns = std::make_unique<COsDnsMonitor>(&m_known);
+    m_isUsedByModels = true;
+    m_searches = RemoveUnusedSearches(OsGetConfiguredScannerSearches(), m_chosenDevices);
+    OS_LOG_DEBUG("usbpnp>>> monitoring for 0x%x...", m_searches);
+    g_osScannerSearches = m_searches;
+    if ((m_searches & OS_MONITORMASK_DNS) != 0) {
+        m_dns = std::make_unique<COsDnsMonitor>(&m_supportedDevices);
     }
 }
 
 // Locks the device lists. Returns false if another scanner service uses them. Waits for up to three
 // seconds, because that service may be about to end.
-bool OsMonitorService::LockLists()
+bool OsMonitorService::LockDeviceLists()
 {
     constexpr int patience = 3000; // milliseconds
-    if (m_lists.Open(OsServiceFile("", "lists.lock").c_str(), OS_FILEOPEN_ALWAYS,
-                     OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
+    if (m_listLock.Open(OsServiceFilePath("", "lists.lock").c_str(), OS_FILEOPEN_ALWAYS,
+                        OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return false;
     }
-    m_lists.KeepFromForks();
-    return m_lists.Lock(0, 1, patience, "OsMonitorService::LockLists", false, false) ==
+    m_listLock.KeepFromForks();
+    return m_listLock.Lock(0, 1, patience, "OsMonitorService::LockLists", false, false) ==
            OS_STS_SUCCESS;
 }
 
 OsMonitorService::~OsMonitorService()
 {
     MonitorStop();
-    g_osMonitorMask = OS_MONITORMASK_NONE;
+    g_osScannerSearches = OS_MONITORMASK_NONE;
 }
 
-static void DeleteListFiles(COsDeviceList& a_filter)
+static void DeleteListFiles(COsDeviceList& a_chosenDevices)
 {
     for (const char* const name : {"usb.list", "net.list", "nic.list", "*.pnp.list", "*.events"}) {
         // This fails if the file doesn't exist.
-        std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_filter);
+        std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_chosenDevices);
     }
 }
 
 bool OsMonitorService::MonitorStart()
 {
-    if (!m_isNeeded) {
+    if (!m_isUsedByModels) {
         return false; // the constructor has logged the reason
     }
     MonitorStop(); // also deletes the lists of a service that was killed
     COsDeviceList::ms_isUpdateFileArmed = true;
     m_connections.UpdatePnpListFiles();
     std::ignore = COsUsbPnpList().Open(); // creates pnp.list for other processes
-    const bool isUsb = StartUsb(); // if one search can't be started, the others are started anyway
-    const bool isNetwork = StartNetwork();
-    const bool isStaticip = StartStaticip();
+    const bool isUsb =
+        StartUsbSearch(); // if one search can't be started, the others are started anyway
+    const bool isNetwork = StartNetworkSearch();
+    const bool isStaticip = StartStaticIpSearch();
     return m_online.SetOnline() && isUsb && isNetwork && isStaticip;
 }
 
-bool OsMonitorService::StartUsb()
+bool OsMonitorService::StartUsbSearch()
 {
-    if ((m_mask & OS_MONITORMASK_USB) == 0) {
+    if ((m_searches & OS_MONITORMASK_USB) == 0) {
         return true;
     }
-    m_usb = std::make_unique<COsUsbMonitor>(&m_known);
+    m_usb = std::make_unique<COsUsbMonitor>(&m_supportedDevices);
     return m_usb->MonitorStart([this](const OsUsbFind& a_device) {
-        m_connections.OnCable(a_device);
+        m_connections.OnUsbDevice(a_device);
     }) == OS_STS_SUCCESS;
 }
 
-bool OsMonitorService::StartNetwork()
+bool OsMonitorService::StartNetworkSearch()
 {
     return m_dns == nullptr ||
            m_dns->MonitorStart("_scanner._tcp.local", [this](const OsUsbFind& a_device) {
-               m_connections.OnNetwork(a_device);
+               m_connections.OnNetworkDevice(a_device);
            });
 }
 
-bool OsMonitorService::StartStaticip()
+bool OsMonitorService::StartStaticIpSearch()
 {
-    if ((m_mask & OS_MONITORMASK_STATICIP) == 0) {
+    if ((m_searches & OS_MONITORMASK_STATICIP) == 0) {
         return true;
     }
-    m_staticip = std::make_unique<COsStaticip>(m_chosen, m_connections.Connected(),
-                                               (m_mask & OS_MONITORMASK_DNS) == 0);
+    m_staticip = std::make_unique<COsStaticip>(m_chosenDevices, m_connections.GetConnectedDevices(),
+                                               (m_searches & OS_MONITORMASK_DNS) == 0);
     return m_staticip->Start([this](const OsUsbFind& a_device) {
-        m_connections.OnNetwork(a_device);
+        m_connections.OnNetworkDevice(a_device);
     }) == OS_STS_SUCCESS;
 }
 
@@ -123,7 +124,7 @@ bool OsMonitorService::StartStaticip()
 void OsMonitorService::MonitorStop()
 {
     OS_LOG_DEBUG("COsMonitor::MonitorStop...");
-    if (!m_isOnlyOne) {
+    if (!m_hasListLock) {
         return; // the lists belong to another service
     }
     m_online.SetOffline();
@@ -134,16 +135,16 @@ void OsMonitorService::MonitorStop()
     }
     m_connections.Clear();
     COsDeviceList::ms_isUpdateFileArmed = false;
-    DeleteListFiles(m_chosen);
+    DeleteListFiles(m_chosenDevices);
 }
 
-OsPtr<COsDeviceList> OsMonitorService::OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire)
+OsPtr<COsDeviceList> OsMonitorService::GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire)
 {
     constexpr unsigned network = OS_USBWIRE_ETHER | OS_USBWIRE_WIFI | OS_USBWIRE_STATICIP;
-    if (a_isConnected) {
-        return m_connections.Connected().GetSnapshot();
+    if (a_onlyConnected) {
+        return m_connections.GetConnectedDevices().GetSnapshot();
     }
-    return (a_wire & network) == 0 ? COsMonitor::OwnSnapshot(false, a_wire)
+    return (a_wire & network) == 0 ? COsMonitor::GetDeviceSnapshot(false, a_wire)
            : m_dns == nullptr      ? nullptr
                                    : m_dns->CacheGetSnapshot();
 }

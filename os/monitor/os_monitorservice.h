@@ -13,17 +13,17 @@ class COsUsbMonitor;
 
 class OsMonitorService final : public COsMonitor {
 public:
-    // Reads the supported devices and the filters; see OsFilterLoad for a_skipsStaleFilters.
-    // a_report receives a <reportstatus> element. It remains empty if another scanner service is
-    // running.
-    OsMonitorService(bool a_skipsStaleFilters, std::string* a_report);
+    // Reads the supported devices and the filters; see OsLoadFilters for a_ignoresFilters.
+    // a_statusReport receives a <reportstatus> element. It remains empty if another scanner service
+    // is running.
+    OsMonitorService(bool a_ignoresFilters, std::string* a_statusReport);
     ~OsMonitorService() override;
 
     bool MonitorStart() override;
     void MonitorStop() override;
     void MonitorUserChanged(const OsMonitorUser& a_user) override
     {
-        m_connections.Caches().MonitorUserChanged(a_user);
+        m_connections.GetButtonMonitors().MonitorUserChanged(a_user);
     }
     std::optional<std::string> NicsGet() override;
     bool NicsSet(const char* a_first, const char* a_second) override;
@@ -31,19 +31,19 @@ public:
     bool NicsScanSsid(const char* a_file, const char* a_text) override;
 
 private:
-    OsPtr<COsDeviceList> OwnSnapshot(bool a_isConnected, EOSUSBWIRE a_wire) override;
+    OsPtr<COsDeviceList> GetDeviceSnapshot(bool a_onlyConnected, EOSUSBWIRE a_wire) override;
     bool IsServiceOnline() override { return m_online.IsOnline(); }
-    bool LockLists();
-    bool StartUsb();
-    bool StartNetwork();
-    bool StartStaticip();
+    bool LockDeviceLists();
+    bool StartUsbSearch();
+    bool StartNetworkSearch();
+    bool StartStaticIpSearch();
 
-    COsFile m_lists;                      // locked while this service uses the device lists
-    const bool m_isOnlyOne = LockLists(); // false if another scanner service is running
+    COsFile m_listLock;                           // locked while this service uses the device lists
+    const bool m_hasListLock = LockDeviceLists(); // false if another scanner service is running
     COsMonitorOnline m_online;
-    OsMonitorConnections m_connections{m_known, m_chosen};
-    bool m_isNeeded = false;               // an installed model uses the scanner service
-    unsigned m_mask = OS_MONITORMASK_NONE; // the searches to run
+    OsMonitorConnections m_connections{m_supportedDevices, m_chosenDevices};
+    bool m_isUsedByModels = false;             // an installed model uses the scanner service
+    unsigned m_searches = OS_MONITORMASK_NONE; // the searches to run
 
     // Declared last, because their threads use the members above.
     std::unique_ptr<COsUsbMonitor> m_usb;

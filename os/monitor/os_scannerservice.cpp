@@ -11,7 +11,7 @@
 #include "os/process/os_cosspawn.h"
 #include "os/process/os_costhread.h"
 
-static std::string ServiceProgram()
+static std::string GetServiceProgramPath()
 {
     return COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY) +
            std::string("/vuscannerservice/vuscannerservice");
@@ -21,24 +21,24 @@ namespace {
 
 // Determines whether this driver uses the scanner service. This depends on the model, the
 // configuration, and the installed programs.
-struct Decision {
-    Decision();
-    bool IsModelServed();
+struct ServiceDecision {
+    ServiceDecision();
+    bool IsModelSupported();
 
     bool isUsed = false;
     bool isNotExcluded = true;
 };
 
-bool Decision::IsModelServed()
+bool ServiceDecision::IsModelSupported()
 {
     const std::string library =
-        OsDeviceLibrary(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                        COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
+        OsDeviceLibraryPath(std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+                            COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
     return OsIsScannerService() || COsDeviceList::IsVuScannerServiceSupported(
                                        library.c_str(), nullptr, nullptr, &isNotExcluded);
 }
 
-Decision::Decision()
+ServiceDecision::ServiceDecision()
 {
     const int forced = GetForceProbe(COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL));
     if (forced == 0) {
@@ -52,8 +52,8 @@ Decision::Decision()
         isUsed = true;
     } else {
         OS_LOG_DEBUG("usbpnp>>> vuscannerservice ForceProbe=%d, we'll figure it out...", forced);
-        const std::string program = ServiceProgram();
-        isUsed = IsModelServed() && OsIsThere(program);
+        const std::string program = GetServiceProgramPath();
+        isUsed = IsModelSupported() && OsPathExists(program);
         if (!isUsed) {
             OS_LOG_DEBUG("usbpnp>>> vuscannerservice not found...<%s>", program.c_str());
         }
@@ -62,16 +62,16 @@ Decision::Decision()
 
 } // namespace
 
-bool OsUsesScannerService(bool* a_isNotExcluded)
+bool OsUsesScannerService(bool* a_isModelSupported)
 {
-    static const Decision s_decision;
-    if (a_isNotExcluded != nullptr) {
-        *a_isNotExcluded = s_decision.isNotExcluded;
+    static const ServiceDecision s_decision;
+    if (a_isModelSupported != nullptr) {
+        *a_isModelSupported = s_decision.isNotExcluded;
     }
     return s_decision.isUsed;
 }
 
-EOSSCANNERSERVICE OsScannerServiceState()
+EOSSCANNERSERVICE OsGetScannerServiceState()
 {
     if (!OsUsesScannerService()) {
         return OS_SCANNERSERVICE_NONE;
@@ -83,7 +83,7 @@ EOSSCANNERSERVICE OsScannerServiceState()
 
 // Returns true if the part of the scanner service for this user isn't running. A service for all
 // users may be running without it.
-static bool IsDesktopMissing(EOSSCANNERSERVICE a_state)
+static bool IsUserServiceMissing(EOSSCANNERSERVICE a_state)
 {
     if (a_state == OS_SCANNERSERVICE_ONLINE) {
         return COsCfg::UseUsersFolder() != 0 &&
@@ -93,7 +93,7 @@ static bool IsDesktopMissing(EOSSCANNERSERVICE a_state)
     return a_state == OS_SCANNERSERVICE_OFFLINE;
 }
 
-void OsStartScannerServiceDesktop()
+void OsStartScannerServiceForUser()
 {
     // With OS_SPAWNFLAGS_SERVICE, the program continues to run after this process has ended.
     constexpr unsigned flags = 0x1209 | OS_SPAWNFLAGS_SERVICE;
@@ -101,21 +101,21 @@ void OsStartScannerServiceDesktop()
         COsString::StrEndsWith(COsCfg::GetText(OS_CFGTAG_DRIVER_NAME), "driver.so", true)) {
         return;
     }
-    const EOSSCANNERSERVICE state = OsScannerServiceState();
-    if (!IsDesktopMissing(state)) {
+    const EOSSCANNERSERVICE state = OsGetScannerServiceState();
+    if (!IsUserServiceMissing(state)) {
         OS_LOG_DEBUG("StartVuscannerserviceDesktop skipped...%d", state);
         return;
     }
     OS_LOG_DEBUG("StartVuscannerserviceDesktop has work to do...");
-    const std::string program = ServiceProgram();
-    if (!OsIsThere(program)) {
+    const std::string program = GetServiceProgramPath();
+    if (!OsPathExists(program)) {
         OS_LOG_DEBUG("StartVuscannerserviceDesktop exe not found...");
         return;
     }
     // The process that gets this lock starts the program, and holds the lock until the program is
     // running. Otherwise another process might not find the program yet and start it again.
     COsFile lock;
-    if (lock.Open(OsServiceFile("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
+    if (lock.Open(OsServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_ALWAYS,
                   OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE) != OS_STS_SUCCESS ||
         lock.Lock(0, 1, 0, "StartVuscannerserviceDesktop", false, false) != OS_STS_SUCCESS) {
         return;

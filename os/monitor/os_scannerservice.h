@@ -10,14 +10,14 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_isNotExcluded receives false for the model tav_ostrel, and for models whose device library
+// *a_isModelSupported receives false for the model tav_ostrel, and for models whose device library
 // doesn't support the service. For other models it receives true, even if the service isn't
-// installed. a_isNotExcluded may be null.
-bool OsUsesScannerService(bool* a_isNotExcluded = nullptr);
+// installed. a_isModelSupported may be null.
+bool OsUsesScannerService(bool* a_isModelSupported = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.
-EOSSCANNERSERVICE OsScannerServiceState();
+EOSSCANNERSERVICE OsGetScannerServiceState();
 
 // Starts the part of the scanner service that runs on this user's desktop, if it isn't running.
 // Gives the new process a second to start, but doesn't check whether it has succeeded.
-void OsStartScannerServiceDesktop();
+void OsStartScannerServiceForUser();

@@ -13,10 +13,10 @@
 #include "os/network/os_netping.h"
 #include "os/network/os_webrequest.h"
 
-EOSSTS COsStaticip::Start(OsDeviceListener a_listener, int a_delay)
+EOSSTS COsStaticip::Start(OsDeviceListener a_listener, int a_delayMs)
 {
     m_listener = std::move(a_listener);
-    m_delay = a_delay;
+    m_delayMs = a_delayMs;
     return m_thread.Start("staticipmonitor", OsThreadMethod<&COsStaticip::Run>, this);
 }
 
@@ -24,7 +24,7 @@ void COsStaticip::Stop()
 {
     constexpr int patience = 30'000; // milliseconds
     m_thread.Halt();
-    m_client.HttpCancel(false);
+    m_socket.HttpCancel(false);
     m_thread.End(patience);
 }
 
@@ -32,7 +32,7 @@ void COsStaticip::Run()
 {
     constexpr int pauseOfInstallers = 5000; // milliseconds; short, because a user is waiting
     OS_LOG_DEBUG("staticip>>> started...");
-    m_thread.Rest(m_delay);
+    m_thread.Rest(m_delayMs);
     if (IsHalted()) {
         OS_LOG_DEBUG("staticip>>> early shutdown...");
         return;
@@ -40,30 +40,30 @@ void COsStaticip::Run()
     const long pause = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_PROBE, 15'000);
     const bool isEnabled = pause > 0;
     OS_LOG_DEBUG("staticip>>> %s...", isEnabled ? "enabled" : "disabled");
-    m_watched.clear();
-    for (OsUsbFind& scanner : m_filter.Walk()) {
+    m_probedScanners.clear();
+    for (OsUsbFind& scanner : m_chosenDevices.Walk()) {
         if (scanner.eosusbwire == OS_USBWIRE_STATICIP) {
             scanner.online = !isEnabled; // scanners that aren't probed are assumed to be online
-            m_watched.push_back(scanner);
+            m_probedScanners.push_back(scanner);
         }
     }
     while (isEnabled && !IsHalted()) {
-        Look();
+        ProbeAll();
         const bool isInstalling = OsIsInstallerRunning(1, nullptr);
         m_thread.Rest(isInstalling ? pauseOfInstallers : static_cast<int>(pause));
     }
     OS_LOG_DEBUG("staticip>>> exiting thread...");
 }
 
-void COsStaticip::Look()
+void COsStaticip::ProbeAll()
 {
     std::set<std::string> better; // models with a scanner on a better connection
-    for (const OsUsbFind& scanner : m_connected.Walk()) {
+    for (const OsUsbFind& scanner : m_connectedDevices.Walk()) {
         if (scanner.eosusbwire != OS_USBWIRE_STATICIP) {
             better.insert(scanner.folder);
         }
     }
-    for (OsUsbFind& scanner : m_watched) {
+    for (OsUsbFind& scanner : m_probedScanners) {
         if (IsHalted()) {
             return;
         }
@@ -72,17 +72,17 @@ void COsStaticip::Look()
         } else if (scanner.online) {
             OS_LOG_DEBUG("staticip>>> remove static device...<%s>", scanner.ipdns);
             scanner.online = false;
-            Tell(scanner, OS_USBMONITORACTION_REMOVED);
+            ReportChange(scanner, OS_USBMONITORACTION_REMOVED);
         }
     }
     if (m_writesNetList) {
-        std::ignore = COsDeviceList::UpdateFile("net.list", &m_connected); // logs failures
+        std::ignore = COsDeviceList::UpdateFile("net.list", &m_connectedDevices); // logs failures
     }
 }
 
 // Returns true if the scanner was seen less than a minute ago. Another search may have reported it
 // then, so it isn't reported again yet.
-static bool WasJustSeen(const OsUsbFind& a_scanner)
+static bool WasSeenRecently(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds
     const int64_t age = COsTime::GetTimeStamp() - a_scanner.lastseen;
@@ -91,11 +91,11 @@ static bool WasJustSeen(const OsUsbFind& a_scanner)
 
 void COsStaticip::Probe(OsUsbFind& a_scanner)
 {
-    if (!a_scanner.online && WasJustSeen(a_scanner)) {
+    if (!a_scanner.online && WasSeenRecently(a_scanner)) {
         return;
     }
     std::string address;
-    const bool isThere = OsNetPing(
+    const bool isThere = OsPingScanner(
         a_scanner.ipdns, std::atoi(a_scanner.lockportout),
         static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_RETRIES, 3)),
         static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_NET_STATICIP_RETRY_TIMEOUT, 1000)),
@@ -106,40 +106,41 @@ void COsStaticip::Probe(OsUsbFind& a_scanner)
     if (!isThere) {
         OS_LOG_DEBUG("staticip>>> remove device...<%s>", a_scanner.ipdns);
         a_scanner.online = false;
-        Tell(a_scanner, OS_USBMONITORACTION_REMOVED);
-    } else if (IsItself(a_scanner, address)) {
+        ReportChange(a_scanner, OS_USBMONITORACTION_REMOVED);
+    } else if (IsScannerAtAddress(a_scanner, address)) {
         OS_LOG_DEBUG("staticip>>> add device...<%s> <%s>", a_scanner.ipdns, address.c_str());
         a_scanner.online = true;
         OsUsbFind found = a_scanner;
-        OsSetField(found.ipv4, address);
-        OsSetField(found.address, address);
+        OsStrCopyToField(found.ipv4, address);
+        OsStrCopyToField(found.address, address);
         if (COsCfg::TlsSecurityLevel() == 0) {
-            OsSetField(found.ipdns, address);
+            OsStrCopyToField(found.ipdns, address);
         }
-        Tell(found, OS_USBMONITORACTION_ADDED);
+        ReportChange(found, OS_USBMONITORACTION_ADDED);
     }
 }
 
-void COsStaticip::Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action)
+void COsStaticip::ReportChange(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action)
 {
     a_scanner.pnp = a_action;
     m_listener(a_scanner);
 }
 
 // Returns the scanner's reply to a request of its web API, or an empty string after a failure.
-std::string COsStaticip::Request(bool a_isSecure, const std::string& a_address, const char* a_what)
+std::string COsStaticip::RequestWebApi(bool a_isSecure, const std::string& a_address,
+                                       const char* a_apiPath)
 {
     constexpr int patience = 1000; // milliseconds
     constexpr int isFine = 200;
-    const std::string url = (a_isSecure ? "https://" : "http://") + a_address + "/api/" + a_what;
-    const OsWebReply reply = OsWebRequest(m_client, "GET", url, patience);
+    const std::string url = (a_isSecure ? "https://" : "http://") + a_address + "/api/" + a_apiPath;
+    const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, patience);
     return reply.status == OS_STS_SUCCESS && reply.httpStatus == isFine ? reply.text : "";
 }
 
 // Adds the ids from a reply of the scanner (JSON) to a_found. Keeps a vendor and product that an
 // earlier reply contained. a_hasNumber specifies whether the reply contains the serial number.
-static void Identify(const std::string& a_answer, const std::string& a_object, bool a_hasNumber,
-                     OsUsbFind* a_found)
+static void AddScannerIds(const std::string& a_answer, const std::string& a_object,
+                          bool a_hasNumber, OsUsbFind* a_found)
 {
     uint64_t position = 0;
     COsJson json;
@@ -153,25 +154,27 @@ static void Identify(const std::string& a_answer, const std::string& a_object, b
     a_found->vid = a_found->vid == 0 ? id(".Vid") : a_found->vid;
     a_found->pid = a_found->pid == 0 ? id(".Pid") : a_found->pid;
     if (a_hasNumber) {
-        OsSetField(a_found->serialnumber, OsJsonText(json, (a_object + ".SerialNum").c_str()));
+        OsStrCopyToField(a_found->serialnumber,
+                         OsJsonText(json, (a_object + ".SerialNum").c_str()));
     }
 }
 
 // Returns true if the scanner at a_address is really a_scanner. Another scanner may have got this
 // address.
-bool COsStaticip::IsItself(const OsUsbFind& a_scanner, const std::string& a_address)
+bool COsStaticip::IsScannerAtAddress(const OsUsbFind& a_scanner, const std::string& a_address)
 {
-    const bool isSecure = OsIsWebSecure(a_scanner.tls);
+    const bool isSecure = OsMustUseHttps(a_scanner.tls);
     OsUsbFind found = {};
     found.eosusbwire = OS_USBWIRE_STATICIP;
     if (a_scanner.folder == std::string_view("tav_orlenet")) {
         const bool isSecureUnlessOff =
             COsCfg::TlsSecurityLevel() != 0 && a_scanner.tls != OS_SOCKETTLS_OFF;
-        Identify(Request(isSecureUnlessOff, a_address, "config/settings"), "SystemStatus", false,
-                 &found);
-        Identify(Request(isSecure, a_address, "scanner/status"), "Status", true, &found);
+        AddScannerIds(RequestWebApi(isSecureUnlessOff, a_address, "config/settings"),
+                      "SystemStatus", false, &found);
+        AddScannerIds(RequestWebApi(isSecure, a_address, "scanner/status"), "Status", true, &found);
     } else {
-        Identify(Request(isSecure, a_address, "config/settings"), "SystemStatus", true, &found);
+        AddScannerIds(RequestWebApi(isSecure, a_address, "config/settings"), "SystemStatus", true,
+                      &found);
     }
     if (found.vid == 0 || found.pid == 0 || *found.serialnumber == '\0') {
         OS_LOG_ERROR("staticip>>> failed to collect data for...<%s> <%s>", a_scanner.folder,
@@ -179,7 +182,7 @@ bool COsStaticip::IsItself(const OsUsbFind& a_scanner, const std::string& a_addr
         return false;
     }
     const bool isItself =
-        *a_scanner.serialnumber != '\0' && OsIsSame(a_scanner, found, OsSame::CONNECTION);
+        *a_scanner.serialnumber != '\0' && OsIsSameDevice(a_scanner, found, OsSame::CONNECTION);
     if (!isItself) {
         OS_LOG_ERROR("staticip>>> rerun the connection tool for...<%s> <%s>", a_scanner.folder,
                      a_scanner.serialnumber);

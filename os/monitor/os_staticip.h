@@ -12,36 +12,40 @@
 
 class COsStaticip {
 public:
-    // a_filter contains the scanners that users have chosen, and a_connected those that are
-    // connected, over any connection. Both lists must outlive this object. If a_writesNetList is
-    // true, this object also writes the file "net.list", because no other search does.
-    COsStaticip(COsDeviceList& a_filter, COsDeviceList& a_connected, bool a_writesNetList)
-        : m_filter(a_filter), m_connected(a_connected), m_writesNetList(a_writesNetList)
+    // a_chosenDevices contains the scanners that users have chosen, and a_connectedDevices those
+    // that are connected, over any connection. Both lists must outlive this object. If
+    // a_writesNetList is true, this object also writes the file "net.list", because no other search
+    // does.
+    COsStaticip(COsDeviceList& a_chosenDevices, COsDeviceList& a_connectedDevices,
+                bool a_writesNetList)
+        : m_chosenDevices(a_chosenDevices), m_connectedDevices(a_connectedDevices),
+          m_writesNetList(a_writesNetList)
     {
     }
     ~COsStaticip() { Stop(); }
 
     // Starts to probe the scanners regularly. a_listener is called on a separate thread when a
-    // scanner was connected or disconnected. The first probe starts after a_delay milliseconds, so
-    // that other searches can find the scanners first.
-    EOSSTS Start(OsDeviceListener a_listener, int a_delay = 10'000);
+    // scanner was connected or disconnected. The first probe starts after a_delayMs milliseconds,
+    // so that other searches can find the scanners first.
+    EOSSTS Start(OsDeviceListener a_listener, int a_delayMs = 10'000);
     void Stop();
 
 private:
     void Run();
-    void Look();
+    void ProbeAll();
     void Probe(OsUsbFind& a_scanner);
-    bool IsItself(const OsUsbFind& a_scanner, const std::string& a_address);
-    std::string Request(bool a_isSecure, const std::string& a_address, const char* a_what);
-    void Tell(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action);
+    bool IsScannerAtAddress(const OsUsbFind& a_scanner, const std::string& a_address);
+    std::string RequestWebApi(bool a_isSecure, const std::string& a_address, const char* a_apiPath);
+    void ReportChange(OsUsbFind a_scanner, EOSUSBMONITORACTION a_action);
     bool IsHalted() const { return m_thread.GetCommand() != OS_THREADCMD_RUN; }
 
-    COsDeviceList& m_filter;
-    COsDeviceList& m_connected;
+    COsDeviceList& m_chosenDevices;
+    COsDeviceList& m_connectedDevices;
     const bool m_writesNetList;
     OsDeviceListener m_listener;
-    int m_delay = 0;
-    std::vector<OsUsbFind> m_watched; // the scanners that are probed; only used by the thread
-    COsSocket m_client;
+    int m_delayMs = 0;
+    std::vector<OsUsbFind>
+        m_probedScanners; // the scanners that are probed; only used by the thread
+    COsSocket m_socket;
     COsThread m_thread;
 };

@@ -16,7 +16,7 @@ enum Field : size_t { EVENT, NIC, PROTOCOL, NAME, TYPE, DOMAIN, HOST, ADDRESS, P
 using Fields = std::array<std::string, FIELDS>;
 
 // Splits a line into its fields and returns their number. The last field may contain semicolons.
-size_t Split(std::string_view a_line, Fields* a_fields)
+size_t SplitFields(std::string_view a_line, Fields* a_fields)
 {
     size_t count = 0;
     for (size_t end = 0; count < FIELDS && end != a_line.npos; ++count) {
@@ -29,7 +29,7 @@ size_t Split(std::string_view a_line, Fields* a_fields)
 
 // Sets the type of the connection and the index of the network interface a_name, such as "eth0".
 // Returns false if the interface isn't supported.
-bool ReadNic(const std::string& a_name, OsUsbFind* a_device)
+bool ParseInterfaceName(const std::string& a_name, OsUsbFind* a_device)
 {
     constexpr struct {
         std::string_view name;
@@ -54,7 +54,7 @@ bool ReadNic(const std::string& a_name, OsUsbFind* a_device)
 template <auto t_field>
 void SetText(OsUsbFind& a_device, const std::string& a_text)
 {
-    OsSetField(a_device.*t_field, a_text);
+    OsStrCopyToField(a_device.*t_field, a_text);
 }
 
 template <auto t_field>
@@ -101,7 +101,7 @@ std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
     return plain;
 }
 
-void ReadTxt(const std::string& a_txt, OsUsbFind* a_device)
+void ParseTxtRecord(const std::string& a_txt, OsUsbFind* a_device)
 {
     for (const auto& key : s_txtKeys) {
         if (const size_t at = a_txt.find(key.start); at != a_txt.npos) {
@@ -109,30 +109,31 @@ void ReadTxt(const std::string& a_txt, OsUsbFind* a_device)
             key.set(*a_device, Unescape(std::string_view(a_txt).substr(start), '"', 128));
         }
     }
-    OsSetField(a_device->netserialnumber, a_device->serialnumber);
-    OsSetField(a_device->usbserialnumber, a_device->serialnumber);
+    OsStrCopyToField(a_device->netserialnumber, a_device->serialnumber);
+    OsStrCopyToField(a_device->usbserialnumber, a_device->serialnumber);
 }
 
 } // namespace
 
 void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address)
 {
-    OsSetField(a_device->ipv4, a_address);
-    OsSetField(a_device->address, a_address);
+    OsStrCopyToField(a_device->ipv4, a_address);
+    OsStrCopyToField(a_device->address, a_address);
     inet_pton(AF_INET, a_device->ipv4, a_device->ipv4raw); // an invalid address changes nothing
 }
 
-bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_nic)
+bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_interfaceName)
 {
     Fields fields;
-    const size_t count = Split(a_line.substr(0, a_line.find_first_of("\r\n")), &fields);
+    const size_t count = SplitFields(a_line.substr(0, a_line.find_first_of("\r\n")), &fields);
     // The library only supports IPv4. avahi-browse reports a scanner once for each protocol, so no
     // scanner is missed.
-    if (count <= DOMAIN || fields[PROTOCOL] != "IPv4" || !ReadNic(fields[NIC], a_device)) {
+    if (count <= DOMAIN || fields[PROTOCOL] != "IPv4" ||
+        !ParseInterfaceName(fields[NIC], a_device)) {
         return false;
     }
-    *a_nic = fields[NIC];
-    OsSetField(a_device->mdnsname, Unescape(fields[NAME], '\0', 1) + "._scanner._tcp.local");
+    *a_interfaceName = fields[NIC];
+    OsStrCopyToField(a_device->mdnsname, Unescape(fields[NAME], '\0', 1) + "._scanner._tcp.local");
     if (fields[EVENT].find('-') != std::string::npos) {
         a_device->pnp = OS_USBMONITORACTION_REMOVED;
         return true;
@@ -141,9 +142,9 @@ bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_
         return false;
     }
     a_device->pnp = OS_USBMONITORACTION_ADDED;
-    OsSetField(a_device->hostname, fields[HOST]);
+    OsStrCopyToField(a_device->hostname, fields[HOST]);
     OsSetIpv4(a_device, fields[ADDRESS]);
-    OsSetField(a_device->lockportout, fields[PORT]);
-    ReadTxt(fields[TXT], a_device);
+    OsStrCopyToField(a_device->lockportout, fields[PORT]);
+    ParseTxtRecord(fields[TXT], a_device);
     return true;
 }

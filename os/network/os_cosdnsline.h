@@ -9,8 +9,8 @@
 
 // Parses a line of "avahi-browse -p". Returns false if the line must be ignored. Otherwise a_device
 // describes the scanner, and its field pnp says whether the scanner has appeared or disappeared. If
-// it has disappeared, only its name and the network interface are set. *a_nic receives the name of
-// the interface.
-bool OsReadDnsLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_nic);
+// it has disappeared, only its name and the network interface are set. *a_interfaceName receives
+// the name of the interface.
+bool OsParseAvahiLine(std::string_view a_line, OsUsbFind* a_device, std::string* a_interfaceName);
 // Sets all fields of the record that contain the scanner's IPv4 address.
 void OsSetIpv4(OsUsbFind* a_device, const std::string& a_address);

@@ -11,33 +11,35 @@
 #include "os/network/os_cosdnsnics.h"
 #include "os/process/os_cosspawn.h"
 
-static constexpr unsigned s_flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
+static constexpr unsigned s_spawnFlags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
 
-static bool IsSameNumber(const OsUsbFind& a_first, const OsUsbFind& a_second)
+static bool HaveSameSerialNumber(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
     return std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0;
 }
 
 // Returns true if a_second describes the same scanner as a_first, or a scanner that has replaced it
 // and has the same name on the same interface.
-static bool IsSameName(const OsUsbFind& a_first, const OsUsbFind& a_second)
+static bool IsSameOrReplaced(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
-    const bool isNumber = *a_first.serialnumber != '\0' && IsSameNumber(a_first, a_second) &&
-                          OsIsSame(a_first, a_second, OsSame::MODEL);
+    const bool isNumber = *a_first.serialnumber != '\0' &&
+                          HaveSameSerialNumber(a_first, a_second) &&
+                          OsIsSameDevice(a_first, a_second, OsSame::MODEL);
     return a_first.adapterindex == a_second.adapterindex &&
            (isNumber || std::strcmp(a_first.mdnsname, a_second.mdnsname) == 0);
 }
 
-COsDnsMonitor::COsDnsMonitor(COsDeviceList* a_known, std::string a_program, std::string a_resolver,
-                             int a_pause)
-    : m_known(a_known), m_program(std::move(a_program)), m_resolver(std::move(a_resolver)),
-      m_pause(a_pause)
+COsDnsMonitor::COsDnsMonitor(COsDeviceList* a_supportedDevices, std::string a_browserPath,
+                             std::string a_resolverPath, int a_queryIntervalMs)
+    : m_supportedDevices(a_supportedDevices), m_browserPath(std::move(a_browserPath)),
+      m_resolverPath(std::move(a_resolverPath)), m_queryIntervalMs(a_queryIntervalMs)
 {
 }
 
 bool COsDnsMonitor::MonitorStart(const char* a_services, OsDeviceListener a_listener)
 {
-    if (std::string_view(OsStrOr(a_services)).find_first_not_of(',') == std::string_view::npos) {
+    if (std::string_view(OsStrOrDefault(a_services)).find_first_not_of(',') ==
+        std::string_view::npos) {
         return false;
     }
     MonitorStop();
@@ -88,7 +90,7 @@ void COsDnsMonitor::Run()
 {
     constexpr int pause = 1000; // milliseconds
     while (m_thread.GetCommand() == OS_THREADCMD_RUN && Listen()) {
-        RemoveAll();
+        RemoveAllScanners();
         m_browser->SpawnStop(pause);
         m_thread.Rest(pause);
     }
@@ -102,8 +104,8 @@ void COsDnsMonitor::Run()
 // from time to time.
 bool COsDnsMonitor::Listen()
 {
-    const char* const program = m_program.c_str();
-    if (m_browser->Spawn(s_flags, program, program, "-vpr", "_scanner._tcp", nullptr) !=
+    const char* const program = m_browserPath.c_str();
+    if (m_browser->Spawn(s_spawnFlags, program, program, "-vpr", "_scanner._tcp", nullptr) !=
         OS_STS_SUCCESS) {
         OS_LOG_ERROR("Spawn failed...");
         return false;
@@ -111,12 +113,14 @@ bool COsDnsMonitor::Listen()
     for (;;) {
         unsigned char line[8192]; // the data of a scanner can be long
         unsigned length = 0;
-        const EOSSTS status = m_browser->SpawnReadLine(line, sizeof line, &length, m_pause);
+        const EOSSTS status =
+            m_browser->SpawnReadLine(line, sizeof line, &length, m_queryIntervalMs);
         if (status == OS_STS_SUCCESS || status == OS_STS_NOROOM) {
-            TakeLine({reinterpret_cast<const char*>(line), length});
+            ProcessAvahiLine({reinterpret_cast<const char*>(line), length});
         } else if (status == OS_STS_TIMEOUT) {
-            for (const std::string& known : Ask(m_program, "-tpr", "_scanner._tcp")) {
-                TakeLine(known);
+            for (const std::string& known :
+                 ReadProgramOutput(m_browserPath, "-tpr", "_scanner._tcp")) {
+                ProcessAvahiLine(known);
             }
         } else {
             return status != OS_STS_CANCELLED;
@@ -125,15 +129,17 @@ bool COsDnsMonitor::Listen()
 }
 
 // Runs a program that ends by itself, and returns the lines of its output.
-std::vector<std::string> COsDnsMonitor::Ask(const std::string& a_program, const char* a_options,
-                                            const char* a_name)
+std::vector<std::string> COsDnsMonitor::ReadProgramOutput(const std::string& a_programPath,
+                                                          const char* a_options,
+                                                          const char* a_argument)
 {
     constexpr int slice = 100; // milliseconds
     constexpr int slices = 50;
-    const char* const program = a_program.c_str();
+    const char* const program = a_programPath.c_str();
     std::vector<std::string> lines;
     COsThread child;
-    EOSSTS status = child.Spawn(s_flags, program, program, a_options, "--", a_name, nullptr);
+    EOSSTS status =
+        child.Spawn(s_spawnFlags, program, program, a_options, "--", a_argument, nullptr);
     for (int i = 0; i < slices && m_thread.GetCommand() == OS_THREADCMD_RUN &&
                     (status == OS_STS_SUCCESS || status == OS_STS_TIMEOUT);
          i += status == OS_STS_TIMEOUT) {
@@ -150,12 +156,12 @@ std::vector<std::string> COsDnsMonitor::Ask(const std::string& a_program, const 
 
 // Finds the scanner's IPv4 address if the browser (avahi-browse) hasn't reported it. Even over
 // IPv4, scanners may announce their IPv6 address, which the library can't use.
-bool COsDnsMonitor::FindAddress(OsUsbFind* a_device)
+bool COsDnsMonitor::ResolveAddressIfMissing(OsUsbFind* a_device)
 {
     if (OsIsIpv4(a_device->ipv4)) {
         return true;
     }
-    for (const std::string& line : Ask(m_resolver, "-4", a_device->hostname)) {
+    for (const std::string& line : ReadProgramOutput(m_resolverPath, "-4", a_device->hostname)) {
         const size_t tab = line.find('\t');
         const std::string address =
             tab == line.npos ? "" : line.substr(tab + 1, line.find_first_of("\r\n") - tab - 1);
@@ -167,16 +173,16 @@ bool COsDnsMonitor::FindAddress(OsUsbFind* a_device)
     return false;
 }
 
-void COsDnsMonitor::TakeLine(std::string_view a_line)
+void COsDnsMonitor::ProcessAvahiLine(std::string_view a_line)
 {
     OsUsbFind device = {};
     std::string nic;
-    if (!OsReadDnsLine(a_line, &device, &nic)) {
+    if (!OsParseAvahiLine(a_line, &device, &nic)) {
         return;
     }
     if (device.pnp == OS_USBMONITORACTION_REMOVED) {
         Remove(device);
-    } else if (IsOnOurNic(nic) && FindAddress(&device)) {
+    } else if (IsInterfaceUsed(nic) && ResolveAddressIfMissing(&device)) {
         Add(device);
     }
 }
@@ -184,10 +190,10 @@ void COsDnsMonitor::TakeLine(std::string_view a_line)
 // Returns true if scanners on this network interface are used. If the interface is unknown, updates
 // the list of interfaces immediately, because the interface may be new, and the browser
 // (avahi-browse) reports its scanners only once.
-bool COsDnsMonitor::IsOnOurNic(const std::string& a_name)
+bool COsDnsMonitor::IsInterfaceUsed(const std::string& a_interfaceName)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();
-    const unsigned index = if_nametoindex(a_name.c_str());
+    const unsigned index = if_nametoindex(a_interfaceName.c_str());
     return nics->FindSocketInfo(index) ||
            (nics->UpdateList(nullptr, true) && nics->FindSocketInfo(index));
 }
@@ -196,8 +202,9 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
 {
     constexpr uint32_t timeToLive = 120'000;
     for (OsUsbFind& known : m_cache.Walk()) {
-        if (IsSameName(known, a_device)) {
-            if (std::strcmp(known.ipv4, a_device.ipv4) == 0 && IsSameNumber(known, a_device)) {
+        if (IsSameOrReplaced(known, a_device)) {
+            if (std::strcmp(known.ipv4, a_device.ipv4) == 0 &&
+                HaveSameSerialNumber(known, a_device)) {
                 return;
             }
             known.found = false; // the new record replaces this one
@@ -206,30 +213,30 @@ void COsDnsMonitor::Add(OsUsbFind a_device)
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
 
     const OsUsbFind told = a_device;
-    if (m_known != nullptr && OsIsKnownDevice(m_known, &a_device)) {
-        OsSetField(a_device.devicefriendlyname, told.devicefriendlyname);
-        OsSetField(a_device.mfg, told.mfg);
-        OsSetField(a_device.mdl, told.mdl);
+    if (m_supportedDevices != nullptr && OsAddModelData(m_supportedDevices, &a_device)) {
+        OsStrCopyToField(a_device.devicefriendlyname, told.devicefriendlyname);
+        OsStrCopyToField(a_device.mfg, told.mfg);
+        OsStrCopyToField(a_device.mdl, told.mdl);
     }
     a_device.ttl = timeToLive;
     a_device.complete = true;
     a_device.found = true;
-    OsSetField(a_device.service, "_scanner._tcp.local");
+    OsStrCopyToField(a_device.service, "_scanner._tcp.local");
     m_cache.LinkCreate(&a_device);
     m_listener(a_device);
-    WriteList();
+    WriteScannerList();
 }
 
 // Removes all scanners, because disconnected scanners aren't detected while the browser
 // (avahi-browse) isn't running. When the browser is started again, it reports the scanners that are
 // still connected.
-void COsDnsMonitor::RemoveAll()
+void COsDnsMonitor::RemoveAllScanners()
 {
     for (OsUsbFind& known : m_cache.Walk()) {
         known.found = false;
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
-    WriteList();
+    WriteScannerList();
 }
 
 void COsDnsMonitor::Remove(const OsUsbFind& a_device)
@@ -243,10 +250,10 @@ void COsDnsMonitor::Remove(const OsUsbFind& a_device)
         }
     }
     m_cache.DeviceFoundRemoveIfNotFound(m_listener);
-    WriteList();
+    WriteScannerList();
 }
 
-void COsDnsMonitor::WriteList()
+void COsDnsMonitor::WriteScannerList()
 {
     OS_LOG_DEBUG("usbpnp>>> mdns dmp *****************");
     for (const OsUsbFind& device : m_cache.Walk()) {
@@ -260,15 +267,15 @@ void COsDnsMonitor::WriteList()
 
 bool COsDnsMonitor::NicsSet(const char* a_first, const char* a_second)
 {
-    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsSet: enter <%s> <%s>", OsStrOr(a_first),
-                 OsStrOr(a_second));
+    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsSet: enter <%s> <%s>", OsStrOrDefault(a_first),
+                 OsStrOrDefault(a_second));
     return false;
 }
 
 bool COsDnsMonitor::NicsRevert(const char* a_first, const char* a_second)
 {
-    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsRevert: enter <%s> <%s>", OsStrOr(a_first),
-                 OsStrOr(a_second));
+    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsRevert: enter <%s> <%s>", OsStrOrDefault(a_first),
+                 OsStrOrDefault(a_second));
     return false;
 }
 

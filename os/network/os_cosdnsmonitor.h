@@ -16,13 +16,14 @@ class COsDnsNics;
 
 class COsDnsMonitor {
 public:
-    // If a_known isn't null, its records are used to complete those of the scanners that are found.
-    // a_program and a_resolver are the system's tools for finding scanners and addresses. After
-    // a_pause milliseconds without a change, all scanners are queried again.
-    explicit COsDnsMonitor(COsDeviceList* a_known = nullptr,
-                           std::string a_program = "/usr/bin/avahi-browse",
-                           std::string a_resolver = "/usr/bin/avahi-resolve-host-name",
-                           int a_pause = 60'000);
+    // If a_supportedDevices isn't null, its records are used to complete those of the scanners that
+    // are found. a_browserPath and a_resolverPath are the system's tools for finding scanners and
+    // addresses. After a_queryIntervalMs milliseconds without a change, all scanners are queried
+    // again.
+    explicit COsDnsMonitor(COsDeviceList* a_supportedDevices = nullptr,
+                           std::string a_browserPath = "/usr/bin/avahi-browse",
+                           std::string a_resolverPath = "/usr/bin/avahi-resolve-host-name",
+                           int a_queryIntervalMs = 60'000);
     ~COsDnsMonitor() { MonitorStop(); }
 
     // Starts to search for scanners. Calls a_listener for each scanner that has appeared or
@@ -46,21 +47,21 @@ public:
 private:
     void Run();
     bool Listen();
-    std::vector<std::string> Ask(const std::string& a_program, const char* a_options,
-                                 const char* a_name);
-    bool FindAddress(OsUsbFind* a_device);
-    void TakeLine(std::string_view a_line);
-    bool IsOnOurNic(const std::string& a_name);
+    std::vector<std::string> ReadProgramOutput(const std::string& a_programPath,
+                                               const char* a_options, const char* a_argument);
+    bool ResolveAddressIfMissing(OsUsbFind* a_device);
+    void ProcessAvahiLine(std::string_view a_line);
+    bool IsInterfaceUsed(const std::string& a_interfaceName);
     void Add(OsUsbFind a_device);
     void Remove(const OsUsbFind& a_device);
-    void RemoveAll();
-    void WriteList();
+    void RemoveAllScanners();
+    void WriteScannerList();
     std::shared_ptr<COsDnsNics> GetNics();
 
-    COsDeviceList* const m_known;
-    const std::string m_program;
-    const std::string m_resolver;
-    const int m_pause;
+    COsDeviceList* const m_supportedDevices;
+    const std::string m_browserPath;
+    const std::string m_resolverPath;
+    const int m_queryIntervalMs;
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
     OsPtr<COsThread> m_browser; // runs m_program, which reports the scanners

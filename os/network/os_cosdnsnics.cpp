@@ -17,9 +17,9 @@ namespace {
 
 // The time between two updates of the list of interfaces. A new interface also remains in the list
 // for at least this time, because its address may disappear for a moment.
-constexpr auto s_patience = 5s;
+constexpr auto s_updateInterval = 5s;
 
-bool IsAddress(int a_family) { return a_family == AF_INET || a_family == AF_INET6; }
+bool IsIpFamily(int a_family) { return a_family == AF_INET || a_family == AF_INET6; }
 
 SocketInfo ToSocketInfo(const ifaddrs& a_address)
 {
@@ -39,7 +39,7 @@ SocketInfo ToSocketInfo(const ifaddrs& a_address)
     return nic;
 }
 
-bool GetAddresses(std::vector<SocketInfo>* a_nics)
+bool ReadInterfaceAddresses(std::vector<SocketInfo>* a_nics)
 {
     ifaddrs* list = nullptr;
     if (getifaddrs(&list) != 0) {
@@ -47,7 +47,7 @@ bool GetAddresses(std::vector<SocketInfo>* a_nics)
         return false;
     }
     for (const ifaddrs* address = list; address != nullptr; address = address->ifa_next) {
-        if (address->ifa_addr != nullptr && IsAddress(address->ifa_addr->sa_family)) {
+        if (address->ifa_addr != nullptr && IsIpFamily(address->ifa_addr->sa_family)) {
             a_nics->push_back(ToSocketInfo(*address));
         }
     }
@@ -57,7 +57,7 @@ bool GetAddresses(std::vector<SocketInfo>* a_nics)
 
 // Reads the configured indexes of interfaces, such as "3,5". Ignores 0 and texts that aren't
 // numbers.
-std::vector<unsigned> ForcedAdapters()
+std::vector<unsigned> GetConfiguredInterfaceIndexes()
 {
     std::vector<unsigned> forced;
     std::istringstream list(COsCfg::GetText(OS_CFGTAG_FORCE_NET_ADAPTER_INDEX));
@@ -71,22 +71,22 @@ std::vector<unsigned> ForcedAdapters()
 
 } // namespace
 
-struct COsDnsNics::Entry {
+struct COsDnsNics::AddressEntry {
     SocketInfo nic;
     std::chrono::steady_clock::time_point added = std::chrono::steady_clock::now();
 };
 
-COsDnsNics::COsDnsNics() : m_forced(ForcedAdapters()) {}
+COsDnsNics::COsDnsNics() : m_allowedIndexes(GetConfiguredInterfaceIndexes()) {}
 
-COsDnsNics::Entries COsDnsNics::GetEntries()
+COsDnsNics::AddressEntries COsDnsNics::GetAddressEntries()
 {
     const OsGuard guard(m_lock);
-    return m_entries;
+    return m_addressEntries;
 }
 
 bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_removed, bool a_isNow)
 {
-    if (m_reason == OSDNS_CANCEL_EXIT) {
+    if (m_cancelReason == OSDNS_CANCEL_EXIT) {
         OS_LOG_DEBUG("COsDnsNics::UpdateList: exit detected...");
         return false;
     }
@@ -95,11 +95,11 @@ bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_remo
     if (now < m_nextUpdate && !a_isNow) {
         return false;
     }
-    m_nextUpdate = now + s_patience;
+    m_nextUpdate = now + s_updateInterval;
     guard.Unlock();
 
     std::vector<SocketInfo> present;
-    if (!GetAddresses(&present)) {
+    if (!ReadInterfaceAddresses(&present)) {
         return false;
     }
     bool isChanged = false;
@@ -108,11 +108,11 @@ bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_remo
         AddAdapter(nic, &isAdded);
         isChanged = isChanged || isAdded;
     }
-    Entries gone;
+    AddressEntries gone;
     guard.Relock();
-    std::erase_if(m_entries, [&](const std::shared_ptr<Entry>& a_entry) {
-        const bool isGone =
-            a_entry->added + s_patience <= now && std::ranges::count(present, a_entry->nic) == 0;
+    std::erase_if(m_addressEntries, [&](const std::shared_ptr<AddressEntry>& a_entry) {
+        const bool isGone = a_entry->added + s_updateInterval <= now &&
+                            std::ranges::count(present, a_entry->nic) == 0;
         if (isGone) {
             gone.push_back(a_entry);
         }
@@ -131,22 +131,22 @@ bool COsDnsNics::UpdateList(const std::function<void(const SocketInfo&)>& a_remo
 
 bool COsDnsNics::AddAdapter(const SocketInfo& a_nic, bool* a_isAdded)
 {
-    const Entries entries = GetEntries();
+    const AddressEntries entries = GetAddressEntries();
     if (std::ranges::any_of(entries, [&](const auto& a_entry) { return a_entry->nic == a_nic; })) {
         return true;
     }
-    if (!m_forced.empty() && std::ranges::count(m_forced, a_nic.index) == 0) {
+    if (!m_allowedIndexes.empty() && std::ranges::count(m_allowedIndexes, a_nic.index) == 0) {
         OS_LOG_DEBUG("usbpnp>>> ForceAdapterIndex skipping...%d", a_nic.index);
         return true;
     }
-    if (!IsAddress(a_nic.family)) {
+    if (!IsIpFamily(a_nic.family)) {
         OS_LOG_ERROR("usbpnp>>> unrecognized family: %u %s", a_nic.index, a_nic.name.c_str());
         return false;
     }
-    const auto entry = std::make_shared<Entry>();
+    const auto entry = std::make_shared<AddressEntry>();
     entry->nic = a_nic;
     const OsGuard guard(m_lock);
-    m_entries.push_back(entry);
+    m_addressEntries.push_back(entry);
     if (a_isAdded != nullptr) {
         *a_isAdded = true;
     }
@@ -155,7 +155,7 @@ bool COsDnsNics::AddAdapter(const SocketInfo& a_nic, bool* a_isAdded)
 
 bool COsDnsNics::FindSocketInfo(unsigned a_index, SocketInfo* a_found)
 {
-    for (const auto& entry : GetEntries()) {
+    for (const auto& entry : GetAddressEntries()) {
         if (entry->nic.index == a_index) {
             if (a_found != nullptr) {
                 *a_found = entry->nic;
@@ -173,27 +173,27 @@ void COsDnsNics::NetworkMonitorStart()
     }
 }
 
-void COsDnsNics::SetReason(EOSDNSCANCEL a_reason)
+void COsDnsNics::SetCancelReason(EOSDNSCANCEL a_reason)
 {
-    EOSDNSCANCEL held = m_reason;
-    while (held != OSDNS_CANCEL_EXIT && !m_reason.compare_exchange_weak(held, a_reason)) {
+    EOSDNSCANCEL held = m_cancelReason;
+    while (held != OSDNS_CANCEL_EXIT && !m_cancelReason.compare_exchange_weak(held, a_reason)) {
     }
 }
 
 void COsDnsNics::Cancel(EOSDNSCANCEL a_reason)
 {
-    SetReason(a_reason);
+    SetCancelReason(a_reason);
     m_monitor.MonitorStop();
 }
 
 void COsDnsNics::NicsScanSsid(const char* a_request, const char* a_text)
 {
-    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsScanSsid: enter <%s> <%s>", OsStrOr(a_request),
-                 OsStrOr(a_text));
-    if (std::string_view(OsStrOr(a_request)) != "UpdateList") {
+    OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsScanSsid: enter <%s> <%s>", OsStrOrDefault(a_request),
+                 OsStrOrDefault(a_text));
+    if (std::string_view(OsStrOrDefault(a_request)) != "UpdateList") {
         OS_LOG_DEBUG("usbpnp>>> COsDnsNics::NicsScanSsid: exit...");
         return;
     }
-    SetReason(OSDNS_CANCEL_SCANSSID);
-    m_monitor.UpdateNics();
+    SetCancelReason(OSDNS_CANCEL_SCANSSID);
+    m_monitor.RequestNicListUpdate();
 }

@@ -54,22 +54,22 @@ public:
     // Starts to keep the file "nic.list" up to date. Any call of Cancel ends this.
     void NetworkMonitorStart();
     void Cancel(EOSDNSCANCEL a_reason);
-    EOSDNSCANCEL CancelReason() const { return m_reason; }
+    EOSDNSCANCEL CancelReason() const { return m_cancelReason; }
     // If a_request is "UpdateList", searches for wireless networks and updates the file "nic.list".
     // Doesn't wait for the result. a_text is only written to the log.
     void NicsScanSsid(const char* a_request, const char* a_text);
 
 private:
-    struct Entry;
-    using Entries = std::vector<std::shared_ptr<Entry>>;
-    Entries GetEntries();
-    void SetReason(EOSDNSCANCEL a_reason);
+    struct AddressEntry;
+    using AddressEntries = std::vector<std::shared_ptr<AddressEntry>>;
+    AddressEntries GetAddressEntries();
+    void SetCancelReason(EOSDNSCANCEL a_reason);
 
-    const std::vector<unsigned> m_forced; // indexes of the interfaces to use; empty: all
-    std::atomic<EOSDNSCANCEL> m_reason = OSDNS_CANCEL_NONE;
+    const std::vector<unsigned> m_allowedIndexes; // indexes of the interfaces to use; empty: all
+    std::atomic<EOSDNSCANCEL> m_cancelReason = OSDNS_CANCEL_NONE;
     COsLinuxUdevadm m_monitor;
 
     OsMutex m_lock;
-    Entries m_entries OS_GUARDED_BY(m_lock);
+    AddressEntries m_addressEntries OS_GUARDED_BY(m_lock);
     std::chrono::steady_clock::time_point m_nextUpdate OS_GUARDED_BY(m_lock);
 };

@@ -10,15 +10,17 @@
 // If the caller only requests the identifier of this computer, no implementation object is created.
 COsUsbHttp::COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                        bool a_isMonitoring, char* a_pcid, unsigned a_size)
-    : m_impl(a_isMonitoring ? OS_NEW(COsUsbHttpImpl, a_maxButtons, OsStrOr(a_testFolder), a_trace)
-                            : nullptr)
+    : m_impl(a_isMonitoring
+                 ? OS_NEW(COsUsbHttpImpl, a_maxButtons, OsStrOrDefault(a_testFolder), a_trace)
+                 : nullptr)
 {
     if (a_pcid != nullptr && a_size > 0) {
         *a_pcid = '\0';
         const auto give = [&] {
-            return OsStrGive(a_pcid, a_size, COsUsbHttpImpl::ReadPcId(OsStrOr(a_testFolder)));
+            return OsStrCopyToBuffer(a_pcid, a_size,
+                                     COsUsbHttpImpl::ReadComputerId(OsStrOrDefault(a_testFolder)));
         };
-        std::ignore = OsCatch(give, OS_STS_FAILED); // after a failure, a_pcid is empty
+        std::ignore = OsCatchExceptions(give, OS_STS_FAILED); // after a failure, a_pcid is empty
     }
 }
 
@@ -26,24 +28,24 @@ COsUsbHttp::~COsUsbHttp() = default;
 
 bool COsUsbHttp::MonitorStart(const char*)
 {
-    return Forward(m_impl, &COsUsbHttpImpl::MonitorStart);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::MonitorStart);
 }
 
 void COsUsbHttp::MonitorStop(bool a_unregisters)
 {
-    Forward(m_impl, &COsUsbHttpImpl::MonitorStop, a_unregisters);
+    OsCallImpl(m_impl, &COsUsbHttpImpl::MonitorStop, a_unregisters);
 }
 
 void COsUsbHttp::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId,
                                     const char* a_user)
 {
-    Forward(m_impl, &COsUsbHttpImpl::MonitorUserChanged, OsStrOr(a_isLoggedIn),
-            OsStrOr(a_sessionId), OsStrOr(a_user));
+    OsCallImpl(m_impl, &COsUsbHttpImpl::MonitorUserChanged, OsStrOrDefault(a_isLoggedIn),
+               OsStrOrDefault(a_sessionId), OsStrOrDefault(a_user));
 }
 
 bool COsUsbHttp::UpdateOcp(bool a_isNow)
 {
-    return Forward(m_impl, &COsUsbHttpImpl::UpdateOcp, a_isNow);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::UpdateOcp, a_isNow);
 }
 
 EOSSTS COsUsbHttp::WriteRead(const char* a_method, const char* a_path, const char* a_body,
@@ -51,9 +53,9 @@ EOSSTS COsUsbHttp::WriteRead(const char* a_method, const char* a_path, const cha
                              int a_milliseconds, bool, int* a_httpStatus)
 {
     const auto request = [&](COsUsbHttpImpl& a_client) {
-        const std::string body(OsStrOr(a_body), a_body == nullptr ? 0 : a_size);
-        const auto reply =
-            a_client.Request(OsStrOr(a_method), OsStrOr(a_path), body, a_milliseconds);
+        const std::string body(OsStrOrDefault(a_body), a_body == nullptr ? 0 : a_size);
+        const auto reply = a_client.SendRequest(OsStrOrDefault(a_method), OsStrOrDefault(a_path),
+                                                body, a_milliseconds);
         if (a_httpStatus != nullptr) {
             *a_httpStatus = reply.httpStatus;
         }
@@ -76,25 +78,26 @@ EOSSTS COsUsbHttp::WriteRead(const char* a_method, const char* a_path, const cha
     if (a_replySize != nullptr) {
         *a_replySize = 0;
     }
-    return Forward(m_impl, request);
+    return OsCallImpl(m_impl, request);
 }
 
 EOSSTS COsUsbHttp::GetApiConfigSettings(bool a_isUsb)
 {
-    return Forward(m_impl, &COsUsbHttpImpl::GetSettings, a_isUsb);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::GetSettings, a_isUsb);
 }
 
-EOSSTS COsUsbHttp::PostApiScannerEvent(bool a_withButtons, bool a_isForced)
+EOSSTS COsUsbHttp::PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged)
 {
-    return Forward(m_impl, &COsUsbHttpImpl::PostEvent, a_withButtons, a_isForced);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::RegisterComputer, a_withButtons, a_evenIfUnchanged);
 }
 
-EOSSTS COsUsbHttp::DeleteApiScannerEvent(bool, bool a_waits, bool a_locks)
+EOSSTS COsUsbHttp::DeleteApiScannerEvent(bool, bool a_retriesWhileBusy, bool a_locksRegistration)
 {
-    return Forward(m_impl, &COsUsbHttpImpl::DeleteEvent, a_waits, a_locks);
+    return OsCallImpl(m_impl, &COsUsbHttpImpl::UnregisterComputer, a_retriesWhileBusy,
+                      a_locksRegistration);
 }
 
-EOSSTS COsUsbHttp::UsbOpen() { return Forward(m_impl, &COsUsbHttpImpl::UsbOpen); }
+EOSSTS COsUsbHttp::UsbOpen() { return OsCallImpl(m_impl, &COsUsbHttpImpl::UsbOpen); }
 
 EOSSTS COsUsbHttp::ReadUsb(COsThread*, char** a_reply, unsigned* a_size, int, bool, bool,
                            unsigned char)
@@ -108,4 +111,4 @@ EOSSTS COsUsbHttp::ReadUsb(COsThread*, char** a_reply, unsigned* a_size, int, bo
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbHttp::UsbHttpTest() { return Forward(m_impl, &COsUsbHttpImpl::UsbHttpTest); }
+EOSSTS COsUsbHttp::UsbHttpTest() { return OsCallImpl(m_impl, &COsUsbHttpImpl::UsbHttpTest); }

@@ -48,14 +48,14 @@ public:
     // through USB. The function then fails, because requests can't be sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
     // Registers this computer with the scanner, and shows its buttons on the panel if a_withButtons
-    // is true. If a_isForced is false, does nothing if the buttons haven't changed. Returns
+    // is true. If a_evenIfUnchanged is false, does nothing if the buttons haven't changed. Returns
     // OS_STS_NOTOWNER if another computer uses the scanner, and OS_STS_FILENOTFOUND if there are no
     // buttons.
-    EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_isForced);
-    // Removes this computer's buttons from the panel. If a_waits is true, tries again while the
-    // scanner is busy. If a_locks is also true, first waits until no other thread reads the
-    // settings or changes the buttons. a_drains is ignored.
-    EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_waits, bool a_locks);
+    EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged);
+    // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
+    // while the scanner is busy. If a_locksRegistration is also true, first waits until no other
+    // thread reads the settings or changes the buttons. a_drains is ignored.
+    EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy, bool a_locksRegistration);
 
     // Functions for the web API over USB, which isn't supported. UsbOpen only checks whether the
     // model has the necessary USB endpoints. ReadUsb returns an empty reply. DrainUsb and UsbClose

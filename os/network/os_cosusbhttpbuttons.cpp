@@ -16,13 +16,13 @@
 #include "os/network/os_cosusbhttpimpl.h"
 #include "os/network/os_panelbuttons.h"
 
-static bool IsSetUpRunning() { return OsIsInstallerRunning(1, nullptr); }
+static bool IsSetupWizardRunning() { return OsIsInstallerRunning(1, nullptr); }
 
 // Writes the outcome of a pairing to a file for the setup program. Later outcomes are ignored.
-void COsUsbHttpImpl::TellPairing(const char* a_outcome)
+void COsUsbHttpImpl::WritePairingOutcome(const char* a_outcome)
 {
-    const std::string file = FilterFile(".pistatus");
-    if (!OsIsThere(FilterFile(".pifilterset")) || OsIsThere(file)) {
+    const std::string file = GetPathInFilterFolder(".pistatus");
+    if (!OsPathExists(GetPathInFilterFolder(".pifilterset")) || OsPathExists(file)) {
         return;
     }
     const EOSSTS status = COsFile::ReplaceFile(file.c_str(), a_outcome, std::strlen(a_outcome));
@@ -30,74 +30,76 @@ void COsUsbHttpImpl::TellPairing(const char* a_outcome)
                  status == OS_STS_SUCCESS ? "ok" : "failed", a_outcome);
 }
 
-// Sends the request that deletes the registration. If a_waits is true, repeats the request while
-// the scanner is busy.
-EOSSTS COsUsbHttpImpl::Withdraw(bool a_waits)
+// Sends the request that deletes the registration. If a_retriesWhileBusy is true, repeats the
+// request while the scanner is busy.
+EOSSTS COsUsbHttpImpl::SendUnregistration(bool a_retriesWhileBusy)
 {
     OsWebReply reply;
-    if (a_waits && IsStopping()) {
+    if (a_retriesWhileBusy && IsStopping()) {
         return OS_STS_SUCCESS;
     }
     do {
         if (reply.httpStatus == 429) {
             COsTime::Sleep(100);
         }
-        reply = Request("DELETE", "api/scanner/event?PCID=" + m_pcId, "", a_waits ? 2000 : 100);
-    } while (a_waits && reply.httpStatus == 429 && !IsStopping());
+        reply = SendRequest("DELETE", "api/scanner/event?PCID=" + m_computerId, "",
+                            a_retriesWhileBusy ? 2000 : 100);
+    } while (a_retriesWhileBusy && reply.httpStatus == 429 && !IsStopping());
     OS_LOG_DEBUG("event>>> DeleteApiScannerEvent exit (%d)...", reply.httpStatus);
 
     switch (reply.httpStatus) {
     case 403:
-        if (IsSetUpRunning()) {
-            TellPairing("notowner");
+        if (IsSetupWizardRunning()) {
+            WritePairingOutcome("notowner");
         }
         return OS_STS_NOTOWNER;
     case 404:
     case 405:
         return OS_STS_SUCCESS; // the scanner had no registration to delete
     case 429:
-        return a_waits ? OS_STS_SUCCESS : OS_STS_FAILED;
+        return a_retriesWhileBusy ? OS_STS_SUCCESS : OS_STS_FAILED;
     case 200:
         return OS_STS_SUCCESS;
     default:
-        return a_waits ? reply.status : OS_STS_FAILED;
+        return a_retriesWhileBusy ? reply.status : OS_STS_FAILED;
     }
 }
 
-EOSSTS COsUsbHttpImpl::DeleteEvent(bool a_waits, bool a_takesTurn)
+EOSSTS COsUsbHttpImpl::UnregisterComputer(bool a_retriesWhileBusy, bool a_locksRegistration)
 {
-    OS_LOG_DEBUG("event>>> DeleteApiScannerEvent enter(%d,%d)...", a_waits, a_takesTurn);
-    if (!a_waits || !a_takesTurn) {
-        return Withdraw(a_waits);
+    OS_LOG_DEBUG("event>>> DeleteApiScannerEvent enter(%d,%d)...", a_retriesWhileBusy,
+                 a_locksRegistration);
+    if (!a_retriesWhileBusy || !a_locksRegistration) {
+        return SendUnregistration(a_retriesWhileBusy);
     }
-    const OsGuard guard(m_turn);
-    return Withdraw(a_waits);
+    const OsGuard guard(m_registrationLock);
+    return SendUnregistration(a_retriesWhileBusy);
 }
 
 // Reads the data of a pairing from the setup program. If that program is running, waits until it
 // has written the data. Otherwise deletes the files that it has left behind. Returns false if this
 // client is being stopped.
-bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
+bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
 {
-    const std::string idFile = FilterFile(".pi");
-    const std::string markFile = FilterFile(".pifilterset");
+    const std::string idFile = GetPathInFilterFolder(".pi");
+    const std::string markFile = GetPathInFilterFolder(".pifilterset");
     for (;; COsTime::Sleep(100)) {
-        const bool isSetUp = IsSetUpRunning();
-        if (!isSetUp && OsIsThere(idFile)) {
+        const bool isSetUp = IsSetupWizardRunning();
+        if (!isSetUp && OsPathExists(idFile)) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pi delete...<%s> (setupwizard "
                          "not running)",
                          idFile.c_str());
-            OsDropFile(idFile);
+            OsDeleteFile(idFile);
         }
-        const EOSSTS status = OsReadListFile(idFile, 1000, &a_pairing->id);
+        const EOSSTS status = OsReadTextFile(idFile, 1000, &a_pairing->id);
         a_pairing->isFound = status == OS_STS_SUCCESS;
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: pairingid read...%d <%s> <%s> (0 "
                      "means found, if pairingid is empty, it's usb)",
                      status, idFile.c_str(), a_pairing->id.c_str());
-        if (!OsIsThere(markFile) || (isSetUp && a_pairing->isFound)) {
+        if (!OsPathExists(markFile) || (isSetUp && a_pairing->isFound)) {
             return true;
         }
-        if (!isSetUp && OsUsbIsLocked(markFile)) {
+        if (!isSetUp && OsIsLockFileHeld(markFile)) {
             return true; // another process is pairing and needs the file
         }
         if (IsStopping()) {
@@ -115,8 +117,8 @@ bool COsUsbHttpImpl::ReadPairing(Pairing* a_pairing)
     }
 }
 
-std::string COsUsbHttpImpl::Registration(const Pairing& a_pairing,
-                                         const OsPanelButtons& a_buttons) const
+std::string COsUsbHttpImpl::CreateRegistrationJson(const Pairing& a_pairing,
+                                                   const OsPanelButtons& a_buttons) const
 {
     const std::string& buttons = a_buttons.eventButtons;
     const int job = buttons.empty() ? 0
@@ -124,29 +126,29 @@ std::string COsUsbHttpImpl::Registration(const Pairing& a_pairing,
                                                                static_cast<int>(buttons.size()));
     return "{\"EventType\":\"SetOcpButtons\"," +
            (a_pairing.isFound && !a_pairing.id.empty()
-                ? OsJsonMember("PairingId", a_pairing.id) + ","
+                ? OsJsonCreateMember("PairingId", a_pairing.id) + ","
                 : "") +
-           OsJsonMember("PCID", m_pcId) + ",\"EventSeqNum\":\"0\"," +
-           OsJsonMember("DisplayString", a_buttons.displayString) + "," +
-           OsJsonMember("SecurityPin", a_buttons.securityPin) + "," +
-           OsJsonMember("JobInfoId", std::to_string(job)) + "," +
-           OsJsonMember("DisplayImage", a_buttons.displayImage) + (buttons.empty() ? "" : ",") +
-           buttons + "}";
+           OsJsonCreateMember("PCID", m_computerId) + ",\"EventSeqNum\":\"0\"," +
+           OsJsonCreateMember("DisplayString", a_buttons.displayString) + "," +
+           OsJsonCreateMember("SecurityPin", a_buttons.securityPin) + "," +
+           OsJsonCreateMember("JobInfoId", std::to_string(job)) + "," +
+           OsJsonCreateMember("DisplayImage", a_buttons.displayImage) +
+           (buttons.empty() ? "" : ",") + buttons + "}";
 }
 
-EOSSTS COsUsbHttpImpl::Post(const std::string& a_registration)
+EOSSTS COsUsbHttpImpl::SendRegistration(const std::string& a_registrationJson)
 {
     if (IsStopping()) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
         return OS_STS_CANCELLED;
     }
-    const OsWebReply reply = Request("POST", "api/scanner/event", a_registration, 10'000);
+    const OsWebReply reply = SendRequest("POST", "api/scanner/event", a_registrationJson, 10'000);
     if (IsStopping()) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit monitor network...");
         return OS_STS_CANCELLED;
     }
-    const std::string url = BaseUrl() + "/api/scanner/event";
-    const std::string shown = OsWithoutPin(a_registration);
+    const std::string url = GetBaseUrl() + "/api/scanner/event";
+    const std::string shown = OsHidePin(a_registrationJson);
     if (reply.httpStatus == 403) {
         return OS_STS_NOTOWNER;
     }
@@ -175,21 +177,21 @@ EOSSTS COsUsbHttpImpl::Post(const std::string& a_registration)
     return OS_STS_SUCCESS;
 }
 
-bool COsUsbHttpImpl::IsShared()
+bool COsUsbHttpImpl::IsScannerShared()
 {
     const OsGuard guard(m_lock);
     return strcasecmp(m_userMode.c_str(), "MULTI") == 0;
 }
 
-// Sends this computer's buttons to the scanner. Sets *a_isAsked to true if there is an outcome that
-// must be reported to the setup program.
-EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bool a_isForced,
-                                bool* a_isAsked)
+// Sends this computer's buttons to the scanner. Sets *a_hasOutcome to true if there is an outcome
+// that must be reported to the setup program.
+EOSSTS COsUsbHttpImpl::RegisterButtons(const Pairing& a_pairing, bool a_withButtons,
+                                       bool a_evenIfUnchanged, bool* a_hasOutcome)
 {
-    const std::string file = OwnFile("filters", ".buttons");
+    const std::string file = GetModelFilePath("filters", ".buttons");
     std::string document;
     uid_t owner = 0;
-    const EOSSTS status = OsReadOwnedFile(file, 5000, &document, &owner);
+    const EOSSTS status = OsReadFileAndOwner(file, 5000, &document, &owner);
     if (status != OS_STS_SUCCESS) {
         if (!a_pairing.isFound) {
             OS_LOG_DEBUG(
@@ -199,22 +201,22 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
                          "returning FILE_NOTFOUND...");
             return OS_STS_FILENOTFOUND;
         }
-        if (IsShared()) {
+        if (IsScannerShared()) {
             OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: we have a pairing id, but "
                          "we're multi-pc with no buttons, so just say we're okay, there is no "
                          "'registering' in this case...");
-            *a_isAsked = true;
+            *a_hasOutcome = true;
             return OS_STS_FILENOTFOUND;
         }
         document = "<ocpbuttons></ocpbuttons>"; // completes the pairing without buttons
     }
-    if (!a_pairing.isFound && !a_isForced && document == m_postedButtons) {
+    if (!a_pairing.isFound && !a_evenIfUnchanged && document == m_registeredButtons) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: COsMonitorCache::UpdateOcp(): "
                      "checksums match, we don't have any work to do...");
         return OS_STS_SUCCESS;
     }
     OsPanelButtons buttons;
-    if (!OsReadPanelButtons(document, owner, User(), m_maxButtons, &buttons)) {
+    if (!OsReadPanelButtons(document, owner, GetUserName(), m_maxButtons, &buttons)) {
         OS_LOG_ERROR("event>>> COsUsbHttp::PostApiScannerEvent: button file doesn't have good data "
                      "<%s> <%s>",
                      file.c_str(), "");
@@ -223,37 +225,37 @@ EOSSTS COsUsbHttpImpl::Register(const Pairing& a_pairing, bool a_withButtons, bo
     if (!a_withButtons || buttons.eventButtons.empty()) {
         buttons = {};
     }
-    *a_isAsked = true;
-    const EOSSTS posted = Post(Registration(a_pairing, buttons));
+    *a_hasOutcome = true;
+    const EOSSTS posted = SendRegistration(CreateRegistrationJson(a_pairing, buttons));
     if (posted != OS_STS_SUCCESS) {
         return posted;
     }
-    m_postedButtons = document;
-    if (status == OS_STS_SUCCESS && !m_isAnnounced) {
-        m_isAnnounced = true;
-        Queue("{\"EventSeqNum\":\"skip\",\"Event\":\"monitoring\"}");
+    m_registeredButtons = document;
+    if (status == OS_STS_SUCCESS && !m_isMonitoringReported) {
+        m_isMonitoringReported = true;
+        QueueEvent("{\"EventSeqNum\":\"skip\",\"Event\":\"monitoring\"}");
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbHttpImpl::PostEvent(bool a_withButtons, bool a_isForced)
+EOSSTS COsUsbHttpImpl::RegisterComputer(bool a_withButtons, bool a_evenIfUnchanged)
 {
     OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent enter...");
     Pairing pairing;
-    if (!ReadPairing(&pairing)) {
+    if (!ReadPairingFile(&pairing)) {
         return OS_STS_FILENOTFOUND;
     }
-    const OsGuard guard(m_turn);
+    const OsGuard guard(m_registrationLock);
     m_eventNumber = 0;
     bool isAsked = false;
-    const EOSSTS status = Register(pairing, a_withButtons, a_isForced, &isAsked);
+    const EOSSTS status = RegisterButtons(pairing, a_withButtons, a_evenIfUnchanged, &isAsked);
     if (isAsked && pairing.isFound) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent blPairingIdFound...%d",
                      pairing.isFound);
-        TellPairing(status == OS_STS_SUCCESS || status == OS_STS_FILENOTFOUND ? "success"
-                    : status == OS_STS_BUSY                                   ? "busy"
-                    : status == OS_STS_NOTOWNER                               ? "notowner"
-                                                                              : "fail");
+        WritePairingOutcome(status == OS_STS_SUCCESS || status == OS_STS_FILENOTFOUND ? "success"
+                            : status == OS_STS_BUSY                                   ? "busy"
+                            : status == OS_STS_NOTOWNER                               ? "notowner"
+                                                                                      : "fail");
     }
     OS_LOG_DEBUG("event>>> COsUsbHttp::PostApiScannerEvent: exit...%d", status);
     return status;

@@ -18,8 +18,8 @@
 
 static constexpr size_t s_headerSize = 8;
 
-std::string COsUsbHttpImpl::UsbFrame(const std::string& a_method, const std::string& a_url,
-                                     const std::string& a_body)
+std::string COsUsbHttpImpl::CreateUsbRequest(const std::string& a_method, const std::string& a_url,
+                                             const std::string& a_body)
 {
     std::string text = a_method + " " + a_url + " HTTP/1.1\r\nHost: USB\r\n";
     if (a_method == "DELETE") {
@@ -33,23 +33,23 @@ std::string COsUsbHttpImpl::UsbFrame(const std::string& a_method, const std::str
         return {};
     }
     std::string frame;
-    OsAppendNumber<uint32_t>(&frame, static_cast<uint32_t>(text.size() + s_headerSize));
-    OsAppendNumber<uint32_t>(&frame, a_method == "DELETE" ? '8' : '9');
+    OsAppendLittleEndian<uint32_t>(&frame, static_cast<uint32_t>(text.size() + s_headerSize));
+    OsAppendLittleEndian<uint32_t>(&frame, a_method == "DELETE" ? '8' : '9');
     return frame + text;
 }
 
-OsWebReply COsUsbHttpImpl::RequestUsb(const char* a_method, const std::string& a_url,
-                                      const std::string& a_body)
+OsWebReply COsUsbHttpImpl::LogUsbRequest(const char* a_method, const std::string& a_url,
+                                         const std::string& a_body)
 {
-    const std::string frame = UsbFrame(a_method, a_url, a_body);
+    const std::string frame = CreateUsbRequest(a_method, a_url, a_body);
     if (frame.empty()) {
         OS_LOG_ERROR("unrecognized method...<%s>", a_method);
         return {OS_STS_SUCCESS};
     }
-    const std::string shown = OsWithoutPin(frame.substr(s_headerSize));
-    OS_LOG_DEBUG("event>>> req usb header=(%u,%u)", OsReadNumber<uint32_t>(frame.data()),
-                 OsReadNumber<uint32_t>(frame.data() + 4));
-    Tell("REQUEST", {shown});
+    const std::string shown = OsHidePin(frame.substr(s_headerSize));
+    OS_LOG_DEBUG("event>>> req usb header=(%u,%u)", OsReadLittleEndian<uint32_t>(frame.data()),
+                 OsReadLittleEndian<uint32_t>(frame.data() + 4));
+    TraceTexts("REQUEST", {shown});
     OS_LOG_DEBUG("event>>> usb <%s>", shown.c_str());
     OS_LOG_DEBUG("event>>> rsp <%d> <%s>", 0, "");
     return {OS_STS_SUCCESS};
@@ -57,16 +57,16 @@ OsWebReply COsUsbHttpImpl::RequestUsb(const char* a_method, const std::string& a
 
 EOSSTS COsUsbHttpImpl::UsbOpen() const
 {
-    const std::string config = OsUsbDeviceConfig();
+    const std::string config = OsReadDeviceConfig();
     const auto hasEndpoint = [&](const char* a_pipe) {
         const size_t at = std::min(config.find(a_pipe), config.size());
-        return std::atoi(OsXmlElement(config.substr(at), "endpoint").c_str()) != 0;
+        return std::atoi(OsXmlReadElement(config.substr(at), "endpoint").c_str()) != 0;
     };
     if (config.empty()) {
         OS_LOG_ERROR("usbpnp>>> OsMemAlloc failed...");
         return OS_STS_FAILED;
     }
-    if (!m_isTest &&
+    if (!m_hadTestFolder &&
         !(hasEndpoint("OS_USBPIPE_BULKINTERRUPT") && hasEndpoint("OS_USBPIPE_BULKOUTINTERRUPT"))) {
         OS_LOG_ERROR("missing interrupt info...<%s>", config.c_str());
         return OS_STS_FAILED;
@@ -76,12 +76,12 @@ EOSSTS COsUsbHttpImpl::UsbOpen() const
 
 EOSSTS COsUsbHttpImpl::UsbHttpTest()
 {
-    const char* const file = OsStrOr(getenv("TAV_USBHTTPTEST"));
-    if (!OsIsThere(file)) {
+    const char* const file = OsStrOrDefault(getenv("TAV_USBHTTPTEST"));
+    if (!OsPathExists(file)) {
         return OS_STS_FAILED;
     }
     std::string text;
-    if (const EOSSTS status = OsReadListFile(file, -1, &text); status != OS_STS_SUCCESS) {
+    if (const EOSSTS status = OsReadTextFile(file, -1, &text); status != OS_STS_SUCCESS) {
         return status;
     }
     COsJson json;
@@ -97,11 +97,11 @@ EOSSTS COsUsbHttpImpl::UsbHttpTest()
     const std::string body = get("body");
     const int milliseconds = std::atoi(get("timeout").c_str());
     OS_LOG_DEBUG("httptest>>> req <%s> <%s> <%s>", method.c_str(), uri.c_str(),
-                 OsWithoutPin(body).c_str());
+                 OsHidePin(body).c_str());
     const OsWebReply reply =
-        Request(method.c_str(), uri, body, milliseconds == 0 ? 5000 : milliseconds);
+        SendRequest(method.c_str(), uri, body, milliseconds == 0 ? 5000 : milliseconds);
     OS_LOG_DEBUG("httptest>>> rsp <%d> <%d> <%s>", reply.status, reply.httpStatus,
-                 OsWithoutPin(reply.text).c_str());
+                 OsHidePin(reply.text).c_str());
     return reply.status;
 }
 
@@ -112,17 +112,17 @@ try {
         return;
     }
     const std::string folder = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/usb";
-    OsNeedFolder(folder);
+    OsCreateFolderIfMissing(folder);
     const OsTimeRecord now = OsLocalTime();
     char time[64];
     std::snprintf(time, sizeof time, "%04d%02d%02d%02d%02d%02d%06d", now.year, now.month, now.day,
                   now.hour, now.minute, now.second, 0);
-    const std::string name = OsIsPlainName(OsStrOr(a_name)) ? a_name : "unnamed";
+    const std::string name = OsIsSafeFileName(OsStrOrDefault(a_name)) ? a_name : "unnamed";
     const std::string start = folder + "/" + time + "_" + name + "_" + (a_isSent ? "send" : "recv");
     std::string file;
     for (const char* letter : {"", "a", "b", "c"}) {
         file = start + letter + ".txt";
-        if (!OsIsThere(file)) {
+        if (!OsPathExists(file)) {
             break;
         }
     }

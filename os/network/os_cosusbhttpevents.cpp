@@ -16,36 +16,36 @@
 #include "os/network/os_cosusbhttpimpl.h"
 
 // The maximum length of the queue, which normally contains at most one event.
-static constexpr size_t s_mostEvents = 100;
+static constexpr size_t s_maxQueuedEvents = 100;
 
-void COsUsbHttpImpl::Queue(const std::string& a_event)
+void COsUsbHttpImpl::QueueEvent(const std::string& a_eventJson)
 {
     {
         const OsGuard guard(m_lock);
-        if (m_events.size() == s_mostEvents) {
-            OS_LOG_ERROR("Add...<%s>", a_event.c_str());
+        if (m_queuedEvents.size() == s_maxQueuedEvents) {
+            OS_LOG_ERROR("Add...<%s>", a_eventJson.c_str());
             return;
         }
-        m_events.push_back(a_event);
+        m_queuedEvents.push_back(a_eventJson);
     }
     m_eventThread.SetEvent(1);
 }
 
-void COsUsbHttpImpl::RunEvents()
+void COsUsbHttpImpl::RunEventThread()
 {
     while (m_eventThread.GetCommand() == OS_THREADCMD_RUN) {
         std::string event;
         {
             const OsGuard guard(m_lock);
-            if (!m_events.empty()) {
-                event = std::move(m_events.front());
-                m_events.pop_front();
+            if (!m_queuedEvents.empty()) {
+                event = std::move(m_queuedEvents.front());
+                m_queuedEvents.pop_front();
             }
         }
         if (event.empty()) {
             m_eventThread.Rest(-1);
         } else {
-            HandleEvent(event);
+            WriteEventAndStartProgram(event);
         }
     }
 }
@@ -53,11 +53,11 @@ void COsUsbHttpImpl::RunEvents()
 // Returns the event as a line of JSON for other programs. The line contains the data of this
 // computer, then the data of the scanner. The scanner can't overwrite the data of this computer,
 // for example the program that a button starts.
-static std::string EventLine(const OsJsonProperty& a_event, const std::string& a_user,
-                             const std::string& a_button)
+static std::string CreateEventLine(const OsJsonProperty& a_event, const std::string& a_user,
+                                   const std::string& a_button)
 {
-    std::string program = OsXmlElement(a_button, "program");
-    std::string owner = OsXmlElement(a_button, "owner");
+    std::string program = OsXmlReadElement(a_button, "program");
+    std::string owner = OsXmlReadElement(a_button, "owner");
     std::ranges::replace(program, '\\', '/');
     std::ranges::replace(owner, '\\', '/');
     const struct {
@@ -73,7 +73,7 @@ static std::string EventLine(const OsJsonProperty& a_event, const std::string& a
     std::string line;
     for (const auto& member : ours) {
         if (member.isAlways || !member.value.empty()) {
-            line += (line.empty() ? "{" : ",") + OsJsonMember(member.name, member.value);
+            line += (line.empty() ? "{" : ",") + OsJsonCreateMember(member.name, member.value);
         }
     }
     for (const OsJsonProperty* member = a_event.child; member != nullptr; member = member->next) {
@@ -88,11 +88,11 @@ static std::string EventLine(const OsJsonProperty& a_event, const std::string& a
     return line + "}";
 }
 
-void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
+void COsUsbHttpImpl::WriteEventAndStartProgram(const std::string& a_eventJson)
 {
     OsJsonTree event;
     uint64_t position = 0;
-    if (!event.Load(a_event.c_str(), &position) || event.Root()->type != OS_JSON_OBJECT) {
+    if (!event.Load(a_eventJson.c_str(), &position) || event.Root()->type != OS_JSON_OBJECT) {
         // Other programs couldn't read this event either, so it isn't written to the file.
         return;
     }
@@ -102,16 +102,17 @@ void COsUsbHttpImpl::HandleEvent(const std::string& a_event)
             number = std::atoi(std::string(member->Value()).c_str());
         }
     }
-    const std::string buttonFile = OwnFile("filters", ".buttons");
+    const std::string buttonFile = GetModelFilePath("filters", ".buttons");
     std::string buttons;
     std::string button;
-    if (number != 0 && OsReadListFile(buttonFile, 3000, &buttons) == OS_STS_SUCCESS) {
-        button = OsButtonIn(buttons, number);
+    if (number != 0 && OsReadTextFile(buttonFile, 3000, &buttons) == OS_STS_SUCCESS) {
+        button = OsFindButtonXml(buttons, number);
     }
-    const std::string file = OwnFile("lists", ".events");
-    const std::string line = EventLine(*event.Root(), User(), button);
-    std::ignore = OsWriteListFile(file, line); // logs its errors
-    if (!button.empty() && OsIsScannerService() && !OsButtonStart(buttonFile, number, line)) {
+    const std::string file = GetModelFilePath("lists", ".events");
+    const std::string line = CreateEventLine(*event.Root(), GetUserName(), button);
+    std::ignore = OsReplaceTextFile(file, line); // logs its errors
+    if (!button.empty() && OsIsScannerService() &&
+        !OsStartButtonProgramOnce(buttonFile, number, line)) {
         OS_LOG_ERROR("COsMonitorCache::Spawn failed...<%s>", button.c_str());
     }
     OS_LOG_DEBUG("event>>> COsMonitorCache::ButtonEvent: <%s> <%s>", file.c_str(), line.c_str());

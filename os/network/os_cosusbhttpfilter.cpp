@@ -22,7 +22,7 @@ static constexpr struct {
     std::string_view what;
     std::string_view with;
     int times;
-} s_tidying[] = {
+} s_whiteSpaceReplacements[] = {
     {"              ", "\t\t\t", 1},
     {"            ", "\t\t", 1},
     {"          ", "\t", 1},
@@ -32,9 +32,9 @@ static constexpr struct {
     {"\n\n", "\n", 1},
 };
 
-static std::string Tidied(std::string a_text)
+static std::string CleanUpWhiteSpace(std::string a_text)
 {
-    for (const auto& row : s_tidying) {
+    for (const auto& row : s_whiteSpaceReplacements) {
         for (int i = 0; i < row.times; ++i) {
             ReplaceAll(&a_text, row.what, row.with);
         }
@@ -43,9 +43,9 @@ static std::string Tidied(std::string a_text)
 }
 
 // Removes everything that doesn't matter for the comparison of two filters.
-static std::string Meaning(const std::string& a_filter)
+static std::string NormalizeFilter(const std::string& a_filter)
 {
-    std::string text = OsStrLower(OsWithoutBlanks(a_filter));
+    std::string text = OsToLower(OsRemoveWhiteSpace(a_filter));
     for (const char* nothing :
          {"<![cdata[", "]]>", "<simdefault>true</simdefault>", "<simdefault>false</simdefault>"}) {
         ReplaceAll(&text, nothing, "");
@@ -55,7 +55,7 @@ static std::string Meaning(const std::string& a_filter)
 
 static void AddDevices(std::string_view a_list, bool a_areOnUsb, std::string* a_filter)
 {
-    for (OsXmlElements devices(a_list, "device"); devices.Next();) {
+    for (OsXmlElementIterator devices(a_list, "device"); devices.Next();) {
         if ((devices.Content().find("<usb>") != std::string_view::npos) == a_areOnUsb) {
             a_filter->append("\r\n\t<device>").append(devices.Content()).append("</device>");
         }
@@ -64,7 +64,7 @@ static void AddDevices(std::string_view a_list, bool a_areOnUsb, std::string* a_
 
 static EOSSTS PrimeFilter(const std::string& a_file, const std::string& a_deviceConfig)
 {
-    const std::string devices = OsXmlElement(a_deviceConfig, "devicelist");
+    const std::string devices = OsXmlReadElement(a_deviceConfig, "devicelist");
     if (devices.empty()) {
         OS_LOG_ERROR("DeviceConfig failed...");
         return OS_STS_FAILED;
@@ -74,18 +74,18 @@ static EOSSTS PrimeFilter(const std::string& a_file, const std::string& a_device
     ReplaceAll(&filter, "<usenewpnplist>true</usenewpnplist>", "");
 
     std::string old;
-    const EOSSTS status = OsReadListFile(a_file, 5000, &old);
+    const EOSSTS status = OsReadTextFile(a_file, 5000, &old);
     if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
         // The filter may contain network scanners. Writing it now would delete them.
         return status;
     }
     AddDevices(old, false, &filter);
-    filter = Tidied(filter + "\r\n</devicelist>");
-    if (Meaning(filter) == Meaning(old)) {
+    filter = CleanUpWhiteSpace(filter + "\r\n</devicelist>");
+    if (NormalizeFilter(filter) == NormalizeFilter(old)) {
         return OS_STS_SUCCESS;
     }
     OS_LOG_DEBUG("COsUsbHttp::PrimeFilterFile: updating <%s>", a_file.c_str());
-    return OsWriteListFile(a_file, filter);
+    return OsReplaceTextFile(a_file, filter);
 }
 
 EOSSTS COsUsbHttp::PrimeFilterFile(bool a_startsServices, const char* a_file,
@@ -99,11 +99,12 @@ EOSSTS COsUsbHttp::PrimeFilterFile(bool a_startsServices, const char* a_file,
     }
     const auto prime = [&] {
         const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        return PrimeFilter(*OsStrOr(a_file) == '\0' ? OsServiceFile("filters", model + ".filter")
-                                                    : a_file,
-                           *OsStrOr(a_deviceConfig) == '\0' ? OsUsbDeviceConfig() : a_deviceConfig);
+        return PrimeFilter(
+            *OsStrOrDefault(a_file) == '\0' ? OsServiceFilePath("filters", model + ".filter")
+                                            : a_file,
+            *OsStrOrDefault(a_deviceConfig) == '\0' ? OsReadDeviceConfig() : a_deviceConfig);
     };
-    const EOSSTS status = OsCatch(prime, OS_STS_FAILED);
+    const EOSSTS status = OsCatchExceptions(prime, OS_STS_FAILED);
     if (a_startsServices) {
         OsServicesStop();
     }

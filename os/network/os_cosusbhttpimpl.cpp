@@ -9,9 +9,9 @@
 #include "os/file/os_tidy.h"
 #include "os/network/os_pcid.h"
 
-static constexpr unsigned s_usualButtons = 9;
+static constexpr unsigned s_defaultButtonCount = 9;
 
-std::string OsWithoutPin(std::string a_text)
+std::string OsHidePin(std::string a_text)
 {
     constexpr std::string_view name = "\"SecurityPin\"";
     for (size_t at = 0; (at = a_text.find(name, at)) != a_text.npos;) {
@@ -34,94 +34,95 @@ std::string OsWithoutPin(std::string a_text)
 // Returns the path of a file in the test folder, and creates the folder if necessary.
 static std::string TestFile(const std::string& a_folder, const char* a_name)
 {
-    OsNeedFolder(a_folder);
+    OsCreateFolderIfMissing(a_folder);
     return a_folder + "/" + a_name;
 }
 
-std::string COsUsbHttpImpl::ReadPcId(const std::string& a_testFolder)
+std::string COsUsbHttpImpl::ReadComputerId(const std::string& a_testFolder)
 {
     const std::string id =
-        a_testFolder.empty() ? OsPcId() : OsPcId(TestFile(a_testFolder, "pcid.txt"));
+        a_testFolder.empty() ? OsComputerId() : OsComputerId(TestFile(a_testFolder, "pcid.txt"));
     OS_LOG_DEBUG("pcid is: <%s>", id.c_str());
     return id;
 }
 
 COsUsbHttpImpl::COsUsbHttpImpl(unsigned a_maxButtons, const std::string& a_testFolder,
                                Trace a_trace)
-    : m_maxButtons(a_maxButtons == ~0U ? s_usualButtons : a_maxButtons), m_testFolder(a_testFolder),
-      m_isTest(!a_testFolder.empty() && OsIsThere(a_testFolder)), m_trace(a_trace),
-      m_pcId(ReadPcId(a_testFolder))
+    : m_maxButtons(a_maxButtons == ~0U ? s_defaultButtonCount : a_maxButtons),
+      m_testFolder(a_testFolder),
+      m_hadTestFolder(!a_testFolder.empty() && OsPathExists(a_testFolder)), m_trace(a_trace),
+      m_computerId(ReadComputerId(a_testFolder))
 {
     OS_LOG_DEBUG("event>>> maxbuttons=%u", m_maxButtons);
 }
 
 COsUsbHttpImpl::~COsUsbHttpImpl() { MonitorStop(true); }
 
-std::string COsUsbHttpImpl::FilterFile(const char* a_ending)
+std::string COsUsbHttpImpl::GetPathInFilterFolder(const char* a_extension)
 {
-    return OsServiceFile("filters",
-                         COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(a_ending));
+    return OsServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                            std::string(a_extension));
 }
 
-std::string COsUsbHttpImpl::OwnFile(const char* a_folder, const char* a_ending) const
+std::string COsUsbHttpImpl::GetModelFilePath(const char* a_folder, const char* a_extension) const
 {
     return m_testFolder.empty()
-               ? OsServiceFile(a_folder, COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                                             std::string(a_ending))
-               : TestFile(m_testFolder, ("test" + std::string(a_ending)).c_str());
+               ? OsServiceFilePath(a_folder, COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                                 std::string(a_extension))
+               : TestFile(m_testFolder, ("test" + std::string(a_extension)).c_str());
 }
 
-std::string COsUsbHttpImpl::BaseUrl()
+std::string COsUsbHttpImpl::GetBaseUrl()
 {
     const OsGuard guard(m_lock);
     return m_baseUrl;
 }
 
-std::string COsUsbHttpImpl::User()
+std::string COsUsbHttpImpl::GetUserName()
 {
     const OsGuard guard(m_lock);
-    return m_user;
+    return m_userName;
 }
 
-void COsUsbHttpImpl::Tell(const char* a_what, const std::vector<std::string>& a_texts) const
+void COsUsbHttpImpl::TraceTexts(const char* a_title, const std::vector<std::string>& a_texts) const
 {
     if (m_trace == nullptr) {
         return;
     }
     const auto tell = [&](std::string a_text) { std::ignore = m_trace(a_text.data()); };
-    tell(std::string("\n>>> ") + a_what + " BEGIN");
+    tell(std::string("\n>>> ") + a_title + " BEGIN");
     for (const std::string& text : a_texts) {
         if (!text.empty()) {
             tell(text);
         }
     }
-    tell(std::string(">>> ") + a_what + " END");
+    tell(std::string(">>> ") + a_title + " END");
 }
 
-OsWebReply COsUsbHttpImpl::Request(const char* a_method, const std::string& a_path,
-                                   const std::string& a_body, int a_milliseconds)
+OsWebReply COsUsbHttpImpl::SendRequest(const char* a_method, const std::string& a_urlPath,
+                                       const std::string& a_body, int a_timeoutMs)
 {
-    const std::string base = BaseUrl();
+    const std::string base = GetBaseUrl();
     if (base.empty()) {
         return {};
     }
-    const std::string url = base + "/" + a_path;
-    const std::string shown = OsWithoutPin(a_body);
-    OS_LOG_DEBUG("event>>> req <%s> <%s> <%d>%s", a_method, url.c_str(), a_milliseconds,
+    const std::string url = base + "/" + a_urlPath;
+    const std::string shown = OsHidePin(a_body);
+    OS_LOG_DEBUG("event>>> req <%s> <%s> <%d>%s", a_method, url.c_str(), a_timeoutMs,
                  shown.empty() ? "" : (" <" + shown + ">").c_str());
     if (base == ms_usbUrl) {
-        return RequestUsb(a_method, url, a_body);
+        return LogUsbRequest(a_method, url, a_body);
     }
-    Tell("REQUEST", {a_method, url, shown});
+    TraceTexts("REQUEST", {a_method, url, shown});
     if (std::string_view(a_method) == "DELETE") {
         // End the current request of the monitor thread, because it depends on the registration
         // that is deleted now.
         m_socket.HttpCancel(false);
     }
-    OsWebReply reply = OsWebRequest(m_socket, a_method, url, a_milliseconds, a_body);
+    OsWebReply reply = OsSendWebRequest(m_socket, a_method, url, a_timeoutMs, a_body);
     if (reply.status == OS_STS_SUCCESS) {
-        const std::string answer = OsWithoutPin(reply.text);
-        Tell("RESPONSE", {answer});
+        const std::string answer = OsHidePin(reply.text);
+        TraceTexts("RESPONSE", {answer});
         OS_LOG_DEBUG("event>>> rsp <%d> <%s>", 0, answer.c_str());
     }
     return reply;

@@ -11,11 +11,11 @@
 #include "os/document/os_cosjson.h"
 #include "os/network/os_cosusbhttpimpl.h"
 
-static constexpr int s_listPause = 5000; // milliseconds between two reads of the device list
-static constexpr int s_setUpPause = 5000;
-static constexpr size_t s_emptyList = 31; // the size in bytes of a device list without devices
+static constexpr int s_listPauseMs = 5000; // milliseconds between two reads of the device list
+static constexpr int s_setUpPauseMs = 5000;
+static constexpr size_t s_emptyListSize = 31; // the size in bytes of a device list without devices
 
-static int GetTime(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
+static int GetConfiguredMs(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
 bool COsUsbHttpImpl::MonitorStart()
 {
@@ -26,11 +26,11 @@ bool COsUsbHttpImpl::MonitorStart()
     // The caller needs the scanner's settings before it can continue. A busy scanner may take very
     // long to send them.
     constexpr int longest = 24 * 3600 * 1000;
-    EOSSTS status =
-        m_eventThread.Start("COsUsbHttps::Event", OsThreadMethod<&COsUsbHttpImpl::RunEvents>, this);
+    EOSSTS status = m_eventThread.Start("COsUsbHttps::Event",
+                                        OsThreadMethod<&COsUsbHttpImpl::RunEventThread>, this);
     if (status == OS_STS_SUCCESS) {
-        status = m_monitor.StartAndWait("COsUsbHttps::Monitor",
-                                        OsThreadMethod<&COsUsbHttpImpl::RunMonitor>, this, longest);
+        status = m_monitorThread.StartAndWait(
+            "COsUsbHttps::Monitor", OsThreadMethod<&COsUsbHttpImpl::RunMonitor>, this, longest);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("COsUsbHttps::Monitor ran into a problem...%d", status);
@@ -46,21 +46,21 @@ void COsUsbHttpImpl::MonitorStop(bool a_unregisters)
         return;
     }
     if (a_unregisters) {
-        std::ignore = DeleteEvent(false, false); // fails if the scanner is offline
+        std::ignore = UnregisterComputer(false, false); // fails if the scanner is offline
     }
     // HttpCancel doesn't end a request that starts just after the call, so it is called repeatedly.
-    m_monitor.Halt();
-    for (int seconds = 0; seconds < 70 && m_monitor.GetState() == OS_THREADSTATE_RUNNING;
+    m_monitorThread.Halt();
+    for (int seconds = 0; seconds < 70 && m_monitorThread.GetState() == OS_THREADSTATE_RUNNING;
          ++seconds) {
         m_socket.HttpCancel(false);
-        std::ignore = m_monitor.ThreadWait(1000);
+        std::ignore = m_monitorThread.ThreadWait(1000);
     }
-    m_monitor.End(1000);
-    m_watch.MonitorStop();
+    m_monitorThread.End(1000);
+    m_buttonFileWatch.MonitorStop();
     m_eventThread.End(70'000);
     {
         const OsGuard guard(m_lock);
-        m_events.clear();
+        m_queuedEvents.clear();
         m_baseUrl.clear();
     }
     m_state = State::STOPPED;
@@ -74,11 +74,11 @@ void COsUsbHttpImpl::MonitorUserChanged(const std::string& a_isLoggedIn,
     const bool isLoggedIn = a_isLoggedIn == "true";
     {
         const OsGuard guard(m_lock);
-        m_user = isLoggedIn ? a_user : "";
+        m_userName = isLoggedIn ? a_user : "";
     }
-    if (!isLoggedIn && !BaseUrl().empty()) {
+    if (!isLoggedIn && !GetBaseUrl().empty()) {
         // If this fails, the registration is deleted before the next one is created.
-        std::ignore = DeleteEvent(true, true);
+        std::ignore = UnregisterComputer(true, true);
     }
     UpdateOcp(false);
 }
@@ -86,19 +86,19 @@ void COsUsbHttpImpl::MonitorUserChanged(const std::string& a_isLoggedIn,
 // Makes the monitor thread register the buttons again, and ends its current pause.
 bool COsUsbHttpImpl::UpdateOcp(bool a_isNow)
 {
-    m_mustPost = true;
+    m_mustRegister = true;
     if (a_isNow) {
         m_socket.HttpCancel(false);
     }
-    m_monitor.SetEvent(1);
+    m_monitorThread.SetEvent(1);
     return true;
 }
 
-void COsUsbHttpImpl::OnButtonsChange() { UpdateOcp(true); }
+void COsUsbHttpImpl::OnButtonFileChanged() { UpdateOcp(true); }
 
-bool COsUsbHttpImpl::GoesOn() const
+bool COsUsbHttpImpl::IsMonitorRunning() const
 {
-    return m_state == State::RUNNING && m_monitor.GetCommand() == OS_THREADCMD_RUN;
+    return m_state == State::RUNNING && m_monitorThread.GetCommand() == OS_THREADCMD_RUN;
 }
 
 void COsUsbHttpImpl::SetBaseUrl(const std::string& a_url)
@@ -120,11 +120,11 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
     const std::string address = *a_device.address == '\0' ? name : a_device.address;
     const std::string secure = "https://" + (name.empty() ? address : name);
     const auto canBeSecure = [&] {
-        return OsWebRequest(m_socket, "GET", secure + "/api/config/settings", 5000).status ==
+        return OsSendWebRequest(m_socket, "GET", secure + "/api/config/settings", 5000).status ==
                OS_STS_SUCCESS;
     };
     const bool isSecure =
-        OsIsWebSecure(a_device.tls) ||
+        OsMustUseHttps(a_device.tls) ||
         (a_device.tls == OS_SOCKETTLS_TRY && COsCfg::TlsSecurityLevel() != 0 && canBeSecure());
     return isSecure ? secure : "http://" + address;
 }
@@ -133,13 +133,13 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
 void COsUsbHttpImpl::RunMonitor()
 {
     const std::string file =
-        m_testFolder.empty() ? OsClientFile(".pnp.list") : m_testFolder + "/pnp.list";
-    while (GoesOn()) {
+        m_testFolder.empty() ? OsClientFilePath(".pnp.list") : m_testFolder + "/pnp.list";
+    while (IsMonitorRunning()) {
         std::string list;
         std::vector<OsUsbFind> devices;
-        if (OsReadListFile(file, 5000, &list) == OS_STS_SUCCESS && list.size() > s_emptyList &&
-            OsLoadDevices(list.c_str(), &devices) != OS_STS_SUCCESS) {
-            m_monitor.ReportReady(OS_STS_FAILED);
+        if (OsReadTextFile(file, 5000, &list) == OS_STS_SUCCESS && list.size() > s_emptyListSize &&
+            OsLoadServiceDevices(list.c_str(), &devices) != OS_STS_SUCCESS) {
+            m_monitorThread.ReportReady(OS_STS_FAILED);
             return;
         }
         if (!devices.empty()) {
@@ -150,20 +150,20 @@ void COsUsbHttpImpl::RunMonitor()
                 return;
             }
         }
-        m_monitor.ReportReady(OS_STS_SUCCESS);
-        m_monitor.Rest(s_listPause);
+        m_monitorThread.ReportReady(OS_STS_SUCCESS);
+        m_monitorThread.Rest(s_listPauseMs);
     }
 }
 
-void COsUsbHttpImpl::WatchButtons()
+void COsUsbHttpImpl::WatchButtonFile()
 {
-    const std::string file = OwnFile("filters", ".buttons");
+    const std::string file = GetModelFilePath("filters", ".buttons");
     const size_t name = file.rfind('/');
-    m_watch.MonitorStop();
-    if (m_watch.MonitorStart("COsUsbHttp::MonitorStart(.buttons)", file.substr(0, name).c_str(),
-                             file.substr(name + 1).c_str(),
-                             OsWatchMethod<&COsUsbHttpImpl::OnButtonsChange>,
-                             this) != OS_STS_SUCCESS) {
+    m_buttonFileWatch.MonitorStop();
+    if (m_buttonFileWatch.MonitorStart("COsUsbHttp::MonitorStart(.buttons)",
+                                       file.substr(0, name).c_str(), file.substr(name + 1).c_str(),
+                                       OsFileMonitorCallback<&COsUsbHttpImpl::OnButtonFileChanged>,
+                                       this) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("MonitorStart failed...<%s>", file.c_str());
     }
 }
@@ -175,14 +175,14 @@ EOSSTS COsUsbHttpImpl::MonitorUsb()
     if (UsbOpen() != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> COsUsbHttp::MonitorUsb: UsbOpen failed...");
         OS_LOG_ERROR("event>>> offline...");
-        m_monitor.ReportReady(OS_STS_FAILED);
+        m_monitorThread.ReportReady(OS_STS_FAILED);
         return OS_STS_DISCONNECTED;
     }
-    m_monitor.ReportReady(OS_STS_SUCCESS);
+    m_monitorThread.ReportReady(OS_STS_SUCCESS);
     std::ignore = UsbHttpTest();
     if (GetSettings(true) == OS_STS_UPDATE) {
         OS_LOG_DEBUG("event>>> COsUsbHttp::MonitorUsb: .filter file updated, wait to be killed...");
-        m_monitor.Rest(5000);
+        m_monitorThread.Rest(5000);
         OS_LOG_DEBUG("event>>> COsUsbHttp::MonitorUsb: done waiting...");
         OS_LOG_DEBUG("event>>> .filter has been updated...");
         return OS_STS_UPDATE;
@@ -193,74 +193,74 @@ EOSSTS COsUsbHttpImpl::MonitorUsb()
 EOSSTS COsUsbHttpImpl::MonitorNetwork()
 {
     std::ignore = UsbHttpTest(); // fails if no test is configured
-    if (GoesOn()) {
+    if (IsMonitorRunning()) {
         std::ignore = GetSettings(false); // logs its errors
-        m_monitor.ReportReady(OS_STS_SUCCESS);
-        WatchButtons();
-        m_monitor.Rest(GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
-        m_mustPost = true;
+        m_monitorThread.ReportReady(OS_STS_SUCCESS);
+        WatchButtonFile();
+        m_monitorThread.Rest(GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING));
+        m_mustRegister = true;
     }
-    while (GoesOn()) {
-        const int pause = RunPass();
-        if (pause == ms_end) {
+    while (IsMonitorRunning()) {
+        const int pause = RunStepAndGetPauseMs();
+        if (pause == ms_stopMonitor) {
             break;
         }
         if (pause > 0) {
-            m_monitor.Rest(pause);
+            m_monitorThread.Rest(pause);
         }
     }
-    std::ignore = DeleteEvent(true, true);
+    std::ignore = UnregisterComputer(true, true);
     return OS_STS_DISCONNECTED;
 }
 
 // If the configuration enables this, the user is treated as logged out while the file "logout"
 // exists.
-bool COsUsbHttpImpl::IsLoggedOut()
+bool COsUsbHttpImpl::UnregisterIfLoggedOut()
 {
     const bool isLoggedOut = COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, 0) != 0 &&
-                             OsIsThere(OsServiceFile("filters", "logout"));
+                             OsPathExists(OsServiceFilePath("filters", "logout"));
     if (isLoggedOut && !m_isLoggedOut) {
         // If this fails, the registration is deleted before the next one is created.
-        std::ignore = DeleteEvent(true, true);
+        std::ignore = UnregisterComputer(true, true);
     }
     m_isLoggedOut = isLoggedOut;
     return isLoggedOut;
 }
 
-int COsUsbHttpImpl::RunPass()
+int COsUsbHttpImpl::RunStepAndGetPauseMs()
 {
     const bool isSetUp = OsIsInstallerRunning(1, nullptr);
     if (isSetUp) {
         OS_LOG_DEBUG("event>>> installer is running...");
-        m_mustPost = true;
+        m_mustRegister = true;
     }
-    const int coolDown = GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_POST_COOL_DOWN);
-    if (IsLoggedOut() || User().empty()) {
-        m_mustPost = true;
+    const int coolDown = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_POST_COOL_DOWN);
+    if (UnregisterIfLoggedOut() || GetUserName().empty()) {
+        m_mustRegister = true;
         return coolDown;
     }
-    if (m_mustPost.exchange(false) &&
-        (DeleteEvent(true, true) == OS_STS_NOTOWNER || PostEvent(true, true) != OS_STS_SUCCESS)) {
-        m_mustPost = true;
-        return isSetUp ? s_setUpPause : coolDown;
+    if (m_mustRegister.exchange(false) && (UnregisterComputer(true, true) == OS_STS_NOTOWNER ||
+                                           RegisterComputer(true, true) != OS_STS_SUCCESS)) {
+        m_mustRegister = true;
+        return isSetUp ? s_setUpPauseMs : coolDown;
     }
-    return m_mustPost ? 0 : Poll(); // if the buttons have changed again, send them first
+    return m_mustRegister ? 0 : Poll(); // if the buttons have changed again, send them first
 }
 
 // Waits for an event. The scanner replies when there is an event, or when the time-out that the
 // request specifies has expired.
 int COsUsbHttpImpl::Poll()
 {
-    const int longest = GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_GET_EVENT);
-    const int waiting = GetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_WAITING);
-    const std::string url = BaseUrl() + "/api/scanner/event?PCID=" + m_pcId +
+    const int longest = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_GET_EVENT);
+    const int waiting = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_WAITING);
+    const std::string url = GetBaseUrl() + "/api/scanner/event?PCID=" + m_computerId +
                             "&EventSeqNum=" + std::to_string(m_eventNumber) +
                             "&Timeout=" + std::to_string((longest - 5000) / 1000) + "&LP";
     OS_LOG_DEBUG("event>>> req <GET> <%s> <%d>", url.c_str(), longest - 5000);
-    const OsWebReply reply = OsWebRequest(m_socket, "GET", url, longest);
-    if (!GoesOn()) {
+    const OsWebReply reply = OsSendWebRequest(m_socket, "GET", url, longest);
+    if (!IsMonitorRunning()) {
         OS_LOG_DEBUG("event>>> rsp <cancel>");
-        return ms_end;
+        return ms_stopMonitor;
     }
     if (reply.status == OS_STS_DISCONNECTED) {
         return 0; // cancelled because the buttons or the user have changed
@@ -270,39 +270,39 @@ int COsUsbHttpImpl::Poll()
         return waiting;
     }
     OS_LOG_DEBUG("event>>> rsp <%s>", reply.text.c_str());
-    const bool wasOdd = std::exchange(m_wasOdd, false);
+    const bool wasOdd = std::exchange(m_wasReplyUnexpected, false);
     switch (reply.httpStatus) {
     case 200:
-        return TakeEvent(reply.text) ? 0 : waiting;
+        return ParseAndQueueEvent(reply.text) ? 0 : waiting;
     case 403:
-        return ms_end;
+        return ms_stopMonitor;
     case 408:
         return 0;
     default:
         // The scanner may have lost the registration, so this computer registers again. If the next
         // reply is also unexpected, it waits first.
-        m_mustPost = true;
-        m_wasOdd = true;
+        m_mustRegister = true;
+        m_wasReplyUnexpected = true;
         return wasOdd ? waiting : 0;
     }
 }
 
-bool COsUsbHttpImpl::TakeEvent(const std::string& a_event)
+bool COsUsbHttpImpl::ParseAndQueueEvent(const std::string& a_eventJson)
 {
     COsJson json;
-    if (!json.Load(a_event.c_str(), nullptr)) {
-        OS_LOG_ERROR("Load failed...<%s>", a_event.c_str());
+    if (!json.Load(a_eventJson.c_str(), nullptr)) {
+        OS_LOG_ERROR("Load failed...<%s>", a_eventJson.c_str());
         return false;
     }
-    const bool isAnswer = a_event.find("Registered") != a_event.npos;
+    const bool isAnswer = a_eventJson.find("Registered") != a_eventJson.npos;
     char number[32] = "";
     json.Get(isAnswer ? "Registered.EventSeqNum" : "EventSeqNum", number, sizeof number);
     if (std::string_view(number) != "skip") {
         m_eventNumber = static_cast<unsigned>(std::strtoul(number, nullptr, 10));
         if (m_eventNumber == 0) {
-            OS_LOG_ERROR("bad EventSeqNum...<%s> (but we'll keep going)", a_event.c_str());
+            OS_LOG_ERROR("bad EventSeqNum...<%s> (but we'll keep going)", a_eventJson.c_str());
         }
     }
-    Queue(a_event);
+    QueueEvent(a_eventJson);
     return true;
 }

@@ -12,15 +12,15 @@
 
 // Sends a GET request until it succeeds or has failed three times. A reply that the scanner is busy
 // doesn't count as a failure.
-bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_reply)
+bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std::string* a_reply)
 {
-    const std::string url = BaseUrl() + "/" + a_path;
+    const std::string url = GetBaseUrl() + "/" + a_urlPath;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
             // Delete the registration first, so that no events arrive before the reply.
-            std::ignore = Withdraw(true);
+            std::ignore = SendUnregistration(true);
         }
-        const OsWebReply reply = Request("GET", a_path, "", 5000);
+        const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);
         if (reply.status == OS_STS_SUCCESS && !reply.text.empty() &&
             (reply.httpStatus == 200 || reply.httpStatus == 0)) {
             *a_reply = reply.text;
@@ -28,12 +28,12 @@ bool COsUsbHttpImpl::ReadReply(const char* a_path, bool a_isUsb, std::string* a_
         }
         // Over USB, requests are only logged and never sent, so another attempt would be useless.
         if (a_isUsb && reply.status == OS_STS_SUCCESS) {
-            OS_LOG(m_isSilentCableTold.exchange(true) ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
+            OS_LOG(m_isUsbErrorLogged.exchange(true) ? OS_LOGFLAG_DEBUG : OS_LOGFLAG_ERROR,
                    "event>>> WriteRead failed...GET %s - no reply through the cable", url.c_str());
             return false;
         }
         OS_LOG_ERROR("event>>> WriteRead failed...GET %s - %d %d <%s> %zu", url.c_str(),
-                     reply.status, reply.httpStatus, OsWithoutPin(reply.text).c_str(),
+                     reply.status, reply.httpStatus, OsHidePin(reply.text).c_str(),
                      reply.text.size());
         if (IsStopping()) {
             OS_LOG_DEBUG("event>>> exit requested...");
@@ -77,7 +77,7 @@ static void Remember(const WebApiData& a_before, WebApiData* a_now)
     }
 }
 
-static bool AreFilteredAlike(const WebApiData& a_first, const WebApiData& a_second)
+static bool HaveSameFilterData(const WebApiData& a_first, const WebApiData& a_second)
 {
     const auto isSame = [&](auto... a_members) {
         return ((a_first.*a_members == a_second.*a_members) && ...);
@@ -93,11 +93,11 @@ static EOSSTS UpdateFilter(const std::string& a_file, const WebApiData& a_before
 {
     const char* const file = a_file.c_str();
     std::string filter;
-    if (OsReadListFile(a_file, 5000, &filter) != OS_STS_SUCCESS || filter.empty()) {
+    if (OsReadTextFile(a_file, 5000, &filter) != OS_STS_SUCCESS || filter.empty()) {
         OS_LOG_DEBUG("event>>> Filter file not found, or empty...<%s> <%s>", file, filter.c_str());
     }
-    const std::string serialNumber = OsXmlElement(filter, "serialnumber");
-    if (AreFilteredAlike(a_before, a_now) &&
+    const std::string serialNumber = OsXmlReadElement(filter, "serialnumber");
+    if (HaveSameFilterData(a_before, a_now) &&
         strcasecmp(serialNumber.c_str(), a_now.serialNumber.c_str()) == 0) {
         return OS_STS_SUCCESS;
     }
@@ -108,7 +108,7 @@ static EOSSTS UpdateFilter(const std::string& a_file, const WebApiData& a_before
     if (a_now.serialNumber.empty()) {
         OS_LOG_ERROR("event>>> Missing inquiry's serial number...<%s>", file);
     }
-    const std::string config = OsXmlElement(OsUsbDeviceConfig(), "devdevicelist");
+    const std::string config = OsXmlReadElement(OsReadDeviceConfig(), "devdevicelist");
     if (config.empty()) {
         OS_LOG_ERROR("event>>> OsUsbDeviceConfig failed...<%s> <%s>", file, filter.c_str());
         return OS_STS_SUCCESS;
@@ -136,26 +136,26 @@ static EOSSTS UpdateFilter(const std::string& a_file, const WebApiData& a_before
 
 EOSSTS COsUsbHttpImpl::GetSettings(bool a_isUsb)
 {
-    const OsGuard guard(m_turn);
+    const OsGuard guard(m_registrationLock);
     OS_LOG_DEBUG("event>>> GetApiConfigSettings enter...");
-    const std::string file = OwnFile("filters", ".inquiry");
+    const std::string file = GetModelFilePath("filters", ".inquiry");
     WebApiData before;
     std::string text;
-    if (OsReadListFile(file, 2000, &text) == OS_STS_SUCCESS &&
+    if (OsReadTextFile(file, 2000, &text) == OS_STS_SUCCESS &&
         !COsWebApi::GetWebApiData(text, &before, true)) {
         OS_LOG_ERROR("event>>> Load failed...<%s>", file.c_str());
     }
     WebApiData now;
-    if (!ReadReply("api/config/settings", a_isUsb, &text) ||
+    if (!SendGetWithRetries("api/config/settings", a_isUsb, &text) ||
         !COsWebApi::GetWebApiData(text, &now, true)) {
         return OS_STS_FAILED;
     }
-    OS_LOG_DEBUG("event>>> inquiry=<%s>", OsWithoutPin(text).c_str());
-    if (ReadReply("api/scanner/status", a_isUsb, &text)) {
+    OS_LOG_DEBUG("event>>> inquiry=<%s>", OsHidePin(text).c_str());
+    if (SendGetWithRetries("api/scanner/status", a_isUsb, &text)) {
         COsWebApi::GetWebApiData(text, &now, false);
     }
     Remember(before, &now);
-    const std::string inquiry = COsWebApi::GetText(now);
+    const std::string inquiry = COsWebApi::CreateInquiryJson(now);
     if (COsFile::ReplaceFile(file.c_str(), inquiry.data(), inquiry.size()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("event>>> OsFileWriteFile failed...<%s>", file.c_str());
     }
@@ -169,7 +169,7 @@ EOSSTS COsUsbHttpImpl::GetSettings(bool a_isUsb)
     } else if (COsCfg::GetLong(OS_CFGTAG_FORCE_USB_UPDATES_FILTER_FILE, 1) == 0) {
         OS_LOG_DEBUG("event>>> skip updating the filter file (const.ini)...");
     } else {
-        status = UpdateFilter(FilterFile(".filter"), before, now);
+        status = UpdateFilter(GetPathInFilterFolder(".filter"), before, now);
     }
     OS_LOG_DEBUG("event>>> GetApiConfigSettings exit...%s",
                  status == OS_STS_UPDATE ? "OS_STS_UPDATE" : "OS_STS_SUCCESS");

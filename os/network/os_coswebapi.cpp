@@ -73,16 +73,16 @@ constexpr Member s_members[] = {
 };
 
 // An element has no value if one of these texts follows its start tag.
-constexpr std::string_view s_empty[] = {"</", "<![CDATA[]]>", "0</adapterindex>",
-                                        "<![CDATA[0x0]]></speed>"};
+constexpr std::string_view s_emptyContents[] = {"</", "<![CDATA[]]>", "0</adapterindex>",
+                                                "<![CDATA[0x0]]></speed>"};
 
 // Returns a text in quotation marks. Other programs may read it without decoding it. So the text is
 // only encoded if it contains characters that would damage the JSON text, or that would be decoded
 // by mistake.
-std::string Quoted(const std::string& a_text)
+std::string QuoteForJson(const std::string& a_text)
 {
     const bool isPlain = a_text.find_first_of("\"\\%") == a_text.npos;
-    return "\"" + (isPlain ? a_text : OsToUri(a_text)) + "\"";
+    return "\"" + (isPlain ? a_text : OsPercentEncode(a_text)) + "\"";
 }
 
 std::string ToHex(int a_value)
@@ -92,7 +92,7 @@ std::string ToHex(int a_value)
     return text;
 }
 
-bool Is(const std::string& a_text, std::initializer_list<const char*> a_words)
+bool EqualsAny(const std::string& a_text, std::initializer_list<const char*> a_words)
 {
     return std::ranges::any_of(
         a_words, [&](const char* a_word) { return strcasecmp(a_text.c_str(), a_word) == 0; });
@@ -100,20 +100,20 @@ bool Is(const std::string& a_text, std::initializer_list<const char*> a_words)
 
 } // namespace
 
-bool COsWebApi::GetWebApiData(const std::string& a_text, WebApiData* a_data, bool a_isNew)
+bool COsWebApi::GetWebApiData(const std::string& a_json, WebApiData* a_data, bool a_clearsData)
 {
-    if (a_isNew) {
+    if (a_clearsData) {
         *a_data = {};
     }
-    if (a_text.empty()) {
+    if (a_json.empty()) {
         return true;
     }
     COsJson json;
-    if (!json.Load(a_text.c_str(), nullptr)) {
-        OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_text.c_str());
+    if (!json.Load(a_json.c_str(), nullptr)) {
+        OS_LOG_ERROR("usbpnp>>> Load failed...<%s>", a_json.c_str());
         return false;
     }
-    const bool isShort = a_text.find("SystemStatus") == a_text.npos;
+    const bool isShort = a_json.find("SystemStatus") == a_json.npos;
     const std::string object = isShort ? "Status." : "SystemStatus.";
     for (const Member& member : s_members) {
         char value[512] = ""; // longer values are ignored
@@ -123,7 +123,7 @@ bool COsWebApi::GetWebApiData(const std::string& a_text, WebApiData* a_data, boo
         }
         if (member.text != nullptr) {
             std::string& text = a_data->*member.text;
-            text = OsFromUri(value);
+            text = OsPercentDecode(value);
             std::erase_if(text, [](unsigned char a_character) { return a_character < ' '; });
         } else {
             a_data->*member.number =
@@ -133,14 +133,14 @@ bool COsWebApi::GetWebApiData(const std::string& a_text, WebApiData* a_data, boo
     return true;
 }
 
-std::string COsWebApi::GetText(const WebApiData& a_data)
+std::string COsWebApi::CreateInquiryJson(const WebApiData& a_data)
 {
     std::string text = "{\n\t\"SystemStatus\": {\n";
     for (const Member& member : s_members) {
         const std::string value = member.text != nullptr ? a_data.*member.text
                                   : member.isHex         ? ToHex(a_data.*member.number)
                                                          : std::to_string(a_data.*member.number);
-        text.append("\t\t\"").append(member.name).append("\":").append(Quoted(value));
+        text.append("\t\t\"").append(member.name).append("\":").append(QuoteForJson(value));
         text += &member == std::end(s_members) - 1 ? "\n" : ",\n";
     }
     return text + "\t}\n}";
@@ -150,7 +150,8 @@ std::string COsWebApi::GetText(const WebApiData& a_data)
 // necessary if the scanner has a fixed address.
 static EOSMDNSNEEDED EtherNeedsMdns(const WebApiData& a_data)
 {
-    return Is(a_data.eth0IpMode, {"OFF", "STATIC"}) ? OS_MDNSNEEDED_FALSE : OS_MDNSNEEDED_TRUE;
+    return EqualsAny(a_data.eth0IpMode, {"OFF", "STATIC"}) ? OS_MDNSNEEDED_FALSE
+                                                           : OS_MDNSNEEDED_TRUE;
 }
 
 // Like EtherNeedsMdns. The scanner also has a fixed address if it is the access point of its own
@@ -159,23 +160,23 @@ static EOSMDNSNEEDED WifiNeedsMdns(const WebApiData& a_data)
 {
     const bool isNeeded =
         !a_data.wifiMode.empty()
-            ? !Is(a_data.wifiMode, {"OFF", "AP", "STATIC"})
+            ? !EqualsAny(a_data.wifiMode, {"OFF", "AP", "STATIC"})
             : !a_data.wifiEssid.empty() &&
-                  !Is(a_data.wifiIpAddress, {"10.0.0.1", "172.16.0.1", "192.168.0.1"});
+                  !EqualsAny(a_data.wifiIpAddress, {"10.0.0.1", "172.16.0.1", "192.168.0.1"});
     return isNeeded ? OS_MDNSNEEDED_TRUE : OS_MDNSNEEDED_FALSE;
 }
 
-// Completes a_device with the data of a matching record in a_known. The address that the scanner
-// itself has reported isn't replaced. Returns false if no record matches.
-static bool Complete(OsUsbFind* a_device, COsDeviceList& a_known)
+// Completes a_device with the data of a matching record in a_supportedDevices. The address that the
+// scanner itself has reported isn't replaced. Returns false if no record matches.
+static bool AddModelDataExceptAddress(OsUsbFind* a_device, COsDeviceList& a_supportedDevices)
 {
     const std::string address = a_device->ipv4;
-    const bool isKnown = OsIsKnownDevice(&a_known, a_device);
-    OsSetField(a_device->ipv4, address);
+    const bool isKnown = OsAddModelData(&a_supportedDevices, a_device);
+    OsStrCopyToField(a_device->ipv4, address);
     return isKnown;
 }
 
-static OsUsbFind NewDevice(const WebApiData& a_data, EOSUSBWIRE a_wire)
+static OsUsbFind CreateDeviceRecord(const WebApiData& a_data, EOSUSBWIRE a_wire)
 {
     OsUsbFind device = {};
     device.eosusbwire = a_wire;
@@ -185,39 +186,39 @@ static OsUsbFind NewDevice(const WebApiData& a_data, EOSUSBWIRE a_wire)
     return device;
 }
 
-static OsUsbFind NewNetworkDevice(const WebApiData& a_data, EOSUSBWIRE a_wire,
-                                  const std::string& a_address, EOSMDNSNEEDED a_needsMdns)
+static OsUsbFind CreateNetworkDeviceRecord(const WebApiData& a_data, EOSUSBWIRE a_wire,
+                                           const std::string& a_address, EOSMDNSNEEDED a_needsMdns)
 {
-    OsUsbFind device = NewDevice(a_data, a_wire);
-    OsSetField(device.mdnsname, a_data.hostName + "._scanner._tcp.local");
-    OsSetField(device.hostname, a_data.hostName);
-    OsSetField(device.serialnumber, a_data.serialNumber);
-    OsSetField(device.netserialnumber, a_data.serialNumber);
+    OsUsbFind device = CreateDeviceRecord(a_data, a_wire);
+    OsStrCopyToField(device.mdnsname, a_data.hostName + "._scanner._tcp.local");
+    OsStrCopyToField(device.hostname, a_data.hostName);
+    OsStrCopyToField(device.serialnumber, a_data.serialNumber);
+    OsStrCopyToField(device.netserialnumber, a_data.serialNumber);
     if (OsIsIpv4(a_address)) {
-        OsSetField(device.ipv4, a_address);
+        OsStrCopyToField(device.ipv4, a_address);
     }
     device.mdnsneeded = a_needsMdns;
     return device;
 }
 
 std::vector<OsUsbFind> COsWebApi::BuildOsUsbFindArray(const WebApiData& a_data,
-                                                      COsDeviceList& a_known,
-                                                      const std::string& a_address)
+                                                      COsDeviceList& a_supportedDevices,
+                                                      const std::string& a_enteredAddress)
 {
     OS_LOG_DEBUG("usbpnp>>> iUsbHostConnected is <%d>", a_data.usbHostConnected);
-    std::vector<OsUsbFind> devices = {NewDevice(a_data, OS_USBWIRE_USB)};
-    Complete(&devices.back(), a_known);
+    std::vector<OsUsbFind> devices = {CreateDeviceRecord(a_data, OS_USBWIRE_USB)};
+    AddModelDataExceptAddress(&devices.back(), a_supportedDevices);
     if (a_data.hostName.empty()) {
         return devices;
     }
     OS_LOG_DEBUG("usbpnp>>> iEth0CarrierDetected is <%d>", a_data.eth0CarrierDetected);
-    devices.push_back(
-        NewNetworkDevice(a_data, OS_USBWIRE_ETHER, a_data.eth0IpAddress, EtherNeedsMdns(a_data)));
-    Complete(&devices.back(), a_known);
+    devices.push_back(CreateNetworkDeviceRecord(a_data, OS_USBWIRE_ETHER, a_data.eth0IpAddress,
+                                                EtherNeedsMdns(a_data)));
+    AddModelDataExceptAddress(&devices.back(), a_supportedDevices);
     OS_LOG_DEBUG("usbpnp>>> szWifiMode is <%s>", a_data.wifiMode.c_str());
-    devices.push_back(
-        NewNetworkDevice(a_data, OS_USBWIRE_WIFI, a_data.wifiIpAddress, WifiNeedsMdns(a_data)));
-    Complete(&devices.back(), a_known);
+    devices.push_back(CreateNetworkDeviceRecord(a_data, OS_USBWIRE_WIFI, a_data.wifiIpAddress,
+                                                WifiNeedsMdns(a_data)));
+    AddModelDataExceptAddress(&devices.back(), a_supportedDevices);
 
     const bool isEther = !a_data.eth0IpAddress.empty();
     const std::string& address = isEther ? a_data.eth0IpAddress : a_data.wifiIpAddress;
@@ -226,25 +227,26 @@ std::vector<OsUsbFind> COsWebApi::BuildOsUsbFindArray(const WebApiData& a_data,
     }
     OsUsbFind device = devices[isEther ? 1 : 2];
     device.eosusbwire = OS_USBWIRE_STATICIP;
-    if (Complete(&device, a_known)) {
+    if (AddModelDataExceptAddress(&device, a_supportedDevices)) {
         OS_LOG_DEBUG("usbpnp>>> going with static %s...", isEther ? "ether" : "wifi");
     }
-    OsSetField(device.ipdns, a_address.empty() ? address : a_address);
+    OsStrCopyToField(device.ipdns, a_enteredAddress.empty() ? address : a_enteredAddress);
     devices.push_back(device);
     return devices;
 }
 
 // Removes the elements that have no value. Programs that read the list use their default values for
 // missing elements.
-static std::string WithoutEmptyElements(std::string_view a_text)
+static std::string RemoveEmptyElements(std::string_view a_text)
 {
     std::string kept;
     while (!a_text.empty()) {
         const size_t end = std::min(a_text.find('\n'), a_text.size() - 1);
         const std::string_view line = a_text.substr(0, end + 1);
         const std::string_view content = line.substr(line.find('>') + 1);
-        const bool isEmpty = std::ranges::any_of(
-            s_empty, [&](std::string_view a_empty) { return content.starts_with(a_empty); });
+        const bool isEmpty = std::ranges::any_of(s_emptyContents, [&](std::string_view a_empty) {
+            return content.starts_with(a_empty);
+        });
         kept += isEmpty ? std::string_view() : line;
         a_text.remove_prefix(line.size());
     }
@@ -254,17 +256,17 @@ static std::string WithoutEmptyElements(std::string_view a_text)
 // Returns true if the scanner is the access point of its own wireless network.
 static bool IsAccessPoint(const OsUsbFind& a_device, const WebApiData& a_data)
 {
-    return a_device.eosusbwire == OS_USBWIRE_WIFI && Is(a_data.wifiMode, {"AP"});
+    return a_device.eosusbwire == OS_USBWIRE_WIFI && EqualsAny(a_data.wifiMode, {"AP"});
 }
 
 // Returns a record as an entry for the filter. The entry must still match if the scanner's address
 // changes, so it omits the data that belongs to a single connection. If the scanner is an access
 // point, its wireless network identifies it and is included.
-static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
+static std::string CreateFilterEntry(OsUsbFind a_device, const WebApiData& a_data)
 {
     a_device.adapterindex = 0;
     if (!a_data.enableSsl.empty()) {
-        a_device.tls = Is(a_data.enableSsl, {"on"}) ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
+        a_device.tls = EqualsAny(a_data.enableSsl, {"on"}) ? OS_SOCKETTLS_ON : OS_SOCKETTLS_OFF;
     }
     if (IsAccessPoint(a_device, a_data)) {
         std::string entry = COsDeviceList::CreateDeviceList(a_device);
@@ -281,7 +283,7 @@ static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
     }
     // A scanner with a static address doesn't announce its ports, so they remain in the filter.
     if (a_device.eosusbwire == OS_USBWIRE_STATICIP) {
-        OsSetField(a_device.ipdns, a_device.ipv4);
+        OsStrCopyToField(a_device.ipdns, a_device.ipv4);
         return COsDeviceList::CreateDeviceList(a_device);
     }
     for (char* text :
@@ -293,19 +295,19 @@ static std::string FilterEntry(OsUsbFind a_device, const WebApiData& a_data)
 
 std::string COsWebApi::CreateDeviceList(const WebApiData& a_data,
                                         const std::vector<OsUsbFind>& a_devices,
-                                        COsDeviceList& a_known)
+                                        COsDeviceList& a_supportedDevices)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     std::string entries;
-    for (const OsUsbFind& device : a_known.Walk()) {
+    for (const OsUsbFind& device : a_supportedDevices.Walk()) {
         if (device.eosusbwire == OS_USBWIRE_USB && device.folder == model) {
             entries += COsDeviceList::CreateDeviceList(device);
         }
     }
     for (const OsUsbFind& device : a_devices) {
         if (device.eosusbwire != OS_USBWIRE_USB) {
-            entries += FilterEntry(device, a_data);
+            entries += CreateFilterEntry(device, a_data);
         }
     }
-    return "<devicelist>\r\n\t" + WithoutEmptyElements(entries) + "\t</devicelist>";
+    return "<devicelist>\r\n\t" + RemoveEmptyElements(entries) + "\t</devicelist>";
 }

@@ -48,23 +48,23 @@ struct WebApiData {
 class COsWebApi {
 public:
     // Reads a JSON text into a_data. Values that the text doesn't contain aren't changed, unless
-    // a_isNew is true: then a_data is cleared first. Returns false and logs an error if the text
-    // isn't valid JSON. An empty text is accepted.
-    static bool GetWebApiData(const std::string& a_text, WebApiData* a_data, bool a_isNew);
+    // a_clearsData is true: then a_data is cleared first. Returns false and logs an error if the
+    // text isn't valid JSON. An empty text is accepted.
+    static bool GetWebApiData(const std::string& a_json, WebApiData* a_data, bool a_clearsData);
     // Returns the data as a text for the model's .inquiry file. GetWebApiData can read it.
-    static std::string GetText(const WebApiData& a_data);
+    static std::string CreateInquiryJson(const WebApiData& a_data);
 
     // Returns records for the connections of a scanner. The first record is for USB. If a_data
     // contains a host name, records for Ethernet and Wi-Fi follow. If a_data also contains an IP
     // address, a record for this static address follows. The records are completed with the data in
-    // a_known. a_address is the host name or address that a user has entered for the scanner, or
-    // empty.
+    // a_supportedDevices. a_enteredAddress is the host name or address that a user has entered for
+    // the scanner, or empty.
     static std::vector<OsUsbFind> BuildOsUsbFindArray(const WebApiData& a_data,
-                                                      COsDeviceList& a_known,
-                                                      const std::string& a_address);
+                                                      COsDeviceList& a_supportedDevices,
+                                                      const std::string& a_enteredAddress);
     // Returns the <devicelist> for this model's filter. It contains the USB devices of this model
-    // from a_known, and the network connections from a_devices.
+    // from a_supportedDevices, and the network connections from a_devices.
     static std::string CreateDeviceList(const WebApiData& a_data,
                                         const std::vector<OsUsbFind>& a_devices,
-                                        COsDeviceList& a_known);
+                                        COsDeviceList& a_supportedDevices);
 };

@@ -8,18 +8,18 @@
 
 // Checks whether the peer is a scanner. After connecting, a scanner sends back the first text that
 // it receives, including the NUL. So this function sends a_text and compares the reply. Returns
-// true without a check if the configuration disables it, or if a_milliseconds is 0. a_word is the
-// name of the pipe in the log.
-bool OsNetEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_milliseconds,
-               const char* a_word);
+// true without a check if the configuration disables it, or if a_timeoutMs is 0. a_pipeName is
+// the name of the pipe in the log.
+bool OsTestScannerEcho(COsSocket& a_socket, const std::string& a_text, unsigned a_timeoutMs,
+                       const char* a_pipeName);
 
-// Returns true if a scanner accepts a connection to its lock port. a_port 0 means port 5000. Makes
-// up to a_retries attempts of a_milliseconds each; if one of these is 0, returns true without a
+// Returns true if a scanner accepts a connection to its lock port. a_lockPort 0 means port 5000.
+// Makes up to a_attempts attempts of a_timeoutMs each; if one of these is 0, returns true without a
 // check.
 //
-// *a_address receives the IPv4 address of the host, and *a_found whether the connection is
+// *a_address receives the IPv4 address of the host, and *a_usedTls whether the connection is
 // encrypted. Both may be null. If a_logsMissing is true, a scanner that doesn't respond is logged
 // from time to time.
-bool OsNetPing(const char* a_host, int a_port, int a_retries, int a_milliseconds,
-               EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_found, std::string* a_address,
-               bool a_logsMissing);
+bool OsPingScanner(const char* a_host, int a_lockPort, int a_attempts, int a_timeoutMs,
+                   EOSSOCKETTLS a_tls, EOSSOCKETTLS* a_usedTls, std::string* a_address,
+                   bool a_logsMissing);

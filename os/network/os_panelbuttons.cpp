@@ -24,40 +24,40 @@ constexpr unsigned s_lastButton = 31; // the highest number that any scanner sup
 
 // A keyword in the document, and the corresponding keyword of the scanner. The first keyword of
 // each table is also accepted in upper case.
-struct Word {
+struct Keyword {
     const char* word;
-    const char* scanners;
+    const char* scannerKeyword;
 };
-constexpr Word s_paperSources[] = {{"adf", "ADF"}, {"flatbed", "Flatbed"}, {"either", "Either"}};
-constexpr Word s_locations[] = {{"leftoftext", "Left"},
-                                {"topoftext", "Top"},
-                                {"bottomoftext", "Bottom"},
-                                {"rightoftext", "Right"}};
+constexpr Keyword s_paperSources[] = {{"adf", "ADF"}, {"flatbed", "Flatbed"}, {"either", "Either"}};
+constexpr Keyword s_locations[] = {{"leftoftext", "Left"},
+                                   {"topoftext", "Top"},
+                                   {"bottomoftext", "Bottom"},
+                                   {"rightoftext", "Right"}};
 
-const char* Translate(std::span<const Word> a_words, const std::string& a_word,
-                      const Word& a_fallback, const char* a_name)
+const char* TranslateKeyword(std::span<const Keyword> a_words, const std::string& a_word,
+                             const Keyword& a_fallback, const char* a_name)
 {
     if (strcasecmp(a_word.c_str(), a_words[0].word) == 0) {
-        return a_words[0].scanners;
+        return a_words[0].scannerKeyword;
     }
-    for (const Word& row : a_words) {
+    for (const Keyword& row : a_words) {
         if (a_word == row.word) {
-            return row.scanners;
+            return row.scannerKeyword;
         }
     }
     if (!a_word.empty()) {
         OS_LOG_ERROR("unrecognized %s...<%s>..using %s", a_name, a_word.c_str(), a_fallback.word);
     }
-    return a_fallback.scanners;
+    return a_fallback.scannerKeyword;
 }
 
 // Returns an image file in Base64. Returns an empty string if a_reader may not read the file,
 // because all users can see the image on the scanner.
-std::string ReadPicture(const std::string& a_path, uid_t a_reader)
+std::string ReadImageAsBase64(const std::string& a_path, uid_t a_reader)
 {
     OsFd file;
     if (!a_path.empty()) {
-        const OsRightsOf rights(a_reader);
+        const OsUserRightsScope rights(a_reader);
         file = OsOpenFile(a_path, O_RDONLY | O_NONBLOCK);
     }
     struct stat state = {};
@@ -68,12 +68,12 @@ std::string ReadPicture(const std::string& a_path, uid_t a_reader)
     size_t length = 0;
     const bool isRead = OsReadAll(file.Get(), bytes.data(), bytes.size(), &length);
     bytes.resize(length);
-    return isRead ? OsBase64(bytes) : "";
+    return isRead ? OsEncodeBase64(bytes) : "";
 }
 
-// Percent-encodes a text. If the result would be longer than a_most, omits complete characters at
-// the end.
-std::string ToUri(const std::string& a_text, size_t a_most)
+// Percent-encodes a text. If the result would be longer than a_maxSize, omits complete characters
+// at the end.
+std::string PercentEncodeTruncated(const std::string& a_text, size_t a_maxSize)
 {
     std::string uri;
     for (size_t at = 0, end = 0; at < a_text.size(); at = end) {
@@ -81,8 +81,8 @@ std::string ToUri(const std::string& a_text, size_t a_most)
         while (end < a_text.size() && (a_text[end] & 0xC0) == 0x80) {
             ++end;
         }
-        const std::string character = OsToUri(a_text.substr(at, end - at));
-        if (uri.size() + character.size() > a_most) {
+        const std::string character = OsPercentEncode(a_text.substr(at, end - at));
+        if (uri.size() + character.size() > a_maxSize) {
             break;
         }
         uri += character;
@@ -92,26 +92,28 @@ std::string ToUri(const std::string& a_text, size_t a_most)
 
 std::string EventButton(int a_number, const std::string& a_button, uid_t a_reader)
 {
-    const auto element = [&](const char* a_name) { return OsXmlElement(a_button, a_name); };
+    const auto element = [&](const char* a_name) { return OsXmlReadElement(a_button, a_name); };
     return "{\"ButtonNumber\":\"" + std::to_string(a_number) + "\",\"Text\":\"" +
-           ToUri(element("text"), 1024) + "\",\"PaperSource\":\"" +
-           Translate(s_paperSources, element("papersource"), s_paperSources[2], "papersource") +
+           PercentEncodeTruncated(element("text"), 1024) + "\",\"PaperSource\":\"" +
+           TranslateKeyword(s_paperSources, element("papersource"), s_paperSources[2],
+                            "papersource") +
            "\",\"OcpGraphicLocation\":\"" +
-           Translate(s_locations, element("ocpgraphiclocation"), s_locations[0],
-                     "ocpgraphiclocation") +
-           "\",\"Image\":\"" + ReadPicture(element("filename"), a_reader) + "\"}";
+           TranslateKeyword(s_locations, element("ocpgraphiclocation"), s_locations[0],
+                            "ocpgraphiclocation") +
+           "\",\"Image\":\"" + ReadImageAsBase64(element("filename"), a_reader) + "\"}";
 }
 
 // Returns the image that the document specifies, or else the general image of the user.
-std::string DisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
+std::string ReadDisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
 {
-    std::string image = a_path.find(".png") == a_path.npos ? "" : ReadPicture(a_path, a_reader);
+    std::string image =
+        a_path.find(".png") == a_path.npos ? "" : ReadImageAsBase64(a_path, a_reader);
     if (!image.empty()) {
         OS_LOG_DEBUG("user image from registercallback caller...");
         return image;
     }
-    if (OsIsPlainName(a_user)) {
-        image = ReadPicture(OsServiceFile("avatars", a_user + ".png"), a_reader);
+    if (OsIsSafeFileName(a_user)) {
+        image = ReadImageAsBase64(OsServiceFilePath("avatars", a_user + ".png"), a_reader);
     }
     if (image.empty()) {
         OS_LOG_DEBUG("user image not found...<%s>", a_path.c_str());
@@ -125,13 +127,13 @@ std::string DisplayImage(const std::string& a_path, const std::string& a_user, u
 std::string EventButtons(const std::string& a_document, int a_most, uid_t a_reader)
 {
     std::map<int, std::string> buttons;
-    for (OsXmlElements elements(a_document, "button"); elements.Next();) {
+    for (OsXmlElementIterator elements(a_document, "button"); elements.Next();) {
         const std::string button(elements.Content());
-        const int number = std::atoi(OsXmlElement(button, "buttonnumber").c_str());
-        const std::string program = OsXmlElement(button, "program");
+        const int number = std::atoi(OsXmlReadElement(button, "buttonnumber").c_str());
+        const std::string program = OsXmlReadElement(button, "program");
         if (number <= 0 || number > a_most) {
             OS_LOG_DEBUG("Skipping #%d: no data...%d", number, a_most);
-        } else if (program.empty() || !OsIsThere(program)) {
+        } else if (program.empty() || !OsPathExists(program)) {
             OS_LOG_DEBUG("Skipping #%d: missing program...%d <%s>", number, a_most,
                          program.c_str());
         } else {
@@ -147,23 +149,24 @@ std::string EventButtons(const std::string& a_document, int a_most, uid_t a_read
 
 } // namespace
 
-bool OsReadPanelButtons(const std::string& a_document, uid_t a_owner, const std::string& a_user,
-                        unsigned a_most, OsPanelButtons* a_buttons)
+bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
+                        const std::string& a_userName, unsigned a_maxButtonNumber,
+                        OsPanelButtons* a_buttons)
 {
-    if (a_document.find("<ocpbuttons>") == a_document.npos ||
-        COsXml().DocumentLoad(a_document.c_str()) != OS_STS_SUCCESS) {
+    if (a_buttonsXml.find("<ocpbuttons>") == a_buttonsXml.npos ||
+        COsXml().DocumentLoad(a_buttonsXml.c_str()) != OS_STS_SUCCESS) {
         return false;
     }
-    std::string name = OsXmlElement(a_document, "displaystring");
-    name = name.empty() ? a_user : name;
+    std::string name = OsXmlReadElement(a_buttonsXml, "displaystring");
+    name = name.empty() ? a_userName : name;
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_ADD_HOSTNAME, 0) != 0) {
         name.append(" - ").append(g_poscfg->InfoGetString(OS_CFGINFO_NET_HOSTNAME));
     }
-    a_buttons->displayString = ToUri(name, 256);
-    a_buttons->securityPin = OsXmlElement(a_document, "securitypin");
+    a_buttons->displayString = PercentEncodeTruncated(name, 256);
+    a_buttons->securityPin = OsXmlReadElement(a_buttonsXml, "securitypin");
     a_buttons->displayImage =
-        DisplayImage(OsXmlElement(a_document, "displayimage"), a_user, a_owner);
-    a_buttons->eventButtons =
-        EventButtons(a_document, static_cast<int>(std::min(a_most, s_lastButton)), a_owner);
+        ReadDisplayImage(OsXmlReadElement(a_buttonsXml, "displayimage"), a_userName, a_fileOwner);
+    a_buttons->eventButtons = EventButtons(
+        a_buttonsXml, static_cast<int>(std::min(a_maxButtonNumber, s_lastButton)), a_fileOwner);
     return true;
 }

@@ -14,8 +14,10 @@ struct OsPanelButtons {
     std::string eventButtons;  // a JSON member; empty if no button can start a program
 };
 
-// Reads the buttons with the numbers 1 to a_most. If the document contains no name or no image, the
-// name or image of a_user is used. Image files are only read if a_owner, the user who owns the
-// document, may read them. Returns false if a_document isn't an <ocpbuttons> document.
-bool OsReadPanelButtons(const std::string& a_document, uid_t a_owner, const std::string& a_user,
-                        unsigned a_most, OsPanelButtons* a_buttons);
+// Reads the buttons with the numbers 1 to a_maxButtonNumber. If the document contains no name or no
+// image, the name or image of a_userName is used. Image files are only read if a_fileOwner, the
+// user who owns the document, may read them. Returns false if a_buttonsXml isn't an <ocpbuttons>
+// document.
+bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
+                        const std::string& a_userName, unsigned a_maxButtonNumber,
+                        OsPanelButtons* a_buttons);

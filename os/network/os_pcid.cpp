@@ -6,25 +6,25 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-static bool IsId(const char* a_text)
+static bool IsGuid(const char* a_text)
 {
     GUID guid;
     return COsString::StrToGuid(&guid, a_text, false);
 }
 
-static std::string NewId()
+static std::string CreateGuid()
 {
     char id[64] = "";
     COsString::StrCreateGuid(id, sizeof id, nullptr, false);
     return id;
 }
 
-std::string OsPcIdFile() { return OsServiceFile("filters", "pcid.txt"); }
+std::string OsComputerIdPath() { return OsServiceFilePath("filters", "pcid.txt"); }
 
 // If the file already contains an identifier, returns this identifier in *a_id. Otherwise writes
 // *a_id to the file. The file is locked, so that other processes wait until the identifier is
 // complete.
-static EOSSTS Make(const std::string& a_file, std::string* a_id)
+static EOSSTS ReadOrCreateId(const std::string& a_file, std::string* a_id)
 {
     COsFile file;
     EOSSTS status = file.Open(a_file.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
@@ -38,7 +38,7 @@ static EOSSTS Make(const std::string& a_file, std::string* a_id)
         (status = file.Read(found, sizeof found - 1, &length)) != OS_STS_SUCCESS) {
         return status;
     }
-    if (IsId(found)) {
+    if (IsGuid(found)) {
         *a_id = found;
         return OS_STS_SUCCESS;
     }
@@ -52,19 +52,20 @@ static EOSSTS Make(const std::string& a_file, std::string* a_id)
     return file.Write(a_id->data(), a_id->size(), &length);
 }
 
-std::string OsPcId(const std::string& a_file)
+std::string OsComputerId(const std::string& a_path)
 {
     char found[64] = "";
     char* text = found;
     // Users who may not write the file can still read it.
-    if (COsFile::ReadFile(a_file.c_str(), &text, true, sizeof found) == OS_STS_SUCCESS &&
-        IsId(found)) {
+    if (COsFile::ReadFile(a_path.c_str(), &text, true, sizeof found) == OS_STS_SUCCESS &&
+        IsGuid(found)) {
         return found;
     }
-    static const std::string s_own = NewId(); // used by this process if no id can be stored
-    std::string id = s_own;
-    if (Make(a_file, &id) != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("OsFileWriteFile failed...<%s>", a_file.c_str());
+    static const std::string s_processId =
+        CreateGuid(); // used by this process if no id can be stored
+    std::string id = s_processId;
+    if (ReadOrCreateId(a_path, &id) != OS_STS_SUCCESS) {
+        OS_LOG_ERROR("OsFileWriteFile failed...<%s>", a_path.c_str());
     }
     return id;
 }

@@ -5,7 +5,7 @@
 
 #include <string>
 
-std::string OsPcIdFile(); // the default file; all programs share it
-// Returns the identifier of this computer from a_file. If the file contains none, creates an
+std::string OsComputerIdPath(); // the default file; all programs share it
+// Returns the identifier of this computer from a_path. If the file contains none, creates an
 // identifier and stores it. If it can't be stored, it is only valid in this process.
-std::string OsPcId(const std::string& a_file = OsPcIdFile());
+std::string OsComputerId(const std::string& a_path = OsComputerIdPath());

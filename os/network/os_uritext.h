@@ -8,7 +8,7 @@
 #include "os/base/memory/os_cosmem.h"
 
 // Percent-encodes all characters of a text except letters and digits.
-inline std::string OsToUri(const std::string& a_text)
+inline std::string OsPercentEncode(const std::string& a_text)
 {
     std::string uri(3 * a_text.size() + 1, '\0');
     int length = 0;
@@ -20,7 +20,7 @@ inline std::string OsToUri(const std::string& a_text)
 }
 
 // Decodes a percent-encoded text. The result ends at the first NUL.
-inline std::string OsFromUri(const std::string& a_uri)
+inline std::string OsPercentDecode(const std::string& a_uri)
 {
     std::string text(a_uri.size() + 1, '\0');
     int length = 0;

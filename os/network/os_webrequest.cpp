@@ -3,15 +3,15 @@
 #include "os/base/memory/os_cosmem.h"
 #include "os/config/os_coscfg.h"
 
-OsWebReply OsWebRequest(COsSocket& a_client, const char* a_method, const std::string& a_url,
-                        int a_milliseconds, const std::string& a_body)
+OsWebReply OsSendWebRequest(COsSocket& a_socket, const char* a_method, const std::string& a_url,
+                            int a_timeoutMs, const std::string& a_body)
 {
     OsWebReply reply;
     void* block = nullptr;
     unsigned size = 0;
-    reply.status = a_client.HttpRequest(
+    reply.status = a_socket.HttpRequest(
         a_url.c_str(), a_method, a_body.data(), static_cast<unsigned>(a_body.size()), &block, &size,
-        static_cast<unsigned>(a_milliseconds), nullptr, nullptr, &reply.httpStatus);
+        static_cast<unsigned>(a_timeoutMs), nullptr, nullptr, &reply.httpStatus);
     if (block != nullptr) {
         reply.text.assign(static_cast<const char*>(block), size);
         OsMemFree(block);
@@ -19,7 +19,7 @@ OsWebReply OsWebRequest(COsSocket& a_client, const char* a_method, const std::st
     return reply;
 }
 
-bool OsIsWebSecure(EOSSOCKETTLS a_tls)
+bool OsMustUseHttps(EOSSOCKETTLS a_tls)
 {
     const int level = COsCfg::TlsSecurityLevel();
     return level == 2 || (level != 0 && a_tls == OS_SOCKETTLS_ON);

@@ -12,10 +12,10 @@ struct OsWebReply {
     std::string text = {};
 };
 // Sends a request and waits for the reply. Another thread can end the request with
-// a_client.HttpCancel.
-OsWebReply OsWebRequest(COsSocket& a_client, const char* a_method, const std::string& a_url,
-                        int a_milliseconds, const std::string& a_body = {});
+// a_socket.HttpCancel.
+OsWebReply OsSendWebRequest(COsSocket& a_socket, const char* a_method, const std::string& a_url,
+                            int a_timeoutMs, const std::string& a_body = {});
 
 // Returns true if requests to a scanner with the setting a_tls must use https. The configuration of
 // this computer can override the setting.
-bool OsIsWebSecure(EOSSOCKETTLS a_tls);
+bool OsMustUseHttps(EOSSOCKETTLS a_tls);

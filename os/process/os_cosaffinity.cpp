@@ -15,7 +15,7 @@ std::atomic<uint64_t> s_globalMask{0}; // processors for new threads, one bit fo
 
 bool HasOneProcessor() { return sysconf(_SC_NPROCESSORS_ONLN) < 2; }
 
-cpu_set_t ToSet(uint64_t a_mask)
+cpu_set_t ToCpuSet(uint64_t a_mask)
 {
     cpu_set_t set;
     CPU_ZERO(&set);
@@ -29,7 +29,7 @@ cpu_set_t ToSet(uint64_t a_mask)
 
 // Returns the processors that a thread may use, one bit for each. Returns 0 if the thread doesn't
 // exist.
-uint64_t GetMask(uint64_t a_threadId)
+uint64_t GetThreadAffinity(uint64_t a_threadId)
 {
     cpu_set_t set;
     CPU_ZERO(&set);
@@ -44,9 +44,9 @@ uint64_t GetMask(uint64_t a_threadId)
     return mask;
 }
 
-EOSSTS SetMask(uint64_t a_threadId, uint64_t a_mask)
+EOSSTS SetThreadAffinity(uint64_t a_threadId, uint64_t a_mask)
 {
-    const cpu_set_t set = ToSet(a_mask);
+    const cpu_set_t set = ToCpuSet(a_mask);
     if (sched_setaffinity(static_cast<pid_t>(a_threadId), sizeof(set), &set) != 0) {
         OS_LOG_SEVERE("sched_setaffinity failed...%d", static_cast<int>(a_threadId));
         return OS_STS_FAILED;
@@ -56,45 +56,48 @@ EOSSTS SetMask(uint64_t a_threadId, uint64_t a_mask)
 }
 
 // Sets the processors that a thread may use. If a_mask is 0, the thread keeps its current ones.
-EOSSTS SetMaskOrKeep(uint64_t a_threadId, uint64_t a_mask)
+EOSSTS SetOrKeepThreadAffinity(uint64_t a_threadId, uint64_t a_mask)
 {
     if (HasOneProcessor()) {
         return OS_STS_SUCCESS;
     }
-    const uint64_t mask = a_mask == 0 ? GetMask(a_threadId) : a_mask;
-    return mask == 0 ? OS_STS_FAILED : SetMask(a_threadId, mask);
+    const uint64_t mask = a_mask == 0 ? GetThreadAffinity(a_threadId) : a_mask;
+    return mask == 0 ? OS_STS_FAILED : SetThreadAffinity(a_threadId, mask);
 }
 
 } // namespace
 
-void OsApplyGlobalAffinity()
+void OsApplyGlobalAffinityToThread()
 {
     const uint64_t wanted = s_globalMask;
     if (wanted == 0 || HasOneProcessor()) {
         return;
     }
     const uint64_t self = COsThread::GetThreadId();
-    if (const uint64_t mask = wanted & GetMask(self); mask != 0) {
-        std::ignore = SetMask(self, mask); // if this fails, the thread can use all processors
+    if (const uint64_t mask = wanted & GetThreadAffinity(self); mask != 0) {
+        std::ignore =
+            SetThreadAffinity(self, mask); // if this fails, the thread can use all processors
     }
 }
 
 uint64_t COsThread::AffinityGetMask()
 {
-    const uint64_t id = GetId(); // with 0, GetMask would return the mask of the calling thread
-    return id == 0 || HasOneProcessor() ? 0 : GetMask(id);
+    const uint64_t id =
+        GetId(); // with 0, GetThreadAffinity would return the mask of the calling thread
+    return id == 0 || HasOneProcessor() ? 0 : GetThreadAffinity(id);
 }
 
 EOSSTS COsThread::AffinitySetMask(uint64_t a_mask)
 {
     const uint64_t id = GetId();
-    return id == 0 ? OS_STS_FAILED : SetMaskOrKeep(id, a_mask);
+    return id == 0 ? OS_STS_FAILED : SetOrKeepThreadAffinity(id, a_mask);
 }
 
 EOSSTS COsThread::AffinitySetMaskCurrentThread(uint64_t a_mask)
 {
     AffinitySetGlobalMask(a_mask);
-    return SetMaskOrKeep(GetProcessId(), a_mask); // the first thread has the same id as the process
+    return SetOrKeepThreadAffinity(GetProcessId(),
+                                   a_mask); // the first thread has the same id as the process
 }
 
 void COsThread::AffinitySetGlobalMask(uint64_t a_mask) { s_globalMask = a_mask; }

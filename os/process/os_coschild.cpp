@@ -24,10 +24,10 @@
 
 namespace {
 
-OsMutex s_mutex; // protects s_running and the members of all OsChild objects
-std::vector<std::shared_ptr<OsChild>> s_running OS_GUARDED_BY(s_mutex);
+OsMutex s_mutex; // protects s_runningChildren and the members of all OsChildProcess objects
+std::vector<std::shared_ptr<OsChildProcess>> s_runningChildren OS_GUARDED_BY(s_mutex);
 
-std::vector<char*> Pointers(std::vector<std::string>& a_texts)
+std::vector<char*> GetStringPointers(std::vector<std::string>& a_texts)
 {
     std::vector<char*> result;
     for (std::string& text : a_texts) {
@@ -40,7 +40,7 @@ std::vector<char*> Pointers(std::vector<std::string>& a_texts)
 // The settings for posix_spawn: files, signals and session of the child.
 class SpawnSettings {
 public:
-    explicit SpawnSettings(const OsChild::Command& a_command)
+    explicit SpawnSettings(const OsChildProcess::Command& a_command)
     {
         posix_spawn_file_actions_init(&files);
         if (a_command.input >= 0) {
@@ -62,8 +62,8 @@ public:
         int flags = POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF;
         if (a_command.isService) {
             flags |= POSIX_SPAWN_SETSID;
-            LeaveHost();
-        } else if (a_command.isApart) {
+            DetachFromParent();
+        } else if (a_command.hasOwnProcessGroup) {
             flags |= POSIX_SPAWN_SETPGROUP;
         }
         posix_spawnattr_setflags(&attributes, static_cast<short>(flags));
@@ -80,7 +80,7 @@ public:
     posix_spawnattr_t attributes;
 
 private:
-    void LeaveHost()
+    void DetachFromParent()
     {
         posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDWR, 0);
         posix_spawn_file_actions_adddup2(&files, STDIN_FILENO, STDOUT_FILENO);
@@ -100,9 +100,9 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
 
 // Runs in a forked child process, and replaces it by the program. Calls only functions that are
 // allowed between fork and exec. If the program can't be started, writes errno to the pipe
-// a_report.
-[[noreturn]] void Become(const OsChild::Command& a_command, char* const* a_arguments,
-                         char* const* a_environment, pid_t a_parent, int a_report)
+// a_errorPipe.
+[[noreturn]] void ExecuteProgram(const OsChildProcess::Command& a_command, char* const* a_arguments,
+                                 char* const* a_environment, pid_t a_parent, int a_errorPipe)
 {
     sigset_t none;
     sigemptyset(&none);
@@ -115,8 +115,8 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     };
     if (give(a_command.input, STDIN_FILENO) && give(a_command.output, STDOUT_FILENO) &&
         give(a_command.output, STDERR_FILENO) &&
-        (!a_command.user || (a_command.user->TakeRights() && chdir("/") == 0)) &&
-        (!(a_command.isApart || a_command.endsWithThread) || setpgid(0, 0) == 0) &&
+        (!a_command.user || (a_command.user->SwitchProcessToUser() && chdir("/") == 0)) &&
+        (!(a_command.hasOwnProcessGroup || a_command.endsWithThread) || setpgid(0, 0) == 0) &&
         (!a_command.endsWithThread || prctl(PR_SET_PDEATHSIG, SIGTERM) == 0)) {
         if (a_command.endsWithThread && getppid() != a_parent) {
             _exit(0); // the parent process ended before prctl was called
@@ -124,22 +124,22 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
         execve(a_command.program.c_str(), a_arguments, a_environment);
     }
     const int error = errno;
-    [[maybe_unused]] const ssize_t written = write(a_report, &error, sizeof error);
+    [[maybe_unused]] const ssize_t written = write(a_errorPipe, &error, sizeof error);
     _exit(127);
 }
 
 // Starts a program with fork and exec. This is needed if the program runs as another user, or must
 // end together with the thread that starts it, because posix_spawn supports neither. Returns 0, or
 // an errno value.
-int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
+int StartByFork(OsChildProcess::Command& a_command, pid_t* a_pid)
 {
     if (a_command.user) {
         SetVariable(a_command.environment, "HOME", a_command.user->home);
         SetVariable(a_command.environment, "USER", a_command.user->name);
         SetVariable(a_command.environment, "LOGNAME", a_command.user->name);
     }
-    const std::vector<char*> arguments = Pointers(a_command.arguments);
-    const std::vector<char*> environment = Pointers(a_command.environment);
+    const std::vector<char*> arguments = GetStringPointers(a_command.arguments);
+    const std::vector<char*> environment = GetStringPointers(a_command.environment);
     // If the program can't be started, the child writes the error to this pipe. If it can, exec
     // closes the pipe.
     int ends[2];
@@ -151,7 +151,7 @@ int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
     const pid_t parent = getpid();
     *a_pid = fork();
     if (*a_pid == 0) {
-        Become(a_command, arguments.data(), environment.data(), parent, report.Get());
+        ExecuteProgram(a_command, arguments.data(), environment.data(), parent, report.Get());
     }
     int error = *a_pid < 0 ? errno : 0;
     report.Reset();
@@ -162,42 +162,43 @@ int StartByFork(OsChild::Command& a_command, pid_t* a_pid)
     return error;
 }
 
-int StartBySystem(OsChild::Command& a_command, pid_t* a_pid)
+int StartByPosixSpawn(OsChildProcess::Command& a_command, pid_t* a_pid)
 {
     const SpawnSettings settings(a_command);
     return posix_spawn(a_pid, a_command.program.c_str(), &settings.files, &settings.attributes,
-                       Pointers(a_command.arguments).data(),
-                       Pointers(a_command.environment).data());
+                       GetStringPointers(a_command.arguments).data(),
+                       GetStringPointers(a_command.environment).data());
 }
 
 } // namespace
 
-std::shared_ptr<OsChild> OsChild::Start(Command a_command)
+std::shared_ptr<OsChildProcess> OsChildProcess::Start(Command a_command)
 {
-    OsProcessReapOrphans();
+    OsProcessReapEndedChildren();
     pid_t pid = 0;
-    const int error = a_command.user || a_command.endsWithThread ? StartByFork(a_command, &pid)
-                                                                 : StartBySystem(a_command, &pid);
+    const int error = a_command.user || a_command.endsWithThread
+                          ? StartByFork(a_command, &pid)
+                          : StartByPosixSpawn(a_command, &pid);
     if (error != 0) {
         errno = error;
         return nullptr;
     }
     const OsGuard guard(s_mutex);
-    return s_running.emplace_back(std::make_shared<OsChild>(pid));
+    return s_runningChildren.emplace_back(std::make_shared<OsChildProcess>(pid));
 }
 
-std::shared_ptr<OsChild> OsChild::Find(pid_t a_pid)
+std::shared_ptr<OsChildProcess> OsChildProcess::Find(pid_t a_pid)
 {
     const OsGuard guard(s_mutex);
     const auto found =
-        std::find_if(s_running.begin(), s_running.end(),
+        std::find_if(s_runningChildren.begin(), s_runningChildren.end(),
                      [a_pid](const auto& a_child) { return a_child->m_pid == a_pid; });
-    return found == s_running.end() ? nullptr : *found;
+    return found == s_runningChildren.end() ? nullptr : *found;
 }
 
 // Returns true if the child has ended, and stores its exit status in this case. The caller must
 // hold s_mutex.
-bool OsChild::Collect()
+bool OsChildProcess::CollectExitStatusIfEnded()
 {
     int status = 0;
     const pid_t got = m_hasEnded ? 0 : waitpid(m_pid, &status, WNOHANG);
@@ -213,25 +214,26 @@ bool OsChild::Collect()
     return m_hasEnded;
 }
 
-bool OsChild::HasEnded()
+bool OsChildProcess::HasEnded()
 {
     const OsGuard guard(s_mutex);
     // Another function may have collected the exit status already, so always remove the child.
-    if (Collect()) {
-        std::erase_if(s_running, [this](const auto& a_child) { return a_child.get() == this; });
+    if (CollectExitStatusIfEnded()) {
+        std::erase_if(s_runningChildren,
+                      [this](const auto& a_child) { return a_child.get() == this; });
     }
     return m_hasEnded;
 }
 
 // Waits until the child ends: its pidfd then becomes readable. Old kernels have no pidfds. There,
 // the function only sleeps for a short time, and the caller checks again.
-void OsChild::Wait(int a_milliseconds)
+void OsChildProcess::Wait(int a_milliseconds)
 {
     constexpr int shortTime = 1;
     OsFd process;
     {
         const OsGuard guard(s_mutex);
-        if (Collect()) {
+        if (CollectExitStatusIfEnded()) {
             return;
         }
         process = OsFd(static_cast<int>(syscall(SYS_pidfd_open, m_pid, 0)));
@@ -241,21 +243,22 @@ void OsChild::Wait(int a_milliseconds)
         return;
     }
     pollfd end = {process.Get(), POLLIN, 0};
-    OsPoll(&end, 1, a_milliseconds);
+    OsPollCancellable(&end, 1, a_milliseconds);
 }
 
-void OsChild::Signal(int a_signal)
+void OsChildProcess::SendSignal(int a_signal)
 {
     const OsGuard guard(s_mutex);
-    if (!Collect()) {
+    if (!CollectExitStatusIfEnded()) {
         // The exit status hasn't been collected yet, so the process id can't belong to another
         // process.
         kill(m_pid, a_signal);
     }
 }
 
-void OsProcessReapOrphans()
+void OsProcessReapEndedChildren()
 {
     const OsGuard guard(s_mutex);
-    std::erase_if(s_running, [](const auto& a_child) { return a_child->Collect(); });
+    std::erase_if(s_runningChildren,
+                  [](const auto& a_child) { return a_child->CollectExitStatusIfEnded(); });
 }

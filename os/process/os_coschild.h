@@ -1,4 +1,4 @@
-// OsChild: starts a child process, and stores its exit status when it has ended.
+// OsChildProcess: starts a child process, and stores its exit status when it has ended.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 // A child process that the library has started. The system reports the exit status of a child only
 // once, so this object stores the status for all callers. Releasing the last pointer to the object
 // doesn't end the child. Any thread may call the functions.
-class OsChild {
+class OsChildProcess {
 public:
     struct Command {
         std::string program;                  // path of the program; PATH isn't searched
@@ -29,23 +29,23 @@ public:
         std::optional<OsUser> user = {};
         // If true, the system sends SIGTERM to the child when the thread that called Start ends,
         // even if this process is killed. The child also gets its own process group, as with
-        // isApart.
+        // hasOwnProcessGroup.
         bool endsWithThread = false;
         // If true, the child gets its own process group, so that Ctrl-C in the terminal doesn't end
         // it. The host process may handle Ctrl-C itself and continue to need the child.
-        bool isApart = false;
+        bool hasOwnProcessGroup = false;
         // If true, the child has no terminal, inherits no open files, and has "/" as the working
         // folder. Ignored if `user` or `endsWithThread` is set.
         bool isService = false;
     };
 
     // Starts a program. Returns null and sets errno if the program can't be started.
-    static std::shared_ptr<OsChild> Start(Command a_command);
+    static std::shared_ptr<OsChildProcess> Start(Command a_command);
     // Returns the child that has this process id, or null if Start hasn't created such a child. May
     // also return null if the child has ended.
-    static std::shared_ptr<OsChild> Find(pid_t a_pid);
+    static std::shared_ptr<OsChildProcess> Find(pid_t a_pid);
 
-    explicit OsChild(pid_t a_pid) : m_pid(a_pid) {}
+    explicit OsChildProcess(pid_t a_pid) : m_pid(a_pid) {}
     pid_t Pid() const { return m_pid; }
     // Returns true if the child has ended. Doesn't wait.
     bool HasEnded();
@@ -57,13 +57,13 @@ public:
     // HasEnded has returned true.
     int ExitCode() const { return m_exitCode; }
     // Sends a signal to the child. Does nothing if the child has ended.
-    void Signal(int a_signal);
+    void SendSignal(int a_signal);
 
 private:
-    friend void OsProcessReapOrphans();
+    friend void OsProcessReapEndedChildren();
     // Returns true if the child has ended, and stores its exit code. The caller must hold the lock
     // that protects all children (see os_coschild.cpp).
-    bool Collect();
+    bool CollectExitStatusIfEnded();
 
     const pid_t m_pid;
     bool m_hasEnded = false;

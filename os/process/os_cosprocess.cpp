@@ -27,30 +27,30 @@
 #include "os/process/os_coschild.h"
 #include "os/process/os_costhread.h"
 
-// Reads a file of /proc into a_text. Returns an empty string if the process has ended. Allocates no
-// memory, because the library must be able to check whether a process is running even if memory is
-// short.
-static std::string_view ReadInto(char (&a_text)[4096], const char* a_path)
+// Reads a file of /proc into a_buffer. Returns an empty string if the process has ended. Allocates
+// no memory, because the library must be able to check whether a process is running even if memory
+// is short.
+static std::string_view ReadProcFile(char (&a_buffer)[4096], const char* a_path)
 {
     const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));
-    const ssize_t length = file ? read(file.Get(), a_text, sizeof(a_text) - 1) : 0;
-    const std::string_view text(a_text, static_cast<size_t>(std::max<ssize_t>(length, 0)));
-    a_text[text.size()] = '\0';
+    const ssize_t length = file ? read(file.Get(), a_buffer, sizeof(a_buffer) - 1) : 0;
+    const std::string_view text(a_buffer, static_cast<size_t>(std::max<ssize_t>(length, 0)));
+    a_buffer[text.size()] = '\0';
     return text;
 }
 
-static std::string ReadProcessFile(const std::string& a_path)
+static std::string ReadFileStart(const std::string& a_path)
 {
     char text[4096];
-    return std::string(ReadInto(text, a_path.c_str()));
+    return std::string(ReadProcFile(text, a_path.c_str()));
 }
 
-OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
+OsProcessState OsProcessGetState(uint64_t a_pid, uint64_t a_tid)
 {
     char path[64];
     char text[4096];
     std::snprintf(path, sizeof path, "/proc/%" PRIu64 "/task/%" PRIu64 "/stat", a_pid, a_tid);
-    ReadInto(text, path);
+    ReadProcFile(text, path);
     // The program's name is in parentheses and may contain any characters. The other fields follow
     // the last parenthesis.
     const char* fields = strrchr(text, ')');
@@ -65,7 +65,7 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
         // succeeds, or fails with EPERM if this process may not send signals to it.
         const bool isThere =
             tgkill(static_cast<pid_t>(a_pid), static_cast<pid_t>(a_tid), 0) == 0 || errno == EPERM;
-        return {.isAlive = isThere, .isHidden = isThere};
+        return {.isAlive = isThere, .isStartTimeHidden = isThere};
     }
     // If only the first thread of a process has ended, the system shows the process as a zombie,
     // although its other threads are still running.
@@ -73,23 +73,24 @@ OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid)
     return {.isAlive = !hasEnded, .startTicks = startTicks};
 }
 
-bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetLife(a_pid, a_pid).isAlive; }
+bool OsProcessIsAlive(uint64_t a_pid) { return OsProcessGetState(a_pid, a_pid).isAlive; }
 
-OsProcessMark OsProcessGetMark(uint64_t a_pid)
+OsProcessIdentity OsProcessGetIdentity(uint64_t a_pid)
 {
-    const OsProcessLife life = OsProcessGetLife(a_pid, a_pid);
+    const OsProcessState life = OsProcessGetState(a_pid, a_pid);
     const uint32_t start = life.isAlive ? static_cast<uint32_t>(life.startTicks) << 1 | 1 : 0;
     return a_pid << 32 | start;
 }
 
-bool OsProcessLives(OsProcessMark a_mark)
+bool OsProcessIsRunning(OsProcessIdentity a_identity)
 {
-    const uint64_t pid = OsProcessIdOf(a_mark);
-    return static_cast<uint32_t>(a_mark) != 0 &&
-           (OsProcessGetMark(pid) == a_mark || OsProcessGetLife(pid, pid).isHidden);
+    const uint64_t pid = OsProcessIdFromIdentity(a_identity);
+    return static_cast<uint32_t>(a_identity) != 0 &&
+           (OsProcessGetIdentity(pid) == a_identity ||
+            OsProcessGetState(pid, pid).isStartTimeHidden);
 }
 
-uint64_t COsThread::GetThreadId() { return OsThreadId(); }
+uint64_t COsThread::GetThreadId() { return OsGetThreadId(); }
 
 uint64_t COsThread::GetProcessId() { return static_cast<uint64_t>(getpid()); }
 
@@ -102,7 +103,7 @@ int COsThread::GetProcessIntegrity() { return IsProcessElevated() ? 6 : 4; }
 int64_t COsThread::GetProcessStartTime(uint64_t a_pid)
 try {
     const uint64_t pid = a_pid == 0 ? GetProcessId() : a_pid;
-    const OsProcessLife life = OsProcessGetLife(pid, pid);
+    const OsProcessState life = OsProcessGetState(pid, pid);
     if (!life.isAlive) {
         return 0;
     }
@@ -120,7 +121,7 @@ OS_CATCH(0)
 bool COsThread::IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded)
 {
     const pid_t pid = static_cast<pid_t>(a_pid);
-    if (const auto child = OsChild::Find(pid); child != nullptr) {
+    if (const auto child = OsChildProcess::Find(pid); child != nullptr) {
         return !child->HasEnded() || a_valueIfJustEnded;
     }
     // If the process is a child that the host process has started, WNOWAIT leaves the exit status
@@ -131,26 +132,26 @@ bool COsThread::IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded)
 }
 
 // Finds the id of a user. Returns false if the user doesn't exist.
-static bool FindUser(const char* a_name, uid_t* a_user)
+static bool FindUserId(const char* a_userName, uid_t* a_userId)
 {
     passwd entry{};
     passwd* found = nullptr;
     char texts[16'384];
-    if (getpwnam_r(a_name, &entry, texts, sizeof(texts), &found) != 0 || found == nullptr) {
+    if (getpwnam_r(a_userName, &entry, texts, sizeof(texts), &found) != 0 || found == nullptr) {
         return false;
     }
-    *a_user = entry.pw_uid;
+    *a_userId = entry.pw_uid;
     return true;
 }
 
 // Splits a_names, a list of program names that are separated by "|". Returns at most four names,
 // without their folders.
-static std::vector<std::string> SplitNames(std::string_view a_names)
+static std::vector<std::string> SplitProgramNames(std::string_view a_names)
 {
     constexpr size_t limit = 4;
     std::vector<std::string> names;
     while (!a_names.empty() && names.size() < limit) {
-        const std::string_view path = OsStrTake(&a_names, '|');
+        const std::string_view path = OsStrPopToken(&a_names, '|');
         const std::string_view name = path.substr(path.rfind('/') + 1);
         if (!path.empty()) {
             names.emplace_back(name.empty() ? path : name);
@@ -171,10 +172,10 @@ try {
     }
     const bool isForUser = a_user != nullptr && *a_user != '\0';
     uid_t user = 0;
-    if (isForUser && !FindUser(a_user, &user)) {
+    if (isForUser && !FindUserId(a_user, &user)) {
         return OS_STS_FAILED;
     }
-    const std::vector<std::string> names = SplitNames(a_names);
+    const std::vector<std::string> names = SplitProgramNames(a_names);
     uint64_t found = 0;
     OsForEachEntry("/proc", [&](const OsFolderEntry& a_entry) {
         struct stat state;
@@ -182,7 +183,7 @@ try {
             COsString::IsNum(a_entry.name.c_str()) &&
             (!isForUser || (stat(a_entry.path.c_str(), &state) == 0 && state.st_uid == user));
         // The command line of the process. It is empty if the process has ended.
-        std::string line = isWanted ? ReadProcessFile(a_entry.path + "/cmdline") : std::string();
+        std::string line = isWanted ? ReadFileStart(a_entry.path + "/cmdline") : std::string();
         std::replace(line.begin(), line.end(), '\0', ' ');
         if (std::any_of(names.begin(), names.end(), [&line](const std::string& a_name) {
                 return COsString::StrIstr(line.c_str(), a_name.c_str()) != nullptr;
@@ -206,32 +207,33 @@ static bool IsSameFile(const std::string& a_path, const struct stat& a_file)
 }
 
 // Returns the path of the script that an interpreter runs: its first argument that isn't an option.
-// a_process is the folder of the interpreter's process in /proc.
-static std::string ScriptOf(const std::string& a_process)
+// a_processFolder is the folder of the interpreter's process in /proc.
+static std::string GetScriptOfInterpreter(const std::string& a_processFolder)
 {
-    const std::string text = ReadProcessFile(a_process + "/cmdline");
+    const std::string text = ReadFileStart(a_processFolder + "/cmdline");
     std::string_view line = text;
-    std::ignore = OsStrTake(&line, '\0');
+    std::ignore = OsStrPopToken(&line, '\0');
     std::string_view argument;
     do {
-        argument = OsStrTake(&line, '\0');
+        argument = OsStrPopToken(&line, '\0');
     } while (argument.starts_with('-'));
     return std::string(argument);
 }
 
-bool OsProcessRunsProgram(const std::string& a_program, uid_t a_user)
+bool OsIsProgramRunning(const std::string& a_programPath, uid_t a_userId)
 {
     struct stat program;
-    if (a_program.empty() || stat(a_program.c_str(), &program) != 0) {
+    if (a_programPath.empty() || stat(a_programPath.c_str(), &program) != 0) {
         return false;
     }
-    const bool isScript = ReadProcessFile(a_program).starts_with("#!");
+    const bool isScript = ReadFileStart(a_programPath).starts_with("#!");
     bool isFound = false;
     OsForEachEntry("/proc", [&](const OsFolderEntry& a_entry) {
         struct stat state;
         if (COsString::IsNum(a_entry.name.c_str()) && stat(a_entry.path.c_str(), &state) == 0 &&
-            state.st_uid == a_user) {
-            const std::string file = isScript ? ScriptOf(a_entry.path) : a_entry.path + "/exe";
+            state.st_uid == a_userId) {
+            const std::string file =
+                isScript ? GetScriptOfInterpreter(a_entry.path) : a_entry.path + "/exe";
             isFound = !file.empty() && IsSameFile(file, program);
         }
         return !isFound;

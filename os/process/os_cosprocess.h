@@ -8,13 +8,13 @@
 #include <sys/types.h>
 
 // The state of a process or thread.
-struct OsProcessLife {
+struct OsProcessState {
     // Also false for a zombie: a process that has ended, but whose exit status hasn't been
     // collected.
     bool isAlive = false;
     // True if the process is running, but the system hides its start time from the current user.
     // startTicks is then 0.
-    bool isHidden = false;
+    bool isStartTimeHidden = false;
     // The time at which the process or thread was started, in clock ticks since the start of the
     // system.
     uint64_t startTicks = 0;
@@ -22,26 +22,26 @@ struct OsProcessLife {
 
 // Returns the state of thread a_tid in process a_pid. For the state of the process itself, pass its
 // process id as a_tid, too.
-OsProcessLife OsProcessGetLife(uint64_t a_pid, uint64_t a_tid);
+OsProcessState OsProcessGetState(uint64_t a_pid, uint64_t a_tid);
 
 // A number that identifies a process. It contains the process id and the start time, so it stays
 // unique even if the system later gives the same process id to another process. Processes can
 // exchange these numbers, for example in shared memory. 0 means no process.
-using OsProcessMark = uint64_t;
-// Returns the number that identifies process a_pid. If the process isn't running, OsProcessLives
-// returns false for the returned number.
-OsProcessMark OsProcessGetMark(uint64_t a_pid);
-// Returns true if the process that a_mark identifies is still running. If the system hides the
+using OsProcessIdentity = uint64_t;
+// Returns the number that identifies process a_pid. If the process isn't running,
+// OsProcessIsRunning returns false for the returned number.
+OsProcessIdentity OsProcessGetIdentity(uint64_t a_pid);
+// Returns true if the process that a_identity identifies is still running. If the system hides the
 // start time of the process, the function returns true as long as any process has the same process
 // id.
-bool OsProcessLives(OsProcessMark a_mark);
-// Returns the process id that a_mark contains.
-inline uint64_t OsProcessIdOf(OsProcessMark a_mark) { return a_mark >> 32; }
+bool OsProcessIsRunning(OsProcessIdentity a_identity);
+// Returns the process id that a_identity contains.
+inline uint64_t OsProcessIdFromIdentity(OsProcessIdentity a_identity) { return a_identity >> 32; }
 
-// Returns true if a process of user a_user runs a_program, the path of an executable file or a
-// script. To find a script, the function checks which files the running interpreters execute.
-bool OsProcessRunsProgram(const std::string& a_program, uid_t a_user);
+// Returns true if a process of user a_userId runs a_programPath, the path of an executable file or
+// a script. To find a script, the function checks which files the running interpreters execute.
+bool OsIsProgramRunning(const std::string& a_programPath, uid_t a_userId);
 
 // Restricts the calling thread to the processors that COsThread::AffinitySetGlobalMask has set.
 // Every new COsThread calls this function.
-void OsApplyGlobalAffinity();
+void OsApplyGlobalAffinityToThread();

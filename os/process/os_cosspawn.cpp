@@ -23,9 +23,9 @@ constexpr size_t s_longestLine = 65'536;
 // The maximum time that the system needs to end a process after SIGKILL.
 constexpr int s_killMilliseconds = 1'000;
 
-// Creates a pipe. Child processes don't inherit its ends; OsChild::Start copies the end that the
-// child needs.
-bool MakePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
+// Creates a pipe. Child processes don't inherit its ends; OsChildProcess::Start copies the end that
+// the child needs.
+bool CreatePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
 {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) {
@@ -37,8 +37,8 @@ bool MakePipe(OsFd* a_readEnd, OsFd* a_writeEnd)
 }
 
 // Returns the arguments that make the terminal program run a_program.
-std::vector<std::string> ForTerminal(const std::string& a_program,
-                                     const std::vector<std::string>& a_arguments)
+std::vector<std::string> GetTerminalArguments(const std::string& a_program,
+                                              const std::vector<std::string>& a_arguments)
 {
     const bool isPath = a_program.starts_with('.') || a_program.starts_with('/');
     std::vector<std::string> result = {s_terminal, "-x", (isPath ? "" : "./") + a_program};
@@ -48,7 +48,7 @@ std::vector<std::string> ForTerminal(const std::string& a_program,
 
 // Returns the environment variable that lets the child find shared libraries in the folder of its
 // program. Returns an empty string if a_flags doesn't request this.
-std::string AlternateSearch(unsigned a_flags, const std::string& a_program)
+std::string GetLibraryPathVariable(unsigned a_flags, const std::string& a_program)
 {
     if ((a_flags & OS_SPAWNFLAGS_ALTSEARCH) == 0) {
         return {};
@@ -61,10 +61,11 @@ std::string AlternateSearch(unsigned a_flags, const std::string& a_program)
     return "LD_LIBRARY_PATH=" + a_program.substr(0, a_program.rfind('/'));
 }
 
-void LogCommand(unsigned a_flags, const OsChild::Command& a_command, const std::string& a_search)
+void LogCommand(unsigned a_flags, const OsChildProcess::Command& a_command,
+                const std::string& a_libraryPath)
 {
     OS_LOG_DEBUG("Spawn: a_lSpawnFlags...0x%08x", a_flags);
-    OS_LOG_DEBUG("Spawn: alt search......%s", a_search.empty() ? "--" : a_search.c_str());
+    OS_LOG_DEBUG("Spawn: alt search......%s", a_libraryPath.empty() ? "--" : a_libraryPath.c_str());
     OS_LOG_DEBUG("Spawn: a_szProgram.....%s", a_command.program.c_str());
     for (size_t i = 0; i < a_command.arguments.size(); ++i) {
         OS_LOG_DEBUG("Spawn: aszArgs[%zu]......%s", i, a_command.arguments[i].c_str());
@@ -73,33 +74,33 @@ void LogCommand(unsigned a_flags, const OsChild::Command& a_command, const std::
 
 } // namespace
 
-std::shared_ptr<OsChild> COsSpawnImpl::Child()
+std::shared_ptr<OsChildProcess> COsSpawnImpl::GetChild()
 {
     const OsGuard guard(m_mutex);
     return m_child;
 }
 
-int COsSpawnImpl::CancelEvent()
+int COsSpawnImpl::GetCancelEventFd()
 {
     const OsGuard guard(m_mutex);
-    if (!m_cancel) {
-        m_cancel = OsFd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    if (!m_cancelEvent) {
+        m_cancelEvent = OsFd(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
     }
-    return m_cancel.Get();
+    return m_cancelEvent.Get();
 }
 
 EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
                            const std::vector<std::string>& a_arguments,
                            const std::optional<OsUser>& a_user)
 {
-    if (ProcessId() != 0) {
+    if (GetChildProcessId() != 0) {
         OS_LOG_ERROR("Spawn: This object already has something spawned...");
         return OS_STS_FAILED;
     }
     const bool isInTerminal = (a_flags & OS_SPAWNFLAGS_TERMINAL) != 0;
-    OsChild::Command command;
+    OsChildProcess::Command command;
     command.program = isInTerminal ? s_terminal : a_program;
-    command.arguments = isInTerminal ? ForTerminal(a_program, a_arguments) : a_arguments;
+    command.arguments = isInTerminal ? GetTerminalArguments(a_program, a_arguments) : a_arguments;
     command.isService = (a_flags & OS_SPAWNFLAGS_SERVICE) != 0;
     if (access(command.program.c_str(), X_OK) != 0) {
         OS_LOG_ERROR(errno == ENOENT ? "Spawn: file not found...<%s> <%s>"
@@ -107,29 +108,29 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
                      command.program.c_str(), a_program);
         return OS_STS_FAILED;
     }
-    const std::string search = AlternateSearch(a_flags, a_program);
+    const std::string search = GetLibraryPathVariable(a_flags, a_program);
     command.environment =
         COsCfg::ChildEnvironment(search.empty() ? std::vector<std::string>() : std::vector{search});
     command.user = a_user;
     command.endsWithThread = (a_flags & OS_SPAWNFLAGS_ENDSWITHTHREAD) != 0;
-    command.isApart = (a_flags & OS_SPAWNFLAGS_APART) != 0;
+    command.hasOwnProcessGroup = (a_flags & OS_SPAWNFLAGS_APART) != 0;
     LogCommand(a_flags, command, search);
 
-    m_text.clear();
-    m_isLineCut = false;
+    m_unreadOutput.clear();
+    m_isSkippingLine = false;
     m_input = OsFd();
     m_output = OsFd();
     OsFd childInput;
     OsFd childOutput;
     if ((a_flags & OS_SPAWNFLAGS_PIPES) != 0) {
-        if (!MakePipe(&childInput, &m_input) || !MakePipe(&m_output, &childOutput)) {
+        if (!CreatePipe(&childInput, &m_input) || !CreatePipe(&m_output, &childOutput)) {
             OS_LOG_ERROR("Spawn: pipe failed...<%s> <%s>", command.program.c_str(), a_program);
             return OS_STS_FAILED;
         }
         command.input = childInput.Get();
         command.output = childOutput.Get();
     }
-    const std::shared_ptr<OsChild> child = OsChild::Start(std::move(command));
+    const std::shared_ptr<OsChildProcess> child = OsChildProcess::Start(std::move(command));
     if (child == nullptr) {
         OS_LOG_ERROR("posix_spawnp failed...<%s>", a_program);
         return OS_STS_FAILED;
@@ -143,13 +144,13 @@ EOSSTS COsSpawnImpl::Spawn(unsigned a_flags, const char* a_program,
 // Waits until the child has written something or closed its output.
 EOSSTS COsSpawnImpl::WaitForOutput(const OsDeadline& a_deadline)
 {
-    pollfd waits[] = {{CancelEvent(), POLLIN, 0}, {m_output.Get(), POLLIN, 0}};
+    pollfd waits[] = {{GetCancelEventFd(), POLLIN, 0}, {m_output.Get(), POLLIN, 0}};
     for (;;) {
         // When the child has ended, its own child processes may still keep its output open. In this
         // case, don't wait for more output.
-        const bool hasEnded = ProcessId() == 0;
-        const int slice = hasEnded ? 0 : a_deadline.Slice();
-        if (OsPoll(waits, std::size(waits), slice) < 0 && errno != EINTR) {
+        const bool hasEnded = GetChildProcessId() == 0;
+        const int slice = hasEnded ? 0 : a_deadline.GetWaitMs();
+        if (OsPollCancellable(waits, std::size(waits), slice) < 0 && errno != EINTR) {
             OS_LOG_ERROR("thr>>> select failed...%d", errno);
             return OS_STS_PEERDIED;
         }
@@ -171,8 +172,8 @@ EOSSTS COsSpawnImpl::WaitForOutput(const OsDeadline& a_deadline)
     }
 }
 
-EOSSTS COsSpawnImpl::ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read,
-                              const OsDeadline& a_deadline)
+EOSSTS COsSpawnImpl::WaitAndReadOutput(unsigned char* a_buffer, size_t a_size, size_t* a_read,
+                                       const OsDeadline& a_deadline)
 {
     *a_read = 0;
     if (!m_output) {
@@ -195,25 +196,25 @@ EOSSTS COsSpawnImpl::Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_
                           int a_milliseconds)
 {
     size_t got = 0;
-    const EOSSTS status = ReadSome(a_buffer, a_size, &got, OsDeadline(a_milliseconds));
+    const EOSSTS status = WaitAndReadOutput(a_buffer, a_size, &got, OsDeadline(a_milliseconds));
     *a_read = static_cast<unsigned>(got);
     return status == OS_STS_PEERDIED ? OS_STS_CANCELLED : status;
 }
 
-// Moves the next line from m_text to a_buffer. Returns OS_STS_NOTAVAILABLE if m_text doesn't
-// contain a complete line. If the line doesn't fit, copies only its beginning, drops the rest, and
-// returns OS_STS_NOROOM.
-EOSSTS COsSpawnImpl::TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
+// Moves the next line from m_unreadOutput to a_buffer. Returns OS_STS_NOTAVAILABLE if
+// m_unreadOutput doesn't contain a complete line. If the line doesn't fit, copies only its
+// beginning, drops the rest, and returns OS_STS_NOROOM.
+EOSSTS COsSpawnImpl::PopLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read)
 {
     for (;;) {
-        const size_t end = m_text.find('\n');
+        const size_t end = m_unreadOutput.find('\n');
         const bool isWhole = end != std::string::npos;
-        if (!isWhole && m_text.size() < s_longestLine) {
+        if (!isWhole && m_unreadOutput.size() < s_longestLine) {
             return OS_STS_NOTAVAILABLE;
         }
-        const std::string line = m_text.substr(0, isWhole ? end + 1 : end);
-        m_text.erase(0, line.size());
-        if (!std::exchange(m_isLineCut, !isWhole)) {
+        const std::string line = m_unreadOutput.substr(0, isWhole ? end + 1 : end);
+        m_unreadOutput.erase(0, line.size());
+        if (!std::exchange(m_isSkippingLine, !isWhole)) {
             *a_read =
                 static_cast<unsigned>(line.copy(reinterpret_cast<char*>(a_buffer), a_size - 1));
             return isWhole && *a_read == line.size() ? OS_STS_SUCCESS : OS_STS_NOROOM;
@@ -231,28 +232,28 @@ EOSSTS COsSpawnImpl::ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned
     }
     std::memset(a_buffer, 0, a_size);
     const OsDeadline deadline(a_milliseconds);
-    EOSSTS line = TakeLine(a_buffer, a_size, a_read);
+    EOSSTS line = PopLine(a_buffer, a_size, a_read);
     while (line == OS_STS_NOTAVAILABLE) {
         unsigned char block[4096];
         size_t got = 0;
-        const EOSSTS status = ReadSome(block, sizeof(block), &got, deadline);
+        const EOSSTS status = WaitAndReadOutput(block, sizeof(block), &got, deadline);
         if (status != OS_STS_SUCCESS) {
             return status;
         }
-        m_text.append(reinterpret_cast<const char*>(block), got);
-        line = TakeLine(a_buffer, a_size, a_read);
+        m_unreadOutput.append(reinterpret_cast<const char*>(block), got);
+        line = PopLine(a_buffer, a_size, a_read);
     }
     return line;
 }
 
-void COsSpawnImpl::ReadCancel() { eventfd_write(CancelEvent(), 1); }
+void COsSpawnImpl::CancelRead() { eventfd_write(GetCancelEventFd(), 1); }
 
 EOSSTS COsSpawnImpl::Wait(int a_milliseconds)
 {
-    const std::shared_ptr<OsChild> child = Child();
+    const std::shared_ptr<OsChildProcess> child = GetChild();
     const OsDeadline deadline(std::max(a_milliseconds, 0));
     while (child != nullptr && !child->HasEnded()) {
-        const int slice = deadline.Slice();
+        const int slice = deadline.GetWaitMs();
         if (slice == 0) {
             return OS_STS_TIMEOUT;
         }
@@ -263,37 +264,37 @@ EOSSTS COsSpawnImpl::Wait(int a_milliseconds)
 
 void COsSpawnImpl::Stop(int a_milliseconds)
 {
-    const std::shared_ptr<OsChild> child = Child();
+    const std::shared_ptr<OsChildProcess> child = GetChild();
     if (child == nullptr) {
         return;
     }
-    child->Signal(SIGTERM);
+    child->SendSignal(SIGTERM);
     if (Wait(a_milliseconds) == OS_STS_SUCCESS) {
         return;
     }
-    child->Signal(SIGKILL);
+    child->SendSignal(SIGKILL);
     if (Wait(s_killMilliseconds) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("the process doesn't end...%d", child->Pid());
         const OsGuard guard(m_mutex);
-        m_child.reset(); // OsProcessReapOrphans collects the exit status later
+        m_child.reset(); // OsProcessReapEndedChildren collects the exit status later
     }
 }
 
-uint64_t COsSpawnImpl::ProcessId()
+uint64_t COsSpawnImpl::GetChildProcessId()
 {
-    const std::shared_ptr<OsChild> child = Child();
+    const std::shared_ptr<OsChildProcess> child = GetChild();
     return child == nullptr || child->HasEnded() ? 0 : static_cast<uint64_t>(child->Pid());
 }
 
 bool COsSpawnImpl::HasEnded()
 {
-    const std::shared_ptr<OsChild> child = Child();
+    const std::shared_ptr<OsChildProcess> child = GetChild();
     return child != nullptr && child->HasEnded();
 }
 
 int COsSpawnImpl::ExitCode()
 {
-    const std::shared_ptr<OsChild> child = Child();
+    const std::shared_ptr<OsChildProcess> child = GetChild();
     return child != nullptr && child->HasEnded() ? child->ExitCode() : 0;
 }
 
@@ -313,35 +314,38 @@ EOSSTS COsThread::Spawn(unsigned a_flags, const char* a_program, const char* a_a
         }
         return a_child.Spawn(a_flags, a_program, arguments);
     };
-    const EOSSTS status = Forward(m_child, spawn);
+    const EOSSTS status = OsCallImpl(m_child, spawn);
     va_end(more);
     return status;
 }
 EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                             int a_milliseconds)
 {
-    return Forward(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
+    return OsCallImpl(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
 }
 // Returns OS_STS_FAILED if memory is short. Forward would return OS_STS_NOROOM, which means that a
 // line was too long. Callers then read the next line, so they would repeat the call for ever.
 EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                                 int a_milliseconds)
 {
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     const EOSSTS status =
-        Forward(m_child, &COsSpawnImpl::ReadLine, a_buffer, a_size, a_read, a_milliseconds);
-    return shortage.HasBeen() ? OS_STS_FAILED : status;
+        OsCallImpl(m_child, &COsSpawnImpl::ReadLine, a_buffer, a_size, a_read, a_milliseconds);
+    return shortage.HasOccurred() ? OS_STS_FAILED : status;
 }
-void COsThread::SpawnReadCancel() { Forward(m_child, &COsSpawnImpl::ReadCancel); }
+void COsThread::SpawnReadCancel() { OsCallImpl(m_child, &COsSpawnImpl::CancelRead); }
 EOSSTS COsThread::SpawnWait(int a_milliseconds)
 {
-    return Forward(m_child, &COsSpawnImpl::Wait, a_milliseconds);
+    return OsCallImpl(m_child, &COsSpawnImpl::Wait, a_milliseconds);
 }
 void COsThread::SpawnStop(int a_milliseconds)
 {
-    Forward(m_child, &COsSpawnImpl::Stop, a_milliseconds);
+    OsCallImpl(m_child, &COsSpawnImpl::Stop, a_milliseconds);
 }
 bool COsThread::SpawnIsRunning() { return SpawnProcessId() != 0; }
-uint64_t COsThread::SpawnProcessId() { return Forward(m_child, &COsSpawnImpl::ProcessId); }
-bool COsThread::SpawnHasEnded() { return Forward(m_child, &COsSpawnImpl::HasEnded); }
-int COsThread::SpawnExitCode() { return Forward(m_child, &COsSpawnImpl::ExitCode); }
+uint64_t COsThread::SpawnProcessId()
+{
+    return OsCallImpl(m_child, &COsSpawnImpl::GetChildProcessId);
+}
+bool COsThread::SpawnHasEnded() { return OsCallImpl(m_child, &COsSpawnImpl::HasEnded); }
+int COsThread::SpawnExitCode() { return OsCallImpl(m_child, &COsSpawnImpl::ExitCode); }

@@ -31,7 +31,7 @@ inline constexpr unsigned OS_SPAWNFLAGS_SERVICE = 0x40000;
 // any time.
 class COsSpawnImpl {
 public:
-    static constexpr const char* ms_missing = "m_posthreadimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posthreadimpl is null...";
 
     // Starts the child process. If a_user is given, the program runs as this user. Only a process
     // of root can do that.
@@ -40,32 +40,32 @@ public:
                  const std::optional<OsUser>& a_user = {});
     EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, int a_milliseconds);
     EOSSTS ReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, int a_milliseconds);
-    void ReadCancel();
+    void CancelRead();
     EOSSTS Wait(int a_milliseconds);
     void Stop(int a_milliseconds);
-    uint64_t ProcessId();
+    uint64_t GetChildProcessId();
     bool HasEnded();
     int ExitCode();
 
 private:
     EOSSTS WaitForOutput(const OsDeadline& a_deadline);
-    EOSSTS ReadSome(unsigned char* a_buffer, size_t a_size, size_t* a_read,
-                    const OsDeadline& a_deadline);
-    EOSSTS TakeLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read);
-    std::shared_ptr<OsChild> Child();
-    int CancelEvent();
+    EOSSTS WaitAndReadOutput(unsigned char* a_buffer, size_t a_size, size_t* a_read,
+                             const OsDeadline& a_deadline);
+    EOSSTS PopLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read);
+    std::shared_ptr<OsChildProcess> GetChild();
+    int GetCancelEventFd();
 
     OsMutex m_mutex;
-    std::shared_ptr<OsChild> m_child OS_GUARDED_BY(m_mutex);
-    // An eventfd that ReadCancel sets. The current or next read then returns OS_STS_CANCELLED and
+    std::shared_ptr<OsChildProcess> m_child OS_GUARDED_BY(m_mutex);
+    // An eventfd that CancelRead sets. The current or next read then returns OS_STS_CANCELLED and
     // resets it.
-    OsFd m_cancel OS_GUARDED_BY(m_mutex);
+    OsFd m_cancelEvent OS_GUARDED_BY(m_mutex);
 
     // The write end of the pipe for the child's standard input. Nothing is written to the pipe, but
     // it stays open so that the child doesn't read an end of file.
     OsFd m_input;
     // The read end of the pipe for the child's output.
     OsFd m_output;
-    std::string m_text;       // output that ReadLine hasn't returned yet
-    bool m_isLineCut = false; // true while the rest of a very long line is being skipped
+    std::string m_unreadOutput;    // output that ReadLine hasn't returned yet
+    bool m_isSkippingLine = false; // true while the rest of a very long line is being skipped
 };

@@ -19,7 +19,7 @@
 
 class COsSyncImpl {
 public:
-    static constexpr const char* ms_missing = "sync>>> m_possyncimpl is null...";
+    static constexpr const char* ms_noImplMessage = "sync>>> m_possyncimpl is null...";
 
     ~COsSyncImpl() { Close(); }
 
@@ -31,43 +31,44 @@ public:
     EOSSTS EventReset();
     void MutexRelease(const char* a_name);
     void RemoveName();
-    void CloseAs(EOSSYNCTYPE a_type);
+    void CloseIfType(EOSSYNCTYPE a_type);
 
     EOSSYNCTYPE GetType() const { return m_type; }
     EOSSTS GetName(char* a_buffer, size_t a_size) const;
     EOSSTS GetGroup(char* a_buffer, size_t a_size) const;
-    void DumpShare(const char* a_tag) { OsSyncDumpShare(m_group, m_file.Path(), a_tag); }
+    void DumpShare(const char* a_tag) { OsSyncDumpGroup(m_group, m_file.Path(), a_tag); }
 
 private:
-    EOSSTS Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, const char* a_group);
-    EOSSTS CreateUnnamed();
-    EOSSTS CreateShared(bool a_deleteFirst);
-    bool LeadsAstray() const;
-    EOSSTS OpenShared();
+    EOSSTS CheckAndStoreArguments(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
+                                  const char* a_group);
+    EOSSTS CreateUnnamedEvent();
+    EOSSTS CreateInSharedFile(bool a_deleteFirst);
+    bool IsNameStale() const;
+    EOSSTS OpenInSharedFile();
     EOSSTS Register();
     void Close();
     void Unregister();
 
     bool IsType(EOSSYNCTYPE a_type, unsigned a_logFlag = OS_LOGFLAG_SEVERE) const;
-    std::string PathOf(const std::string& a_name) const;
-    OsSyncFlag* Take(bool a_tellsName);
-    bool TakeFlag(OsSyncFlag& a_flag);
-    bool HasRoomForNames(size_t a_size) const;
-    bool HasPeerDied() const;
+    std::string GetFilePath(const std::string& a_name) const;
+    OsSyncFlag* TryAcquireAny(bool a_isNameReturned);
+    bool TryAcquire(OsSyncFlag& a_flag);
+    bool DoNamesFit(size_t a_bufferSize) const;
+    bool HasWatchedProcessEnded() const;
 
     EOSSYNCTYPE m_type = OS_SYNCTYPE_UNDEFINED;
     EOSSYNCMODE m_mode = OS_SYNCMODE_UNDEFINED;
     std::string m_name;
     std::string m_groupName;
     std::string m_folder;
-    OsProcessMark m_watched = 0;
+    OsProcessIdentity m_watchedProcess = 0;
 
-    OsPtr<OsSyncGroup> m_private; // for an event without a name
-    OsSyncFile m_file;            // for all other events and mutexes
+    OsPtr<OsSyncGroup> m_privateGroup; // for an event without a name
+    OsSyncFile m_file;                 // for all other events and mutexes
     OsSyncGroup* m_group = nullptr;
     bool m_isRegistered = false;
-    unsigned m_object = 0;
-    unsigned m_flag = 0;
+    unsigned m_objectIndex = 0;
+    unsigned m_flagIndex = 0;
 };
 
 bool COsSyncImpl::IsType(EOSSYNCTYPE a_type, unsigned a_logFlag) const
@@ -79,7 +80,7 @@ bool COsSyncImpl::IsType(EOSSYNCTYPE a_type, unsigned a_logFlag) const
     return m_type == a_type;
 }
 
-std::string COsSyncImpl::PathOf(const std::string& a_name) const
+std::string COsSyncImpl::GetFilePath(const std::string& a_name) const
 {
     return m_folder + (m_type == OS_SYNCTYPE_EVENT ? "/event_" : "/mutex_") + a_name;
 }
@@ -87,8 +88,8 @@ std::string COsSyncImpl::PathOf(const std::string& a_name) const
 EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a_group,
                            bool a_deleteFirst)
 {
-    OS_LOG_DEBUG("sync>>> Create(%s,%s,%s,%d)", OsSyncTypeName(a_type), OsStrOr(a_name, "null"),
-                 OsStrOr(a_group, "null"), a_deleteFirst);
+    OS_LOG_DEBUG("sync>>> Create(%s,%s,%s,%d)", OsSyncGetTypeName(a_type),
+                 OsStrOrDefault(a_name, "null"), OsStrOrDefault(a_group, "null"), a_deleteFirst);
     if (a_name == nullptr && a_group != nullptr) {
         OS_LOG_SEVERE("sync>>> cannot specify a group for an unnamed event...");
         return OS_STS_FAILED;
@@ -97,14 +98,14 @@ EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a
         OS_LOG_SEVERE("sync>>> a mutex must have a name...");
         return OS_STS_FAILED;
     }
-    const EOSSTS begun = Begin(OS_SYNCMODE_CREATE, a_type, a_name, a_group);
+    const EOSSTS begun = CheckAndStoreArguments(OS_SYNCMODE_CREATE, a_type, a_name, a_group);
     if (begun != OS_STS_SUCCESS) {
         return begun;
     }
     const auto create = [&] {
-        return a_name == nullptr ? CreateUnnamed() : CreateShared(a_deleteFirst);
+        return a_name == nullptr ? CreateUnnamedEvent() : CreateInSharedFile(a_deleteFirst);
     };
-    const EOSSTS status = OsCatch(create, OS_STS_FAILED);
+    const EOSSTS status = OsCatchExceptions(create, OS_STS_FAILED);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("sync>>> Create failed...");
         Close();
@@ -114,16 +115,16 @@ EOSSTS COsSyncImpl::Create(EOSSYNCTYPE a_type, const char* a_name, const char* a
 
 EOSSTS COsSyncImpl::Open(EOSSYNCTYPE a_type, const char* a_name)
 {
-    OS_LOG_DEBUG("sync>>> Open(%s,%s)", OsSyncTypeName(a_type), OsStrOr(a_name, "null"));
+    OS_LOG_DEBUG("sync>>> Open(%s,%s)", OsSyncGetTypeName(a_type), OsStrOrDefault(a_name, "null"));
     if (a_name == nullptr || *a_name == '\0') {
         OS_LOG_SEVERE("sync>>> a_szName is null or empty...");
         return OS_STS_FAILED;
     }
-    const EOSSTS begun = Begin(OS_SYNCMODE_OPEN, a_type, a_name, nullptr);
+    const EOSSTS begun = CheckAndStoreArguments(OS_SYNCMODE_OPEN, a_type, a_name, nullptr);
     if (begun != OS_STS_SUCCESS) {
         return begun;
     }
-    const EOSSTS status = OsCatch([this] { return OpenShared(); }, OS_STS_FAILED);
+    const EOSSTS status = OsCatchExceptions([this] { return OpenInSharedFile(); }, OS_STS_FAILED);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("sync>>> Open failed...");
         Close();
@@ -132,20 +133,20 @@ EOSSTS COsSyncImpl::Open(EOSSYNCTYPE a_type, const char* a_name)
 }
 
 // Checks and stores the arguments of Create and Open.
-EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
-                          const char* a_group)
+EOSSTS COsSyncImpl::CheckAndStoreArguments(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type,
+                                           const char* a_name, const char* a_group)
 {
     if (m_mode != OS_SYNCMODE_UNDEFINED) {
         OS_LOG_SEVERE("sync>>> this object is already in use...");
         return OS_STS_FAILED;
     }
-    const std::string name = OsStrOr(a_name);
+    const std::string name = OsStrOrDefault(a_name);
     if (name.size() >= sizeof(OsSyncFlag::name)) {
         OS_LOG_ERROR("sync>>> the name is too long...<%s>", a_name);
         return OS_STS_FAILED;
     }
     m_name = name;
-    m_groupName = OsStrOr(a_group);
+    m_groupName = OsStrOrDefault(a_group);
     m_folder = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     m_mode = a_mode;
     m_type = a_type;
@@ -157,29 +158,29 @@ EOSSTS COsSyncImpl::Begin(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsSyncImpl::CreateUnnamed()
+EOSSTS COsSyncImpl::CreateUnnamedEvent()
 {
-    m_private = OS_NEW(OsSyncGroup);
-    if (m_private == nullptr || !m_private->Initialise(OS_SYNCSTRUCT_UNNAMED)) {
+    m_privateGroup = OS_NEW(OsSyncGroup);
+    if (m_privateGroup == nullptr || !m_privateGroup->Initialise(OS_SYNCSTRUCT_UNNAMED)) {
         return OS_STS_FAILED;
     }
-    m_group = m_private.get();
-    m_group->flags[m_flag].type = m_type;
+    m_group = m_privateGroup.get();
+    m_group->flags[m_flagIndex].type = m_type;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsSyncImpl::CreateShared(bool a_deleteFirst)
+EOSSTS COsSyncImpl::CreateInSharedFile(bool a_deleteFirst)
 {
     const OsSyncFolderLock folder(m_folder);
     if (!folder) {
         return OS_STS_FAILED;
     }
     const bool isInGroup = !m_groupName.empty();
-    const std::string path = PathOf(m_name);
+    const std::string path = GetFilePath(m_name);
     EOSSTS status =
         isInGroup ? m_file.Create(m_folder + "/group_" + m_groupName, OS_SYNCSTRUCT_GROUP, false)
                   : m_file.Create(path, OS_SYNCSTRUCT_NAMED, a_deleteFirst);
-    if (status == OS_STS_SUCCESS && !isInGroup && LeadsAstray()) {
+    if (status == OS_STS_SUCCESS && !isInGroup && IsNameStale()) {
         m_file.Close();
         status = m_file.Create(path, OS_SYNCSTRUCT_NAMED, true);
     }
@@ -187,32 +188,32 @@ EOSSTS COsSyncImpl::CreateShared(bool a_deleteFirst)
         status = Register();
     }
     if (status == OS_STS_SUCCESS && a_deleteFirst) {
-        m_file.RemoveAbandoned();
+        m_file.DeleteAbandonedFiles();
     }
-    return status == OS_STS_SUCCESS && isInGroup ? m_file.Link(path) : status;
+    return status == OS_STS_SUCCESS && isInGroup ? m_file.CreateHardLink(path) : status;
 }
 
 // Returns true if the name of the event leads to the file of a group that no longer contains the
 // event. This happens if the process that created the event in the group was killed before it could
 // remove the name.
-bool COsSyncImpl::LeadsAstray() const
+bool COsSyncImpl::IsNameStale() const
 {
     OsSyncGroup& group = *m_file.Group();
     const OsSyncGroupLock lock(group);
     if (!lock || group.structure != OS_SYNCSTRUCT_GROUP) {
         return false;
     }
-    group.Sweep();
-    return group.FindFlag(m_type, m_name.c_str()) == nullptr;
+    group.RemoveEndedProcesses();
+    return group.FindEventOrMutex(m_type, m_name.c_str()) == nullptr;
 }
 
-EOSSTS COsSyncImpl::OpenShared()
+EOSSTS COsSyncImpl::OpenInSharedFile()
 {
     const OsSyncFolderLock folder(m_folder);
     if (!folder) {
         return OS_STS_FAILED;
     }
-    const EOSSTS status = m_file.Open(PathOf(m_name));
+    const EOSSTS status = m_file.Open(GetFilePath(m_name));
     return status == OS_STS_SUCCESS ? Register() : status;
 }
 
@@ -223,10 +224,10 @@ EOSSTS COsSyncImpl::Register()
     if (!lock) {
         return OS_STS_FAILED;
     }
-    const EOSSTS status = m_group->Register(m_mode, m_type, m_name.c_str(), &m_object);
+    const EOSSTS status = m_group->Register(m_mode, m_type, m_name.c_str(), &m_objectIndex);
     m_isRegistered = status == OS_STS_SUCCESS;
     if (m_isRegistered) {
-        m_flag = static_cast<unsigned>(m_group->objects[m_object].flagIndex);
+        m_flagIndex = static_cast<unsigned>(m_group->objects[m_objectIndex].flagIndex);
     } else {
         OS_LOG_ERROR("sync>>> RegisterObject failed...");
     }
@@ -237,11 +238,11 @@ void COsSyncImpl::RemoveName()
 {
     if (m_isRegistered) {
         const OsSyncFolderLock folder(m_folder);
-        m_file.RemoveFile();
+        m_file.DeleteFile();
     }
 }
 
-void COsSyncImpl::CloseAs(EOSSYNCTYPE a_type)
+void COsSyncImpl::CloseIfType(EOSSYNCTYPE a_type)
 {
     if (m_type != OS_SYNCTYPE_UNDEFINED && IsType(a_type)) {
         Close();
@@ -253,13 +254,13 @@ void COsSyncImpl::Close()
     if (m_isRegistered) {
         // Ignore a failure: when this process has ended, other processes remove the entry of this
         // object from the group.
-        OsCatch([this] { Unregister(); }, 0);
+        OsCatchExceptions([this] { Unregister(); }, 0);
     }
     m_file.Close();
-    m_private.reset();
+    m_privateGroup.reset();
     m_group = nullptr;
-    m_flag = 0;
-    m_watched = 0;
+    m_flagIndex = 0;
+    m_watchedProcess = 0;
     m_name.clear();
     m_groupName.clear();
     m_type = OS_SYNCTYPE_UNDEFINED;
@@ -277,25 +278,25 @@ void COsSyncImpl::Unregister()
     std::optional<OsSyncFolderLock> folder;
     const auto lockFolder = [&] {
         OS_LOG(OS_LOGFLAG_TRACE, "sync>>> Close...%p (%s) (%s)", static_cast<void*>(this),
-               m_file.Path().c_str(), m_groupName.empty() ? "" : PathOf(m_name).c_str());
+               m_file.Path().c_str(), m_groupName.empty() ? "" : GetFilePath(m_name).c_str());
         folder.emplace(m_folder);
     };
-    OsCatch(lockFolder, 0);
+    OsCatchExceptions(lockFolder, 0);
     bool isLast = false;
     {
         OsSyncGroupLock lock(*m_group);
-        if (!lock || m_group->objects[m_object].pid != COsThread::GetProcessId()) {
+        if (!lock || m_group->objects[m_objectIndex].pid != COsThread::GetProcessId()) {
             return; // in a forked child, the entry belongs to the parent process
         }
-        m_group->Unregister(m_object);
-        m_group->Sweep(); // so that HasCreator ignores processes that were killed
+        m_group->Unregister(m_objectIndex);
+        m_group->RemoveEndedProcesses(); // so that HasCreator ignores processes that were killed
         isLast = !m_group->HasCreator();
-        lock.UnlockAndWake(); // another thread may be waiting for a mutex of this object
+        lock.UnlockAndWakeWaiters(); // another thread may be waiting for a mutex of this object
     }
     if (folder && *folder && m_mode == OS_SYNCMODE_CREATE) {
-        m_file.RemoveLink();
+        m_file.DeleteHardLink();
         if (isLast) {
-            m_file.RemoveFile();
+            m_file.DeleteFile();
         }
     }
 }
@@ -311,8 +312,8 @@ EOSSTS COsSyncImpl::EventSet()
     if (!lock) {
         return OS_STS_FAILED;
     }
-    m_group->flags[m_flag].condition = 1;
-    lock.UnlockAndWake();
+    m_group->flags[m_flagIndex].condition = 1;
+    lock.UnlockAndWakeWaiters();
     return OS_STS_SUCCESS;
 }
 
@@ -325,34 +326,34 @@ EOSSTS COsSyncImpl::EventReset()
     if (!lock) {
         return OS_STS_FAILED;
     }
-    m_group->flags[m_flag].condition = 0;
+    m_group->flags[m_flagIndex].condition = 0;
     return OS_STS_SUCCESS;
 }
 
 // Resets the event a_flag if it is set, or claims the mutex a_flag if it is free. Returns false if
 // neither is possible.
-bool COsSyncImpl::TakeFlag(OsSyncFlag& a_flag)
+bool COsSyncImpl::TryAcquire(OsSyncFlag& a_flag)
 {
     if (a_flag.type != static_cast<uint64_t>(m_type)) {
         return false;
     }
-    return m_type == OS_SYNCTYPE_MUTEX ? m_group->ClaimMutex(a_flag, m_object)
+    return m_type == OS_SYNCTYPE_MUTEX ? m_group->ClaimMutex(a_flag, m_objectIndex)
                                        : std::exchange(a_flag.condition, 0) != 0;
 }
 
 // Resets the event of this object if it is set, or claims its mutex if it is free. If that isn't
 // possible, and this object has created its event or mutex, tries the other events or mutexes of
-// the group. Another mutex is claimed only if a_tellsName is true, because the caller needs its
-// name for MutexRelease. Returns null if nothing was reset or claimed.
-OsSyncFlag* COsSyncImpl::Take(bool a_tellsName)
+// the group. Another mutex is claimed only if a_isNameReturned is true, because the caller needs
+// its name for MutexRelease. Returns null if nothing was reset or claimed.
+OsSyncFlag* COsSyncImpl::TryAcquireAny(bool a_isNameReturned)
 {
-    OsSyncFlag& own = m_group->flags[m_flag];
-    if (TakeFlag(own)) {
+    OsSyncFlag& own = m_group->flags[m_flagIndex];
+    if (TryAcquire(own)) {
         return &own;
     }
-    if (m_mode == OS_SYNCMODE_CREATE && (m_type == OS_SYNCTYPE_EVENT || a_tellsName)) {
-        for (unsigned i = OsSyncGroup::ms_flags; i-- > 0;) {
-            if (TakeFlag(m_group->flags[i])) {
+    if (m_mode == OS_SYNCMODE_CREATE && (m_type == OS_SYNCTYPE_EVENT || a_isNameReturned)) {
+        for (unsigned i = OsSyncGroup::ms_maxFlags; i-- > 0;) {
+            if (TryAcquire(m_group->flags[i])) {
                 return &m_group->flags[i];
             }
         }
@@ -360,18 +361,22 @@ OsSyncFlag* COsSyncImpl::Take(bool a_tellsName)
     return nullptr;
 }
 
-// Returns true if every name that Take may return fits into a_size bytes.
-bool COsSyncImpl::HasRoomForNames(size_t a_size) const
+// Returns true if every name that Take may return fits into a_bufferSize bytes.
+bool COsSyncImpl::DoNamesFit(size_t a_bufferSize) const
 {
-    const OsSyncFlag* const own = m_group->flags + m_flag;
-    return std::all_of(m_group->flags, m_group->flags + OsSyncGroup::ms_flags,
-                       [this, own, a_size](const OsSyncFlag& a_flag) {
+    const OsSyncFlag* const own = m_group->flags + m_flagIndex;
+    return std::all_of(m_group->flags, m_group->flags + OsSyncGroup::ms_maxFlags,
+                       [this, own, a_bufferSize](const OsSyncFlag& a_flag) {
                            const bool isTold = m_mode == OS_SYNCMODE_CREATE || &a_flag == own;
-                           return !isTold || strnlen(a_flag.name, sizeof(a_flag.name)) < a_size;
+                           return !isTold ||
+                                  strnlen(a_flag.name, sizeof(a_flag.name)) < a_bufferSize;
                        });
 }
 
-bool COsSyncImpl::HasPeerDied() const { return m_watched != 0 && !OsProcessLives(m_watched); }
+bool COsSyncImpl::HasWatchedProcessEnded() const
+{
+    return m_watchedProcess != 0 && !OsProcessIsRunning(m_watchedProcess);
+}
 
 EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_name,
                          size_t a_nameSize)
@@ -390,17 +395,19 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
     for (OsSyncGroupLock lock(*m_group); lock;) {
         // Check the size of a_name before an event is reset. Otherwise, if the name of the event
         // doesn't fit, the caller would never learn that the event was set.
-        if (a_name != nullptr && !HasRoomForNames(a_nameSize)) {
+        if (a_name != nullptr && !DoNamesFit(a_nameSize)) {
             *a_name = '\0';
             return OS_STS_NOROOM;
         }
-        if (const OsSyncFlag* flag = Take(a_name != nullptr); flag != nullptr) {
-            return a_name == nullptr ? OS_STS_SUCCESS : OsStrGive(a_name, a_nameSize, flag->name);
+        if (const OsSyncFlag* flag = TryAcquireAny(a_name != nullptr); flag != nullptr) {
+            return a_name == nullptr ? OS_STS_SUCCESS
+                                     : OsStrCopyToBuffer(a_name, a_nameSize, flag->name);
         }
-        const int slice = deadline.Slice();
-        if ((slice == 0 || isSliceOver) && HasPeerDied()) {
-            OS_LOG_DEBUG("sync>>> our process died...%llu",
-                         static_cast<unsigned long long>(OsProcessIdOf(m_watched)));
+        const int slice = deadline.GetWaitMs();
+        if ((slice == 0 || isSliceOver) && HasWatchedProcessEnded()) {
+            OS_LOG_DEBUG(
+                "sync>>> our process died...%llu",
+                static_cast<unsigned long long>(OsProcessIdFromIdentity(m_watchedProcess)));
             return OS_STS_PEERDIED;
         }
         if (slice == 0) {
@@ -424,12 +431,12 @@ void COsSyncImpl::MutexRelease(const char* a_name)
     if (!lock) {
         return;
     }
-    OsSyncFlag* const last = m_group->flags + OsSyncGroup::ms_flags;
+    OsSyncFlag* const last = m_group->flags + OsSyncGroup::ms_maxFlags;
     OsSyncFlag* flag = std::find_if(m_group->flags, last, [this, a_name](const OsSyncFlag& a_flag) {
-        return a_flag.mutex == m_object + 1 && std::strcmp(a_flag.name, a_name) == 0;
+        return a_flag.mutex == m_objectIndex + 1 && std::strcmp(a_flag.name, a_name) == 0;
     });
-    m_group->ReleaseMutex(flag == last ? m_group->flags[m_flag] : *flag, m_object);
-    lock.UnlockAndWake();
+    m_group->ReleaseMutex(flag == last ? m_group->flags[m_flagIndex] : *flag, m_objectIndex);
+    lock.UnlockAndWakeWaiters();
 }
 
 EOSSTS COsSyncImpl::WatchProcess(EOSSYNCTYPE a_type, uint64_t a_pid)
@@ -437,29 +444,29 @@ EOSSTS COsSyncImpl::WatchProcess(EOSSYNCTYPE a_type, uint64_t a_pid)
     if (!IsType(a_type)) {
         return OS_STS_FAILED;
     }
-    m_watched = 0;
+    m_watchedProcess = 0;
     if (a_pid == 0) {
         return OS_STS_SUCCESS;
     }
-    const OsProcessMark process = OsProcessGetMark(a_pid);
-    if (!OsProcessLives(process)) {
+    const OsProcessIdentity process = OsProcessGetIdentity(a_pid);
+    if (!OsProcessIsRunning(process)) {
         OS_LOG_ERROR("sync>>> there is no process with that pid...%llu",
                      static_cast<unsigned long long>(a_pid));
         return OS_STS_FAILED;
     }
     OS_LOG_DEBUG("sync>>> watching pid %llu", static_cast<unsigned long long>(a_pid));
-    m_watched = process;
+    m_watchedProcess = process;
     return OS_STS_SUCCESS;
 }
 
 EOSSTS COsSyncImpl::GetName(char* a_buffer, size_t a_size) const
 {
-    return OsStrGive(a_buffer, a_size, m_name);
+    return OsStrCopyToBuffer(a_buffer, a_size, m_name);
 }
 
 EOSSTS COsSyncImpl::GetGroup(char* a_buffer, size_t a_size) const
 {
-    return OsStrGive(a_buffer, a_size, m_groupName);
+    return OsStrCopyToBuffer(a_buffer, a_size, m_groupName);
 }
 
 COsSync::COsSync() : m_impl(OS_NEW(COsSyncImpl)) {}
@@ -467,48 +474,49 @@ COsSync::~COsSync() = default;
 
 EOSSTS COsSync::EventCreate(const char* a_name, const char* a_group, bool a_deleteFirst)
 {
-    return Forward(m_impl, &COsSyncImpl::Create, OS_SYNCTYPE_EVENT, a_name, a_group, a_deleteFirst);
+    return OsCallImpl(m_impl, &COsSyncImpl::Create, OS_SYNCTYPE_EVENT, a_name, a_group,
+                      a_deleteFirst);
 }
 EOSSTS COsSync::EventOpen(const char* a_name)
 {
-    return Forward(m_impl, &COsSyncImpl::Open, OS_SYNCTYPE_EVENT, a_name);
+    return OsCallImpl(m_impl, &COsSyncImpl::Open, OS_SYNCTYPE_EVENT, a_name);
 }
-EOSSTS COsSync::EventSet() { return Forward(m_impl, &COsSyncImpl::EventSet); }
-EOSSTS COsSync::EventReset() { return Forward(m_impl, &COsSyncImpl::EventReset); }
+EOSSTS COsSync::EventSet() { return OsCallImpl(m_impl, &COsSyncImpl::EventSet); }
+EOSSTS COsSync::EventReset() { return OsCallImpl(m_impl, &COsSyncImpl::EventReset); }
 EOSSTS COsSync::EventWait(unsigned a_milliseconds, char* a_name, size_t a_nameSize)
 {
-    return Forward(m_impl, &COsSyncImpl::Wait, OS_SYNCTYPE_EVENT, a_milliseconds, a_name,
-                   a_nameSize);
+    return OsCallImpl(m_impl, &COsSyncImpl::Wait, OS_SYNCTYPE_EVENT, a_milliseconds, a_name,
+                      a_nameSize);
 }
 EOSSTS COsSync::EventIncludeProcessId(uint64_t a_pid, int /*a_reserved*/)
 {
-    return Forward(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_EVENT, a_pid);
+    return OsCallImpl(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_EVENT, a_pid);
 }
-void COsSync::EventRemoveName() { Forward(m_impl, &COsSyncImpl::RemoveName); }
-void COsSync::EventClose() { Forward(m_impl, &COsSyncImpl::CloseAs, OS_SYNCTYPE_EVENT); }
+void COsSync::EventRemoveName() { OsCallImpl(m_impl, &COsSyncImpl::RemoveName); }
+void COsSync::EventClose() { OsCallImpl(m_impl, &COsSyncImpl::CloseIfType, OS_SYNCTYPE_EVENT); }
 
 EOSSTS COsSync::MutexCreate(const char* a_name, const char* a_group)
 {
-    return Forward(m_impl, &COsSyncImpl::Create, OS_SYNCTYPE_MUTEX, a_name, a_group, false);
+    return OsCallImpl(m_impl, &COsSyncImpl::Create, OS_SYNCTYPE_MUTEX, a_name, a_group, false);
 }
 EOSSTS COsSync::MutexOpen(const char* a_name)
 {
-    return Forward(m_impl, &COsSyncImpl::Open, OS_SYNCTYPE_MUTEX, a_name);
+    return OsCallImpl(m_impl, &COsSyncImpl::Open, OS_SYNCTYPE_MUTEX, a_name);
 }
 EOSSTS COsSync::MutexClaim(unsigned a_milliseconds, char* a_name, size_t a_nameSize)
 {
-    return Forward(m_impl, &COsSyncImpl::Wait, OS_SYNCTYPE_MUTEX, a_milliseconds, a_name,
-                   a_nameSize);
+    return OsCallImpl(m_impl, &COsSyncImpl::Wait, OS_SYNCTYPE_MUTEX, a_milliseconds, a_name,
+                      a_nameSize);
 }
 void COsSync::MutexRelease(const char* a_name)
 {
-    Forward(m_impl, &COsSyncImpl::MutexRelease, a_name);
+    OsCallImpl(m_impl, &COsSyncImpl::MutexRelease, a_name);
 }
 EOSSTS COsSync::MutexIncludeProcessId(uint64_t a_pid, int /*a_reserved*/)
 {
-    return Forward(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_MUTEX, a_pid);
+    return OsCallImpl(m_impl, &COsSyncImpl::WatchProcess, OS_SYNCTYPE_MUTEX, a_pid);
 }
-void COsSync::MutexClose() { Forward(m_impl, &COsSyncImpl::CloseAs, OS_SYNCTYPE_MUTEX); }
+void COsSync::MutexClose() { OsCallImpl(m_impl, &COsSyncImpl::CloseIfType, OS_SYNCTYPE_MUTEX); }
 
 EOSSTS COsSync::SimpleEventOpen(const char* a_name, bool a_create)
 {
@@ -524,14 +532,14 @@ EOSSTS COsSync::SimpleEventReset() { return EventReset(); }
 EOSSTS COsSync::SimpleEventWait(unsigned a_milliseconds) { return EventWait(a_milliseconds); }
 void COsSync::SimpleEventClose() { EventClose(); }
 
-EOSSYNCTYPE COsSync::GetType() const { return Forward(m_impl, &COsSyncImpl::GetType); }
+EOSSYNCTYPE COsSync::GetType() const { return OsCallImpl(m_impl, &COsSyncImpl::GetType); }
 EOSSTS COsSync::GetName(char* a_buffer, size_t a_size) const
 {
-    return Forward(m_impl, &COsSyncImpl::GetName, a_buffer, a_size);
+    return OsCallImpl(m_impl, &COsSyncImpl::GetName, a_buffer, a_size);
 }
 EOSSTS COsSync::GetGroup(char* a_buffer, size_t a_size) const
 {
-    return Forward(m_impl, &COsSyncImpl::GetGroup, a_buffer, a_size);
+    return OsCallImpl(m_impl, &COsSyncImpl::GetGroup, a_buffer, a_size);
 }
 void COsSync::Dump() { OsSyncDumpLayout(); }
-void COsSync::DumpShare(const char* a_tag) { Forward(m_impl, &COsSyncImpl::DumpShare, a_tag); }
+void COsSync::DumpShare(const char* a_tag) { OsCallImpl(m_impl, &COsSyncImpl::DumpShare, a_tag); }

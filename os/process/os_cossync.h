@@ -40,12 +40,12 @@ public:
     // The value of a_milliseconds for a wait without a time limit.
     static constexpr unsigned ms_forever = 0xFFFFFFFF;
 
-    static void SpinLock(OsSpinWord& a_word) { a_word.lock(); }
-    static EOSSTS SpinLockNoWait(OsSpinWord& a_word)
+    static void SpinLock(OsRawSpinLock& a_word) { a_word.lock(); }
+    static EOSSTS SpinLockNoWait(OsRawSpinLock& a_word)
     {
         return a_word.try_lock() ? OS_STS_SUCCESS : OS_STS_BUSY;
     }
-    static void SpinUnlock(OsSpinWord& a_word) { a_word.unlock(); }
+    static void SpinUnlock(OsRawSpinLock& a_word) { a_word.unlock(); }
 
     COsSync();
     ~COsSync();

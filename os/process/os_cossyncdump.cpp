@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr const char* s_end = "\r\n";
+constexpr const char* s_lineEnd = "\r\n";
 
 template <class... Args>
 std::string Print(const char* a_format, Args... a_args)
@@ -22,25 +22,26 @@ std::string Print(const char* a_format, Args... a_args)
 }
 
 // Returns a line with a_name, dots up to a_column, and a_value.
-std::string Row(const std::string& a_name, size_t a_column, const std::string& a_value)
+std::string FormatRow(const std::string& a_name, size_t a_column, const std::string& a_value)
 {
     const size_t dots = a_name.size() < a_column ? a_column - a_name.size() : 0;
-    return a_name + std::string(dots, '.') + a_value + s_end;
+    return a_name + std::string(dots, '.') + a_value + s_lineEnd;
 }
 
-std::string Row(const std::string& a_name, size_t a_column, uint64_t a_value)
+std::string FormatRow(const std::string& a_name, size_t a_column, uint64_t a_value)
 {
-    return Row(a_name, a_column, std::to_string(a_value));
+    return FormatRow(a_name, a_column, std::to_string(a_value));
 }
 
-std::string Title(const std::string& a_text, size_t a_width)
+std::string FormatTitle(const std::string& a_text, size_t a_width)
 {
-    return a_text + s_end + std::string(a_width, '~') + s_end;
+    return a_text + s_lineEnd + std::string(a_width, '~') + s_lineEnd;
 }
 
-void Write(const std::string& a_name, const std::string& a_text)
+void Write(const std::string& a_fileName, const std::string& a_text)
 {
-    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + a_name;
+    const std::string path =
+        std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/" + a_fileName;
     if (COsFile::WriteFile(path.c_str(), a_text.c_str()) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("sync>>> unable to dump ossync.txt file...<%s>", path.c_str());
     }
@@ -75,9 +76,9 @@ constexpr Field s_fields[] = {
     {"OsSyncPublic", s_privateOffset, FIELD(OsSyncGroup, size, "u64Size")},
     {MORE, FIELD(OsSyncGroup, structure, "u64OsSyncStruct")},
     {MORE, "aossyncobject", offsetof(OsSyncGroup, objects), sizeof(OsSyncGroup::objects),
-     OsSyncGroup::ms_objects},
+     OsSyncGroup::ms_maxObjects},
     {MORE, "aossyncflag", offsetof(OsSyncGroup, flags), sizeof(OsSyncGroup::flags),
-     OsSyncGroup::ms_flags},
+     OsSyncGroup::ms_maxFlags},
     {"OsSyncPrivate", sizeof(OsSyncGroup) - s_privateOffset, "pthreadmutext", 0, s_waitOffset, 1},
     {MORE, "pthreadcondt", s_waitOffset, s_waitOffset, 1},
     {RECORD(OsSyncGroup, "OsSyncGroup"), "ossyncpublic", 0, s_privateOffset, 1},
@@ -88,73 +89,73 @@ constexpr Field s_fields[] = {
 #undef RECORD
 
 template <class T>
-bool IsUsed(const T& a_record)
+bool IsEntryUsed(const T& a_record)
 {
     static constexpr T empty{};
     return std::memcmp(&a_record, &empty, sizeof(T)) != 0;
 }
 
-const char* ModeName(uint64_t a_mode)
+const char* GetModeName(uint64_t a_mode)
 {
     constexpr const char* names[] = {"Undefined", "Create", "Open", "Last"};
     return names[a_mode < std::size(names) ? a_mode : 0];
 }
 
-const char* StructName(uint64_t a_structure)
+const char* GetStructureName(uint64_t a_structure)
 {
     constexpr const char* names[] = {"Undefined", "Unnamed", "Named", "Group", "Last"};
     return names[a_structure < std::size(names) ? a_structure : 0];
 }
 
-std::string ShowObjects(const OsSyncGroup& a_group)
+std::string FormatObjects(const OsSyncGroup& a_group)
 {
     constexpr size_t column = 23;
     std::string text;
-    for (unsigned i = 0; i < OsSyncGroup::ms_objects; ++i) {
+    for (unsigned i = 0; i < OsSyncGroup::ms_maxObjects; ++i) {
         const OsSyncObject& object = a_group.objects[i];
-        if (IsUsed(object)) {
+        if (IsEntryUsed(object)) {
             const std::string number = Print("%02u ", i);
-            text += Row(number + "u64OsSyncMode", column, ModeName(object.mode)) +
-                    Row(number + "u64Pid", column, object.pid) +
-                    Row(number + "u64Tid", column, object.tid) +
-                    Row(number + "u64Object", column, object.object) +
-                    Row(number + "u64FlagIndex", column, object.flagIndex) + s_end;
+            text += FormatRow(number + "u64OsSyncMode", column, GetModeName(object.mode)) +
+                    FormatRow(number + "u64Pid", column, object.pid) +
+                    FormatRow(number + "u64Tid", column, object.tid) +
+                    FormatRow(number + "u64Object", column, object.object) +
+                    FormatRow(number + "u64FlagIndex", column, object.flagIndex) + s_lineEnd;
         }
     }
     return text;
 }
 
-std::string ShowFlags(const OsSyncGroup& a_group)
+std::string FormatFlags(const OsSyncGroup& a_group)
 {
     constexpr size_t column = 23;
     std::string text;
-    for (unsigned i = 0; i < OsSyncGroup::ms_flags; ++i) {
+    for (unsigned i = 0; i < OsSyncGroup::ms_maxFlags; ++i) {
         const OsSyncFlag& flag = a_group.flags[i];
-        if (IsUsed(flag)) {
+        if (IsEntryUsed(flag)) {
             const std::string number = Print("%02u ", i);
-            text += Row(number + "u64OsSyncType", column, OsSyncTypeName(flag.type)) +
-                    Row(number + "szName", column, flag.name) +
-                    Row(number + "u64ReferenceCount", column, flag.referenceCount) +
-                    Row(number + "vi64Condition", column, flag.condition) +
-                    Row(number + "vi64ManualReset", column, flag.manualReset) +
-                    Row(number + "vu64Mutex", column, flag.mutex) + s_end;
+            text += FormatRow(number + "u64OsSyncType", column, OsSyncGetTypeName(flag.type)) +
+                    FormatRow(number + "szName", column, flag.name) +
+                    FormatRow(number + "u64ReferenceCount", column, flag.referenceCount) +
+                    FormatRow(number + "vi64Condition", column, flag.condition) +
+                    FormatRow(number + "vi64ManualReset", column, flag.manualReset) +
+                    FormatRow(number + "vu64Mutex", column, flag.mutex) + s_lineEnd;
         }
     }
     return text;
 }
 
-std::string ShowBytes(const OsSyncGroup& a_group, size_t a_offset)
+std::string FormatHexBytes(const OsSyncGroup& a_group, size_t a_offset)
 {
     std::string text;
     for (size_t i = 0; i < s_waitOffset; ++i) {
         text += Print("%02x ", reinterpret_cast<const unsigned char*>(&a_group)[a_offset + i]);
     }
-    return text + s_end;
+    return text + s_lineEnd;
 }
 
 } // namespace
 
-const char* OsSyncTypeName(uint64_t a_type)
+const char* OsSyncGetTypeName(uint64_t a_type)
 {
     constexpr const char* names[] = {"Undefined", "Event", "Mutex", "Last"};
     return names[a_type < std::size(names) ? a_type : 0];
@@ -165,34 +166,38 @@ void OsSyncDumpLayout()
     std::string text;
     for (const Field& field : s_fields) {
         if (field.record != nullptr) {
-            text += text.empty() ? "" : s_end;
-            text += Title(Print("%s(%zu)", field.record, field.recordSize), 32);
+            text += text.empty() ? "" : s_lineEnd;
+            text += FormatTitle(Print("%s(%zu)", field.record, field.recordSize), 32);
         }
         std::string value = Print("%5zu %5zu", field.offset, field.size);
         if (field.count > 1) {
             value += Print(" [%zu][%zu]", field.count, field.size / field.count);
         }
-        text += Row(field.name, 21, value);
+        text += FormatRow(field.name, 21, value);
     }
-    Write("ossync.txt", text + s_end);
+    Write("ossync.txt", text + s_lineEnd);
 }
 
-void OsSyncDumpShare(const OsSyncGroup* a_group, const std::string& a_path, const char* a_tag)
+void OsSyncDumpGroup(const OsSyncGroup* a_group, const std::string& a_groupPath,
+                     const char* a_nameTag)
 {
     static std::atomic<unsigned> s_reports{0};
-    const std::string tag = a_tag == nullptr || *a_tag == '\0' ? "" : std::string("_") + a_tag;
+    const std::string tag =
+        a_nameTag == nullptr || *a_nameTag == '\0' ? "" : std::string("_") + a_nameTag;
     const std::string name = Print("ossync%03u", ++s_reports) + tag + ".txt";
     if (a_group == nullptr) {
-        Write(name, std::string("We don't have a pointer to a group object...") + s_end);
+        Write(name, std::string("We don't have a pointer to a group object...") + s_lineEnd);
         return;
     }
     constexpr size_t column = 23;
     constexpr size_t width = 48;
-    Write(name,
-          Title("OsSyncPublic(" + a_path + ")", width) + Row("u64Size", column, a_group->size) +
-              Row("u64OsSyncStruct", column, StructName(a_group->structure)) + s_end +
-              Title("OsSyncObject", width) + ShowObjects(*a_group) + Title("OsSyncFlag", width) +
-              ShowFlags(*a_group) + Title("OsSyncPrivate", width) +
-              Row("pthreadmutext", column, ShowBytes(*a_group, s_privateOffset)) +
-              Row("pthreadcondt", column, ShowBytes(*a_group, s_privateOffset + s_waitOffset)));
+    Write(name, FormatTitle("OsSyncPublic(" + a_groupPath + ")", width) +
+                    FormatRow("u64Size", column, a_group->size) +
+                    FormatRow("u64OsSyncStruct", column, GetStructureName(a_group->structure)) +
+                    s_lineEnd + FormatTitle("OsSyncObject", width) + FormatObjects(*a_group) +
+                    FormatTitle("OsSyncFlag", width) + FormatFlags(*a_group) +
+                    FormatTitle("OsSyncPrivate", width) +
+                    FormatRow("pthreadmutext", column, FormatHexBytes(*a_group, s_privateOffset)) +
+                    FormatRow("pthreadcondt", column,
+                              FormatHexBytes(*a_group, s_privateOffset + s_waitOffset)));
 }

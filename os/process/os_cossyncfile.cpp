@@ -40,10 +40,10 @@ OsFd OpenLockFile(const std::string& a_path)
 
 bool OsSyncFolderLock::Open(const std::string& a_path)
 {
-    const OsNoFork alone;
+    const OsBlockForkScope alone;
     m_file = OpenLockFile(a_path);
     if (m_file) {
-        m_own.emplace(m_file.Get());
+        m_lockForkGuard.emplace(m_file.Get());
     }
     return static_cast<bool>(m_file);
 }
@@ -61,7 +61,7 @@ OsSyncFolderLock::OsSyncFolderLock(const std::string& a_folder)
 {
     const std::string path = a_folder + "/ossync.lock";
     if (!Open(path) && errno == ENOENT) {
-        OsNeedFolder(a_folder);
+        OsCreateFolderIfMissing(a_folder);
         std::ignore = Open(path);
     }
     if (!m_file) {
@@ -106,18 +106,19 @@ void OsSyncFile::Close()
 
 EOSSTS OsSyncFile::CheckLayout() const
 {
-    if (!m_group->IsUsable()) {
+    if (!m_group->HasExpectedLayout()) {
         OS_LOG_ERROR("sync>>> made by a program of another word size...<%s>", m_path.c_str());
         return OS_STS_FAILED;
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_isNew)
+EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
+                          bool a_replacesExisting)
 {
     m_path = a_path;
-    const OsFd existing = a_isNew ? OsFd() : OpenExisting(a_path);
-    if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->HasLiveUser()) {
+    const OsFd existing = a_replacesExisting ? OsFd() : OpenExisting(a_path);
+    if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->IsUsedByRunningProcess()) {
         return CheckLayout();
     }
     // Don't reuse the file if all processes that have used it have ended. One of them may have left
@@ -157,14 +158,14 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
         return OS_STS_FAILED;
     }
     // Don't open a file that no process uses any more. Its mutex may have been left locked.
-    if (!m_group->HasLiveUser()) {
+    if (!m_group->IsUsedByRunningProcess()) {
         OS_LOG_ERROR("sync>>> <%s> not found...", a_path.c_str());
         return OS_STS_FILENOTFOUND;
     }
     return CheckLayout();
 }
 
-EOSSTS OsSyncFile::Link(const std::string& a_path)
+EOSSTS OsSyncFile::CreateHardLink(const std::string& a_path)
 {
     OS_LOG_DEBUG("sync>>> linking <%s> to <%s>", a_path.c_str(), m_path.c_str());
     unlink(a_path.c_str());
@@ -172,7 +173,7 @@ EOSSTS OsSyncFile::Link(const std::string& a_path)
         OS_LOG_ERROR("sync>>> link failed...<%s> <%s>", a_path.c_str(), m_path.c_str());
         return OS_STS_FAILED;
     }
-    m_link = a_path;
+    m_hardLinkPath = a_path;
     return OS_STS_SUCCESS;
 }
 
@@ -186,10 +187,10 @@ void OsSyncFile::Remove(std::string& a_path) const
     a_path.clear();
 }
 
-void OsSyncFile::RemoveLink() { Remove(m_link); }
-void OsSyncFile::RemoveFile() { Remove(m_path); }
+void OsSyncFile::DeleteHardLink() { Remove(m_hardLinkPath); }
+void OsSyncFile::DeleteFile() { Remove(m_path); }
 
-void OsSyncFile::RemoveAbandoned() const
+void OsSyncFile::DeleteAbandonedFiles() const
 {
     const std::string_view path = m_path;
     const std::string_view beginning = path.substr(0, path.find_last_not_of("0123456789") + 1);
@@ -200,8 +201,9 @@ void OsSyncFile::RemoveAbandoned() const
         OsSyncFile other;
         other.m_path = a_entry.path;
         const OsFd file = a_entry.path.starts_with(beginning) ? OpenExisting(a_entry.path) : OsFd();
-        if (file && other.Map(file.Get()) == OS_STS_SUCCESS && !other.m_group->HasLiveUser()) {
-            other.RemoveFile();
+        if (file && other.Map(file.Get()) == OS_STS_SUCCESS &&
+            !other.m_group->IsUsedByRunningProcess()) {
+            other.DeleteFile();
         }
         return true;
     });

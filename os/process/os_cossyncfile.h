@@ -26,7 +26,8 @@ private:
     bool Open(const std::string& a_path);
 
     OsFd m_file;
-    std::optional<OsForkGuard> m_own; // prevents forked child processes from inheriting the lock
+    std::optional<OsForkGuard>
+        m_lockForkGuard; // prevents forked child processes from inheriting the lock
     bool m_isHeld = false;
 };
 
@@ -38,24 +39,24 @@ public:
     OsSyncFile& operator=(const OsSyncFile&) = delete;
     ~OsSyncFile() { Close(); }
 
-    // Opens the file a_path if a running process uses it. Otherwise, or if a_isNew is true,
-    // replaces the file with a new one. a_structure is the type of the group in a new file.
-    EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_isNew);
+    // Opens the file a_path if a running process uses it. Otherwise, or if a_replacesExisting is
+    // true, replaces the file with a new one. a_structure is the type of the group in a new file.
+    EOSSTS Create(const std::string& a_path, EOSSYNCSTRUCT a_structure, bool a_replacesExisting);
     // Opens an existing file. Returns OS_STS_FILENOTFOUND if no running process uses it.
     EOSSTS Open(const std::string& a_path);
     // Adds a_path as a second name of the file, so that each event or mutex of a group can be
     // opened by its own name.
-    EOSSTS Link(const std::string& a_path);
+    EOSSTS CreateHardLink(const std::string& a_path);
     // Deletes the file, unless another process has already replaced it. Processes that have opened
     // the file can still use it.
-    void RemoveFile();
+    void DeleteFile();
     // Deletes the second name that Link has added.
-    void RemoveLink();
+    void DeleteHardLink();
     // Deletes files that killed processes have left behind. If the name of this file ends with a
     // number, such as "event_abc12", the function checks all files whose names begin with
     // "event_abc", and deletes those that no running process uses. Processes use each number only
     // once, so no new file would replace the old ones.
-    void RemoveAbandoned() const;
+    void DeleteAbandonedFiles() const;
     void Close(); // unmaps the file, but doesn't delete it
 
     const std::string& Path() const { return m_path; }
@@ -71,5 +72,5 @@ private:
     dev_t m_device = 0;
     ino_t m_inode = 0;
     std::string m_path;
-    std::string m_link;
+    std::string m_hardLinkPath;
 };

@@ -47,7 +47,7 @@ void OsSyncGroupLock::Lock()
     m_isHeld = status == 0 || status == EOWNERDEAD;
     if (status == EOWNERDEAD) {
         pthread_mutex_consistent(&m_group.mutex);
-        m_group.Sweep();
+        m_group.RemoveEndedProcesses();
     } else if (!m_isHeld) {
         OS_LOG_SEVERE("sync>>> Lock failed...%d", status);
     }
@@ -70,12 +70,12 @@ bool OsSyncGroupLock::WaitForChange(int a_milliseconds)
     const long time[2] = {a_milliseconds / 1000, a_milliseconds % 1000 * 1'000'000L};
     const bool isOver = syscall(SYS_futex, &m_group.changes, FUTEX_WAIT, seen, time, 0, 0) != 0 &&
                         errno == ETIMEDOUT;
-    OsCancelPoint();
+    OsExitIfCancelled();
     Lock();
     return !isOver;
 }
 
-void OsSyncGroupLock::UnlockAndWake()
+void OsSyncGroupLock::UnlockAndWakeWaiters()
 {
     ++m_group.changes;
     Unlock();

@@ -25,7 +25,7 @@ struct OsSyncObject {
     uint64_t mode;      // an EOSSYNCMODE
     uint64_t pid;       // the process that contains the COsSync object
     uint64_t tid;       // the thread that last claimed a mutex; before that, the process id
-    uint64_t object;    // the OsProcessMark of the process
+    uint64_t object;    // the OsProcessIdentity of the process
     uint64_t flagIndex; // index of OsSyncGroup::flags: the event or mutex that is used
 };
 
@@ -46,13 +46,13 @@ struct OsSyncFlag {
 //
 // Two programs can share a group only if pthread_mutex_t has the same size in both.
 struct OsSyncGroup {
-    static constexpr unsigned ms_objects = 16;
-    static constexpr unsigned ms_flags = 8;
+    static constexpr unsigned ms_maxObjects = 16;
+    static constexpr unsigned ms_maxFlags = 8;
 
     uint64_t size;      // written last: shows that the file is complete
     uint64_t structure; // an EOSSYNCSTRUCT
-    OsSyncObject objects[ms_objects];
-    OsSyncFlag flags[ms_flags];
+    OsSyncObject objects[ms_maxObjects];
+    OsSyncFlag flags[ms_maxFlags];
     union {
         pthread_mutex_t mutex;
         unsigned char mutexArea[120];
@@ -64,34 +64,38 @@ struct OsSyncGroup {
     // Initialises memory that is filled with zeros. Returns false if the mutex can't be created.
     bool Initialise(EOSSYNCSTRUCT a_structure);
     // Returns true if the file is complete and has the memory layout that this program uses.
-    bool IsUsable() const { return size == sizeof(OsSyncGroup) && mutexSize == sizeof(mutex); }
+    bool HasExpectedLayout() const
+    {
+        return size == sizeof(OsSyncGroup) && mutexSize == sizeof(mutex);
+    }
     // Returns true if any process that uses the group is still running.
-    bool HasLiveUser() const;
+    bool IsUsedByRunningProcess() const;
 
     // Hold an OsSyncGroupLock while you call any of the following functions.
 
     // Adds a COsSync object of this process as a user of the event or mutex a_name. Creates the
-    // event or mutex if a_mode is OS_SYNCMODE_CREATE. *a_object receives the index of the new entry
-    // in `objects`; pass this index as a_object to the other functions.
-    EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name, unsigned* a_object);
-    // Removes the entry a_object of `objects`, and releases the mutexes that it owns.
-    void Unregister(unsigned a_object);
+    // event or mutex if a_mode is OS_SYNCMODE_CREATE. *a_objectIndex receives the index of the new
+    // entry in `objects`; pass this index as a_objectIndex to the other functions.
+    EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
+                    unsigned* a_objectIndex);
+    // Removes the entry a_objectIndex of `objects`, and releases the mutexes that it owns.
+    void Unregister(unsigned a_objectIndex);
     // Returns the event or mutex with this name, or null if there is none.
-    OsSyncFlag* FindFlag(EOSSYNCTYPE a_type, const char* a_name);
+    OsSyncFlag* FindEventOrMutex(EOSSYNCTYPE a_type, const char* a_name);
     // Removes the entries of processes that have ended from `objects`. Then removes the events and
     // mutexes that are no longer used.
-    void Sweep();
+    void RemoveEndedProcesses();
     // Returns true if `objects` contains an object that has created its event or mutex, not just
     // opened it.
     bool HasCreator() const;
-    // Makes a_object the owner of the mutex a_flag. Returns false if another object owns the mutex
-    // and its thread is still running.
-    bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_object);
-    // Releases the mutex a_flag if a_object owns it. Otherwise does nothing.
-    void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_object);
+    // Makes a_objectIndex the owner of the mutex a_flag. Returns false if another object owns the
+    // mutex and its thread is still running.
+    bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_objectIndex);
+    // Releases the mutex a_flag if a_objectIndex owns it. Otherwise does nothing.
+    void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_objectIndex);
 
 private:
-    void CountReferences();
+    void UpdateReferenceCounts();
 };
 static_assert(sizeof(OsSyncObject) == 40 && sizeof(OsSyncFlag) == 552);
 static_assert(offsetof(OsSyncGroup, flags) == 656 && offsetof(OsSyncGroup, mutex) == 5072);
@@ -108,12 +112,12 @@ public:
     OsSyncGroupLock& operator=(const OsSyncGroupLock&) = delete;
     explicit operator bool() const { return m_isHeld; }
 
-    // Releases the lock, waits until another thread or process calls UnlockAndWake, and acquires
-    // the lock again. Returns false if no such call happens within a_milliseconds. If the waiting
-    // thread is cancelled, it ends in this function.
+    // Releases the lock, waits until another thread or process calls UnlockAndWakeWaiters, and
+    // acquires the lock again. Returns false if no such call happens within a_milliseconds. If the
+    // waiting thread is cancelled, it ends in this function.
     bool WaitForChange(int a_milliseconds);
     // Releases the lock, and wakes all threads of all processes that wait in WaitForChange.
-    void UnlockAndWake();
+    void UnlockAndWakeWaiters();
 
 private:
     void Lock();

@@ -8,47 +8,47 @@
 #include "os/process/os_cossyncgroup.h"
 #include "os/process/os_costhread.h"
 
-static bool IsAlive(const OsSyncObject& a_object)
+static bool IsProcessRunning(const OsSyncObject& a_object)
 {
-    return a_object.pid != 0 && a_object.tid != 0 && OsProcessLives(a_object.object);
+    return a_object.pid != 0 && a_object.tid != 0 && OsProcessIsRunning(a_object.object);
 }
 
-bool OsSyncGroup::HasLiveUser() const
+bool OsSyncGroup::IsUsedByRunningProcess() const
 {
-    return std::any_of(objects, objects + ms_objects, IsAlive);
+    return std::any_of(objects, objects + ms_maxObjects, IsProcessRunning);
 }
 
 bool OsSyncGroup::HasCreator() const
 {
-    return std::any_of(objects, objects + ms_objects, [](const OsSyncObject& a_object) {
+    return std::any_of(objects, objects + ms_maxObjects, [](const OsSyncObject& a_object) {
         return a_object.mode == OS_SYNCMODE_CREATE;
     });
 }
 
-void OsSyncGroup::Sweep()
+void OsSyncGroup::RemoveEndedProcesses()
 {
-    for (unsigned i = 0; i < ms_objects; ++i) {
-        if (objects[i].mode != 0 && !IsAlive(objects[i])) {
+    for (unsigned i = 0; i < ms_maxObjects; ++i) {
+        if (objects[i].mode != 0 && !IsProcessRunning(objects[i])) {
             Unregister(i);
         }
     }
-    CountReferences();
+    UpdateReferenceCounts();
 }
 
-void OsSyncGroup::Unregister(unsigned a_object)
+void OsSyncGroup::Unregister(unsigned a_objectIndex)
 {
     for (OsSyncFlag& flag : flags) {
-        ReleaseMutex(flag, a_object);
+        ReleaseMutex(flag, a_objectIndex);
     }
-    objects[a_object] = {};
-    CountReferences();
+    objects[a_objectIndex] = {};
+    UpdateReferenceCounts();
 }
 
-void OsSyncGroup::CountReferences()
+void OsSyncGroup::UpdateReferenceCounts()
 {
-    for (unsigned i = 0; i < ms_flags; ++i) {
+    for (unsigned i = 0; i < ms_maxFlags; ++i) {
         flags[i].referenceCount = static_cast<uint64_t>(
-            std::count_if(objects, objects + ms_objects, [i](const OsSyncObject& a_object) {
+            std::count_if(objects, objects + ms_maxObjects, [i](const OsSyncObject& a_object) {
                 return a_object.mode != 0 && a_object.flagIndex == i;
             }));
         if (flags[i].referenceCount == 0) {
@@ -57,9 +57,9 @@ void OsSyncGroup::CountReferences()
     }
 }
 
-OsSyncFlag* OsSyncGroup::FindFlag(EOSSYNCTYPE a_type, const char* a_name)
+OsSyncFlag* OsSyncGroup::FindEventOrMutex(EOSSYNCTYPE a_type, const char* a_name)
 {
-    OsSyncFlag* const last = flags + ms_flags;
+    OsSyncFlag* const last = flags + ms_maxFlags;
     OsSyncFlag* const flag = std::find_if(flags, last, [a_type, a_name](const OsSyncFlag& a_flag) {
         return a_flag.type == static_cast<uint64_t>(a_type) && strcmp(a_flag.name, a_name) == 0;
     });
@@ -67,10 +67,10 @@ OsSyncFlag* OsSyncGroup::FindFlag(EOSSYNCTYPE a_type, const char* a_name)
 }
 
 EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
-                             unsigned* a_object)
+                             unsigned* a_objectIndex)
 {
-    Sweep();
-    OsSyncFlag* flag = FindFlag(a_type, a_name);
+    RemoveEndedProcesses();
+    OsSyncFlag* flag = FindEventOrMutex(a_type, a_name);
     if (flag == nullptr && a_mode == OS_SYNCMODE_OPEN) {
         OS_LOG_ERROR("sync>>> <%s> not found...", a_name);
         return OS_STS_FILENOTFOUND;
@@ -80,7 +80,7 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
         OS_LOG_ERROR("sync>>> <%s> already exists...", a_name);
         return OS_STS_ALREADYEXISTS;
     }
-    OsSyncObject* const lastObject = objects + ms_objects;
+    OsSyncObject* const lastObject = objects + ms_maxObjects;
     OsSyncObject* object = std::find_if(
         objects, lastObject, [](const OsSyncObject& a_user) { return a_user.mode == 0; });
     if (object == lastObject) {
@@ -88,7 +88,7 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
         return OS_STS_NOROOM;
     }
     if (flag == nullptr) {
-        OsSyncFlag* const lastFlag = flags + ms_flags;
+        OsSyncFlag* const lastFlag = flags + ms_maxFlags;
         flag = std::find_if(flags, lastFlag,
                             [](const OsSyncFlag& a_flag) { return a_flag.referenceCount == 0; });
         if (flag == lastFlag) {
@@ -96,37 +96,37 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
             return OS_STS_NOROOM;
         }
         flag->type = a_type;
-        OsStrCut(flag->name, sizeof(flag->name), a_name);
+        OsStrCopyTruncated(flag->name, sizeof(flag->name), a_name);
     }
 
     const uint64_t pid = COsThread::GetProcessId();
-    *object = {static_cast<uint64_t>(a_mode), pid, pid, OsProcessGetMark(pid),
+    *object = {static_cast<uint64_t>(a_mode), pid, pid, OsProcessGetIdentity(pid),
                static_cast<uint64_t>(flag - flags)};
-    CountReferences();
-    *a_object = static_cast<unsigned>(object - objects);
+    UpdateReferenceCounts();
+    *a_objectIndex = static_cast<unsigned>(object - objects);
     OS_LOG_DEBUG("sync>>> RegisterObject(%d,%d,%s)", a_mode, a_type, a_name);
-    OS_LOG_DEBUG("sync>>> iObject=%u", *a_object);
+    OS_LOG_DEBUG("sync>>> iObject=%u", *a_objectIndex);
     OS_LOG_DEBUG("sync>>> iFlagIndex=%u", static_cast<unsigned>(object->flagIndex));
     return OS_STS_SUCCESS;
 }
 
-bool OsSyncGroup::ClaimMutex(OsSyncFlag& a_flag, unsigned a_object)
+bool OsSyncGroup::ClaimMutex(OsSyncFlag& a_flag, unsigned a_objectIndex)
 {
-    if (a_flag.mutex != a_object + 1 && a_flag.mutex != 0 && a_flag.mutex <= ms_objects) {
+    if (a_flag.mutex != a_objectIndex + 1 && a_flag.mutex != 0 && a_flag.mutex <= ms_maxObjects) {
         const OsSyncObject& owner = objects[a_flag.mutex - 1];
-        if (IsAlive(owner) && OsProcessGetLife(owner.pid, owner.tid).isAlive) {
+        if (IsProcessRunning(owner) && OsProcessGetState(owner.pid, owner.tid).isAlive) {
             return false;
         }
     }
-    a_flag.mutex = a_object + 1;
+    a_flag.mutex = a_objectIndex + 1;
     a_flag.condition = 0;
-    objects[a_object].tid = COsThread::GetThreadId();
+    objects[a_objectIndex].tid = COsThread::GetThreadId();
     return true;
 }
 
-void OsSyncGroup::ReleaseMutex(OsSyncFlag& a_flag, unsigned a_object)
+void OsSyncGroup::ReleaseMutex(OsSyncFlag& a_flag, unsigned a_objectIndex)
 {
-    if (a_flag.mutex == a_object + 1) {
+    if (a_flag.mutex == a_objectIndex + 1) {
         a_flag.mutex = 0;
         a_flag.condition = 1;
     }

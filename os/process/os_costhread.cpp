@@ -71,21 +71,21 @@ struct ThreadRecord {
 };
 
 // Returns the name of a thread for the log: the time of its start, and a_name.
-std::string DisplayName(const char* a_name)
+std::string CreateLogName(const char* a_name)
 {
     const OsTimeRecord now = OsLocalTime();
     char time[32];
     COsString::SStrPrintf(time, sizeof(time), "%02d-%02d:%02d:%02d.%03d-", now.day, now.hour,
                           now.minute, now.second, now.milliseconds);
-    return std::string(time) + OsStrOr(a_name, "(noname)");
+    return std::string(time) + OsStrOrDefault(a_name, "(noname)");
 }
 
 // Marks the thread as ended when this object is destroyed. The object is also destroyed if the
 // thread calls Exit or is cancelled.
-class ThreadEnd {
+class ThreadEndMarker {
 public:
-    explicit ThreadEnd(ThreadRecord& a_record) : m_record(a_record) {}
-    ~ThreadEnd()
+    explicit ThreadEndMarker(ThreadRecord& a_record) : m_record(a_record) {}
+    ~ThreadEndMarker()
     {
         const OsGuard guard(m_record.mutex);
         m_record.state = OS_THREADSTATE_ENDED;
@@ -102,9 +102,9 @@ private:
 //
 // Otherwise a signal handler could call exit() in a library thread, and exit() would wait for the
 // end of this very thread.
-class NoEndingSignals {
+class BlockEndingSignalsScope {
 public:
-    NoEndingSignals()
+    BlockEndingSignalsScope()
     {
         sigset_t signals;
         sigemptyset(&signals);
@@ -113,9 +113,9 @@ public:
         }
         pthread_sigmask(SIG_BLOCK, &signals, &m_before);
     }
-    ~NoEndingSignals() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
-    NoEndingSignals(const NoEndingSignals&) = delete;
-    NoEndingSignals& operator=(const NoEndingSignals&) = delete;
+    ~BlockEndingSignalsScope() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
+    BlockEndingSignalsScope(const BlockEndingSignalsScope&) = delete;
+    BlockEndingSignalsScope& operator=(const BlockEndingSignalsScope&) = delete;
 
 private:
     sigset_t m_before;
@@ -139,12 +139,12 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
 
 void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_thread)
 {
-    // Allow cancellation only in functions that wait: they enable it with OsMayCancel.
+    // Allow cancellation only in functions that wait: they enable it with OsAllowCancelScope.
     pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
-    g_isOwnThread = true;
+    g_isCOsThread = true;
     ThreadRecord& record = *a_record;
-    const ThreadEnd end(record);
-    OsApplyGlobalAffinity();
+    const ThreadEndMarker end(record);
+    OsApplyGlobalAffinityToThread();
     {
         const OsGuard guard(record.mutex);
         record.id = COsThread::GetThreadId();
@@ -158,7 +158,7 @@ void RunThread(const std::shared_ptr<ThreadRecord>& a_record, COsThread* a_threa
 
 class COsThreadImpl {
 public:
-    static constexpr const char* ms_missing = "m_posthreadimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posthreadimpl is null...";
 
     ~COsThreadImpl();
 
@@ -183,7 +183,7 @@ public:
 
 private:
     bool IsRunning() const { return GetState() == OS_THREADSTATE_RUNNING; }
-    bool IsSelf() const { return IsRunning() && GetId() == COsThread::GetThreadId(); }
+    bool IsCallingThread() const { return IsRunning() && GetId() == COsThread::GetThreadId(); }
     bool WaitForEnd(Milliseconds a_limit);
     void Cancel();
     void Join();
@@ -205,7 +205,7 @@ COsThreadImpl::~COsThreadImpl()
 EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadProc a_procedure,
                             void* a_arg)
 {
-    const std::string name = DisplayName(a_name);
+    const std::string name = CreateLogName(a_name);
     if (a_procedure == nullptr) {
         OS_LOG_ERROR("thr>>> a_osthreadproc is NULL...<%s>", name.c_str());
         return OS_STS_BADARGUMENT;
@@ -231,7 +231,7 @@ EOSSTS COsThreadImpl::Start(COsThread* a_thread, const char* a_name, OsThreadPro
     record.state = OS_THREADSTATE_RUNNING;
     try {
         const OsGuard guard(m_threadMutex);
-        const NoEndingSignals signals;
+        const BlockEndingSignalsScope signals;
         m_thread = std::thread(RunThread, m_record, a_thread);
     } catch (const std::exception& error) { // too many threads, or no memory
         const auto* const refusal = dynamic_cast<const std::system_error*>(&error);
@@ -307,7 +307,7 @@ void COsThreadImpl::Cancel()
 EOSSTS COsThreadImpl::Stop(bool a_ignoreSelf, int a_milliseconds)
 {
     ThreadRecord& record = *m_record;
-    if (IsSelf()) {
+    if (IsCallingThread()) {
         if (a_ignoreSelf) {
             OS_LOG_DEBUG("thr>>> ignoring request to stop ourselves (this is okay)...<%s>",
                          record.name.c_str());
@@ -353,7 +353,7 @@ EOSSTS COsThreadImpl::ThreadWait(int a_milliseconds)
 
 void COsThreadImpl::Exit()
 {
-    if (!IsSelf()) {
+    if (!IsCallingThread()) {
         OS_LOG_SEVERE("thr>>> bad exit attempt...<%s> %llu %llu", m_record->name.c_str(),
                       static_cast<unsigned long long>(COsThread::GetThreadId()),
                       static_cast<unsigned long long>(GetId()));
@@ -410,54 +410,54 @@ COsThread::~COsThread() = default;
 
 EOSSTS COsThread::Start(const char* a_name, OsThreadProc a_procedure, void* a_arg)
 {
-    return Forward(m_impl, &COsThreadImpl::Start, this, a_name, a_procedure, a_arg);
+    return OsCallImpl(m_impl, &COsThreadImpl::Start, this, a_name, a_procedure, a_arg);
 }
 EOSSTS COsThread::StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
                                int a_milliseconds)
 {
-    return Forward(m_impl, &COsThreadImpl::StartAndWait, this, a_name, a_procedure, a_arg,
-                   a_milliseconds);
+    return OsCallImpl(m_impl, &COsThreadImpl::StartAndWait, this, a_name, a_procedure, a_arg,
+                      a_milliseconds);
 }
 EOSSTS COsThread::Stop(bool a_ignoreSelf, int a_milliseconds)
 {
-    return Forward(m_impl, &COsThreadImpl::Stop, a_ignoreSelf, a_milliseconds);
+    return OsCallImpl(m_impl, &COsThreadImpl::Stop, a_ignoreSelf, a_milliseconds);
 }
 void COsThread::End(int a_milliseconds) { std::ignore = Stop(true, a_milliseconds); }
 void COsThread::Halt() { std::ignore = SetCommand(OS_THREADCMD_HALT, true); }
 EOSSTS COsThread::ThreadWait(int a_milliseconds)
 {
-    return Forward(m_impl, &COsThreadImpl::ThreadWait, a_milliseconds);
+    return OsCallImpl(m_impl, &COsThreadImpl::ThreadWait, a_milliseconds);
 }
-void* COsThread::GetArg() const { return Forward(m_impl, &COsThreadImpl::GetArg); }
+void* COsThread::GetArg() const { return OsCallImpl(m_impl, &COsThreadImpl::GetArg); }
 EOSTHREADCMD COsThread::GetCommand() const
 {
-    return ForwardOr(OS_THREADCMD_RUN, m_impl, &COsThreadImpl::GetCommand);
+    return OsCallImplOr(OS_THREADCMD_RUN, m_impl, &COsThreadImpl::GetCommand);
 }
 EOSSTS COsThread::WaitForEvent(int a_milliseconds, const char* a_file, int a_line)
 {
-    return Forward(m_impl, &COsThreadImpl::WaitForEvent, a_milliseconds, a_file, a_line);
+    return OsCallImpl(m_impl, &COsThreadImpl::WaitForEvent, a_milliseconds, a_file, a_line);
 }
 void COsThread::Rest(int a_milliseconds) { std::ignore = WaitForEvent(a_milliseconds); }
-void COsThread::Exit() { Forward(m_impl, &COsThreadImpl::Exit); }
+void COsThread::Exit() { OsCallImpl(m_impl, &COsThreadImpl::Exit); }
 void COsThread::ReportReady(EOSSTS a_status)
 {
-    Forward(m_impl, &COsThreadImpl::ReportReady, a_status);
+    OsCallImpl(m_impl, &COsThreadImpl::ReportReady, a_status);
 }
 EOSSTS COsThread::SetCommand(EOSTHREADCMD a_command, bool a_signal)
 {
-    return Forward(m_impl, &COsThreadImpl::SetCommand, a_command, a_signal);
+    return OsCallImpl(m_impl, &COsThreadImpl::SetCommand, a_command, a_signal);
 }
-void COsThread::SetEvent(int a_set) { Forward(m_impl, &COsThreadImpl::SetEvent, a_set); }
+void COsThread::SetEvent(int a_set) { OsCallImpl(m_impl, &COsThreadImpl::SetEvent, a_set); }
 EOSTHREADSTATE COsThread::GetState() const
 {
-    return ForwardOr(OS_THREADSTATE_ENDED, m_impl, &COsThreadImpl::GetState);
+    return OsCallImplOr(OS_THREADSTATE_ENDED, m_impl, &COsThreadImpl::GetState);
 }
-int COsThread::GetStatus() const { return ForwardOr(1, m_impl, &COsThreadImpl::GetStatus); }
-uint64_t COsThread::GetId() const { return Forward(m_impl, &COsThreadImpl::GetId); }
-int COsThread::GetUserStatus() const { return Forward(m_impl, &COsThreadImpl::GetUserStatus); }
+int COsThread::GetStatus() const { return OsCallImplOr(1, m_impl, &COsThreadImpl::GetStatus); }
+uint64_t COsThread::GetId() const { return OsCallImpl(m_impl, &COsThreadImpl::GetId); }
+int COsThread::GetUserStatus() const { return OsCallImpl(m_impl, &COsThreadImpl::GetUserStatus); }
 void COsThread::SetUserStatus(int a_value)
 {
-    Forward(m_impl, &COsThreadImpl::SetUserStatus, a_value);
+    OsCallImpl(m_impl, &COsThreadImpl::SetUserStatus, a_value);
 }
 
 void OsThreadCleanupStatic() {}

@@ -34,7 +34,7 @@ using OsThreadProc = void* (*)(void* a_thread);
 
 // Lets OsThreadMethod find out the class of a member function. Never called, so it has no body.
 template <class T, class Result>
-T* OsClassOf(Result (T::*)());
+T* OsDeduceClass(Result (T::*)());
 
 // A thread procedure that calls the member function t_method. Pass the object as the a_arg of
 // Start:
@@ -186,7 +186,7 @@ private:
 template <auto t_method>
 void* OsThreadMethod(void* a_thread)
 {
-    using Class = std::remove_pointer_t<decltype(OsClassOf(t_method))>;
+    using Class = std::remove_pointer_t<decltype(OsDeduceClass(t_method))>;
     (static_cast<Class*>(static_cast<COsThread*>(a_thread)->GetArg())->*t_method)();
     return nullptr;
 }
@@ -200,5 +200,5 @@ void OsThreadCleanupStatic();
 // Collects the exit status of all children that this library has started and that have ended, so
 // that no zombies remain. A COsThread can still return the exit code of its child afterwards.
 // Children that the host process has started itself are not affected.
-void OsProcessReapOrphans();
+void OsProcessReapEndedChildren();
 #endif

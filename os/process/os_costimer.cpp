@@ -7,7 +7,7 @@
 
 class COsTimeImpl {
 public:
-    static constexpr const char* ms_missing = "m_postimeimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_postimeimpl is null...";
 
     EOSSTS Start(int a_milliseconds, COsTime::Callback a_callback, void* a_arg);
     EOSSTS Stop();
@@ -17,7 +17,7 @@ public:
 
 private:
     static void* Run(void* a_thread);
-    void Loop();
+    void RunTimer();
     bool IsRunning() const { return m_thread.GetState() == OS_THREADSTATE_RUNNING; }
 
     int m_milliseconds = 0;
@@ -58,7 +58,7 @@ void* COsTimeImpl::Run(void* a_thread)
 {
     OS_LOG_DEBUG("OsTimerProcStart started...");
     try {
-        static_cast<COsTimeImpl*>(static_cast<COsThread*>(a_thread)->GetArg())->Loop();
+        static_cast<COsTimeImpl*>(static_cast<COsThread*>(a_thread)->GetArg())->RunTimer();
     } catch (abi::__forced_unwind&) {
         throw; // this exception ends a cancelled thread and must continue
     } catch (...) {
@@ -67,7 +67,7 @@ void* COsTimeImpl::Run(void* a_thread)
     return nullptr;
 }
 
-void COsTimeImpl::Loop()
+void COsTimeImpl::RunTimer()
 {
     for (;;) {
         const EOSSTS status = m_thread.WaitForEvent(m_milliseconds, OS_SOURCE, __LINE__);
@@ -92,9 +92,12 @@ COsTime::~COsTime() = default;
 
 EOSSTS COsTime::TimerStart(int a_milliseconds, Callback a_callback, void* a_arg)
 {
-    return Forward(m_impl, &COsTimeImpl::Start, a_milliseconds, a_callback, a_arg);
+    return OsCallImpl(m_impl, &COsTimeImpl::Start, a_milliseconds, a_callback, a_arg);
 }
-EOSSTS COsTime::TimerStop() { return ForwardOr(OS_STS_SUCCESS, m_impl, &COsTimeImpl::Stop); }
-int COsTime::TimerStatus() { return ForwardOr(1, m_impl, &COsTimeImpl::GetStatus); }
-COsTime::Callback COsTime::TimerGetCallBack() { return Forward(m_impl, &COsTimeImpl::GetCallBack); }
-void* COsTime::TimerGetArg() { return Forward(m_impl, &COsTimeImpl::GetArg); }
+EOSSTS COsTime::TimerStop() { return OsCallImplOr(OS_STS_SUCCESS, m_impl, &COsTimeImpl::Stop); }
+int COsTime::TimerStatus() { return OsCallImplOr(1, m_impl, &COsTimeImpl::GetStatus); }
+COsTime::Callback COsTime::TimerGetCallBack()
+{
+    return OsCallImpl(m_impl, &COsTimeImpl::GetCallBack);
+}
+void* COsTime::TimerGetArg() { return OsCallImpl(m_impl, &COsTimeImpl::GetArg); }

@@ -9,54 +9,54 @@
 
 namespace {
 
-constexpr int s_free = 0; // marks a free entry of s_descriptors
+constexpr int s_freeEntry = 0; // marks a free entry of s_descriptors
 std::array<std::atomic<int>, 256> s_descriptors;
 
 // Runs in the forked child process. Replaces all descriptors in s_descriptors by /dev/null. They
 // aren't closed, because objects in the child may still close these numbers, which could then
 // belong to other files.
-void EmptyAll()
+void ReplaceGuardedDescriptors()
 {
     const int empty = open("/dev/null", O_RDWR | O_CLOEXEC);
     for (const int descriptor : s_descriptors) {
-        if (descriptor != s_free && dup3(empty, descriptor, O_CLOEXEC) < 0) {
+        if (descriptor != s_freeEntry && dup3(empty, descriptor, O_CLOEXEC) < 0) {
             close(descriptor);
         }
     }
     close(empty);
 }
 
-// Locked during each fork() and as long as an OsNoFork exists, so that no thread can fork then. The
-// child process unlocks its own copy.
+// Locked during each fork() and as long as an OsBlockForkScope exists, so that no thread can fork
+// then. The child process unlocks its own copy.
 pthread_mutex_t s_forks = PTHREAD_MUTEX_INITIALIZER;
 
-void WatchForks()
+void RegisterForkHandlers()
 {
     [[maybe_unused]] static const int s_watches =
         pthread_atfork([] { pthread_mutex_lock(&s_forks); }, [] { pthread_mutex_unlock(&s_forks); },
                        [] {
                            pthread_mutex_unlock(&s_forks);
-                           EmptyAll();
+                           ReplaceGuardedDescriptors();
                        });
 }
 
 } // namespace
 
-OsNoFork::OsNoFork()
+OsBlockForkScope::OsBlockForkScope()
 {
-    WatchForks();
+    RegisterForkHandlers();
     pthread_mutex_lock(&s_forks);
 }
 
-OsNoFork::~OsNoFork() { pthread_mutex_unlock(&s_forks); }
+OsBlockForkScope::~OsBlockForkScope() { pthread_mutex_unlock(&s_forks); }
 
 OsForkGuard::OsForkGuard(int a_fd)
 {
-    WatchForks();
+    RegisterForkHandlers();
     for (std::atomic<int>& place : s_descriptors) {
-        int expected = s_free;
+        int expected = s_freeEntry;
         if (place.compare_exchange_strong(expected, a_fd)) {
-            m_place = &place;
+            m_guardedEntry = &place;
             return;
         }
     }
@@ -64,7 +64,7 @@ OsForkGuard::OsForkGuard(int a_fd)
 
 OsForkGuard::~OsForkGuard()
 {
-    if (m_place != nullptr) {
-        *m_place = s_free;
+    if (m_guardedEntry != nullptr) {
+        *m_guardedEntry = s_freeEntry;
     }
 }

@@ -9,8 +9,9 @@
 // long as an OsForkGuard exists, a_fd refers to /dev/null in every child that is forked. Don't use
 // this class for a file that a forked child may have to write.
 //
-// If you want to lock the file, create an OsNoFork before you open the file, and delete it after
-// you have created the OsForkGuard. Otherwise a child that is forked in between shares the lock.
+// If you want to lock the file, create an OsBlockForkScope before you open the file, and delete it
+// after you have created the OsForkGuard. Otherwise a child that is forked in between shares the
+// lock.
 class OsForkGuard {
 public:
     explicit OsForkGuard(int a_fd);
@@ -19,16 +20,16 @@ public:
     OsForkGuard& operator=(const OsForkGuard&) = delete;
 
 private:
-    std::atomic<int>* m_place = nullptr;
+    std::atomic<int>* m_guardedEntry = nullptr;
 };
 
 // Blocks fork() in all other threads as long as this object exists. Keep the object only for a few
 // system calls. The thread that has created the object must not call fork(), which would wait for
 // ever.
-class OsNoFork {
+class OsBlockForkScope {
 public:
-    OsNoFork();
-    ~OsNoFork();
-    OsNoFork(const OsNoFork&) = delete;
-    OsNoFork& operator=(const OsNoFork&) = delete;
+    OsBlockForkScope();
+    ~OsBlockForkScope();
+    OsBlockForkScope(const OsBlockForkScope&) = delete;
+    OsBlockForkScope& operator=(const OsBlockForkScope&) = delete;
 };

@@ -9,19 +9,20 @@
 
 #include <functional>
 
-// Makes the process call a_end once, when it exits or unloads this library. Call this function
-// after each task of the host process: the first calls after OsNoteNewObjects also register the
-// exit handler of this library again, so that it runs before the exit handlers of other libraries.
-// A forked child process calls a_end only if the child itself has called this function.
-void OsExpectEnd(void (*a_end)());
+// Makes the process call a_exitFunction once, when it exits or unloads this library. Call this
+// function after each task of the host process: the first calls after OsReregisterExitHandler also
+// register the exit handler of this library again, so that it runs before the exit handlers of
+// other libraries. A forked child process calls a_exitFunction only if the child itself has called
+// this function.
+void OsRegisterExitHandler(void (*a_exitFunction)());
 // Registers the exit handler of this library again, so that it runs before the exit handlers of
 // other libraries. Call this function when another library may have created static objects, for
 // example after the first task of a new type, because the destructors of static objects are exit
-// handlers, too. The next calls of OsExpectEnd register the handler once more, because the other
-// library may create such objects later, in one of its threads.
-void OsNoteNewObjects();
+// handlers, too. The next calls of OsRegisterExitHandler register the handler once more, because
+// the other library may create such objects later, in one of its threads.
+void OsReregisterExitHandler();
 
-// Runs a_end and waits until it returns. a_end is the part of the exit handler that calls other
-// libraries. The function runs a_end in a new thread if possible, because other libraries may have
+// Runs a_work and waits until it returns. a_work is the part of the exit handler that calls other
+// libraries. The function runs a_work in a new thread if possible, because other libraries may have
 // already destroyed the data that they store for the exiting thread.
-void OsEndElsewhere(const std::function<void()>& a_end);
+void OsRunInNewThreadAtExit(const std::function<void()>& a_work);

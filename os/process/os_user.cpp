@@ -27,7 +27,7 @@ std::optional<OsUser> OsUser::Find(uid_t a_id)
     return OsUser{a_id, found->pw_gid, std::move(groups), found->pw_name, found->pw_dir};
 }
 
-bool OsUser::TakeRights() const
+bool OsUser::SwitchProcessToUser() const
 {
     return setgroups(groups.size(), groups.data()) == 0 && setresgid(group, group, group) == 0 &&
            setresuid(id, id, id) == 0;
@@ -45,7 +45,7 @@ static void SetThreadGroups(const std::vector<gid_t>& a_groups)
     syscall(call, a_groups.size(), a_groups.data());
 }
 
-OsRightsOf::OsRightsOf(uid_t a_user) : m_isChanged(geteuid() == 0 && a_user != 0)
+OsUserRightsScope::OsUserRightsScope(uid_t a_user) : m_isChanged(geteuid() == 0 && a_user != 0)
 {
     if (!m_isChanged) {
         return;
@@ -60,7 +60,7 @@ OsRightsOf::OsRightsOf(uid_t a_user) : m_isChanged(geteuid() == 0 && a_user != 0
     setfsuid(a_user);
 }
 
-OsRightsOf::~OsRightsOf()
+OsUserRightsScope::~OsUserRightsScope()
 {
     if (m_isChanged) {
         setfsuid(0);

@@ -19,18 +19,18 @@ struct OsUser {
     // Changes the rights of this process from root's to those of the user. Returns false on
     // failure. The change can't be undone, so call this function only in a forked child, before
     // exec().
-    bool TakeRights() const;
+    bool SwitchProcessToUser() const;
 };
 
 // As long as this object exists, the calling thread can open only those files that a_user may open.
 // The class has an effect only in a process of root. Keep the object only for single file
 // operations, because the restriction applies to all files that the thread opens, even to the log.
-class OsRightsOf {
+class OsUserRightsScope {
 public:
-    explicit OsRightsOf(uid_t a_user);
-    ~OsRightsOf();
-    OsRightsOf(const OsRightsOf&) = delete;
-    OsRightsOf& operator=(const OsRightsOf&) = delete;
+    explicit OsUserRightsScope(uid_t a_user);
+    ~OsUserRightsScope();
+    OsUserRightsScope(const OsUserRightsScope&) = delete;
+    OsUserRightsScope& operator=(const OsUserRightsScope&) = delete;
 
 private:
     const bool m_isChanged;

@@ -23,13 +23,13 @@
 
 namespace {
 
-constexpr const char* s_variable = "TAV_OSSERVICESARGUMENTS";
-constexpr const char* s_variableUnicode = "TAV_OSSERVICESARGUMENTSUNICODE";
-constexpr const char* s_variableDisabled = "TAV_OSSERVICESARGUMENTSDISABLED";
+constexpr const char* s_argumentsVariable = "TAV_OSSERVICESARGUMENTS";
+constexpr const char* s_argumentsVariableUnicode = "TAV_OSSERVICESARGUMENTSUNICODE";
+constexpr const char* s_disablingVariable = "TAV_OSSERVICESARGUMENTSDISABLED";
 
-OsMutex s_lock; // protects Text() and Threads()
+OsMutex s_lock; // protects GetArgumentsText() and GetPublishedThreads()
 
-std::string& Text() OS_REQUIRES(s_lock)
+std::string& GetArgumentsText() OS_REQUIRES(s_lock)
 {
     static std::string text;
     return text;
@@ -39,16 +39,16 @@ std::string& Text() OS_REQUIRES(s_lock)
 // environment until the library has been loaded, which may take long. The thread that holds the
 // lock can acquire it again, because the library may itself load libraries or start programs while
 // it is being loaded.
-OsMutex s_publishing;
-thread_local int t_publishing = 0; // how often this thread has acquired s_publishing
+OsMutex s_publishLock;
+thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
 // Returns the name of an environment variable for the arguments that only one thread uses.
 //
 // A process can contain several copies of this library, which share the environment, but not
-// s_publishing. The copies can therefore overwrite each other's arguments in the variables for all
+// s_publishLock. The copies can therefore overwrite each other's arguments in the variables for all
 // threads. Only the variable of the thread that loads a library is certain to remain until the
 // library has read it.
-std::string ThreadVariable(const char* a_variable, pid_t a_thread)
+std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];
     std::snprintf(name, sizeof name, "%s_%llx_%llx", a_variable,
@@ -57,9 +57,10 @@ std::string ThreadVariable(const char* a_variable, pid_t a_thread)
     return name;
 }
 
-// The threads for which this library has set variables with the names from ThreadVariable. These
-// variables remain after a library has been loaded, because the library may read them much later.
-std::set<pid_t>& Threads() OS_REQUIRES(s_lock)
+// The threads for which this library has set variables with the names from GetThreadVariableName.
+// These variables remain after a library has been loaded, because the library may read them much
+// later.
+std::set<pid_t>& GetPublishedThreads() OS_REQUIRES(s_lock)
 {
     static std::set<pid_t> threads;
     return threads;
@@ -67,15 +68,15 @@ std::set<pid_t>& Threads() OS_REQUIRES(s_lock)
 
 void RemoveThreadVariables(pid_t a_thread) OS_REQUIRES(s_lock)
 {
-    OsRemoveVariable(ThreadVariable(s_variable, a_thread).c_str());
-    OsRemoveVariable(ThreadVariable(s_variableUnicode, a_thread).c_str());
+    OsRemoveEnvVariable(GetThreadVariableName(s_argumentsVariable, a_thread).c_str());
+    OsRemoveEnvVariable(GetThreadVariableName(s_argumentsVariableUnicode, a_thread).c_str());
 }
 
 // Deletes the variables of threads that have ended. Otherwise, if the host process creates a thread
 // for each scan, the environment would grow with each scan.
-void ForgetEndedThreads() OS_REQUIRES(s_lock)
+void RemoveVariablesOfEndedThreads() OS_REQUIRES(s_lock)
 {
-    std::erase_if(Threads(), [](pid_t a_thread) OS_REQUIRES(s_lock) {
+    std::erase_if(GetPublishedThreads(), [](pid_t a_thread) OS_REQUIRES(s_lock) {
         const bool hasEnded = tgkill(getpid(), a_thread, 0) != 0;
         if (hasEnded) {
             RemoveThreadVariables(a_thread);
@@ -84,67 +85,69 @@ void ForgetEndedThreads() OS_REQUIRES(s_lock)
     });
 }
 
-void RemoveVariables() OS_REQUIRES(s_lock)
+void RemoveCommonVariables() OS_REQUIRES(s_lock)
 {
-    OsRemoveVariable(s_variable);
-    OsRemoveVariable(s_variableUnicode);
+    OsRemoveEnvVariable(s_argumentsVariable);
+    OsRemoveEnvVariable(s_argumentsVariableUnicode);
 }
 
-void RemoveEveryVariable() OS_REQUIRES(s_lock)
+void RemoveAllArgumentsVariables() OS_REQUIRES(s_lock)
 {
     for (const OsCfgEnvRow* row = COsCfg::GetEnvList(); row != nullptr && row->name != nullptr;
          ++row) {
-        if (strncasecmp(row->name, s_variable, std::strlen(s_variable)) == 0) {
-            OsRemoveVariable(row->name);
+        if (strncasecmp(row->name, s_argumentsVariable, std::strlen(s_argumentsVariable)) == 0) {
+            OsRemoveEnvVariable(row->name);
         }
     }
 }
 
 // Returns true if a_entry is an environment variable that contains arguments, for all threads or
 // for a single thread.
-bool IsArguments(std::string_view a_entry)
+bool IsArgumentsVariable(std::string_view a_entry)
 {
-    return OsIsVariable(a_entry, s_variable) || OsIsVariable(a_entry, s_variableUnicode) ||
+    return OsIsVariableNamed(a_entry, s_argumentsVariable) ||
+           OsIsVariableNamed(a_entry, s_argumentsVariableUnicode) ||
            a_entry.starts_with("TAV_OSSERVICESARGUMENTS_") ||
            a_entry.starts_with("TAV_OSSERVICESARGUMENTSUNICODE_");
 }
 
 } // namespace
 
-OsServicesState& OsServices()
+OsServicesState& OsGetServicesState()
 {
     static OsServicesState state;
     return state;
 }
 
-std::string OsServicesArguments()
+std::string OsServicesGetArguments()
 {
     const OsGuard guard(s_lock);
-    return Text();
+    return GetArgumentsText();
 }
 
-void OsServicesKeepArguments(std::string a_text)
+void OsServicesStoreArguments(std::string a_argumentsXml)
 {
     const OsGuard guard(s_lock);
-    Text() = std::move(a_text);
+    GetArgumentsText() = std::move(a_argumentsXml);
 }
 
-bool OsServicesIsFromOutside(const std::string& a_text)
+bool OsServicesAreArgumentsInherited(const std::string& a_argumentsXml)
 {
     // This file contains the environment with which the process was started.
     std::ifstream file("/proc/self/environ", std::ios::binary);
     const std::string environment((std::istreambuf_iterator<char>(file)), {});
-    return environment.find(a_text) != std::string::npos;
+    return environment.find(a_argumentsXml) != std::string::npos;
 }
 
-static void Publish(const std::string& a_text)
+static void PublishInEnvironment(const std::string& a_text)
 {
     const OsGuard guard(s_lock);
-    ForgetEndedThreads();
-    Threads().insert(gettid());
+    RemoveVariablesOfEndedThreads();
+    GetPublishedThreads().insert(gettid());
     for (const std::string& name :
-         {ThreadVariable(s_variableUnicode, gettid()), ThreadVariable(s_variable, gettid()),
-          std::string(s_variableUnicode), std::string(s_variable)}) {
+         {GetThreadVariableName(s_argumentsVariableUnicode, gettid()),
+          GetThreadVariableName(s_argumentsVariable, gettid()),
+          std::string(s_argumentsVariableUnicode), std::string(s_argumentsVariable)}) {
         std::ignore = COsCfg::SetEnv(name.c_str(), a_text.c_str()); // SetEnv logs errors
     }
 }
@@ -154,38 +157,39 @@ static void Publish(const std::string& a_text)
 void COsCfg::OsCfgServicesArgumentsSetAndLock(bool a_lock) OS_UNCHECKED_LOCKING
 {
     if (!a_lock) {
-        if (t_publishing > 0 && --t_publishing == 0) {
-            s_publishing.unlock();
+        if (t_publishCount > 0 && --t_publishCount == 0) {
+            s_publishLock.unlock();
         }
         return;
     }
-    if (t_publishing++ == 0) {
-        s_publishing.lock();
+    if (t_publishCount++ == 0) {
+        s_publishLock.lock();
     }
     const auto publish = [] {
-        const std::string text = OsServicesArguments();
+        const std::string text = OsServicesGetArguments();
         OS_LOG_DEBUG("TAV_OSSERVICESARGUMENTS set...<%s>", text.c_str());
         if (!text.empty()) {
-            Publish(text);
+            PublishInEnvironment(text);
         }
     };
-    OsCatch(publish, 0); // no exception may reach the caller, who still has to unlock
+    OsCatchExceptions(publish, 0); // no exception may reach the caller, who still has to unlock
 }
 
 void COsCfg::OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any)
 try {
-    if (a_any || std::strcmp(OsStrOr(getenv(s_variableDisabled)), "1") == 0) {
+    if (a_any || std::strcmp(OsStrOrDefault(getenv(s_disablingVariable)), "1") == 0) {
         const OsGuard guard(s_lock);
-        OsRemoveVariable(s_variableDisabled);
+        OsRemoveEnvVariable(s_disablingVariable);
         RemoveThreadVariables(gettid());
-        RemoveVariables();
+        RemoveCommonVariables();
     }
 
     std::string text;
-    std::string variable = s_variable;
+    std::string variable = s_argumentsVariable;
     for (const std::string& name :
-         {ThreadVariable(s_variableUnicode, gettid()), ThreadVariable(s_variable, gettid()),
-          std::string(s_variableUnicode), std::string(s_variable)}) {
+         {GetThreadVariableName(s_argumentsVariableUnicode, gettid()),
+          GetThreadVariableName(s_argumentsVariable, gettid()),
+          std::string(s_argumentsVariableUnicode), std::string(s_argumentsVariable)}) {
         const char* value = getenv(name.c_str());
         if (value != nullptr && std::strstr(value, "<arguments>") != nullptr &&
             std::strstr(value, "</arguments>") != nullptr) {
@@ -194,11 +198,12 @@ try {
             break;
         }
     }
-    OsServices().argumentsVariable = variable;
+    OsGetServicesState().argumentsVariable = variable;
     if (a_buffer == nullptr || a_bytes == 0) {
-        OsServicesKeepArguments(std::move(text));
+        OsServicesStoreArguments(std::move(text));
     } else {
-        std::ignore = OsStrGive(a_buffer, a_bytes, text); // if text doesn't fit, a_buffer is empty
+        std::ignore =
+            OsStrCopyToBuffer(a_buffer, a_bytes, text); // if text doesn't fit, a_buffer is empty
     }
 }
 OS_CATCH()
@@ -207,20 +212,20 @@ void COsCfg::OsCfgServicesArgumentsClear(int a_flags)
 try {
     const OsGuard guard(s_lock);
     if ((a_flags & OS_CFGCLEAR_TEXT) != 0) {
-        Text().clear();
+        GetArgumentsText().clear();
     }
     if ((a_flags & OS_CFGCLEAR_VARIABLES) != 0) {
-        ForgetEndedThreads();
-        Threads().insert(gettid());
-        for (const pid_t thread : std::exchange(Threads(), {})) {
+        RemoveVariablesOfEndedThreads();
+        GetPublishedThreads().insert(gettid());
+        for (const pid_t thread : std::exchange(GetPublishedThreads(), {})) {
             RemoveThreadVariables(thread);
         }
-        if (OsServices().isTopMost || (a_flags & OS_CFGCLEAR_INHERITED) != 0) {
-            RemoveVariables();
+        if (OsGetServicesState().hasNoParentArguments || (a_flags & OS_CFGCLEAR_INHERITED) != 0) {
+            RemoveCommonVariables();
         }
     }
     if ((a_flags & OS_CFGCLEAR_ALL) != 0) {
-        RemoveEveryVariable();
+        RemoveAllArgumentsVariables();
     }
 }
 OS_CATCH()
@@ -229,20 +234,21 @@ std::vector<std::string> COsCfg::ChildEnvironment(const std::vector<std::string>
 {
     const auto isReplaced = [&](const char* a_entry) {
         return std::ranges::any_of(a_extra, [&](const std::string& a_new) {
-            return OsIsVariable(a_entry, std::string_view(a_new).substr(0, a_new.find('=')));
+            return OsIsVariableNamed(a_entry, std::string_view(a_new).substr(0, a_new.find('=')));
         });
     };
     const OsGuard guard(s_lock);
     std::vector<std::string> result;
-    for (const char* const entry : OsEnvironment()) {
+    for (const char* const entry : OsGetEnvironment()) {
         const bool isEmpty = std::string_view(entry).ends_with('=');
-        if (!isReplaced(entry) && !(IsArguments(entry) && (isEmpty || !Text().empty()))) {
+        if (!isReplaced(entry) &&
+            !(IsArgumentsVariable(entry) && (isEmpty || !GetArgumentsText().empty()))) {
             result.emplace_back(entry);
         }
     }
-    if (!Text().empty()) {
-        result.push_back(std::string(s_variable) + "=" + Text());
-        result.push_back(std::string(s_variableUnicode) + "=" + Text());
+    if (!GetArgumentsText().empty()) {
+        result.push_back(std::string(s_argumentsVariable) + "=" + GetArgumentsText());
+        result.push_back(std::string(s_argumentsVariableUnicode) + "=" + GetArgumentsText());
     }
     result.insert(result.end(), a_extra.begin(), a_extra.end());
     return result;

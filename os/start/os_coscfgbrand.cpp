@@ -16,38 +16,38 @@
 #include "os/file/resource/os_cosresource.h"
 #include "os/start/os_coscfgroots.h"
 
-static std::string ReadBrand()
+static std::string ReadBrandResource()
 {
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     COsResource resource;
     const bool isThere = resource.Open(g_osResourceLocal, "BRAND") == OS_STS_SUCCESS;
     std::string brand(isThere ? resource.GetText() : "");
-    shortage.ThrowIfAny(); // the brand is read only once, so it must be complete
+    shortage.ThrowIfOccurred(); // the brand is read only once, so it must be complete
     return brand;
 }
 
-std::string OsBrandGet(const char* a_element)
+std::string OsGetBrandText(const char* a_element)
 {
-    static const std::string s_brand = ReadBrand();
-    return OsXmlElement(s_brand.c_str(), a_element);
+    static const std::string s_brand = ReadBrandResource();
+    return OsXmlReadElement(s_brand.c_str(), a_element);
 }
 
-std::string OsBrandShortName()
+std::string OsGetBrandShortName()
 {
     const char* name = getenv("TAV_COMPANYNAMESHORT");
-    return name != nullptr && *name != '\0' ? name : OsBrandGet("companynameshort");
+    return name != nullptr && *name != '\0' ? name : OsGetBrandText("companynameshort");
 }
 
-std::string OsBrandFolder()
+std::string OsGetBrandFolderName()
 {
-    const std::string name = OsStrLower(OsBrandShortName());
+    const std::string name = OsToLower(OsGetBrandShortName());
     return name.empty() ? "morva" : name;
 }
 
-std::string OsBrandSetting(const char* a_key)
+std::string OsGetBrandSetting(const char* a_key)
 {
-    const std::string path = OsCfgSystemFolder() + "/common/const.ini";
-    const std::string text = OsStrLower(OsIniRead(path, OsIniText::ms_most).value_or(""));
+    const std::string path = OsGetInstallationFolder() + "/common/const.ini";
+    const std::string text = OsToLower(OsReadIniFile(path, OsIniText::ms_maxFileSize).value_or(""));
     // Skip the first line, which contains no key.
     const size_t second = std::min(text.find('\n'), text.size());
     std::optional<std::string> setting;
@@ -63,9 +63,9 @@ std::string OsBrandSetting(const char* a_key)
 int COsCfg::TlsSecurityLevel()
 try {
     static const int s_level = [] {
-        const OsShortage shortage;
-        const std::string level = OsBrandSetting("tlssecuritylevel");
-        shortage.ThrowIfAny(); // the level is read only once, so it must be right
+        const OsMemoryShortageDetector shortage;
+        const std::string level = OsGetBrandSetting("tlssecuritylevel");
+        shortage.ThrowIfOccurred(); // the level is read only once, so it must be right
         return level == "0" || level == "2" ? std::atoi(level.c_str()) : 1;
     }();
     return s_level;
@@ -74,12 +74,12 @@ OS_CATCH(2) // the level is unknown, so don't allow connections without TLS
 
 bool COsCfg::BrandGetCopyright(char* a_buffer, size_t a_size)
 try {
-    const std::string copyright = OsBrandGet("copyright");
-    return !copyright.empty() && OsStrGive(a_buffer, a_size, copyright) == OS_STS_SUCCESS;
+    const std::string copyright = OsGetBrandText("copyright");
+    return !copyright.empty() && OsStrCopyToBuffer(a_buffer, a_size, copyright) == OS_STS_SUCCESS;
 }
 OS_CATCH(false)
 
-const char* COsCfg::GetVersion() const { return Forward(m_impl, &COsCfgImpl::GetVersion); }
+const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
 // Sets the version of the library, which is normally the one in its resources. If const.ini
 // contains another version than the <arguments> text of the OS services, uses the version in
@@ -91,11 +91,12 @@ void COsCfgImpl::SetVersion()
     // resources, so they are missing, too.
     if (COsResource::GetVersion(g_osResourceLocal, text, sizeof text, "VERSION", true) !=
         OS_STS_SUCCESS) {
-        OS_LOG_ERROR("the library has lost its resources...<%s>", OsCfgOwnFile().c_str());
+        OS_LOG_ERROR("the library has lost its resources...<%s>", OsGetLibraryPath().c_str());
     }
     const long major = GetLong(OS_CFGTAG_VERSION_MAJOR_NUM);
     const long minor = GetLong(OS_CFGTAG_VERSION_MINOR_NUM);
-    if (major != OsCfgToLong(m_version.major, 0) || minor != OsCfgToLong(m_version.minor, 0)) {
+    if (major != OsParseCfgLong(m_version.major, 0) ||
+        minor != OsParseCfgLong(m_version.minor, 0)) {
         COsString::StrConvertVersionFromFields(
             text, sizeof text, true, static_cast<int>(major), static_cast<int>(minor),
             static_cast<int>(GetLong(OS_CFGTAG_VERSION_PATCH_NUM)),

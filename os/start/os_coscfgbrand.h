@@ -7,12 +7,12 @@
 
 // Returns the content of an element in the resource BRAND, such as "companyname". Returns an empty
 // string if the element doesn't exist.
-std::string OsBrandGet(const char* a_element);
+std::string OsGetBrandText(const char* a_element);
 // Returns the short name of the brand. If the environment variable TAV_COMPANYNAMESHORT is set,
 // returns its value instead.
-std::string OsBrandShortName();
+std::string OsGetBrandShortName();
 // Returns the name of the brand's folders in /opt and /var, such as "morva".
-std::string OsBrandFolder();
+std::string OsGetBrandFolderName();
 // Returns a value from the const.ini that applies to all models of the brand, or an empty string.
 // a_key must be in lower case; the value is returned in lower case.
-std::string OsBrandSetting(const char* a_key);
+std::string OsGetBrandSetting(const char* a_key);

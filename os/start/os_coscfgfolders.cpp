@@ -1,7 +1,7 @@
 // Determines the folders of the configuration while it is loaded. They depend on the path of the
 // library and on the type of the program.
 //
-// A utility (see IsUtility) is a program that uses the folders of its parent process.
+// A utility (see IsUtilityProgram) is a program that uses the folders of its parent process.
 
 #include <filesystem>
 #include <sys/stat.h>
@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string LogFile()
+std::string GetLogFile()
 {
     char path[g_osPathSize] = {};
     if (g_poslog != nullptr) {
@@ -34,28 +34,28 @@ std::string LogFile()
 
 // Returns the folder for logs that is set in the environment variable TAV_LOGDIR. Returns an empty
 // string if the variable isn't set, which is the usual case.
-std::string WantedLogFolder()
+std::string GetRequestedLogFolder()
 {
     constexpr std::string_view mark = "@@@BRAND@@@";
-    std::string folder = OsStrOr(getenv("TAV_LOGDIR"));
+    std::string folder = OsStrOrDefault(getenv("TAV_LOGDIR"));
     const size_t found = folder.find(mark);
     if (found != std::string::npos) {
-        folder.replace(found, mark.size(), OsBrandFolder());
+        folder.replace(found, mark.size(), OsGetBrandFolderName());
     }
-    return OsStrLower(folder);
+    return OsToLower(folder);
 }
 
 // Returns the path of a new log folder. Each start has its own folder, because the log of an
 // earlier start may still be needed, or still be written.
-std::string NewLogFolder(const std::string& a_userFolder)
+std::string ChooseLogFolderPath(const std::string& a_programFolder)
 {
     char stamp[48];
     std::snprintf(stamp, sizeof stamp, "%s%03d", OsTimeDigits(OsLocalTime()).text, getpid());
-    const std::string wanted = WantedLogFolder();
-    return fs::path(wanted.empty() ? a_userFolder : wanted) / (std::string("log.") + stamp);
+    const std::string wanted = GetRequestedLogFolder();
+    return fs::path(wanted.empty() ? a_programFolder : wanted) / (std::string("log.") + stamp);
 }
 
-std::string ReadDesktop()
+std::string GetDesktopFromXdgUserDir()
 {
     constexpr const char* program = "/usr/bin/xdg-user-dir";
     constexpr int milliseconds = 2000;
@@ -72,9 +72,9 @@ std::string ReadDesktop()
     return status == OS_STS_SUCCESS ? path.substr(0, path.find_first_of("\r\n")) : "";
 }
 
-std::string FindDesktop()
+std::string FindDesktopFolder()
 {
-    const std::string desktop = ReadDesktop();
+    const std::string desktop = GetDesktopFromXdgUserDir();
     const char* home = getenv("HOME");
     return desktop.empty() && home != nullptr ? std::string(home) + "/Desktop" : desktop;
 }
@@ -92,32 +92,33 @@ std::string ConstIni(const std::string& a_folder)
 
 // Determines the name of the folder for the program's data. This is the name of a scanner model, or
 // the name of the program itself.
-EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
+EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
 {
     switch (m_entity) {
     case OS_CFGENTITY_APPLICATION:
     case OS_CFGENTITY_DLL:
-        *a_model = m_uniqueName;
+        *a_folderName = m_uniqueName;
         return OS_STS_SUCCESS;
     case OS_CFGENTITY_DRIVER:
-        *a_model = OsCfgModel();
-        if (a_model->empty()) {
+        *a_folderName = OsGetLibraryModel();
+        if (a_folderName->empty()) {
             OS_LOG_SEVERE("OsFilePathSplit failed...<%s>", GetFolder(OS_CFGTAG_DRIVER_PATH));
         }
-        return a_model->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
+        return a_folderName->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY: {
         // A utility logs to a folder of its parent process. The path of its log is
         // RootPath/<model>/<caller>/log/<name>/<name>_<model>.log, so it contains the model. If the
         // log is in another folder, use the model to which the library belongs.
-        const std::string log = LogFile();
-        const bool isElsewhere = !log.empty() && !log.starts_with(OsCfgFindRoots().data + "/");
+        const std::string log = GetLogFile();
+        const bool isElsewhere = !log.empty() && !log.starts_with(OsFindRootFolders().data + "/");
         const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
-        *a_model = isElsewhere ? OsCfgModel() : caller.parent_path().filename().string();
-        if (a_model->empty()) {
+        *a_folderName =
+            isElsewhere ? OsGetLibraryModel() : caller.parent_path().filename().string();
+        if (a_folderName->empty()) {
             OS_LOG_SEVERE("slash not found...<%s>", log.c_str());
         }
-        return a_model->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
+        return a_folderName->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
     }
     default:
         OS_LOG_SEVERE("Unsupported m_eoscfgentity...%d", m_entity);
@@ -125,64 +126,66 @@ EOSSTS COsCfgImpl::FindModel(std::string* a_model) const
     }
 }
 
-void COsCfgImpl::PutFolder(std::initializer_list<EOSCFGTAG> a_tags, const char* a_path)
+void COsCfgImpl::SetFolderWithoutCopying(std::initializer_list<EOSCFGTAG> a_tags,
+                                         const char* a_path)
 {
     for (const EOSCFGTAG tag : a_tags) {
         m_folders[tag] = a_path;
-        Put(tag, a_path);
+        SetMainSectionValue(tag, a_path);
     }
 }
 
 // Sets the desktop folder. If HOME is set, the folder can always be determined, so this is done
-// only when the folder is needed. If there is no desktop folder, or if a_isMoved is true, the
-// folder a_otherwise is used instead.
-void COsCfgImpl::SetDesktop(const std::string& a_otherwise, bool a_isMoved)
+// only when the folder is needed. If there is no desktop folder, or if a_usesFallback is true, the
+// folder a_fallbackFolder is used instead.
+void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback)
 {
     {
         const OsGuard guard(m_desktopLock);
-        m_desktop = &m_texts.emplace_front();
+        m_desktopFolder = &m_strings.emplace_front();
     }
-    const char* const desktop = getenv("HOME") != nullptr ? ms_desktop : AskDesktop();
-    PutFolder({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
-    if (a_isMoved || *desktop == '\0') {
-        SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY}, a_otherwise);
+    const char* const desktop = getenv("HOME") != nullptr ? ms_unknownDesktop : GetDesktopFolder();
+    SetFolderWithoutCopying({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL},
+                            desktop);
+    if (a_usesFallback || *desktop == '\0') {
+        SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY}, a_fallbackFolder);
     }
 }
 
-const char* COsCfgImpl::AskDesktop()
+const char* COsCfgImpl::GetDesktopFolder()
 {
     const OsGuard guard(m_desktopLock);
-    if (m_desktop->empty()) {
-        *m_desktop = FindDesktop();
+    if (m_desktopFolder->empty()) {
+        *m_desktopFolder = FindDesktopFolder();
     }
-    return m_desktop->c_str();
+    return m_desktopFolder->c_str();
 }
 
 EOSSTS COsCfgImpl::SetDirectories()
 {
-    const fs::path file = OsCfgOwnFile();
+    const fs::path file = OsGetLibraryPath();
     SetFolder({OS_CFGTAG_DRIVER_PATH}, file);
     SetFolder({OS_CFGTAG_DRIVER_NAME}, file.filename());
     SetFolder({OS_CFGTAG_HOME_DIRECTORY}, file.parent_path());
-    SetFolder({OS_CFGTAG_HOME_NAME}, OsStrLower(file.filename().string()));
+    SetFolder({OS_CFGTAG_HOME_NAME}, OsToLower(file.filename().string()));
 
     std::string model;
-    if (FindModel(&model) != OS_STS_SUCCESS) {
+    if (FindDataFolderName(&model) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
-    const OsCfgRoots roots = OsCfgFindRoots();
+    const OsRootFolders roots = OsFindRootFolders();
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
-    const std::string log = LogFile();
+    const std::string log = GetLogFile();
     // Each program stores its files in a folder with its name. If the program is a utility, only
     // the part of its name before the first "_" is used.
     const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
-    const std::string user = IsUtility() ? fs::path(log).parent_path().string() : own;
-    const std::string logFolder = IsUtility() ? user : NewLogFolder(user);
-    const std::string shared = IsUtility() ? ownShort : data + "/common";
-    const std::string device = roots.isOneUsers ? shared : data + "/device";
-    const std::string constIni = ConstIni(IsUtility() ? ownShort : own);
+    const std::string user = IsUtilityProgram() ? fs::path(log).parent_path().string() : own;
+    const std::string logFolder = IsUtilityProgram() ? user : ChooseLogFolderPath(user);
+    const std::string shared = IsUtilityProgram() ? ownShort : data + "/common";
+    const std::string device = roots.isUserSpecific ? shared : data + "/device";
+    const std::string constIni = ConstIni(IsUtilityProgram() ? ownShort : own);
 
     SetFolder({OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_PATH_SHARED, OS_CFGTAG_ROOT_PATH_LEGACY,
                OS_CFGTAG_ROOT_PATH_USER},
@@ -198,21 +201,22 @@ EOSSTS COsCfgImpl::SetDirectories()
     SetFolder({OS_CFGTAG_LOG_DIRECTORY}, logFolder);
     SetFolder({OS_CFGTAG_TMP_DIRECTORY}, logFolder + "/tmp");
     SetFolder({OS_CFGTAG_USERNAME_DIRECTORY_LEGACY}, common + "/vuscannerservice/users");
-    SetFolder({OS_CFGTAG_USERNAME}, m_info.GetString(OS_CFGINFO_OS_USERNAME));
+    SetFolder({OS_CFGTAG_USERNAME}, m_machineInfo.GetString(OS_CFGINFO_OS_USERNAME));
     SetFolder({OS_CFGTAG_DEVICE_DIRECTORY_SHARED, OS_CFGTAG_DEVICE_DIRECTORY_LEGACY}, device);
     SetFolder({OS_CFGTAG_MODEL_DIRECTORY}, model);
-    SetFolder({OS_CFGTAG_MODEL_DIRECTORY_REAL}, IsUtility() ? OsCfgModel() : model);
-    SetFolder({OS_CFGTAG_SYSTEM_DIRECTORY}, roots.system);
-    SetFolder({OS_CFGTAG_MULTIMEDIA_DIRECTORY}, roots.system + "/" + model + "/sounds");
+    SetFolder({OS_CFGTAG_MODEL_DIRECTORY_REAL}, IsUtilityProgram() ? OsGetLibraryModel() : model);
+    SetFolder({OS_CFGTAG_SYSTEM_DIRECTORY}, roots.installation);
+    SetFolder({OS_CFGTAG_MULTIMEDIA_DIRECTORY}, roots.installation + "/" + model + "/sounds");
     SetFolder({OS_CFGTAG_LOCAL_LOW_DIRECTORY}, "");
     SetFolder({OS_CFGTAG_CONST_INI, OS_CFGTAG_CONST_INI_SHARED}, constIni);
-    SetFolder({OS_CFGTAG_TAV_LOG}, IsUtility() ? log : logFolder + "/" + m_uniqueName + ".log");
-    SetDesktop(data + "/userfiles", roots.isMoved);
-    CreateFolders();
+    SetFolder({OS_CFGTAG_TAV_LOG},
+              IsUtilityProgram() ? log : logFolder + "/" + m_uniqueName + ".log");
+    SetDesktopFolder(data + "/userfiles", roots.isRelocated);
+    CreateMissingFolders();
     return OS_STS_SUCCESS;
 }
 
-void COsCfgImpl::CreateFolders()
+void COsCfgImpl::CreateMissingFolders()
 {
     if (COsCfg::GetEnvLong("TAV_NOLOGGING", 0) != 0) {
         return;
@@ -223,7 +227,7 @@ void COsCfgImpl::CreateFolders()
          {OS_CFGTAG_ROOT_PATH, OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_COMMON_DIRECTORY,
           OS_CFGTAG_USER_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY}) {
         if (GetFolder(tag) != desktop && !COsFile::Exists(GetFolder(tag))) {
-            OsNeedFolder(GetFolder(tag));
+            OsCreateFolderIfMissing(GetFolder(tag));
         }
     }
     const char* isForced = getenv("TAV_FORCESETACCESS");
@@ -253,7 +257,7 @@ try {
     }
     struct stat status {};
     if (a_path == nullptr || stat(a_path, &status) != 0) {
-        OS_LOG_DEBUG("file not found...<%s>", OsStrOr(a_path));
+        OS_LOG_DEBUG("file not found...<%s>", OsStrOrDefault(a_path));
         return OS_STS_FAILED;
     }
     // For a folder, OS_FILEACCESS_READWRITE sets the permissions that new folders have: all users
@@ -269,11 +273,11 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-std::string OsServiceFile(const char* a_folder, const std::string& a_name)
+std::string OsServiceFilePath(const char* a_folder, const std::string& a_name)
 {
     const std::string folder =
         std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) +
         "/vuscannerservice/" + a_folder;
-    OsNeedFolder(folder);
+    OsCreateFolderIfMissing(folder);
     return folder + "/" + a_name;
 }

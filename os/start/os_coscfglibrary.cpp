@@ -13,12 +13,13 @@
 namespace {
 
 // Returns the entry of this library in the system's list of loaded modules, or null on failure.
-const link_map* OwnModule()
+const link_map* GetLibraryModule()
 {
     static const link_map* const s_module = [] {
         Dl_info info{};
         void* module = nullptr;
-        if (dladdr1(reinterpret_cast<void*>(&OwnModule), &info, &module, RTLD_DL_LINKMAP) == 0) {
+        if (dladdr1(reinterpret_cast<void*>(&GetLibraryModule), &info, &module, RTLD_DL_LINKMAP) ==
+            0) {
             OS_LOG_SEVERE("dladdr failed...");
         }
         return static_cast<const link_map*>(module);
@@ -28,10 +29,10 @@ const link_map* OwnModule()
 
 } // namespace
 
-const std::string& OsCfgOwnFile()
+const std::string& OsGetLibraryPath()
 {
     static const std::string s_path = [] {
-        const char* name = COsCfg::IsLibrary() ? OwnModule()->l_name : "/proc/self/exe";
+        const char* name = COsCfg::IsLibrary() ? GetLibraryModule()->l_name : "/proc/self/exe";
         char path[PATH_MAX];
         return std::string(realpath(name, path) == nullptr ? name : path);
     }();
@@ -40,14 +41,18 @@ const std::string& OsCfgOwnFile()
 
 // Returns false if this code is part of a program: the entry of the program in the list of loaded
 // modules has no name.
-bool COsCfg::IsLibrary() { return OwnModule() != nullptr && *OwnModule()->l_name != '\0'; }
+bool COsCfg::IsLibrary()
+{
+    return GetLibraryModule() != nullptr && *GetLibraryModule()->l_name != '\0';
+}
 
 // Returns the handle of this library for dlsym, or null if this code is part of a program. If the
 // program is linked with the library, no handle exists yet, so the function gets one from dlopen.
 void* COsCfg::GetHmodule()
 {
     static void* const s_module = [] {
-        void* module = IsLibrary() ? dlopen(OwnModule()->l_name, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
+        void* module =
+            IsLibrary() ? dlopen(GetLibraryModule()->l_name, RTLD_LAZY | RTLD_NOLOAD) : nullptr;
         if (module != nullptr) {
             dlclose(module); // the library remains loaded, so the handle remains valid
         }
@@ -59,7 +64,7 @@ void* COsCfg::GetHmodule()
 // If the path doesn't fit, a_buffer receives an empty string.
 void COsCfg::GetCurrentBinaryPath(char* a_buffer, size_t a_size)
 try {
-    std::ignore = OsStrGive(a_buffer, a_size, OsCfgOwnFile());
+    std::ignore = OsStrCopyToBuffer(a_buffer, a_size, OsGetLibraryPath());
 }
 OS_CATCH()
 

@@ -21,10 +21,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-unsigned CountNames(const OsCfgName* a_names)
+unsigned CountRows(const OsCfgNamedId* a_list)
 {
     unsigned count = 1; // counts the last row, which has no name
-    for (; a_names->name != nullptr; ++a_names) {
+    for (; a_list->name != nullptr; ++a_list) {
         ++count;
     }
     return count;
@@ -33,7 +33,7 @@ unsigned CountNames(const OsCfgName* a_names)
 // Returns whether the value of a key is the path of a program that the library starts. If the
 // process runs as root, such keys are ignored unless only root can write to const.ini. Otherwise
 // other users could run any program as root.
-bool NamesProgram(const std::string& a_key)
+bool IsProgramPathKey(const std::string& a_key)
 {
     constexpr const char* keys[] = {"ForceGUI", "ForcePellogui", "ForceTollmerenui",
                                     "ForcePlaySound"};
@@ -42,47 +42,47 @@ bool NamesProgram(const std::string& a_key)
     });
 }
 
-// Returns an address that an element of a_arguments contains as a hexadecimal number.
+// Returns an address that an element of a_xml contains as a hexadecimal number.
 template <class T>
-T ReadAddress(const char* a_arguments, const char* a_element)
+T ReadAddressElement(const char* a_xml, const char* a_element)
 {
     return reinterpret_cast<T>(
-        COsString::StrToFastHexIntPtr(OsXmlElement(a_arguments, a_element).c_str()));
+        COsString::StrToFastHexIntPtr(OsXmlReadElement(a_xml, a_element).c_str()));
 }
 
 } // namespace
 
-void COsCfgImpl::ReadCallerTable(const char* a_arguments)
+void COsCfgImpl::ReadCustomKeys(const char* a_configKeysXml)
 {
-    CallerTable table;
-    table.sections = ReadAddress<const OsCfgName*>(a_arguments, "cfgsectionptr");
-    table.tags = ReadAddress<const OsCfgName*>(a_arguments, "cfgtagptr");
-    table.values = ReadAddress<const char**>(a_arguments, "cfgdataptr");
+    CustomKeys table;
+    table.sections = ReadAddressElement<const OsCfgNamedId*>(a_configKeysXml, "cfgsectionptr");
+    table.tags = ReadAddressElement<const OsCfgNamedId*>(a_configKeysXml, "cfgtagptr");
+    table.values = ReadAddressElement<const char**>(a_configKeysXml, "cfgdataptr");
     if (table.sections == nullptr || table.tags == nullptr || table.values == nullptr) {
         return;
     }
-    table.sectionCount = CountNames(table.sections);
-    table.tagCount = CountNames(table.tags);
-    m_caller = table;
+    table.sectionCount = CountRows(table.sections);
+    table.tagCount = CountRows(table.tags);
+    m_customKeys = table;
 }
 
 // Restores the original values in the caller's array, which values from const.ini have replaced.
 // The array exists longer than the strings from const.ini, so it must not refer to them.
-void COsCfgImpl::RestoreCallerValues()
+void COsCfgImpl::RestoreCustomValues()
 {
-    while (!m_replaced.empty()) {
-        Write(*m_replaced.back().place, m_replaced.back().value);
-        m_replaced.pop_back();
+    while (!m_replacedValues.empty()) {
+        Write(*m_replacedValues.back().element, m_replacedValues.back().value);
+        m_replacedValues.pop_back();
     }
 }
 
 // Adds the configuration keys of a driver that starts while another part of the process already
 // uses the OS services. The configuration has already been loaded, so only the driver's own keys
 // are read from const.ini. They are read again at each start, because the file may have changed.
-void COsCfgImpl::AddCallerTable(const char* a_arguments)
+void COsCfgImpl::AddCustomKeys(const char* a_configKeysXml)
 {
-    RestoreCallerValues();
-    ReadCallerTable(a_arguments);
+    RestoreCustomValues();
+    ReadCustomKeys(a_configKeysXml);
     if (m_isLoaded) {
         std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // const.ini may not exist
     }
@@ -98,23 +98,23 @@ void COsCfgImpl::Load()
     }
     OS_LOG_DEBUG("Setting configuration defaults...");
     SetDefaults();
-    SetStartValues();
+    SetProgramVersion();
     std::ignore = LoadFile(GetFolder(OS_CFGTAG_CONST_INI)); // const.ini may not exist
     OS_LOG_DEBUG("Done setting configuration defaults...");
     SetFolders();
     SetupLog();
-    SetBrand();
+    SetBrandValues();
     SetVersion();
-    SetFile(OS_CFGTAG_SETUP001_INI, "setup001.ini");
-    SetFile(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
-    SetSystem();
-    SetApplication();
+    SetDefaultFilePath(OS_CFGTAG_SETUP001_INI, "setup001.ini");
+    SetDefaultFilePath(OS_CFGTAG_RAMSCAN_TXT, "ramscan.txt");
+    SetSystemValues();
+    SetProgramValues();
     m_isLoaded = true;
-    OsLogDirectoriesStart(GetFolder(OS_CFGTAG_LOG_DIRECTORY), GetLong(OS_CFGTAG_LOG_BACKUP),
-                          OsServices().isTopMost);
+    OsLockLogFolder(GetFolder(OS_CFGTAG_LOG_DIRECTORY), GetLong(OS_CFGTAG_LOG_BACKUP),
+                    OsGetServicesState().hasNoParentArguments);
 }
 
-void COsCfgImpl::SetStartValues()
+void COsCfgImpl::SetProgramVersion()
 {
     const struct {
         EOSCFGTAG tag;
@@ -129,7 +129,7 @@ void COsCfgImpl::SetStartValues()
         {OS_CFGTAG_VERSION_YEAR, m_version.year},
     };
     for (const auto& [tag, value] : values) {
-        SetOwn(OS_CFGSECTION_DSIDENTITY, tag, value);
+        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, tag, value);
     }
 }
 
@@ -137,7 +137,7 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
 {
     constexpr size_t most = 65535; // maximum size in bytes; the rest of the file is ignored
     bool isRoots = false;
-    std::optional<std::string> text = OsIniRead(a_path, most, &isRoots);
+    std::optional<std::string> text = OsReadIniFile(a_path, most, &isRoots);
     if (!text) {
         return OS_STS_FILENOTFOUND;
     }
@@ -148,13 +148,13 @@ EOSSTS COsCfgImpl::LoadFile(const char* a_path)
     std::replace(text->begin(), text->end(), '\r', '\n'); // some editors end lines only with '\r'
     OsIniText(*text, most)
         .ForEachKey([&](const auto& a_section, const auto& a_key, std::string_view a_value) {
-            if (geteuid() == 0 && !isRoots && NamesProgram(a_key)) {
+            if (geteuid() == 0 && !isRoots && IsProgramPathKey(a_key)) {
                 OS_LOG_ERROR("only root may name a program for root...<%s> <%s>", a_key.c_str(),
                              a_path);
                 return;
             }
             a_value.remove_prefix(std::min(a_value.find_first_not_of(" \t"), a_value.size()));
-            LoadKey(a_section, a_key, Keep(std::string(a_value)));
+            SetValueFromFile(a_section, a_key, StoreString(std::string(a_value)));
         });
     return OS_STS_SUCCESS;
 }
@@ -167,7 +167,7 @@ void COsCfgImpl::SetFolders()
         SetFolder({OS_CFGTAG_DESKTOP_DIRECTORY, OS_CFGTAG_DESKTOP_DIRECTORY_REAL}, desktop);
     }
     for (const auto& [tag, path] : m_folders) {
-        Put(tag, path);
+        SetMainSectionValue(tag, path);
     }
 }
 
@@ -177,16 +177,16 @@ void COsCfgImpl::SetupLog()
         const char* const filter = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEBUG_FILTER);
         g_poslog->Setup(GetFolder(OS_CFGTAG_TAV_LOG),
                         static_cast<unsigned>(GetLong(OS_CFGTAG_DEBUG)) | g_poslog->GetDebugLevel(),
-                        *filter == '\0' ? OsServices().logFilter.c_str() : filter, nullptr);
+                        *filter == '\0' ? OsGetServicesState().logFilter.c_str() : filter, nullptr);
     }
     const char* mirel = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH);
     if (m_entity == OS_CFGENTITY_DRIVER && *mirel == '\0') {
-        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH,
-               std::string(GetFolder(OS_CFGTAG_LOG_DIRECTORY)) + "/mirel");
+        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MIREL_LOGPATH,
+                       std::string(GetFolder(OS_CFGTAG_LOG_DIRECTORY)) + "/mirel");
     }
 }
 
-void COsCfgImpl::SetBrand()
+void COsCfgImpl::SetBrandValues()
 {
     static constexpr struct {
         EOSCFGTAG tag;
@@ -204,49 +204,51 @@ void COsCfgImpl::SetBrand()
     };
     const auto set = [this](EOSCFGSECTION a_section, EOSCFGTAG a_tag, const std::string& a_value) {
         if (!a_value.empty()) {
-            SetOwn(a_section, a_tag, a_value);
+            SetCopiedValue(a_section, a_tag, a_value);
         }
     };
     for (const auto& [tag, element] : texts) {
-        set(OS_CFGSECTION_BRAND, tag, OsBrandGet(element));
+        set(OS_CFGSECTION_BRAND, tag, OsGetBrandText(element));
     }
-    set(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT, OsBrandShortName());
-    set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MANUFACTURER, OsBrandGet("companyname"));
+    set(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT, OsGetBrandShortName());
+    set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MANUFACTURER, OsGetBrandText("companyname"));
 }
 
 // Sets the path of a file in the program's folder, unless const.ini contains another path.
-void COsCfgImpl::SetFile(EOSCFGTAG a_tag, const char* a_name)
+void COsCfgImpl::SetDefaultFilePath(EOSCFGTAG a_tag, const char* a_fileName)
 {
     const EOSCFGTAG folder =
         m_entity == OS_CFGENTITY_UTILITY ? OS_CFGTAG_COMMON_DIRECTORY : OS_CFGTAG_USER_DIRECTORY;
     if (*Get(OS_CFGSECTION_DSIDENTITY, a_tag) == '\0') {
-        SetOwn(OS_CFGSECTION_DSIDENTITY, a_tag, std::string(GetFolder(folder)) + "/" + a_name);
+        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, a_tag,
+                       std::string(GetFolder(folder)) + "/" + a_fileName);
     }
 }
 
-void COsCfgImpl::SetSystem()
+void COsCfgImpl::SetSystemValues()
 {
-    SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME, m_info.GetString(OS_CFGINFO_OS_NAME));
+    SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_OS_NAME,
+                   m_machineInfo.GetString(OS_CFGINFO_OS_NAME));
     if (!COsFile::Exists(Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT))) {
-        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
-               std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
+        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_RAMSCAN_TXT,
+                       std::string(GetFolder(OS_CFGTAG_HOME_DIRECTORY)) + "/ramscan.txt");
     }
     if (GetLong(OS_CFGTAG_SANE_TWAIN_VERSION) == 0) {
-        const std::string version = OsStrOr(getenv("SANETWAIN_VERSION"));
-        SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION,
-               version.empty() ? "00000000" : version);
+        const std::string version = OsStrOrDefault(getenv("SANETWAIN_VERSION"));
+        SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SANE_TWAIN_VERSION,
+                       version.empty() ? "00000000" : version);
     }
 }
 
 // Stores the path of the program that uses the driver, and sets flags for programs that need
 // special treatment.
-void COsCfgImpl::SetApplication()
+void COsCfgImpl::SetProgramValues()
 {
-    const auto flag = [this](EOSCFGTAG a_tag) { Put(a_tag, "1"); };
+    const auto flag = [this](EOSCFGTAG a_tag) { SetMainSectionValue(a_tag, "1"); };
 
     std::error_code ignored;
     const std::string self = fs::read_symlink("/proc/self/exe", ignored);
-    const std::string host = OsStrLower(fs::path(self).filename().string());
+    const std::string host = OsToLower(fs::path(self).filename().string());
     if (host.find("driverravexe") != std::string::npos) {
         flag(OS_CFGTAG_APPLICATION_DRIVERRAVEXE);
     } else if (host.find("ravexe") != std::string::npos) {
@@ -264,14 +266,14 @@ void COsCfgImpl::SetApplication()
         program = forced;
     }
     OS_LOG_DEBUG("Program is...<%s>", program.c_str());
-    SetOwn(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION, program);
+    SetCopiedValue(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_APPLICATION, program);
 
     const std::string name = fs::path(program).filename();
     if (name == "dbc") {
         flag(OS_CFGTAG_APPLICATION_DBC);
     } else if (name == "xsane") {
         flag(OS_CFGTAG_APPLICATION_XSANE);
-    } else if (OsStrLower(name) == "scantwain") {
+    } else if (OsToLower(name) == "scantwain") {
         flag(OS_CFGTAG_APPLICATION_SCAN_TWAIN);
     } else if (program.find("TWAINBridge.app") != std::string::npos) {
         flag(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE);

@@ -22,11 +22,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string Variable(const char* a_name) { return OsStrOr(getenv(a_name)); }
+std::string GetEnvVariable(const char* a_name) { return OsStrOrDefault(getenv(a_name)); }
 
 // Returns a root path without a slash at its end, so that an absolute path can be appended. "/"
 // becomes an empty string.
-std::string Root(std::string a_path)
+std::string NormalizeRootPath(std::string a_path)
 {
     std::replace(a_path.begin(), a_path.end(), '\\', '/');
     while (a_path.ends_with('/')) {
@@ -35,98 +35,100 @@ std::string Root(std::string a_path)
     return a_path;
 }
 
-std::string ReadMain(const std::string& a_file, const char* a_key)
+std::string ReadRootPath(const std::string& a_iniPath, const char* a_key)
 {
     char value[g_osPathSize];
-    if (!COsFile::Exists(a_file.c_str()) ||
-        COsCfg::ProfileGet(a_file.c_str(), "main", a_key, value, sizeof value) != OS_STS_SUCCESS) {
+    if (!COsFile::Exists(a_iniPath.c_str()) ||
+        COsCfg::ProfileGet(a_iniPath.c_str(), "main", a_key, value, sizeof value) !=
+            OS_STS_SUCCESS) {
         return {};
     }
-    return Root(value);
+    return NormalizeRootPath(value);
 }
 
 // Root paths that developers and testers can set. Usually they are empty.
-struct Overrides {
-    std::string root;        // for the installed files and the data
-    std::string writeable;   // only for the data
-    bool isOneUsers = false; // TAV_SHGETFOLDERPATH has set writeable to a user's folder
+struct RootOverrides {
+    std::string root;            // for the installed files and the data
+    std::string dataRoot;        // only for the data
+    bool isUserSpecific = false; // TAV_SHGETFOLDERPATH has set writeable to a user's folder
 };
 
-Overrides FindOverrides()
+RootOverrides FindRootOverrides()
 {
     constexpr const char* variable = "TAV_OVERRIDEINI";
     // Build the path as a string. In some C++ libraries, replacing the file name in an fs::path
     // leaves a wrong path if there isn't enough memory.
-    const std::string own = OsCfgOwnFile();
+    const std::string own = OsGetLibraryPath();
     const fs::path file = own.substr(0, own.rfind('.')) + "_override.ini";
 
-    Overrides found;
-    found.root = ReadMain(file, "root");
+    RootOverrides found;
+    found.root = ReadRootPath(file, "root");
     if (!found.root.empty()) {
         std::ignore = COsCfg::SetEnv(variable, found.root.c_str()); // for child processes
         return found;
     }
     // TAV_OVERRIDEINI contains the path of another INI file, or a root path that a parent process
     // has set.
-    const std::string inherited = Variable(variable);
+    const std::string inherited = GetEnvVariable(variable);
     std::error_code ignored;
-    found.root =
-        fs::is_directory(inherited, ignored) ? Root(inherited) : ReadMain(inherited, "root");
+    found.root = fs::is_directory(inherited, ignored) ? NormalizeRootPath(inherited)
+                                                      : ReadRootPath(inherited, "root");
     if (!found.root.empty()) {
         return found;
     }
-    found.writeable = ReadMain(file, "writeable");
-    if (found.writeable.empty()) {
-        found.writeable = Root(Variable("TAV_SHGETFOLDERPATH"));
-        found.isOneUsers = !found.writeable.empty();
+    found.dataRoot = ReadRootPath(file, "writeable");
+    if (found.dataRoot.empty()) {
+        found.dataRoot = NormalizeRootPath(GetEnvVariable("TAV_SHGETFOLDERPATH"));
+        found.isUserSpecific = !found.dataRoot.empty();
     }
     return found;
 }
 
 // Returns the folder of the data. It is in the home folder a_home if a_useHome is true and
 // a_overrides contains no path.
-std::string DataRoot(const Overrides& a_overrides, const std::string& a_home, bool a_useHome)
+std::string GetDataFolder(const RootOverrides& a_overrides, const std::string& a_home,
+                          bool a_useHome)
 {
     std::string root = a_overrides.root;
-    if (root.empty() && COsFile::Exists(a_overrides.writeable.c_str())) {
-        root = a_overrides.writeable;
+    if (root.empty() && COsFile::Exists(a_overrides.dataRoot.c_str())) {
+        root = a_overrides.dataRoot;
     }
     const bool isInHome = root.empty() && a_useHome && !a_home.empty();
-    return (isInHome ? a_home + "/.scannerlogs/" : root + "/var/") + OsBrandFolder();
+    return (isInHome ? a_home + "/.scannerlogs/" : root + "/var/") + OsGetBrandFolderName();
 }
 
-std::string HomeOf(const char* a_user)
+std::string GetHomeFolder(const char* a_userName)
 {
     passwd entry{};
     passwd* found = nullptr;
     std::vector<char> texts(16384);
-    getpwnam_r(a_user, &entry, texts.data(), texts.size(), &found);
+    getpwnam_r(a_userName, &entry, texts.data(), texts.size(), &found);
     return found == nullptr ? std::string() : found->pw_dir;
 }
 
-struct UsersFolder {
-    int decision = 0; // the result of COsCfg::UseUsersFolder(true)
+struct UsersFolderOptions {
+    int flags = 0; // the result of COsCfg::UseUsersFolder(true)
     int useLocal = 0;
 };
 
-UsersFolder DecideUsersFolder()
+UsersFolderOptions ReadUsersFolderOptions()
 {
-    const OsShortage shortage;
-    UsersFolder folder;
-    folder.decision = COsCfg::IsService(true) ? 2 : 0;
+    const OsMemoryShortageDetector shortage;
+    UsersFolderOptions folder;
+    folder.flags = COsCfg::IsService(true) ? 2 : 0;
     folder.useLocal = static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDERLOCAL", 0));
-    if (!Variable("TAV_USEUSERSFOLDER").empty()) {
-        folder.decision |= static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDER", 0));
+    if (!GetEnvVariable("TAV_USEUSERSFOLDER").empty()) {
+        folder.flags |= static_cast<int>(COsCfg::GetEnvLong("TAV_USEUSERSFOLDER", 0));
         return folder;
     }
-    const std::string useLocal = OsBrandSetting("uselocal");
+    const std::string useLocal = OsGetBrandSetting("uselocal");
     if (!useLocal.empty()) {
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
-    folder.decision |= OsBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
+    folder.flags |= OsGetBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
     // If memory was short, a value may be missing. Don't continue, because the decision is made
     // only once.
-    shortage.ThrowIfAny();
+    shortage.ThrowIfOccurred();
     return folder;
 }
 
@@ -134,42 +136,42 @@ UsersFolder DecideUsersFolder()
 
 // Throws std::bad_alloc if there isn't enough memory. A value that couldn't be read must not be
 // replaced by its default, because the default folder contains the data of other users.
-OsCfgRoots OsCfgFindRoots()
+OsRootFolders OsFindRootFolders()
 {
-    const OsShortage shortage;
-    const Overrides overrides = FindOverrides();
-    const std::string& inherited = OsServices().inheritedRoot;
-    OsCfgRoots roots = {overrides.root + "/opt/" + OsBrandFolder(),
-                        inherited.empty()
-                            ? DataRoot(overrides, Variable("HOME"), COsCfg::UseUsersFolder() != 0)
-                            : inherited,
-                        !overrides.root.empty(), overrides.isOneUsers};
-    shortage.ThrowIfAny();
+    const OsMemoryShortageDetector shortage;
+    const RootOverrides overrides = FindRootOverrides();
+    const std::string& inherited = OsGetServicesState().inheritedRoot;
+    OsRootFolders roots = {overrides.root + "/opt/" + OsGetBrandFolderName(),
+                           inherited.empty() ? GetDataFolder(overrides, GetEnvVariable("HOME"),
+                                                             COsCfg::UseUsersFolder() != 0)
+                                             : inherited,
+                           !overrides.root.empty(), overrides.isUserSpecific};
+    shortage.ThrowIfOccurred();
     return roots;
 }
 
-std::string OsCfgSystemFolder()
+std::string OsGetInstallationFolder()
 {
-    const OsShortage shortage;
-    std::string folder = FindOverrides().root + "/opt/" + OsBrandFolder();
-    shortage.ThrowIfAny();
+    const OsMemoryShortageDetector shortage;
+    std::string folder = FindRootOverrides().root + "/opt/" + OsGetBrandFolderName();
+    shortage.ThrowIfOccurred();
     return folder;
 }
 
-std::string OsCfgModel()
+std::string OsGetLibraryModel()
 {
-    const fs::path folder = fs::path(OsCfgOwnFile()).parent_path();
-    const bool isLib = OsStrLower(folder.filename().string()) == "lib";
+    const fs::path folder = fs::path(OsGetLibraryPath()).parent_path();
+    const bool isLib = OsToLower(folder.filename().string()) == "lib";
     return (isLib ? folder.parent_path() : folder).filename();
 }
 
 int COsCfg::UseUsersFolder(bool a_raw, int* a_useLocal)
 try {
-    static const UsersFolder s_folder = DecideUsersFolder();
+    static const UsersFolderOptions s_folder = ReadUsersFolderOptions();
     if (a_useLocal != nullptr) {
         *a_useLocal = s_folder.useLocal;
     }
-    return a_raw || s_folder.decision == 1 ? s_folder.decision : 0;
+    return a_raw || s_folder.flags == 1 ? s_folder.flags : 0;
 }
 OS_CATCH(0)
 
@@ -180,20 +182,20 @@ try {
     }
     *a_buffer = '\0';
     std::string folder;
-    const OsShortage shortage;
+    const OsMemoryShortageDetector shortage;
     if (a_user == nullptr || *a_user == '\0') {
-        folder = OsCfgFindRoots().data;
+        folder = OsFindRootFolders().data;
     } else {
-        const std::string home = HomeOf(a_user);
+        const std::string home = GetHomeFolder(a_user);
         if (home.empty()) {
             OS_LOG_ERROR("unknown user...<%s>", a_user);
             return false;
         }
         // Check only bit 0, which shows that home folders are configured. Bit 1 shows that this
         // process is a service, which doesn't matter for the folder of a_user.
-        folder = DataRoot(FindOverrides(), home, (UseUsersFolder(true) & 1) != 0);
+        folder = GetDataFolder(FindRootOverrides(), home, (UseUsersFolder(true) & 1) != 0);
     }
-    shortage.ThrowIfAny();
+    shortage.ThrowIfOccurred();
     if (a_model) {
         folder += std::string("/") + GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
     }

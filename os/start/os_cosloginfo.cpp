@@ -22,7 +22,7 @@ namespace {
 constexpr const char* s_builtInVersion = "12.29.0.0";
 constexpr size_t s_lineSize = 4096;
 
-std::string Machine(const COsCfgInfo& a_info)
+std::string FormatMachineLine(const COsCfgInfo& a_info)
 {
     static constexpr const char* integrities[] = {"undefined", "unknown", "untrusted", "low",
                                                   "medium",    "high",    "system"};
@@ -46,7 +46,7 @@ std::string Machine(const COsCfgInfo& a_info)
     return line;
 }
 
-std::string System(const COsCfgInfo& a_info)
+std::string FormatSystemLine(const COsCfgInfo& a_info)
 {
     return std::string("### osInfo <Os:") + a_info.GetString(OS_CFGINFO_OS_NAME) +
            " Kernel:" + a_info.GetString(OS_CFGINFO_OS_KERNEL) + ">";
@@ -54,7 +54,7 @@ std::string System(const COsCfgInfo& a_info)
 
 // Returns the version of the installation medium, which is in the file setup.txt of the model.
 // Doesn't use COsCfg::ProfileGet, because that function acquires a lock.
-std::string MediumVersion()
+std::string GetInstallationMediumVersion()
 {
     const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
                              COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY) + "/lib/setup.txt";
@@ -64,7 +64,7 @@ std::string MediumVersion()
     return version.empty() ? "(n/a)" : std::string(version);
 }
 
-std::string ConfiguredVersion()
+std::string GetConfiguredVersion()
 {
     char text[32] = "";
     const auto number = [](EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); };
@@ -75,23 +75,23 @@ std::string ConfiguredVersion()
     return *text == '\0' ? "(n/a)" : text;
 }
 
-std::string ResourceVersion(const char* a_file, const char* a_name)
+std::string GetResourceVersion(const char* a_file, const char* a_resource)
 {
     char text[32] = "";
-    const EOSSTS status = COsResource::GetVersion(a_file, text, sizeof(text), a_name, true);
+    const EOSSTS status = COsResource::GetVersion(a_file, text, sizeof(text), a_resource, true);
     return status != OS_STS_SUCCESS || *text == '\0' ? "(none)" : text;
 }
 
 // Returns a line with the path of the program, or with the path and address of the library, and
 // with all available versions.
-std::string Binary()
+std::string FormatProgramOrLibraryLine()
 {
     const bool isLibrary = COsCfg::IsLibrary();
     char line[s_lineSize];
     std::string file = g_osResourceLocal;
     if (isLibrary) {
         Dl_info library = {};
-        dladdr(reinterpret_cast<void*>(&Binary), &library);
+        dladdr(reinterpret_cast<void*>(&FormatProgramOrLibraryLine), &library);
         LogSStrPrintf(line, sizeof(line), "### dllInfo <%s> %p ", library.dli_fname,
                       library.dli_fbase);
     } else {
@@ -102,48 +102,48 @@ std::string Binary()
         LogSStrPrintf(line, sizeof(line), "### appInfo <%s> ", program);
     }
     LogSStrCatf(line, sizeof(line), "cd=%s versioncfg=%s versionresource=%s versionsimple=%s",
-                MediumVersion().c_str(), ConfiguredVersion().c_str(),
-                ResourceVersion(file.c_str(), "VERSION").c_str(),
-                ResourceVersion(file.c_str(), "VERSIONSIMPLE").c_str());
+                GetInstallationMediumVersion().c_str(), GetConfiguredVersion().c_str(),
+                GetResourceVersion(file.c_str(), "VERSION").c_str(),
+                GetResourceVersion(file.c_str(), "VERSIONSIMPLE").c_str());
     return line;
 }
 
 } // namespace
 
-std::vector<std::string> COsLogImpl::Information(const OsLogSlot& a_slot) const
+std::vector<std::string> COsLogImpl::CreateFirstLines(const OsLogLine& a_slot) const
 {
     // Keep the configuration, because another thread may be stopping the OS services.
-    const OsGlobal<COsCfg>::Use config(g_poscfg);
+    const OsGlobal<COsCfg>::Reference config(g_poscfg);
     const OsTimeRecord& time = a_slot.time;
     const COsCfgInfo info;
     char start[s_lineSize];
     LogSStrPrintf(start, sizeof(start),
                   "### (%04d/%02d/%02d %02d:%02d:%02d.%03d) Debug=%ld DebugFilter=<%s> Version=~%s",
                   time.year, time.month, time.day, time.hour, time.minute, time.second,
-                  time.milliseconds, static_cast<long>(m_givenLevel),
+                  time.milliseconds, static_cast<long>(m_requestedLevel),
                   m_settings.load()->filter.c_str(), s_builtInVersion);
-    return {start, Machine(info), System(info), Binary()};
+    return {start, FormatMachineLine(info), FormatSystemLine(info), FormatProgramOrLibraryLine()};
 }
 
 // Empties a new log file and writes its first lines. If several threads log at the same time, only
 // the first of them does this, and the other threads wait until it is done.
-void COsLogImpl::WriteInformation(int a_fd, const OsLogSlot& a_slot)
+void COsLogImpl::WriteFirstLines(int a_fd, const OsLogLine& a_slot)
 {
-    const std::vector<std::string> lines = Information(a_slot);
+    const std::vector<std::string> lines = CreateFirstLines(a_slot);
     std::string block;
     for (size_t i = 0; i < lines.size(); i++) {
         char header[256];
-        FormatHeader(a_slot, static_cast<long>(i), header, sizeof(header));
+        FormatLineHeader(a_slot, static_cast<long>(i), header, sizeof(header));
         block += header + lines[i] + "\r\n";
     }
 
-    std::lock_guard guard(m_textLock);
-    if (!m_wantsInformation) {
+    std::lock_guard guard(m_fileStartLock);
+    if (!m_isNewFile) {
         return;
     }
     // Ignore a failure: a device or an append-only file can't be emptied, and keeps its content.
-    [[maybe_unused]] const bool isEmptied = !m_isPreserve && ftruncate(a_fd, 0) == 0;
+    [[maybe_unused]] const bool isEmptied = !m_isFilePreserved && ftruncate(a_fd, 0) == 0;
     OsWriteAll(a_fd, block.data(), block.size());
-    m_sequence = static_cast<long>(lines.size()) - 1;
-    m_wantsInformation = false;
+    m_lastLineNumber = static_cast<long>(lines.size()) - 1;
+    m_isNewFile = false;
 }

@@ -1,8 +1,8 @@
 // Starts and stops the OS services. Creates their global objects in a fixed order, and deletes them
 // in the opposite order.
 //
-// A utility (see IsUtility) is a program that uses the folders of its parent process. The parent
-// process passes them to the utility in an <arguments> text.
+// A utility (see IsUtilityProgram) is a program that uses the folders of its parent process. The
+// parent process passes them to the utility in an <arguments> text.
 
 #include "os/start/os_services.h"
 
@@ -63,7 +63,7 @@ OsRecursiveMutex s_lock;
 // The number of calls of OsServicesStart for which OsServicesStop hasn't been called yet. A driver,
 // the log collector and the database compiler can use the OS services in the same process. The
 // services are stopped only when the last user has called OsServicesStop.
-int s_users OS_GUARDED_BY(s_lock) = 0;
+int s_startCount OS_GUARDED_BY(s_lock) = 0;
 bool s_isRunning OS_GUARDED_BY(s_lock) = false; // remains false if a start runs out of memory
 
 struct StartArguments {
@@ -76,7 +76,7 @@ struct StartArguments {
     bool forceSetAccess = false;
     OsCfgVersion version{};
     std::string application;
-    bool IsUtility() const
+    bool IsUtilityProgram() const
     {
         return entity == OS_CFGENTITY_UTILITY || entity == OS_CFGENTITY_APPUTILITY;
     }
@@ -84,12 +84,12 @@ struct StartArguments {
 
 // Returns the position of a word in a list, starting at 1. Returns 0 if the list doesn't contain
 // the word, which is an error in the program that starts the OS services.
-int FindWord(const std::string& a_word, std::initializer_list<const char*> a_words)
+int GetKeywordNumber(const std::string& a_keyword, std::initializer_list<const char*> a_keywords)
 {
     int number = 0;
-    for (const char* word : a_words) {
+    for (const char* word : a_keywords) {
         ++number;
-        if (a_word == word) {
+        if (a_keyword == word) {
             return number;
         }
     }
@@ -99,12 +99,12 @@ int FindWord(const std::string& a_word, std::initializer_list<const char*> a_wor
 
 // Returns the unique name of the program. If a_name starts with '*', the name is derived from the
 // file name of the library: in lower case, and without the extension or the ending "wia.dll".
-std::string UniqueName(const std::string& a_name)
+std::string ResolveUniqueName(const std::string& a_name)
 {
     if (!a_name.starts_with('*')) {
         return a_name;
     }
-    const std::string name = OsStrLower(fs::path(OsCfgOwnFile()).filename().string());
+    const std::string name = OsToLower(fs::path(OsGetLibraryPath()).filename().string());
     return name.substr(0, std::min(name.find("wia.dll", 1), name.find('.')));
 }
 
@@ -123,7 +123,7 @@ OsCfgVersion ReadVersion(const char* a_xml)
     };
     const bool isGiven = std::strstr(a_xml, "<version>") != nullptr;
     for (const auto& [element, text, format] : fields) {
-        const std::string value = OsXmlElement(a_xml, element);
+        const std::string value = OsXmlReadElement(a_xml, element);
         if (!isGiven || !value.empty()) {
             std::snprintf(text, sizeof text, format, isGiven ? std::atoi(value.c_str()) : 0);
         }
@@ -134,106 +134,110 @@ OsCfgVersion ReadVersion(const char* a_xml)
 StartArguments ReadArguments(const char* a_xml)
 {
     StartArguments arguments;
-    arguments.uniqueName = UniqueName(OsXmlElement(a_xml, "uniquename"));
-    arguments.entity = static_cast<EOSCFGENTITY>(FindWord(
-        OsXmlElement(a_xml, "entity"), {"application", "driver", "utility", "apputility", "dll"}));
-    arguments.logFile = OsServicesValue(a_xml, "logfile");
-    arguments.logFilter = OsServicesValue(a_xml, "logfilter");
+    arguments.uniqueName = ResolveUniqueName(OsXmlReadElement(a_xml, "uniquename"));
+    arguments.entity = static_cast<EOSCFGENTITY>(
+        GetKeywordNumber(OsXmlReadElement(a_xml, "entity"),
+                         {"application", "driver", "utility", "apputility", "dll"}));
+    arguments.logFile = OsServicesReadArgument(a_xml, "logfile");
+    arguments.logFilter = OsServicesReadArgument(a_xml, "logfilter");
     arguments.debugLevel =
         static_cast<unsigned>(COsCfg::GetEnvLong("TAV_DEBUG", 0) |
-                              std::strtol(OsXmlElement(a_xml, "loglevel").c_str(), nullptr, 0));
-    const std::string method = OsXmlElement(a_xml, "memorymethod");
+                              std::strtol(OsXmlReadElement(a_xml, "loglevel").c_str(), nullptr, 0));
+    const std::string method = OsXmlReadElement(a_xml, "memorymethod");
     const int number =
-        method.empty() ? 0
-                       : FindWord(method, {"OS_MEM_METHOD_MALLOC", "OS_MEM_METHOD_GLOBALALLOC"});
+        method.empty()
+            ? 0
+            : GetKeywordNumber(method, {"OS_MEM_METHOD_MALLOC", "OS_MEM_METHOD_GLOBALALLOC"});
     arguments.memoryMethod =
         number == OS_MEM_METHOD_MALLOC ? OS_MEM_METHOD_MALLOC : OS_MEM_METHOD_GLOBALALLOC;
-    arguments.forceSetAccess = OsXmlElement(a_xml, "forcesetaccess") == "true";
+    arguments.forceSetAccess = OsXmlReadElement(a_xml, "forcesetaccess") == "true";
     arguments.version = ReadVersion(a_xml);
     return arguments;
 }
 
-void PublishArguments()
+void PublishArgumentsInEnvironment()
 {
     COsCfg::OsCfgServicesArgumentsSetAndLock(true);
     COsCfg::OsCfgServicesArgumentsSetAndLock(false);
 }
 
-// Reads the folders and other values for a utility from a_text, the <arguments> text that its
+// Reads the folders and other values for a utility from a_parentXml, the <arguments> text that its
 // parent process has passed to it.
-void Inherit(const std::string& a_text, StartArguments* a_arguments, std::string* a_logPath)
+void ReadParentArguments(const std::string& a_parentXml, StartArguments* a_arguments,
+                         std::string* a_logPath)
 {
-    OsServicesState& state = OsServices();
-    *a_logPath = OsServicesValue(a_text.c_str(), "logpath");
-    state.inheritedRoot = OsServicesValue(a_text.c_str(), "rootpath");
-    const std::string caller = OsXmlElement(a_text.c_str(), "callersuniquename");
+    OsServicesState& state = OsGetServicesState();
+    *a_logPath = OsServicesReadArgument(a_parentXml.c_str(), "logpath");
+    state.inheritedRoot = OsServicesReadArgument(a_parentXml.c_str(), "rootpath");
+    const std::string caller = OsXmlReadElement(a_parentXml.c_str(), "callersuniquename");
     if (!caller.empty()) {
         state.callersUniqueName = caller;
     }
-    const std::string application = OsXmlElement(a_text.c_str(), "app");
+    const std::string application = OsXmlReadElement(a_parentXml.c_str(), "app");
     a_arguments->application = application == "(null oscfg)" ? "" : application;
     if (a_arguments->debugLevel == 0) {
         a_arguments->debugLevel = static_cast<unsigned>(
-            std::strtoul(OsXmlElement(a_text.c_str(), "loglevel").c_str(), nullptr, 0));
+            std::strtoul(OsXmlReadElement(a_parentXml.c_str(), "loglevel").c_str(), nullptr, 0));
     }
 }
 
 // Sets the folders of a utility to which no parent process has passed arguments. Also publishes
 // arguments for the programs that the utility will start.
-void Settle(const std::string& a_model, const StartArguments& a_arguments, std::string* a_logPath)
+void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& a_arguments,
+                              std::string* a_logPath)
 {
-    OsServicesState& state = OsServices();
-    state.inheritedRoot = OsCfgFindRoots().data;
+    OsServicesState& state = OsGetServicesState();
+    state.inheritedRoot = OsFindRootFolders().data;
     *a_logPath = state.inheritedRoot + "/" + a_model + "/isis/log";
     OsServicesSetArguments(a_logPath->c_str(), a_model.c_str(), nullptr, nullptr,
                            state.inheritedRoot.c_str(), false, a_arguments.forceSetAccess);
-    PublishArguments();
+    PublishArgumentsInEnvironment();
 }
 
-// Returns true if a_arguments were published in this process by the driver of another scanner
+// Returns true if a_argumentsXml were published in this process by the driver of another scanner
 // model. They are meant only for programs and libraries that the other driver starts, so this model
 // must not use them.
-bool IsOfAnotherModel(const std::string& a_arguments, const std::string& a_model)
+bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::string& a_model)
 {
-    const std::string model = OsServicesValue(a_arguments.c_str(), "logmodel");
-    return !model.empty() && model != a_model && !OsServicesIsFromOutside(a_arguments);
+    const std::string model = OsServicesReadArgument(a_argumentsXml.c_str(), "logmodel");
+    return !model.empty() && model != a_model && !OsServicesAreArgumentsInherited(a_argumentsXml);
 }
 
 // Sets the folders of a utility: those of its parent process, or default folders if there is no
 // such process. Returns false if the library isn't in the folder of a scanner model.
-bool PlaceUtility(StartArguments* a_arguments, const OsShortage& a_shortage)
+bool SetUtilityFolders(StartArguments* a_arguments, const OsMemoryShortageDetector& a_shortage)
 {
-    const std::string model = OsCfgModel();
+    const std::string model = OsGetLibraryModel();
     if (model.empty()) {
         return false;
     }
-    if (OsServicesArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
+    if (OsServicesGetArguments().empty() || a_arguments->entity == OS_CFGENTITY_APPUTILITY) {
         COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
     }
     // If memory was short, don't continue: the arguments may seem to be missing although they
     // exist.
-    a_shortage.ThrowIfAny();
-    if (IsOfAnotherModel(OsServicesArguments(), model)) {
-        OsServicesKeepArguments({});
+    a_shortage.ThrowIfOccurred();
+    if (AreArgumentsFromOtherModel(OsServicesGetArguments(), model)) {
+        OsServicesStoreArguments({});
     }
-    const std::string inherited = OsServicesArguments();
-    OsServices().isTopMost = inherited.empty();
+    const std::string inherited = OsServicesGetArguments();
+    OsGetServicesState().hasNoParentArguments = inherited.empty();
     std::string logPath;
     if (inherited.empty()) {
-        Settle(model, *a_arguments, &logPath);
+        SetDefaultUtilityFolders(model, *a_arguments, &logPath);
     } else {
-        Inherit(inherited, a_arguments, &logPath);
+        ReadParentArguments(inherited, a_arguments, &logPath);
     }
     if (!logPath.empty()) {
         const std::string& name = a_arguments->uniqueName;
         const std::string folder = logPath + "/" + name;
-        OsNeedFolder(folder);
+        OsCreateFolderIfMissing(folder);
         a_arguments->logFile = folder + "/" + name + "_" + model + ".log";
     }
     return true;
 }
 
-void CreateObjects(const StartArguments& a_arguments, const char* a_callerTable)
+void CreateGlobalObjects(const StartArguments& a_arguments, const char* a_configKeysXml)
 {
     const char* name = a_arguments.uniqueName.c_str();
     g_posstring = OS_NEW(COsString).release();
@@ -241,14 +245,14 @@ void CreateObjects(const StartArguments& a_arguments, const char* a_callerTable)
                       a_arguments.logFilter.c_str())
                    .release();
     g_posmem = OS_NEW(COsMem, a_arguments.memoryMethod, 1).release();
-    g_poscfg = OS_NEW(COsCfg, name, a_arguments.entity, a_callerTable, &a_arguments.version,
+    g_poscfg = OS_NEW(COsCfg, name, a_arguments.entity, a_configKeysXml, &a_arguments.version,
                       a_arguments.forceSetAccess, a_arguments.application.c_str())
                    .release();
     g_poslocale = OS_NEW(COsLocale).release();
 }
 
 // Publishes the arguments for the programs and libraries that this process starts.
-void SetArguments(const StartArguments& a_arguments)
+void PublishChildArguments(const StartArguments& a_arguments)
 {
     const char* logDirectory = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
     const char* root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
@@ -257,27 +261,27 @@ void SetArguments(const StartArguments& a_arguments)
         // The configuration couldn't be loaded. Keep the arguments of the parent process.
         return;
     }
-    if (!a_arguments.IsUtility()) {
+    if (!a_arguments.IsUtilityProgram()) {
         // Delete the old arguments, including those of a parent process, because
         // OsServicesSetArguments doesn't always create new ones.
         COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_VARIABLES | OS_CFGCLEAR_INHERITED);
         const bool isDriver = a_arguments.entity == OS_CFGENTITY_DRIVER;
         const char* model = isDriver ? COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) : "";
         OsServicesSetArguments(logDirectory, model, nullptr, nullptr, root, false, force);
-    } else if (OsServices().isConstIniMissing) {
+    } else if (OsGetServicesState().isConstIniMissing) {
         const std::string folder = fs::path(logDirectory).parent_path();
         OsServicesSetArguments(folder.c_str(), nullptr, nullptr, nullptr, root, true, force);
     } else {
         return;
     }
-    PublishArguments();
+    PublishArgumentsInEnvironment();
 }
 
-void Start(const char* a_callerTable, const OsShortage& a_shortage)
+void Start(const char* a_configKeysXml, const OsMemoryShortageDetector& a_shortage)
 {
     tzset();
-    OsServicesState& state = OsServices();
-    state.callersUniqueName = std::exchange(state.openingCaller, {});
+    OsServicesState& state = OsGetServicesState();
+    state.callersUniqueName = std::exchange(state.openingFrontEnd, {});
     constexpr long dumpCore = 0x1000;
     if ((COsCfg::GetEnvLong("TAV_DEBUG", 0) & dumpCore) != 0) {
         const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY};
@@ -287,17 +291,17 @@ void Start(const char* a_callerTable, const OsShortage& a_shortage)
     StartArguments arguments = ReadArguments(g_szOsXml);
     state.uniqueName = arguments.uniqueName;
     state.logFilter = arguments.logFilter;
-    if (arguments.IsUtility()) {
-        if (!PlaceUtility(&arguments, a_shortage)) {
+    if (arguments.IsUtilityProgram()) {
+        if (!SetUtilityFolders(&arguments, a_shortage)) {
             COsLog::Assert();
             return;
         }
     } else {
-        OsServicesKeepArguments({});
-        state.isTopMost = arguments.entity != OS_CFGENTITY_UNDEFINED;
+        OsServicesStoreArguments({});
+        state.hasNoParentArguments = arguments.entity != OS_CFGENTITY_UNDEFINED;
     }
-    CreateObjects(arguments, a_callerTable);
-    a_shortage.ThrowIfAny();
+    CreateGlobalObjects(arguments, a_configKeysXml);
+    a_shortage.ThrowIfOccurred();
 
     if (OsLogLevel() != 0) {
         if (std::strcmp(COsCfg::GetText(OS_CFGTAG_DEBUG), "0") == 0) {
@@ -306,9 +310,10 @@ void Start(const char* a_callerTable, const OsShortage& a_shortage)
         g_poscfg->Dump(arguments.uniqueName.c_str());
     }
     OS_LOG_DEBUG("%s before...<%s>", state.argumentsVariable.c_str(),
-                 OsServicesArguments().c_str());
-    SetArguments(arguments);
-    OS_LOG_DEBUG("%s after...<%s>", state.argumentsVariable.c_str(), OsServicesArguments().c_str());
+                 OsServicesGetArguments().c_str());
+    PublishChildArguments(arguments);
+    OS_LOG_DEBUG("%s after...<%s>", state.argumentsVariable.c_str(),
+                 OsServicesGetArguments().c_str());
 
     const long processors = COsCfg::GetLong(OS_CFGTAG_FORCE_THREAD_AFFINITY, 0);
     if (processors != 0) {
@@ -322,22 +327,22 @@ void Start(const char* a_callerTable, const OsShortage& a_shortage)
 template <class T>
 void Delete(OsGlobal<T>& a_global)
 {
-    OsPtr<T>(a_global.Take(), OsObjectDelete(OS_SOURCE, __LINE__)).reset();
+    OsPtr<T>(a_global.Remove(), OsLoggingDelete(OS_SOURCE, __LINE__)).reset();
 }
 
 // Stops the OS services. If a step fails, the following steps are still executed.
 void Stop()
 {
     static constexpr void (*s_steps[])() = {
-        OsProcessReapOrphans,
+        OsProcessReapEndedChildren,
         [] {
             if (g_posmem != nullptr) {
                 g_posmem->GlobalStop();
             }
         },
         [] { COsCfg::OsCfgServicesArgumentsClear(OS_CFGCLEAR_TEXT | OS_CFGCLEAR_VARIABLES); },
-        OsLogDirectoriesStop,
-        [] { OsServices().inheritedRoot.clear(); },
+        OsUnlockLogFolder,
+        [] { OsGetServicesState().inheritedRoot.clear(); },
         COsFile::CleanStatic,
         OsThreadCleanupStatic,
         [] { Delete(g_poslocale); },
@@ -348,7 +353,7 @@ void Stop()
         COsFile::Shutdown,
     };
     for (void (*const step)() : s_steps) {
-        OsCatch(step, 0);
+        OsCatchExceptions(step, 0);
     }
 }
 
@@ -356,21 +361,24 @@ void Stop()
 
 void OsServicesSetXml(const char* a_arguments) { g_szOsXml = a_arguments; }
 
-void OsServicesStart(const char* a_callerTable) { std::ignore = OsServicesTryStart(a_callerTable); }
+void OsServicesStart(const char* a_configKeysXml)
+{
+    std::ignore = OsServicesTryStart(a_configKeysXml);
+}
 
-bool OsServicesTryStart(const char* a_callerTable)
+bool OsServicesTryStart(const char* a_configKeysXml)
 {
     const OsGuard guard(s_lock);
-    ++s_users;
-    const OsShortage shortage;
+    ++s_startCount;
+    const OsMemoryShortageDetector shortage;
     if (s_isRunning) {
-        if (a_callerTable != nullptr && g_poscfg != nullptr) {
-            g_poscfg->AddCallerTable(a_callerTable);
+        if (a_configKeysXml != nullptr && g_poscfg != nullptr) {
+            g_poscfg->AddCallerTable(a_configKeysXml);
         }
-        return !shortage.HasBeen();
+        return !shortage.HasOccurred();
     }
-    OsCatch([&] { Start(a_callerTable, shortage); }, 0);
-    s_isRunning = !shortage.HasBeen();
+    OsCatchExceptions([&] { Start(a_configKeysXml, shortage); }, 0);
+    s_isRunning = !shortage.HasOccurred();
     if (!s_isRunning) {
         // The start has failed. Delete the objects that were created, because callers need all or
         // none.
@@ -382,7 +390,7 @@ bool OsServicesTryStart(const char* a_callerTable)
 void OsServicesStop()
 {
     const OsGuard guard(s_lock);
-    if (s_users == 0 || --s_users > 0) {
+    if (s_startCount == 0 || --s_startCount > 0) {
         return;
     }
     s_isRunning = false;

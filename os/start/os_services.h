@@ -22,12 +22,12 @@ OS_EXPORT void OsServicesSetXml(const char* a_arguments);
 // Starts the OS services. If they are running already, only adds the caller's configuration table.
 // Each start needs a call of OsServicesStop.
 //
-// a_callerTable is null, or adds the caller's own configuration keys. It is then an <arguments>
+// a_configKeysXml is null, or adds the caller's own configuration keys. It is then an <arguments>
 // text with the addresses of three arrays, as hexadecimal numbers:
-//     <cfgsectionptr>  the sections, an array of OsCfgName
-//     <cfgtagptr>      the keys, an array of OsCfgName
+//     <cfgsectionptr>  the sections, an array of OsCfgNamedId
+//     <cfgtagptr>      the keys, an array of OsCfgNamedId
 //     <cfgdataptr>     the default values: const char* values[section - 1000][key - 1000]
-OS_EXPORT void OsServicesStart(const char* a_callerTable);
+OS_EXPORT void OsServicesStart(const char* a_configKeysXml);
 // Ends the caller's use of the OS services. They stop when this function has been called once for
 // each start.
 OS_EXPORT void OsServicesStop();
@@ -52,4 +52,4 @@ OS_EXPORT int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved)
 // Like OsServicesStart, but returns false if there wasn't enough memory. The OS services are then
 // not running, or they are running without the caller's configuration table. Call OsServicesStop in
 // both cases.
-bool OsServicesTryStart(const char* a_callerTable);
+bool OsServicesTryStart(const char* a_configKeysXml);

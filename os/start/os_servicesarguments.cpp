@@ -15,10 +15,10 @@
 #include "os/start/os_services.h"
 #include "os/start/os_servicesstate.h"
 
-std::string OsServicesValue(const char* a_xml, const char* a_name)
+std::string OsServicesReadArgument(const char* a_argumentsXml, const char* a_element)
 {
     constexpr std::string_view open = "_T(\"";
-    std::string value = OsXmlElement(a_xml, a_name);
+    std::string value = OsXmlReadElement(a_argumentsXml, a_element);
     if (value.starts_with(open)) {
         value = value.substr(open.size(), value.find('"', open.size()) - open.size());
     }
@@ -33,22 +33,22 @@ static void AddElement(std::string* a_text, const char* a_name, const std::strin
     *a_text += std::string("\t<") + a_name + ">" + value + "</" + a_name + ">\n";
 }
 
-static std::string MakeArguments(const char* a_logPath, const char* a_logModel,
-                                 const char* a_rootPath, bool a_fromInterfaceOpen,
-                                 bool a_forceSetAccess)
+static std::string CreateArgumentsXml(const char* a_logPath, const char* a_logModel,
+                                      const char* a_rootPath, bool a_fromInterfaceOpen,
+                                      bool a_forceSetAccess)
 {
     // If the caller hasn't passed a value, use the value in the current <arguments> text. If there
     // is none, use the value of the configuration.
-    const std::string published = OsServicesArguments();
+    const std::string published = OsServicesGetArguments();
     const auto choose = [&](const char* a_given, EOSCFGTAG a_tag, const char* a_element) {
         const std::string value = a_given != nullptr
                                       ? std::string(a_given)
-                                      : OsServicesValue(published.c_str(), a_element);
+                                      : OsServicesReadArgument(published.c_str(), a_element);
         return value.empty() ? COsCfg::GetText(a_tag) : value;
     };
     const std::string logModel =
-        a_logModel != nullptr ? a_logModel : OsServicesValue(published.c_str(), "logmodel");
-    const OsServicesState& state = OsServices();
+        a_logModel != nullptr ? a_logModel : OsServicesReadArgument(published.c_str(), "logmodel");
+    const OsServicesState& state = OsGetServicesState();
     const unsigned level = OsLogLevel();
     const char* application = COsCfg::GetText(OS_CFGTAG_APPLICATION);
 
@@ -78,15 +78,15 @@ try {
     if (std::strstr(g_szOsXml, "<inherit>false</inherit>") != nullptr) {
         return;
     }
-    if (const OsGlobal<COsLog>::Use log(g_poslog); log && a_logLevel != nullptr) {
+    if (const OsGlobal<COsLog>::Reference log(g_poslog); log && a_logLevel != nullptr) {
         const std::string level =
-            a_arguments == nullptr ? a_logLevel : OsServicesValue(a_arguments, "loglevel");
+            a_arguments == nullptr ? a_logLevel : OsServicesReadArgument(a_arguments, "loglevel");
         log->SetDebugLevel(static_cast<unsigned>(std::strtoul(level.c_str(), nullptr, 0)));
     }
-    OsServicesKeepArguments(a_arguments != nullptr
-                                ? a_arguments
-                                : MakeArguments(a_logPath, a_logModel, a_rootPath,
-                                                a_fromInterfaceOpen, a_forceSetAccess));
+    OsServicesStoreArguments(a_arguments != nullptr
+                                 ? a_arguments
+                                 : CreateArgumentsXml(a_logPath, a_logModel, a_rootPath,
+                                                      a_fromInterfaceOpen, a_forceSetAccess));
 }
 OS_CATCH()
 
@@ -94,10 +94,10 @@ OS_CATCH()
 // The file is missing if the user has never run this front end.
 int OsServicesProcessInterfaceOpen(const char* a_task, int)
 try {
-    OsServicesState& state = OsServices();
-    state.openingCaller = OsXmlElement(OsStrOr(a_task), "callername");
-    const std::string file =
-        OsCfgFindRoots().data + "/" + OsCfgModel() + "/" + state.openingCaller + "/const.ini";
+    OsServicesState& state = OsGetServicesState();
+    state.openingFrontEnd = OsXmlReadElement(OsStrOrDefault(a_task), "callername");
+    const std::string file = OsFindRootFolders().data + "/" + OsGetLibraryModel() + "/" +
+                             state.openingFrontEnd + "/const.ini";
     state.isConstIniMissing = !COsFile::Exists(file.c_str());
     return 0;
 }

@@ -8,25 +8,25 @@
 struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;
-    std::string openingCaller; // front end that opens the driver, for the next start
-    std::string logFilter;     // from g_szOsXml; const.ini may contain another filter
-    std::string inheritedRoot; // RootPath of the parent process
+    std::string openingFrontEnd; // front end that opens the driver, for the next start
+    std::string logFilter;       // from g_szOsXml; const.ini may contain another filter
+    std::string inheritedRoot;   // RootPath of the parent process
     // The environment variable that contained the <arguments> text of the parent process.
     std::string argumentsVariable = "TAV_OSSERVICESARGUMENTS";
-    bool isTopMost = false;         // no parent process has passed arguments
-    bool isConstIniMissing = false; // the front end has no const.ini yet
+    bool hasNoParentArguments = false; // no parent process has passed arguments
+    bool isConstIniMissing = false;    // the front end has no const.ini yet
 };
 // Returns the values of this process.
-OsServicesState& OsServices();
+OsServicesState& OsGetServicesState();
 
 // Returns the <arguments> text that programs and libraries get when this process starts them.
-std::string OsServicesArguments();
-// Replaces the text that OsServicesArguments returns.
-void OsServicesKeepArguments(std::string a_text);
-// Returns true if the environment contained a_text when this process started. Otherwise a library
-// in this process has published the text.
-bool OsServicesIsFromOutside(const std::string& a_text);
+std::string OsServicesGetArguments();
+// Replaces the text that OsServicesGetArguments returns.
+void OsServicesStoreArguments(std::string a_argumentsXml);
+// Returns true if the environment contained a_argumentsXml when this process started. Otherwise a
+// library in this process has published the text.
+bool OsServicesAreArgumentsInherited(const std::string& a_argumentsXml);
 
 // Returns the value of an element. The value may be written as in source code: _T("text") stands
 // for text, and 0 or NULL for an empty string.
-std::string OsServicesValue(const char* a_xml, const char* a_name);
+std::string OsServicesReadArgument(const char* a_argumentsXml, const char* a_element);

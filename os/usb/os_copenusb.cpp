@@ -9,7 +9,8 @@ COpenUsb::COpenUsb()
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_OPENUSB_JUST_ONE_FETCH_AND_PARSE, 0) != 0) {
         std::ignore = COsCfg::SetEnv("OPENUSB_FORCE_JUST_ONE_FETCH_AND_PARSE", "1");
     }
-    if (m_file.SharedLibraryLoad("/usr/local/lib/libopenusb.so") != OS_STS_SUCCESS || !Bind()) {
+    if (m_file.SharedLibraryLoad("/usr/local/lib/libopenusb.so") != OS_STS_SUCCESS ||
+        !BindFunctions()) {
         OS_LOG_ERROR("dlopen for openusb failed...");
         return;
     }
@@ -28,7 +29,7 @@ COpenUsb::~COpenUsb()
     }
 }
 
-bool COpenUsb::Bind()
+bool COpenUsb::BindFunctions()
 {
     bool isComplete = true;
     const auto bind = [&](const char* a_name, auto& a_function) {

@@ -41,15 +41,15 @@ public:
     COpenUsb(const COpenUsb&) = delete;
     COpenUsb& operator=(const COpenUsb&) = delete;
 
-    openusb_handle_t Handle() const { return m_handle; } // 0 if the library can't be used
+    openusb_handle_t GetHandle() const { return m_handle; } // 0 if the library can't be used
 
-    // The functions of the library, under their own names. Call them only if Handle() isn't 0.
+    // The functions of the library, under their own names. Call them only if GetHandle() isn't 0.
 #define OS_OPENUSB_DECLARE(a_name) decltype(&::a_name) a_name = nullptr;
     OS_OPENUSB_FUNCTIONS(OS_OPENUSB_DECLARE)
 #undef OS_OPENUSB_DECLARE
 
 private:
-    bool Bind();
+    bool BindFunctions();
 
     COsFile m_file;
     openusb_handle_t m_handle = 0;

@@ -26,7 +26,7 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
                EOSUSBMONITORMODE a_mode, const char* a_filter, const char*,
                int (*a_callback)(const char*, void*), const void* a_context,
                bool a_runsButtonPrograms, char* a_report, unsigned a_reportSize,
-               bool a_skipsStaleFilters)
+               bool a_ignoresFilters)
 {
     const bool isPlain = a_mode == OS_USBMONITORMODE_NONE;
     const bool followsList = a_mode == OS_USBMONITORMODE_NEWPNPLIST;
@@ -34,21 +34,21 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
         m_pnpEntry = std::make_unique<OsUsbPnpEntry>();
         if (!isPlain) {
             m_monitor =
-                COsMonitor::Make({a_mode, a_filter, a_callback, a_context, a_runsButtonPrograms,
-                                  a_report, a_reportSize, a_skipsStaleFilters});
+                COsMonitor::Create({a_mode, a_filter, a_callback, a_context, a_runsButtonPrograms,
+                                    a_report, a_reportSize, a_ignoresFilters});
         }
         if (isPlain || followsList) {
             m_impl.reset(OS_NEED(COsUsbImpl, this, a_skipsClose, followsList).release());
         }
         return OS_STS_SUCCESS;
     };
-    if (OsCatch(make, OS_STS_FAILED) != OS_STS_SUCCESS) {
+    if (OsCatchExceptions(make, OS_STS_FAILED) != OS_STS_SUCCESS) {
         m_monitor.reset(); // without a transport, don't use the monitor either
     }
     if (isPlain && a_deviceConfig != nullptr && a_deviceFileName != nullptr &&
         a_friendlyName != nullptr) {
-        Forward(m_pnpEntry, &OsUsbPnpEntry::Announce, *a_deviceConfig, a_deviceFileName,
-                a_friendlyName, a_serialNumber);
+        OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::AddEntryForDevice, *a_deviceConfig, a_deviceFileName,
+                   a_friendlyName, a_serialNumber);
     }
 }
 
@@ -66,58 +66,59 @@ COsUsb::~COsUsb()
 
 EOSSTS COsUsb::Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library)
 {
-    return Forward(m_impl, &COsUsbImpl::Init, a_wires, a_devices, a_settings, a_library);
+    return OsCallImpl(m_impl, &COsUsbImpl::Init, a_wires, a_devices, a_settings, a_library);
 }
 
 EOSSTS COsUsb::FindFirstConnected(OsUsbFind* a_device, const char* a_group)
 {
-    return Forward(m_impl, &COsUsbImpl::FindFirst, a_device, a_group);
+    return OsCallImpl(m_impl, &COsUsbImpl::FindFirst, a_device, a_group);
 }
 
 EOSSTS COsUsb::FindNextConnected(OsUsbFind* a_device, const char* a_group)
 {
-    return Forward(m_impl, &COsUsbImpl::FindNext, a_device, a_group);
+    return OsCallImpl(m_impl, &COsUsbImpl::FindNext, a_device, a_group);
 }
 
 EOSSTS COsUsb::FindFirstDeviceSelection(OsUsbFind* a_device)
 {
-    return Forward(m_impl, &COsUsbImpl::Selection, a_device, true);
+    return OsCallImpl(m_impl, &COsUsbImpl::GetNextOnlineDevice, a_device, true);
 }
 
 EOSSTS COsUsb::FindNextDeviceSelection(OsUsbFind* a_device)
 {
-    return Forward(m_impl, &COsUsbImpl::Selection, a_device, false);
+    return OsCallImpl(m_impl, &COsUsbImpl::GetNextOnlineDevice, a_device, false);
 }
 
 EOSSTS COsUsb::FindFirstConstraint(OsUsbFind* a_device)
 {
-    return Forward(m_impl, &COsUsbImpl::Constraint, a_device, true);
+    return OsCallImpl(m_impl, &COsUsbImpl::GetNextAcceptedDevice, a_device, true);
 }
 
 EOSSTS COsUsb::FindNextConstraint(OsUsbFind* a_device)
 {
-    return Forward(m_impl, &COsUsbImpl::Constraint, a_device, false);
+    return OsCallImpl(m_impl, &COsUsbImpl::GetNextAcceptedDevice, a_device, false);
 }
 
 EOSSTS COsUsb::LoadOsUsbOpen(const char* a_text, OsUsbOpen* a_request)
 try {
-    return OsUsbReadOpen(a_text, a_request);
+    return OsParseUsbOpenRequest(a_text, a_request);
 }
 OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsUsb::OpenAndLock(OsUsbOpen* a_request, bool)
 {
-    return Forward(m_impl, &COsUsbImpl::OpenAndLock, a_request);
+    return OsCallImpl(m_impl, &COsUsbImpl::OpenAndLock, a_request);
 }
 
 void COsUsb::Close(bool a_isDisconnected, const char* a_file, long a_line)
 {
-    OS_LOG_DEBUG("usb>>> closing osusb...%d <%s@%ld>", a_isDisconnected, OsStrOr(a_file), a_line);
+    OS_LOG_DEBUG("usb>>> closing osusb...%d <%s@%ld>", a_isDisconnected, OsStrOrDefault(a_file),
+                 a_line);
     // Another thread may be closing the scanner at this moment.
-    EOSSTS status = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
+    EOSSTS status = OsCallImpl(m_impl, &COsUsbImpl::Close, a_isDisconnected);
     for (int i = 1; status == OS_STS_BUSY && i < 100; ++i) {
         COsTime::Sleep(10);
-        status = Forward(m_impl, &COsUsbImpl::Close, a_isDisconnected);
+        status = OsCallImpl(m_impl, &COsUsbImpl::Close, a_isDisconnected);
     }
     if (status == OS_STS_BUSY) {
         OS_LOG_ERROR("Unable to fully close COsUsbImpl, exiting anyways...");
@@ -128,15 +129,15 @@ EOSSTS COsUsb::Ioctl(EOSUSBIOCTL a_code, unsigned char* a_command, unsigned a_co
                      unsigned char* a_data, unsigned a_dataSize, unsigned* a_transferred,
                      unsigned a_milliseconds)
 {
-    return Forward(m_impl, &COsUsbImpl::Ioctl,
-                   COsUsbImpl::Request{OsUsbIoctl(a_code), a_command, a_commandSize, a_data,
-                                       a_dataSize, a_milliseconds},
-                   a_transferred);
+    return OsCallImpl(m_impl, &COsUsbImpl::Ioctl,
+                      COsUsbImpl::IoctlRequest{OsGetUsbIoctlTableRow(a_code), a_command,
+                                               a_commandSize, a_data, a_dataSize, a_milliseconds},
+                      a_transferred);
 }
 
 int COsUsb::SetTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
 {
-    return Forward(m_impl, &COsUsbImpl::SetPipeTimeout, a_pipe, a_milliseconds);
+    return OsCallImpl(m_impl, &COsUsbImpl::SetPipeTimeout, a_pipe, a_milliseconds);
 }
 
 EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
@@ -147,51 +148,51 @@ EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
         return OS_STS_FAILED;
     }
     if (a_kind == OS_USBCALLBACK_CONNECTIONCHANGED && m_monitor != nullptr) {
-        m_monitor->SetCallback(a_function, a_context, this);
+        m_monitor->SetConnectionCallback(a_function, a_context, this);
     }
     // Without a transport, only the callback for changes of the connection is supported.
     return m_monitor != nullptr && m_impl == nullptr
                ? OS_STS_SUCCESS
-               : Forward(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function,
-                         a_context);
+               : OsCallImpl(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function,
+                            a_context);
 }
 
 EOSSTS COsUsb::Lock(int a_milliseconds)
 {
-    return Forward(m_impl, &COsUsbImpl::Lock, a_milliseconds);
+    return OsCallImpl(m_impl, &COsUsbImpl::Lock, a_milliseconds);
 }
 
-EOSSTS COsUsb::Unlock() { return Forward(m_impl, &COsUsbImpl::Unlock); }
-int COsUsb::IsLocked() { return Forward(m_impl, &COsUsbImpl::IsLocked); }
+EOSSTS COsUsb::Unlock() { return OsCallImpl(m_impl, &COsUsbImpl::Unlock); }
+int COsUsb::IsLocked() { return OsCallImpl(m_impl, &COsUsbImpl::IsLocked); }
 
 EOSSTS COsUsb::PnpAdd(const char* a_entry)
 {
-    return ForwardOr(OS_STS_BUSY, m_pnpEntry, &OsUsbPnpEntry::Add, a_entry);
+    return OsCallImplOr(OS_STS_BUSY, m_pnpEntry, &OsUsbPnpEntry::Add, a_entry);
 }
 
-void COsUsb::PnpRemove() { Forward(m_pnpEntry, &OsUsbPnpEntry::Remove); }
+void COsUsb::PnpRemove() { OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::Remove); }
 
 EOSSTS COsUsb::PnpGetSerialNumbers(char* a_buffer, unsigned a_size)
 {
-    return Forward(m_pnpEntry, &OsUsbPnpEntry::GetSerialNumbers, a_buffer, a_size);
+    return OsCallImpl(m_pnpEntry, &OsUsbPnpEntry::GetSerialNumbers, a_buffer, a_size);
 }
 
 EOSSTS COsUsb::IsResourceAvailable(const char* a_deviceFileName)
 {
-    return ForwardOr(OS_STS_BUSY, m_pnpEntry, &OsUsbPnpEntry::IsResourceAvailable,
-                     a_deviceFileName);
+    return OsCallImplOr(OS_STS_BUSY, m_pnpEntry, &OsUsbPnpEntry::IsResourceAvailable,
+                        a_deviceFileName);
 }
 
-void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id)
+void COsUsb::GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_taskId)
 {
-    const std::string task = Forward(m_impl, &COsUsbImpl::GetTaskLock, a_id);
-    const bool isGiven = OsStrGive(a_task, a_size, task) == OS_STS_SUCCESS;
+    const std::string task = OsCallImpl(m_impl, &COsUsbImpl::GetTaskLock, a_taskId);
+    const bool isGiven = OsStrCopyToBuffer(a_task, a_size, task) == OS_STS_SUCCESS;
     if (a_length != nullptr) {
         *a_length = isGiven ? static_cast<unsigned>(task.size()) : 0;
     }
 }
 
-EOSSTS COsUsb::DeviceIsReady() { return Forward(m_impl, &COsUsbImpl::DeviceIsReady); }
+EOSSTS COsUsb::DeviceIsReady() { return OsCallImpl(m_impl, &COsUsbImpl::DeviceIsReady); }
 
 // Only checks the argument, because the transport detects changes of the connection itself.
 EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_connection)
@@ -203,11 +204,11 @@ EOSSTS COsUsb::SetDeviceConnection(EOSUSBCONNECTION a_connection)
     return isKnown ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-void COsUsb::SetSessionEndFlag() { Forward(m_impl, &COsUsbImpl::SetSessionEndFlag); }
+void COsUsb::SetSessionEndFlag() { OsCallImpl(m_impl, &COsUsbImpl::SetSessionEndFlag); }
 
 void COsUsb::SetDisconnectWontUnlock(bool a_keepsLock)
 {
-    Forward(m_impl, &COsUsbImpl::SetDisconnectWontUnlock, a_keepsLock);
+    OsCallImpl(m_impl, &COsUsbImpl::SetDisconnectWontUnlock, a_keepsLock);
 }
 
 // Remote control isn't supported on this platform.
@@ -219,13 +220,13 @@ EOSSTS COsUsb::RemoteControl(int, int, char*, EOSUSBPIPE, EOSUSBREMOTECONTROL, u
 
 const char* COsUsb::GetWire(const OsUsbFind* a_device)
 {
-    return a_device != nullptr ? COsUsbImpl::WireName(*a_device, 0)
-                               : ForwardOr("WIRE-???", m_impl, &COsUsbImpl::GetWire);
+    return a_device != nullptr ? COsUsbImpl::FormatConnectionName(*a_device, 0)
+                               : OsCallImplOr("WIRE-???", m_impl, &COsUsbImpl::GetWire);
 }
 
 EOSSTS COsUsb::GnuGetInfo(unsigned long long, unsigned long long a_devid, OsUsbInfo* a_info)
 {
-    return Forward(m_impl, &COsUsbImpl::GnuGetInfo, a_devid, a_info);
+    return OsCallImpl(m_impl, &COsUsbImpl::GnuGetInfo, a_devid, a_info);
 }
 
 int COsUsb::Ping(const char* a_host, int a_lockPortOut, int, int a_retries, int a_milliseconds,
@@ -239,10 +240,11 @@ try {
         return 1;
     }
     std::string address;
-    const bool isThere = OsNetPing(a_host, a_lockPortOut, a_retries, a_milliseconds, a_tls, a_found,
-                                   a_address == nullptr ? nullptr : &address, a_logsMissing);
+    const bool isThere =
+        OsPingScanner(a_host, a_lockPortOut, a_retries, a_milliseconds, a_tls, a_found,
+                      a_address == nullptr ? nullptr : &address, a_logsMissing);
     if (isThere && a_address != nullptr) {
-        std::ignore = OsStrGive(a_address, a_size, address);
+        std::ignore = OsStrCopyToBuffer(a_address, a_size, address);
     }
     return isThere ? 1 : 0;
 }
@@ -251,25 +253,25 @@ OS_CATCH(0)
 unsigned COsUsb::IsVuScannerServiceAvailable(bool, bool* a_isNotExcluded)
 try {
     OsUsesScannerService(a_isNotExcluded);
-    return OsScannerServiceState();
+    return OsGetScannerServiceState();
 }
 OS_CATCH(OS_SCANNERSERVICE_NONE)
 
 void COsUsb::StartVuscannerserviceDesktop()
 try {
-    OsStartScannerServiceDesktop();
+    OsStartScannerServiceForUser();
 }
 OS_CATCH()
 
 int COsUsb::IsBusy(const char* a_folder)
 try {
-    return OsUsbIsBusy(a_folder);
+    return OsIsAnyScannerInUse(a_folder);
 }
 OS_CATCH(-1)
 
 char* COsUsb::DeviceConfig(const char* a_library, bool)
 try {
-    return COsString::StrDup(OsUsbDeviceConfig(a_library).c_str(), OS_SOURCE, __LINE__);
+    return COsString::StrDup(OsReadDeviceConfig(a_library).c_str(), OS_SOURCE, __LINE__);
 }
 OS_CATCH(nullptr)
 
@@ -277,19 +279,19 @@ void COsUsb::DiscoverStaticipModel(const char* a_host, const char* a_lockPortOut
                                    const char* a_lockPortIn, const char* a_eventPortIn,
                                    char* a_text, unsigned a_size)
 try {
-    const auto port = [](const char* a_text) { return std::atoi(OsStrOr(a_text)); };
+    const auto port = [](const char* a_text) { return std::atoi(OsStrOrDefault(a_text)); };
     // If the search fails, the result is an empty string.
-    std::ignore = OsStrGive(a_text, a_size, "");
-    const std::string device = OsUsbDiscover(
-        {OsStrOr(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
-    std::ignore = OsStrGive(a_text, a_size, device);
+    std::ignore = OsStrCopyToBuffer(a_text, a_size, "");
+    const std::string device = OsFindNetworkScannerXml(
+        {OsStrOrDefault(a_host), port(a_lockPortOut), port(a_lockPortIn), port(a_eventPortIn)});
+    std::ignore = OsStrCopyToBuffer(a_text, a_size, device);
 }
 OS_CATCH()
 
 char* COsUsb::GetPcidFilePath()
 try {
     thread_local std::string s_path;
-    s_path = OsPcIdFile();
+    s_path = OsComputerIdPath();
     return s_path.data();
 }
 OS_CATCH(nullptr)

@@ -55,7 +55,7 @@ public:
            const char* a_filter = nullptr, const char* a_spare = nullptr,
            int (*a_callback)(const char* a_message, void* a_context) = nullptr,
            const void* a_context = nullptr, bool a_runsButtonPrograms = false,
-           char* a_report = nullptr, unsigned a_reportSize = 0, bool a_skipsStaleFilters = false);
+           char* a_report = nullptr, unsigned a_reportSize = 0, bool a_ignoresFilters = false);
     ~COsUsb();
 
     // a_wires contains the connections to search, as bits of EOSUSBWIRE. a_devices is the
@@ -142,13 +142,14 @@ public:
     // MonitorFreeSnapshot. The first line that applies selects the list:
     // - a_isFromService is true: the scanners that the scanner service has found on the connection
     //   a_wire. The list is empty if the service isn't running.
-    // - a_isConnected is true: the connected scanners that users have chosen. This list is empty
+    // - a_onlyConnected is true: the connected scanners that users have chosen. This list is empty
     //   except in the monitor of the scanner service.
     // - a_wire is OS_USBWIRE_USB: the scanners that users have chosen, connected or not. In mode
     //   OS_USBMONITORMODE_CALLBACK: the devices of all installed models.
     // - a_wire is a network connection: all scanners that announce themselves in the network. This
     //   list is empty except in the monitor of the scanner service.
-    COsDeviceList* MonitorGetSnapshot(bool a_isFromService, bool a_isConnected, EOSUSBWIRE a_wire);
+    COsDeviceList* MonitorGetSnapshot(bool a_isFromService, bool a_onlyConnected,
+                                      EOSUSBWIRE a_wire);
     void MonitorFreeSnapshot(COsDeviceList** a_list);
     // Iterate over the records of a list. MonitorLinkGetFirstAndLock locks the list. Always call
     // MonitorLinkUnlock at the end, even if the list was empty. The first three arguments are for
@@ -176,9 +177,9 @@ public:
     bool MonitorConfigureNicsRevert(const char* a_file, const char* a_text);
     bool MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread* a_spare);
 
-    // Returns the task that requests the lock of a scanner. a_id becomes the id of the task.
+    // Returns the task that requests the lock of a scanner. a_taskId becomes the id of the task.
     // *a_length receives the length, or 0 if a_task is too small.
-    void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_id);
+    void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_taskId);
 
     // Call this when the scanner is ready again after a lost connection. Events are read again only
     // after this call.

@@ -9,36 +9,36 @@ void COsUsbImpl::Listen()
 {
     if (!m_isListening) {
         m_isListening = true;
-        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, OnPlug, this);
-        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, OnPlug, this);
+        m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_ATTACH, OnUsbEvent, this);
+        m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_REMOVE, OnUsbEvent, this);
     }
 }
 
-void COsUsbImpl::OnPlug(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
-                        void* a_self)
+void COsUsbImpl::OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_event a_event,
+                            void* a_self)
 {
     OS_LOG_DEBUG("USB Event (%s) Received for Dev Id %llu",
                  a_event == USB_ATTACH ? "USB_ATTACH" : "USB_REMOVE",
                  static_cast<unsigned long long>(a_devid));
     auto& self = *static_cast<COsUsbImpl*>(a_self);
     if (a_event == USB_ATTACH) {
-        self.OnAttach(a_devid);
+        self.OnDeviceAttached(a_devid);
     } else if (self.m_devid.compare_exchange_strong(a_devid, 0)) {
-        self.OnLost(nullptr);
+        self.OnConnectionLost(nullptr);
     }
 }
 
 // Handles a lost connection. First wakes the threads that wait in Sleep, so that they give up and
 // release m_lock.
-void COsUsbImpl::OnLost(const OsUsbPort* a_port)
+void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
 {
-    m_isLost = true;
-    m_changed.NotifyAll();
+    m_isConnectionLost = true;
+    m_stateChanged.NotifyAll();
     {
         const OsGuard guard(m_lock);
         const bool isNews = m_isOpen && !m_isClosing && m_isConnected &&
-                            (a_port == nullptr || a_port == Port().get());
-        m_isLost = false;
+                            (a_failedPort == nullptr || a_failedPort == GetPort().get());
+        m_isConnectionLost = false;
         if (!isNews) {
             return;
         }
@@ -47,27 +47,28 @@ void COsUsbImpl::OnLost(const OsUsbPort* a_port)
         const bool isReading = m_interrupt.IsReading();
         Disconnect();
         if (!isReading) {
-            GiveUpLock();
+            ReleaseAllLocks();
         }
     }
     if (m_isConnected) {
         return; // the scanner is connected again, and the device library already knows
     }
-    std::ignore = Tell(OS_USBCONNECTION_DISCONNECTED);
-    if (a_port != nullptr && !m_isNetwork) {
-        OpenAnew();
+    std::ignore = ReportConnectionChange(OS_USBCONNECTION_DISCONNECTED);
+    if (a_failedPort != nullptr && !m_isNetworkScanner) {
+        ReopenAfterFailedTransfer();
     }
 }
 
 // Opens the scanner again after a failed transfer. The device may still be plugged in, for example
 // if the cable is bad or the scanner had an internal error. Then USB_ATTACH is never reported. So
 // if no removal is reported within a second, this function reconnects the scanner itself.
-void COsUsbImpl::OpenAnew()
+void COsUsbImpl::ReopenAfterFailedTransfer()
 {
     const openusb_devid_t devid = m_devid;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     OsGuard guard(m_lock);
-    while (devid != 0 && m_devid == devid && !m_isClosing && m_changed.WaitUntil(m_lock, end)) {
+    while (devid != 0 && m_devid == devid && !m_isClosing &&
+           m_stateChanged.WaitUntil(m_lock, end)) {
     }
     guard.Unlock();
     if (devid != 0 && m_devid == devid) {
@@ -77,14 +78,14 @@ void COsUsbImpl::OpenAnew()
 
 // Opens the scanner again after it was plugged in. Ignores other devices, even if they are of the
 // same model.
-void COsUsbImpl::OnAttach(openusb_devid_t a_devid)
+void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
 {
     {
         const OsGuard guard(m_lock);
-        if (!m_isOpen || m_isConnected || IsNetwork() || !IsOurs(a_devid)) {
+        if (!m_isOpen || m_isConnected || IsNetworkScanner() || !IsCurrentScanner(a_devid)) {
             return;
         }
-        m_info.devid = a_devid;
+        m_scannerInfo.devid = a_devid;
         m_devid = a_devid;
     }
     std::ignore = Reconnect(false);
@@ -102,52 +103,53 @@ EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
         if (m_isClosing || !m_isOpen || m_isConnected) {
             return m_isConnected ? OS_STS_SUCCESS : OS_STS_DISCONNECTED;
         }
-        opening = m_opening;
+        opening = m_openCount;
         OS_LOG_ERROR("!!! Device has been added...");
         EOSSTS status = Open(true);
-        for (int waited = 0; status == OS_STS_BUSY && !IsNetwork() && waited < 5000 && !m_isClosing;
+        for (int waited = 0;
+             status == OS_STS_BUSY && !IsNetworkScanner() && waited < 5000 && !m_isClosing;
              waited += 100) {
             Sleep(100);
             status = Open(true);
         }
         if (status != OS_STS_SUCCESS) {
-            GiveUpLock();
+            ReleaseAllLocks();
             return status;
         }
     }
-    const EOSSTS told = Tell(OS_USBCONNECTION_CONNECTED);
+    const EOSSTS told = ReportConnectionChange(OS_USBCONNECTION_CONNECTED);
     const OsGuard guard(m_lock);
     if (!m_isConnected) {
         return OS_STS_DISCONNECTED;
     }
-    if (opening != m_opening) {
+    if (opening != m_openCount) {
         return told; // the device library has opened the scanner again itself
     }
     if (told != OS_STS_SUCCESS) {
         Disconnect();
     }
-    const bool keepsOne = std::exchange(m_isLockOwed, false) || a_keepsLock;
-    if (!m_request.nolock && !m_keepsLock && (!keepsOne || m_lockCount > 1)) {
+    const bool keepsOne = std::exchange(m_locksAfterReconnect, false) || a_keepsLock;
+    if (!m_openRequest.nolock && !m_keepsLock && (!keepsOne || m_lockCount > 1)) {
         std::ignore = DeviceUnlock(false);
     }
     return told;
 }
 
-EOSSTS COsUsbImpl::Tell(int a_connection)
+EOSSTS COsUsbImpl::ReportConnectionChange(int a_connection)
 {
     if (m_isSessionEnd) {
         return OS_STS_SUCCESS;
     }
     OsUsbCallback record = {};
     record.connection = a_connection;
-    const EOSSTS status = Call(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED, record);
+    const EOSSTS status = InvokeCallback(OS_USBPIPE_LAST, OS_USBCALLBACK_CONNECTIONCHANGED, record);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("!!! OS_USBCALLBACK_CONNECTIONCHANGED callback failed...%d", status);
     }
     return status;
 }
 
-EOSSTS COsUsbImpl::Call(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record)
+EOSSTS COsUsbImpl::InvokeCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, OsUsbCallback& a_record)
 {
     OsGuard guard(m_callbackLock);
     const Callback callback = m_callbacks[a_pipe][a_kind];
@@ -172,62 +174,63 @@ EOSSTS COsUsbImpl::DeviceIsReady()
     return OS_STS_SUCCESS;
 }
 
-int COsUsbImpl::Attempts() const
+int COsUsbImpl::GetMaxConnectionLosses() const
 {
     const auto attempts = static_cast<int32_t>(m_settings[OS_USBPIPE_INTERRUPT].retry.load());
-    return !m_isNetwork ? 0 : attempts == 0 ? 1 : attempts;
+    return !m_isNetworkScanner ? 0 : attempts == 0 ? 1 : attempts;
 }
 
 EOSSTS COsUsbImpl::ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read)
 {
-    if (m_isNetwork && !m_isConnected) {
+    if (m_isNetworkScanner && !m_isConnected) {
         std::ignore = Reconnect(true); // the read below reports failures
     }
-    const bool isGuest = IsGuest();
-    if (isGuest && !MayListen()) {
+    const bool isGuest = IsUnlockedUsbScanner();
+    if (isGuest && !CanReadEvents()) {
         return OS_STS_SUCCESS;
     }
     EOSSTS status = OS_STS_DISCONNECTED;
     const OsUsbPort* port = nullptr;
     {
-        const Use use(*this);
+        const PortTransferScope use(*this);
         port = use.port.get();
         if (port != nullptr) {
             status = use.port->Read(OS_USBPIPE_INTERRUPT, a_data, a_size, a_read,
-                                    isGuest ? ms_look : 0, false);
+                                    isGuest ? ms_lockCheckIntervalMs : 0, false);
         }
     }
-    // If this process hasn't locked the scanner, the read ends after ms_look, so that this function
-    // can check again whether another process wants the scanner. A read is also cancelled when the
-    // interface is released.
+    // If this process hasn't locked the scanner, the read ends after ms_lockCheckIntervalMs, so
+    // that this function can check again whether another process wants the scanner. A read is also
+    // cancelled when the interface is released.
     const bool hasPaused = status == OS_STS_TIMEOUT || status == OS_STS_CANCELLED;
-    if (hasPaused && !m_isNetwork && port == Port().get()) {
+    if (hasPaused && !m_isNetworkScanner && port == GetPort().get()) {
         return OS_STS_SUCCESS; // no event yet
     }
     if (status == OS_STS_DISCONNECTED) {
-        OnLost(port);
+        OnConnectionLost(port);
     }
     return status;
 }
 
-void COsUsbImpl::CancelReadEvent()
+void COsUsbImpl::CancelEventRead()
 {
-    const std::shared_ptr<OsUsbPort> port = Port();
+    const std::shared_ptr<OsUsbPort> port = GetPort();
     if (port != nullptr && m_isClosing && m_isClaiming) {
-        port->End(); // also ends a request for the scanner's own lock
+        port->CancelAllTransfers(); // also ends a request for the scanner's own lock
     } else if (port != nullptr) {
         port->Cancel(OS_USBPIPE_INTERRUPT);
     }
 }
 
-void COsUsbImpl::TellEvent(uint8_t* a_data, unsigned a_size, unsigned a_read, bool a_isEnd)
+void COsUsbImpl::ReportEvent(uint8_t* a_data, unsigned a_size, unsigned a_read,
+                             bool a_isEndOfEvents)
 {
     OsUsbCallback record = {};
     record.eosusbpipe = OS_USBPIPE_INTERRUPT;
     record.timeout = m_settings[OS_USBPIPE_INTERRUPT].timeout;
-    record.status = a_isEnd ? 1 : 0;
+    record.status = a_isEndOfEvents ? 1 : 0;
     record.data = a_data;
     record.datasize = a_size;
     record.received = a_read;
-    std::ignore = Call(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, record);
+    std::ignore = InvokeCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT, record);
 }

@@ -11,7 +11,7 @@
 #include "os/usb/os_usbdescriptors.h"
 #include "os/usb/os_usbtrace.h"
 
-static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
+static void LogOpenUsbMessage(openusb_handle_t, const char* a_format, va_list a_arguments)
 {
     char text[1024];
     vsnprintf(text, sizeof text, a_format, a_arguments);
@@ -21,67 +21,70 @@ static void OnDebug(openusb_handle_t, const char* a_format, va_list a_arguments)
 COsUsbImpl::~COsUsbImpl()
 {
     std::ignore = Close(false);
-    StopListening(); // a failed attempt to open the scanner may have started the callbacks
+    StopConnectionEvents(); // a failed attempt to open the scanner may have started the callbacks
     m_interrupt.Stop();
 }
 
 // Stops the callbacks for changes. Waits for running callbacks, which may in turn wait for m_lock,
 // so the caller must not hold m_lock.
-void COsUsbImpl::StopListening()
+void COsUsbImpl::StopConnectionEvents()
 {
     m_listWatch.MonitorStop();
     if (m_usb != nullptr) {
-        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_ATTACH, nullptr, nullptr);
-        m_usb->openusb_set_event_callback(m_usb->Handle(), USB_REMOVE, nullptr, nullptr);
+        m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_ATTACH, nullptr, nullptr);
+        m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_REMOVE, nullptr, nullptr);
     }
 }
 
 // Creates the object that searches for scanners. Loads the USB library only if it is needed:
 // simulated scanners and network scanners work without it.
-EOSSTS COsUsbImpl::InitUsb(int a_wires, const char* a_settings)
+EOSSTS COsUsbImpl::CreateProbe(int a_connectionMask, const char* a_settingsXml)
 {
     const bool isSimulation =
-        std::string(OsStrOr(a_settings)).find("<simulation>true</simulation>") != std::string::npos;
-    const bool needsUsb = !isSimulation && (a_wires & OS_USBWIRE_USB) != 0;
+        std::string(OsStrOrDefault(a_settingsXml)).find("<simulation>true</simulation>") !=
+        std::string::npos;
+    const bool needsUsb = !isSimulation && (a_connectionMask & OS_USBWIRE_USB) != 0;
     if (m_probe != nullptr) {
         return OS_STS_SUCCESS;
     }
     if (needsUsb) {
         m_usb = std::make_unique<COpenUsb>();
-        if (m_usb->Handle() == 0) {
+        if (m_usb->GetHandle() == 0) {
             OS_LOG_ERROR("openusb_init failed...");
             m_usb = nullptr;
             return OS_STS_FAILED;
         }
         const bool isDebugging = g_poslog != nullptr && g_poslog->GetDebugLevel() > 0;
-        m_usb->openusb_set_debug(m_usb->Handle(), isDebugging ? 2 : 0, 0, OnDebug);
+        m_usb->openusb_set_debug(m_usb->GetHandle(), isDebugging ? 2 : 0, 0, LogOpenUsbMessage);
     }
-    m_probe = OsMakeUsbProbe(m_usb.get());
+    m_probe = OsCreateScannerProbe(m_usb.get());
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::Init(int a_wires, const char* a_devices, const char* a_settings,
-                        COsFile* a_library)
+EOSSTS COsUsbImpl::Init(int a_connectionMask, const char* a_deviceListXml,
+                        const char* a_settingsXml, COsFile* a_library)
 {
-    OS_LOG_DEBUG("usb>>> Init(%d,%p,%p,%p)", a_wires, a_devices, a_settings, a_library);
+    OS_LOG_DEBUG("usb>>> Init(%d,%p,%p,%p)", a_connectionMask, a_deviceListXml, a_settingsXml,
+                 a_library);
     const OsGuard guard(m_lock);
     if (m_isOpen) {
         OS_LOG_ERROR("usb>>> device is already open...");
         return OS_STS_FAILED;
     }
-    if (a_wires < OS_USBWIRE_USB || a_wires > OS_USBWIRE_STATICIP + OS_USBWIRE_USB) {
-        OS_LOG_ERROR("usb>>> please specify one or more valid wires...%d", a_wires);
+    if (a_connectionMask < OS_USBWIRE_USB ||
+        a_connectionMask > OS_USBWIRE_STATICIP + OS_USBWIRE_USB) {
+        OS_LOG_ERROR("usb>>> please specify one or more valid wires...%d", a_connectionMask);
         return OS_STS_FAILED;
     }
     for (PipeSettings& pipe : m_settings) {
-        pipe.timeout = m_hasInfo ? pipe.timeout.load() : OsUsbPort::ms_timeout;
+        pipe.timeout = m_hasScanner ? pipe.timeout.load() : OsUsbPort::ms_defaultTimeoutMs;
     }
-    EOSSTS status = InitUsb(a_wires, a_settings);
+    EOSSTS status = CreateProbe(a_connectionMask, a_settingsXml);
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    if (a_devices != nullptr && !m_isRegistered) {
-        status = m_probe->RegisterDevicesForProbe(a_devices, a_settings);
+    if (a_deviceListXml != nullptr && !m_isRegistered) {
+        status = m_probe->RegisterDevicesForProbe(a_deviceListXml, a_settingsXml);
         if (status != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usb>>> RegisterDevicesForProbe failed...");
             return status;
@@ -89,10 +92,11 @@ EOSSTS COsUsbImpl::Init(int a_wires, const char* a_devices, const char* a_settin
         m_isRegistered = true;
     }
     m_isSimulation = m_probe->IsSimulation();
-    return m_isSimulation && a_library != nullptr ? InitSimulation(a_library) : OS_STS_SUCCESS;
+    return m_isSimulation && a_library != nullptr ? RegisterSimulationCallback(a_library)
+                                                  : OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::InitSimulation(COsFile* a_library)
+EOSSTS COsUsbImpl::RegisterSimulationCallback(COsFile* a_library)
 {
     if (!a_library->SharedLibraryInUse()) {
         OS_LOG_ERROR("usb>>> osfile provided, but no library loaded...");
@@ -107,7 +111,8 @@ EOSSTS COsUsbImpl::InitSimulation(COsFile* a_library)
                             reinterpret_cast<EOSSTS (*)(void*)>(function), nullptr);
 }
 
-EOSSTS COsUsbImpl::Give(bool (OsUsbProbeVariant::*a_get)(OsUsbFind*), OsUsbFind* a_device)
+EOSSTS COsUsbImpl::GetDeviceFromProbe(bool (OsUsbProbeBase::*a_getter)(OsUsbFind*),
+                                      OsUsbFind* a_device)
 {
     const OsGuard guard(m_lock);
     if (a_device == nullptr || m_probe == nullptr) {
@@ -115,20 +120,20 @@ EOSSTS COsUsbImpl::Give(bool (OsUsbProbeVariant::*a_get)(OsUsbFind*), OsUsbFind*
                      a_device == nullptr ? "a_posusbfind is null" : "must call init first");
         return OS_STS_FAILED;
     }
-    return (m_probe.get()->*a_get)(a_device) ? OS_STS_SUCCESS : OS_STS_NOTHING;
+    return (m_probe.get()->*a_getter)(a_device) ? OS_STS_SUCCESS : OS_STS_NOTHING;
 }
 
-EOSSTS COsUsbImpl::GiveOfGroup(bool a_isFirst, OsUsbFind* a_device, const char* a_group)
+EOSSTS COsUsbImpl::GetNextDeviceOfGroup(bool a_fromStart, OsUsbFind* a_device, const char* a_group)
 {
-    const std::string group = OsStrOr(a_group);
-    bool isThere = a_isFirst ? m_probe->GetFirst(a_device) : m_probe->GetNext(a_device);
+    const std::string group = OsStrOrDefault(a_group);
+    bool isThere = a_fromStart ? m_probe->GetFirst(a_device) : m_probe->GetNext(a_device);
     while (isThere && !group.empty() && group != a_device->group) {
         isThere = m_probe->GetNext(a_device);
     }
     if (!isThere) {
         return OS_STS_NOTHING;
     }
-    OsUsbTraceDevice(*a_device);
+    OsLogFoundScanner(*a_device);
     return OS_STS_SUCCESS;
 }
 
@@ -144,7 +149,7 @@ EOSSTS COsUsbImpl::FindFirst(OsUsbFind* a_device, const char* a_group)
     EOSSTS status = m_probe->Probe();
     if (status == OS_STS_SUCCESS) {
         m_isSimulation = m_probe->IsSimulation();
-        status = GiveOfGroup(true, a_device, a_group);
+        status = GetNextDeviceOfGroup(true, a_device, a_group);
     }
     if (status == OS_STS_SUCCESS) {
         Select(*a_device);
@@ -157,25 +162,25 @@ EOSSTS COsUsbImpl::FindFirst(OsUsbFind* a_device, const char* a_group)
 EOSSTS COsUsbImpl::FindNext(OsUsbFind* a_device, const char* a_group)
 {
     const OsGuard guard(m_lock);
-    if (!m_hasInfo || m_isOpen || a_device == nullptr) {
+    if (!m_hasScanner || m_isOpen || a_device == nullptr) {
         OS_LOG_ERROR("usb>>> %s...",
                      m_isOpen ? "device is already open" : "must call FindFirst first");
         return OS_STS_FAILED;
     }
-    return GiveOfGroup(false, a_device, a_group);
+    return GetNextDeviceOfGroup(false, a_device, a_group);
 }
 
 void COsUsbImpl::Select(const OsUsbFind& a_device)
 {
-    m_info = {};
+    m_scannerInfo = {};
     if (a_device.usbinfo != nullptr) {
-        m_info = *a_device.usbinfo;
+        m_scannerInfo = *a_device.usbinfo;
     }
-    m_info.device = a_device;
-    m_info.device.usbinfo = nullptr;
-    m_hasInfo = true;
+    m_scannerInfo.device = a_device;
+    m_scannerInfo.device.usbinfo = nullptr;
+    m_hasScanner = true;
     m_isConnected = a_device.eosusbconnection == OS_USBCONNECTION_CONNECTED;
-    m_isNetwork = IsNetwork();
+    m_isNetworkScanner = IsNetworkScanner();
     m_wire = a_device.eosusbwire;
     m_speed = a_device.speed;
     // The name of the lock file contains the serial number that the search has found, because all
@@ -185,20 +190,21 @@ void COsUsbImpl::Select(const OsUsbFind& a_device)
     std::string number = a_device.serialnumber;
     constexpr size_t most = 200; // longer file names may not be possible
     number.erase(0, number.size() - std::min(number.size(), most));
-    m_lockName = std::string("usb") + ids + number + ".lock";
-    std::replace(m_lockName.begin(), m_lockName.end(), '/', '_'); // the number may contain a '/'
+    m_lockFileName = std::string("usb") + ids + number + ".lock";
+    std::replace(m_lockFileName.begin(), m_lockFileName.end(), '/',
+                 '_'); // the number may contain a '/'
 }
 
-EOSSTS COsUsbImpl::Selection(OsUsbFind* a_device, bool a_isFirst)
+EOSSTS COsUsbImpl::GetNextOnlineDevice(OsUsbFind* a_device, bool a_fromStart)
 {
-    return Give(a_isFirst ? &OsUsbProbeVariant::GetFirstOnline : &OsUsbProbeVariant::GetNextOnline,
-                a_device);
+    return GetDeviceFromProbe(
+        a_fromStart ? &OsUsbProbeBase::GetFirstOnline : &OsUsbProbeBase::GetNextOnline, a_device);
 }
 
-EOSSTS COsUsbImpl::Constraint(OsUsbFind* a_device, bool a_isFirst)
+EOSSTS COsUsbImpl::GetNextAcceptedDevice(OsUsbFind* a_device, bool a_fromStart)
 {
-    return Give(a_isFirst ? &OsUsbProbeVariant::GetFirstFilter : &OsUsbProbeVariant::GetNextFilter,
-                a_device);
+    return GetDeviceFromProbe(
+        a_fromStart ? &OsUsbProbeBase::GetFirstFilter : &OsUsbProbeBase::GetNextFilter, a_device);
 }
 
 EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
@@ -216,32 +222,32 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
         return OS_STS_BUSY;
     }
     m_isOpen = false;
-    m_changed.NotifyAll(); // wakes the threads that wait for the scanner in Sleep
-    StopListening();
+    m_stateChanged.NotifyAll(); // wakes the threads that wait for the scanner in Sleep
+    StopConnectionEvents();
     m_interrupt.Stop();
-    if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? Port() : nullptr) {
+    if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? GetPort() : nullptr) {
         // End a request for the scanner's own lock, because the requesting thread holds m_lock.
-        port->End();
+        port->CancelAllTransfers();
     }
     {
         const OsGuard guard(m_lock);
         m_isOpen = false; // Reconnect may have set m_isOpen again
         m_isListening = false;
         // Do this before Disconnect, while the scanner can still be notified.
-        GiveUpLock();
+        ReleaseAllLocks();
         Disconnect();
     }
     {
         const OsGuard guard(m_portLock);
-        while (m_running > 0) {
-            m_idle.Wait(m_portLock);
+        while (m_runningTransfers > 0) {
+            m_transferEnded.Wait(m_portLock);
         }
     }
     const OsGuard guard(m_lock);
-    m_hasInfo = false;
-    m_isLockOwed = false;
-    if (!m_request.keep) {
-        m_request = {};
+    m_hasScanner = false;
+    m_locksAfterReconnect = false;
+    if (!m_openRequest.keep) {
+        m_openRequest = {};
     }
     m_isClosing = false;
     OS_LOG_DEBUG("usb>>> closing osusb: we are completely closed...");
@@ -258,7 +264,7 @@ void COsUsbImpl::Disconnect()
         port.swap(m_port);
     }
     if (port != nullptr) {
-        port->End();
+        port->CancelAllTransfers();
     }
     m_hasScannerLock = false; // the scanner's own lock ends with the connection
     m_isReady = false;
@@ -270,7 +276,7 @@ void COsUsbImpl::Disconnect()
 void COsUsbImpl::Sleep(int a_milliseconds)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(a_milliseconds);
-    while (!m_isClosing && !m_isLost && m_changed.WaitUntil(m_lock, end)) {
+    while (!m_isClosing && !m_isConnectionLost && m_stateChanged.WaitUntil(m_lock, end)) {
     }
 }
 
@@ -280,7 +286,7 @@ EOSSTS COsUsbImpl::GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info)
         OS_LOG_ERROR("usb>>> must call init first...");
         return OS_STS_FAILED;
     }
-    return OsUsbDescribe(*m_usb, a_devid, a_info);
+    return OsReadUsbDescription(*m_usb, a_devid, a_info);
 }
 
 EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
@@ -290,9 +296,9 @@ EOSSTS COsUsbImpl::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
         a_kind == OS_USBCALLBACK_INTERRUPT || a_kind == 4 || a_kind == OS_USBCALLBACK_SIMULATION;
     const OsGuard guard(m_callbackLock);
     for (int pipe = 1; pipe <= OS_USBPIPE_LAST; ++pipe) {
-        const bool isMeant = !isOfPipe             ? pipe == OS_USBPIPE_LAST
-                             : OsUsbIsPipe(a_pipe) ? pipe == a_pipe
-                                                   : pipe != OS_USBPIPE_LAST;
+        const bool isMeant = !isOfPipe                  ? pipe == OS_USBPIPE_LAST
+                             : OsUsbIsValidPipe(a_pipe) ? pipe == a_pipe
+                                                        : pipe != OS_USBPIPE_LAST;
         if (isMeant) {
             m_callbacks[pipe][a_kind] = {a_function, a_context};
         }
@@ -307,11 +313,12 @@ const char* COsUsbImpl::GetWire()
     OsUsbFind device = {};
     device.eosusbwire = static_cast<EOSUSBWIRE>(m_wire.load());
     device.speed = m_speed;
-    const std::shared_ptr<OsUsbPort> port = Port();
-    return m_hasInfo ? WireName(device, port == nullptr ? 0 : port->IsSecure()) : "WIRE-???";
+    const std::shared_ptr<OsUsbPort> port = GetPort();
+    return m_hasScanner ? FormatConnectionName(device, port == nullptr ? 0 : port->IsSecure())
+                        : "WIRE-???";
 }
 
-const char* COsUsbImpl::WireName(const OsUsbFind& a_device, int a_tls)
+const char* COsUsbImpl::FormatConnectionName(const OsUsbFind& a_device, int a_tlsVersion)
 {
     static thread_local char text[32];
     if (a_device.eosusbwire == OS_USBWIRE_USB) {
@@ -331,12 +338,12 @@ const char* COsUsbImpl::WireName(const OsUsbFind& a_device, int a_tls)
                                                                           : nullptr;
     if (name == nullptr) {
         snprintf(text, sizeof text, "UNKNOWN(%d)", a_device.eosusbwire);
-    } else if (a_tls == 0) {
+    } else if (a_tlsVersion == 0) {
         snprintf(text, sizeof text, "%s", name);
-    } else if (a_tls == 303 || a_tls == 304) {
-        snprintf(text, sizeof text, "%s/TLS1.%d", name, a_tls - 301);
+    } else if (a_tlsVersion == 303 || a_tlsVersion == 304) {
+        snprintf(text, sizeof text, "%s/TLS1.%d", name, a_tlsVersion - 301);
     } else {
-        snprintf(text, sizeof text, "%s/TLS(%d)", name, a_tls);
+        snprintf(text, sizeof text, "%s/TLS(%d)", name, a_tlsVersion);
     }
     return text;
 }

@@ -11,68 +11,68 @@
 #include "os/usb/os_usbcable.h"
 #include "os/usb/os_usbtrace.h"
 
-static EOSSTS Refuse(const char* a_what, int a_value)
+static EOSSTS LogFailure(const char* a_what, int a_value)
 {
     OS_LOG_ERROR("usb>>> %s...%d", a_what, a_value);
     return OS_STS_FAILED;
 }
 
-EOSSTS COsUsbImpl::Ioctl(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::Ioctl(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     unsigned ignored = 0;
     unsigned& transferred = a_transferred == nullptr ? ignored : *a_transferred;
     transferred = 0;
     if (!m_isOpen) {
-        OS_LOG_ERROR("%s", ms_missing);
+        OS_LOG_ERROR("%s", ms_noImplMessage);
         return OS_STS_FAILED;
     }
-    if (a_request.dataSize > m_maxChunk) {
-        return Refuse("ioctl data size exceeds max chunk size",
-                      static_cast<int>(a_request.dataSize));
+    if (a_request.dataSize > m_maxChunkSize) {
+        return LogFailure("ioctl data size exceeds max chunk size",
+                          static_cast<int>(a_request.dataSize));
     }
     const bool isCancel = a_request.row.action == OsUsbAction::CANCEL;
-    if (m_isLost && !isCancel) {
-        OnLost(Port().get());
+    if (m_isConnectionLost && !isCancel) {
+        OnConnectionLost(GetPort().get());
     }
-    if (!m_isConnected && !isCancel && m_isNetwork) {
+    if (!m_isConnected && !isCancel && m_isNetworkScanner) {
         std::ignore = Reconnect(true);
     }
     if (!m_isConnected && !isCancel) {
         OS_LOG_ERROR("usb>>> device is offline...");
         // The status below also tells the caller that unread data is lost, so the next transfer
         // needn't report that.
-        m_settings[a_request.row.pipe].rest = 0;
+        m_settings[a_request.row.pipe].connectionWithUnreadData = 0;
         return OS_STS_DISCONNECTED;
     }
     const OsUsbAction action = a_request.row.action;
     const bool usesPipes = action >= OsUsbAction::READ && action <= OsUsbAction::INTERRUPT;
-    EOSSTS status = m_isNetwork && usesPipes ? ClaimAgain() : OS_STS_SUCCESS;
+    EOSSTS status = m_isNetworkScanner && usesPipes ? LockScannerForRequest() : OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
-        status = Act(a_request, &transferred);
+        status = ExecuteRequest(a_request, &transferred);
     }
-    if (m_isNetwork) {
+    if (m_isNetworkScanner) {
         OS_LOG_DEBUG("USBSTS: %d", status);
     }
     return status;
 }
 
-EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::ExecuteRequest(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     switch (a_request.row.action) {
     case OsUsbAction::READ:
     case OsUsbAction::READVARIABLE:
     case OsUsbAction::WRITE:
     case OsUsbAction::CONTROL:
-        return TransferOrRetry(a_request, a_transferred);
+        return TransferWithRetries(a_request, a_transferred);
     case OsUsbAction::INTERRUPT:
-        OsUsbTraceRequest(a_request, 0);
+        OsLogUsbRequest(a_request, 0);
         // The buffer must have space for an interrupt packet, which has 8 bytes on USB.
         return a_request.data == nullptr || a_request.dataSize < 8
-                   ? Refuse("the OsUsbInterrupt structure has invalid data in it",
-                            static_cast<int>(a_request.dataSize))
+                   ? LogFailure("the OsUsbInterrupt structure has invalid data in it",
+                                static_cast<int>(a_request.dataSize))
                    : m_interrupt.Read(a_request.data, a_request.dataSize);
     case OsUsbAction::CANCEL:
-        OsUsbTraceRequest(a_request, m_settings[a_request.row.pipe].timeout);
+        OsLogUsbRequest(a_request, m_settings[a_request.row.pipe].timeout);
         Cancel(a_request.row.pipe);
         return OS_STS_SUCCESS;
     case OsUsbAction::TIMEOUT:
@@ -80,9 +80,9 @@ EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
     case OsUsbAction::RETRY:
         return SetRetry(a_request, a_transferred);
     case OsUsbAction::CHUNKSIZE:
-        return GiveChunkSize(a_request, a_transferred);
+        return GetChunkSize(a_request, a_transferred);
     case OsUsbAction::RESET:
-        OsUsbTraceRequest(a_request, 0);
+        OsLogUsbRequest(a_request, 0);
         return Reset(a_request);
     case OsUsbAction::SCANBEGIN: {
         const OsGuard guard(m_lock);
@@ -91,31 +91,32 @@ EOSSTS COsUsbImpl::Act(const Request& a_request, unsigned* a_transferred)
         return OS_STS_SUCCESS;
     }
     case OsUsbAction::DEVICEINFO:
-        return GiveDeviceInfo(a_request, a_transferred);
+        return GetDeviceInfo(a_request, a_transferred);
     case OsUsbAction::MINIMUM: // has no effect
         *a_transferred = a_request.dataSize;
         return a_request.data != nullptr && a_request.dataSize != 4
-                   ? Refuse("minimumdataxfer must be 4 bytes in size",
-                            static_cast<int>(a_request.dataSize))
+                   ? LogFailure("minimumdataxfer must be 4 bytes in size",
+                                static_cast<int>(a_request.dataSize))
                    : OS_STS_SUCCESS;
     case OsUsbAction::REFUSE:
         break;
     }
-    return Refuse("Unrecognized a_eosusbioctl", a_request.row.code);
+    return LogFailure("Unrecognized a_eosusbioctl", a_request.row.code);
 }
 
 // Transfers data. For network scanners, the device library can specify a number of attempts, each
 // on a new connection. If this number is negative, nothing is transferred. If the previous read has
 // left unread data, there is only one attempt, because this data is lost with the connection.
-EOSSTS COsUsbImpl::TransferOrRetry(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::TransferWithRetries(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());
-    if (m_isNetwork && attempts < 0) {
+    if (m_isNetworkScanner && attempts < 0) {
         return OS_STS_SUCCESS;
     }
-    const bool isRest = m_settings[a_request.row.pipe].rest != 0;
+    const bool isRest = m_settings[a_request.row.pipe].connectionWithUnreadData != 0;
     EOSSTS status = Transfer(a_request, a_transferred);
-    for (int i = 2; m_isNetwork && !isRest && status == OS_STS_DISCONNECTED && i <= attempts; ++i) {
+    for (int i = 2; m_isNetworkScanner && !isRest && status == OS_STS_DISCONNECTED && i <= attempts;
+         ++i) {
         OS_LOG_DEBUG("usb>>> attempt %d of %d", i, attempts);
         if (Reconnect(true) == OS_STS_SUCCESS) {
             status = Transfer(a_request, a_transferred);
@@ -124,23 +125,23 @@ EOSSTS COsUsbImpl::TransferOrRetry(const Request& a_request, unsigned* a_transfe
     return status;
 }
 
-EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::Transfer(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const EOSUSBPIPE pipe = a_request.row.pipe;
     const bool isControl = a_request.row.action == OsUsbAction::CONTROL;
     if (isControl && (a_request.command == nullptr || a_request.commandSize < 8 ||
-                      OsReadNumber<uint16_t>(a_request.command + 6) > a_request.dataSize)) {
-        return Refuse("a control transfer needs a setup packet, and room for its data",
-                      static_cast<int>(a_request.dataSize));
+                      OsReadLittleEndian<uint16_t>(a_request.command + 6) > a_request.dataSize)) {
+        return LogFailure("a control transfer needs a setup packet, and room for its data",
+                          static_cast<int>(a_request.dataSize));
     }
     if (!isControl && a_request.data == nullptr) {
-        return Refuse("a transfer needs data", pipe);
+        return LogFailure("a transfer needs data", pipe);
     }
-    OsUsbTraceRequest(a_request, m_settings[pipe].timeout);
+    OsLogUsbRequest(a_request, m_settings[pipe].timeout);
     if (m_isSimulation) {
-        return Simulate(a_request, a_transferred);
+        return SimulateTransfer(a_request, a_transferred);
     }
-    const long forced = m_isNetwork ? 0
+    const long forced = m_isNetworkScanner ? 0
                         : pipe == OS_USBPIPE_BULKIN
                             ? COsCfg::GetLong(OS_CFGTAG_FORCE_USB_BULK_IN_TIMEOUT, 0)
                         : pipe == OS_USBPIPE_BULKOUT || pipe == OS_USBPIPE_BULKOUTINTERRUPT
@@ -152,8 +153,8 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
     EOSSTS status = OS_STS_DISCONNECTED;
     const OsUsbPort* port = nullptr;
     {
-        const Use use(*this);
-        std::atomic<unsigned>& rest = m_settings[pipe].rest;
+        const PortTransferScope use(*this);
+        std::atomic<unsigned>& rest = m_settings[pipe].connectionWithUnreadData;
         const unsigned connection = rest.exchange(0);
         port = connection == 0 || connection == use.connection ? use.port.get() : nullptr;
         if (port != nullptr) {
@@ -165,14 +166,14 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
                                       timeout)
                     : use.port->Read(pipe, a_request.data, a_request.dataSize, a_transferred,
                                      timeout, a_request.row.action == OsUsbAction::READVARIABLE);
-            rest = port->HasRest(pipe) ? use.connection : 0;
+            rest = port->HasUnreadData(pipe) ? use.connection : 0;
         }
     }
     if (status == OS_STS_SUCCESS) {
-        if (m_isNetwork) {
+        if (m_isNetworkScanner) {
             OS_LOG_DEBUG("USBXFR: %u", *a_transferred);
         }
-        OsUsbTraceResult(a_request, *a_transferred);
+        OsLogUsbReadData(a_request, *a_transferred);
         return status;
     }
     OS_LOG_ERROR("usb>>> %s failed: %d", a_request.row.name, status);
@@ -182,21 +183,21 @@ EOSSTS COsUsbImpl::Transfer(const Request& a_request, unsigned* a_transferred)
     }
     // Over USB, the data of a cancelled transfer is discarded. In the network, it is returned, and
     // the next read continues after it.
-    if (status == OS_STS_CANCELLED && !m_isNetwork) {
+    if (status == OS_STS_CANCELLED && !m_isNetworkScanner) {
         *a_transferred = 0;
     } else if (status == OS_STS_DISCONNECTED && port != nullptr) {
-        OnLost(port);
+        OnConnectionLost(port);
     }
     return status;
 }
 
-EOSSTS COsUsbImpl::Simulate(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::SimulateTransfer(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     OsGuard guard(m_callbackLock);
     const Callback callback = m_callbacks[a_request.row.pipe][OS_USBCALLBACK_SIMULATION];
     guard.Unlock();
     if (callback.function == nullptr) {
-        return Refuse("no simulation for pipe", a_request.row.pipe);
+        return LogFailure("no simulation for pipe", a_request.row.pipe);
     }
     const bool isWrite = a_request.row.action == OsUsbAction::WRITE;
     void* const in = isWrite ? a_request.data : a_request.command;
@@ -211,71 +212,71 @@ void COsUsbImpl::Cancel(EOSUSBPIPE a_pipe)
 {
     if (a_pipe == OS_USBPIPE_INTERRUPT) {
         m_interrupt.Cancel();
-    } else if (const std::shared_ptr<OsUsbPort> port = Port()) {
+    } else if (const std::shared_ptr<OsUsbPort> port = GetPort()) {
         port->Cancel(a_pipe);
     }
 }
 
-int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_milliseconds)
+int COsUsbImpl::SetPipeTimeout(EOSUSBPIPE a_pipe, int a_timeoutMs)
 {
-    OS_LOG_DEBUG("usb>>> COsUsbImpl::SetTimeout(%d,%d)", a_pipe, a_milliseconds);
-    if (!OsUsbIsPipe(a_pipe)) {
+    OS_LOG_DEBUG("usb>>> COsUsbImpl::SetTimeout(%d,%d)", a_pipe, a_timeoutMs);
+    if (!OsUsbIsValidPipe(a_pipe)) {
         return 0;
     }
-    if (!m_hasInfo) {
+    if (!m_hasScanner) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::SetTimeout: must call init first...");
         return 0;
     }
     return static_cast<int>(
-        m_settings[a_pipe].timeout.exchange(static_cast<unsigned>(a_milliseconds)));
+        m_settings[a_pipe].timeout.exchange(static_cast<unsigned>(a_timeoutMs)));
 }
 
 // Sets the time-out of a pipe. For network scanners, a value of the wrong size is ignored and isn't
 // reported as a failure.
-EOSSTS COsUsbImpl::SetTimeout(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::SetTimeout(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const bool isRight = (a_request.command == nullptr || a_request.commandSize == 4) &&
                          (a_request.data == nullptr || a_request.dataSize == 4);
     if (!isRight) {
-        const EOSSTS status = Refuse("timeout values must be exactly four bytes in size",
-                                     static_cast<int>(a_request.commandSize));
-        return m_isNetwork ? OS_STS_SUCCESS : status;
+        const EOSSTS status = LogFailure("timeout values must be exactly four bytes in size",
+                                         static_cast<int>(a_request.commandSize));
+        return m_isNetworkScanner ? OS_STS_SUCCESS : status;
     }
     const unsigned timeout = a_request.command == nullptr
-                                 ? DefaultTimeout(a_request.row.pipe)
-                                 : OsReadNumber<uint32_t>(a_request.command);
+                                 ? GetDefaultTimeoutMs(a_request.row.pipe)
+                                 : OsReadLittleEndian<uint32_t>(a_request.command);
     const unsigned before = m_settings[a_request.row.pipe].timeout.exchange(timeout);
     if (a_request.data != nullptr) {
-        OsWriteNumber<uint32_t>(a_request.data, before);
+        OsWriteLittleEndian<uint32_t>(a_request.data, before);
         *a_transferred = 4;
     }
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::SetRetry(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::SetRetry(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const bool isRight = (a_request.command == nullptr || a_request.commandSize == 8) &&
                          (a_request.data == nullptr || a_request.dataSize == 8);
     if (!isRight) {
-        const EOSSTS status = Refuse("retry values must be exactly eight bytes in size",
-                                     static_cast<int>(a_request.commandSize));
-        return m_isNetwork ? OS_STS_SUCCESS : status;
+        const EOSSTS status = LogFailure("retry values must be exactly eight bytes in size",
+                                         static_cast<int>(a_request.commandSize));
+        return m_isNetworkScanner ? OS_STS_SUCCESS : status;
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
-    retry = a_request.command == nullptr ? 0 : OsReadNumber<uint64_t>(a_request.command);
+    retry = a_request.command == nullptr ? 0 : OsReadLittleEndian<uint64_t>(a_request.command);
     // If the request contains no value, the time-out of a network scanner is reset, too.
-    if (a_request.command == nullptr && m_isNetwork) {
+    if (a_request.command == nullptr && m_isNetworkScanner) {
         m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));
     }
     if (a_request.data != nullptr) {
-        OsWriteNumber<uint64_t>(a_request.data, retry);
+        OsWriteLittleEndian<uint64_t>(a_request.data, retry);
     }
     *a_transferred = 8;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::GiveChunkSize(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::GetChunkSize(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     constexpr unsigned packetSizeIsMeant = 63; // a buffer of this size requests the packet size
     if (a_request.data == nullptr) {
@@ -285,30 +286,30 @@ EOSSTS COsUsbImpl::GiveChunkSize(const Request& a_request, unsigned* a_transferr
     OsGuard guard(m_lock);
     if (a_request.row.code == OS_USBIOCTL_GETCHUNKSIZEBULKOUT &&
         a_request.dataSize == packetSizeIsMeant) {
-        const int speed = m_info.device.speed;
-        const unsigned size = IsNetwork()                 ? 0
+        const int speed = m_scannerInfo.device.speed;
+        const unsigned size = IsNetworkScanner()          ? 0
                               : speed <= OS_USBVERSION_11 ? 64
                               : speed == OS_USBVERSION_20 ? 512
                                                           : 1024;
-        OsWriteNumber<uint32_t>(a_request.data, size);
+        OsWriteLittleEndian<uint32_t>(a_request.data, size);
         return OS_STS_SUCCESS;
     }
-    const unsigned control = IsNetwork() ? 4096 : m_info.u32MaxCtrlXfer;
+    const unsigned control = IsNetworkScanner() ? 4096 : m_scannerInfo.u32MaxCtrlXfer;
     guard.Unlock();
     const unsigned size = a_request.row.pipe == OS_USBPIPE_CONTROL     ? control
                           : a_request.row.pipe == OS_USBPIPE_INTERRUPT ? 8
-                                                                       : m_maxChunk.load();
+                                                                       : m_maxChunkSize.load();
     if (a_request.dataSize != 4 && a_request.dataSize != 8) {
-        return Refuse("getchunksize data return must be 4 or 8 bytes in size",
-                      static_cast<int>(a_request.dataSize));
+        return LogFailure("getchunksize data return must be 4 or 8 bytes in size",
+                          static_cast<int>(a_request.dataSize));
     }
     std::memset(a_request.data, 0, a_request.dataSize);
-    OsWriteNumber<uint32_t>(a_request.data, size);
+    OsWriteLittleEndian<uint32_t>(a_request.data, size);
     *a_transferred = a_request.dataSize;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::GiveDeviceInfo(const Request& a_request, unsigned* a_transferred)
+EOSSTS COsUsbImpl::GetDeviceInfo(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     constexpr unsigned enough = 8192;
     if (a_request.data == nullptr || a_request.dataSize == 0) {
@@ -316,7 +317,7 @@ EOSSTS COsUsbImpl::GiveDeviceInfo(const Request& a_request, unsigned* a_transfer
         return OS_STS_SUCCESS;
     }
     OsGuard guard(m_lock);
-    OsUsbFind device = m_info.device;
+    OsUsbFind device = m_scannerInfo.device;
     guard.Unlock();
     device.complete = true;
     std::string text = COsDeviceList::CreateDeviceList(device);
@@ -324,59 +325,60 @@ EOSSTS COsUsbImpl::GiveDeviceInfo(const Request& a_request, unsigned* a_transfer
         text.erase(at + 1, 1); // removes the indentation inside a list
     }
     const EOSSTS status =
-        OsStrGive(reinterpret_cast<char*>(a_request.data), a_request.dataSize, text);
+        OsStrCopyToBuffer(reinterpret_cast<char*>(a_request.data), a_request.dataSize, text);
     *a_transferred = status == OS_STS_SUCCESS ? static_cast<unsigned>(text.size() + 1) : 0;
     return status;
 }
 
 // Resets the interface of a USB scanner that hangs. This has the same effect as unplugging the
 // scanner and plugging it in again.
-EOSSTS COsUsbImpl::Reset(const Request& a_request)
+EOSSTS COsUsbImpl::Reset(const IoctlRequest& a_request)
 {
     const bool isMeant =
         a_request.command != nullptr && a_request.commandSize == 1 && a_request.command[0] == 1;
-    const Use use(*this);
-    if (isMeant && !m_isNetwork && use.port != nullptr) {
+    const PortTransferScope use(*this);
+    if (isMeant && !m_isNetworkScanner && use.port != nullptr) {
         OS_LOG_ERROR("usb>>> IOCTL_RESET_PIPE is running for the scanlld...");
         static_cast<OsUsbCable&>(*use.port).ResetInterface();
     }
     return OS_STS_SUCCESS;
 }
 
-void COsUsbImpl::ForgetRests()
+void COsUsbImpl::ClearUnreadData()
 {
     for (PipeSettings& pipe : m_settings) {
-        pipe.rest = 0;
+        pipe.connectionWithUnreadData = 0;
     }
 }
 
-unsigned COsUsbImpl::DefaultTimeout(EOSUSBPIPE a_pipe)
+unsigned COsUsbImpl::GetDefaultTimeoutMs(EOSUSBPIPE a_pipe)
 {
-    const std::shared_ptr<OsUsbPort> port = Port();
-    return port == nullptr ? OsUsbPort::ms_timeout : port->Timeout(a_pipe);
+    const std::shared_ptr<OsUsbPort> port = GetPort();
+    return port == nullptr ? OsUsbPort::ms_defaultTimeoutMs : port->Timeout(a_pipe);
 }
 
 void COsUsbImpl::CalculateMaxChunkSize()
 {
     constexpr unsigned kib = 1024;
     long chunk = 0;
-    if (IsNetwork()) {
+    if (IsNetworkScanner()) {
         chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_SOCKET, 0) & INT32_MAX;
         constexpr long isExact = 0x08000000; // don't adapt the size to the buffer of the socket
-        const std::shared_ptr<OsUsbPort> port = Port();
+        const std::shared_ptr<OsUsbPort> port = GetPort();
         if ((chunk & isExact) == 0 && port != nullptr) {
-            chunk = port->FitChunk(chunk == 0 ? 1024 * kib : static_cast<unsigned>(chunk));
+            chunk =
+                port->RequestTransferSize(chunk == 0 ? 1024 * kib : static_cast<unsigned>(chunk));
         }
     } else {
         const bool hasBothSides = m_pipes[OS_USBPIPE_IMAGEFRONT].endpoint != 0 &&
                                   m_pipes[OS_USBPIPE_IMAGEREAR].endpoint != 0;
         chunk = COsCfg::GetLong(OS_CFGTAG_FORCE_MAX_CHUNK_USB, 0);
-        chunk = chunk != 0                                ? chunk
-                : m_info.device.speed <= OS_USBVERSION_11 ? 256 * kib
-                : hasBothSides                            ? 2048 * kib
-                                                          : 4096 * kib;
+        chunk = chunk != 0                                       ? chunk
+                : m_scannerInfo.device.speed <= OS_USBVERSION_11 ? 256 * kib
+                : hasBothSides                                   ? 2048 * kib
+                                                                 : 4096 * kib;
     }
     OS_LOG_DEBUG("usb>>> chunk size...%ld", chunk);
-    m_maxChunk = static_cast<unsigned>(chunk);
-    m_info.device.sizetMaxChunkSize = m_maxChunk;
+    m_maxChunkSize = static_cast<unsigned>(chunk);
+    m_scannerInfo.device.sizetMaxChunkSize = m_maxChunkSize;
 }

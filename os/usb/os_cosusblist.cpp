@@ -6,33 +6,33 @@
 #include "os/usb/os_cosusbimpl.h"
 
 // Watches the folder and not the file, because the service may delete the list and write a new one.
-EOSSTS COsUsbImpl::WatchList()
+EOSSTS COsUsbImpl::WatchDeviceList()
 {
-    if (!m_followsList || !m_isNetwork || OsIsScannerService()) {
+    if (!m_watchesList || !m_isNetworkScanner || OsIsScannerService()) {
         return OS_STS_SUCCESS;
     }
-    const std::string path = OsScannerList();
+    const std::string path = OsScannerListPath();
     const size_t slash = path.rfind('/');
     const EOSSTS status = m_listWatch.MonitorStart(
         "COsUsbImpl::OpenSocketAndDeviceLock(pnp.list)", path.substr(0, slash).c_str(),
-        path.substr(slash + 1).c_str(), OnListChange, this);
+        path.substr(slash + 1).c_str(), OnDeviceListChanged, this);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usb>>> MonitorStart failed...");
     }
     return status;
 }
 
-EOSSTS COsUsbImpl::OnListChange(void* a_file)
+EOSSTS COsUsbImpl::OnDeviceListChanged(void* a_watch)
 {
-    if (auto* const self = static_cast<COsUsbImpl*>(OsMonitorOwner(a_file))) {
-        self->OnList(static_cast<COsFile*>(a_file));
+    if (auto* const self = static_cast<COsUsbImpl*>(OsGetMonitorCallbackArgument(a_watch))) {
+        self->UpdateFromDeviceList(static_cast<COsFile*>(a_watch));
     }
     return OS_STS_SUCCESS;
 }
 
 // If the scanner is also listed on its current connection a_wire, returns that record in a_listed.
 // This avoids unnecessary changes of the connection, which would disturb a running scan.
-static void PreferWire(OsUsbProbeVariant& a_probe, EOSUSBWIRE a_wire, OsUsbFind* a_listed)
+static void PreferCurrentConnection(OsUsbProbeBase& a_probe, EOSUSBWIRE a_wire, OsUsbFind* a_listed)
 {
     if (a_listed->eosusbwire == a_wire || COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0)) {
         return;
@@ -47,9 +47,9 @@ static void PreferWire(OsUsbProbeVariant& a_probe, EOSUSBWIRE a_wire, OsUsbFind*
     }
 }
 
-void COsUsbImpl::OnList(COsFile* a_watch)
+void COsUsbImpl::UpdateFromDeviceList(COsFile* a_watch)
 {
-    OsUsbProbeVariant* probe = nullptr; // valid as long as this object exists
+    OsUsbProbeBase* probe = nullptr; // valid as long as this object exists
     {
         const OsGuard guard(m_lock);
         probe = m_isOpen ? m_probe.get() : nullptr;
@@ -59,34 +59,34 @@ void COsUsbImpl::OnList(COsFile* a_watch)
         return;
     }
     if (!probe->Online(&listed, a_watch)) { // may take long, so m_lock isn't held
-        return OnUnlisted();
+        return OnRemovedFromDeviceList();
     }
     OsGuard guard(m_lock);
-    PreferWire(*probe, m_info.device.eosusbwire, &listed);
-    const bool hasMoved =
-        listed.eosusbwire != OS_USBWIRE_UNDEFINED && listed.eosusbwire != m_info.device.eosusbwire;
+    PreferCurrentConnection(*probe, m_scannerInfo.device.eosusbwire, &listed);
+    const bool hasMoved = listed.eosusbwire != OS_USBWIRE_UNDEFINED &&
+                          listed.eosusbwire != m_scannerInfo.device.eosusbwire;
     if (!hasMoved) {
-        COsDeviceList::Update(&m_info.device, &listed); // the address may have changed
+        COsDeviceList::Update(&m_scannerInfo.device, &listed); // the address may have changed
     }
     guard.Unlock();
     constexpr int connectedAgain = 3;
     if (hasMoved) {
         Reopen(listed);
     } else {
-        std::ignore = m_isConnected ? Tell(connectedAgain) : Reconnect(false);
+        std::ignore = m_isConnected ? ReportConnectionChange(connectedAgain) : Reconnect(false);
     }
 }
 
-// Handles a scanner that is no longer listed. If the device library waits for events, OnLost
-// doesn't release the library's lock on the scanner. This function releases it, so that other
-// processes can use the scanner in the meantime. Reconnect locks the scanner again.
-void COsUsbImpl::OnUnlisted()
+// Handles a scanner that is no longer listed. If the device library waits for events,
+// OnConnectionLost doesn't release the library's lock on the scanner. This function releases it, so
+// that other processes can use the scanner in the meantime. Reconnect locks the scanner again.
+void COsUsbImpl::OnRemovedFromDeviceList()
 {
-    OnLost(nullptr);
+    OnConnectionLost(nullptr);
     const OsGuard guard(m_lock);
     if (m_lockCount > 0 && !m_isConnected && !m_isOpening) {
-        m_isLockOwed = true;
-        GiveUpLock();
+        m_locksAfterReconnect = true;
+        ReleaseAllLocks();
     }
 }
 
@@ -95,7 +95,7 @@ void COsUsbImpl::OnUnlisted()
 // change of the list causes another attempt.
 void COsUsbImpl::Reopen(const OsUsbFind& a_device)
 {
-    OnUnlisted();
+    OnRemovedFromDeviceList();
     OsGuard guard(m_lock);
     const EOSSTS moved = Move(a_device);
     guard.Unlock();
@@ -120,14 +120,14 @@ EOSSTS COsUsbImpl::Move(const OsUsbFind& a_device)
         return OS_STS_BUSY;
     }
     Disconnect();
-    GiveUpLock();
+    ReleaseAllLocks();
     Select(a_device);
     m_isConnected = false;
     m_devid = 0;
-    m_request.device = m_info.device;
-    ChoosePipes(); // some pipes exist only on USB
+    m_openRequest.device = m_scannerInfo.device;
+    SelectPipesToOpen(); // some pipes exist only on USB
     for (PipeSettings& pipe : m_settings) {
-        pipe.timeout = DefaultTimeout(OS_USBPIPE_UNDEFINED);
+        pipe.timeout = GetDefaultTimeoutMs(OS_USBPIPE_UNDEFINED);
     }
     return OS_STS_SUCCESS;
 }

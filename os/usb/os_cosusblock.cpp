@@ -9,20 +9,20 @@
 #include "os/usb/os_cosusbimpl.h"
 #include "os/usb/os_usbcable.h"
 
-std::string COsUsbImpl::LockPath() const
+std::string COsUsbImpl::GetLockFilePath() const
 {
-    return COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY) + ("/" + m_lockName);
+    return COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY) + ("/" + m_lockFileName);
 }
 
-EOSSTS COsUsbImpl::Lock(int a_milliseconds)
+EOSSTS COsUsbImpl::Lock(int a_timeoutMs)
 {
     EOSSTS status;
     {
         const OsGuard guard(m_lock);
-        status = DeviceLock(a_milliseconds);
+        status = DeviceLock(a_timeoutMs);
     }
-    if (status == OS_STS_DISCONNECTED && m_isLost) {
-        OnLost(nullptr);
+    if (status == OS_STS_DISCONNECTED && m_isConnectionLost) {
+        OnConnectionLost(nullptr);
     }
     return status;
 }
@@ -30,7 +30,7 @@ EOSSTS COsUsbImpl::Lock(int a_milliseconds)
 EOSSTS COsUsbImpl::Unlock()
 {
     const OsGuard guard(m_lock);
-    m_isLockOwed = false;
+    m_locksAfterReconnect = false;
     return DeviceUnlock(false);
 }
 
@@ -41,13 +41,13 @@ int COsUsbImpl::IsLocked()
     return count;
 }
 
-// Locks the lock file. Waits up to a_milliseconds with m_lock released, but only while the scanner
+// Locks the lock file. Waits up to a_timeoutMs with m_lock released, but only while the scanner
 // is connected.
-EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
+EOSSTS COsUsbImpl::AcquireLockFile(int a_timeoutMs)
 {
     if (!m_lockFile.IsOpen()) {
-        const std::string path = LockPath();
-        OsNeedFolder(COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY));
+        const std::string path = GetLockFilePath();
+        OsCreateFolderIfMissing(COsCfg::GetText(OS_CFGTAG_DEVICE_DIRECTORY_LEGACY));
         const EOSSTS status = m_lockFile.Open(path.c_str(), OS_FILEOPEN_ALWAYS,
                                               OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
         if (status != OS_STS_SUCCESS) {
@@ -63,7 +63,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
     const int interval =
         std::max(static_cast<int>(COsCfg::GetLong(OS_CFGTAG_FORCE_DEVICE_LOCK_INTERVAL, 250)), 10);
     // Don't wait for a scanner that is disconnected.
-    const int patience = m_isConnected ? a_milliseconds : 0;
+    const int patience = m_isConnected ? a_timeoutMs : 0;
     EOSSTS status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
     for (int waited = 0; status == OS_STS_BUSY && (patience < 0 || waited < patience);
          waited += interval) {
@@ -71,7 +71,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
         if (m_lockCount > 0) {
             return OS_STS_SUCCESS; // another thread of this process has the lock now
         }
-        if (m_isClosing || m_isLost || !m_isConnected) {
+        if (m_isClosing || m_isConnectionLost || !m_isConnected) {
             return OS_STS_FAILED;
         }
         status = m_lockFile.Lock(0, 1, 0, "devicelock.timed", true, false);
@@ -80,7 +80,7 @@ EOSSTS COsUsbImpl::LockFile(int a_milliseconds)
 }
 
 // If TAV_DEBUGUSB is 1, creates a file in the log folder that exists while the scanner is locked.
-void COsUsbImpl::MarkLock()
+void COsUsbImpl::CreateLockFileInLogFolder()
 {
     if (COsCfg::GetEnvLong("TAV_DEBUGUSB", 0) != 1) {
         return;
@@ -89,32 +89,33 @@ void COsUsbImpl::MarkLock()
     if (folder.find("device") != std::string::npos) {
         folder += "/..";
     }
-    std::ignore = m_lockMark.Open((folder + "/" + m_lockName).c_str(), OS_FILEOPEN_TEMPORARY,
-                                  OS_FILEACCESS_WRITE, OS_FILESHARE_NONE);
+    std::ignore =
+        m_debugLockFile.Open((folder + "/" + m_lockFileName).c_str(), OS_FILEOPEN_TEMPORARY,
+                             OS_FILEACCESS_WRITE, OS_FILESHARE_NONE);
 }
 
-EOSSTS COsUsbImpl::DeviceLock(int a_milliseconds)
+EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
 {
-    if (!m_hasInfo || m_isLockDisabled) {
+    if (!m_hasScanner || m_isLockDisabled) {
         OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: %s...",
-                     m_hasInfo ? "device lock has been disabled"
-                               : "device lock called with no device (this is okay)");
+                     m_hasScanner ? "device lock has been disabled"
+                                  : "device lock called with no device (this is okay)");
         return OS_STS_SUCCESS;
     }
-    EOSSTS status = m_lockCount > 0 ? OS_STS_SUCCESS : LockFile(a_milliseconds);
+    EOSSTS status = m_lockCount > 0 ? OS_STS_SUCCESS : AcquireLockFile(a_timeoutMs);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device lock failed...%d", status);
         return status;
     }
     m_lockCount++;
     OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: device locked (ref=%d)...%s", m_lockCount.load(),
-                 m_lockName.c_str());
+                 m_lockFileName.c_str());
     if (m_lockCount == 1) {
-        MarkLock();
+        CreateLockFileInLogFolder();
     }
-    const std::shared_ptr<OsUsbPort> port = Port();
+    const std::shared_ptr<OsUsbPort> port = GetPort();
     if (port == nullptr) {
-        return OS_STS_SUCCESS; // the scanner is being opened, and OpenOnce will claim it
+        return OS_STS_SUCCESS; // the scanner is being opened, and LockAndOpenPort will claim it
     }
     status = ClaimScanner(*port);
     if (status != OS_STS_SUCCESS) {
@@ -130,9 +131,9 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
 {
     m_isClaiming = true;
     EOSSTS status = a_port.Claim();
-    if (status == OS_STS_SUCCESS && !m_hasScannerLock && !IsNetwork() &&
+    if (status == OS_STS_SUCCESS && !m_hasScannerLock && !IsNetworkScanner() &&
         a_port.HasPipe(OS_USBPIPE_LOCKIN)) {
-        status = m_scannerLock.Take(a_port, m_info.device);
+        status = m_scannerLock.Acquire(a_port, m_scannerInfo.device);
         m_hasScannerLock = status == OS_STS_SUCCESS;
     }
     m_isClaiming = false;
@@ -141,9 +142,9 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
 
 // Returns true for a USB scanner that this process hasn't locked. If another thread is just locking
 // the scanner, waits until that thread has claimed the interface.
-bool COsUsbImpl::IsGuest()
+bool COsUsbImpl::IsUnlockedUsbScanner()
 {
-    if (m_isNetwork) {
+    if (m_isNetworkScanner) {
         return false;
     }
     const OsGuard guard(m_lock);
@@ -153,31 +154,31 @@ bool COsUsbImpl::IsGuest()
 // Returns true if events of a USB scanner can be read now. If this process hasn't locked the
 // scanner, it may only read events while no other process wants the scanner. A process that wants
 // the scanner locks the lock file, and then waits until this function has released the interface.
-bool COsUsbImpl::MayListen()
+bool COsUsbImpl::CanReadEvents()
 {
     const OsGuard guard(m_lock);
-    const std::shared_ptr<OsUsbPort> port = Port();
+    const std::shared_ptr<OsUsbPort> port = GetPort();
     if (port == nullptr || m_lockCount > 0) {
         return true;
     }
-    const bool asksOthers = !m_request.nolock && !m_isLockDisabled;
-    const bool isWanted = asksOthers && OsUsbIsLocked(LockPath());
-    if (!isWanted && static_cast<OsUsbCable&>(*port).ClaimOnce() == OPENUSB_SUCCESS) {
+    const bool asksOthers = !m_openRequest.nolock && !m_isLockDisabled;
+    const bool isWanted = asksOthers && OsIsLockFileHeld(GetLockFilePath());
+    if (!isWanted && static_cast<OsUsbCable&>(*port).TryClaim() == OPENUSB_SUCCESS) {
         return true;
     }
     if (isWanted) {
         std::ignore = port->Release(); // logs failures
     }
-    Sleep(ms_look);
+    Sleep(ms_lockCheckIntervalMs);
     return false;
 }
 
 // Locks a network scanner for a request if the device library hasn't locked it. This is necessary
 // because the pipes are closed when the scanner is unlocked, and connected when it is locked.
-EOSSTS COsUsbImpl::ClaimAgain()
+EOSSTS COsUsbImpl::LockScannerForRequest()
 {
     const OsGuard guard(m_lock);
-    return m_lockCount > 0 || m_request.nolock ? OS_STS_SUCCESS : DeviceLock(0);
+    return m_lockCount > 0 || m_openRequest.nolock ? OS_STS_SUCCESS : DeviceLock(0);
 }
 
 EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
@@ -190,11 +191,11 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
     }
     m_lockCount = 0;
     EOSSTS status = OS_STS_SUCCESS;
-    const std::shared_ptr<OsUsbPort> port = Port(); // null if the scanner is disconnected
+    const std::shared_ptr<OsUsbPort> port = GetPort(); // null if the scanner is disconnected
     if (port != nullptr) {
-        ForgetRests();
+        ClearUnreadData();
         if (m_hasScannerLock) {
-            status = m_scannerLock.GiveBack(*port, m_info.device.eosusbwire);
+            status = m_scannerLock.Release(*port, m_scannerInfo.device.eosusbwire);
         }
         const EOSSTS released = port->Release();
         status = status == OS_STS_SUCCESS ? released : status;
@@ -205,8 +206,8 @@ EOSSTS COsUsbImpl::DeviceUnlock(bool a_isForced)
         status = status == OS_STS_SUCCESS ? unlocked : status;
         std::ignore = m_lockFile.Close(); // the next scanner may have another lock file
     }
-    if (m_lockMark.IsOpen()) {
-        std::ignore = m_lockMark.Close();
+    if (m_debugLockFile.IsOpen()) {
+        std::ignore = m_debugLockFile.Close();
     }
     return status;
 }

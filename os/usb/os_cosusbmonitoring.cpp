@@ -17,40 +17,40 @@ EOSSTS COsUsb::MonitorStart(bool)
         return m_impl == nullptr ? OS_STS_FAILED : OS_STS_SUCCESS; // a transport needn't be started
     }
     const auto start = [this] { return m_monitor->MonitorStart(); };
-    return OsCatch(start, false) ? OS_STS_SUCCESS : OS_STS_FAILED;
+    return OsCatchExceptions(start, false) ? OS_STS_SUCCESS : OS_STS_FAILED;
 }
 
-// Calls a_question with the monitor and returns its result. Returns a_missing if there is no
-// monitor, or if a_question throws an exception.
+// Calls a_function with the monitor and returns its result. Returns a_fallback if there is no
+// monitor, or if a_function throws an exception.
 template <class Answer, class Question>
-static Answer Ask(const std::unique_ptr<COsMonitor>& a_monitor, Answer a_missing,
-                  Question a_question)
+static Answer CallMonitor(const std::unique_ptr<COsMonitor>& a_monitor, Answer a_fallback,
+                          Question a_function)
 {
     return a_monitor == nullptr
-               ? a_missing
-               : OsCatch([&]() -> Answer { return a_question(*a_monitor); }, a_missing);
+               ? a_fallback
+               : OsCatchExceptions([&]() -> Answer { return a_function(*a_monitor); }, a_fallback);
 }
 
 void COsUsb::MonitorStop()
 {
-    Ask(m_monitor, false, [](COsMonitor& a_monitor) {
+    CallMonitor(m_monitor, false, [](COsMonitor& a_monitor) {
         a_monitor.MonitorStop();
         return true;
     });
 }
 
-static char* GiveText(const std::string& a_text)
+static char* DuplicateText(const std::string& a_text)
 {
     return COsString::StrDup(a_text.c_str(), OS_SOURCE, __LINE__);
 }
 
 // ---- Scanners
 
-COsDeviceList* COsUsb::MonitorGetSnapshot(bool a_isFromService, bool a_isConnected,
+COsDeviceList* COsUsb::MonitorGetSnapshot(bool a_isFromService, bool a_onlyConnected,
                                           EOSUSBWIRE a_wire)
 {
-    return Ask<COsDeviceList*>(m_monitor, nullptr, [&](COsMonitor& a_monitor) {
-        return a_monitor.MonitorGetSnapshot(a_isFromService, a_isConnected, a_wire).release();
+    return CallMonitor<COsDeviceList*>(m_monitor, nullptr, [&](COsMonitor& a_monitor) {
+        return a_monitor.MonitorGetSnapshot(a_isFromService, a_onlyConnected, a_wire).release();
     });
 }
 
@@ -61,7 +61,7 @@ void COsUsb::MonitorFreeSnapshot(COsDeviceList** a_list)
     }
 }
 
-static bool IsList(const COsDeviceList* a_list)
+static bool IsListValid(const COsDeviceList* a_list)
 {
     if (a_list == nullptr) {
         OS_LOG_ERROR("m_posusbimpl is null...");
@@ -72,17 +72,18 @@ static bool IsList(const COsDeviceList* a_list)
 OsUsbFind* COsUsb::MonitorLinkGetFirstAndLock(const char* a_function, const char* a_file,
                                               int a_line, COsDeviceList* a_list)
 {
-    return IsList(a_list) ? a_list->LinkGetFirstAndLock(a_function, a_file, a_line, true) : nullptr;
+    return IsListValid(a_list) ? a_list->LinkGetFirstAndLock(a_function, a_file, a_line, true)
+                               : nullptr;
 }
 
 OsUsbFind* COsUsb::MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device)
 {
-    return IsList(a_list) ? a_list->LinkGetNext(a_device) : nullptr;
+    return IsListValid(a_list) ? a_list->LinkGetNext(a_device) : nullptr;
 }
 
 void COsUsb::MonitorLinkUnlock(COsDeviceList* a_list)
 {
-    if (IsList(a_list)) {
+    if (IsListValid(a_list)) {
         a_list->LinkUnlock();
     }
 }
@@ -93,25 +94,26 @@ EOSSTS COsUsb::MonitorConfigureSet(const char* a_devices, const char* a_pairingI
                                    const char* a_isOnlyList, char** a_result,
                                    const char* a_displayImage, const char* a_displayText)
 {
-    return Ask(m_monitor, OS_STS_FAILED, [&](COsMonitor& a_monitor) {
-        const OsFilterChange change = {OsStrOr(a_devices), OsStrOr(a_pairingId),
-                                       std::string_view(OsStrOr(a_isOnlyList)) == "true",
-                                       OsStrOr(a_displayImage), OsStrOr(a_displayText)};
+    return CallMonitor(m_monitor, OS_STS_FAILED, [&](COsMonitor& a_monitor) {
+        const OsFilterChange change = {OsStrOrDefault(a_devices), OsStrOrDefault(a_pairingId),
+                                       std::string_view(OsStrOrDefault(a_isOnlyList)) == "true",
+                                       OsStrOrDefault(a_displayImage),
+                                       OsStrOrDefault(a_displayText)};
         if (a_result == nullptr) {
-            return OsFilterSet(a_monitor.Known(), change);
+            return OsChangeFilter(a_monitor.GetSupportedDevices(), change);
         }
         std::string result;
-        const EOSSTS status = OsFilterSet(a_monitor.Known(), change, &result);
-        *a_result = result.empty() ? nullptr : GiveText(result);
+        const EOSSTS status = OsChangeFilter(a_monitor.GetSupportedDevices(), change, &result);
+        *a_result = result.empty() ? nullptr : DuplicateText(result);
         return status;
     });
 }
 
 const char* COsUsb::MonitorConfigureGet()
 {
-    return Ask<const char*>(m_monitor, nullptr, [](COsMonitor&) {
+    return CallMonitor<const char*>(m_monitor, nullptr, [](COsMonitor&) {
         thread_local std::string s_text;
-        s_text = OsFilterGet();
+        s_text = OsReadModelFilter();
         return s_text.c_str();
     });
 }
@@ -119,9 +121,9 @@ const char* COsUsb::MonitorConfigureGet()
 void COsUsb::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId,
                                 const char* a_name)
 {
-    Ask(m_monitor, false, [&](COsMonitor& a_monitor) {
-        a_monitor.MonitorUserChanged({std::string_view(OsStrOr(a_isLoggedIn)) == "true",
-                                      OsStrOr(a_sessionId), OsStrOr(a_name)});
+    CallMonitor(m_monitor, false, [&](COsMonitor& a_monitor) {
+        a_monitor.MonitorUserChanged({std::string_view(OsStrOrDefault(a_isLoggedIn)) == "true",
+                                      OsStrOrDefault(a_sessionId), OsStrOrDefault(a_name)});
         return true;
     });
 }
@@ -130,26 +132,27 @@ void COsUsb::MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionI
 
 char* COsUsb::MonitorConfigureNicsGet()
 {
-    return Ask<char*>(m_monitor, nullptr, [](COsMonitor& a_monitor) {
+    return CallMonitor<char*>(m_monitor, nullptr, [](COsMonitor& a_monitor) {
         const std::optional<std::string> text = a_monitor.NicsGet();
-        return text ? GiveText(*text) : nullptr;
+        return text ? DuplicateText(*text) : nullptr;
     });
 }
 
 bool COsUsb::MonitorConfigureNicsSet(const char* a_first, const char* a_second)
 {
-    return Ask(m_monitor, false,
-               [&](COsMonitor& a_monitor) { return a_monitor.NicsSet(a_first, a_second); });
+    return CallMonitor(m_monitor, false,
+                       [&](COsMonitor& a_monitor) { return a_monitor.NicsSet(a_first, a_second); });
 }
 
 bool COsUsb::MonitorConfigureNicsRevert(const char* a_file, const char* a_text)
 {
-    return Ask(m_monitor, false,
-               [&](COsMonitor& a_monitor) { return a_monitor.NicsRevert(a_file, a_text); });
+    return CallMonitor(m_monitor, false,
+                       [&](COsMonitor& a_monitor) { return a_monitor.NicsRevert(a_file, a_text); });
 }
 
 bool COsUsb::MonitorConfigureNicsScanSsid(const char* a_file, const char* a_text, COsThread*)
 {
-    return Ask(m_monitor, false,
-               [&](COsMonitor& a_monitor) { return a_monitor.NicsScanSsid(a_file, a_text); });
+    return CallMonitor(m_monitor, false, [&](COsMonitor& a_monitor) {
+        return a_monitor.NicsScanSsid(a_file, a_text);
+    });
 }

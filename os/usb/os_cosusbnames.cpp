@@ -24,26 +24,26 @@ bool COsUsb::SsidNameSetFromOctet(OsUsbSsidName* a_ssid, const unsigned char* a_
                                   unsigned a_length)
 try {
     return a_ssid != nullptr && a_octets != nullptr && a_length != 0 &&
-           OsSsidFromOctets(a_ssid, {reinterpret_cast<const char*>(a_octets), a_length});
+           OsSetSsidFromBytes(a_ssid, {reinterpret_cast<const char*>(a_octets), a_length});
 }
 OS_CATCH(false)
 
 bool COsUsb::SsidNameSetFromName(OsUsbSsidName* a_ssid, const char* a_name)
 try {
-    return a_ssid != nullptr && a_name != nullptr && OsSsidFromOctets(a_ssid, a_name);
+    return a_ssid != nullptr && a_name != nullptr && OsSetSsidFromBytes(a_ssid, a_name);
 }
 OS_CATCH(false)
 
 bool COsUsb::SsidNameSetFromHex(OsUsbSsidName* a_ssid, const char* a_hex)
 try {
-    return a_ssid != nullptr && a_hex != nullptr && OsSsidFromHex(a_ssid, a_hex);
+    return a_ssid != nullptr && a_hex != nullptr && OsSetSsidFromHex(a_ssid, a_hex);
 }
 OS_CATCH(false)
 
 int COsUsb::DnsLookup(const char* a_host, char* a_address, unsigned a_size)
 try {
-    const std::string address = OsHostAddress(OsStrOr(a_host));
-    const EOSSTS status = OsStrGive(a_address, a_size, address);
+    const std::string address = OsResolveHost(OsStrOrDefault(a_host));
+    const EOSSTS status = OsStrCopyToBuffer(a_address, a_size, address);
     return status == OS_STS_SUCCESS && !address.empty() ? 0 : 1;
 }
 OS_CATCH(1)
@@ -51,6 +51,6 @@ OS_CATCH(1)
 unsigned COsUsb::GetDnsName(const char*, EOSUSBWIRE, const char*, char* a_name, unsigned a_size,
                             EOSSOCKETTLS)
 {
-    std::ignore = OsStrGive(a_name, a_size, "");
+    std::ignore = OsStrCopyToBuffer(a_name, a_size, "");
     return 1;
 }

@@ -16,11 +16,11 @@ EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    // Start and WatchList may wait until an earlier thread has ended, so m_lock must not be held
-    // here.
+    // Start and WatchDeviceList may wait until an earlier thread has ended, so m_lock must not be
+    // held here.
     status = hasEvents ? m_interrupt.Start() : OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
-        status = WatchList();
+        status = WatchDeviceList();
     }
     if (status != OS_STS_SUCCESS) {
         std::ignore = Close(false);
@@ -28,10 +28,10 @@ EOSSTS COsUsbImpl::OpenAndLock(OsUsbOpen* a_request)
     return status;
 }
 
-EOSSTS COsUsbImpl::OpenScanner(OsUsbOpen* a_request, bool* a_hasEvents)
+EOSSTS COsUsbImpl::OpenScanner(OsUsbOpen* a_request, bool* a_hasEventPipe)
 {
     const OsGuard guard(m_lock);
-    if (!m_hasInfo) {
+    if (!m_hasScanner) {
         OS_LOG_ERROR("usb>>> must call GetFirst first...");
         return OS_STS_FAILED;
     }
@@ -40,19 +40,19 @@ EOSSTS COsUsbImpl::OpenScanner(OsUsbOpen* a_request, bool* a_hasEvents)
         return OS_STS_FAILED;
     }
     if (a_request != nullptr) {
-        const EOSSTS status = TakeRequest(a_request);
+        const EOSSTS status = StoreOpenRequest(a_request);
         if (status != OS_STS_SUCCESS) {
             return status;
         }
     }
-    m_opening++;
-    ForgetRests();
+    m_openCount++;
+    ClearUnreadData();
     const EOSSTS status = Open(a_request == nullptr);
-    *a_hasEvents = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
+    *a_hasEventPipe = m_pipes[OS_USBPIPE_INTERRUPT].endpoint != 0;
     return status;
 }
 
-EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
+EOSSTS COsUsbImpl::StoreOpenRequest(OsUsbOpen* a_request)
 {
     if (a_request->pvHandle == nullptr) {
         OS_LOG_ERROR(
@@ -65,17 +65,18 @@ EOSSTS COsUsbImpl::TakeRequest(OsUsbOpen* a_request)
         a_request->mainmodel = *chosen.group == 'm';
     }
     if (a_request->device.eosusbwire == OS_USBWIRE_UNDEFINED) {
-        a_request->device = m_info.device;
+        a_request->device = m_scannerInfo.device;
     }
-    m_request = *a_request;
-    m_request.pvHandle = nullptr; // points to a record of the caller, which may be deleted
-    ChoosePipes();
+    m_openRequest = *a_request;
+    m_openRequest.pvHandle = nullptr; // points to a record of the caller, which may be deleted
+    SelectPipesToOpen();
     return OS_STS_SUCCESS;
 }
 
 // Returns whether a pipe is opened. Pipes for events are only opened if the device library monitors
 // the buttons, or if the flags of the pipe demand it.
-static bool IsNeeded(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request, bool a_isNetwork)
+static bool ShouldOpenPipe(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request,
+                           bool a_isNetwork)
 {
     const auto has = [&](unsigned a_flag) { return (a_entry.flags & a_flag) != 0; };
     if (a_entry.eosusbpipe != OS_USBPIPE_INTERRUPT && !has(OS_USBPIPEFLAGS_BULKINTERRUPT)) {
@@ -92,14 +93,14 @@ static bool IsNeeded(const OsUsbPipeEntry& a_entry, const OsUsbOpen& a_request, 
     return has(OS_USBPIPEFLAGS_PAUSE) || isMonitor;
 }
 
-void COsUsbImpl::ChoosePipes()
+void COsUsbImpl::SelectPipesToOpen()
 {
     m_pipes = {};
-    for (const OsUsbPipeEntry& entry : m_request.pipes) {
-        if (!OsUsbIsPipe(entry.eosusbpipe)) {
+    for (const OsUsbPipeEntry& entry : m_openRequest.pipes) {
+        if (!OsUsbIsValidPipe(entry.eosusbpipe)) {
             return;
         }
-        if (IsNeeded(entry, m_request, IsNetwork())) {
+        if (ShouldOpenPipe(entry, m_openRequest, IsNetworkScanner())) {
             m_pipes[entry.eosusbpipe] = entry;
         } else {
             OS_LOG_DEBUG("Removing interrupt line (we don't need it)...%d", entry.eosusbpipe);
@@ -110,39 +111,39 @@ void COsUsbImpl::ChoosePipes()
 // Locks the scanner before it is opened. If another process uses a USB scanner, tries again several
 // times, because that process may be about to finish. For network scanners, OsScannerLock has
 // already repeated the request.
-EOSSTS COsUsbImpl::LockForOpen(bool a_isAgain)
+EOSSTS COsUsbImpl::LockScannerForOpening(bool a_isReopening)
 {
-    const bool isPatient = !a_isAgain && !IsNetwork();
-    if (m_request.nolock) {
+    const bool isPatient = !a_isReopening && !IsNetworkScanner();
+    if (m_openRequest.nolock) {
         return OS_STS_SUCCESS;
     }
-    EOSSTS status = DeviceLock(a_isAgain ? 0 : m_request.locktimeout);
+    EOSSTS status = DeviceLock(a_isReopening ? 0 : m_openRequest.locktimeout);
     for (int attempt = 1; status == OS_STS_BUSY && isPatient && attempt < 6; ++attempt) {
         OS_LOG_DEBUG("usb>>> unable to acquire device lock...<busy>");
         Sleep(1000);
-        status = m_isClosing ? OS_STS_FAILED : DeviceLock(m_request.locktimeout);
+        status = m_isClosing ? OS_STS_FAILED : DeviceLock(m_openRequest.locktimeout);
     }
     return status;
 }
 
-EOSSTS COsUsbImpl::Open(bool a_isAgain)
+EOSSTS COsUsbImpl::Open(bool a_isReopening)
 {
     if (m_isOpening) { // another thread is opening the scanner
         return OS_STS_BUSY;
     }
     m_isOpening = true;
-    const EOSSTS status = OpenOnce(a_isAgain);
+    const EOSSTS status = LockAndOpenPort(a_isReopening);
     m_isOpening = false;
     return status;
 }
 
-EOSSTS COsUsbImpl::OpenOnce(bool a_isAgain)
+EOSSTS COsUsbImpl::LockAndOpenPort(bool a_isReopening)
 {
-    m_isLost = false;
+    m_isConnectionLost = false;
     // Lock the lock file of a USB scanner first. Processes that only read events check this file,
     // and then release the interface.
-    const bool locksFirst = !IsNetwork();
-    EOSSTS status = locksFirst ? LockForOpen(a_isAgain) : OS_STS_SUCCESS;
+    const bool locksFirst = !IsNetworkScanner();
+    EOSSTS status = locksFirst ? LockScannerForOpening(a_isReopening) : OS_STS_SUCCESS;
     if (status != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("usb>>> unable to acquire device lock...<%d>", status);
         return status;
@@ -151,28 +152,28 @@ EOSSTS COsUsbImpl::OpenOnce(bool a_isAgain)
         status = OpenPort();
     }
     if (status == OS_STS_SUCCESS && !locksFirst) {
-        status = LockForOpen(a_isAgain);
+        status = LockScannerForOpening(a_isReopening);
     } else if (status == OS_STS_SUCCESS && !m_isSimulation && m_lockCount > 0) {
-        status = ClaimScanner(*Port());
+        status = ClaimScanner(*GetPort());
     }
     m_isConnected = status == OS_STS_SUCCESS;
     if (status == OS_STS_SUCCESS) {
         CalculateMaxChunkSize();
-        for (int pipe = 1; m_isNetwork && pipe < OS_USBPIPE_LAST; ++pipe) {
-            m_settings[pipe].timeout = DefaultTimeout(static_cast<EOSUSBPIPE>(pipe));
+        for (int pipe = 1; m_isNetworkScanner && pipe < OS_USBPIPE_LAST; ++pipe) {
+            m_settings[pipe].timeout = GetDefaultTimeoutMs(static_cast<EOSUSBPIPE>(pipe));
         }
         m_isOpen = true;
         return status;
     }
-    std::ignore = DeviceUnlock(a_isAgain ? m_lockCount == 1 : true);
+    std::ignore = DeviceUnlock(a_isReopening ? m_lockCount == 1 : true);
     Disconnect();
     return status;
 }
 
 EOSSTS COsUsbImpl::OpenPort()
 {
-    if (!IsNetwork()) {
-        return OpenCable();
+    if (!IsNetworkScanner()) {
+        return OpenUsbPort();
     }
     // Network scanners send all events on a single pipe. Treat it as the interrupt pipe.
     OsUsbPipeEntry& events = m_pipes[OS_USBPIPE_BULKINTERRUPT];
@@ -181,26 +182,26 @@ EOSSTS COsUsbImpl::OpenPort()
         m_pipes[OS_USBPIPE_INTERRUPT].eosusbpipe = OS_USBPIPE_INTERRUPT;
         events = {};
     }
-    SetPort(std::make_shared<OsNetPipes>(m_info.device, m_pipes, m_scannerLock));
+    SetPort(std::make_shared<OsNetPipes>(m_scannerInfo.device, m_pipes, m_scannerLock));
     return OS_STS_SUCCESS;
 }
 
-EOSSTS COsUsbImpl::OpenCable()
+EOSSTS COsUsbImpl::OpenUsbPort()
 {
-    if (m_info.device.eosusbwire != OS_USBWIRE_USB) {
-        OS_LOG_ERROR("unrecognized eosusbwire...%d", m_info.device.eosusbwire);
+    if (m_scannerInfo.device.eosusbwire != OS_USBWIRE_USB) {
+        OS_LOG_ERROR("unrecognized eosusbwire...%d", m_scannerInfo.device.eosusbwire);
         return OS_STS_FAILED;
     }
-    EOSSTS status = FindDevid();
+    EOSSTS status = FindUsbDeviceId();
     if (status != OS_STS_SUCCESS) {
         return status;
     }
     Listen(); // first, so that a removal is noticed while the scanner is being opened
     const bool isLimited = COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB16K, 0) != 0;
     auto port = std::make_shared<OsUsbCable>(*m_usb);
-    status = port->Open(m_request, isLimited ? 16384 : 0, &m_info, &m_pipes);
+    status = port->Open(m_openRequest, isLimited ? 16384 : 0, &m_scannerInfo, &m_pipes);
     if (status == OS_STS_SUCCESS) {
-        m_speed = m_info.device.speed;
+        m_speed = m_scannerInfo.device.speed;
         SetPort(std::move(port));
     }
     return status;
@@ -208,51 +209,52 @@ EOSSTS COsUsbImpl::OpenCable()
 
 // Finds the scanner among the USB devices. This is necessary if its record comes from the scanner
 // service, because each process has its own device ids.
-EOSSTS COsUsbImpl::FindDevid()
+EOSSTS COsUsbImpl::FindUsbDeviceId()
 {
     openusb_devid_t* list = nullptr;
     uint32_t count = 0;
     if (m_usb == nullptr) {
         return OS_STS_FAILED;
     }
-    if (m_info.devid == 0 &&
-        m_usb->openusb_get_devids_by_bus(m_usb->Handle(), 0, &list, &count) == OPENUSB_SUCCESS) {
-        for (uint32_t i = 0; i < count && m_info.devid == 0; ++i) {
-            m_info.devid = IsOurs(list[i]) ? list[i] : 0;
+    if (m_scannerInfo.devid == 0 &&
+        m_usb->openusb_get_devids_by_bus(m_usb->GetHandle(), 0, &list, &count) == OPENUSB_SUCCESS) {
+        for (uint32_t i = 0; i < count && m_scannerInfo.devid == 0; ++i) {
+            m_scannerInfo.devid = IsCurrentScanner(list[i]) ? list[i] : 0;
         }
         m_usb->openusb_free_devid_list(list);
     }
-    if (m_info.devid == 0) {
-        OS_LOG_ERROR("usb>>> the scanner isn't on the cable...%04x/%04x", m_info.device.vid,
-                     m_info.device.pid);
+    if (m_scannerInfo.devid == 0) {
+        OS_LOG_ERROR("usb>>> the scanner isn't on the cable...%04x/%04x", m_scannerInfo.device.vid,
+                     m_scannerInfo.device.pid);
         return OS_STS_FAILED;
     }
-    m_devid = m_info.devid;
+    m_devid = m_scannerInfo.devid;
     return OS_STS_SUCCESS;
 }
 
 // Returns true if a USB device is the current scanner: the model and the serial number are the
 // same. Missing serial numbers, and those that consist of zeros, are not compared.
-bool COsUsbImpl::IsOurs(openusb_devid_t a_devid)
+bool COsUsbImpl::IsCurrentScanner(openusb_devid_t a_devid)
 {
     usb_device_desc device;
-    if (m_usb->openusb_parse_device_desc(m_usb->Handle(), a_devid, nullptr, 0, &device) !=
+    if (m_usb->openusb_parse_device_desc(m_usb->GetHandle(), a_devid, nullptr, 0, &device) !=
             OPENUSB_SUCCESS ||
-        device.idVendor != m_info.device.vid || device.idProduct != m_info.device.pid) {
+        device.idVendor != m_scannerInfo.device.vid ||
+        device.idProduct != m_scannerInfo.device.pid) {
         return false;
     }
     const auto isKnown = [](const char* a_number) {
         return a_number[strspn(a_number, "0")] != '\0';
     };
     OsUsbInfo info;
-    return !isKnown(m_info.device.serialnumber) ||
-           OsUsbDescribe(*m_usb, a_devid, &info) != OS_STS_SUCCESS ||
+    return !isKnown(m_scannerInfo.device.serialnumber) ||
+           OsReadUsbDescription(*m_usb, a_devid, &info) != OS_STS_SUCCESS ||
            !isKnown(info.device.serialnumber) ||
-           OsUdevSerialNumber(info.device.serialnumber) ==
-               OsUdevSerialNumber(m_info.device.serialnumber);
+           OsToUdevSerialNumber(info.device.serialnumber) ==
+               OsToUdevSerialNumber(m_scannerInfo.device.serialnumber);
 }
 
-std::shared_ptr<OsUsbPort> COsUsbImpl::Port()
+std::shared_ptr<OsUsbPort> COsUsbImpl::GetPort()
 {
     const OsGuard guard(m_portLock);
     return m_port;
@@ -262,11 +264,11 @@ void COsUsbImpl::SetPort(std::shared_ptr<OsUsbPort> a_port)
 {
     const OsGuard guard(m_portLock);
     m_port = std::move(a_port);
-    m_connection++;
+    m_portNumber++;
 }
 
-bool COsUsbImpl::IsNetwork() const
+bool COsUsbImpl::IsNetworkScanner() const
 {
-    const int wire = m_info.device.eosusbwire;
+    const int wire = m_scannerInfo.device.eosusbwire;
     return wire == OS_USBWIRE_ETHER || wire == OS_USBWIRE_WIFI || wire == OS_USBWIRE_STATICIP;
 }

@@ -9,9 +9,9 @@
 
 // Returns true if the element a_element has a value that this library doesn't support. a_known is
 // the value that was stored in the device record. It is empty if the value isn't supported.
-static bool IsUnknown(std::string_view a_text, const char* a_element, const char* a_known)
+static bool HasUnknownValue(std::string_view a_text, const char* a_element, const char* a_known)
 {
-    const std::string kind = OsXmlElement(a_text, a_element);
+    const std::string kind = OsXmlReadElement(a_text, a_element);
     const bool isUnknown = !kind.empty() && *a_known == '\0';
     if (isUnknown) {
         OS_LOG_ERROR("unrecognized %s...<%s>", a_element, kind.c_str());
@@ -21,38 +21,38 @@ static bool IsUnknown(std::string_view a_text, const char* a_element, const char
 
 // Reads the device list. If a device has an unknown type, this device and all that follow are
 // ignored, and the function returns OS_STS_FAILED.
-EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceList, Devices* a_devices)
+EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceListXml, Devices* a_devices)
 {
-    EOSSTS status = OsReadDevices(OsStrOr(a_deviceList), a_devices);
+    EOSSTS status = OsParseDeviceList(OsStrOrDefault(a_deviceListXml), a_devices);
     size_t known = 0;
-    for (OsXmlElements texts(OsStrOr(a_deviceList), "device");
+    for (OsXmlElementIterator texts(OsStrOrDefault(a_deviceListXml), "device");
          known < a_devices->size() && texts.Next(); ++known) {
         const OsUsbFind& device = (*a_devices)[known];
-        if (IsUnknown(texts.Content(), "group", device.group) ||
-            IsUnknown(texts.Content(), "devicetype", device.devicetype)) {
+        if (HasUnknownValue(texts.Content(), "group", device.group) ||
+            HasUnknownValue(texts.Content(), "devicetype", device.devicetype)) {
             a_devices->resize(known);
             status = OS_STS_FAILED;
         }
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("DispatchLoadAndDispatch failed...<%s>", OsStrOr(a_deviceList));
+        OS_LOG_ERROR("DispatchLoadAndDispatch failed...<%s>", OsStrOrDefault(a_deviceListXml));
     }
     return status;
 }
 
-EOSSTS COsUsbProbeLegacy::Search(const Devices& a_registered, Devices* a_found)
+EOSSTS COsUsbProbeLegacy::Search(const Devices& a_acceptedDevices, Devices* a_found)
 {
     openusb_devid_t* list = nullptr;
     uint32_t count = 0;
     const int32_t result =
         m_usb == nullptr ? OPENUSB_INVALID_HANDLE
-                         : m_usb->openusb_get_devids_by_bus(m_usb->Handle(), 0, &list, &count);
+                         : m_usb->openusb_get_devids_by_bus(m_usb->GetHandle(), 0, &list, &count);
     if (result != OPENUSB_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> probe: Couldn't get device id list...%d", result);
         return OS_STS_FAILED;
     }
     for (uint32_t i = 0; i < count; ++i) {
-        Add(list[i], a_registered, a_found);
+        Add(list[i], a_acceptedDevices, a_found);
     }
     m_usb->openusb_free_devid_list(list);
     return OS_STS_SUCCESS;
@@ -60,11 +60,12 @@ EOSSTS COsUsbProbeLegacy::Search(const Devices& a_registered, Devices* a_found)
 
 // Adds a USB device to a_found, once for each registered model to which it may belong. If no models
 // are registered, every device is added.
-void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered, Devices* a_found)
+void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_acceptedDevices,
+                            Devices* a_found)
 {
     usb_device_desc description;
     const int32_t result =
-        m_usb->openusb_parse_device_desc(m_usb->Handle(), a_devid, nullptr, 0, &description);
+        m_usb->openusb_parse_device_desc(m_usb->GetHandle(), a_devid, nullptr, 0, &description);
     if (result != OPENUSB_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> probe: Unable to parse device descriptor %llu: %s",
                      static_cast<unsigned long long>(a_devid), m_usb->openusb_strerror(result));
@@ -73,22 +74,23 @@ void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered
     const auto add = [&](OsUsbFind a_device) {
         m_infos[a_devid].devid = a_devid;
         a_device.usbinfo = &m_infos[a_devid];
-        OsSetField(a_device.serialnumber, "0000000000000000");
+        OsStrCopyToField(a_device.serialnumber, "0000000000000000");
         a_device.revision = 0;
         a_device.speed = OS_USBVERSION_20;
         a_found->push_back(a_device);
     };
     OsUsbFind device = {};
     device.eosusbwire = OS_USBWIRE_USB;
-    OsSetField(device.group, "models");
-    OsSetField(device.devicetype, "adf");
+    OsStrCopyToField(device.group, "models");
+    OsStrCopyToField(device.devicetype, "adf");
     device.vid = description.idVendor;
     device.pid = description.idProduct;
-    if (a_registered.empty()) {
+    if (a_acceptedDevices.empty()) {
         add(device);
     }
-    for (const OsUsbFind& model : a_registered) {
-        if (OsIsSame(model, device, OsSame::CONNECTION) && IsServed(model, a_devid)) {
+    for (const OsUsbFind& model : a_acceptedDevices) {
+        if (OsIsSameDevice(model, device, OsSame::CONNECTION) &&
+            IsSerialNumberInRange(model, a_devid)) {
             add(model);
         }
     }
@@ -96,7 +98,8 @@ void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_registered
 
 // Returns true if the serial number of a device is in the range of the model. Some models differ
 // only in this range. A device without a serial number is accepted.
-bool COsUsbProbeLegacy::IsServed(const OsUsbFind& a_model, openusb_devid_t a_devid) const
+bool COsUsbProbeLegacy::IsSerialNumberInRange(const OsUsbFind& a_model,
+                                              openusb_devid_t a_devid) const
 {
     const char* const minimum = a_model.minimumserialnumber;
     const char* const maximum = a_model.maximumserialnumber;
@@ -104,7 +107,7 @@ bool COsUsbProbeLegacy::IsServed(const OsUsbFind& a_model, openusb_devid_t a_dev
         return true;
     }
     OsUsbInfo info;
-    std::ignore = OsUsbDescribe(*m_usb, a_devid, &info);
+    std::ignore = OsReadUsbDescription(*m_usb, a_devid, &info);
     const char* const text = info.device.serialnumber;
     const long long number = atoll(text);
     if (*text == '\0' || ((*minimum == '\0' || number >= atoll(minimum)) &&

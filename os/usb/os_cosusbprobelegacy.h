@@ -7,7 +7,7 @@
 #include "os/device/os_usbprobevariant.h"
 #include "os/usb/os_usbdescriptors.h"
 
-class COsUsbProbeLegacy final : public OsUsbProbeVariant {
+class COsUsbProbeLegacy final : public OsUsbProbeBase {
 public:
     // If a_usb is null, only simulated scanners can be found. Otherwise a_usb must outlive this
     // object.
@@ -15,10 +15,10 @@ public:
     bool Online(OsUsbFind*, COsFile*) override { return false; } // OpenUSB reports changes itself
 
 private:
-    EOSSTS Load(const char* a_deviceList, Devices* a_devices) override;
-    EOSSTS Search(const Devices& a_registered, Devices* a_found) override;
-    void Add(openusb_devid_t a_devid, const Devices& a_registered, Devices* a_found);
-    bool IsServed(const OsUsbFind& a_model, openusb_devid_t a_devid) const;
+    EOSSTS Load(const char* a_deviceListXml, Devices* a_devices) override;
+    EOSSTS Search(const Devices& a_acceptedDevices, Devices* a_found) override;
+    void Add(openusb_devid_t a_devid, const Devices& a_acceptedDevices, Devices* a_found);
+    bool IsSerialNumberInRange(const OsUsbFind& a_model, openusb_devid_t a_devid) const;
 
     const COpenUsb* m_usb;
     // The records of found scanners contain pointers to these elements.

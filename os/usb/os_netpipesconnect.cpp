@@ -10,11 +10,11 @@
 #include "os/usb/os_netpipeslink.h"
 
 // Makes sure that only one process of this computer at a time asks a scanner for its lock.
-class OsNetPipes::Turn {
+class OsNetPipes::ProcessLock {
 public:
-    EOSSTS Take()
+    EOSSTS Acquire()
     {
-        const std::string path = OsServiceFile("ping", "lock");
+        const std::string path = OsServiceFilePath("ping", "lock");
         if (m_file.Open(path.c_str(), OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
                         OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: device lock deviceLock failed to open "
@@ -36,7 +36,7 @@ public:
             status);
         return OS_STS_BUSY;
     }
-    void End()
+    void Release()
     {
         if (m_file.IsOpen()) {
             std::ignore = m_file.Close(); // also releases the lock
@@ -47,24 +47,24 @@ private:
     COsFile m_file;
 };
 
-struct OsNetPipes::Row {
+struct OsNetPipes::PipeOptions {
     EOSUSBPIPE pipe;
     const char* word;
     const char* name;
-    EOSUSBPIPE partner; // the pipe that may use the same TCP port
+    EOSUSBPIPE sharedPipe; // the pipe that may use the same TCP port
     EOSCFGTAG timeout;
     EOSCFGTAG connect;
     EOSCFGTAG echo;
-    bool isPatient; // true if the scanner can request a longer time-out
+    bool usesScannerTimeout; // true if the scanner can request a longer time-out
 };
 
 // clang-format off
 #define OS_ROW_TIMES(a_timeout, a_connect, a_echo)                                                 \
     OS_CFGTAG_FORCE_NET_TIMEOUT_##a_timeout, OS_CFGTAG_FORCE_NET_TIMEOUT_##a_connect##_CONNECT,    \
     OS_CFGTAG_FORCE_NET_TIMEOUT_##a_echo##_CONNECT_ECHO
-const OsNetPipes::Row& OsNetPipes::RowOf(EOSUSBPIPE a_pipe)
+const OsNetPipes::PipeOptions& OsNetPipes::GetPipeOptions(EOSUSBPIPE a_pipe)
 {
-    static constexpr Row rows[] = {
+    static constexpr PipeOptions rows[] = {
         {OS_USBPIPE_BULKIN,           "bulkin",           "BulkIn",           OS_USBPIPE_BULKOUT,   OS_ROW_TIMES(BULK_IN_READ,             BULK_IN,            BULK_IN),            true},
         {OS_USBPIPE_BULKOUT,          "bulkout",          "BulkOut",          OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_OUT_WRITE,           BULK_OUT,           BULK_OUT),           false},
         {OS_USBPIPE_CONTROL,          "control",          "Control",          OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(LOCK_IN_READ,             LOCK_IN,            LOCK_IN),            false},
@@ -77,13 +77,13 @@ const OsNetPipes::Row& OsNetPipes::RowOf(EOSUSBPIPE a_pipe)
         {OS_USBPIPE_MGROUT,           "mgrout",           "MgrOut",           OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(MGR_OUT_WRITE,            MGR_OUT,            MGR_OUT),            false},
         {OS_USBPIPE_BULKOUTINTERRUPT, "bulkoutinterrupt", "BulkOutInterrupt", OS_USBPIPE_UNDEFINED, OS_ROW_TIMES(BULK_OUT_INTERRUPT_WRITE, BULK_OUT_INTERRUPT, BULK_OUT_INTERRUPT), false},
     };
-    const auto* row = std::ranges::find(rows, a_pipe, &Row::pipe);
+    const auto* row = std::ranges::find(rows, a_pipe, &PipeOptions::pipe);
     return row == std::end(rows) ? rows[0] : *row;
 }
 #undef OS_ROW_TIMES
 // clang-format on
 
-static unsigned Milliseconds(EOSCFGTAG a_tag)
+static unsigned GetConfigMs(EOSCFGTAG a_tag)
 {
     return static_cast<unsigned>(std::max(COsCfg::GetLong(a_tag, 10'000), 0L));
 }
@@ -93,44 +93,44 @@ EOSSTS OsNetPipes::Claim()
     if (m_isClaimed || !HasPipe(OS_USBPIPE_LOCKIN)) {
         return OS_STS_SUCCESS;
     }
-    Turn turn;
-    EOSSTS status = m_scannerLock.Take(
-        *this, m_device, [&] { return ConnectLock(turn); },
+    ProcessLock turn;
+    EOSSTS status = m_scannerLock.Acquire(
+        *this, m_device, [&] { return ConnectLockPipes(turn); },
         [&] {
-            Drop(false);
-            turn.End();
+            CloseAllPipes(false);
+            turn.Release();
         });
     if (status == OS_STS_SUCCESS) {
         m_isClaimed = true;
-        status = ConnectData();
+        status = ConnectDataPipes();
         if (status != OS_STS_SUCCESS) {
             std::ignore = Release(); // otherwise the scanner would remain locked
             // The scanner may use other ports now. Forget makes the next attempt request them
             // again.
-            m_scannerLock.Forget();
+            m_scannerLock.ClearPipeDescription();
         }
     } else {
-        Drop(false);
+        CloseAllPipes(false);
     }
     return m_isEnding ? OS_STS_CANCELLED : status;
 }
 
 EOSSTS OsNetPipes::Release()
 {
-    const bool isLocked = m_isClaimed && LinkOf(OS_USBPIPE_LOCKIN) != nullptr;
+    const bool isLocked = m_isClaimed && GetPipeConnection(OS_USBPIPE_LOCKIN) != nullptr;
     const EOSSTS status =
-        isLocked ? m_scannerLock.GiveBack(*this, m_device.eosusbwire) : OS_STS_SUCCESS;
-    Drop(true);
+        isLocked ? m_scannerLock.Release(*this, m_device.eosusbwire) : OS_STS_SUCCESS;
+    CloseAllPipes(true);
     return status;
 }
 
-EOSSTS OsNetPipes::ConnectLock(Turn& a_turn)
+EOSSTS OsNetPipes::ConnectLockPipes(ProcessLock& a_processLock)
 {
-    if (PortOf(OS_USBPIPE_LOCKIN) <= 0 || PortOf(OS_USBPIPE_LOCKOUT) <= 0) {
+    if (GetTcpPort(OS_USBPIPE_LOCKIN) <= 0 || GetTcpPort(OS_USBPIPE_LOCKOUT) <= 0) {
         OS_LOG_ERROR("Missing lock port...%s/%s", m_device.lockportin, m_device.lockportout);
         return OS_STS_FAILED;
     }
-    EOSSTS status = a_turn.Take();
+    EOSSTS status = a_processLock.Acquire();
     if (status != OS_STS_SUCCESS) {
         return status;
     }
@@ -143,14 +143,14 @@ EOSSTS OsNetPipes::ConnectLock(Turn& a_turn)
                                                                                     : OS_STS_BUSY;
 }
 
-EOSSTS OsNetPipes::ConnectData()
+EOSSTS OsNetPipes::ConnectDataPipes()
 {
-    for (const EOSUSBPIPE pipe : m_scannerLock.ConnectOrder()) {
+    for (const EOSUSBPIPE pipe : m_scannerLock.GetConnectOrder()) {
         if (HasPipe(pipe) && Connect(pipe) != OS_STS_SUCCESS) {
             return OS_STS_BUSY;
         }
     }
-    if (const std::shared_ptr<Link> control = LinkOf(OS_USBPIPE_CONTROL)) {
+    if (const std::shared_ptr<PipeConnection> control = GetPipeConnection(OS_USBPIPE_CONTROL)) {
         if (control->socket.SetBufferSizes(8192, 32768) != OS_STS_SUCCESS) {
             OS_LOG_DEBUG("usb>>> SetBufferSizes failed...");
         }
@@ -158,64 +158,65 @@ EOSSTS OsNetPipes::ConnectData()
     return OS_STS_SUCCESS;
 }
 
-int OsNetPipes::PortOf(EOSUSBPIPE a_pipe) const
+int OsNetPipes::GetTcpPort(EOSUSBPIPE a_pipe) const
 {
     return a_pipe == OS_USBPIPE_LOCKIN    ? atoi(m_device.lockportin)
            : a_pipe == OS_USBPIPE_LOCKOUT ? atoi(m_device.lockportout)
-                                          : m_scannerLock.TcpPort(a_pipe);
+                                          : m_scannerLock.GetTcpPort(a_pipe);
 }
 
 // Connects a pipe and tests the connection. Returns OS_STS_BUSY if the test fails, because a busy
 // scanner accepts connections but doesn't respond correctly.
 EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
 {
-    const int port = PortOf(a_pipe);
-    const Row& row = RowOf(a_pipe);
+    const int port = GetTcpPort(a_pipe);
+    const PipeOptions& row = GetPipeOptions(a_pipe);
     OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: %s: port %s -> %d", row.name,
                  m_pipes[a_pipe].socketport, port);
-    const auto link = std::make_shared<Link>();
+    const auto link = std::make_shared<PipeConnection>();
     {
         const OsGuard guard(m_lock);
         m_connecting = link; // so that End can close this connection
     }
-    const bool isShared = row.partner != OS_USBPIPE_UNDEFINED && PortOf(row.partner) == port;
+    const bool isShared =
+        row.sharedPipe != OS_USBPIPE_UNDEFINED && GetTcpPort(row.sharedPipe) == port;
     const std::string name = std::string("UsbPipe") + row.name + (isShared ? "Out" : "");
     const char* host = *m_device.ipdns != '\0' ? m_device.ipdns : m_device.address;
     EOSSTS status = m_isEnding
                         ? OS_STS_CANCELLED
                         : link->socket.Connect(host, std::to_string(port).c_str(), name.c_str(), 0,
-                                               true, static_cast<int>(Milliseconds(row.connect)),
+                                               true, static_cast<int>(GetConfigMs(row.connect)),
                                                true, false, m_device.tls);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: Connect failed: %s...%d (changing to busy)",
                      row.word, status);
-    } else if (!OsNetEcho(link->socket, std::to_string(OsTimeGetPerformanceTick()),
-                          Milliseconds(row.echo), row.word)) {
+    } else if (!OsTestScannerEcho(link->socket, std::to_string(OsTimeGetPerformanceTick()),
+                                  GetConfigMs(row.echo), row.word)) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: socket echo test failed: %s...", row.word);
         status = OS_STS_BUSY;
     }
     const OsGuard guard(m_lock);
     m_connecting = nullptr;
     if (status == OS_STS_SUCCESS && !m_isEnding) {
-        m_links[a_pipe] = link;
-        m_order.push_back(a_pipe);
+        m_connections[a_pipe] = link;
+        m_connectOrder.push_back(a_pipe);
     }
     return m_isEnding ? OS_STS_CANCELLED : status;
 }
 
 // Closes all pipes in reverse order. If a_isGraceful is true, waits until the scanner has received
 // all data.
-void OsNetPipes::Drop(bool a_isGraceful)
+void OsNetPipes::CloseAllPipes(bool a_isGraceful)
 {
     m_isClaimed = false;
     m_isReleased = a_isGraceful;
-    m_said = Said::NOTHING;
-    std::array<std::shared_ptr<Link>, OS_USBPIPE_LAST> links;
+    m_lastLockTask = LockTask::NOTHING;
+    std::array<std::shared_ptr<PipeConnection>, OS_USBPIPE_LAST> links;
     std::vector<EOSUSBPIPE> order;
     OsGuard guard(m_lock);
-    links.swap(m_links);
-    order.swap(m_order);
-    const std::shared_ptr<Link> connecting = m_isEnding ? m_connecting : nullptr;
+    links.swap(m_connections);
+    order.swap(m_connectOrder);
+    const std::shared_ptr<PipeConnection> connecting = m_isEnding ? m_connecting : nullptr;
     guard.Unlock();
     if (connecting != nullptr) {
         connecting->socket.Close(false);
@@ -228,30 +229,30 @@ void OsNetPipes::Drop(bool a_isGraceful)
 
 unsigned OsNetPipes::Timeout(EOSUSBPIPE a_pipe) const
 {
-    const Row& row = RowOf(a_pipe);
-    const unsigned usual = Milliseconds(row.timeout);
-    return row.isPatient ? std::max(usual, m_scannerLock.ReadTimeout()) : usual;
+    const PipeOptions& row = GetPipeOptions(a_pipe);
+    const unsigned usual = GetConfigMs(row.timeout);
+    return row.usesScannerTimeout ? std::max(usual, m_scannerLock.GetReadTimeoutMs()) : usual;
 }
 
-unsigned OsNetPipes::FitChunk(unsigned a_chunk)
+unsigned OsNetPipes::RequestTransferSize(unsigned a_wantedSize)
 {
-    const std::shared_ptr<Link> link = LinkOf(OS_USBPIPE_BULKIN);
+    const std::shared_ptr<PipeConnection> link = GetPipeConnection(OS_USBPIPE_BULKIN);
     unsigned send = 0;
     unsigned receive = 0;
     if (link == nullptr || link->socket.GetBufferSizes(&send, &receive) != OS_STS_SUCCESS) {
-        return a_chunk;
+        return a_wantedSize;
     }
-    if (link->socket.SetBufferSizes(send, a_chunk) != OS_STS_SUCCESS) {
-        OS_LOG_DEBUG("usb>>> SetBufferSizes failed for %u", a_chunk);
+    if (link->socket.SetBufferSizes(send, a_wantedSize) != OS_STS_SUCCESS) {
+        OS_LOG_DEBUG("usb>>> SetBufferSizes failed for %u", a_wantedSize);
         std::ignore = link->socket.SetBufferSizes(send, receive);
-        return a_chunk;
+        return a_wantedSize;
     }
     std::ignore = link->socket.GetBufferSizes(&send, &receive);
-    return std::min(a_chunk, receive);
+    return std::min(a_wantedSize, receive);
 }
 
 int OsNetPipes::IsSecure() const
 {
-    const std::shared_ptr<Link> link = LinkOf(OS_USBPIPE_LOCKOUT);
+    const std::shared_ptr<PipeConnection> link = GetPipeConnection(OS_USBPIPE_LOCKOUT);
     return link == nullptr ? 0 : link->socket.IsSecure();
 }

@@ -1,4 +1,4 @@
-// OsNetPipes::Link: the TCP connection of one pipe.
+// OsNetPipes::PipeConnection: the TCP connection of one pipe.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 
 // Each thread that uses a link holds a shared pointer to it. Another thread may close the socket at
 // any time, which ends running transfers.
-struct OsNetPipes::Link {
+struct OsNetPipes::PipeConnection {
     // Ends the running read. If no read is running, this has no effect on the next read.
     void Cancel()
     {
@@ -18,7 +18,7 @@ struct OsNetPipes::Link {
         socket.CancelSelect();
     }
     // Called at the start of a read: discards an earlier Cancel.
-    void ForgetCancel()
+    void ClearCancel()
     {
         const OsGuard guard(lock);
         if (std::exchange(isCancelled, false)) {
@@ -38,8 +38,8 @@ struct OsNetPipes::Link {
     // The state of a frame that was read only in part. Only the reading thread uses it.
     uint8_t header[16];
     unsigned headerRead = 0;
-    uint32_t rest = 0;          // bytes of the frame that haven't been returned yet
-    std::vector<uint8_t> begun; // their first bytes, if they were read before a cancel
+    uint32_t unreadSize = 0;         // bytes of the frame that haven't been returned yet
+    std::vector<uint8_t> unreadData; // their first bytes, if they were read before a cancel
 
     OsMutex lock;
     bool isCancelled OS_GUARDED_BY(lock) = false;

@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr int s_pause = 1000; // milliseconds to wait before the scanner is asked again
+constexpr int s_retryPauseMs = 1000; // milliseconds to wait before the scanner is asked again
 constexpr int s_busyRetries = 2;
 constexpr int s_offlineRetries = 2;
 // The maximum number of attempts while the scanner is waking up. The scanner also reports a limit,
 // but this may be wrong.
-constexpr int s_longestWaking = 300;
+constexpr int s_maxWakingAttempts = 300;
 
 // The names of the pipes in the scanner's inquiry report.
 constexpr struct {
@@ -37,7 +37,7 @@ constexpr struct {
     {"bulkoutinterrupt", OS_USBPIPE_BULKOUTINTERRUPT},
 };
 
-std::string Element(const std::string& a_reply, const std::string& a_name)
+std::string GetReplyElement(const std::string& a_reply, const std::string& a_name)
 {
     char value[32];
     COsXml::GetContent(a_reply.c_str(), ("<" + a_name + ">").c_str(), ("</" + a_name + ">").c_str(),
@@ -45,12 +45,12 @@ std::string Element(const std::string& a_reply, const std::string& a_name)
     return value;
 }
 
-long Number(const std::string& a_reply, const std::string& a_name, int a_base = 10)
+long GetReplyNumber(const std::string& a_reply, const std::string& a_name, int a_base = 10)
 {
-    return strtol(Element(a_reply, a_name).c_str(), nullptr, a_base);
+    return strtol(GetReplyElement(a_reply, a_name).c_str(), nullptr, a_base);
 }
 
-std::string Text(COsXmlTask& a_task)
+std::string GetTaskText(COsXmlTask& a_task)
 {
     return a_task.IsError(true) ? std::string() : a_task.GetTaskBuffer();
 }
@@ -88,30 +88,30 @@ EOSSTS Receive(OsUsbPort& a_port, unsigned a_size, std::string* a_reply)
 
 } // namespace
 
-std::string OsScannerLock::Task(int a_id) const
+std::string OsScannerLock::CreateLockTask(int a_taskId) const
 {
     COsXmlTask task(nullptr, 0);
-    task.StartTask(a_id, 0, nullptr);
+    task.StartTask(a_taskId, 0, nullptr);
     task.StartCommand("resourcelock", 1);
     task.AddArgumentSafe(
         "userid", g_poscfg == nullptr ? "" : g_poscfg->InfoGetString(OS_CFGINFO_OS_USERNAME));
     if (!m_hasInquiry) {
         task.AddArgument("getinquiry", "true");
     }
-    task.AddArgument("pcid", OsPcId().c_str());
+    task.AddArgument("pcid", OsComputerId().c_str());
     task.FinalizeCommand("resourcelock");
     task.FinalizeTask();
-    return Text(task);
+    return GetTaskText(task);
 }
 
-EOSSTS OsScannerLock::Take(OsUsbPort& a_port, const OsUsbFind& a_device,
-                           const std::function<EOSSTS()>& a_connect,
-                           const std::function<void()>& a_letGo)
+EOSSTS OsScannerLock::Acquire(OsUsbPort& a_port, const OsUsbFind& a_device,
+                              const std::function<EOSSTS()>& a_connect,
+                              const std::function<void()>& a_disconnect)
 {
     const std::string scanner =
         std::string(a_device.address) + a_device.ipdns + "/" + a_device.serialnumber;
     if (m_scanner != scanner) {
-        Forget();
+        ClearPipeDescription();
         m_scanner = scanner;
     }
     int busy = 0;
@@ -122,11 +122,11 @@ EOSSTS OsScannerLock::Take(OsUsbPort& a_port, const OsUsbFind& a_device,
             return status;
         }
         std::string reply;
-        EOSSTS status = Ask(a_port, a_device.eosusbwire, &reply);
+        EOSSTS status = RequestLock(a_port, a_device.eosusbwire, &reply);
         if (status == OS_STS_SUCCESS) {
-            status = Judge(reply, a_device);
+            status = EvaluateLockReply(reply, a_device);
             const bool isAskedAgain = (status == OS_STS_DEVICEBUSY && busy++ < s_busyRetries) ||
-                                      (status == OS_STS_STARTING && waking++ < s_longestWaking);
+                                      (status == OS_STS_STARTING && waking++ < s_maxWakingAttempts);
             if (!isAskedAgain) {
                 const bool isBusy = status == OS_STS_DEVICEBUSY || status == OS_STS_STARTING;
                 return isBusy ? OS_STS_BUSY : status;
@@ -139,26 +139,26 @@ EOSSTS OsScannerLock::Take(OsUsbPort& a_port, const OsUsbFind& a_device,
             OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceLock: failed to lock the scanner...%d", status);
             return status;
         }
-        a_letGo();
-        COsTime::Sleep(s_pause);
+        a_disconnect();
+        COsTime::Sleep(s_retryPauseMs);
     }
 }
 
-void OsScannerLock::Forget()
+void OsScannerLock::ClearPipeDescription()
 {
     m_hasInquiry = false;
-    m_isNormal = true;
+    m_isReleasable = true;
     m_ports = {};
-    m_order.clear();
+    m_connectOrder.clear();
 }
 
-EOSSTS OsScannerLock::Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_reply)
+EOSSTS OsScannerLock::RequestLock(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_reply)
 {
-    if (m_hasInquiry && IsKept(a_wire)) {
-        *a_reply = m_grant;
+    if (m_hasInquiry && IsNeverReleased(a_wire)) {
+        *a_reply = m_lockReply;
         return OS_STS_SUCCESS;
     }
-    const EOSSTS status = Send(a_port, Task(++m_lastTask));
+    const EOSSTS status = Send(a_port, CreateLockTask(++m_lastTaskId));
     return status == OS_STS_SUCCESS
                ? Receive(a_port, a_wire == OS_USBWIRE_USB ? 1024 : 4096, a_reply)
                : status;
@@ -166,22 +166,23 @@ EOSSTS OsScannerLock::Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_r
 
 // Evaluates the scanner's reply. OS_STS_DEVICEBUSY and OS_STS_STARTING mean that the scanner can be
 // asked again.
-EOSSTS OsScannerLock::Judge(const std::string& a_reply, const OsUsbFind& a_device)
+EOSSTS OsScannerLock::EvaluateLockReply(const std::string& a_reply, const OsUsbFind& a_device)
 {
     if (const EOSSTS status = CheckModel(a_reply, a_device); status != OS_STS_SUCCESS) {
         return status;
     }
-    const std::string answer = Element(a_reply, "status");
+    const std::string answer = GetReplyElement(a_reply, "status");
     if (answer == "success") {
-        m_id = static_cast<uint32_t>(strtoul(Element(a_reply, "lockid").c_str(), nullptr, 10));
+        m_lockId =
+            static_cast<uint32_t>(strtoul(GetReplyElement(a_reply, "lockid").c_str(), nullptr, 10));
         if (a_reply.find("<reportinquiry>") != std::string::npos) {
             ReadInquiry(a_reply);
         }
         return OS_STS_SUCCESS;
     }
     if (answer == "waking") {
-        const long count = Number(a_reply, "wakingcount");
-        const long most = Number(a_reply, "wakingmax");
+        const long count = GetReplyNumber(a_reply, "wakingcount");
+        const long most = GetReplyNumber(a_reply, "wakingmax");
         OS_LOG_DEBUG("usb>>> COsUsbImpl::DeviceLock: waking...<%ld> <%ld>", count, most);
         if (count - 3 < most) {
             return OS_STS_STARTING;
@@ -203,8 +204,8 @@ EOSSTS OsScannerLock::CheckModel(const std::string& a_reply, const OsUsbFind& a_
     if (a_reply.find("<vid>") == std::string::npos) {
         return OS_STS_SUCCESS;
     }
-    m_vid = static_cast<uint16_t>(Number(a_reply, "vid", 16));
-    m_pid = static_cast<uint16_t>(Number(a_reply, "pid", 16));
+    m_vid = static_cast<uint16_t>(GetReplyNumber(a_reply, "vid", 16));
+    m_pid = static_cast<uint16_t>(GetReplyNumber(a_reply, "pid", 16));
     const auto isOther = [](int a_known, uint16_t a_told) {
         const auto known = static_cast<uint16_t>(a_known);
         return known != 0 && known != a_told;
@@ -224,7 +225,7 @@ void OsScannerLock::ReadInquiry(const std::string& a_reply)
 {
     std::vector<std::pair<size_t, EOSUSBPIPE>> places;
     for (const auto& row : s_pipes) {
-        const long port = Number(a_reply, row.tag);
+        const long port = GetReplyNumber(a_reply, row.tag);
         m_ports[row.pipe] = port > 0 && port <= UINT16_MAX ? static_cast<int>(port) : 0;
         if (m_ports[row.pipe] != 0 && row.pipe != OS_USBPIPE_BULKINTERRUPT) {
             places.emplace_back(a_reply.find("<" + std::string(row.tag) + ">"), row.pipe);
@@ -235,37 +236,37 @@ void OsScannerLock::ReadInquiry(const std::string& a_reply)
         m_ports[OS_USBPIPE_INTERRUPT] = m_ports[OS_USBPIPE_BULKINTERRUPT];
     }
     std::ranges::sort(places);
-    m_order.clear();
+    m_connectOrder.clear();
     for (const auto& [place, pipe] : places) {
-        m_order.push_back(pipe);
+        m_connectOrder.push_back(pipe);
     }
     constexpr long longest = 3600; // seconds
-    m_readTimeout =
-        static_cast<unsigned>(std::clamp(Number(a_reply, "readtimeout"), 0L, longest) * 1000);
-    const std::string mode = Element(a_reply, "lockmode");
-    m_isNormal = mode.empty() || mode == "normal";
+    m_readTimeout = static_cast<unsigned>(
+        std::clamp(GetReplyNumber(a_reply, "readtimeout"), 0L, longest) * 1000);
+    const std::string mode = GetReplyElement(a_reply, "lockmode");
+    m_isReleasable = mode.empty() || mode == "normal";
 
-    m_grant = a_reply;
+    m_lockReply = a_reply;
     const size_t begin = a_reply.find("<reportinquiry>");
     const std::string end = "</reportinquiry>";
     const size_t length = a_reply.find(end, begin);
-    m_grant.erase(begin, length == std::string::npos ? length : length + end.size() - begin);
+    m_lockReply.erase(begin, length == std::string::npos ? length : length + end.size() - begin);
     m_hasInquiry = true;
 }
 
-EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
+EOSSTS OsScannerLock::Release(OsUsbPort& a_port, EOSUSBWIRE a_wire)
 {
-    if (IsKept(a_wire)) {
+    if (IsNeverReleased(a_wire)) {
         return OS_STS_SUCCESS;
     }
     COsXmlTask writer(nullptr, 0);
-    writer.StartTask(++m_lastTask, 0, nullptr);
+    writer.StartTask(++m_lastTaskId, 0, nullptr);
     writer.StartCommand("resourceunlock", 1);
-    writer.AddArgument("lockid", Id());
+    writer.AddArgument("lockid", GetId());
     writer.FinalizeCommand("resourceunlock");
     writer.FinalizeTask();
-    EOSSTS status = Send(a_port, Text(writer));
-    if (status == OS_STS_SUCCESS && m_isNormal) {
+    EOSSTS status = Send(a_port, GetTaskText(writer));
+    if (status == OS_STS_SUCCESS && m_isReleasable) {
         // The content of the reply doesn't matter, because the scanner releases the lock in any
         // case.
         std::string ignored;
@@ -274,8 +275,8 @@ EOSSTS OsScannerLock::GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire)
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usb>>> COsUsbImpl::DeviceUnlock: failed to unlock the scanner...%d", status);
     }
-    if (m_isNormal) {
-        m_id = 0;
+    if (m_isReleasable) {
+        m_lockId = 0;
     }
     return status;
 }

@@ -17,57 +17,63 @@ class OsScannerLock {
 public:
     // Returns the task that requests the lock. The first task also requests the description of the
     // pipes.
-    std::string Task(int a_id) const;
+    std::string CreateLockTask(int a_taskId) const;
 
     // Requests the lock over the lock pipes of a_port. If the scanner is busy or waking up, or
     // closes the connection, waits a second and tries again, but only a limited number of times.
     //
-    // a_connect must connect the lock pipes; it is called before each attempt. a_letGo must
+    // a_connect must connect the lock pipes; it is called before each attempt. a_disconnect must
     // disconnect them; it is called before each pause. Both are only needed for network scanners.
     //
     // Returns OS_STS_BUSY if the scanner was still busy at the last attempt, OS_STS_NOTOWNER if it
     // serves another computer, and OS_STS_DISCONNECTED if the connection was lost or the scanner is
     // of another model.
-    EOSSTS Take(
+    EOSSTS Acquire(
         OsUsbPort& a_port, const OsUsbFind& a_device,
         const std::function<EOSSTS()>& a_connect = [] { return OS_STS_SUCCESS; },
-        const std::function<void()>& a_letGo = [] {});
+        const std::function<void()>& a_disconnect = [] {});
     // Releases the lock.
-    EOSSTS GiveBack(OsUsbPort& a_port, EOSUSBWIRE a_wire);
+    EOSSTS Release(OsUsbPort& a_port, EOSUSBWIRE a_wire);
 
-    void Forget(); // discards the description of the pipes, which may have changed
+    void ClearPipeDescription(); // discards the description of the pipes, which may have changed
 
-    uint32_t Id() const { return m_id; }
-    void SetId(uint32_t a_id) { m_id = a_id; }
+    uint32_t GetId() const { return m_lockId; }
+    void SetId(uint32_t a_id) { m_lockId = a_id; }
 
     // Values from the scanner's last reply.
-    uint16_t Vid() const { return m_vid; }
-    uint16_t Pid() const { return m_pid; }
-    int TcpPort(EOSUSBPIPE a_pipe) const { return m_ports[a_pipe]; } // 0 if there is no such pipe
+    uint16_t GetVendorId() const { return m_vid; }
+    uint16_t GetProductId() const { return m_pid; }
+    int GetTcpPort(EOSUSBPIPE a_pipe) const
+    {
+        return m_ports[a_pipe];
+    } // 0 if there is no such pipe
     // Returns the pipes in the order in which they must be connected.
-    const std::vector<EOSUSBPIPE>& ConnectOrder() const { return m_order; }
+    const std::vector<EOSUSBPIPE>& GetConnectOrder() const { return m_connectOrder; }
     // Returns the time-out for reads that the scanner requests, in milliseconds, or 0 if there is
     // none.
-    unsigned ReadTimeout() const { return m_readTimeout; }
+    unsigned GetReadTimeoutMs() const { return m_readTimeout; }
 
 private:
-    EOSSTS Ask(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_reply);
-    EOSSTS Judge(const std::string& a_reply, const OsUsbFind& a_device);
+    EOSSTS RequestLock(OsUsbPort& a_port, EOSUSBWIRE a_wire, std::string* a_reply);
+    EOSSTS EvaluateLockReply(const std::string& a_reply, const OsUsbFind& a_device);
     EOSSTS CheckModel(const std::string& a_reply, const OsUsbFind& a_device);
     void ReadInquiry(const std::string& a_reply);
     // Returns true if the scanner keeps its lock forever, so that the lock is requested only once
     // and never released. USB scanners do this if their lock mode isn't "normal".
-    bool IsKept(EOSUSBWIRE a_wire) const { return a_wire == OS_USBWIRE_USB && !m_isNormal; }
+    bool IsNeverReleased(EOSUSBWIRE a_wire) const
+    {
+        return a_wire == OS_USBWIRE_USB && !m_isReleasable;
+    }
 
     std::string m_scanner; // the scanner that the members below describe
-    std::atomic<uint32_t> m_id = 0;
+    std::atomic<uint32_t> m_lockId = 0;
     std::atomic<bool> m_hasInquiry = false;
-    int m_lastTask = 0;
+    int m_lastTaskId = 0;
     uint16_t m_vid = 0;
     uint16_t m_pid = 0;
     std::array<int, OS_USBPIPE_LAST> m_ports = {};
-    std::vector<EOSUSBPIPE> m_order;
+    std::vector<EOSUSBPIPE> m_connectOrder;
     std::atomic<unsigned> m_readTimeout = 0;
-    bool m_isNormal = true;
-    std::string m_grant; // the last reply that granted the lock, without the inquiry
+    bool m_isReleasable = true;
+    std::string m_lockReply; // the last reply that granted the lock, without the inquiry
 };

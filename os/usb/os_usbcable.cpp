@@ -17,7 +17,7 @@ OsUsbCable::~OsUsbCable()
 
 // Called by OpenUSB when a transfer has ended. The calling thread handles all transfers, so this
 // function must not block.
-int32_t OsUsbCable::OnEnd(openusb_request_handle* a_request)
+int32_t OsUsbCable::OnTransferEnded(openusb_request_handle* a_request)
 {
     Pipe& pipe = *static_cast<Pipe*>(a_request->arg);
     const OsGuard guard(pipe.lock);
@@ -28,22 +28,22 @@ int32_t OsUsbCable::OnEnd(openusb_request_handle* a_request)
 
 // A running transfer. It uses the caller's buffer until its end. So the destructor cancels the
 // transfer and waits for its end, even if the caller's thread is cancelled.
-class OsUsbCable::Flight {
+class OsUsbCable::RunningTransfer {
 public:
-    Flight(const COpenUsb& a_usb, Pipe& a_pipe) : m_usb(a_usb), m_pipe(a_pipe) {}
-    ~Flight()
+    RunningTransfer(const COpenUsb& a_usb, Pipe& a_pipe) : m_usb(a_usb), m_pipe(a_pipe) {}
+    ~RunningTransfer()
     {
-        const OsNoCancel whole;
+        const OsBlockCancelScope whole;
         const OsGuard guard(m_pipe.lock);
         if (!m_pipe.hasEnded) {
             m_usb.openusb_abort(&m_pipe.request);
             Wait();
         }
     }
-    Flight(const Flight&) = delete;
-    Flight& operator=(const Flight&) = delete;
+    RunningTransfer(const RunningTransfer&) = delete;
+    RunningTransfer& operator=(const RunningTransfer&) = delete;
 
-    void Land()
+    void WaitForEnd()
     {
         const OsGuard guard(m_pipe.lock);
         Wait();
@@ -73,19 +73,19 @@ EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
     }
     int32_t result = m_usb.openusb_xfer_aio(&a_pipe.request);
     if (result == OPENUSB_SUCCESS) {
-        Flight flight(m_usb, a_pipe);
+        RunningTransfer flight(m_usb, a_pipe);
         // Cancel has no effect before the transfer is started, so check again whether it was
         // called.
         if (isCancelled()) {
             m_usb.openusb_abort(&a_pipe.request);
         }
-        flight.Land();
+        flight.WaitForEnd();
         result = a_result.status;
     } else {
         const OsGuard guard(a_pipe.lock);
         a_pipe.hasEnded = true;
         if (result != OPENUSB_UNKNOWN_DEVICE && result != OPENUSB_IO_CANCELED) {
-            return OsUsbFailed(m_usb, "openusb_xfer_aio", result);
+            return OsLogUsbError(m_usb, "openusb_xfer_aio", result);
         }
     }
     switch (result) {
@@ -103,16 +103,16 @@ EOSSTS OsUsbCable::Run(Pipe& a_pipe, const openusb_request_result& a_result)
     }
 }
 
-EOSSTS OsUsbCable::MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
-                             unsigned a_milliseconds)
+EOSSTS OsUsbCable::TransferChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size,
+                                 unsigned* a_transferred, unsigned a_timeoutMs)
 {
     const auto run = [&](auto& a_request, auto*& a_place) {
         a_request.payload = a_data;
         a_request.length = a_size;
-        a_request.timeout = a_milliseconds == 0 ? UINT32_MAX : a_milliseconds;
+        a_request.timeout = a_timeoutMs == 0 ? UINT32_MAX : a_timeoutMs;
         a_place = &a_request;
         const EOSSTS status = Run(a_pipe, a_request.result);
-        *a_moved = a_request.result.transferred_bytes;
+        *a_transferred = a_request.result.transferred_bytes;
         return status;
     };
     if (a_pipe.isInterrupt) {
@@ -125,11 +125,11 @@ EOSSTS OsUsbCable::MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, uns
 
 // Transfers data until the device sends or accepts no more. Reads only one event at a time from an
 // interrupt pipe: an event fills a packet completely, so a larger transfer would not end after it.
-EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
-                        unsigned a_milliseconds)
+EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size,
+                        unsigned* a_transferred, unsigned a_timeoutMs)
 {
     Pipe& pipe = m_pipes[a_pipe];
-    *a_moved = 0;
+    *a_transferred = 0;
     pipe.isCancelled = false;
     if (pipe.endpoint == 0) {
         OS_LOG_ERROR("usb>>> the device has no pipe %d...", a_pipe);
@@ -138,56 +138,57 @@ EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
     constexpr unsigned event = 8; // bytes
     a_size = pipe.isInterrupt ? std::min(a_size, event) : a_size;
     for (;;) {
-        const unsigned chunk = std::min(a_size - *a_moved, m_chunk);
+        const unsigned chunk = std::min(a_size - *a_transferred, m_maxTransferSize);
         unsigned moved = 0;
-        const EOSSTS status = MoveChunk(pipe, a_data + *a_moved, chunk, &moved, a_milliseconds);
-        *a_moved += moved;
-        if (status != OS_STS_SUCCESS || moved < chunk || *a_moved >= a_size) {
+        const EOSSTS status =
+            TransferChunk(pipe, a_data + *a_transferred, chunk, &moved, a_timeoutMs);
+        *a_transferred += moved;
+        if (status != OS_STS_SUCCESS || moved < chunk || *a_transferred >= a_size) {
             return status;
         }
     }
 }
 
 EOSSTS OsUsbCable::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
-                        unsigned a_milliseconds, bool)
+                        unsigned a_timeoutMs, bool)
 {
-    return Move(a_pipe, a_data, a_size, a_read, a_milliseconds);
+    return Move(a_pipe, a_data, a_size, a_read, a_timeoutMs);
 }
 
 // Writes data. If the device is busy, sends the remaining data again, with three attempts in total.
 EOSSTS OsUsbCable::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
-                         unsigned* a_written, unsigned a_milliseconds)
+                         unsigned* a_written, unsigned a_timeoutMs)
 {
     EOSSTS status = OS_STS_TIMEOUT;
     *a_written = 0;
     for (int attempt = 0; status == OS_STS_TIMEOUT && attempt < 3; ++attempt) {
         unsigned written = 0;
         status = Move(a_pipe, const_cast<uint8_t*>(a_data) + *a_written, a_size - *a_written,
-                      &written, a_milliseconds);
+                      &written, a_timeoutMs);
         *a_written += written;
     }
     return status;
 }
 
-EOSSTS OsUsbCable::Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
-                           unsigned a_milliseconds)
+EOSSTS OsUsbCable::Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_transferred,
+                           unsigned a_timeoutMs)
 {
     openusb_ctrl_request request = {};
-    request.setup = {a_setup[0], a_setup[1], OsReadNumber<uint16_t>(a_setup + 2),
-                     OsReadNumber<uint16_t>(a_setup + 4)};
+    request.setup = {a_setup[0], a_setup[1], OsReadLittleEndian<uint16_t>(a_setup + 2),
+                     OsReadLittleEndian<uint16_t>(a_setup + 4)};
     request.payload = a_data;
-    request.length = OsReadNumber<uint16_t>(a_setup + 6);
-    request.timeout = a_milliseconds == 0 ? UINT32_MAX : a_milliseconds;
+    request.length = OsReadLittleEndian<uint16_t>(a_setup + 6);
+    request.timeout = a_timeoutMs == 0 ? UINT32_MAX : a_timeoutMs;
     // A request that is too large is only logged, because the device may accept it anyway.
-    if (m_maxControl != 0 && request.length > m_maxControl) {
+    if (m_maxControlSize != 0 && request.length > m_maxControlSize) {
         OS_LOG_ERROR("usb>>> Control endpoint request must be less than %u (is %u) bytes",
-                     m_maxControl, request.length);
+                     m_maxControlSize, request.length);
     }
     Pipe& pipe = m_pipes[OS_USBPIPE_CONTROL];
     pipe.isCancelled = false;
     pipe.request.req.ctrl = &request;
     const EOSSTS status = Run(pipe, request.result);
-    *a_moved = request.result.transferred_bytes;
+    *a_transferred = request.result.transferred_bytes;
     return status;
 }
 
@@ -197,7 +198,7 @@ void OsUsbCable::Cancel(EOSUSBPIPE a_pipe)
     m_usb.openusb_abort(&m_pipes[a_pipe].request);
 }
 
-void OsUsbCable::End()
+void OsUsbCable::CancelAllTransfers()
 {
     m_isEnding = true;
     for (Pipe& pipe : m_pipes) {

@@ -18,23 +18,23 @@ public:
     // Opens the device a_info->devid and claims its interface. The other members of a_info receive
     // the description of the device. a_pipes contains the requested pipes. If the scanner sends
     // events on a bulk pipe, the entry of this pipe in a_pipes is moved to the index
-    // OS_USBPIPE_INTERRUPT. a_chunk is the maximum size of one transfer in bytes; 0 means the
-    // maximum of the device.
-    EOSSTS Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
+    // OS_USBPIPE_INTERRUPT. a_maxTransferSize is the maximum size of one transfer in bytes; 0 means
+    // the maximum of the device.
+    EOSSTS Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, OsUsbInfo* a_info,
                 OsUsbPipes* a_pipes);
 
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
-                unsigned a_milliseconds, bool a_isVariable) override;
+                unsigned a_timeoutMs, bool a_returnsPartialData) override;
     EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,
-                 unsigned a_milliseconds) override;
-    EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
-                   unsigned a_milliseconds) override;
+                 unsigned a_timeoutMs) override;
+    EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_transferred,
+                   unsigned a_timeoutMs) override;
     void Cancel(EOSUSBPIPE a_pipe) override;
-    void End() override;
+    void CancelAllTransfers() override;
     bool HasPipe(EOSUSBPIPE a_pipe) const override { return m_pipes[a_pipe].endpoint != 0; }
 
     EOSSTS Claim() override; // claims the interface
-    int32_t ClaimOnce();     // like Claim, but doesn't wait; returns an openusb_result
+    int32_t TryClaim();      // like Claim, but doesn't wait; returns an openusb_result
     EOSSTS Release() override;
     void ResetInterface(); // like unplugging the scanner and plugging it in again
 
@@ -48,33 +48,33 @@ private:
         bool hasEnded OS_GUARDED_BY(lock) = true;
         OsCondition ended;
     };
-    class Flight; // a running transfer
+    class RunningTransfer; // a running transfer
 
-    bool IsClaimed() const;
+    bool IsInterfaceClaimed() const;
     EOSSTS CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
                             usb_config_desc* a_configuration) const;
     EOSSTS OpenDevice(openusb_devid_t a_devid);
-    EOSSTS Configure(const OsUsbOpen& a_request);
+    EOSSTS SetUsbConfiguration(const OsUsbOpen& a_request);
     EOSSTS SetAlternate(uint8_t a_alternate);
-    EOSSTS FindEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
-                         uint8_t a_alternate, OsUsbPipes* a_pipes);
-    void Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes);
-    EOSSTS ResetPipes(const OsUsbPipes& a_pipes);
+    EOSSTS AssignEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
+                           uint8_t a_alternate, OsUsbPipes* a_pipes);
+    void AssignEndpointToPipe(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes);
+    EOSSTS CheckPipesAndResetDevice(const OsUsbPipes& a_pipes);
     void ResetDevice();
 
-    static int32_t OnEnd(openusb_request_handle* a_request);
+    static int32_t OnTransferEnded(openusb_request_handle* a_request);
     EOSSTS Run(Pipe& a_pipe, const openusb_request_result& a_result);
-    EOSSTS Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
-                unsigned a_milliseconds);
-    EOSSTS MoveChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_moved,
-                     unsigned a_milliseconds);
+    EOSSTS Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_transferred,
+                unsigned a_timeoutMs);
+    EOSSTS TransferChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_transferred,
+                         unsigned a_timeoutMs);
 
     const COpenUsb& m_usb;
     openusb_dev_handle_t m_device = 0;
     uint8_t m_configuration = 0;
     uint8_t m_interface = 0;
-    unsigned m_chunk = 0;
-    unsigned m_maxControl = 0;
+    unsigned m_maxTransferSize = 0;
+    unsigned m_maxControlSize = 0;
     std::atomic<bool> m_isEnding = false;
     std::array<Pipe, OS_USBPIPE_LAST> m_pipes;
 };

@@ -6,33 +6,33 @@
 #include "os/usb/os_usbcable.h"
 #include "os/usb/os_usbdescriptors.h"
 
-static void Pause() { COsTime::Sleep(100, OS_SOURCE, __LINE__); }
+static void SleepBriefly() { COsTime::Sleep(100, OS_SOURCE, __LINE__); }
 
-// Repeats a_call while it returns a_obstacle, for up to a_milliseconds. Returns the last result.
+// Repeats a_call while it returns a_obstacle, for up to a_timeoutMs. Returns the last result.
 template <class Call>
-static int32_t Insist(int32_t a_obstacle, long a_milliseconds, Call a_call)
+static int32_t RetryWhile(int32_t a_obstacle, long a_timeoutMs, Call a_call)
 {
-    const OsDeadline deadline(static_cast<unsigned>(a_milliseconds));
+    const OsDeadline deadline(static_cast<unsigned>(a_timeoutMs));
     int32_t result = a_call();
-    while (result == a_obstacle && deadline.Slice() > 0) {
-        Pause();
+    while (result == a_obstacle && deadline.GetWaitMs() > 0) {
+        SleepBriefly();
         result = a_call();
     }
     return result;
 }
 
-static EOSSTS Judge(const COpenUsb& a_usb, const char* a_what, int32_t a_result)
+static EOSSTS GetClaimStatus(const COpenUsb& a_usb, const char* a_what, int32_t a_result)
 {
     const EOSSTS status =
-        a_result == OPENUSB_SUCCESS ? OS_STS_SUCCESS : OsUsbFailed(a_usb, a_what, a_result);
+        a_result == OPENUSB_SUCCESS ? OS_STS_SUCCESS : OsLogUsbError(a_usb, a_what, a_result);
     return a_result == OPENUSB_BUSY ? OS_STS_BUSY : status; // another process uses the device
 }
 
 // The time to wait for an interface that is in use. If another process was killed, the system may
 // release the lock file of that process before it releases the interface.
-constexpr long s_oldOwner = 1000; // milliseconds
+constexpr long s_oldOwnerTimeoutMs = 1000; // milliseconds
 
-EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo* a_info,
+EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_maxTransferSize, OsUsbInfo* a_info,
                         OsUsbPipes* a_pipes)
 {
     m_configuration = a_request.configuration;
@@ -43,7 +43,7 @@ EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo*
         status = OpenDevice(a_info->devid);
     }
     if (status == OS_STS_SUCCESS) {
-        status = Configure(a_request);
+        status = SetUsbConfiguration(a_request);
     }
     if (status == OS_STS_SUCCESS) {
         status = Claim();
@@ -59,25 +59,25 @@ EOSSTS OsUsbCable::Open(const OsUsbOpen& a_request, unsigned a_chunk, OsUsbInfo*
     }
     status = SetAlternate(a_request.alternate);
     if (status == OS_STS_SUCCESS) {
-        status = OsUsbDescribe(m_usb, a_info->devid, a_info);
+        status = OsReadUsbDescription(m_usb, a_info->devid, a_info);
     }
     if (status == OS_STS_SUCCESS) {
-        status = FindEndpoints(a_info->devid, configuration, a_request.alternate, a_pipes);
+        status = AssignEndpoints(a_info->devid, configuration, a_request.alternate, a_pipes);
     }
     const unsigned maximum = a_info->u32MaxBulkXfer == 0 ? INT32_MAX : a_info->u32MaxBulkXfer;
-    m_chunk = a_chunk == 0 ? maximum : a_chunk;
-    m_maxControl = a_info->u32MaxCtrlXfer;
-    return status == OS_STS_SUCCESS ? ResetPipes(*a_pipes) : status;
+    m_maxTransferSize = a_maxTransferSize == 0 ? maximum : a_maxTransferSize;
+    m_maxControlSize = a_info->u32MaxCtrlXfer;
+    return status == OS_STS_SUCCESS ? CheckPipesAndResetDevice(*a_pipes) : status;
 }
 
 EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t a_devid,
                                     usb_config_desc* a_configuration) const
 {
-    const openusb_handle_t library = m_usb.Handle();
+    const openusb_handle_t library = m_usb.GetHandle();
     usb_device_desc device;
     int32_t result = m_usb.openusb_parse_device_desc(library, a_devid, nullptr, 0, &device);
     if (result != OPENUSB_SUCCESS) {
-        return OsUsbFailed(m_usb, "openusb_parse_device_desc", result);
+        return OsLogUsbError(m_usb, "openusb_parse_device_desc", result);
     }
     if (m_configuration == 0 || m_configuration > device.bNumConfigurations) {
         OS_LOG_ERROR("usb>>> bad configuration...%d >= %d", m_configuration,
@@ -87,13 +87,13 @@ EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t 
     const auto index = static_cast<uint8_t>(m_configuration - 1);
     result = m_usb.openusb_parse_config_desc(library, a_devid, nullptr, 0, index, a_configuration);
     if (result != OPENUSB_SUCCESS) {
-        return OsUsbFailed(m_usb, "openusb_parse_config_desc", result);
+        return OsLogUsbError(m_usb, "openusb_parse_config_desc", result);
     }
     usb_interface_desc interface;
     result = m_usb.openusb_parse_interface_desc(library, a_devid, nullptr, 0, index, m_interface,
                                                 a_request.alternate, &interface);
     if (result != OPENUSB_SUCCESS) {
-        return OsUsbFailed(m_usb, "openusb_parse_interface_desc", result);
+        return OsLogUsbError(m_usb, "openusb_parse_interface_desc", result);
     }
     if (interface.bNumEndpoints == 0) {
         OS_LOG_ERROR("usb>>> no endponts...%d %d %d", m_configuration, m_interface,
@@ -106,19 +106,19 @@ EOSSTS OsUsbCable::CheckDescriptors(const OsUsbOpen& a_request, openusb_devid_t 
 // Opens the device. A device that was just plugged in may need several attempts.
 EOSSTS OsUsbCable::OpenDevice(openusb_devid_t a_devid)
 {
-    const int32_t result =
-        Insist(OPENUSB_IO_TIMEOUT, COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_OPEN_TIMEOUT, 0),
-               [&] { return m_usb.openusb_open_device(m_usb.Handle(), a_devid, 0, &m_device); });
+    const int32_t result = RetryWhile(
+        OPENUSB_IO_TIMEOUT, COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_OPEN_TIMEOUT, 0),
+        [&] { return m_usb.openusb_open_device(m_usb.GetHandle(), a_devid, 0, &m_device); });
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
-                                     : OsUsbFailed(m_usb, "openusb_open_device", result);
+                                     : OsLogUsbError(m_usb, "openusb_open_device", result);
 }
 
-EOSSTS OsUsbCable::Configure(const OsUsbOpen& a_request)
+EOSSTS OsUsbCable::SetUsbConfiguration(const OsUsbOpen& a_request)
 {
     uint8_t current = 0;
     int32_t result = m_usb.openusb_get_configuration(m_device, &current);
     if (result != OPENUSB_SUCCESS) {
-        return OsUsbFailed(m_usb, "openusb_get_configuration", result);
+        return OsLogUsbError(m_usb, "openusb_get_configuration", result);
     }
     if (COsCfg::GetLong(OS_CFGTAG_FORCE_OPEN_USB_SET_CONFIGURATION, 0) == 0 || current > 1) {
         return OS_STS_SUCCESS;
@@ -126,37 +126,40 @@ EOSSTS OsUsbCable::Configure(const OsUsbOpen& a_request)
     if (current != a_request.configuration) {
         result = m_usb.openusb_set_configuration(m_device, 0);
         if (result != OPENUSB_SUCCESS) {
-            std::ignore = OsUsbFailed(m_usb, "openusb_set_configuration", result); // not fatal
+            std::ignore = OsLogUsbError(m_usb, "openusb_set_configuration", result); // not fatal
         }
     }
-    result = Insist(OPENUSB_BUSY, s_oldOwner, [&] {
+    result = RetryWhile(OPENUSB_BUSY, s_oldOwnerTimeoutMs, [&] {
         return m_usb.openusb_set_configuration(m_device, a_request.configuration);
     });
-    return Judge(m_usb, "openusb_set_configuration", result);
+    return GetClaimStatus(m_usb, "openusb_set_configuration", result);
 }
 
 EOSSTS OsUsbCable::Claim()
 {
-    const int32_t result = Insist(OPENUSB_BUSY, s_oldOwner, [&] { return ClaimOnce(); });
-    return Judge(m_usb, "openusb_claim_interface", result);
+    const int32_t result =
+        RetryWhile(OPENUSB_BUSY, s_oldOwnerTimeoutMs, [&] { return TryClaim(); });
+    return GetClaimStatus(m_usb, "openusb_claim_interface", result);
 }
 
-bool OsUsbCable::IsClaimed() const
+bool OsUsbCable::IsInterfaceClaimed() const
 {
     return m_usb.openusb_is_interface_claimed(m_device, m_interface) == 1;
 }
 
-int32_t OsUsbCable::ClaimOnce()
+int32_t OsUsbCable::TryClaim()
 {
-    return IsClaimed() ? OPENUSB_SUCCESS : m_usb.openusb_claim_interface(m_device, m_interface, 0);
+    return IsInterfaceClaimed() ? OPENUSB_SUCCESS
+                                : m_usb.openusb_claim_interface(m_device, m_interface, 0);
 }
 
 EOSSTS OsUsbCable::Release()
 {
-    const int32_t result =
-        IsClaimed() ? m_usb.openusb_release_interface(m_device, m_interface) : OPENUSB_SUCCESS;
+    const int32_t result = IsInterfaceClaimed()
+                               ? m_usb.openusb_release_interface(m_device, m_interface)
+                               : OPENUSB_SUCCESS;
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
-                                     : OsUsbFailed(m_usb, "openusb_release_interface", result);
+                                     : OsLogUsbError(m_usb, "openusb_release_interface", result);
 }
 
 // Resets the interface in several steps. Continues with the next step even if a step fails.
@@ -164,9 +167,9 @@ void OsUsbCable::ResetInterface()
 {
     const auto report = [this](const char* a_step, int32_t a_result) {
         OS_LOG_DEBUG("usb>>> %s...%d %d", a_step, a_result, m_interface);
-        Pause();
+        SleepBriefly();
     };
-    Pause();
+    SleepBriefly();
     report("ReleaseInterface", m_usb.openusb_release_interface(m_device, m_interface));
     report("SetConfiguration", m_usb.openusb_set_configuration(m_device, 0));
     report("SetConfiguration", m_usb.openusb_set_configuration(m_device, m_configuration));
@@ -177,7 +180,7 @@ void OsUsbCable::ResetDevice()
 {
     const int32_t result = m_usb.openusb_reset(m_device);
     if (result != OPENUSB_SUCCESS) {
-        std::ignore = OsUsbFailed(m_usb, "openusb_reset", result); // not fatal
+        std::ignore = OsLogUsbError(m_usb, "openusb_reset", result); // not fatal
     }
 }
 
@@ -190,35 +193,35 @@ EOSSTS OsUsbCable::SetAlternate(uint8_t a_alternate)
     int32_t result = m_usb.openusb_get_altsetting(m_device, m_interface, &current);
     // If the current setting can't be read, it is assumed to be 0.
     if (result != OPENUSB_SUCCESS) {
-        std::ignore = OsUsbFailed(m_usb, "openusb_get_altsetting", result);
+        std::ignore = OsLogUsbError(m_usb, "openusb_get_altsetting", result);
     }
     if (current == a_alternate) {
         return OS_STS_SUCCESS;
     }
     result = m_usb.openusb_set_altsetting(m_device, m_interface, a_alternate);
     return result == OPENUSB_SUCCESS ? OS_STS_SUCCESS
-                                     : OsUsbFailed(m_usb, "openusb_set_altsetting", result);
+                                     : OsLogUsbError(m_usb, "openusb_set_altsetting", result);
 }
 
-EOSSTS OsUsbCable::FindEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
-                                 uint8_t a_alternate, OsUsbPipes* a_pipes)
+EOSSTS OsUsbCable::AssignEndpoints(openusb_devid_t a_devid, const usb_config_desc& a_configuration,
+                                   uint8_t a_alternate, OsUsbPipes* a_pipes)
 {
     const auto index = static_cast<uint8_t>(m_configuration - 1);
     for (uint8_t i = 0; i < a_configuration.bNumInterfaces; ++i) {
         usb_interface_desc interface;
-        int32_t result = m_usb.openusb_parse_interface_desc(m_usb.Handle(), a_devid, nullptr, 0,
+        int32_t result = m_usb.openusb_parse_interface_desc(m_usb.GetHandle(), a_devid, nullptr, 0,
                                                             index, i, a_alternate, &interface);
         if (result != OPENUSB_SUCCESS) {
-            return OsUsbFailed(m_usb, "openusb_parse_interface_desc", result);
+            return OsLogUsbError(m_usb, "openusb_parse_interface_desc", result);
         }
         for (uint8_t j = 0; j < interface.bNumEndpoints; ++j) {
             usb_endpoint_desc endpoint;
-            result = m_usb.openusb_parse_endpoint_desc(m_usb.Handle(), a_devid, nullptr, 0, index,
-                                                       i, a_alternate, j, &endpoint);
+            result = m_usb.openusb_parse_endpoint_desc(m_usb.GetHandle(), a_devid, nullptr, 0,
+                                                       index, i, a_alternate, j, &endpoint);
             if (result != OPENUSB_SUCCESS) {
-                return OsUsbFailed(m_usb, "openusb_parse_endpoint_desc", result);
+                return OsLogUsbError(m_usb, "openusb_parse_endpoint_desc", result);
             }
-            Match(endpoint, a_pipes);
+            AssignEndpointToPipe(endpoint, a_pipes);
         }
     }
     for (Pipe& pipe : m_pipes) {
@@ -230,7 +233,7 @@ EOSSTS OsUsbCable::FindEndpoints(openusb_devid_t a_devid, const usb_config_desc&
                     : pipe.isInterrupt                    ? USB_TYPE_INTERRUPT
                                                           : USB_TYPE_BULK,
             .req = {},
-            .cb = OnEnd,
+            .cb = OnTransferEnded,
             .arg = &pipe,
         };
     }
@@ -239,7 +242,7 @@ EOSSTS OsUsbCable::FindEndpoints(openusb_devid_t a_devid, const usb_config_desc&
 
 // Assigns an endpoint to the pipe that is configured to use an endpoint with this number. If the
 // scanner sends events on a bulk endpoint, this endpoint is assigned to the interrupt pipe.
-void OsUsbCable::Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
+void OsUsbCable::AssignEndpointToPipe(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
 {
     enum : uint8_t { BULK = 2, INTERRUPT = 3, IN = 0x80 };
     const uint8_t type = a_endpoint.bmAttributes & 3;
@@ -253,7 +256,7 @@ void OsUsbCable::Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
     OsUsbPipeEntry& bulkInterrupt = (*a_pipes)[OS_USBPIPE_BULKINTERRUPT];
     for (const OsUsbPipeEntry& entry : *a_pipes) {
         const EOSUSBPIPE pipe = entry.eosusbpipe;
-        const bool isOurs = OsUsbIsPipe(pipe) && entry.endpoint != 0 &&
+        const bool isOurs = OsUsbIsValidPipe(pipe) && entry.endpoint != 0 &&
                             (entry.endpoint & 15) == (a_endpoint.bEndpointAddress & 15) &&
                             isIn != OsUsbIsOutPipe(pipe);
         const bool isEvents = pipe == OS_USBPIPE_INTERRUPT || pipe == OS_USBPIPE_BULKINTERRUPT;
@@ -274,7 +277,7 @@ void OsUsbCable::Match(const usb_endpoint_desc& a_endpoint, OsUsbPipes* a_pipes)
     }
 }
 
-EOSSTS OsUsbCable::ResetPipes(const OsUsbPipes& a_pipes)
+EOSSTS OsUsbCable::CheckPipesAndResetDevice(const OsUsbPipes& a_pipes)
 {
     if (a_pipes[OS_USBPIPE_BULKINTERRUPT].endpoint != 0) {
         OS_LOG_ERROR("usb>>> unrecognized pipe...%d", OS_USBPIPE_BULKINTERRUPT);

@@ -19,11 +19,11 @@ struct OsUsbInfo {
 };
 
 // Reads the manufacturer, model, serial number, speed and maximum transfer sizes of a device.
-EOSSTS OsUsbDescribe(const COpenUsb& a_usb, openusb_devid_t a_devid, OsUsbInfo* a_info);
+EOSSTS OsReadUsbDescription(const COpenUsb& a_usb, openusb_devid_t a_devid, OsUsbInfo* a_info);
 
 // Converts a string descriptor, or null, to text. Characters that aren't in Latin-1 become '?'.
-std::string OsUsbText(const usb_string_desc* a_text);
+std::string OsUsbStringToText(const usb_string_desc* a_descriptor);
 
-// Logs an error of the USB library and returns OS_STS_FAILED. a_what is the function that has
-// failed.
-EOSSTS OsUsbFailed(const COpenUsb& a_usb, const char* a_what, int32_t a_result);
+// Logs an error of the USB library and returns OS_STS_FAILED. a_functionName is the function that
+// has failed.
+EOSSTS OsLogUsbError(const COpenUsb& a_usb, const char* a_functionName, int32_t a_result);

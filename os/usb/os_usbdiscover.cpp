@@ -13,20 +13,20 @@ template <size_t t_size>
 static void SetPort(char (&a_port)[t_size], int a_number)
 {
     if (a_number > 0 && a_number <= UINT16_MAX) {
-        OsSetField(a_port, std::to_string(a_number));
+        OsStrCopyToField(a_port, std::to_string(a_number));
     }
 }
 
-static void SetPorts(OsUsbFind* a_device, const OsScannerPlace& a_place)
+static void SetPorts(OsUsbFind* a_device, const OsScannerAddress& a_address)
 {
-    SetPort(a_device->lockportout, a_place.lockPortOut);
-    SetPort(a_device->lockportin, a_place.lockPortIn);
-    SetPort(a_device->eventportin, a_place.eventPortIn);
+    SetPort(a_device->lockportout, a_address.lockPortOut);
+    SetPort(a_device->lockportin, a_address.lockPortIn);
+    SetPort(a_device->eventportin, a_address.eventPortIn);
 }
 
 // Requests the scanner's lock to get its vendor and product id. The scanner sends them even if it
 // refuses the lock.
-static void AskForIds(OsUsbFind* a_device)
+static void ReadScannerIds(OsUsbFind* a_device)
 {
     OsUsbPipes pipes = {};
     for (const EOSUSBPIPE pipe : {OS_USBPIPE_LOCKIN, OS_USBPIPE_LOCKOUT}) {
@@ -38,14 +38,14 @@ static void AskForIds(OsUsbFind* a_device)
         // If this fails, the scanner releases its lock when the connection ends.
         std::ignore = scanner.Release();
     }
-    a_device->vid = lock.Vid();
-    a_device->pid = lock.Pid();
+    a_device->vid = lock.GetVendorId();
+    a_device->pid = lock.GetProductId();
 }
 
-std::string OsUsbDiscover(const OsScannerPlace& a_place)
+std::string OsFindNetworkScannerXml(const OsScannerAddress& a_address)
 {
     std::vector<OsUsbFind> models;
-    if (OsLoadDevices(nullptr, &models) != OS_STS_SUCCESS) {
+    if (OsLoadServiceDevices(nullptr, &models) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("usbpnp>>> Load failed...");
         return {};
     }
@@ -55,33 +55,34 @@ std::string OsUsbDiscover(const OsScannerPlace& a_place)
         OS_LOG_DEBUG("upbpnp>>> DiscoverStaticipModel: no staticip's found...");
         return {};
     }
-    const std::string address = OsHostAddress(a_place.host);
-    OS_LOG_DEBUG("upbpnp>>> DiscoverStaticipModel: <%s> --> <%s>", a_place.host.c_str(),
+    const std::string address = OsResolveHost(a_address.host);
+    OS_LOG_DEBUG("upbpnp>>> DiscoverStaticipModel: <%s> --> <%s>", a_address.host.c_str(),
                  address.c_str());
     if (address.empty()) {
         OS_LOG_ERROR("usbpnp>>> DiscoverStaticipModel: couldn't find anything for...<%s>",
-                     a_place.host.c_str());
+                     a_address.host.c_str());
         return {};
     }
     OsUsbFind asked = {};
     asked.eosusbwire = OS_USBWIRE_STATICIP;
     asked.tls = models.front().tls;
-    OsSetField(asked.address, address);
-    OsSetField(asked.ipdns, a_place.host); // needed to check the scanner's certificate
-    OsSetField(asked.lockportout, models.front().lockportout);
-    OsSetField(asked.lockportin, models.front().lockportin);
-    SetPorts(&asked, a_place);
-    AskForIds(&asked);
+    OsStrCopyToField(asked.address, address);
+    OsStrCopyToField(asked.ipdns, a_address.host); // needed to check the scanner's certificate
+    OsStrCopyToField(asked.lockportout, models.front().lockportout);
+    OsStrCopyToField(asked.lockportin, models.front().lockportin);
+    SetPorts(&asked, a_address);
+    ReadScannerIds(&asked);
     if (asked.vid == 0 || asked.pid == 0) {
         OS_LOG_ERROR("usbpnp>>> DiscoverStaticipModel: no device found...");
         return {};
     }
-    const auto model = std::ranges::find_if(
-        models, [&](const OsUsbFind& a_model) { return OsIsSame(a_model, asked, OsSame::MODEL); });
+    const auto model = std::ranges::find_if(models, [&](const OsUsbFind& a_model) {
+        return OsIsSameDevice(a_model, asked, OsSame::MODEL);
+    });
     if (model == models.end()) {
         return {};
     }
-    OsSetField(model->ipdns, a_place.host);
-    SetPorts(&*model, a_place);
+    OsStrCopyToField(model->ipdns, a_address.host);
+    SetPorts(&*model, a_address);
     return COsDeviceList::CreateDeviceList(*model);
 }

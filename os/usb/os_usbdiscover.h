@@ -5,7 +5,7 @@
 #include <string>
 
 // The address of a network scanner. If a port is 0, the default port of the model is used.
-struct OsScannerPlace {
+struct OsScannerAddress {
     std::string host;
     int lockPortOut = 0;
     int lockPortIn = 0;
@@ -15,4 +15,4 @@ struct OsScannerPlace {
 // Connects to the scanner, requests its lock, and releases it again. Returns a <device> element
 // with the model and the address of the scanner. Returns an empty string if no scanner answers, or
 // if the scanner's model isn't installed.
-std::string OsUsbDiscover(const OsScannerPlace& a_place);
+std::string OsFindNetworkScannerXml(const OsScannerAddress& a_address);

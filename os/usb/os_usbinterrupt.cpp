@@ -24,9 +24,9 @@ void OsUsbInterrupt::Stop()
     {
         const OsGuard guard(m_lock);
         m_isStopping = true;
-        m_changed.NotifyAll();
+        m_stateChanged.NotifyAll();
     }
-    EndRead();
+    CancelAndWait();
     if (m_thread.GetState() == OS_THREADSTATE_RUNNING) {
         OS_LOG_DEBUG("usb>>> kill off the interrupt thread...");
         m_thread.End(70000);
@@ -48,7 +48,7 @@ EOSSTS OsUsbInterrupt::Read(uint8_t* a_data, unsigned a_size)
     m_size = a_size;
     m_isCancelled = false;
     m_isReading = true;
-    m_changed.NotifyAll();
+    m_stateChanged.NotifyAll();
     return OS_STS_SUCCESS;
 }
 
@@ -59,24 +59,24 @@ void OsUsbInterrupt::Cancel()
         return;
     }
     m_isCancelled = true;
-    EndRead();
+    CancelAndWait();
 }
 
 // Ends a running read. Afterwards the caller can reuse the buffer, unless the call comes from the
 // callback for an event. Cancels the read repeatedly, because a read that is just starting may miss
 // the first cancel.
-void OsUsbInterrupt::EndRead()
+void OsUsbInterrupt::CancelAndWait()
 {
     if (m_threadId == COsThread::GetThreadId()) {
         return;
     }
     const auto end = steady_clock::now() + std::chrono::seconds(5);
     while (m_isReading && steady_clock::now() < end) {
-        m_events.CancelReadEvent();
+        m_eventSource.CancelEventRead();
         const OsGuard guard(m_lock);
-        m_changed.NotifyAll();
+        m_stateChanged.NotifyAll();
         if (m_isReading) {
-            m_changed.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(50));
+            m_stateChanged.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(50));
         }
     }
     if (m_isReading) {
@@ -92,24 +92,24 @@ void OsUsbInterrupt::Run()
     m_threadId = COsThread::GetThreadId();
     bool hasFailed = false;
     while (!hasFailed && WaitForRequest()) {
-        const EOSSTS status = ReadEvents();
-        Finish();
+        const EOSSTS status = ReadEventsUntilCancelled();
+        SetReadEnded();
         if (status != OS_STS_CANCELLED && status != OS_STS_SUCCESS) {
             OS_LOG_ERROR("usb>>> InterruptThread ends its reading...%d", status);
             hasFailed = status != OS_STS_DISCONNECTED;
-            m_events.TellEvent(nullptr, 0, 0, true);
+            m_eventSource.ReportEvent(nullptr, 0, 0, true);
         }
     }
-    Finish();
+    SetReadEnded();
     OS_LOG_DEBUG("usb>>> InterruptThread exiting...");
 }
 
-EOSSTS OsUsbInterrupt::ReadEvents()
+EOSSTS OsUsbInterrupt::ReadEventsUntilCancelled()
 {
-    const int attempts = m_events.Attempts();
+    const int attempts = m_eventSource.GetMaxConnectionLosses();
     int losses = 0;
     while (attempts >= 0 && !m_isCancelled && !m_isStopping) {
-        const EOSSTS status = ReadOne();
+        const EOSSTS status = ReadAndReportEvent();
         // If neither Cancel nor Stop was called, the read was cancelled by the end of the
         // connection.
         const bool isLost = status == OS_STS_DISCONNECTED || status == OS_STS_CANCELLED;
@@ -133,21 +133,22 @@ bool OsUsbInterrupt::WaitForRequest()
 {
     const OsGuard guard(m_lock);
     while (!m_isReading && !m_isStopping) {
-        m_changed.Wait(m_lock);
+        m_stateChanged.Wait(m_lock);
     }
     return !m_isStopping;
 }
 
-EOSSTS OsUsbInterrupt::ReadOne()
+EOSSTS OsUsbInterrupt::ReadAndReportEvent()
 {
     OsGuard guard(m_lock);
     uint8_t* const data = m_data;
     const unsigned size = m_size;
     guard.Unlock();
     unsigned read = 0;
-    const EOSSTS status = m_isCancelled ? OS_STS_CANCELLED : m_events.ReadEvent(data, size, &read);
+    const EOSSTS status =
+        m_isCancelled ? OS_STS_CANCELLED : m_eventSource.ReadEvent(data, size, &read);
     if (status == OS_STS_SUCCESS && read > 0) {
-        m_events.TellEvent(data, size, read, false);
+        m_eventSource.ReportEvent(data, size, read, false);
     }
     return status;
 }
@@ -158,18 +159,18 @@ void OsUsbInterrupt::WaitUntilOnline()
 {
     OS_LOG_ERROR("usb>>> InterruptThread offline...");
     const OsGuard guard(m_lock);
-    while (!m_events.IsOnline()) {
+    while (!m_eventSource.IsOnline()) {
         if (m_isCancelled || m_isStopping) {
             return;
         }
-        m_changed.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(100));
+        m_stateChanged.WaitUntil(m_lock, steady_clock::now() + std::chrono::milliseconds(100));
     }
     OS_LOG_ERROR("usb>>> InterruptThread online again...");
 }
 
-void OsUsbInterrupt::Finish()
+void OsUsbInterrupt::SetReadEnded()
 {
     const OsGuard guard(m_lock);
     m_isReading = false;
-    m_changed.NotifyAll();
+    m_stateChanged.NotifyAll();
 }

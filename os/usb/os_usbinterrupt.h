@@ -10,7 +10,7 @@
 
 // The functions of the transport that the interrupt thread calls. The thread holds no lock during
 // these calls.
-class OsUsbEvents {
+class OsUsbEventSource {
 public:
     // Waits for an event. Connects to a network scanner first if necessary. If *a_read is 0, there
     // was no event, and the thread calls this function again.
@@ -18,20 +18,21 @@ public:
     // Returns after how many lost connections in a row the thread stops reading events. 0 means
     // never: the transport reconnects USB scanners by itself. If the number is negative, the thread
     // doesn't read any events.
-    virtual int Attempts() const = 0;
-    virtual void CancelReadEvent() = 0;
+    virtual int GetMaxConnectionLosses() const = 0;
+    virtual void CancelEventRead() = 0;
     virtual bool IsOnline() const = 0; // connected, and ready to send events
-    // Passes an event to the device library. If a_isEnd is true, there is no event, and no more
-    // events will follow.
-    virtual void TellEvent(uint8_t* a_data, unsigned a_size, unsigned a_read, bool a_isEnd) = 0;
+    // Passes an event to the device library. If a_isEndOfEvents is true, there is no event, and no
+    // more events will follow.
+    virtual void ReportEvent(uint8_t* a_data, unsigned a_size, unsigned a_read,
+                             bool a_isEndOfEvents) = 0;
 
 protected:
-    ~OsUsbEvents() = default;
+    ~OsUsbEventSource() = default;
 };
 
 class OsUsbInterrupt {
 public:
-    explicit OsUsbInterrupt(OsUsbEvents& a_events) : m_events(a_events) {}
+    explicit OsUsbInterrupt(OsUsbEventSource& a_eventSource) : m_eventSource(a_eventSource) {}
 
     EOSSTS Start(); // starts the thread, unless it is running
     void Stop();    // ends the thread, and waits for its end unless called on this thread
@@ -44,14 +45,14 @@ public:
 
 private:
     void Run();
-    void EndRead();
+    void CancelAndWait();
     bool WaitForRequest();
-    EOSSTS ReadEvents(); // returns the reason why the reading has ended
-    EOSSTS ReadOne();
+    EOSSTS ReadEventsUntilCancelled(); // returns the reason why the reading has ended
+    EOSSTS ReadAndReportEvent();
     void WaitUntilOnline();
-    void Finish();
+    void SetReadEnded();
 
-    OsUsbEvents& m_events;
+    OsUsbEventSource& m_eventSource;
     COsThread m_thread;
     std::atomic<uint64_t> m_threadId = 0;
     std::atomic<bool> m_isReading = false; // only changes with m_lock held
@@ -59,7 +60,7 @@ private:
     std::atomic<bool> m_isStopping = false;
 
     OsMutex m_lock; // protects the members below
-    OsCondition m_changed;
+    OsCondition m_stateChanged;
     uint8_t* m_data OS_GUARDED_BY(m_lock) = nullptr;
     unsigned m_size OS_GUARDED_BY(m_lock) = 0;
 };

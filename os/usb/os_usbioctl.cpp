@@ -2,7 +2,7 @@
 
 // Requests that cancel transfers on the manager pipes (MGR) cancel those on the lock pipes instead.
 // clang-format off
-static constexpr OsUsbIoctlRow s_rows[] = {
+static constexpr OsUsbIoctlTableRow s_rows[] = {
     {OS_USBIOCTL_UNDEFINED,                "undefined",                OS_USBPIPE_UNDEFINED,        OsUsbAction::REFUSE,       "USB???:", "USB???:"},
     {OS_USBIOCTL_BULKIN,                   "bulkin",                   OS_USBPIPE_BULKIN,           OsUsbAction::READ,         "USBBIN:", "USBGET:"},
     {OS_USBIOCTL_BULKOUT,                  "bulkout",                  OS_USBPIPE_BULKOUT,          OsUsbAction::WRITE,        "USBBOU:", "USBPUT:"},
@@ -63,7 +63,7 @@ static constexpr OsUsbIoctlRow s_rows[] = {
 static constexpr bool AreInOrder()
 {
     int code = 0;
-    for (const OsUsbIoctlRow& row : s_rows) {
+    for (const OsUsbIoctlTableRow& row : s_rows) {
         if (row.code != code++) {
             return false;
         }
@@ -72,9 +72,9 @@ static constexpr bool AreInOrder()
 }
 static_assert(AreInOrder());
 
-const OsUsbIoctlRow& OsUsbIoctl(int a_code)
+const OsUsbIoctlTableRow& OsGetUsbIoctlTableRow(int a_code)
 {
-    static constexpr OsUsbIoctlRow unknown = {
+    static constexpr OsUsbIoctlTableRow unknown = {
         OS_USBIOCTL_UNDEFINED, "", OS_USBPIPE_UNDEFINED, OsUsbAction::REFUSE, "USB???:", "USB???:"};
     return a_code >= 0 && a_code < static_cast<int>(std::size(s_rows)) ? s_rows[a_code] : unknown;
 }

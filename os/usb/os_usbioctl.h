@@ -75,7 +75,7 @@ enum class OsUsbAction {
     MINIMUM, // has no effect
 };
 
-struct OsUsbIoctlRow {
+struct OsUsbIoctlTableRow {
     EOSUSBIOCTL code;
     const char* name;
     EOSUSBPIPE pipe;
@@ -85,4 +85,4 @@ struct OsUsbIoctlRow {
 };
 
 // Returns the row of a request. For an unknown code, this is a row with OsUsbAction::REFUSE.
-const OsUsbIoctlRow& OsUsbIoctl(int a_code);
+const OsUsbIoctlTableRow& OsGetUsbIoctlTableRow(int a_code);

@@ -12,12 +12,12 @@
 
 namespace {
 
-struct Name {
+struct NamedValue {
     const char* name;
     unsigned value;
 };
 
-constexpr Name s_pipes[] = {
+constexpr NamedValue s_pipes[] = {
     {"OS_USBPIPE_UNDEFINED", OS_USBPIPE_UNDEFINED},
     {"OS_USBPIPE_BULKIN", OS_USBPIPE_BULKIN},
     {"OS_USBPIPE_BULKOUT", OS_USBPIPE_BULKOUT},
@@ -34,7 +34,7 @@ constexpr Name s_pipes[] = {
     {"OS_USBPIPE_LAST", OS_USBPIPE_LAST},
 };
 
-constexpr Name s_flags[] = {
+constexpr NamedValue s_flags[] = {
     {"OS_USBPIPEFLAGS_UNDEFINED", OS_USBPIPEFLAGS_UNDEFINED},
     {"OS_USBPIPEFLAGS_PAUSE", OS_USBPIPEFLAGS_PAUSE},
     {"OS_USBPIPEFLAGS_ALTERNATE", OS_USBPIPEFLAGS_ALTERNATE},
@@ -49,12 +49,13 @@ constexpr Name s_flags[] = {
 
 // Converts a number or a name to a value. The case of names is ignored. For an unknown name,
 // returns a_otherwise.
-unsigned ValueOf(std::span<const Name> a_names, const char* a_text, unsigned a_otherwise)
+unsigned ParseNamedValue(std::span<const NamedValue> a_names, const char* a_text,
+                         unsigned a_otherwise)
 {
     if (isdigit(static_cast<unsigned char>(*a_text)) != 0) {
         return static_cast<unsigned>(strtoul(a_text, nullptr, 10));
     }
-    for (const Name& row : a_names) {
+    for (const NamedValue& row : a_names) {
         if (strcasecmp(row.name, a_text) == 0) {
             return row.value;
         }
@@ -65,7 +66,7 @@ unsigned ValueOf(std::span<const Name> a_names, const char* a_text, unsigned a_o
     return a_otherwise;
 }
 
-uint8_t Byte(const OsXmlCallback* a_callback)
+uint8_t ReadByteContent(const OsXmlCallback* a_callback)
 {
     return static_cast<uint8_t>(strtol(a_callback->content, nullptr, 10));
 }
@@ -78,17 +79,17 @@ public:
 
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenConfiguration)
     {
-        m_request.configuration = Byte(a_callback);
+        m_request.configuration = ReadByteContent(a_callback);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenInterface)
     {
-        m_request.interface = Byte(a_callback);
+        m_request.interface = ReadByteContent(a_callback);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenAlternate)
     {
-        m_request.alternate = Byte(a_callback);
+        m_request.alternate = ReadByteContent(a_callback);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenPipe)
@@ -98,23 +99,23 @@ public:
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenPipeEosusbpipe)
     {
-        m_pipe.eosusbpipe =
-            static_cast<EOSUSBPIPE>(ValueOf(s_pipes, a_callback->content, m_pipe.eosusbpipe));
+        m_pipe.eosusbpipe = static_cast<EOSUSBPIPE>(
+            ParseNamedValue(s_pipes, a_callback->content, m_pipe.eosusbpipe));
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenPipeEndpoint)
     {
-        m_pipe.endpoint = Byte(a_callback);
+        m_pipe.endpoint = ReadByteContent(a_callback);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenPipeFlag)
     {
-        m_pipe.flags |= ValueOf(s_flags, a_callback->content, 0);
+        m_pipe.flags |= ParseNamedValue(s_flags, a_callback->content, 0);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, EnterOsusbopenPipeSocketport)
     {
-        OsSetField(m_pipe.socketport, a_callback->content);
+        OsStrCopyToField(m_pipe.socketport, a_callback->content);
         return OS_STS_SUCCESS;
     }
     OS_XML_HANDLER(COsUsbOpenLoader, ExitOsusbopenPipe)
@@ -133,7 +134,7 @@ private:
     size_t m_count = 0;
 };
 
-EOSSTS OsUsbReadOpen(const char* a_text, OsUsbOpen* a_request)
+EOSSTS OsParseUsbOpenRequest(const char* a_xml, OsUsbOpen* a_request)
 {
     static constexpr const char* handlers =
         "<osusbopen>"
@@ -147,13 +148,13 @@ EOSSTS OsUsbReadOpen(const char* a_text, OsUsbOpen* a_request)
         "<socketport enter='this.EnterOsusbopenPipeSocketport'></socketport>"
         "</pipe>"
         "</osusbopen>";
-    if (a_text == nullptr || a_request == nullptr) {
-        OS_LOG_ERROR("%s is null...", a_text == nullptr ? "a_szXml" : "a_osusbopen");
+    if (a_xml == nullptr || a_request == nullptr) {
+        OS_LOG_ERROR("%s is null...", a_xml == nullptr ? "a_szXml" : "a_osusbopen");
         return OS_STS_FAILED;
     }
-    OS_LOG_DEBUG("usb>>> LoadOsUsbOpen: <%s>", a_text);
+    OS_LOG_DEBUG("usb>>> LoadOsUsbOpen: <%s>", a_xml);
     COsUsbOpenLoader loader(a_request);
-    const EOSSTS status = OsXmlWalk(&loader, handlers, a_text);
+    const EOSSTS status = OsXmlCallHandlers(&loader, handlers, a_xml);
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("DispatchLoadAndDispatch failed...");
     }

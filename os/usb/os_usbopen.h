@@ -23,7 +23,7 @@ enum EOSUSBPIPE : int {
     OS_USBPIPE_LAST = 13,
 };
 
-constexpr bool OsUsbIsPipe(int a_pipe)
+constexpr bool OsUsbIsValidPipe(int a_pipe)
 {
     return a_pipe > OS_USBPIPE_UNDEFINED && a_pipe < OS_USBPIPE_LAST;
 }
@@ -70,4 +70,4 @@ struct OsUsbOpen {
 
 // Reads an <osusbopen> element into a_request. Members that the text doesn't contain remain
 // unchanged.
-EOSSTS OsUsbReadOpen(const char* a_text, OsUsbOpen* a_request);
+EOSSTS OsParseUsbOpenRequest(const char* a_xml, OsUsbOpen* a_request);

@@ -10,10 +10,12 @@
 
 // Returns the record of the USB device with this friendly name. If the configuration a_config
 // doesn't contain the device with its model and type, the member `complete` is false.
-static OsUsbFind Describe(std::string_view a_config, std::string_view a_friendlyName)
+static OsUsbFind FindDeviceInConfig(std::string_view a_config, std::string_view a_friendlyName)
 {
-    OsXmlElements devices(a_config, "device");
-    const auto text = [&](const char* a_name) { return OsXmlElement(devices.Content(), a_name); };
+    OsXmlElementIterator devices(a_config, "device");
+    const auto text = [&](const char* a_name) {
+        return OsXmlReadElement(devices.Content(), a_name);
+    };
     const auto number = [&](const char* a_name) {
         return static_cast<int>(std::strtoul(text(a_name).c_str(), nullptr, 16));
     };
@@ -21,13 +23,13 @@ static OsUsbFind Describe(std::string_view a_config, std::string_view a_friendly
     while (devices.Next()) {
         if (text("devicefriendlyname") == a_friendlyName) {
             device.eosusbwire = OS_USBWIRE_USB;
-            OsSetField(device.group, text("group"));
-            OsSetField(device.devicetype, text("devicetype"));
-            OsSetField(device.model, text("model"));
-            OsSetField(device.devicefriendlyname, a_friendlyName);
-            OsSetField(device.folder, text("folder"));
-            OsSetField(device.mfg, text("mfg"));
-            OsSetField(device.mdl, text("mdl"));
+            OsStrCopyToField(device.group, text("group"));
+            OsStrCopyToField(device.devicetype, text("devicetype"));
+            OsStrCopyToField(device.model, text("model"));
+            OsStrCopyToField(device.devicefriendlyname, a_friendlyName);
+            OsStrCopyToField(device.folder, text("folder"));
+            OsStrCopyToField(device.mfg, text("mfg"));
+            OsStrCopyToField(device.mdl, text("mdl"));
             device.vid = number("vid");
             device.pid = number("pid");
             device.complete = *device.model != '\0' && *device.devicetype != '\0';
@@ -37,19 +39,20 @@ static OsUsbFind Describe(std::string_view a_config, std::string_view a_friendly
     return device;
 }
 
-void OsUsbPnpEntry::Announce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
-                             const char* a_friendlyName, const char* a_serialNumber)
+void OsUsbPnpEntry::AddEntryForDevice(const COsResource& a_deviceConfig,
+                                      const char* a_deviceFileName, const char* a_friendlyName,
+                                      const char* a_serialNumber)
 {
     const std::string config(a_deviceConfig.GetText());
-    OsUsbFind device = Describe(config, a_friendlyName);
+    OsUsbFind device = FindDeviceInConfig(config, a_friendlyName);
     if (!device.complete) {
         OS_LOG_ERROR("Bad device config (can't find friendly name)...<%s> <%s>", a_friendlyName,
                      config.c_str());
         return;
     }
-    OsSetField(device.devicefilename, a_deviceFileName);
-    OsSetField(device.serialnumber, OsStrOr(a_serialNumber));
-    OsSetField(device.usbserialnumber, OsStrOr(a_serialNumber));
+    OsStrCopyToField(device.devicefilename, a_deviceFileName);
+    OsStrCopyToField(device.serialnumber, OsStrOrDefault(a_serialNumber));
+    OsStrCopyToField(device.usbserialnumber, OsStrOrDefault(a_serialNumber));
     const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
     const OsGuard guard(m_lock);
     std::ignore = Open(entry.c_str()); // the device also works without an entry in pnp.list
@@ -100,12 +103,13 @@ EOSSTS OsUsbPnpEntry::GetSerialNumbers(char* a_buffer, unsigned a_size)
     for (const std::string& number : m_list->PnpGetSerialNumbers()) {
         numbers += number + '\0';
     }
-    return OsStrGive(a_buffer, a_size, numbers);
+    return OsStrCopyToBuffer(a_buffer, a_size, numbers);
 }
 
 EOSSTS OsUsbPnpEntry::IsResourceAvailable(const char* a_deviceFileName)
 {
     const OsGuard guard(m_lock);
-    return Open(nullptr) == OS_STS_SUCCESS ? m_list->IsResourceAvailable(OsStrOr(a_deviceFileName))
-                                           : OS_STS_BUSY;
+    return Open(nullptr) == OS_STS_SUCCESS
+               ? m_list->IsResourceAvailable(OsStrOrDefault(a_deviceFileName))
+               : OS_STS_BUSY;
 }

@@ -15,12 +15,12 @@ class COsResource;
 // fail if pnp.list isn't open.
 class OsUsbPnpEntry {
 public:
-    static constexpr const char* ms_missing = "m_posusbimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posusbimpl is null...";
 
     // Adds an entry for a device to pnp.list. a_deviceConfig is the device configuration of the
     // device library, and a_friendlyName selects the device in it.
-    void Announce(const COsResource& a_deviceConfig, const char* a_deviceFileName,
-                  const char* a_friendlyName, const char* a_serialNumber);
+    void AddEntryForDevice(const COsResource& a_deviceConfig, const char* a_deviceFileName,
+                           const char* a_friendlyName, const char* a_serialNumber);
     EOSSTS Add(const char* a_entry); // replaces the entry
     void Remove();
     // Returns the serial numbers of all entries. Each is followed by a NUL, and an empty one ends

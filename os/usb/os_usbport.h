@@ -16,29 +16,31 @@ public:
     virtual ~OsUsbPort() = default;
 
     // Transfer data on a pipe. *a_read and *a_written are also set after a failure.
-    // OS_STS_DISCONNECTED means that the scanner was disconnected. If a_milliseconds is 0, there is
-    // no time limit. If a_isVariable is true, the read ends as soon as any data has arrived.
+    // OS_STS_DISCONNECTED means that the scanner was disconnected. If a_timeoutMs is 0, there is
+    // no time limit. If a_returnsPartialData is true, the read ends as soon as any data has
+    // arrived.
     virtual EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
-                        unsigned a_milliseconds, bool a_isVariable) = 0;
+                        unsigned a_timeoutMs, bool a_returnsPartialData) = 0;
     virtual EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
-                         unsigned* a_written, unsigned a_milliseconds) = 0;
+                         unsigned* a_written, unsigned a_timeoutMs) = 0;
     // Performs a control transfer. The setup packet a_setup contains the length of a_data.
-    virtual EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_moved,
-                           unsigned a_milliseconds) = 0;
+    virtual EOSSTS Control(const uint8_t* a_setup, uint8_t* a_data, unsigned* a_transferred,
+                           unsigned a_timeoutMs) = 0;
     // Returns true if the last read of a pipe has left data, which the next read returns.
-    virtual bool HasRest(EOSUSBPIPE) const { return false; }
+    virtual bool HasUnreadData(EOSUSBPIPE) const { return false; }
     virtual void Cancel(EOSUSBPIPE a_pipe) = 0; // cancels the running transfer
-    virtual void End() = 0;                     // cancels all transfers, and allows no new ones
+    virtual void CancelAllTransfers() = 0;      // cancels all transfers, and allows no new ones
     virtual bool HasPipe(EOSUSBPIPE a_pipe) const = 0;
     virtual int IsSecure() const { return 0; } // 303: TLS 1.2; 304: TLS 1.3; 0: not encrypted
 
     // The default time-out in milliseconds.
-    static constexpr unsigned ms_timeout = 120000;
+    static constexpr unsigned ms_defaultTimeoutMs = 120000;
     // Returns the time-out of a pipe if the device library hasn't set any, in milliseconds. 0 means
     // no limit.
-    virtual unsigned Timeout(EOSUSBPIPE) const { return ms_timeout; }
-    // Prepares transfers of a_chunk bytes. Returns the number of bytes that one transfer can have.
-    virtual unsigned FitChunk(unsigned a_chunk) { return a_chunk; }
+    virtual unsigned Timeout(EOSUSBPIPE) const { return ms_defaultTimeoutMs; }
+    // Prepares transfers of a_wantedSize bytes. Returns the number of bytes that one transfer can
+    // have.
+    virtual unsigned RequestTransferSize(unsigned a_wantedSize) { return a_wantedSize; }
 
     // Between Claim and Release, no other process can use the scanner.
     virtual EOSSTS Claim() = 0;

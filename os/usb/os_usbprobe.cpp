@@ -7,22 +7,22 @@
 #include "os/monitor/os_scannerservice.h"
 #include "os/usb/os_cosusbprobelegacy.h"
 
-std::unique_ptr<OsUsbProbeVariant> OsMakeUsbProbe(const COpenUsb* a_usb)
+std::unique_ptr<OsUsbProbeBase> OsCreateScannerProbe(const COpenUsb* a_usb)
 {
     if (!OsUsesScannerService()) {
         return std::make_unique<COsUsbProbeLegacy>(a_usb);
     }
-    if (!UseNewPnpList(OsUsbDeviceConfig().c_str())) {
+    if (!UseNewPnpList(OsReadDeviceConfig().c_str())) {
         return std::make_unique<COsUsbProbePnpList>();
     }
-    return std::make_unique<COsUsbProbeNewPnpList>(OsScannerList());
+    return std::make_unique<COsUsbProbeNewPnpList>(OsScannerListPath());
 }
 
-std::string OsScannerList()
+std::string OsScannerListPath()
 {
-    if (!UseNewPnpList(OsUsbDeviceConfig().c_str())) {
+    if (!UseNewPnpList(OsReadDeviceConfig().c_str())) {
         return std::string(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED)) + "/pnp.list";
     }
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    return OsServiceFile("lists", model + ".pnp.list");
+    return OsServiceFilePath("lists", model + ".pnp.list");
 }

@@ -8,7 +8,7 @@
 // Creates the object that searches for scanners. It reads the device lists of the scanner service
 // if this driver uses the service. Otherwise it searches on USB. If a_usb is null, it only finds
 // simulated scanners there.
-std::unique_ptr<OsUsbProbeVariant> OsMakeUsbProbe(const COpenUsb* a_usb);
+std::unique_ptr<OsUsbProbeBase> OsCreateScannerProbe(const COpenUsb* a_usb);
 
 // Returns the path of the device list that contains the scanners of this model.
-std::string OsScannerList();
+std::string OsScannerListPath();

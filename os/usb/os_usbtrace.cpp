@@ -4,7 +4,7 @@
 
 static bool IsTracing() { return g_poslog != nullptr && g_poslog->GetDebugLevel() > 0; }
 
-static void Bytes(const char* a_prefix, const uint8_t* a_bytes, size_t a_count)
+static void LogBytes(const char* a_prefix, const uint8_t* a_bytes, size_t a_count)
 {
     std::string line = a_prefix;
     for (size_t i = 0; i < a_count; ++i) {
@@ -15,32 +15,32 @@ static void Bytes(const char* a_prefix, const uint8_t* a_bytes, size_t a_count)
     OS_LOG(OS_LOGFLAG_EXCHANGE, "%s", line.c_str());
 }
 
-static bool IsControl(const COsUsbImpl::Request& a_request)
+static bool IsControl(const COsUsbImpl::IoctlRequest& a_request)
 {
     return a_request.row.action == OsUsbAction::CONTROL && a_request.command != nullptr &&
            a_request.commandSize > 0;
 }
 
 // Returns true if the request sends data to the device.
-static bool IsOut(const COsUsbImpl::Request& a_request)
+static bool IsSentToDevice(const COsUsbImpl::IoctlRequest& a_request)
 {
     return a_request.row.action == OsUsbAction::WRITE ||
            (IsControl(a_request) && (a_request.command[0] & 0x80) == 0);
 }
 
-static void Data(const COsUsbImpl::Request& a_request, unsigned a_length)
+static void LogData(const COsUsbImpl::IoctlRequest& a_request, unsigned a_length)
 {
     if (a_request.data == nullptr || a_length == 0) {
         return;
     }
-    const char* const prefix = !IsControl(a_request) ? a_request.row.result
-                               : IsOut(a_request)    ? "USBCOU:"
-                                                     : "USBCIN:";
+    const char* const prefix = !IsControl(a_request)       ? a_request.row.result
+                               : IsSentToDevice(a_request) ? "USBCOU:"
+                                                           : "USBCIN:";
     const size_t shown = std::min<size_t>(a_length, g_poslog->DisplayLength());
-    Bytes(prefix, a_request.data, shown > 4 ? shown - 4 : 0);
+    LogBytes(prefix, a_request.data, shown > 4 ? shown - 4 : 0);
 }
 
-void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, unsigned a_timeout)
+void OsLogUsbRequest(const COsUsbImpl::IoctlRequest& a_request, unsigned a_timeoutMs)
 {
     if (!IsTracing()) {
         return;
@@ -52,24 +52,24 @@ void OsUsbTraceRequest(const COsUsbImpl::Request& a_request, unsigned a_timeout)
     OS_LOG(OS_LOGFLAG_EXCHANGE, "USBARG: ioctl:%s cmd:%p/%u data:%p/%u timeout:%d/%u",
            a_request.row.name, static_cast<void*>(a_request.command), a_request.commandSize,
            static_cast<void*>(a_request.data), a_request.dataSize,
-           hasTimeout ? static_cast<int>(a_timeout) : -1, a_request.milliseconds);
+           hasTimeout ? static_cast<int>(a_timeoutMs) : -1, a_request.milliseconds);
     if (a_request.command != nullptr && a_request.commandSize > 0) {
-        Bytes(a_request.row.request, a_request.command,
-              std::min<size_t>(a_request.commandSize, g_poslog->DisplayLength()));
+        LogBytes(a_request.row.request, a_request.command,
+                 std::min<size_t>(a_request.commandSize, g_poslog->DisplayLength()));
     }
-    if (IsOut(a_request)) {
-        Data(a_request, a_request.dataSize);
+    if (IsSentToDevice(a_request)) {
+        LogData(a_request, a_request.dataSize);
     }
 }
 
-void OsUsbTraceResult(const COsUsbImpl::Request& a_request, unsigned a_length)
+void OsLogUsbReadData(const COsUsbImpl::IoctlRequest& a_request, unsigned a_length)
 {
-    if (IsTracing() && !IsOut(a_request)) {
-        Data(a_request, a_length);
+    if (IsTracing() && !IsSentToDevice(a_request)) {
+        LogData(a_request, a_length);
     }
 }
 
-void OsUsbTraceDevice(const OsUsbFind& a_device)
+void OsLogFoundScanner(const OsUsbFind& a_device)
 {
     const OsUsbFind& d = a_device;
     OS_LOG_DEBUG("usb>>> eosusbwire:             0x%x", d.eosusbwire);

@@ -9,7 +9,8 @@
 extern "C" __attribute__((visibility("default"))) const char* DeviceEvent(const char* a_task)
 {
     static thread_local std::string s_reply;
-    s_reply = "<task bytes='0' id='0' reply='0'>" + Tag("reportstatus", Tag("status", "success")) +
-              Tag("reporttask", First(a_task).content) + "</task>";
+    s_reply = "<task bytes='0' id='0' reply='0'>" +
+              CreateElement("reportstatus", CreateElement("status", "success")) +
+              CreateElement("reporttask", ParseFirstElement(a_task).content) + "</task>";
     return s_reply.c_str();
 }

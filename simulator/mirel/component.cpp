@@ -4,9 +4,12 @@
 
 #include "simulator/script.h"
 
-std::string Component::State() const { return "images=" + std::to_string(files.size()) + " "; }
+std::string Component::DescribeState() const
+{
+    return "images=" + std::to_string(files.size()) + " ";
+}
 
-void Component::DropImages()
+void Component::DeleteImages()
 {
     for (const std::string& file : files) {
         unlink(file.c_str());
@@ -18,26 +21,26 @@ void Component::DropImages()
 
 // ---- Lines of scripts
 
-bool Component::DoLine(std::string_view a_word, std::string_view a_rest)
+bool Component::ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments)
 {
-    const std::optional<int> number = Number(a_rest);
-    if (a_word == "split") {
-        split = number.value_or(0);
-        return split > 0;
+    const std::optional<int> number = ParseUnsigned(a_arguments);
+    if (a_keyword == "split") {
+        partCount = number.value_or(0);
+        return partCount > 0;
     }
-    if (a_word == "blank") {
-        blank = number.value_or(0);
+    if (a_keyword == "blank") {
+        blankCount = number.value_or(0);
         return number.has_value();
     }
-    if (a_word == "merge") {
+    if (a_keyword == "merge") {
         isMerging = true;
         return true;
     }
-    if (a_word == "pass") {
+    if (a_keyword == "pass") {
         isPassing = true;
         return true;
     }
-    if (a_word == "die") { // ends the complete process that has loaded the component
+    if (a_keyword == "die") { // ends the complete process that has loaded the component
         _exit(1);
     }
     return false;

@@ -12,26 +12,26 @@
 #include "simulator/part.h"
 
 // An image that the component has received from the driver.
-struct Picked {
+struct ReceivedImage {
     std::string report; // the content of the scanner's <reportimage>
     std::string file;
 };
 
-struct Component : Part {
+struct Component : ComponentState {
     std::string folder;     // for its images; exists while the interface is open
     int images = 0;         // the number of files that were created
-    int split = 1;          // into how many parts each image is split, from top to bottom
+    int partCount = 1;      // into how many parts each image is split, from top to bottom
     bool isMerging = false; // merge the images of both sides of a sheet
     bool isPassing = false; // return the scanner's files instead of creating copies
-    int blank = 0;          // the number of next images that are reported as blank
-    Picked front;           // the front image, until the rear image arrives
+    int blankCount = 0;     // the number of next images that are reported as blank
+    ReceivedImage front;    // the front image, until the rear image arrives
 
     Colors colors;
     std::deque<std::string> outputs; // the reports of finished images
     std::set<std::string> files;     // the component's files that the driver hasn't released
 
-    bool DoLine(std::string_view a_word, std::string_view a_rest) override;
-    std::string State() const override;
+    bool ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments) override;
+    std::string DescribeState() const override;
     // Deletes all images.
-    void DropImages();
+    void DeleteImages();
 };

@@ -31,7 +31,7 @@ static Reply InterfaceOpen(Component* a_component, std::string_view)
 
 static Reply InterfaceClose(Component* a_component, std::string_view)
 {
-    a_component->DropImages();
+    a_component->DeleteImages();
     std::error_code ignored; // the folder may have been deleted already
     fs::remove_all(std::exchange(a_component->folder, {}), ignored);
     return {};
@@ -39,7 +39,7 @@ static Reply InterfaceClose(Component* a_component, std::string_view)
 
 static Reply SetInput(Component* a_component, std::string_view a_content)
 {
-    return {TakeImage(a_component, a_content) ? "success" : "fail", {}};
+    return {ProcessImage(a_component, a_content) ? "success" : "fail", {}};
 }
 
 static Reply GetOutput(Component* a_component, std::string_view)
@@ -54,22 +54,22 @@ static Reply GetOutput(Component* a_component, std::string_view)
 
 static Reply ImageEnd(Component* a_component, std::string_view a_content)
 {
-    const std::string file(Content(a_content, "imagefilename"));
+    const std::string file(FindElementContent(a_content, "imagefilename"));
     unlink(file.c_str()); // fails if the driver has moved the file
     return {a_component->files.erase(file) == 0 ? "fail" : "success", {}};
 }
 
 static Reply ScanEnd(Component* a_component, std::string_view)
 {
-    a_component->DropImages();
+    a_component->DeleteImages();
     return {};
 }
 
 // Executes lines of a script. Unlike SimulatorControl, this command also reaches a component that
 // runs in a separate process.
-static Reply Control(Component* a_component, std::string_view a_content)
+static Reply ExecuteControlCommand(Component* a_component, std::string_view a_content)
 {
-    const std::string fault = DoLines(a_component, a_content);
+    const std::string fault = ExecuteScriptLines(a_component, a_content);
     return {fault.empty() ? "success" : "fail", {}};
 }
 
@@ -88,7 +88,7 @@ static constexpr Row s_rows[] = {
     {"imageend", ImageEnd},
     {"scanbegin", ScanEnd}, // deletes the images of the last scan
     {"scanend", ScanEnd},
-    {"simulatorcontrol", Control},
+    {"simulatorcontrol", ExecuteControlCommand},
     {"querysupport", nullptr,
      "<reportinquiry><enum><id>language</id><value>en_usa</value><value>de_deu</value></enum>"
      "</reportinquiry>"},
@@ -113,7 +113,7 @@ public:
         std::string lines;
         const char* const script = getenv("SIMULATOR_MIREL");
         if (script != nullptr && ReadFile(script, &lines)) {
-            DoLines(&m_component, lines);
+            ExecuteScriptLines(&m_component, lines);
         }
     }
     ~Mirel() override
@@ -129,14 +129,15 @@ public:
     }
 
 private:
-    Part& ThePart() OS_REQUIRES(m_lock) override { return m_component; }
-    Reply Work(std::string_view a_task, std::string_view a_content) OS_REQUIRES(m_lock) override
+    ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_component; }
+    Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
+        OS_REQUIRES(m_lock) override
     {
         m_process = getpid();
-        if (Reply colors; m_component.colors.Do(a_task, a_content, &colors)) {
+        if (Reply colors; m_component.colors.ExecuteIfColorCommand(a_command, a_content, &colors)) {
             return colors;
         }
-        const auto* const row = std::ranges::find(s_rows, a_task, &Row::task);
+        const auto* const row = std::ranges::find(s_rows, a_command, &Row::task);
         if (row == std::end(s_rows)) {
             return {};
         }
@@ -148,7 +149,7 @@ private:
     std::atomic<pid_t> m_process = getpid(); // the process that has sent the last task
 };
 
-static Mirel& TheMirel()
+static Mirel& GetMirel()
 {
     static Mirel mirel;
     return mirel;
@@ -156,13 +157,13 @@ static Mirel& TheMirel()
 
 // Creates the component when the library is loaded, so that its script can already act then. For
 // example, the line "die" ends the process.
-[[maybe_unused]] static const Mirel& s_mirel = TheMirel();
+[[maybe_unused]] static const Mirel& s_mirel = GetMirel();
 
-SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return TheMirel().Do(a_task); }
+SIMULATOR_EXPORT const char* MirEntry(const char* a_task) { return GetMirel().ProcessTask(a_task); }
 
 // Executes lines of a script. Returns an error message for the first line that fails, or an empty
 // string. May be called at any time.
 SIMULATOR_EXPORT const char* SimulatorControl(const char* a_lines)
 {
-    return TheMirel().Control(a_lines);
+    return GetMirel().ExecuteScript(a_lines);
 }

@@ -12,10 +12,10 @@
 #include "simulator/xml.h"
 
 // Returns a copy of a_report in which the element a_name has the value a_value.
-static std::string With(std::string_view a_report, std::string_view a_name,
-                        std::string_view a_value)
+static std::string SetElementContent(std::string_view a_report, std::string_view a_name,
+                                     std::string_view a_value)
 {
-    const std::string_view before = Content(a_report, a_name);
+    const std::string_view before = FindElementContent(a_report, a_name);
     std::string report(a_report);
     if (before.data() != nullptr) {
         report.replace(static_cast<size_t>(before.data() - a_report.data()), before.size(),
@@ -24,78 +24,82 @@ static std::string With(std::string_view a_report, std::string_view a_name,
     return report;
 }
 
-static int Value(std::string_view a_report, std::string_view a_name)
+static int GetNumberElement(std::string_view a_report, std::string_view a_name)
 {
-    return atoi(std::string(Content(a_report, a_name)).c_str()); // reads "200_dpi" as 200
+    return atoi(
+        std::string(FindElementContent(a_report, a_name)).c_str()); // reads "200_dpi" as 200
 }
 
 // Returns the path for a new file. The results can't stay in the scanner's file, because the driver
 // deletes that file as soon as it has received all results.
-static std::string NextFile(Component* a_component, std::string_view a_file)
+static std::string CreateResultPath(Component* a_component, std::string_view a_sourcePath)
 {
     const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
-                             std::filesystem::path(a_file).extension().string();
+                             std::filesystem::path(a_sourcePath).extension().string();
     a_component->files.insert(file);
     return file;
 }
 
-static void Give(Component* a_component, std::string_view a_report, const std::string& a_file)
+static void AddResult(Component* a_component, std::string_view a_imageReport,
+                      const std::string& a_path)
 {
-    std::string report = With(a_report, "imagefilename", a_file);
-    if (a_component->blank > 0) {
-        --a_component->blank;
-        report = With(report, "blankimagecontent", "0");
+    std::string report = SetElementContent(a_imageReport, "imagefilename", a_path);
+    if (a_component->blankCount > 0) {
+        --a_component->blankCount;
+        report = SetElementContent(report, "blankimagecontent", "0");
     }
-    a_component->outputs.push_back(Tag("reportimage", report));
+    a_component->outputs.push_back(CreateElement("reportimage", report));
 }
 
-static bool GiveWhole(Component* a_component, const Picked& a_image)
+static bool AddUnchangedImage(Component* a_component, const ReceivedImage& a_image)
 {
     if (a_component->isPassing) {
-        Give(a_component, a_image.report, a_image.file);
+        AddResult(a_component, a_image.report, a_image.file);
         return true;
     }
-    const std::string file = NextFile(a_component, a_image.file);
+    const std::string file = CreateResultPath(a_component, a_image.file);
     if (link(a_image.file.c_str(), file.c_str()) != 0) {
         return false;
     }
-    Give(a_component, a_image.report, file);
+    AddResult(a_component, a_image.report, file);
     return true;
 }
 
 // Adds a result that contains a_rows instead of the rows of the scanner's image, which must be
 // uncompressed. a_top is the position of the first row in the scanner's image. a_top and a_height
 // are in 1/1200 inch. Returns false if the disk is full.
-static bool GiveRows(Component* a_component, const Picked& a_image, std::string_view a_rows,
-                     int a_top, int a_height)
+static bool AddImageFromRows(Component* a_component, const ReceivedImage& a_image,
+                             std::string_view a_rows, int a_top, int a_height)
 {
-    const std::string file = NextFile(a_component, a_image.file);
+    const std::string file = CreateResultPath(a_component, a_image.file);
     std::ofstream stream(file, std::ios::binary);
     if (!(stream << a_rows).flush()) {
         return false;
     }
-    std::string report = With(a_image.report, "imageheight", std::to_string(a_height));
+    std::string report = SetElementContent(a_image.report, "imageheight", std::to_string(a_height));
     report =
-        With(report, "imageoffsety", std::to_string(Value(a_image.report, "imageoffsety") + a_top));
-    Give(a_component, With(report, "imagesize", std::to_string(a_rows.size())), file);
+        SetElementContent(report, "imageoffsety",
+                          std::to_string(GetNumberElement(a_image.report, "imageoffsety") + a_top));
+    AddResult(a_component, SetElementContent(report, "imagesize", std::to_string(a_rows.size())),
+              file);
     return true;
 }
 
-static bool GiveParts(Component* a_component, const Picked& a_image)
+static bool AddSplitImage(Component* a_component, const ReceivedImage& a_image)
 {
     std::string bytes;
-    const int dpi = Value(a_image.report, "imageresolutionx");
-    const int height = Value(a_image.report, "imageheight");
+    const int dpi = GetNumberElement(a_image.report, "imageresolutionx");
+    const int height = GetNumberElement(a_image.report, "imageheight");
     const int rows = static_cast<int>(int64_t{height} * dpi / 1200);
     if (!ReadFile(a_image.file, &bytes) || rows == 0) {
         return false;
     }
-    const int part = rows / a_component->split;
+    const int part = rows / a_component->partCount;
     const size_t size = static_cast<size_t>(part) * (bytes.size() / static_cast<size_t>(rows));
-    for (int i = 0; i < a_component->split; ++i) {
-        if (!GiveRows(a_component, a_image,
-                      std::string_view(bytes).substr(static_cast<size_t>(i) * size, size),
-                      i * part * 1200 / dpi, part * 1200 / dpi)) {
+    for (int i = 0; i < a_component->partCount; ++i) {
+        if (!AddImageFromRows(a_component, a_image,
+                              std::string_view(bytes).substr(static_cast<size_t>(i) * size, size),
+                              i * part * 1200 / dpi, part * 1200 / dpi)) {
             return false;
         }
     }
@@ -103,31 +107,32 @@ static bool GiveParts(Component* a_component, const Picked& a_image)
 }
 
 // Adds a result that shows the front image above the rear image.
-static bool GiveMerged(Component* a_component, const Picked& a_rear)
+static bool AddMergedImage(Component* a_component, const ReceivedImage& a_rear)
 {
-    const Picked front = std::exchange(a_component->front, {});
+    const ReceivedImage front = std::exchange(a_component->front, {});
     std::string rows;
     std::string below;
     const bool isRead = ReadFile(front.file, &rows) && ReadFile(a_rear.file, &below);
     unlink(front.file.c_str());
     a_component->files.erase(front.file);
-    return isRead &&
-           GiveRows(a_component, front, rows + below, 0,
-                    Value(front.report, "imageheight") + Value(a_rear.report, "imageheight"));
+    return isRead && AddImageFromRows(a_component, front, rows + below, 0,
+                                      GetNumberElement(front.report, "imageheight") +
+                                          GetNumberElement(a_rear.report, "imageheight"));
 }
 
-bool TakeImage(Component* a_component, std::string_view a_report)
+bool ProcessImage(Component* a_component, std::string_view a_report)
 {
-    const Picked image = {std::string(a_report), std::string(Content(a_report, "imagefilename"))};
-    const bool hasRows = Content(a_report, "compressionmode") == "none";
-    if (a_component->isMerging && hasRows && Content(a_report, "cameraid") == "rear" &&
+    const ReceivedImage image = {std::string(a_report),
+                                 std::string(FindElementContent(a_report, "imagefilename"))};
+    const bool hasRows = FindElementContent(a_report, "compressionmode") == "none";
+    if (a_component->isMerging && hasRows && FindElementContent(a_report, "cameraid") == "rear" &&
         !a_component->front.file.empty()) {
-        return GiveMerged(a_component, image);
+        return AddMergedImage(a_component, image);
     }
     if (a_component->isMerging && hasRows) {
-        a_component->front = {image.report, NextFile(a_component, image.file)};
+        a_component->front = {image.report, CreateResultPath(a_component, image.file)};
         return link(image.file.c_str(), a_component->front.file.c_str()) == 0;
     }
-    return a_component->split > 1 && hasRows ? GiveParts(a_component, image)
-                                             : GiveWhole(a_component, image);
+    return a_component->partCount > 1 && hasRows ? AddSplitImage(a_component, image)
+                                                 : AddUnchangedImage(a_component, image);
 }

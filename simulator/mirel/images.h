@@ -9,4 +9,4 @@
 // Processes an image of the scanner and adds the results to Component::outputs. a_report is the
 // content of the image's <reportimage>. Returns false if the image can't be read or the disk is
 // full.
-bool TakeImage(Component* a_component, std::string_view a_report);
+bool ProcessImage(Component* a_component, std::string_view a_report);

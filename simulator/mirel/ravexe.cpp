@@ -21,7 +21,7 @@ using Entry = const char*(const char*);
 
 static constexpr std::string_view s_end = "</task>";
 
-static std::string Argument(int a_count, char** a_arguments, std::string_view a_name)
+static std::string FindArgument(int a_count, char** a_arguments, std::string_view a_name)
 {
     for (int i = 1; i < a_count; ++i) {
         const std::string_view argument = a_arguments[i];
@@ -60,24 +60,24 @@ static bool Send(int a_connection, std::string_view a_text)
 
 // Sends a reply in two pieces, and divides it within the end tag. This tests whether the driver can
 // read a reply that arrives in pieces.
-static bool Answer(int a_connection, std::string_view a_reply)
+static bool SendReplyInPieces(int a_connection, std::string_view a_reply)
 {
     const size_t middle = a_reply.size() - std::min(a_reply.size(), s_end.size() / 2);
     return Send(a_connection, a_reply.substr(0, middle)) &&
            Send(a_connection, a_reply.substr(middle));
 }
 
-static void Serve(int a_connection, Entry* a_entry)
+static void ProcessTasks(int a_socket, Entry* a_entryFunction)
 {
     static char piece[0x10000];
     std::string task;
-    for (ssize_t size; (size = read(a_connection, piece, sizeof piece)) > 0;) {
+    for (ssize_t size; (size = read(a_socket, piece, sizeof piece)) > 0;) {
         task.append(piece, static_cast<size_t>(size));
         if (task.find(s_end) == task.npos) {
             continue;
         }
-        const char* const reply = a_entry(task.c_str());
-        if (reply != nullptr && !Answer(a_connection, reply)) {
+        const char* const reply = a_entryFunction(task.c_str());
+        if (reply != nullptr && !SendReplyInPieces(a_socket, reply)) {
             return;
         }
         task.clear();
@@ -86,7 +86,9 @@ static void Serve(int a_connection, Entry* a_entry)
 
 int main(int a_argc, char** a_argv)
 {
-    const auto argument = [&](std::string_view a_name) { return Argument(a_argc, a_argv, a_name); };
+    const auto argument = [&](std::string_view a_name) {
+        return FindArgument(a_argc, a_argv, a_name);
+    };
     std::thread([driver = atoi(argument("pid").c_str())] {
         // Ends this process when the driver has ended, even if the component hangs.
         while (kill(driver, 0) == 0) {
@@ -106,6 +108,6 @@ int main(int a_argc, char** a_argv)
         perror("ravexe");
         return 1;
     }
-    Serve(connection, reinterpret_cast<Entry*>(entry));
+    ProcessTasks(connection, reinterpret_cast<Entry*>(entry));
     return 0;
 }

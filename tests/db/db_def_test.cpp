@@ -16,7 +16,7 @@ constexpr int DB_ID_LANGUAGE_ENUM_LAST = DB_ID_LANGUAGE_ENUM_VI_VNM + 1;
 #include "os/base/text/os_coslanguages.inc"
 #undef OS_LANGUAGEROW
 
-TEST(DbDef, TheRegistryHasEachCapabilityOnce)
+TEST(DbDef, TheRegistryContainsEachSettingOnce)
 {
     std::multiset<int> ids;
 #define DB_CAPABILITY(a_scope, a_base, a_name) ids.insert(DB_ID_##a_name);

@@ -10,7 +10,7 @@
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(DropoutLists, AreReadAsTheDeviceOrdersThem)
+TEST(DropoutLists, KeepTheOrderOfTheDevice)
 {
     const auto names = [](const std::vector<DbEcdo>& a_colors) {
         std::vector<std::string> all;
@@ -24,11 +24,11 @@ TEST(DropoutLists, AreReadAsTheDeviceOrdersThem)
         "</status></reportstatus><reportecdo><text>lost</text><ecdo>a</ecdo><text>A</text>"
         "<ecdo><![CDATA[b<1>]]></ecdo><algorithm>mmcdo</algorithm>"
         "<ecdo>c</ecdo><algorithm>mine</algorithm><ecdo></ecdo></reportecdo></task>";
-    const DevColors colors = DevReadEcdo(start + "success" + report);
+    const DevDropoutColors colors = DevParseEcdoColors(start + "success" + report);
     EXPECT_THAT(names(colors.known), ElementsAre("a normal A", "b<1> mmcdo "));
     EXPECT_THAT(names(colors.learned), ElementsAre("c mine "));
-    EXPECT_THAT(names(DevReadEcdo(start + "fail" + report).known), IsEmpty());
-    EXPECT_THAT(names(DevReadEcdo("").known), IsEmpty());
+    EXPECT_THAT(names(DevParseEcdoColors(start + "fail" + report).known), IsEmpty());
+    EXPECT_THAT(names(DevParseEcdoColors("").known), IsEmpty());
 }
 
 // For one model, the device library reports the list of colors. For the other, the imaging
@@ -37,18 +37,18 @@ class EachModelsColors : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(DropoutLists, EachModelsColors, testing::Values("tav100", "tav900"),
                          [](const auto& a_info) { return std::string(a_info.param); });
 
-TEST_P(EachModelsColors, ReachWhoeverSetsUpAScan)
+TEST_P(EachModelsColors, AreSentInTheScanSetup)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
     RunningDriver driver({}, "");
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Set("ecdoenum", "blueform").Status(), "success");
-    EXPECT_EQ(driver.Get("ecdoenum").Value(), "blueform");
+    EXPECT_EQ(driver.Get("ecdoenum").GetSettingValue(), "blueform");
     EXPECT_EQ(driver.Set("ecdoenum", "nocolor").Status(), "badvalue");
-    driver.Control("sheets 1");
-    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    driver.ControlSimulator("sheets 1");
+    ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
     EXPECT_THAT(driver.Log(), testing::HasSubstr("<ecdo>blueform</ecdo>"));
-    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
 }

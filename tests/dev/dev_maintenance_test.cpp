@@ -39,7 +39,7 @@ protected:
     }
 };
 
-TEST_F(Calibration, TellsWhatHasBecomeOfItAndEndsOnce)
+TEST_F(Calibration, ReturnsItsResultAndEndsOnce)
 {
     struct Case {
         const char* line;
@@ -53,36 +53,36 @@ TEST_F(Calibration, TellsWhatHasBecomeOfItAndEndsOnce)
     int ends = 0;
     for (const auto& [line, result] : cases) {
         SCOPED_TRACE(line);
-        Control("sheets 1");
-        Control(line);
+        ControlSimulator("sheets 1");
+        ControlSimulator(line);
         ASSERT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS);
         EXPECT_EQ(Run(), result);
         EXPECT_EQ(device.Calibration().End(), DEV_STS_SUCCESS);
-        EXPECT_EQ(CountOf(Log(), " calibrateend "), ++ends);
+        EXPECT_EQ(CountOccurrences(Log(), " calibrateend "), ++ends);
     }
     EXPECT_STREQ(database.Config().GetString("magnificationtestresultfront"), "10012");
 }
 
-TEST_F(Calibration, WaitsForTheLampsUnlessSomebodyEndsIt)
+TEST_F(Calibration, CanBeEndedWhileTheLampsWarmUp)
 {
-    Control("warmup 30");
+    ControlSimulator("warmup 30");
     ASSERT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS);
-    EXPECT_THAT(Events(), HasSubstr("lampswarming"));
+    EXPECT_THAT(FetchEventNames(), HasSubstr("lampswarming"));
     ASSERT_EQ(device.Calibration().Run(), DEV_STS_SUCCESS);
     EXPECT_EQ(device.Calibration().GetStatus(), DEV_STS_BUSY) << "from the first moment";
     EXPECT_EQ(device.Calibration().Run(), DEV_STS_BUSY);
     EXPECT_EQ(device.Calibration().Begin(), DEV_STS_BUSY);
     EXPECT_EQ(device.Calibration().End(), DEV_STS_SUCCESS);
     EXPECT_EQ(device.Calibration().GetStatus(), DEV_STS_CANCEL);
-    EXPECT_EQ(CountOf(Log(), " calibrateend "), 1);
-    EXPECT_EQ(CountOf(Log(), " calibraterun "), 0);
+    EXPECT_EQ(CountOccurrences(Log(), " calibrateend "), 1);
+    EXPECT_EQ(CountOccurrences(Log(), " calibraterun "), 0);
 }
 
-TEST_F(Calibration, WaitsForASheetWhereOneIsNeeded)
+TEST_F(Calibration, WaitsForTheCalibrationSheet)
 {
-    Control("sheets 0");
+    ControlSimulator("sheets 0");
     database.Config().Add("paperdetectable");
-    std::ignore = DbAt(DB_ID_TRANSPORTAUTOSTART).Set(DB_ID_TRANSPORTAUTOSTART_ENUM_TRUE);
+    std::ignore = DbGetSetting(DB_ID_TRANSPORTAUTOSTART).Set(DB_ID_TRANSPORTAUTOSTART_ENUM_TRUE);
     const auto begin = [this](const auto& a_meanwhile) {
         std::thread other([&] {
             COsTime::Sleep(100);
@@ -93,16 +93,16 @@ TEST_F(Calibration, WaitsForASheetWhereOneIsNeeded)
         return status;
     };
     EXPECT_EQ(begin([this] { std::ignore = device.Calibration().End(); }), DEV_STS_CANCEL);
-    EXPECT_EQ(CountOf(Log(), " calibratebegin "), 0);
-    EXPECT_EQ(CountOf(Log(), " calibrateend "), 0) << "nothing has begun";
-    EXPECT_EQ(begin([this] { Control("sheets 1"); }), DEV_STS_SUCCESS);
-    EXPECT_EQ(CountOf(Log(), " calibratebegin "), 1);
+    EXPECT_EQ(CountOccurrences(Log(), " calibratebegin "), 0);
+    EXPECT_EQ(CountOccurrences(Log(), " calibrateend "), 0) << "nothing has begun";
+    EXPECT_EQ(begin([this] { ControlSimulator("sheets 1"); }), DEV_STS_SUCCESS);
+    EXPECT_EQ(CountOccurrences(Log(), " calibratebegin "), 1);
 }
 
-TEST_F(Calibration, AsksNothingOfAScannerThatHasGone)
+TEST_F(Calibration, SendsNothingToADisconnectedScanner)
 {
     ASSERT_EQ(device.Calibration().Begin(), DEV_STS_SUCCESS);
-    Control("offline");
+    ControlSimulator("offline");
     ASSERT_TRUE(WaitUntil([this] { return !device.Events().IsOnline(); }));
     const std::string before = Log();
     EXPECT_EQ(device.Calibration().Run(), DEV_STS_FAIL);
@@ -114,7 +114,7 @@ TEST_F(Calibration, AsksNothingOfAScannerThatHasGone)
 
 // ---- Diagnostics
 
-TEST(Diagnostics, NestsAndForgetsAScannerThatHasGone)
+TEST(Diagnostics, CountsCallsAndEndsWithTheConnection)
 {
     DeviceSession session({}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -127,50 +127,50 @@ TEST(Diagnostics, NestsAndForgetsAScannerThatHasGone)
     EXPECT_EQ(diagnostics.End(), DEV_STS_SUCCESS);
     EXPECT_EQ(diagnostics.End(), DEV_STS_SUCCESS);
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
-    EXPECT_EQ(CountOf(session.Log(), " diagnosticbegin "), 1);
-    EXPECT_EQ(CountOf(session.Log(), " diagnosticend "), 1);
+    EXPECT_EQ(CountOccurrences(session.Log(), " diagnosticbegin "), 1);
+    EXPECT_EQ(CountOccurrences(session.Log(), " diagnosticend "), 1);
 
     ASSERT_EQ(diagnostics.Begin(false), DEV_STS_SUCCESS);
-    session.Control("offline");
+    session.ControlSimulator("offline");
     ASSERT_TRUE(WaitUntil([&] { return !session.device.Events().IsOnline(); }));
     EXPECT_EQ(diagnostics.End(), DEV_STS_FAIL);
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
-    session.Control("online");
+    session.ControlSimulator("online");
     ASSERT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
     EXPECT_EQ(diagnostics.Begin(false), DEV_STS_SUCCESS);
-    EXPECT_EQ(CountOf(session.Log(), " diagnosticbegin "), 3) << "it begins anew";
+    EXPECT_EQ(CountOccurrences(session.Log(), " diagnosticbegin "), 3) << "it begins anew";
 }
 
-TEST(Diagnostics, MovesPartsAsTheSettingsSay)
+TEST(Diagnostics, SettingsMovePartsOfTheScanner)
 {
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
-    std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF);
-    const DbSetting elevator = DbAt(DB_ID_DIAGELEVATOR);
+    std::ignore = DbGetSetting(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF);
+    const DbSetting elevator = DbGetSetting(DB_ID_DIAGELEVATOR);
     ASSERT_EQ(elevator.Set(DB_ID_DIAGELEVATOR_ENUM_UP), DB_STS_SUCCESS);
     DeviceLog inputs;
-    ASSERT_EQ(session.device.Diagnostics().GetInputs(&inputs), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.device.Diagnostics().ReadSensorStates(&inputs), DEV_STS_SUCCESS);
     EXPECT_THAT(inputs.text, HasSubstr("diagelevator: up\n"));
 
     // The carriage of the flatbed moves back and forth, and doesn't stop at the ends.
-    std::ignore = DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED);
-    const DbSetting carriage = DbAt(DB_ID_DIAGFLATBED);
+    std::ignore = DbGetSetting(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED);
+    const DbSetting carriage = DbGetSetting(DB_ID_DIAGFLATBED);
     ASSERT_EQ(carriage.Set(DB_ID_DIAGFLATBED_ENUM_CYCLE), DB_STS_SUCCESS);
     const auto moves = [&](const char* a_place) {
-        return CountOf(session.Log(),
-                       std::string("<diagnosticvalue>") + a_place + "</diagnosticvalue>");
+        return CountOccurrences(session.Log(),
+                                std::string("<diagnosticvalue>") + a_place + "</diagnosticvalue>");
     };
     EXPECT_TRUE(WaitUntil([&] { return moves("end") > 2 && moves("home") > 2; }));
-    EXPECT_EQ(carriage.Number(), DB_ID_DIAGFLATBED_ENUM_CYCLE) << "wherever it is";
+    EXPECT_EQ(carriage.GetNumber(), DB_ID_DIAGFLATBED_ENUM_CYCLE) << "wherever it is";
     ASSERT_EQ(carriage.Set(DB_ID_DIAGFLATBED_ENUM_HOME), DB_STS_SUCCESS);
-    ASSERT_TRUE(HaveOthersLooked());
+    ASSERT_TRUE(WaitForOtherThreadsToPoll());
     const int before = moves("end");
-    ASSERT_TRUE(HaveOthersLooked());
+    ASSERT_TRUE(WaitForOtherThreadsToPoll());
     EXPECT_EQ(moves("end"), before);
 }
 
-TEST(Diagnostics, PassesOverWhatTheModelLacks)
+TEST(Diagnostics, IgnoresPartsThatTheModelLacks)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -185,7 +185,7 @@ TEST(Diagnostics, PassesOverWhatTheModelLacks)
 
 // ---- Logs
 
-TEST(DeviceLogs, AreReadFromWhereTheScannerPutsThem)
+TEST(DeviceLogs, AllKindsCanBeRead)
 {
     DeviceSession session({}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -205,16 +205,16 @@ TEST(DeviceLogs, AreReadFromWhereTheScannerPutsThem)
 
     // If the file of a log can't be read, GetLog fails.
     const std::string reply = session.Tree().Path("reply.xml");
-    InstalledTree::Write(reply, "<task bytes='0' id='0' reply='0'><reportstatus><status>success"
+    TemporaryRoot::Write(reply, "<task bytes='0' id='0' reply='0'><reportstatus><status>success"
                                 "</status></reportstatus><reportlog><logtype>activity</logtype>"
                                 "<filename>/nowhere</filename></reportlog></task>");
-    session.Control(("on getlog reply " + reply).c_str());
+    session.ControlSimulator(("on getlog reply " + reply).c_str());
     DeviceLog log;
     log.kind = DB_ID_LOG_ENUM_ACTIVITY;
     EXPECT_EQ(session.device.GetLog(&log, true), DEV_STS_FAIL);
 }
 
-TEST(DeviceLogs, AreClearedWhereTheyCanBe)
+TEST(DeviceLogs, OnlySomeKindsCanBeCleared)
 {
     struct Case {
         const char* type;
@@ -232,18 +232,18 @@ TEST(DeviceLogs, AreClearedWhereTheyCanBe)
         SCOPED_TRACE(type);
         const size_t before = session.Log().size();
         EXPECT_EQ(session.device.ClearLog(type), status);
-        EXPECT_EQ(OsXmlElement(session.Log().substr(before), "logtype"), sent);
+        EXPECT_EQ(OsXmlReadElement(session.Log().substr(before), "logtype"), sent);
     }
 }
 
 // ---- Log packages
 
-static DevPackageOrder OrderAt(const std::string& a_file)
+static DevLogPackageOptions CreateLogPackageOptions(const std::string& a_packagePath)
 {
-    return {.file = a_file, .text = "It hums", .isOfScanner = true};
+    return {.file = a_packagePath, .text = "It hums", .isForScanner = true};
 }
 
-TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
+TEST(LogPackage, ContainsTheUsersTextAndTheLogsOfTheScanner)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -251,8 +251,8 @@ TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
     const fs::path service =
         COsCfg::GetText(OS_CFGTAG_ROOT_PATH) + std::string("/vuscannerservice");
     fs::create_directories(service);
-    InstalledTree::Write(service / "service.log", "no filters");
-    ASSERT_EQ(session.device.LogPackage().Save(OrderAt(file)), DEV_STS_SUCCESS);
+    TemporaryRoot::Write(service / "service.log", "no filters");
+    ASSERT_EQ(session.device.LogPackage().Save(CreateLogPackageOptions(file)), DEV_STS_SUCCESS);
     const std::string folder = session.Tree().Path("unpacked");
     ASSERT_EQ(COsFile::Unpackage(folder.c_str(), file.c_str(), false, nullptr, false),
               OS_STS_SUCCESS);
@@ -264,7 +264,7 @@ TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
                                      : name.starts_with("activity_") ? &activity
                                                                      : nullptr;
         if (content != nullptr) {
-            *content = InstalledTree::Read(entry.path());
+            *content = TemporaryRoot::Read(entry.path());
         }
     }
     EXPECT_EQ(text, "It hums");
@@ -272,7 +272,7 @@ TEST(LogPackage, HasWhatPeopleWriteAndWhatTheScannerSays)
     EXPECT_TRUE(fs::exists(folder + "/vuscannerservice/service.log"));
 }
 
-TEST(LogPackage, IsMadeInTheBackgroundOneAtATime)
+TEST(LogPackage, IsCreatedInTheBackgroundOneAtATime)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -280,21 +280,22 @@ TEST(LogPackage, IsMadeInTheBackgroundOneAtATime)
     DevLogPackage& package = session.device.LogPackage();
     const auto act = [&](const char* a_action) {
         std::string report;
-        const EDEVSTS status = package.Progress(a_action, OrderAt(file), &report);
+        const EDEVSTS status =
+            package.HandleProgressCommand(a_action, CreateLogPackageOptions(file), &report);
         return status == DEV_STS_SUCCESS ? report : CDev::GetLexiconStatus(status);
     };
-    const auto status = [&] { return OsXmlElement(act("status"), "proressstatus"); };
+    const auto status = [&] { return OsXmlReadElement(act("status"), "proressstatus"); };
     EXPECT_EQ(act("cancel"), "") << "there is nothing to cancel";
     EXPECT_EQ(act("nonsense"), "fail");
     EXPECT_EQ(act("begin"), "");
     EXPECT_EQ(act("begin"), "busy");
-    EXPECT_EQ(package.Save(OrderAt(file)), DEV_STS_BUSY);
+    EXPECT_EQ(package.Save(CreateLogPackageOptions(file)), DEV_STS_BUSY);
     EXPECT_EQ(status(), "notcomplete");
     ASSERT_TRUE(WaitUntil([&] { return status() != "notcomplete"; }));
     const std::string report = act("status");
-    EXPECT_EQ(OsXmlElement(report, "proressstatus"), "success");
-    EXPECT_EQ(OsXmlElement(report, "progressstepssofar"), "3");
-    EXPECT_EQ(OsXmlElement(report, "size"), std::to_string(fs::file_size(file)));
+    EXPECT_EQ(OsXmlReadElement(report, "proressstatus"), "success");
+    EXPECT_EQ(OsXmlReadElement(report, "progressstepssofar"), "3");
+    EXPECT_EQ(OsXmlReadElement(report, "size"), std::to_string(fs::file_size(file)));
 
     fs::remove(file);
     EXPECT_EQ(act("begin"), "");
@@ -307,25 +308,25 @@ TEST(LogPackage, IsMadeInTheBackgroundOneAtATime)
 
 // A front end can name the folder for the collected logs. LogPackage first deletes the content of
 // this folder, so the name must not lead to a folder of other programs.
-TEST(LogPackage, TouchesNothingOutsideItsFolders)
+TEST(LogPackage, ChangesNothingOutsideItsFolders)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
     const std::string beside = fs::path(root).parent_path() / "qnlog_data/keep";
     fs::create_directories(fs::path(beside).parent_path());
-    InstalledTree::Write(beside, "mine");
-    DevPackageOrder order = OrderAt("");
+    TemporaryRoot::Write(beside, "mine");
+    DevLogPackageOptions order = CreateLogPackageOptions("");
     order.folder = "..";
-    order.isOnlyCollected = true;
+    order.isWithoutPackage = true;
     EXPECT_EQ(session.device.LogPackage().Save(order), DEV_STS_SUCCESS);
     EXPECT_TRUE(fs::exists(beside));
-    EXPECT_EQ(InstalledTree::Read(root + "/__/qnlog_data/text.log"), "It hums");
+    EXPECT_EQ(TemporaryRoot::Read(root + "/__/qnlog_data/text.log"), "It hums");
 }
 
 // ---- The end of a session
 
-TEST(DeviceSession, EndsWhatStillGoesOnInIt)
+TEST(DeviceSession, EndsRunningOperations)
 {
     DeviceSession session({"warmup 30"}, "tav900");
     // Sanitizers start a thread of their own with the first thread. Start it now, because this test
@@ -338,18 +339,18 @@ TEST(DeviceSession, EndsWhatStillGoesOnInIt)
     ASSERT_EQ(session.device.Calibration().Run(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.Diagnostics().Begin(false), DEV_STS_SUCCESS);
     std::string report;
-    ASSERT_EQ(session.device.LogPackage().Progress(
-                  "begin", OrderAt(session.Tree().Path("logs.qnl")), &report),
+    ASSERT_EQ(session.device.LogPackage().HandleProgressCommand(
+                  "begin", CreateLogPackageOptions(session.Tree().Path("logs.qnl")), &report),
               DEV_STS_SUCCESS);
     session.device.SessionEnd();
-    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_TRUE(WaitForThreadCount(threads));
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_DIAGNOSTICS));
     EXPECT_EQ(session.device.Calibration().GetStatus(), DEV_STS_CANCEL);
 }
 
 // ---- Reset
 
-TEST(ScannerReset, KeepsItsPastInAFileOfItsOwn)
+TEST(ScannerReset, SavesTheOldLogs)
 {
     struct Case {
         const char* model;
@@ -360,26 +361,27 @@ TEST(ScannerReset, KeepsItsPastInAFileOfItsOwn)
         DeviceSession session({"config serialnumber A-1"}, model);
         ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
         ASSERT_EQ(session.device.ResetScanner(), DEV_STS_SUCCESS);
-        const std::string record = InstalledTree::Read(
+        const std::string record = TemporaryRoot::Read(
             std::string(COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY)) + "/A-1.log");
         EXPECT_THAT(record, HasSubstr("[System Information]\r\n"));
         EXPECT_THAT(record, HasSubstr("[Version]\r\n" + std::string(model) + " version"));
         EXPECT_THAT(record, HasSubstr("[Log]\r\n" + std::string(model) + " activity"));
-        EXPECT_EQ(CountOf(session.Log(), " eolreset "), isByItself);
-        EXPECT_EQ(CountOf(session.Log(), " clearlog "), !isByItself);
-        EXPECT_EQ(CountOf(session.Log(), "<meterpagecount>0</meterpagecount>") > 0, !isByItself);
+        EXPECT_EQ(CountOccurrences(session.Log(), " eolreset "), isByItself);
+        EXPECT_EQ(CountOccurrences(session.Log(), " clearlog "), !isByItself);
+        EXPECT_EQ(CountOccurrences(session.Log(), "<meterpagecount>0</meterpagecount>") > 0,
+                  !isByItself);
     }
 }
 
-TEST(ScannerReset, SaysWhatItCantDo)
+TEST(ScannerReset, ReportsWhatCannotBeCleared)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    session.Control("on clearlog 1 answer fail");
+    session.ControlSimulator("on clearlog 1 answer fail");
     EXPECT_EQ(session.device.ResetScanner(), DEV_STS_FAIL);
     EXPECT_THAT(session.device.Messages().GetLastError(), HasSubstr("log can't be cleared"));
     EXPECT_THAT(session.Log(), Not(HasSubstr("<meterpagecount>")));
-    session.Control("on setconfig answer fail");
+    session.ControlSimulator("on setconfig answer fail");
     EXPECT_EQ(session.device.ResetScanner(), DEV_STS_FAIL);
     EXPECT_THAT(session.device.Messages().GetLastError(), HasSubstr("meters can't be cleared"));
 }

@@ -30,21 +30,22 @@ static const char* const s_hosted = "3";
 
 class MirelSession : public DeviceSession {
 public:
-    explicit MirelSession(const char* a_script, const char* a_call = s_hosted,
-                          const std::vector<std::string>& a_lines = {},
+    explicit MirelSession(const char* a_script, const char* a_callMode = s_hosted,
+                          const std::vector<std::string>& a_simulatorLines = {},
                           const char* a_model = "tav100")
-        : DeviceSession(a_lines, a_model, a_script)
+        : DeviceSession(a_simulatorLines, a_model, a_script)
     {
-        std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MIREL_CALL, a_call);
+        std::ignore =
+            g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MIREL_CALL, a_callMode);
     }
 
     // Scans one sheet, and returns the status that ended the scan.
-    EDEVSTS ScanOne(std::vector<ScannedImage>* a_images = nullptr)
+    EDEVSTS ScanOneSheet(std::vector<ScannedImage>* a_images = nullptr)
     {
-        Control("sheets 1");
-        EDEVSTS status = Begin();
+        ControlSimulator("sheets 1");
+        EDEVSTS status = BeginScan();
         if (status == DEV_STS_SUCCESS) {
-            status = Finish(a_images);
+            status = ReleaseRemainingImages(a_images);
         }
         device.Scan().End();
         device.ResourceEnd();
@@ -53,11 +54,11 @@ public:
 
     // Starts the creation of a log package, and waits until the imaging component is processing the
     // request for its log.
-    void AwaitLogRequest()
+    void StartLogPackage()
     {
         std::string report;
-        ASSERT_EQ(device.LogPackage().Progress(
-                      "begin", {.file = Tree().Path("logs.qnl"), .isOfScanner = true}, &report),
+        ASSERT_EQ(device.LogPackage().HandleProgressCommand(
+                      "begin", {.file = Tree().Path("logs.qnl"), .isForScanner = true}, &report),
                   DEV_STS_SUCCESS);
         ASSERT_TRUE(
             WaitUntil([&] { return Log().find("getdebuglog waits") != std::string::npos; }));
@@ -65,7 +66,7 @@ public:
 
     // Returns the commands that the imaging component has received. Successive equal commands are
     // returned once.
-    std::vector<std::string> Tasks() const
+    std::vector<std::string> ReadMirelCommands() const
     {
         std::vector<std::string> tasks;
         std::istringstream log(Log());
@@ -81,27 +82,27 @@ public:
     }
 };
 
-class EachCall : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(Mirel, EachCall, testing::Values(s_inProcess, s_hosted),
+class MirelInBothProcesses : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Mirel, MirelInBothProcesses, testing::Values(s_inProcess, s_hosted),
                          [](const auto& a_info) {
                              return std::string(a_info.param == s_hosted ? "Hosted" : "InProcess");
                          });
 
-TEST_P(EachCall, WorksOnEachImageBeforeTheCallerGetsIt)
+TEST_P(MirelInBothProcesses, ProcessesEachImageBeforeItIsDelivered)
 {
     MirelSession session("", GetParam());
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.database.GetDbVersion()->GetVersionNumberMirelAdf(), "6.10");
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput output;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput output;
     ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
-    const std::string file = OsXmlElement(output.text, "imagefilename");
+    const std::string file = OsXmlReadElement(output.text, "imagefilename");
     EXPECT_THAT(file, HasSubstr("/mirel-"));
-    EXPECT_EQ(std::to_string(fs::file_size(file)), OsXmlElement(output.text, "imagesize"));
+    EXPECT_EQ(std::to_string(fs::file_size(file)), OsXmlReadElement(output.text, "imagesize"));
     session.device.Scan().ImageEnd(file);
     EXPECT_TRUE(WaitUntil([&] { return !fs::exists(file); }));
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 5u);
     session.device.Scan().End();
     session.device.ResourceEnd();
@@ -109,14 +110,14 @@ TEST_P(EachCall, WorksOnEachImageBeforeTheCallerGetsIt)
     // Begin a second session, and scan again.
     session.device.SessionEnd();
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
     session.device.InterfaceClose();
     EXPECT_THAT(session.Log(), Not(HasSubstr("invalidstate")));
-    EXPECT_THAT(session.Tasks(), testing::Contains("setconfig"));
+    EXPECT_THAT(session.ReadMirelCommands(), testing::Contains("setconfig"));
     EXPECT_TRUE(fs::is_empty(session.Tree().Path("tmp")));
 }
 
-TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
+TEST(Mirel, CanSplitMergeAndRemoveImages)
 {
     struct Case {
         const char* lines;
@@ -128,11 +129,12 @@ TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
         MirelSession session(lines, s_inProcess);
         ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
         for (const int bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
-            std::ignore = DbAt(DB_ID_BLANKPAGEMODE, bin).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
-            std::ignore = DbAt(DB_ID_COMPRESSION, bin).Set(DB_ID_COMPRESSION_ENUM_NONE);
+            std::ignore =
+                DbGetSetting(DB_ID_BLANKPAGEMODE, bin).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+            std::ignore = DbGetSetting(DB_ID_COMPRESSION, bin).Set(DB_ID_COMPRESSION_ENUM_NONE);
         }
         std::vector<ScannedImage> images;
-        EXPECT_EQ(session.ScanOne(&images), DEV_STS_ENDOFJOB);
+        EXPECT_EQ(session.ScanOneSheet(&images), DEV_STS_ENDOFJOB);
         std::vector<int> found;
         for (const ScannedImage& image : images) {
             found.push_back(std::stoi(image["imageheight"]));
@@ -141,25 +143,29 @@ TEST(Mirel, MakesMoreOrFewerImagesThanTheScanner)
     }
 }
 
-TEST(Mirel, FailsWithoutRoomForItsImages)
+TEST(Mirel, FailsIfTheDiskIsFull)
 {
     MirelSession session("merge", s_inProcess);
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
-    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
-    FillDisk(600'000); // enough for the images of the scanner
-    EXPECT_EQ(session.ScanOne(), DEV_STS_FAIL);
+    std::ignore =
+        DbGetSetting(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    std::ignore =
+        DbGetSetting(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    LimitFileSize(600'000); // enough for the images of the scanner
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_FAIL);
 }
 
 TEST(Mirel, CallersMayKeepAllImagesOfAScan)
 {
     MirelSession session("split 20", s_inProcess);
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
-    std::ignore = DbAt(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::ignore =
+        DbGetSetting(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    std::ignore =
+        DbGetSetting(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     int images = 0;
-    DevOutput output;
+    DevScanOutput output;
     EDEVSTS status = DEV_STS_SUCCESS;
     for (; status == DEV_STS_SUCCESS || status == DEV_STS_ENDOFSHEET;
          status = session.Next(&output)) {
@@ -171,7 +177,7 @@ TEST(Mirel, CallersMayKeepAllImagesOfAScan)
 
 // If the imaging component fails, the images that it has finished are still delivered. The scan
 // ends with the correct status, and the next scan works.
-TEST_P(EachCall, FaultsEndTheScanOnly)
+TEST_P(MirelInBothProcesses, FaultsEndOnlyTheCurrentScan)
 {
     struct Case {
         std::string line;
@@ -181,8 +187,8 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
     };
     const std::string nonsense = "/tmp/" + std::to_string(getpid()) + ".nonsense";
     const std::string same = nonsense + ".same";
-    InstalledTree::Write(nonsense, "nonsense</task>");
-    InstalledTree::Write(same, "<task bytes='0'><reportstatus><status>success</status>"
+    TemporaryRoot::Write(nonsense, "nonsense</task>");
+    TemporaryRoot::Write(same, "<task bytes='0'><reportstatus><status>success</status>"
                                "</reportstatus><reportimage><imagefilename>a</imagefilename>"
                                "</reportimage></task>");
     const Case cases[] = {
@@ -206,13 +212,13 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
         MirelSession session(test.line.c_str(), GetParam());
         ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
         std::vector<ScannedImage> images;
-        EXPECT_EQ(session.ScanOne(&images), test.status);
+        EXPECT_EQ(session.ScanOneSheet(&images), test.status);
         EXPECT_EQ(images.size(), test.images);
         images.clear();
         // If the fault is permanent, or if a new process reads the same script, the next scan
         // fails, too.
         const bool isSame = test.call == s_hosted || test.line.ends_with(same);
-        EXPECT_EQ(session.ScanOne(&images), isSame ? DEV_STS_FAIL : DEV_STS_ENDOFJOB);
+        EXPECT_EQ(session.ScanOneSheet(&images), isSame ? DEV_STS_FAIL : DEV_STS_ENDOFJOB);
         EXPECT_EQ(images.size(), isSame ? 1u : 2u);
     }
     fs::remove(nonsense);
@@ -221,63 +227,63 @@ TEST_P(EachCall, FaultsEndTheScanOnly)
 
 // If the imaging component hangs, the driver stops waiting for it. It then starts a new process for
 // the component, or continues without it.
-TEST_P(EachCall, OneThatHangsIsLeftBehind)
+TEST_P(MirelInBothProcesses, AHangingComponentIsAbandoned)
 {
     const bool isHosted = GetParam() == s_hosted;
     MirelSession session(isHosted ? "on setinput 2 hang" : "on setinput 2 delay 100000",
                          GetParam());
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput output;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput output;
     EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     ASSERT_TRUE(
         WaitUntil([&] { return session.Log().find("setinput waits") != std::string::npos; }));
     EXPECT_EQ(session.device.Scan().GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
     session.device.Scan().End();
     session.device.ResourceEnd();
-    session.Control("sheets 1");
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    session.ControlSimulator("sheets 1");
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.Next(&output), DEV_STS_SUCCESS);
 }
 
-TEST_P(EachCall, OneAtWorkIsNotLost)
+TEST_P(MirelInBothProcesses, ABusyComponentIsKept)
 {
     MirelSession session("on getdebuglog delay 300", GetParam());
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    session.AwaitLogRequest();
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
-    EXPECT_EQ(CountOf(session.Log(), "-mirel images=0 sessionbegin "), 1);
+    session.StartLogPackage();
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(CountOccurrences(session.Log(), "-mirel images=0 sessionbegin "), 1);
 }
 
 // A front end may handle Ctrl+C and continue to scan. The imaging component's process, which
 // receives the signal as well, must not end.
-TEST(Mirel, OutlivesCtrlC)
+TEST(Mirel, ContinuesAfterCtrlC)
 {
     ASSERT_EQ(setpgid(0, 0), 0); // so that the signal reaches only this test
     signal(SIGINT, [](int) {});
     MirelSession session("", s_hosted, {"sheets 5"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput output;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput output;
     ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     kill(0, SIGINT);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 9u);
 }
 
 // The imaging component can also hang while it returns its log. The session must still end.
-TEST_P(EachCall, OneThatHangsOverItsLogIsLeftBehind)
+TEST_P(MirelInBothProcesses, AComponentThatHangsInItsLogIsAbandoned)
 {
     MirelSession session("on getdebuglog 1 hang", GetParam());
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    session.AwaitLogRequest();
+    session.StartLogPackage();
     session.device.SessionEnd();
     session.device.InterfaceClose();
     EXPECT_THAT(session.Log(), HasSubstr(" interfaceclose "));
 }
 
-TEST(Mirel, OpeningsNeedTheFeedersOnly)
+TEST(Mirel, OpensWithoutTheComponentOfTheFlatbed)
 {
     const std::string feeder = "for tav900-mirel on interfaceopen answer fail";
     const std::string flatbed = "for tav900flatbed-mirel on sessionbegin answer fail";
@@ -290,10 +296,10 @@ TEST(Mirel, OpeningsNeedTheFeedersOnly)
     MirelSession session(flatbed.c_str(), s_inProcess, {"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_FALSE(session.database.Config().Exists("modeldirectoryflatbed"));
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
 }
 
-TEST(Mirel, ItsProgramIsStartedThreeTimes)
+TEST(Mirel, IsStartedUpToThreeTimes)
 {
     MirelSession session("die");
     const auto start = std::chrono::steady_clock::now();
@@ -304,22 +310,22 @@ TEST(Mirel, ItsProgramIsStartedThreeTimes)
 
 // Only the processing of images may take long. If the imaging component hangs in another task, the
 // driver soon replaces it, and the next scan works.
-TEST(Mirel, ThatHangsWhenAScanEndsCostsNoOtherOne)
+TEST(Mirel, IsReplacedIfItHangsAtTheEndOfAScan)
 {
     MirelSession session("on scanend 1 hang");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
     // The new process reads this empty script, so it doesn't hang.
-    InstalledTree::Write(session.Tree().Path("mirel.txt"), "");
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    TemporaryRoot::Write(session.Tree().Path("mirel.txt"), "");
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
 }
 
 // When a session begins, the driver passes messages between the imaging component and the device
 // library, which they need to work together.
-TEST(Mirel, TalksWithTheDeviceLibrary)
+TEST(Mirel, ExchangesMessagesWithTheDeviceLibrary)
 {
     const std::string message = "/tmp/" + std::to_string(getpid()) + ".message";
-    InstalledTree::Write(message, "<task bytes='0' id='1' reply='1'><reportstatus><status>success"
+    TemporaryRoot::Write(message, "<task bytes='0' id='1' reply='1'><reportstatus><status>success"
                                   "</status></reportstatus><reportmessage><gamma>7</gamma>"
                                   "</reportmessage></task>");
     MirelSession session(("on messagerelay 1 reply " + message).c_str(), s_inProcess);
@@ -330,48 +336,48 @@ TEST(Mirel, TalksWithTheDeviceLibrary)
 
 // If the imaging component of the flatbed never works, the flatbed is used without it. Later
 // sessions don't try to open the component again.
-class LameMirel : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(Mirel, LameMirel,
+class BrokenFlatbedMirel : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Mirel, BrokenFlatbedMirel,
                          testing::Values("for tav900flatbed-mirel die",
                                          "for tav900flatbed-mirel on interfaceopen answer fail"));
 
-TEST_P(LameMirel, IsAwaitedOnce)
+TEST_P(BrokenFlatbedMirel, IsOpenedOnlyOnce)
 {
     MirelSession session(GetParam(), s_hosted, {"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.device.SessionEnd();
     EXPECT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(CountOf(session.Log(), "tav900flatbed locks=0 interfaceopen"), 1);
+    EXPECT_EQ(CountOccurrences(session.Log(), "tav900flatbed locks=0 interfaceopen"), 1);
 }
 
-TEST(Mirel, MayReportWithoutAStatus)
+TEST(Mirel, RepliesWithoutAStatusAreAccepted)
 {
     const std::string reply = "/tmp/" + std::to_string(getpid()) + ".reply";
-    InstalledTree::Write(reply, "<task bytes='0' id='1' reply='1'><reportinquiry></reportinquiry>"
+    TemporaryRoot::Write(reply, "<task bytes='0' id='1' reply='1'><reportinquiry></reportinquiry>"
                                 "</task>");
     MirelSession session(
         ("on querysupport reply " + reply + "\non setupend reply " + reply).c_str(), s_inProcess);
     EXPECT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
     fs::remove(reply);
 }
 
-TEST(Mirel, StaysOutOfScansThatOnlyCount)
+TEST(Mirel, IsNotUsedForScansThatOnlyCountSheets)
 {
     MirelSession session("", s_inProcess);
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    DbAt(DB_ID_COUNTONLYMODE).Force(DB_ID_COUNTONLYMODE_ENUM_TRUE);
-    EXPECT_EQ(session.ScanOne(), DEV_STS_ENDOFJOB);
-    EXPECT_THAT(session.Tasks(), Not(testing::Contains("scanbegin")));
-    EXPECT_EQ(OsXmlElement(session.device.PassThroughMirel(
-                               "<passthroughravexe><getfreememory/></passthroughravexe>"),
-                           "freememory"),
+    DbGetSetting(DB_ID_COUNTONLYMODE).SetFromScanner(DB_ID_COUNTONLYMODE_ENUM_TRUE);
+    EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
+    EXPECT_THAT(session.ReadMirelCommands(), Not(testing::Contains("scanbegin")));
+    EXPECT_EQ(OsXmlReadElement(session.device.PassThroughMirel(
+                                   "<passthroughravexe><getfreememory/></passthroughravexe>"),
+                               "freememory"),
               "1800000000");
 }
 
 // Even if the replies of the imaging component are damaged, the functions of the driver return, and
 // the scanner can be opened again.
-TEST(Mirel, MayAnswerNonsense)
+TEST(Mirel, DamagedRepliesAreTolerated)
 {
     const std::string replies[] = {
         "<task bytes='0' id='1' reply='1'><reportstatus><status>success</status></reportstatus>"
@@ -385,7 +391,7 @@ TEST(Mirel, MayAnswerNonsense)
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);
         const std::string file = "/tmp/" + std::to_string(getpid()) + ".damaged";
-        InstalledTree::Write(file, Damage(replies[round % 2], random));
+        TemporaryRoot::Write(file, DamageText(replies[round % 2], random));
         std::string script;
         for (const char* const task :
              {"interfaceopen", "sessionbegin", "querysupport", "getversion", "messagerelay",
@@ -396,29 +402,29 @@ TEST(Mirel, MayAnswerNonsense)
         }
         MirelSession session(script.c_str(), s_inProcess, {"sheets 1"});
         if (session.Open() == DEV_STS_SUCCESS) {
-            std::ignore = session.ScanOne(); // some scans succeed
+            std::ignore = session.ScanOneSheet(); // some scans succeed
         }
         fs::remove(file);
     }
 }
 
-TEST(Mirel, KeepsPagesWithAPatchThatSwitchesNothing)
+TEST(Mirel, KeepsPatchSheetsThatSwitchNothing)
 {
     MirelSession session("", s_inProcess, {"sheet 1 patch patchtype2"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.ScanOne(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ScanOneSheet(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 2u);
 }
 
 // The imaging component may return the scanner's own file as its output. The driver must not
 // release this file before the caller has read it.
-TEST(Mirel, MayHandOnTheScannersOwnFiles)
+TEST(Mirel, CanReturnTheFilesOfTheScanner)
 {
     MirelSession session("pass", s_inProcess, {"sheets 20"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput image;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput image;
     int images = 0;
     for (EDEVSTS status = session.Next(&image); status != DEV_STS_ENDOFJOB;
          status = session.Next(&image)) {
@@ -426,7 +432,7 @@ TEST(Mirel, MayHandOnTheScannersOwnFiles)
             ASSERT_EQ(status, DEV_STS_ENDOFSHEET);
             continue;
         }
-        const std::string file = OsXmlElement(image.text, "imagefilename");
+        const std::string file = OsXmlReadElement(image.text, "imagefilename");
         ASSERT_TRUE(fs::exists(file)) << images;
         session.device.Scan().ImageEnd(file);
         ++images;

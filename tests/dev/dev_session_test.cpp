@@ -21,16 +21,16 @@
 
 using testing::HasSubstr;
 
-TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
+TEST(DeviceSession, ScansBothSidesOfEachSheetRepeatedly)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(OsXmlElement(session.device.Events().GetInquiry(), "id"), "model");
+    EXPECT_EQ(OsXmlReadElement(session.device.Events().GetInquiry(), "id"), "model");
     for (int scan = 0; scan < 2; ++scan) {
-        session.Control("sheets 3");
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        session.ControlSimulator("sheets 3");
+        ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
         std::vector<ScannedImage> images;
-        EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+        EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
         ASSERT_EQ(images.size(), 6u);
         for (int i = 0; i < 6; ++i) {
             EXPECT_EQ(images[i]["cameratype"], i % 2 == 0 ? "front" : "rear");
@@ -38,7 +38,7 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
         }
         EXPECT_EQ(session.device.Scan().GetStatistics().sheet,
                   "Sheet " + std::to_string(3 + 3 * scan) + " : Rear");
-        DevOutput output;
+        DevScanOutput output;
         EXPECT_EQ(session.Next(&output), DEV_STS_ENDOFJOB); // the same status again after the end
         session.device.Scan().End();
         session.device.ResourceEnd();
@@ -46,10 +46,10 @@ TEST(DeviceSession, ScansBothSidesOfEachSheetAndBeginsAgain)
     // The device library's session is ended only when the next one begins.
     session.device.SessionEnd();
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
-    session.Control("sheets 1");
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
-    EXPECT_EQ(CountOf(session.Log(), " sessionend "), 1);
+    session.ControlSimulator("sheets 1");
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(CountOccurrences(session.Log(), " sessionend "), 1);
 }
 
 // Image data isn't copied. It remains in the device library's file until the caller releases the
@@ -58,17 +58,17 @@ TEST(DeviceSession, ImagesStayInTheirFilesUntilTheyAreReleased)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput first;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput first;
     ASSERT_EQ(session.Next(&first), DEV_STS_SUCCESS);
-    const std::string file = OsXmlElement(first.text, "imagefilename");
+    const std::string file = OsXmlReadElement(first.text, "imagefilename");
     EXPECT_EQ(std::to_string(std::filesystem::file_size(file)),
-              OsXmlElement(first.text, "imagesize"));
+              OsXmlReadElement(first.text, "imagesize"));
     session.device.Scan().ImageEnd(file);
     EXPECT_TRUE(WaitUntil([&] { return !std::filesystem::exists(file); }));
 }
 
-TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
+TEST(DeviceSession, SavesCopiesOfImagesForDebugging)
 {
     DeviceSession session({"sheets 1"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -76,8 +76,8 @@ TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
     const std::filesystem::path folder =
         std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) + "/images";
     std::filesystem::create_directories(folder); // as if left by an earlier scan
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_ENDOFJOB);
     int copies = 0;
     for (const auto& copy : std::filesystem::directory_iterator(folder)) {
         copies += copy.path().extension() == ".tif" && copy.file_size() > 0 ? 1 : 0;
@@ -87,7 +87,7 @@ TEST(DeviceSession, CopiesAreKeptForWhoeverLooksForAFault)
 
 // The settings determine how many images the scanner may store. With a smaller number, the scanner
 // needs less memory.
-TEST(DeviceSession, TheCacheFollowsTheSettings)
+TEST(DeviceSession, TheNumberOfStoredImagesDependsOnTheSettings)
 {
     struct Case {
         const char* forced;
@@ -105,23 +105,23 @@ TEST(DeviceSession, TheCacheFollowsTheSettings)
     for (const auto& [forced, isTwoSided, isPreview, count] : cases) {
         std::ignore =
             g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_IMAGE_CACHE_SIZE, forced);
-        std::ignore = DbAt(DB_ID_INPUTDOCUMENT)
+        std::ignore = DbGetSetting(DB_ID_INPUTDOCUMENT)
                           .Set(isTwoSided ? DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED
                                           : DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
         std::ignore =
-            DbAt(DB_ID_PREVIEWMODE)
+            DbGetSetting(DB_ID_PREVIEWMODE)
                 .Set(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-        DevOutput output;
+        ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+        DevScanOutput output;
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
         session.device.Scan().End();
         const std::string log = session.Log();
-        EXPECT_EQ(OsXmlElement(log.substr(log.rfind("<imagebuffercount>")), "imagebuffercount"),
+        EXPECT_EQ(OsXmlReadElement(log.substr(log.rfind("<imagebuffercount>")), "imagebuffercount"),
                   count);
     }
 }
 
-TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
+TEST(DeviceSession, ClosingDuringAScanReleasesAllResources)
 {
     std::string log;
     // Sanitizers start a thread of their own with the first thread. Start it now, because this test
@@ -132,23 +132,23 @@ TEST(DeviceSession, ClosingInMidScanLeavesNothingBehind)
         DeviceSession session({"sheets 500"});
         ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
         ASSERT_EQ(session.device.ResourceLock(), DEV_STS_SUCCESS);
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-        DevOutput output;
+        ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+        DevScanOutput output;
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
         session.device.Scan().End();
         session.device.ResourceEnd();
         session.device.SessionEnd();
         log = session.Log();
         // This scan is still running when the session is destroyed.
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
         ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     }
-    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_TRUE(WaitForThreadCount(threads));
     const std::string last = log.substr(log.rfind("locks="), 8);
     EXPECT_EQ(last, "locks=0 ");
 }
 
-TEST(DeviceSession, TellsWhyAScanEnded)
+TEST(DeviceSession, ReportsWhyAScanEnded)
 {
     struct Case {
         const char* line;
@@ -170,121 +170,121 @@ TEST(DeviceSession, TellsWhyAScanEnded)
         SCOPED_TRACE(test.line);
         DeviceSession session({test.line});
         ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-        session.device.Events().AllowImages(true);
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+        session.device.Events().SetImageEventsAllowed(true);
+        ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
         std::vector<ScannedImage> images;
-        EXPECT_EQ(session.Finish(&images), test.status);
+        EXPECT_EQ(session.ReleaseRemainingImages(&images), test.status);
         EXPECT_EQ(images.size(), test.images);
         session.device.Scan().End();
-        EXPECT_EQ(session.Events(), test.event);
+        EXPECT_EQ(session.FetchEventNames(), test.event);
         EXPECT_EQ(session.device.Messages().GetLastError(), test.error);
     }
 }
 
-TEST(DeviceSession, AStopDeliversWhatIsScanned)
+TEST(DeviceSession, AStopDeliversTheSheetsThatWereScanned)
 {
     DeviceSession session({"sheets 500"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.device.Scan().RequestStop(DEV_STOPACTION_DEVICE), DEV_STS_CANCEL);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput output;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput output;
     ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
     EXPECT_EQ(session.device.Scan().RequestStop(DEV_STOPACTION_DEVICE), DEV_STS_SUCCESS);
-    session.device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
+    session.device.Scan().ImageEnd(OsXmlReadElement(output.text, "imagefilename"));
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size() % 2, 1u); // these and the image above are complete sheets
-    EXPECT_EQ(CountOf(session.Log(), " scanrequeststop "), 1);
+    EXPECT_EQ(CountOccurrences(session.Log(), " scanrequeststop "), 1);
 }
 
 TEST(DeviceSession, WaitsForPaper)
 {
     DeviceSession session({"sheets 0"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput output;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput output;
     EXPECT_EQ(session.device.Scan().GetOutput(&output), DEV_STS_NOIMAGEAVAILABLE);
-    session.Control("sheets 1");
+    session.ControlSimulator("sheets 1");
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 2u);
 }
 
-TEST(DeviceSession, AScannerThatGoesEndsTheScanAndMayComeBack)
+TEST(DeviceSession, CanScanAgainAfterADisconnection)
 {
     DeviceSession session({"sheets 500"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    DevOutput output;
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    DevScanOutput output;
     ASSERT_EQ(session.Next(&output), DEV_STS_SUCCESS);
-    session.Control("offline");
-    EXPECT_EQ(session.Finish(), DEV_STS_DISCONNECTED);
+    session.ControlSimulator("offline");
+    EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_DISCONNECTED);
     EXPECT_TRUE(WaitUntil([&] { return !session.device.Events().IsOnline(); }));
-    session.device.ApplyNews();
-    EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
+    session.device.ApplyReportedChanges();
+    EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_FALSE);
     session.device.Scan().End();
     EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
-    EXPECT_EQ(session.Events(), "deviceoffline ");
+    EXPECT_EQ(session.FetchEventNames(), "deviceoffline ");
 
-    session.Control("online");
+    session.ControlSimulator("online");
     EXPECT_TRUE(WaitUntil([&] { return session.device.Events().IsOnline(); }));
-    session.Control("sheets 1");
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+    session.ControlSimulator("sheets 1");
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_ENDOFJOB);
 }
 
-TEST(DeviceEvents, AreThereBeforeTheScanEnds)
+TEST(DeviceEvents, AreQueuedBeforeTheScanIsWoken)
 {
     const RunningServices services;
     std::string report;
     CDevEvents events(
         [&] {
             COsXmlTask reply(nullptr, 0);
-            events.Report(&reply);
+            events.MoveEventsToReply(&reply);
             report = reply.GetTaskBuffer();
         },
         {});
-    events.SetLoaded(DB_ID_FIRMWARE_ENUM_ADF, true);
-    events.SetConnected(DB_ID_FIRMWARE_ENUM_ADF, false);
+    events.SetLibraryLoaded(DB_ID_FIRMWARE_ENUM_ADF, true);
+    events.SetDeviceConnected(DB_ID_FIRMWARE_ENUM_ADF, false);
     EXPECT_THAT(report, HasSubstr("deviceoffline"));
 }
 
-TEST(DeviceSession, OpensWhenTheScannerComesLater)
+TEST(DeviceSession, OpensWhenTheScannerIsConnectedLater)
 {
     DeviceSession session({"on sessionbegin 1 answer notcomplete"});
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
     EXPECT_EQ(session.device.SetAttributes(false, false), DEV_STS_DISCONNECTED);
-    EXPECT_EQ(DbAt(DB_ID_DEVICEONLINE).Number(), DB_ID_DEVICEONLINE_ENUM_FALSE);
-    session.Control("online");
+    EXPECT_EQ(DbGetSetting(DB_ID_DEVICEONLINE).GetNumber(), DB_ID_DEVICEONLINE_ENUM_FALSE);
+    session.ControlSimulator("online");
     EXPECT_TRUE(WaitUntil([&] {
-        session.device.ApplyNews();
+        session.device.ApplyReportedChanges();
         return !session.device.Events().GetInquiry().empty();
     }));
-    EXPECT_EQ(session.Events(), "deviceonline opencomplete ");
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.Finish(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.FetchEventNames(), "deviceonline opencomplete ");
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+    EXPECT_EQ(session.ReleaseRemainingImages(), DEV_STS_ENDOFJOB);
 }
 
-TEST(DeviceSession, OpensWhenBothDevicesHaveCome)
+TEST(DeviceSession, OpensWhenFeederAndFlatbedAreConnected)
 {
     DeviceSession session({"flatbed", "on sessionbegin 1 answer notcomplete"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_NOTCOMPLETE);
-    session.Control("online");
-    session.device.ApplyNews();
+    session.ControlSimulator("online");
+    session.device.ApplyReportedChanges();
     EXPECT_EQ(session.device.Events().GetInquiry(), "");
-    session.Control("online", "tav900flatbed");
+    session.ControlSimulator("online", "tav900flatbed");
     EXPECT_TRUE(WaitUntil([&] {
-        session.device.ApplyNews();
+        session.device.ApplyReportedChanges();
         return !session.device.Events().GetInquiry().empty();
     }));
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 6u);
 }
 
 // A flatbed in addition to the feeder has its own device library.
-TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
+TEST(DeviceSession, SupportsAFlatbedInAdditionToTheFeeder)
 {
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -292,27 +292,27 @@ TEST(DeviceSession, AFlatbedStandsBesideTheFeeder)
 
     // The flatbed's library reports that a button was pressed. Only the feeder's library knows
     // which button, so the driver must query it.
-    session.Control("lose buttonevent\nbutton 4");
-    session.Control("button 1", "tav900flatbed");
+    session.ControlSimulator("lose buttonevent\nbutton 4");
+    session.ControlSimulator("button 1", "tav900flatbed");
     EXPECT_TRUE(WaitUntil([&] {
-        session.device.ApplyNews();
-        return session.Events() == "devicebutton ";
+        session.device.ApplyReportedChanges();
+        return session.FetchEventNames() == "devicebutton ";
     }));
     const std::string log = session.Log();
     EXPECT_THAT(log, HasSubstr(" tav900 locks=1 getocpbutton "));
     EXPECT_THAT(log.substr(log.rfind(" tav900 ")), HasSubstr("locks=0 "));
 
-    ASSERT_EQ(DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     ASSERT_EQ(images.size(), 1u);
     EXPECT_EQ(images[0]["cameraid"], "flatbed");
 }
 
 // If the flatbed is controlled by a driver of the operating system instead of a device library, the
 // session only adds it to the list of connected scanners.
-TEST(DeviceSession, AFlatbedOfTheSystemIsOnlyListed)
+TEST(DeviceSession, AFlatbedWithASystemDriverIsOnlyListed)
 {
     struct Case {
         const char* number;
@@ -329,18 +329,19 @@ TEST(DeviceSession, AFlatbedOfTheSystemIsOnlyListed)
                              "<minimumserialnumber>100</minimumserialnumber>"
                              "<usb><vid>0x1209</vid><pid>0x0002</pid></usb></device>"
                              "</devicelist></devdevicelist>";
-        InstalledTree::Write(folder + "/device.dll.so", "library");
+        TemporaryRoot::Write(folder + "/device.dll.so", "library");
         ASSERT_EQ(COsResource::Update((folder + "/device.dll.so").c_str(), "DEVICECONFIG",
                                       OS_RESOURCETYPE_TEXT, config.size(), config.data(), false,
                                       nullptr),
                   OS_STS_SUCCESS);
-        InstalledTree::Write(folder + "/flat/oslib/" + DbAt(DB_ID_DEVICEDLL).Text() + ".so", "");
+        TemporaryRoot::Write(
+            folder + "/flat/oslib/" + DbGetSetting(DB_ID_DEVICEDLL).GetString() + ".so", "");
         for (const auto& [tag, value] : {std::pair(OS_CFGTAG_HOME_DIRECTORY, folder.c_str()),
                                          std::pair(OS_CFGTAG_SYSTEM_DIRECTORY, folder.c_str()),
                                          std::pair(OS_CFGTAG_MODEL_DIRECTORY, "flat")}) {
             std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, tag, value);
         }
-        DbAt(DB_ID_FIRMWARE)->SetDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
+        DbGetSetting(DB_ID_FIRMWARE)->SetDefaultLong(DB_ID_FIRMWARE_ENUM_FLATBED);
         session.database.Config().SetString("devicefilename", "flat");
         session.database.Config().SetString("devicefriendlyname", "Morva flat");
         session.database.Config().SetString("serialnumber", number);
@@ -364,25 +365,25 @@ TEST(DeviceSession, AFailedSessionCanBeTriedAgain)
 }
 
 // If a lock remained, no other program could use the scanner.
-TEST(DeviceSession, LeavesNoLockOnTheScanner)
+TEST(DeviceSession, ReleasesTheScannerLockAfterFailures)
 {
     {
         DeviceSession session({"on sessionbegin 1 answer fail"});
         EXPECT_NE(session.Open(), DEV_STS_SUCCESS);
-        EXPECT_EQ(CountOf(session.Log(), " resourcelock "), 1);
-        EXPECT_EQ(CountOf(session.Log(), " resourceunlock "), 1);
+        EXPECT_EQ(CountOccurrences(session.Log(), " resourcelock "), 1);
+        EXPECT_EQ(CountOccurrences(session.Log(), " resourceunlock "), 1);
     }
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(CountOf(session.Log(), " tav900 locks=0 resourceunlock "), 2)
+    EXPECT_EQ(CountOccurrences(session.Log(), " tav900 locks=0 resourceunlock "), 2)
         << "the library's own, too";
-    session.Control("on resourcelock 1 answer busy", "tav900flatbed");
+    session.ControlSimulator("on resourcelock 1 answer busy", "tav900flatbed");
     const size_t before = session.Log().size();
     EXPECT_EQ(session.device.ResourceLock(), DEV_STS_BUSY);
     EXPECT_THAT(session.Log().substr(before), HasSubstr(" tav900 locks=0 resourceunlock "));
 
     ASSERT_EQ(session.device.ResourceLock(), DEV_STS_SUCCESS);
-    session.Control("on resourceunlock 1 answer busy", "tav900");
+    session.ControlSimulator("on resourceunlock 1 answer busy", "tav900");
     session.device.ResourceUnlock();
     session.device.SessionEnd();
     const std::string log = session.Log();
@@ -394,29 +395,29 @@ TEST(DeviceSession, BlankSidesAreLeftOut)
     DeviceSession session({"sheet 2 blank rear"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     for (const int bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
-        std::ignore = DbAt(DB_ID_BLANKPAGEMODE, bin).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
-        std::ignore = DbAt(DB_ID_BLANKPAGECONTENT, bin).Set(1);
+        std::ignore = DbGetSetting(DB_ID_BLANKPAGEMODE, bin).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+        std::ignore = DbGetSetting(DB_ID_BLANKPAGECONTENT, bin).Set(1);
     }
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 5u);
-    EXPECT_TRUE(session.device.Scan().HasDiscardedBlank());
+    EXPECT_TRUE(session.device.Scan().HasDiscardedBlankImage());
     session.device.Scan().End();
 
     // With these values, it is unknown whether the image is blank, so it is delivered.
     const std::string reply = session.Tree().Path("image.xml");
     for (const char* const content : {"unknown", "-", "-1", "0.9", ""}) {
-        InstalledTree::Write(
+        TemporaryRoot::Write(
             reply, "<task bytes='0' id='1' reply='1'><reportstatus><status>success"
                    "</status></reportstatus><reportimage><cameratype>front</cameratype>"
                    "<imageformat>bw</imageformat><blankimagecontent>" +
                        std::string(content) + "</blankimagecontent></reportimage></task>");
-        session.Control(("sheets 1\non getoutput 1 reply " + reply).c_str());
-        ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
-        DevOutput image;
+        session.ControlSimulator(("sheets 1\non getoutput 1 reply " + reply).c_str());
+        ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
+        DevScanOutput image;
         EXPECT_EQ(session.Next(&image), DEV_STS_SUCCESS);
-        EXPECT_EQ(OsXmlElement(image.text, "blankimagecontent"), content);
+        EXPECT_EQ(OsXmlReadElement(image.text, "blankimagecontent"), content);
         session.device.Scan().End();
     }
 }
@@ -428,10 +429,11 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
     DeviceSession session({"sheet 1 size 600 600", "sheet 2 size 600 600", "sheet 3 size 600 600"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.Config().Add("endofsheetreportimage");
-    session.Control("on getoutput 3 delay 500"); // delays the reply for the end of the first sheet
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    session.ControlSimulator(
+        "on getoutput 3 delay 500"); // delays the reply for the end of the first sheet
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     ASSERT_EQ(images.size(), 6u);
     for (const ScannedImage& image : images) {
         EXPECT_EQ(image["endofsheet"], image["cameratype"] == "rear" ? "true" : "false");
@@ -440,36 +442,36 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
 
 // The driver knows that an image is the last one of its sheet when no other image follows. Here,
 // the imaging component needs a long time to find out that the next image is blank.
-TEST(DeviceSession, MarksTheLastImageHoweverLongTheRestTakes)
+TEST(DeviceSession, MarksTheLastImageIfProcessingTakesLong)
 {
     DeviceSession session({"sheets 1", "sheet 1 blank rear"}, "tav100",
                           "pass\non setinput 2 delay 5500");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.Config().Add("endofsheetreportimage");
-    std::ignore =
-        DbAt(DB_ID_BLANKPAGEMODE, DB_BIN_BITONAL_REAR).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    std::ignore = DbGetSetting(DB_ID_BLANKPAGEMODE, DB_BIN_BITONAL_REAR)
+                      .Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     ASSERT_EQ(images.size(), 1u);
     EXPECT_EQ(images[0]["endofsheet"], "true");
 }
 
 // A scanner may store fewer images than the driver allows, or fail to release some. The driver must
 // still return all images that the scanner can deliver.
-TEST(DeviceSession, AScannerWithLittleRoomBringsAllThatItCan)
+TEST(DeviceSession, DeliversImagesOfAScannerWithLittleMemory)
 {
     DeviceSession session({"on imageend answer fail"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.database.Config().Add("endofsheetreportimage");
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     for (int image = 1; image <= 6; ++image) {
-        DevOutput output;
+        DevScanOutput output;
         EDEVSTS status = session.Next(&output);
         status = status == DEV_STS_ENDOFSHEET ? session.Next(&output) : status;
         ASSERT_EQ(status, DEV_STS_SUCCESS) << image;
-        EXPECT_EQ(OsXmlElement(output.text, "endofsheet"), image % 2 == 0 ? "true" : "false");
-        session.device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
+        EXPECT_EQ(OsXmlReadElement(output.text, "endofsheet"), image % 2 == 0 ? "true" : "false");
+        session.device.Scan().ImageEnd(OsXmlReadElement(output.text, "imagefilename"));
     }
 }
 
@@ -478,75 +480,76 @@ TEST(DeviceSession, TheDriverAnswersTheScannersQuestion)
     // The delay leaves time for the answer to the scanner's question.
     DeviceSession session({"sheets 2", "on getoutput 4 delay 1000"});
     const std::string question = session.Tree().Path("question.xml");
-    InstalledTree::Write(question,
+    TemporaryRoot::Write(question,
                          "<task bytes='0' id='1' reply='1'><reportstatus><status>useraction"
                          "</status></reportstatus><useraction>goon</useraction></task>");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    session.Control(("on getoutput 3 reply " + question).c_str());
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    session.ControlSimulator(("on getoutput 3 reply " + question).c_str());
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 4u);
     EXPECT_NE(session.Log().find(" userinput success <useraction>goon"), std::string::npos);
 }
 
 // ---- Events
 
-TEST(DeviceSession, EventsWaitForTheFrontEnd)
+TEST(DeviceSession, EventsAreQueuedForTheFrontEnd)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(session.Events(), "");
-    session.Control("button 4");
-    EXPECT_TRUE(WaitUntil([&] { return session.Events() == "devicebutton "; }));
+    EXPECT_EQ(session.FetchEventNames(), "");
+    session.ControlSimulator("button 4");
+    EXPECT_TRUE(WaitUntil([&] { return session.FetchEventNames() == "devicebutton "; }));
 
-    session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE); // ignored before AllowImages(true)
-    session.device.Events().SkipOthers(true);
+    session.device.Events().Set(
+        DEV_EVENT_IMAGEAVAILABLE); // ignored before SetImageEventsAllowed(true)
+    session.device.Events().SetOnlyButtonEvents(true);
     session.device.Events().Set(DEV_EVENT_PAPERJAM);
-    session.device.Events().SkipOthers(false);
-    EXPECT_EQ(session.Events(), "");
+    session.device.Events().SetOnlyButtonEvents(false);
+    EXPECT_EQ(session.FetchEventNames(), "");
 
     // There is one event too many for the queue, so the oldest one is dropped.
     for (int i = 0; i < 33; ++i) {
         session.device.Events().Set(i == 0 ? DEV_EVENT_UIBUTTON : DEV_EVENT_DEVICEBUTTON);
     }
-    session.device.Events().AllowImages(true);
+    session.device.Events().SetImageEventsAllowed(true);
     for (int i = 0; i < 40; ++i) { // these are reported as a single event
         session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     }
     session.device.Events().Set(DEV_EVENT_DEVICEBUTTON);
-    const std::string events = session.Events();
-    EXPECT_EQ(CountOf(events, "imageavailable"), 1);
-    EXPECT_EQ(CountOf(events, "devicebutton"), 31);
-    EXPECT_EQ(CountOf(events, "uibutton"), 0);
+    const std::string events = session.FetchEventNames();
+    EXPECT_EQ(CountOccurrences(events, "imageavailable"), 1);
+    EXPECT_EQ(CountOccurrences(events, "devicebutton"), 31);
+    EXPECT_EQ(CountOccurrences(events, "uibutton"), 0);
 
     // Images of a disconnected scanner can't be fetched, so they aren't reported.
     session.device.Events().Set(DEV_EVENT_IMAGEAVAILABLE);
     session.device.Events().Set(DEV_EVENT_DEVICEOFFLINE);
-    EXPECT_EQ(session.Events(), "deviceoffline ");
+    EXPECT_EQ(session.FetchEventNames(), "deviceoffline ");
 }
 
 // Buttons are pressed, and the front end queries events, while a scan is running.
-TEST(DeviceSession, EventsComeWhileAScanRuns)
+TEST(DeviceSession, EventsAreReportedDuringAScan)
 {
     DeviceSession session({"sheets 40"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS);
     std::atomic<bool> isOver = false;
     std::atomic<int> buttons = 0;
     std::thread frontEnd([&] {
         while (!isOver) {
-            buttons += CountOf(session.Events(), "devicebutton");
+            buttons += CountOccurrences(session.FetchEventNames(), "devicebutton");
         }
     });
     std::thread person([&] {
         for (int i = 0; i < 20; ++i) {
-            session.Control("button 1");
+            session.ControlSimulator("button 1");
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     });
     std::vector<ScannedImage> images;
-    EXPECT_EQ(session.Finish(&images), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(session.ReleaseRemainingImages(&images), DEV_STS_ENDOFJOB);
     EXPECT_EQ(images.size(), 80u);
     person.join();
     EXPECT_TRUE(WaitUntil([&] { return buttons == 20; }));
@@ -556,24 +559,24 @@ TEST(DeviceSession, EventsComeWhileAScanRuns)
 
 // ---- Settings
 
-TEST(DeviceSession, SomeCapabilitiesAreTheScannersOwn)
+TEST(DeviceSession, SomeSettingsAreReadFromTheScanner)
 {
     DeviceSession session({"config timedate 2026/01/31 09:05:00.000"});
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(DbAt(DB_ID_TIMEDATE).Text(), "2026/01/31 09:05:00.000");
-    EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), 1);
-    EXPECT_EQ(CountOf(session.Log(), " setconfig "), 0); // the value wasn't sent back
+    EXPECT_EQ(DbGetSetting(DB_ID_TIMEDATE).GetString(), "2026/01/31 09:05:00.000");
+    EXPECT_EQ(CountOccurrences(session.Log(), "<id>timedate</id>"), 1);
+    EXPECT_EQ(CountOccurrences(session.Log(), " setconfig "), 0); // the value wasn't sent back
 
-    ASSERT_EQ(DbAt(DB_ID_ENERGYSTAR).Set(30), DB_STS_SUCCESS);
-    EXPECT_EQ(CountOf(session.Log(), "<lowpowermodetimeout>30</lowpowermodetimeout>"), 1);
+    ASSERT_EQ(DbGetSetting(DB_ID_ENERGYSTAR).Set(30), DB_STS_SUCCESS);
+    EXPECT_EQ(CountOccurrences(session.Log(), "<lowpowermodetimeout>30</lowpowermodetimeout>"), 1);
 
-    ASSERT_EQ(session.Begin(), DEV_STS_SUCCESS); // settings aren't read during a scan
-    const int before = CountOf(session.Log(), "<id>timedate</id>");
-    DbAt(DB_ID_TIMEDATE).Text();
-    EXPECT_EQ(CountOf(session.Log(), "<id>timedate</id>"), before);
+    ASSERT_EQ(session.BeginScan(), DEV_STS_SUCCESS); // settings aren't read during a scan
+    const int before = CountOccurrences(session.Log(), "<id>timedate</id>");
+    DbGetSetting(DB_ID_TIMEDATE).GetString();
+    EXPECT_EQ(CountOccurrences(session.Log(), "<id>timedate</id>"), before);
 }
 
-TEST(DeviceSession, SingleTasksReachTheScanner)
+TEST(DeviceSession, SendsSingleTasksToTheScanner)
 {
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -596,17 +599,17 @@ TEST(DeviceSession, SingleTasksReachTheScanner)
     };
     for (const Case& test : cases) {
         EXPECT_EQ(test.act(), DEV_STS_SUCCESS) << test.told;
-        EXPECT_EQ(CountOf(session.Log(), test.told), 1) << test.told << session.Log();
+        EXPECT_EQ(CountOccurrences(session.Log(), test.told), 1) << test.told << session.Log();
     }
     std::string meters;
     EXPECT_EQ(device.GetConsumableMeters(&meters), DEV_STS_SUCCESS);
-    EXPECT_EQ(OsXmlElement(meters, "feedroller"), "1200");
-    session.Control("on getconsumablemeters answer busy");
+    EXPECT_EQ(OsXmlReadElement(meters, "feedroller"), "1200");
+    session.ControlSimulator("on getconsumablemeters answer busy");
     EXPECT_EQ(device.GetConsumableMeters(&meters), DEV_STS_BUSY);
     std::ignore = device.SetUpdateMeters(false);
-    std::ignore = DbAt(DB_ID_METERPAGECOUNT).Set(5);
+    std::ignore = DbGetSetting(DB_ID_METERPAGECOUNT).Set(5);
     EXPECT_TRUE(device.SetUpdateMeters(false)) << "somebody keeps them";
     EXPECT_EQ(device.GetOcpButton(), 0);
-    session.Control("button 7");
+    session.ControlSimulator("button 7");
     EXPECT_EQ(device.GetOcpButton(), 7);
 }

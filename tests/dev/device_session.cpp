@@ -15,18 +15,19 @@
 
 std::string ScannedImage::operator[](const char* a_element) const
 {
-    return OsXmlElement(report, a_element);
+    return OsXmlReadElement(report, a_element);
 }
 
-DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char* a_model,
+DeviceSession::DeviceSession(const std::vector<std::string>& a_simulatorLines, const char* a_model,
                              const char* a_mirelScript)
     : assistant(database, device),
       device(&database,
-             {.offerRecord = [this](auto... a_record) { return assistant.Offer(a_record...); }}),
-      m_log(Tree().Path("simulator.log"))
+             {.processRecord =
+                  [this](auto... a_record) { return assistant.InterceptScanOutput(a_record...); }}),
+      m_logPath(Tree().Path("simulator.log"))
 {
     // Use the device libraries that the build has staged.
-    const std::filesystem::path stage = DeviceLibrary::Path("");
+    const std::filesystem::path stage = DeviceLibrary::GetPath("");
     const std::string opt = Tree().Path("opt");
     std::filesystem::remove_all(opt);
     std::filesystem::create_directory_symlink(stage.parent_path().parent_path().parent_path(), opt);
@@ -38,13 +39,13 @@ DeviceSession::DeviceSession(const std::vector<std::string>& a_lines, const char
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_MIREL_OFF,
                                 a_mirelScript == nullptr ? "1" : "0");
     if (a_mirelScript != nullptr) {
-        ScriptMirel(Tree(), m_log, a_mirelScript);
+        SetMirelScript(Tree(), m_logPath, a_mirelScript);
     }
 
     std::ignore = database.Load();
-    std::vector<DbSimulation::Inquiry>& flags = database.GetSimulation()->inquiries;
-    flags.push_back({"log", m_log, ""});
-    for (const std::string& line : a_lines) {
+    std::vector<DbSimulatorOptions::Inquiry>& flags = database.GetSimulatorOptions()->inquiries;
+    flags.push_back({"log", m_logPath, ""});
+    for (const std::string& line : a_simulatorLines) {
         const size_t blank = line.find(' ');
         flags.push_back(
             {line.substr(0, blank), blank == line.npos ? "" : line.substr(blank + 1), ""});
@@ -57,7 +58,7 @@ EDEVSTS DeviceSession::Open()
     return status == DEV_STS_SUCCESS ? device.SessionBegin() : status;
 }
 
-EDEVSTS DeviceSession::Begin()
+EDEVSTS DeviceSession::BeginScan()
 {
     device.ResourceEnd(); // releases the scanner after the previous scan
     EDEVSTS status = device.ResourceBegin(false);
@@ -67,7 +68,7 @@ EDEVSTS DeviceSession::Begin()
     return status == DEV_STS_SUCCESS ? device.Scan().Begin() : status;
 }
 
-EDEVSTS DeviceSession::Next(DevOutput* a_output)
+EDEVSTS DeviceSession::Next(DevScanOutput* a_output)
 {
     EDEVSTS status = DEV_STS_NOIMAGEAVAILABLE;
     WaitUntil([&] {
@@ -77,51 +78,51 @@ EDEVSTS DeviceSession::Next(DevOutput* a_output)
     return status;
 }
 
-EDEVSTS DeviceSession::Finish(std::vector<ScannedImage>* a_images)
+EDEVSTS DeviceSession::ReleaseRemainingImages(std::vector<ScannedImage>* a_images)
 {
     while (true) {
-        DevOutput output;
+        DevScanOutput output;
         const EDEVSTS status = Next(&output);
         if (status == DEV_STS_SUCCESS) {
-            device.Scan().ImageEnd(OsXmlElement(output.text, "imagefilename"));
+            device.Scan().ImageEnd(OsXmlReadElement(output.text, "imagefilename"));
             if (a_images != nullptr) {
                 a_images->push_back({output.text, output.sheetCount});
             }
         } else if (status == DEV_STS_USERINPUT) {
             assistant.Bounce();
-            std::ignore = device.Scan().PushInput(output.text.c_str());
+            std::ignore = device.Scan().SendUserInput(output.text.c_str());
         } else if (status != DEV_STS_ENDOFSHEET) {
             return status;
         }
     }
 }
 
-std::string DeviceSession::Events()
+std::string DeviceSession::FetchEventNames()
 {
     COsXmlTask reply(nullptr, 0);
-    device.Events().Report(&reply);
+    device.Events().MoveEventsToReply(&reply);
     std::string words;
-    for (OsXmlElements events(reply.GetTaskBuffer(), "event"); events.Next();) {
+    for (OsXmlElementIterator events(reply.GetTaskBuffer(), "event"); events.Next();) {
         words += std::string(events.Content()) + " ";
     }
     return words;
 }
 
-void DeviceSession::Control(const char* a_line, const char* a_model)
+void DeviceSession::ControlSimulator(const char* a_simulatorLine, const char* a_model)
 {
-    const std::string path = std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
-                             OsStrOr(a_model, COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) +
-                             "/lib/device.so";
+    const std::string path =
+        std::string(COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY)) + "/" +
+        OsStrOrDefault(a_model, COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL)) + "/lib/device.so";
     void* const library = dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
     const auto control =
         reinterpret_cast<const char* (*)(const char*)>(dlsym(library, "SimulatorControl"));
-    control(a_line);
+    control(a_simulatorLine);
     dlclose(library);
 }
 
-std::string DeviceSession::Log() const { return InstalledTree::Read(m_log); }
+std::string DeviceSession::Log() const { return TemporaryRoot::Read(m_logPath); }
 
-int CountOf(const std::string& a_text, const std::string& a_word)
+int CountOccurrences(const std::string& a_text, const std::string& a_word)
 {
     int count = 0;
     for (size_t at = a_text.find(a_word); at != a_text.npos; at = a_text.find(a_word, at + 1)) {

@@ -14,7 +14,7 @@ protected:
             .Process("<task bytes='1' id='1' reply='1'>" + a_reports + "</task>");
     }
     // Returns true if CDispatch accepts the reports in a reply with the status "success".
-    bool Take(const std::string& a_reports)
+    bool IsAccepted(const std::string& a_reports)
     {
         return Process("<reportstatus><status>success</status></reportstatus>" + a_reports) ==
                DEV_STS_SUCCESS;
@@ -28,7 +28,7 @@ protected:
     LoadedDatabase loaded{"tav900"};
 };
 
-TEST_F(Reports, TellAStatusOrNone)
+TEST_F(Reports, ReturnTheStatusOfTheReply)
 {
     struct Case {
         const char* word;
@@ -50,7 +50,7 @@ TEST_F(Reports, TellAStatusOrNone)
     EXPECT_EQ(CDispatch(loaded.db, DB_ID_FIRMWARE_ENUM_ADF, false).Process(""), DEV_STS_FAIL);
 }
 
-TEST_F(Reports, ConfigurationReachesTheCapabilities)
+TEST_F(Reports, ConfigurationIsStoredInTheSettings)
 {
     struct Case {
         const char* element;
@@ -71,16 +71,16 @@ TEST_F(Reports, ConfigurationReachesTheCapabilities)
             return "<reportconfig><" + std::string(element) + ">" + a_text + "</" + element +
                    "></reportconfig>";
         };
-        ASSERT_NE(DbAt(id), nullptr);
-        EXPECT_TRUE(Take(report(first)));
-        EXPECT_EQ(DbAt(id).Number(), value);
-        EXPECT_TRUE(other == nullptr || Take(report(other)));
-        EXPECT_EQ(DbAt(id).Number(), value);
+        ASSERT_NE(DbGetSetting(id), nullptr);
+        EXPECT_TRUE(IsAccepted(report(first)));
+        EXPECT_EQ(DbGetSetting(id).GetNumber(), value);
+        EXPECT_TRUE(other == nullptr || IsAccepted(report(other)));
+        EXPECT_EQ(DbGetSetting(id).GetNumber(), value);
     }
 }
 
 // Serial numbers are used in the names of files, so other characters must be removed.
-TEST_F(Reports, SerialNumbersAreCutToWhatFilesMayBeCalled)
+TEST_F(Reports, SerialNumbersContainOnlyCharactersForFileNames)
 {
     const std::string longest(127, 'x');
     const std::pair<std::string, std::string> cases[] = {{"AB12-3_4", "AB12-3_4"},
@@ -90,57 +90,61 @@ TEST_F(Reports, SerialNumbersAreCutToWhatFilesMayBeCalled)
                                                          {longest + "yz", longest}};
     for (const auto& [number, kept] : cases) {
         EXPECT_TRUE(
-            Take("<reportconfig><serialnumber>" + number + "</serialnumber></reportconfig>"));
+            IsAccepted("<reportconfig><serialnumber>" + number + "</serialnumber></reportconfig>"));
         EXPECT_EQ(Config("serialnumber"), kept);
     }
 }
 
-TEST_F(Reports, VersionsAreWrittenAsPeopleReadThem)
+TEST_F(Reports, VersionsAreFormattedForUsers)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"3020000", "3.2"}, {"6010203", "6.1.2.3"}, {"6010200", "6.1.2"}, {"1.2.7", "1.2.7"}};
     for (const auto& [number, text] : cases) {
-        EXPECT_TRUE(Take("<reportversion><versionnumber>" + std::string(number) +
-                         "</versionnumber></reportversion>"));
+        EXPECT_TRUE(IsAccepted("<reportversion><versionnumber>" + std::string(number) +
+                               "</versionnumber></reportversion>"));
         EXPECT_EQ(loaded.db.GetDbVersion()->GetVersionFirmwareAdf(), text);
     }
 }
 
-TEST_F(Reports, OthersReachTheirPlaces)
+TEST_F(Reports, OtherReportsAreStored)
 {
-    EXPECT_TRUE(Take("<reportresource><flatbed>tav900flatbed</flatbed><resource><devicefilename>"
-                     "<![CDATA[usb/2]]></devicefilename></resource></reportresource>"
-                     "<reportmessage><a>1</a></reportmessage>"
-                     "<reportlampstatus><lampwarmuptime>30</lampwarmuptime></reportlampstatus>"
-                     "<reportmeter><meterpagecount>7</meterpagecount></reportmeter>"
-                     "<reportserialnumber><serialnumber>SN1</serialnumber></reportserialnumber>"));
-    EXPECT_EQ(DbAt(DB_ID_METERPAGECOUNT).Number(), 7);
+    EXPECT_TRUE(
+        IsAccepted("<reportresource><flatbed>tav900flatbed</flatbed><resource><devicefilename>"
+                   "<![CDATA[usb/2]]></devicefilename></resource></reportresource>"
+                   "<reportmessage><a>1</a></reportmessage>"
+                   "<reportlampstatus><lampwarmuptime>30</lampwarmuptime></reportlampstatus>"
+                   "<reportmeter><meterpagecount>7</meterpagecount></reportmeter>"
+                   "<reportserialnumber><serialnumber>SN1</serialnumber></reportserialnumber>"));
+    EXPECT_EQ(DbGetSetting(DB_ID_METERPAGECOUNT).GetNumber(), 7);
     EXPECT_EQ(Config("serialnumber"), "SN1");
     EXPECT_EQ(Config("modeldirectoryflatbed"), "tav900flatbed");
     EXPECT_EQ(Config("devicefilenameflatbed"), "usb/2");
     EXPECT_EQ(loaded.db.GetData(false), "<a>1</a>");
     EXPECT_EQ(loaded.db.Config().GetNumber("lampwarmuptime"), 30u);
 
-    EXPECT_TRUE(Take("<reportdiagnostic><diagnostictype>diaglampfront</diagnostictype>"
-                     "<diagnosticvalue>on</diagnosticvalue><diagnostictype>diagadfmotor"
-                     "</diagnostictype><diagnosticvalue>on</diagnosticvalue></reportdiagnostic>"));
-    EXPECT_EQ(DbAt(DB_ID_DIAGFRONTLAMPS).Number(), DB_ID_DIAGFRONTLAMPS_ENUM_ON);
-    EXPECT_EQ(DbAt(DB_ID_DIAGTRANSPORTMOTOR).Number(), DB_ID_DIAGTRANSPORTMOTOR_ENUM_ON);
-    EXPECT_TRUE(Take("<reportdiagnostic><diagnosticvalue>off</diagnosticvalue><diagnostictype>"
-                     "diaglampfront</diagnostictype></reportdiagnostic>"));
-    EXPECT_EQ(DbAt(DB_ID_DIAGFRONTLAMPS).Number(), DB_ID_DIAGFRONTLAMPS_ENUM_OFF);
+    EXPECT_TRUE(
+        IsAccepted("<reportdiagnostic><diagnostictype>diaglampfront</diagnostictype>"
+                   "<diagnosticvalue>on</diagnosticvalue><diagnostictype>diagadfmotor"
+                   "</diagnostictype><diagnosticvalue>on</diagnosticvalue></reportdiagnostic>"));
+    EXPECT_EQ(DbGetSetting(DB_ID_DIAGFRONTLAMPS).GetNumber(), DB_ID_DIAGFRONTLAMPS_ENUM_ON);
+    EXPECT_EQ(DbGetSetting(DB_ID_DIAGTRANSPORTMOTOR).GetNumber(), DB_ID_DIAGTRANSPORTMOTOR_ENUM_ON);
+    EXPECT_TRUE(
+        IsAccepted("<reportdiagnostic><diagnosticvalue>off</diagnosticvalue><diagnostictype>"
+                   "diaglampfront</diagnostictype></reportdiagnostic>"));
+    EXPECT_EQ(DbGetSetting(DB_ID_DIAGFRONTLAMPS).GetNumber(), DB_ID_DIAGFRONTLAMPS_ENUM_OFF);
 
     // The model of the flatbed isn't offered as a model to simulate.
-    EXPECT_TRUE(Take("<reportinterfaceopen><simulate><simflatbed>Glass</simflatbed>"
-                     "<simmodel>one</simmodel><simmodel>glass</simmodel></simulate>"
-                     "</reportinterfaceopen>"));
-    EXPECT_EQ(loaded.db.GetDeviceSimulation()->models, std::vector<std::string>{"one"});
+    EXPECT_TRUE(IsAccepted("<reportinterfaceopen><simulate><simflatbed>Glass</simflatbed>"
+                           "<simmodel>one</simmodel><simmodel>glass</simmodel></simulate>"
+                           "</reportinterfaceopen>"));
+    EXPECT_EQ(loaded.db.GetOfferedSimulatorOptions()->models, std::vector<std::string>{"one"});
 
-    const DbSetting cartridges = DbAt(DB_ID_CARTRIDGEDETECTED);
+    const DbSetting cartridges = DbGetSetting(DB_ID_CARTRIDGEDETECTED);
     if (cartridges != nullptr) {
-        EXPECT_TRUE(Take("<reportcartridgedetected></reportcartridgedetected>"));
-        EXPECT_EQ(cartridges.List().size(), 1U); // only "none"
-        EXPECT_FALSE(Take("<reportcartridgedetected><printer><value>elsewhere</value></printer>"
-                          "</reportcartridgedetected>"));
+        EXPECT_TRUE(IsAccepted("<reportcartridgedetected></reportcartridgedetected>"));
+        EXPECT_EQ(cartridges.GetValueList().size(), 1U); // only "none"
+        EXPECT_FALSE(
+            IsAccepted("<reportcartridgedetected><printer><value>elsewhere</value></printer>"
+                       "</reportcartridgedetected>"));
     }
 }

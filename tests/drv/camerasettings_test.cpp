@@ -7,7 +7,7 @@
 #include "tests/support/running_driver.h"
 #include "tests/support/set_steps.h"
 
-TEST(CameraSettings, FollowAndAreRefusedWithAReason)
+TEST(CameraSettings, DependOnEachOther)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -16,8 +16,8 @@ TEST(CameraSettings, FollowAndAreRefusedWithAReason)
     };
     EXPECT_EQ(set("imagecroppingmode", "fixed"), "success");
     EXPECT_EQ(set("imagepreset", "a4"), "success");
-    EXPECT_EQ(driver.Get("imagewidth").Value(), "9912");
-    EXPECT_EQ(driver.Get("imageheight").Value(), "14028");
+    EXPECT_EQ(driver.Get("imagewidth").GetSettingValue(), "9912");
+    EXPECT_EQ(driver.Get("imageheight").GetSettingValue(), "14028");
     EXPECT_EQ(set("imageoffsetx", "5000"), "badvalue") << "it would end beside the sheet";
     EXPECT_EQ(set("imageframelandscape", "rot270"), "notavailable") << "nor does it lie across it";
     EXPECT_EQ(set("imageheight", "6000"), "success");
@@ -30,82 +30,83 @@ TEST(CameraSettings, FollowAndAreRefusedWithAReason)
     EXPECT_EQ(set("windowenabled", "false"), "success");
     EXPECT_EQ(set("windowtag", "rearbitonal_00"), "success");
     EXPECT_EQ(set("windowenabled", "false"), "badvalue") << "it is the last camera";
-    driver.Control("sheets 1");
-    const std::vector<DriverReply> images = driver.Scan();
+    driver.ControlSimulator("sheets 1");
+    const std::vector<DriverReply> images = driver.RunScan();
     ASSERT_EQ(images.size(), 2U);
     EXPECT_EQ(images[0]["cameratype"], "rear");
 }
 
-TEST(CameraSettings, OfWindowsCountForAllSheets)
+TEST(CameraSettings, ImagesOfAllWindowsAreDeliveredForTheSheetCount)
 {
-    SetSteps driver({"sheets 5"});
+    ScriptedDriver driver({"sheets 5"});
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const char* const step : {"on fb rb fb1", "windowtag=frontbitonal_01", "sheetcount=2"}) {
-        EXPECT_EQ(driver.Step(step), "success");
+        EXPECT_EQ(driver.ExecuteStep(step), "success");
     }
-    EXPECT_EQ(driver.Scan().size(), 7U) << "three images of two sheets, and the end";
+    EXPECT_EQ(driver.RunScan().size(), 7U) << "three images of two sheets, and the end";
 }
 
-TEST(CameraSettings, KeepTheOtherSideOff)
+TEST(CameraSettings, ChangingOneSideKeepsTheOtherSideOff)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
     const std::string list = driver.Get("windowlist").text;
     int count = 0;
-    for (OsXmlElements cameras(list, "windowitem"); cameras.Next(); ++count) {
-        EXPECT_TRUE(OsXmlElement(cameras.Content(), "windowtag")
-                        .starts_with(OsXmlElement(cameras.Content(), "cameratype")));
+    for (OsXmlElementIterator cameras(list, "windowitem"); cameras.Next(); ++count) {
+        EXPECT_TRUE(OsXmlReadElement(cameras.Content(), "windowtag")
+                        .starts_with(OsXmlReadElement(cameras.Content(), "cameratype")));
     }
     EXPECT_GT(count, 1);
-    driver.SetImages("frontbitonal_00");
-    EXPECT_EQ(driver.Get("sidesdifferent").Value(), "true");
+    driver.SelectImages("frontbitonal_00");
+    EXPECT_EQ(driver.Get("sidesdifferent").GetSettingValue(), "true");
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
-    EXPECT_EQ(driver.Scan().size(), 2U) << "the front, and the end";
+    EXPECT_EQ(driver.RunScan().size(), 2U) << "the front, and the end";
 
     ASSERT_EQ(driver.Set("sidesdifferent", "false").Status(), "success");
     ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
     EXPECT_EQ(driver
-                  .Do("<set><id>windowenabled</id><windowtype>color</windowtype><cameratype>front"
+                  .SendCommands(
+                      "<set><id>windowenabled</id><windowtype>color</windowtype><cameratype>front"
                       "</cameratype><valuecurrent>true</valuecurrent></set>")
                   .Status(),
               "success");
-    driver.Control("sheets 1");
-    EXPECT_EQ(driver.Scan().size(), 3U) << "two of the front";
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(driver.RunScan().size(), 3U) << "two of the front";
 }
 
 // Steps that change settings, and the values of `elements` that the scanner then receives for each
 // image.
-struct SetAndTold {
+struct SettingCase {
     const char* name;
     std::vector<std::string> steps;
     const char* elements;
-    std::string told;
+    std::string expected;
 };
 
 // Tests each case in a separate session, which begins with the default settings.
-static void ExpectTold(const std::vector<SetAndTold>& a_cases,
-                       const std::vector<std::string>& a_flags = {})
+static void ExpectSentValues(const std::vector<SettingCase>& a_cases,
+                             const std::vector<std::string>& a_flags = {})
 {
-    SetSteps driver(a_flags);
+    ScriptedDriver driver(a_flags);
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const auto& [name, steps, elements, told] : a_cases) {
         for (const std::string& step : steps) {
-            EXPECT_EQ(driver.Step(step), "success") << name << ": " << step;
+            EXPECT_EQ(driver.ExecuteStep(step), "success") << name << ": " << step;
         }
-        EXPECT_EQ(driver.Told(elements), told) << name;
-        driver.Do("<sessionend/>");
-        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+        EXPECT_EQ(driver.GetSentWindowValues(elements), told) << name;
+        driver.SendCommands("<sessionend/>");
+        ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
     }
 }
 
-TEST(CameraSettings, AreTheSameOnBothSidesOnceTheyMayNotDiffer)
+TEST(CameraSettings, AreCopiedToTheRearIfTheSidesMustNotDiffer)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     const std::string front = "windowtag=frontbitonal_00";
     const std::string rear = "windowtag=rearbitonal_00";
-    ExpectTold(
+    ExpectSentValues(
         {{"what is shut by now",
           {"sidesdifferent=true", rear, "blankimagemode=content", "blankimagecontent=100",
            "blankimagemode=none", front, "blankimagemode=content", "blankimagecontent=3",
@@ -147,13 +148,13 @@ TEST(CameraSettings, AreTheSameOnBothSidesOnceTheyMayNotDiffer)
           "004: automatic true; 005: automatic true; "}});
 }
 
-TEST(CameraSettings, PlaceFramesWhereThePaperLies)
+TEST(CameraSettings, FramesAreMovedForThePaperSource)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     const char* const frame = "imageoffsetx imageoffsety imagewidth imageheight";
-    ExpectTold(
+    ExpectSentValues(
         {{"a size that was chosen for the feeder, on the glass",
           {"papersource=adf", "imagecroppingmode=fixed", "imagepreset=a4", "papersource=flatbed"},
           frame,
@@ -204,12 +205,12 @@ TEST(CameraSettings, PlaceFramesWhereThePaperLies)
         {"flatbed"});
 }
 
-TEST(CameraSettings, GoToACameraThatIsOn)
+TEST(CameraSettings, ApplyToACameraThatIsOn)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
-    ExpectTold(
+    ExpectSentValues(
         {{"the glass has no rear",
           {"on rc", "papersource=flatbed", "compressionmode=jpeg"},
           "compressionmode",
@@ -284,41 +285,45 @@ TEST(CameraSettings, GoToACameraThatIsOn)
         {"flatbed"});
 }
 
-TEST(CameraSettings, AreRefusedWhereNothingWouldCome)
+TEST(CameraSettings, RefuseToTurnOffAllImages)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
-    SetSteps driver({"flatbed"});
+    ScriptedDriver driver({"flatbed"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    const std::string before = driver.Get("windowtag").Value();
+    const std::string before = driver.Get("windowtag").GetSettingValue();
     const auto destroy = [&](const std::string& a_window) {
         return driver
-            .Do("<destroy><id>window</id><windowtag>" + a_window + "</windowtag></destroy>")
+            .SendCommands("<destroy><id>window</id><windowtag>" + a_window +
+                          "</windowtag></destroy>")
             .Status();
     };
     EXPECT_NE(destroy("frontbitonal_01"), "success");
-    EXPECT_EQ(driver.Get("windowtag").Value(), before);
-    EXPECT_EQ(driver.Step("inputdocument=onesidedrear"), "success");
-    EXPECT_EQ(driver.Step("windowenabled=false"), "badvalue") << "it is the only one";
-    EXPECT_EQ(driver.Step("papersource=flatbed"), "success");
-    EXPECT_EQ(driver.Step("on rc"), "fail");
-    EXPECT_EQ(driver.Told("cameraid"), "002: flatbed; ");
+    EXPECT_EQ(driver.Get("windowtag").GetSettingValue(), before);
+    EXPECT_EQ(driver.ExecuteStep("inputdocument=onesidedrear"), "success");
+    EXPECT_EQ(driver.ExecuteStep("windowenabled=false"), "badvalue") << "it is the only one";
+    EXPECT_EQ(driver.ExecuteStep("papersource=flatbed"), "success");
+    EXPECT_EQ(driver.ExecuteStep("on rc"), "fail");
+    EXPECT_EQ(driver.GetSentWindowValues("cameraid"), "002: flatbed; ");
     for (const auto& [cameras, told] :
          {std::pair("on fc1", "014: flatbed; "), std::pair("on fc rc", "004: flatbed; ")}) {
-        EXPECT_EQ(driver.Step(cameras), "success");
-        EXPECT_EQ(driver.Step("windowenabled=false"), "badvalue") << "the glass has no other";
+        EXPECT_EQ(driver.ExecuteStep(cameras), "success");
+        EXPECT_EQ(driver.ExecuteStep("windowenabled=false"), "badvalue")
+            << "the glass has no other";
         EXPECT_EQ(destroy("frontcolor_01"), "notavailable");
-        EXPECT_EQ(driver.Told("cameraid"), told);
+        EXPECT_EQ(driver.GetSentWindowValues("cameraid"), told);
     }
-    EXPECT_EQ(driver.Step("papersource=adf"), "success");
-    EXPECT_EQ(driver.Get("inputdocument").Value(), "twosided") << "the rear was named, too";
+    EXPECT_EQ(driver.ExecuteStep("papersource=adf"), "success");
+    EXPECT_EQ(driver.Get("inputdocument").GetSettingValue(), "twosided")
+        << "the rear was named, too";
 
-    EXPECT_EQ(driver.Step("barcodeenable=true"), "success");
-    EXPECT_EQ(driver.Step("barcodesearcharea=partialdocument"), "success");
+    EXPECT_EQ(driver.ExecuteStep("barcodeenable=true"), "success");
+    EXPECT_EQ(driver.ExecuteStep("barcodesearcharea=partialdocument"), "success");
     const auto search = [&](const std::string& a_x, const std::string& a_width = "3600") {
         return driver
-            .Do("<set><id>barcodesearchregion</id><region><imageoffsetx>" + a_x +
+            .SendCommands(
+                "<set><id>barcodesearchregion</id><region><imageoffsetx>" + a_x +
                 "</imageoffsetx><imageoffsety>0</imageoffsety><imagewidth>" + a_width +
                 "</imagewidth><imageheight>3600</imageheight><imageskewangle>0</imageskewangle>"
                 "</region></set>")
@@ -328,7 +333,8 @@ TEST(CameraSettings, AreRefusedWhereNothingWouldCome)
         EXPECT_EQ(search(x), "badvalue") << x;
     }
     EXPECT_EQ(search("1200"), "success");
-    EXPECT_EQ(driver.Get("barcodesearchregionoffsetx").Value(), "1200");
+    EXPECT_EQ(driver.Get("barcodesearchregionoffsetx").GetSettingValue(), "1200");
     EXPECT_EQ(search("18000", "50000"), "success");
-    EXPECT_EQ(driver.Get("barcodesearchregionwidth").Value(), "2400") << "it ends with the sheet";
+    EXPECT_EQ(driver.Get("barcodesearchregionwidth").GetSettingValue(), "2400")
+        << "it ends with the sheet";
 }

@@ -10,17 +10,17 @@
 
 using testing::HasSubstr;
 
-TEST(Commands, HaveNamesOfTheirOwn)
+TEST(Commands, HaveUniqueNames)
 {
     std::set<std::string_view> names;
-    for (const DrvCommandGroup* const group : CDrvDispatch::Groups()) {
+    for (const DrvCommandGroup* const group : CDrvDispatch::GetCommandGroups()) {
         for (const DrvCommand& command : group->commands) {
             EXPECT_TRUE(names.insert(command.name).second) << command.name;
         }
     }
 }
 
-TEST(Commands, AreElementsAndNoWordsInValues)
+TEST(Commands, AreNotRecognizedInsideValues)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -38,7 +38,7 @@ TEST(Commands, AreElementsAndNoWordsInValues)
     EXPECT_EQ(driver.Get("contrast").Status(), "success");
 }
 
-TEST(Commands, OfOneTaskAreDoneInTurnUntilOneFails)
+TEST(Commands, OfATaskAreExecutedUntilOneFails)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -47,39 +47,41 @@ TEST(Commands, OfOneTaskAreDoneInTurnUntilOneFails)
         return "<set><id>contrast</id><valuecurrent>" + std::string(a_value) +
                "</valuecurrent></set>";
     };
-    EXPECT_EQ(driver.Do(set("5") + get).Value(), "5");
-    EXPECT_EQ(driver.Do(set("6") + "<getoutput/>" + set("7")).Status(), "invalidstate");
-    EXPECT_EQ(driver.Do(set("1000000") + get).Status(), "badvalue") << "no later answer hides it";
-    EXPECT_EQ(driver.Do(get).Value(), "6");
+    EXPECT_EQ(driver.SendCommands(set("5") + get).GetSettingValue(), "5");
+    EXPECT_EQ(driver.SendCommands(set("6") + "<getoutput/>" + set("7")).Status(), "invalidstate");
+    EXPECT_EQ(driver.SendCommands(set("1000000") + get).Status(), "badvalue")
+        << "no later answer hides it";
+    EXPECT_EQ(driver.SendCommands(get).GetSettingValue(), "6");
 
-    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
-    EXPECT_EQ(driver.Do(get + set("8")).Status(), "invalidstate") << "in a scan";
+    ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands(get + set("8")).Status(), "invalidstate") << "in a scan";
     const DriverReply front = driver.Next();
     EXPECT_EQ(front["cameratype"], "front");
-    EXPECT_EQ(driver.Do("<scanend/><sessionend/>").Status(), "success");
-    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << "the last one has ended";
-    EXPECT_EQ(driver.Do("<getoutput/><interfaceclose/>").Status(), "invalidstate");
-    EXPECT_EQ(driver.Do(get).Status(), "fail") << "it is closed all the same";
+    EXPECT_EQ(driver.SendCommands("<scanend/><sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success")
+        << "the last one has ended";
+    EXPECT_EQ(driver.SendCommands("<getoutput/><interfaceclose/>").Status(), "invalidstate");
+    EXPECT_EQ(driver.SendCommands(get).Status(), "fail") << "it is closed all the same";
 }
 
-TEST(Commands, ThatEndTheSessionEndItsScan)
+TEST(Commands, EndingTheSessionAlsoEndsTheScan)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const std::string end : {"sessionend", "sessionbounce"}) {
-        driver.Control("sheets 3");
-        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success") << end;
+        driver.ControlSimulator("sheets 3");
+        ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success") << end;
         EXPECT_EQ(driver.Next().Status(), "success") << end;
-        EXPECT_EQ(driver.Do("<" + end + "/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<" + end + "/>").Status(), "success");
         const std::string log = driver.Log();
         EXPECT_LT(log.rfind(" scanbegin "), log.rfind(" scanend ")) << end;
-        driver.Control("sheets 1");
-        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << end;
-        EXPECT_EQ(driver.Scan().size(), 3U) << "two sides and the end, after " << end;
+        driver.ControlSimulator("sheets 1");
+        ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success") << end;
+        EXPECT_EQ(driver.RunScan().size(), 3U) << "two sides and the end, after " << end;
     }
 }
 
-TEST(Commands, CloseTheDriverEvenIfNobodyCanReadThem)
+TEST(Commands, InterfaceCloseWorksInUnreadableTasks)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");

@@ -33,7 +33,7 @@ static const char* const s_color =
     "<value>rearcolor_00</value></list></set>";
 
 // Returns a summary of the images and the final status, such as "front bw, rear bw, endofoutput".
-static std::string Summary(const std::vector<DriverReply>& a_replies)
+static std::string DescribeReplies(const std::vector<DriverReply>& a_replies)
 {
     std::string summary;
     for (const DriverReply& reply : a_replies) {
@@ -48,34 +48,35 @@ class EachModel : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Driver, EachModel, testing::Values("tav100", "tav900"),
                          [](const auto& a_info) { return std::string(a_info.param); });
 
-TEST_P(EachModel, BeginsScansEndsAndBeginsAgain)
+TEST_P(EachModel, CanScanInSeveralSessions)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
     RunningDriver driver({"sheets 2"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(Summary(driver.Scan()), "front bw, rear bw, front bw, rear bw, endofoutput");
+    EXPECT_EQ(DescribeReplies(driver.RunScan()),
+              "front bw, rear bw, front bw, rear bw, endofoutput");
 
-    driver.Control("sheets 1");
-    EXPECT_EQ(driver.Do(s_color).Status(), "success");
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(driver.SendCommands(s_color).Status(), "success");
     EXPECT_EQ(driver.Set("imageresolutionx", "150_dpi").Status(), "success");
-    const std::vector<DriverReply> replies = driver.Scan();
-    EXPECT_EQ(Summary(replies), "front rgb_24, rear rgb_24, endofoutput");
+    const std::vector<DriverReply> replies = driver.RunScan();
+    EXPECT_EQ(DescribeReplies(replies), "front rgb_24, rear rgb_24, endofoutput");
     EXPECT_EQ(replies[1]["imageresolutionx"], "150_dpi");
     EXPECT_EQ(replies[1]["outputsheetimagecount"], "2");
 
     // A new session begins with the default settings.
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
     EXPECT_EQ(driver.Get("imageresolutionx").Status(), "invalidstate");
-    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
-    driver.Control("sheets 1");
-    EXPECT_EQ(Summary(driver.Scan()), "front bw, rear bw, endofoutput");
+    EXPECT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(DescribeReplies(driver.RunScan()), "front bw, rear bw, endofoutput");
 }
 
-TEST_P(EachModel, ClosingEndsWhateverGoesOn)
+TEST_P(EachModel, ClosingEndsAllOperations)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
     const int threads = CountThreads();
@@ -83,14 +84,14 @@ TEST_P(EachModel, ClosingEndsWhateverGoesOn)
     {
         RunningDriver driver({"sheets 100"});
         ASSERT_EQ(driver.Open().Status(), "success");
-        ASSERT_EQ(driver.Do("<resourcelock/>").Status(), "success");
-        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+        ASSERT_EQ(driver.SendCommands("<resourcelock/>").Status(), "success");
+        ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
         ASSERT_EQ(driver.Next().Status(), "success");
-        EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
-        EXPECT_EQ(driver.Do("<get><id>contrast</id></get>").Status(), "fail");
+        EXPECT_EQ(driver.SendCommands("<interfaceclose/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<get><id>contrast</id></get>").Status(), "fail");
         log = driver.Log();
     }
-    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_TRUE(WaitForThreadCount(threads));
     EXPECT_THAT(log.substr(log.rfind('\n', log.size() - 2)), HasSubstr("locks=0 interfaceclose"));
 }
 
@@ -109,7 +110,7 @@ TEST_F(DriverSettings, AreSetAndReported)
     EXPECT_EQ(set.Status(), "success");
     EXPECT_THAT(set.text, HasSubstr("<id>contrast</id>"));
     const DriverReply contrast = driver.Get("contrast");
-    EXPECT_EQ(contrast.Value(), "30");
+    EXPECT_EQ(contrast.GetSettingValue(), "30");
     EXPECT_EQ(contrast["rangemax"], "50");
     EXPECT_THAT(contrast["reportrangedefault"], HasSubstr("<valuecurrent>0</valuecurrent>"));
 
@@ -131,7 +132,7 @@ TEST_F(DriverSettings, AreSetAndReported)
          }) {
         EXPECT_EQ(driver.Set(id, value).Status(), status) << id;
     }
-    EXPECT_EQ(driver.Get("contrast").Value(), "30");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "30");
 }
 
 static std::string SetCommand(const std::string& a_id, const std::string& a_value)
@@ -139,50 +140,50 @@ static std::string SetCommand(const std::string& a_id, const std::string& a_valu
     return "<set><id>" + a_id + "</id><valuecurrent>" + a_value + "</valuecurrent></set>";
 }
 
-TEST_F(DriverSettings, OfOneTaskAreAllSetOrNone)
+TEST_F(DriverSettings, SetManyChangesAllSettingsOrNone)
 {
     const std::string both = SetCommand("contrast", "20") + SetCommand("documenttype", "photo");
-    EXPECT_EQ(driver.Do("<setmany>" + both + "</setmany>").Status(), "success");
-    EXPECT_EQ(driver.Get("contrast").Value(), "20");
+    EXPECT_EQ(driver.SendCommands("<setmany>" + both + "</setmany>").Status(), "success");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "20");
 
     const std::string list = "<set><id>documenttype</id><valuecurrent>text</valuecurrent>"
                              "<enum><value>text</value></enum></set>";
     EXPECT_EQ(driver
-                  .Do("<setmany>" + SetCommand("contrast", "10") + list +
-                      SetCommand("contrast", "999") + "</setmany>")
+                  .SendCommands("<setmany>" + SetCommand("contrast", "10") + list +
+                                SetCommand("contrast", "999") + "</setmany>")
                   .Status(),
               "badvalue");
-    EXPECT_EQ(driver.Get("contrast").Value(), "20");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "20");
     const DriverReply type = driver.Get("documenttype");
-    EXPECT_EQ(type.Value(), "photo");
+    EXPECT_EQ(type.GetSettingValue(), "photo");
     EXPECT_THAT(type["enum"], HasSubstr("textwithgraphics")) << "the list is cut";
 
     // A refused <set> doesn't change the list of allowed values, either.
     EXPECT_EQ(driver
-                  .Do("<set><id>documenttype</id><valuecurrent>photo</valuecurrent>"
-                      "<enum><value>text</value></enum></set>")
+                  .SendCommands("<set><id>documenttype</id><valuecurrent>photo</valuecurrent>"
+                                "<enum><value>text</value></enum></set>")
                   .Status(),
               "badvalue");
     EXPECT_THAT(driver.Get("documenttype")["enum"], HasSubstr("textwithgraphics"));
 
     // During a scan, <setmany> is refused. This doesn't undo earlier changes.
     driver.Set("contrast", "5");
-    driver.Do("<scanbegin/>");
-    EXPECT_EQ(driver.Do("<setmany>" + both + "</setmany>").Status(), "invalidstate");
-    EXPECT_EQ(driver.Get("contrast").Value(), "5");
+    driver.SendCommands("<scanbegin/>");
+    EXPECT_EQ(driver.SendCommands("<setmany>" + both + "</setmany>").Status(), "invalidstate");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "5");
 }
 
-TEST_F(DriverSettings, OfCamerasFollowEachOther)
+TEST_F(DriverSettings, CanBeSetForAllImageTypesOfASide)
 {
     const auto get = [this](const std::string& a_camera, const std::string& a_window) {
-        driver.Do("<set><id>windowtag</id><valuecurrent>" + a_camera + a_window +
-                  "_00</valuecurrent></set>");
-        return driver.Get("contrast").Value();
+        driver.SendCommands("<set><id>windowtag</id><valuecurrent>" + a_camera + a_window +
+                            "_00</valuecurrent></set>");
+        return driver.Get("contrast").GetSettingValue();
     };
-    driver.Do("<set><id>sidesdifferent</id><valuecurrent>true</valuecurrent></set>");
+    driver.SendCommands("<set><id>sidesdifferent</id><valuecurrent>true</valuecurrent></set>");
     EXPECT_EQ(driver
-                  .Do("<set><id>contrast</id><cameratype>rear</cameratype><windowtype>all"
-                      "</windowtype><valuecurrent>7</valuecurrent></set>")
+                  .SendCommands("<set><id>contrast</id><cameratype>rear</cameratype><windowtype>all"
+                                "</windowtype><valuecurrent>7</valuecurrent></set>")
                   .Status(),
               "success");
     EXPECT_THAT((std::vector{get("front", "bitonal"), get("rear", "bitonal"), get("front", "color"),
@@ -190,14 +191,14 @@ TEST_F(DriverSettings, OfCamerasFollowEachOther)
                 ElementsAre("0", "7", "0", "7"));
 }
 
-TEST_F(DriverSettings, OfRegionsComeTogether)
+TEST_F(DriverSettings, RegionsAreSetCompletely)
 {
     const std::string region = "<imageoffsetx>600</imageoffsetx><imageoffsety>1200</imageoffsety>"
                                "<imagewidth>6000</imagewidth><imageheight>7200</imageheight>";
     const std::string angle = "<imageskewangle>0</imageskewangle>";
     const auto set = [&](const std::string& a_region) {
-        return driver.Do("<set><id>imagecroppingregion</id><region>" + a_region +
-                         "</region></set>");
+        return driver.SendCommands("<set><id>imagecroppingregion</id><region>" + a_region +
+                                   "</region></set>");
     };
     EXPECT_EQ(driver.Set("imagecroppingmode", "fixed").Status(), "success");
     EXPECT_EQ(set(region).Status(), "badvalue") << "without an angle";
@@ -213,11 +214,11 @@ TEST_F(DriverSettings, OfRegionsComeTogether)
 
 // ---- Tasks of all kinds
 
-TEST(DriverEntry, AnswersWhateverItIsGiven)
+TEST(DriverEntry, RepliesToInvalidTasks)
 {
     RunningDriver driver;
-    EXPECT_EQ(driver.Do("<get><id>contrast</id></get>").Status(), "fail") << "no driver";
-    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<get><id>contrast</id></get>").Status(), "fail") << "no driver";
+    EXPECT_EQ(driver.SendCommands("<interfaceclose/>").Status(), "success");
     ASSERT_EQ(driver.Open().Status(), "success");
     struct Case {
         const char* commands;
@@ -232,9 +233,9 @@ TEST(DriverEntry, AnswersWhateverItIsGiven)
              Case{"<get>", "fail"}, // invalid XML
              Case{"", "fail"},
          }) {
-        const DriverReply reply = driver.Do(commands);
+        const DriverReply reply = driver.SendCommands(commands);
         EXPECT_EQ(reply.Status(), status) << commands;
-        EXPECT_THAT(reply.text, HasSubstr("reply='" + driver.LastId() + "'")) << commands;
+        EXPECT_THAT(reply.text, HasSubstr("reply='" + driver.GetLastTaskId() + "'")) << commands;
     }
     // Front ends may use the current time as the number of a task, which then has more than 32
     // bits.
@@ -245,18 +246,18 @@ TEST(DriverEntry, AnswersWhateverItIsGiven)
     EXPECT_EQ(driver.Get("contrast").Status(), "fail") << "which ends it";
 }
 
-TEST(DriverEntry, TellsOfEventsWhileItIsBusy)
+TEST(DriverEntry, ReportsEventsDuringAnotherTask)
 {
     RunningDriver driver({"on resourcebegin delay 1000"});
     ASSERT_EQ(driver.Open().Status(), "success");
     const size_t before = driver.Log().size();
     std::atomic<bool> isBusy = true;
     const std::jthread caller([&] {
-        driver.Do("<resourcebegin/>");
+        driver.SendCommands("<resourcebegin/>");
         isBusy = false;
     });
     ASSERT_TRUE(WaitUntil([&] { return driver.Log().size() > before; }));
-    driver.Control("button 3");
+    driver.ControlSimulator("button 3");
     std::string events;
     EXPECT_TRUE(WaitUntil([&] {
         events = DriverEntry("<task id='7' reply='9'><get><id>eventlist</id></get></task>");
@@ -270,51 +271,53 @@ TEST(DriverEntry, TellsOfEventsWhileItIsBusy)
 // that the test has simulated.
 TEST_P(EachModel, GetsTheScannerOnceItIsFreeAndOn)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
     const bool hasFlatbed = GetParam() == std::string("tav900");
     RunningDriver driver({}, "");
-    ASSERT_EQ(driver
-                  .Do("<interfaceopen><simulate><simflag><id>flatbed</id></simflag></simulate>"
-                      "</interfaceopen>")
-                  .Status(),
-              "success");
+    ASSERT_EQ(
+        driver
+            .SendCommands("<interfaceopen><simulate><simflag><id>flatbed</id></simflag></simulate>"
+                          "</interfaceopen>")
+            .Status(),
+        "success");
     for (const auto& [problem, status] :
          {std::pair("on resourcelock answer busy", "busy"), std::pair("offline", "fail")}) {
-        driver.Control(problem);
-        EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), status);
+        driver.ControlSimulator(problem);
+        EXPECT_EQ(driver.SendCommands("<sessionbegin/>").Status(), status);
         EXPECT_EQ(driver.Get("contrast").Status(), "invalidstate");
-        EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success") << problem;
-        EXPECT_EQ(Summary(driver.Scan()).substr(0, 18), "front bw, rear bw,");
+        EXPECT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success") << problem;
+        EXPECT_EQ(DescribeReplies(driver.RunScan()).substr(0, 18), "front bw, rear bw,");
         EXPECT_EQ(driver.Set("papersource", "flatbed").Status(),
                   hasFlatbed ? "success" : "badvalue");
-        EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
     }
 }
 
-TEST(DriverEntry, AsksWhichScannerIsAtAnAddressAndOpensNone)
+TEST(DriverEntry, ReportsTheScannerAtAnAddress)
 {
     RunningDriver driver;
-    const DriverReply reply = driver.Do("<interfaceopen><staticip><ipdns>scanner.local</ipdns>"
-                                        "</staticip></interfaceopen>");
+    const DriverReply reply =
+        driver.SendCommands("<interfaceopen><staticip><ipdns>scanner.local</ipdns>"
+                            "</staticip></interfaceopen>");
     EXPECT_EQ(reply.Status(), "success");
     EXPECT_THAT(reply["reportdevicelist"], HasSubstr("<![CDATA[scanner.local]]>"));
     EXPECT_EQ(reply.text.find("reporteventname"), std::string::npos);
 }
 
-TEST(DriverEntry, ObeysWithoutAScannerOnlyWhatEndsSomething)
+TEST(DriverEntry, AcceptsOnlyEndCommandsWhileOffline)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    driver.Control("offline");
+    driver.ControlSimulator("offline");
     EXPECT_TRUE(WaitUntil([&] { return driver.Get("contrast").Status() == "disconnected"; }));
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
 }
 
 // A reply is valid until the same thread calls the same function again, even after the driver was
 // closed.
-TEST(DriverEntry, RepliesOutliveTheDriver)
+TEST(DriverEntry, RepliesStayValidAfterClosing)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -333,8 +336,8 @@ TEST(DriverEntry, RepliesOutliveTheDriver)
         EXPECT_THAT(before, Each(HasSubstr("<status>")));
     });
     EXPECT_TRUE(WaitUntil([&] { return hasReply.load(); }));
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
-    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<interfaceclose/>").Status(), "success");
     EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr("status"));
     isClosed = true;
     other.join();
@@ -345,9 +348,9 @@ TEST(DriverEntry, RepliesOutliveTheDriver)
 SECOND_PROCESS(HostThatExits)
 {
     auto* const driver = new RunningDriver; // never deleted, so open until the exit
-    std::puts(driver->Tree().Root().c_str());
-    const bool isOpen =
-        a_args.empty() ? driver->Open().Status() == "success" : RunningDriver::KeepServices();
+    std::puts(driver->Tree().RootPath().c_str());
+    const bool isOpen = a_args.empty() ? driver->Open().Status() == "success"
+                                       : RunningDriver::KeepServicesRunning();
     if (!isOpen) {
         return 1;
     }
@@ -365,7 +368,7 @@ SECOND_PROCESS(HostThatExits)
     std::exit(0);
 }
 
-TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
+TEST(DriverEntry, TheHostProcessCanExitDuringATask)
 {
     const std::vector<std::string> hosts[] = {
         {},
@@ -375,7 +378,7 @@ TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
     for (int i = 0; i < 30; ++i) {
         SecondProcess host("HostThatExits", hosts[i % std::size(hosts)]);
         const std::string tree = host.ReadLine();
-        EXPECT_EQ(0, host.Wait()) << i;
+        EXPECT_EQ(0, host.WaitForExit()) << i;
         std::filesystem::remove_all(tree);
     }
 }
@@ -387,20 +390,20 @@ TEST(DriverEntry, AHostMayExitInTheMiddleOfATask)
 SECOND_PROCESS(HostWhoseScannerWasBusy)
 {
     const std::string script = "/tmp/" + std::to_string(getpid()) + ".script";
-    InstalledTree::Write(script, "on resourcelock answer busy\n");
+    TemporaryRoot::Write(script, "on resourcelock answer busy\n");
     // Never deleted, so the driver is open until the process ends.
     auto* const driver = new RunningDriver({"script " + script});
-    std::puts(driver->Tree().Root().c_str());
+    std::puts(driver->Tree().RootPath().c_str());
     const std::string first = driver->Open().Status();
     for (size_t i = 0; i < 4 * a_args.size(); ++i) {
-        driver->Do("<sessionbegin/>");
+        driver->SendCommands("<sessionbegin/>");
     }
-    InstalledTree::Write(script, "pace 0\n");
-    const std::string second = driver->Do("<sessionbegin/>").Status();
+    TemporaryRoot::Write(script, "pace 0\n");
+    const std::string second = driver->SendCommands("<sessionbegin/>").Status();
     std::filesystem::remove(script);
     if (!a_args.empty()) {
-        RunningDriver::Control("on setupbegin hang");
-        std::thread([driver] { driver->Do("<scanbegin/>"); }).detach();
+        RunningDriver::ControlSimulator("on setupbegin hang");
+        std::thread([driver] { driver->SendCommands("<scanbegin/>"); }).detach();
         WaitUntil([driver] { return driver->Log().find("setupbegin waits") != std::string::npos; });
     }
     std::puts("exits");
@@ -408,12 +411,12 @@ SECOND_PROCESS(HostWhoseScannerWasBusy)
     std::exit(first == "busy" && second == "success" ? 0 : 1);
 }
 
-TEST(DriverEntry, AHostMayExitInItsSecondSession)
+TEST(DriverEntry, TheHostProcessCanExitInItsSecondSession)
 {
     SecondProcess host("HostWhoseScannerWasBusy");
     const std::string tree = host.ReadLine();
-    EXPECT_EQ(0, host.Wait());
-    const std::string log = InstalledTree::Read(tree + "/simulator.log");
+    EXPECT_EQ(0, host.WaitForExit());
+    const std::string log = TemporaryRoot::Read(tree + "/simulator.log");
     EXPECT_THAT(log.substr(log.rfind("sessionbegin")), HasSubstr("interfaceclose"));
     std::filesystem::remove_all(tree);
 }
@@ -425,7 +428,7 @@ TEST(DriverEntry, AHostMayExitInItsSecondSession)
 SECOND_PROCESS(HostThatScans)
 {
     static RunningDriver& s_driver = *new RunningDriver; // never deleted, so open until the exit
-    std::puts(s_driver.Tree().Root().c_str());
+    std::puts(s_driver.Tree().RootPath().c_str());
     if (s_driver.Open().Status() != "success") {
         return 1;
     }
@@ -434,9 +437,10 @@ SECOND_PROCESS(HostThatScans)
         const std::string last = log.substr(log.rfind('\n', log.size() - 2));
         const bool isClosed = last.find("interfaceclose") != last.npos;
         const bool isHere = last.find(" " + std::to_string(gettid()) + " ") != last.npos;
-        _exit(isClosed && !isHere && s_driver.Do("<scanend/>").Status() == "success" ? 0 : 2);
+        _exit(isClosed && !isHere && s_driver.SendCommands("<scanend/>").Status() == "success" ? 0
+                                                                                               : 2);
     });
-    s_driver.Do("<scanbegin/>");
+    s_driver.SendCommands("<scanbegin/>");
     // Wait until the device library has returned an image, and the driver has requested the next
     // one.
     WaitUntil([] {
@@ -446,11 +450,11 @@ SECOND_PROCESS(HostThatScans)
     std::exit(3);
 }
 
-TEST(DriverEntry, AHostMayExitWhileItScans)
+TEST(DriverEntry, TheHostProcessCanExitDuringAScan)
 {
     SecondProcess host("HostThatScans");
     const std::string tree = host.ReadLine();
-    EXPECT_EQ(0, host.Wait());
+    EXPECT_EQ(0, host.WaitForExit());
     std::filesystem::remove_all(tree);
 }
 
@@ -459,9 +463,9 @@ TEST(DriverEntry, AHostMayExitWhileItScans)
 SECOND_PROCESS(HostThatExitsInASignal)
 {
     auto* const driver = new RunningDriver; // never deleted, so open until the exit
-    std::puts(driver->Tree().Root().c_str());
+    std::puts(driver->Tree().RootPath().c_str());
     driver->Open();
-    driver->Do("<scanbegin/>");
+    driver->SendCommands("<scanbegin/>");
     std::string log;
     WaitUntil([&] {
         const std::string before = std::exchange(log, driver->Log());
@@ -477,12 +481,12 @@ SECOND_PROCESS(HostThatExitsInASignal)
     }
 }
 
-TEST(DriverEntry, AHostMayExitInASignalThatComesToAnotherThread)
+TEST(DriverEntry, TheHostProcessCanExitInASignalHandler)
 {
     SecondProcess host("HostThatExitsInASignal");
     const std::string tree = host.ReadLine();
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(0, host.Wait());
+    EXPECT_EQ(0, host.WaitForExit());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
     std::filesystem::remove_all(tree);
 }
@@ -490,9 +494,9 @@ TEST(DriverEntry, AHostMayExitInASignalThatComesToAnotherThread)
 SECOND_PROCESS(HostThatExitsAtCtrlC)
 {
     auto* const driver = new RunningDriver({"pace 60000", "on sessionend delay 1000"});
-    std::puts(driver->Tree().Root().c_str());
+    std::puts(driver->Tree().RootPath().c_str());
     driver->Open(); // isn't closed before the exit
-    driver->Do("<scanbegin/>");
+    driver->SendCommands("<scanbegin/>");
     std::signal(SIGINT, [](int) { std::exit(0); });
     std::puts("scans");
     std::fflush(stdout);
@@ -501,34 +505,34 @@ SECOND_PROCESS(HostThatExitsAtCtrlC)
     }
 }
 
-TEST(DriverEntry, AHostMayExitAtCtrlCThatIsPressedTwice)
+TEST(DriverEntry, TheHostProcessCanExitOnRepeatedCtrlC)
 {
     SecondProcess host("HostThatExitsAtCtrlC");
     const std::string tree = host.ReadLine();
     EXPECT_EQ("scans", host.ReadLine());
     kill(host.Pid(), SIGINT);
     EXPECT_TRUE(WaitUntil([&] {
-        return InstalledTree::Read(tree + "/simulator.log").find("sessionend waits") != tree.npos;
+        return TemporaryRoot::Read(tree + "/simulator.log").find("sessionend waits") != tree.npos;
     }));
     kill(host.Pid(), SIGINT);
-    EXPECT_EQ(0, host.Wait());
+    EXPECT_EQ(0, host.WaitForExit());
     std::filesystem::remove_all(tree);
 }
 
-TEST(DriverEntry, AHostWhoseScannerHangsExitsSoon)
+TEST(DriverEntry, TheHostProcessExitsSoonIfTheScannerHangs)
 {
     SecondProcess host("HostWhoseScannerWasBusy", {"hangs"});
     const std::string tree = host.ReadLine();
     EXPECT_EQ("exits", host.ReadLine());
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(0, host.Wait());
+    EXPECT_EQ(0, host.WaitForExit());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
     std::filesystem::remove_all(tree);
 }
 
 // The files of a killed front end have unique names, so no later front end replaces them. The
 // driver must delete them.
-TEST(DriverEntry, ClearsAwayWhatAKilledFrontEndHasLeft)
+TEST(DriverEntry, DeletesFilesOfAKilledFrontEnd)
 {
     RunningDriver driver;
     const auto count = [&driver](const std::string& a_beginning) {
@@ -550,14 +554,14 @@ TEST(DriverEntry, ClearsAwayWhatAKilledFrontEndHasLeft)
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(count("event_DriverEvent_"), 1);
     const std::string log = COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY);
-    InstalledTree::Write(log + "/tmp/.exp012345.1.1.new", "half a package");
-    InstalledTree::Write(log + "/.rdf012345.1.1.new", "half a profile");
+    TemporaryRoot::Write(log + "/tmp/.exp012345.1.1.new", "half a package");
+    TemporaryRoot::Write(log + "/.rdf012345.1.1.new", "half a profile");
     EXPECT_EQ(driver.Get("profileall").Status(), "success");
     DataEntry("<task><interfaceopen/></task>");
     EXPECT_THAT(DataEntry("<task><export><id>devicelist</id></export></task>"),
                 HasSubstr("success"));
     EXPECT_EQ(count(".exp") + count(".rdf"), 0);
-    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<interfaceclose/>").Status(), "success");
     EXPECT_EQ(count("event_DriverEvent_"), 0);
 }
 
@@ -567,29 +571,30 @@ TEST(DriverEntry, KeepsAPageUntilItsEncryptedCopyIsWritten)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    driver.Do("<scanbegin/>");
-    Db().SetEncryptionProfile("<name>office</name><profile>office</profile><type>password</type>"
-                              "<passwordUser>reader</passwordUser>"
-                              "<passwordOwner>owner</passwordOwner>");
+    driver.SendCommands("<scanbegin/>");
+    DbGetDatabase().SetEncryptionProfile(
+        "<name>office</name><profile>office</profile><type>password</type>"
+        "<passwordUser>reader</passwordUser>"
+        "<passwordOwner>owner</passwordOwner>");
     EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder";
     AllowPdfPages();
     EXPECT_EQ(driver.Next()["cameratype"], "front");
     EXPECT_EQ(driver.Next()["cameratype"], "rear");
     EXPECT_EQ(driver.Next().Status(), "endofoutput");
-    const std::string page = InstalledTree::Read(DevCallerFile("tmp00000001.pdf"));
+    const std::string page = TemporaryRoot::Read(DevFrontEndFilePath("tmp00000001.pdf"));
     EXPECT_THAT(page, HasSubstr("/Encrypt"));
 }
 
 // A forked child process has a copy of the driver, but none of its threads. When the child exits,
 // it must not send anything to the scanner.
-TEST(DriverEntry, IsNoConcernOfAForkedChildThatExits)
+TEST(DriverEntry, IsNotClosedByAForkedChild)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the child would look for leaks, and wait for threads that it doesn't have";
 #endif
     RunningDriver driver({"sheets 3"}, "");
     // With this value, the imaging component is loaded into this process.
-    InstalledTree::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"),
+    TemporaryRoot::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"),
                          "[dsIdentity]\nForceMirelCall=1\n");
     ASSERT_EQ(driver.Open().Status(), "success");
     const auto fork = [] {
@@ -604,13 +609,13 @@ TEST(DriverEntry, IsNoConcernOfAForkedChildThatExits)
         }
     };
     fork();
-    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
-    driver.Release(driver.Next());
+    ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
+    driver.ReleaseImage(driver.Next());
     fork();
     DriverReply image = driver.Next();
     int images = 1;
     for (; image.Status() == "success"; image = driver.Next()) {
-        driver.Release(image);
+        driver.ReleaseImage(image);
         ++images;
     }
     EXPECT_EQ(images, 6);

@@ -8,16 +8,16 @@
 #include "os/start/os_services.h"
 #include "tests/support/installed_tree.h"
 
-TEST(DrvCfgTable, IsReadByNumberAndChangedByFiles)
+TEST(DrvCfgTable, ValuesCanBeChangedByConstantsFiles)
 {
-    InstalledTree tree;
-    setenv("TAV_OSCFGDIR", tree.Root().c_str(), 1);
+    TemporaryRoot tree;
+    setenv("TAV_OSCFGDIR", tree.RootPath().c_str(), 1);
     for (const bool isChanged : {true, false}) {
         tree.Write(tree.Path("var/morva/tav100/driver/const.ini"),
                    isChanged ? "[dsIdentity]\nForceRemoveBw=1\n"
                                "[EncryptionProfiles]\nEncryptionProfile03=last\n"
                              : "");
-        OsServicesStart(DrvCfgTable().c_str());
+        OsServicesStart(DrvCreateOsServicesArguments().c_str());
         const struct {
             unsigned section;
             unsigned tag;

@@ -72,31 +72,31 @@ protected:
         fs::create_directory(m_services.Tree().Path("out"));
     }
 
-    std::string Source(const std::string& a_name) const
+    std::string GetSourcePath(const std::string& a_name) const
     {
         return m_services.Tree().Path("source/" + a_name);
     }
     void Write(const std::string& a_name, const std::string& a_content) const
     {
-        InstalledTree::Write(Source(a_name), a_content);
+        TemporaryRoot::Write(GetSourcePath(a_name), a_content);
     }
-    std::string Output(const std::string& a_name) const
+    std::string ReadOutput(const std::string& a_name) const
     {
-        return InstalledTree::Read(m_services.Tree().Path("out/" + a_name + ".edres"));
+        return TemporaryRoot::Read(m_services.Tree().Path("out/" + a_name + ".edres"));
     }
     std::string Compile(const std::string& a_target = "product") const
     {
-        const std::string task = "<task><source>" + Source("") + "</source><destination>" +
+        const std::string task = "<task><source>" + GetSourcePath("") + "</source><destination>" +
                                  m_services.Tree().Path("out") + "</destination><target>" +
                                  a_target + "</target></task>";
         return DbcEntry(task.c_str());
     }
-    std::string Log() const { return InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)); }
+    std::string Log() const { return TemporaryRoot::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)); }
 
     RunningServices m_services;
 };
 
-TEST_F(DbcEntryTest, MakesThreeResources)
+TEST_F(DbcEntryTest, CreatesThreeResources)
 {
     testing::internal::CaptureStdout();
     EXPECT_EQ(s_success, Compile());
@@ -108,42 +108,42 @@ TEST_F(DbcEntryTest, MakesThreeResources)
               "<Z><l>DB_ID_MODE_ENUM_OFF</l><m>1</m><n>off</n>"
               "<l>DB_ID_MODE_ENUM_FR_FRA</l><m>35</m><n>fr_fra</n></Z>"
               "<a>DB_ID_BOX</a><b></b><c>box</c><k>100</k><l>box</l></lookup>",
-              Output("lookup"));
+              ReadOutput("lookup"));
     EXPECT_EQ("<labels bytes='000059' records='000003'><a>bytes=000009,0</a>"
               "<en_usa>bytes=000014,1</en_usa><ar_arb>bytes=000003,2</ar_arb>"
               "<endlangs></endlangs><a>mode</a><c>One\nTwo</c><d>x</d>"
               "<a>box</a><c><![CDATA[This & that]]></c><d></d></labels>",
-              Output("labels"));
+              ReadOutput("labels"));
     EXPECT_EQ("<db bytes='00015d' records='000002' enums='000002'><H>\n<id>Default</id>\n</H>"
               "<E><a>8</a><b>1</b><c>40</c><BF><d>4</d><e>0</e></BF>"
               "<CF><d>4</d><e>2</e><f>2</f><f>1</f><f>2</f></CF></E>"
               "<R><a>8</a><b>1</b><c>0</c>"
               "<M><d>4</d><e>c8</e><f>fffffff6</f><g>258</g><h>1</h></M></R>"
               "<S><a>9</a><b>2</b><c>0</c><M><d>4</d><e>1e</e><f><![CDATA[]]></f></M></S></db>",
-              Output("database"));
+              ReadOutput("database"));
 }
 
 TEST_F(DbcEntryTest, TargetsNeedDifferentSources)
 {
     EXPECT_EQ(s_success, Compile("component"));
-    EXPECT_NE("", Output("labels"));
-    EXPECT_EQ("", Output("database"));
+    EXPECT_NE("", ReadOutput("labels"));
+    EXPECT_EQ("", ReadOutput("database"));
 
     // The target "product" doesn't need these files: this library already contains labels and a
     // lookup table.
-    fs::remove(Source("labels.dbc"));
-    fs::remove(Source("lookup.dbc"));
+    fs::remove(GetSourcePath("labels.dbc"));
+    fs::remove(GetSourcePath("lookup.dbc"));
     EXPECT_EQ(s_fail, Compile("component"));
     EXPECT_THAT(Log(), HasSubstr("labels.dbc is missing..."));
     EXPECT_EQ(s_success, Compile());
-    EXPECT_NE("", Output("database"));
+    EXPECT_NE("", ReadOutput("database"));
 
-    fs::remove(Source("database.dbc"));
+    fs::remove(GetSourcePath("database.dbc"));
     EXPECT_EQ(s_fail, Compile());
     EXPECT_THAT(Log(), HasSubstr("database.dbc is missing..."));
 }
 
-TEST_F(DbcEntryTest, MergesWhatSourcesInclude)
+TEST_F(DbcEntryTest, MergesIncludedSources)
 {
     const auto item = [](const std::string& a_name, const std::string& a_text) {
         return "<item><label>" + a_name + "</label><en_usa>" + a_text + "</en_usa></item>";
@@ -156,12 +156,13 @@ TEST_F(DbcEntryTest, MergesWhatSourcesInclude)
     Write("database.dbc", "<db include='range.dbc'><header>lost</header></db>");
     Write("range.dbc", "<db><range type='DB_DATATYPE_LONG' id='DB_ID_MODE'/></db>");
     EXPECT_EQ(s_success, Compile());
-    EXPECT_THAT(Output("labels"), HasSubstr("<a>one</a><c>own</c><a>two</a><c>b</c>"
-                                            "<a>three</a><c>a</c><a>four</a><c>c</c></labels>"));
-    EXPECT_THAT(Output("database"), HasSubstr("'><R><a>8</a><b>1</b><c>0</c></R></db>"));
+    EXPECT_THAT(ReadOutput("labels"),
+                HasSubstr("<a>one</a><c>own</c><a>two</a><c>b</c>"
+                          "<a>three</a><c>a</c><a>four</a><c>c</c></labels>"));
+    EXPECT_THAT(ReadOutput("database"), HasSubstr("'><R><a>8</a><b>1</b><c>0</c></R></db>"));
 }
 
-TEST_F(DbcEntryTest, TellsWhatIsWrong)
+TEST_F(DbcEntryTest, LogsErrorsInSources)
 {
     const std::string item = "<item><db><id>DB_ID_MODE</id></db><lx><id/></lx><tw>";
     const struct {
@@ -215,7 +216,7 @@ TEST_F(DbcEntryTest, TellsWhatIsWrong)
          "default text can't hold ]]>"},
     };
     Write("db.dbc", "<labels include='labels.dbc'/>");
-    fs::create_directory(Source("x"));
+    fs::create_directory(GetSourcePath("x"));
     for (int file = 0; file < 100; ++file) {
         Write(std::to_string(file) + ".dbc",
               "<labels include='" + std::to_string(file + 1) + ".dbc'/>");
@@ -236,7 +237,7 @@ TEST_F(DbcEntryTest, TellsWhatIsWrong)
     EXPECT_EQ(s_success, Compile());
 }
 
-TEST_F(DbcEntryTest, TakesLargeSources)
+TEST_F(DbcEntryTest, AcceptsLargeSources)
 {
     std::string labels;
     for (int label = 0; label < 500; ++label) {
@@ -245,15 +246,15 @@ TEST_F(DbcEntryTest, TakesLargeSources)
     }
     Write("labels.dbc", "<labels>" + labels + "</labels>");
     EXPECT_EQ(s_success, Compile());
-    EXPECT_THAT(Output("labels").substr(0, 100), HasSubstr("<en_usa>bytes=3d0af4,1</en_usa>"));
+    EXPECT_THAT(ReadOutput("labels").substr(0, 100), HasSubstr("<en_usa>bytes=3d0af4,1</en_usa>"));
     // The labels are so long that their size doesn't fit into the header.
     Write("labels.dbc", "<labels>" + labels + labels + labels + labels + labels + "</labels>");
     EXPECT_EQ(s_fail, Compile());
 }
 
-TEST(DbcEntry, UsesTheServicesOfADriverOrItsOwn)
+TEST(DbcEntry, StartsTheServicesUnlessTheyAreRunning)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const char* const task = "<task></task>";
     for (int call = 0; call < 2; ++call) {
         EXPECT_STREQ(s_fail, DbcEntry(task));

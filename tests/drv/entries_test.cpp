@@ -25,20 +25,20 @@ static const char* const s_success = "<status>success</status>";
 static const char* const s_fail = "<status>fail</status>";
 
 // Copies the library for device events into the folder of the library under test.
-static void InstallEvents()
+static void InstallDeviceEventLibrary()
 {
     const std::string name = "lunefold.dll.so";
-    fs::copy_file(fs::path(DeviceLibrary::Path("tav100")).parent_path() / name,
-                  fs::path(OsCfgOwnFile()).parent_path() / name);
+    fs::copy_file(fs::path(DeviceLibrary::GetPath("tav100")).parent_path() / name,
+                  fs::path(OsGetLibraryPath()).parent_path() / name);
 }
 
-TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
+TEST(Entries, DeviceEventForwardsTasksToItsLibrary)
 {
-    if (!IsRunAs("events")) { // so that the library has its own folder
+    if (!IsModelOrRerunTest("events")) { // so that the library has its own folder
         return;
     }
-    const InstalledTree tree;
-    InstallEvents();
+    const TemporaryRoot tree;
+    InstallDeviceEventLibrary();
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "not open";
     EXPECT_THAT(DeviceEvent("<task><interfaceclose></interfaceclose></task>"),
                 HasSubstr(s_success));
@@ -54,14 +54,14 @@ TEST(Entries, DeviceEventComesFromALibraryBesideTheDriver)
     EXPECT_THAT(DeviceEvent("<task><other></other></task>"), HasSubstr(s_fail)) << "closed";
 }
 
-TEST(Entries, AnswerDamagedTasks)
+TEST(Entries, ReplyToDamagedTasks)
 {
-    if (!IsRunAs("events")) {
+    if (!IsModelOrRerunTest("events")) {
         return;
     }
-    UseOwnNetwork();
-    const InstalledTree tree;
-    InstallEvents();
+    UseSeparateNetwork();
+    const TemporaryRoot tree;
+    InstallDeviceEventLibrary();
     const std::string tasks[] = {"<interfaceopen><callername>x</callername></interfaceopen>",
                                  "<other><id>7</id></other>",
                                  "<logbegin></logbegin>",
@@ -72,33 +72,33 @@ TEST(Entries, AnswerDamagedTasks)
     for (const auto entry : {DeviceEvent, LogCollector}) {
         for (int round = 0; round < 100; ++round) {
             const std::string task = "<task>" + tasks[random() % std::size(tasks)] + "</task>";
-            const std::string sent = round % 2 == 0 ? task : Damage(task, random);
+            const std::string sent = round % 2 == 0 ? task : DamageText(task, random);
             const char* const reply = entry(sent.c_str());
             ASSERT_NE(reply, nullptr) << sent;
-            EXPECT_NE(OsXmlElement(reply, "status"), "") << sent;
+            EXPECT_NE(OsXmlReadElement(reply, "status"), "") << sent;
         }
         EXPECT_THAT(entry("<task><interfaceclose></interfaceclose></task>"), HasSubstr("status"));
     }
 }
 
-TEST(Entries, DataEntryLeavesTheProcessItsDriver)
+TEST(Entries, DataEntryDoesNotPreventOpeningTheDriver)
 {
     RunningDriver driver;
     EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr(s_success));
     EXPECT_THAT(DataEntry("<task><interfaceopen/></task>"), HasSubstr(s_success));
     EXPECT_EQ(driver.Open().Status(), "success");
     EXPECT_THAT(DataEntry("<task><interfaceclose/></task>"), HasSubstr(s_success));
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
 }
 
 // The environment must not change, because programs that the host process starts later inherit it.
-TEST(Entries, LeaveTheEnvironmentAsItWas)
+TEST(Entries, DoNotChangeTheEnvironment)
 {
-    UseOwnNetwork();
+    UseSeparateNetwork();
     RunningDriver driver({}, "");
     const auto environment = [] {
         std::set<std::string> entries;
-        for (const char* const entry : OsEnvironment()) {
+        for (const char* const entry : OsGetEnvironment()) {
             entries.insert(entry);
         }
         return entries;
@@ -111,17 +111,17 @@ TEST(Entries, LeaveTheEnvironmentAsItWas)
     EXPECT_EQ(getenv("MIREL_LOGPATH"), nullptr) << "the driver of another model has its own";
     std::string others;
     for (const auto& process : fs::directory_iterator("/proc")) {
-        others += InstalledTree::Read(process.path() / "environ");
+        others += TemporaryRoot::Read(process.path() / "environ");
     }
     EXPECT_THAT(others, HasSubstr("MIREL_LOGPATH=" + driver.Tree().Path("var/")));
-    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<interfaceclose/>").Status(), "success");
     EXPECT_EQ(before, environment());
 }
 
-TEST(Entries, LogCollectorTellsWhoUsesFilesAndGathersLogs)
+TEST(Entries, LogCollectorExecutesItsCommands)
 {
-    UseOwnNetwork(); // otherwise, another connection could use the log collector's port
-    const InstalledTree tree;
+    UseSeparateNetwork(); // otherwise, another connection could use the log collector's port
+    const TemporaryRoot tree;
     EXPECT_THAT(LogCollector("<task><interfaceopen/></task>"), HasSubstr(s_success));
     EXPECT_THAT(LogCollector("<task><checkfiles/></task>"), HasSubstr(s_success));
     EXPECT_THAT(LogCollector("<task><logbegin/></task>"), HasSubstr(s_success));

@@ -20,7 +20,7 @@
 
 namespace fs = std::filesystem;
 
-static std::string Cameras(const std::vector<DriverReply>& a_replies)
+static std::string DescribeCameras(const std::vector<DriverReply>& a_replies)
 {
     std::string cameras;
     for (const DriverReply& reply : a_replies) {
@@ -29,9 +29,9 @@ static std::string Cameras(const std::vector<DriverReply>& a_replies)
     return cameras;
 }
 
-TEST(Flatbed, FollowsTheFeeder)
+TEST(Flatbed, IsScannedAfterTheFeeder)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 1", "flatbed"});
@@ -41,56 +41,56 @@ TEST(Flatbed, FollowsTheFeeder)
         std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_FB_AFTER_ADF, a_wish);
     };
     force("0");
-    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "front rear endofoutput ");
     force("1");
-    driver.Control("sheets 1");
+    driver.ControlSimulator("sheets 1");
     ASSERT_EQ(driver.Set("imagecount", "2").Status(), "success");
-    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ") << "these are enough";
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "front rear endofoutput ") << "these are enough";
     ASSERT_EQ(driver.Set("imagecount", "0").Status(), "success");
-    driver.Control("sheets 1");
+    driver.ControlSimulator("sheets 1");
     AllowPdfPages();
-    Db().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
-                              "<passwordOwner>owner</passwordOwner>");
-    EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+    DbGetDatabase().SetEncryptionProfile("<type>password</type><passwordUser>reader</passwordUser>"
+                                         "<passwordOwner>owner</passwordOwner>");
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "front rear flatbed endofoutput ");
     for (const char* const page : {"tmp00000000.pdf", "tmp00000001.pdf", "tmp00000002.pdf"}) {
-        EXPECT_TRUE(fs::exists(DevCallerFile(page))) << page;
+        EXPECT_TRUE(fs::exists(DevFrontEndFilePath(page))) << page;
     }
 
     // <scanend> also cancels the scan on the flatbed that would follow the scan of the feeder.
-    driver.Control("sheets 1");
-    ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    driver.ControlSimulator("sheets 1");
+    ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
     const std::string held = driver.Next()["imagefilename"];
     driver.Next();
     EXPECT_TRUE(WaitUntil([&] { return driver.Log().ends_with(" endofoutput \n"); }));
     // This reply is the end of the feeder's scan. The images haven't been released yet.
-    driver.Do("<getoutput/>");
-    HaveOthersLooked();
-    EXPECT_NE(InstalledTree::Read(held), "") << "its caller still reads it";
-    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    driver.SendCommands("<getoutput/>");
+    WaitForOtherThreadsToPoll();
+    EXPECT_NE(TemporaryRoot::Read(held), "") << "its caller still reads it";
+    EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
-    driver.Control("sheets 1");
-    EXPECT_EQ(Cameras(driver.Scan()), "front rear flatbed endofoutput ");
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "front rear flatbed endofoutput ");
 }
 
 // The flatbed has a different width than the feeder.
-TEST(Flatbed, IsSetUpAsWhatItIs)
+TEST(Flatbed, HasItsOwnWidthInTheScanSetup)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
-    SetSteps driver({"flatbed"});
+    ScriptedDriver driver({"flatbed"});
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const char* const step :
          {"papersource=flatbed", "imagecroppingmode=relative", "region 0 0 14400 3600"}) {
-        EXPECT_EQ(driver.Step(step), "success") << step;
+        EXPECT_EQ(driver.ExecuteStep(step), "success") << step;
     }
-    EXPECT_THAT(driver.Told("imagewidth"), testing::HasSubstr(" 14028;"));
+    EXPECT_THAT(driver.GetSentWindowValues("imagewidth"), testing::HasSubstr(" 14028;"));
     EXPECT_THAT(driver.Log(), testing::HasSubstr("<papersource>flatbed</papersource>"));
 }
 
 // The parameter is the script of the imaging component, or null for scans without it.
 class SmallScanner : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
+INSTANTIATE_TEST_SUITE_P(AddFlatbed, SmallScanner, testing::Values(nullptr, ""),
                          [](const auto& a_info) {
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });
@@ -99,58 +99,58 @@ INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
 // was released.
 TEST_P(SmallScanner, MarksTheLastImageOfASheet)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 2", "flatbed"}, GetParam());
     ASSERT_EQ(driver.Open().Status(), "success");
     const auto marks = [&] {
         std::string text;
-        for (const DriverReply& reply : driver.Scan()) {
+        for (const DriverReply& reply : driver.RunScan()) {
             text += reply["endofsheet"] + " ";
         }
         return text;
     };
     ASSERT_EQ(driver.Set("papersource", "flatbed").Status(), "success");
     EXPECT_EQ(marks(), "true  ");
-    ASSERT_EQ(driver.SetImages("frontbitonal_00,frontcolor_00").Status(), "success");
+    ASSERT_EQ(driver.SelectImages("frontbitonal_00,frontcolor_00").Status(), "success");
     EXPECT_EQ(marks(), "false true  ");
     ASSERT_EQ(driver.Set("papersource", "adf").Status(), "success");
     ASSERT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "success");
     ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
     EXPECT_EQ(marks(), "false true false true  ");
     ASSERT_EQ(driver.Set("autocolorcontent", "medium").Status(), "success");
-    driver.Control("sheets 2\nsheet 1 blank front"); // the blank front has no color
+    driver.ControlSimulator("sheets 2\nsheet 1 blank front"); // the blank front has no color
     EXPECT_EQ(marks(), "true true  ");
-    ASSERT_EQ(driver.SetImages("frontbitonal_00").Status(), "success");
+    ASSERT_EQ(driver.SelectImages("frontbitonal_00").Status(), "success");
     ASSERT_EQ(driver.Set("patchtogglemode", "bothsides").Status(), "success");
-    driver.Control("sheets 1");
+    driver.ControlSimulator("sheets 1");
     EXPECT_EQ(marks(), "true  ");
 }
 
 // Another program may use the flatbed for some time, so each session must search for it again. This
 // must also work if the flatbed's device library remains loaded between sessions.
-TEST(Flatbed, IsLookedForInEachSession)
+TEST(Flatbed, IsSearchedForInEachSession)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"flatbed", "for tav900flatbed on sessionbegin 2 answer busy"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_NE(dlopen(DeviceLibrary::Path("tav900flatbed").c_str(), RTLD_LAZY | RTLD_NODELETE),
+    ASSERT_NE(dlopen(DeviceLibrary::GetPath("tav900flatbed").c_str(), RTLD_LAZY | RTLD_NODELETE),
               nullptr);
     for (const bool isThere : {true, false, true}) {
         EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), isThere ? "success" : "badvalue");
-        driver.Do("<sessionend/>");
-        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+        driver.SendCommands("<sessionend/>");
+        ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
     }
 }
 
 // In this test, both devices use the same library file, which would treat them as a single scanner.
 // The driver therefore doesn't use the flatbed.
-TEST(Flatbed, HasALibraryOfItsOwn)
+TEST(Flatbed, NeedsASeparateDeviceLibrary)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"flatbed"});
@@ -166,9 +166,9 @@ TEST(Flatbed, HasALibraryOfItsOwn)
 
 // If the flatbed refuses to begin an operation that the feeder has begun, the driver ends this
 // operation in the feeder.
-TEST(Flatbed, BeginsWithTheFeederOrNobodyDoes)
+TEST(Flatbed, RefusalAlsoEndsTheOperationInTheFeeder)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"flatbed", "for tav900flatbed on setupbegin 1 answer fail",
@@ -177,67 +177,69 @@ TEST(Flatbed, BeginsWithTheFeederOrNobodyDoes)
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const std::string task : {"setup", "ecdocustom", "diagnostic"}) {
         SCOPED_TRACE(task);
-        EXPECT_EQ(driver.Do("<" + task + "begin/>").Status(), "fail");
+        EXPECT_EQ(driver.SendCommands("<" + task + "begin/>").Status(), "fail");
         EXPECT_THAT(driver.Log(), testing::HasSubstr("tav900 locks=1 " + task + "end success"));
-        EXPECT_EQ(driver.Do("<" + task + "begin/>").Status(), "success");
-        EXPECT_EQ(driver.Do("<" + task + "end/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<" + task + "begin/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<" + task + "end/>").Status(), "success");
     }
 }
 
-TEST(Flatbed, StandsInForAnEmptyFeeder)
+TEST(Flatbed, ReplacesAnEmptyFeeder)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 0", "flatbed"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    Db().Config().Delete("paperdetectable"); // the feeder can't detect paper
+    DbGetDatabase().Config().Delete("paperdetectable"); // the feeder can't detect paper
     ASSERT_EQ(driver.Set("papersource", "adfflatbed").Status(), "success");
-    EXPECT_EQ(Cameras(driver.Scan()), "flatbed endofoutput ");
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "flatbed endofoutput ");
 }
 
-TEST(ColorLearning, TakesTheLeastThatAnyPageNeeds)
+TEST(ColorLearning, UsesTheLowestColorAmountOfAllPages)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 4"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notavailable");
-    ASSERT_EQ(driver.SetImages("frontcolor_00,rearcolor_00").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<autocolorlearn/>").Status(), "notavailable");
+    ASSERT_EQ(driver.SelectImages("frontcolor_00,rearcolor_00").Status(), "success");
     ASSERT_EQ(driver.Set("autocolorcontent", "custom").Status(), "success");
-    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughpages");
-    driver.Control("sheets 5");
-    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "notenoughcolor") << "no image tells any";
+    EXPECT_EQ(driver.SendCommands("<autocolorlearn/>").Status(), "notenoughpages");
+    driver.ControlSimulator("sheets 5");
+    EXPECT_EQ(driver.SendCommands("<autocolorlearn/>").Status(), "notenoughcolor")
+        << "no image tells any";
 
-    const std::string before = driver.Get("autocoloramount").Value();
+    const std::string before = driver.Get("autocoloramount").GetSettingValue();
     for (const auto& [amount, status, differ] : {std::tuple{"0", "notenoughcolor", "false"},
                                                  {"9", "success", "false"},
                                                  {"8", "success", "true"}}) {
         ASSERT_EQ(driver.Set("sidesdifferent", differ).Status(), "success");
-        driver.Control("sheets 6");
+        driver.ControlSimulator("sheets 6");
         for (int sheet = 1; sheet <= 6; ++sheet) {
             const std::string number = "sheet " + std::to_string(sheet);
-            driver.Control(number + " autocoloramount " +
-                           (sheet == 3   ? amount
-                            : sheet == 4 ? "unknown"
-                                         : "40"));
-            driver.Control(number + " autocolorthreshold 20");
+            driver.ControlSimulator(number + " autocoloramount " +
+                                    (sheet == 3   ? amount
+                                     : sheet == 4 ? "unknown"
+                                                  : "40"));
+            driver.ControlSimulator(number + " autocolorthreshold 20");
         }
-        EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), status);
+        EXPECT_EQ(driver.SendCommands("<autocolorlearn/>").Status(), status);
     }
-    EXPECT_EQ(driver.Get("autocoloramount").Value(), "8");
-    EXPECT_EQ(DbAt(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_REAR).Number(), 9) << "it may differ";
-    EXPECT_EQ(driver.Get("autocolorthreshold").Value(), "20");
+    EXPECT_EQ(driver.Get("autocoloramount").GetSettingValue(), "8");
+    EXPECT_EQ(DbGetSetting(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_REAR).GetNumber(), 9)
+        << "it may differ";
+    EXPECT_EQ(driver.Get("autocolorthreshold").GetSettingValue(), "20");
     EXPECT_FALSE(CDatabase::TestDbState(DB_STATE_COLORLEARNING));
 
-    driver.Control("sheets 5");
+    driver.ControlSimulator("sheets 5");
     for (int sheet = 1; sheet <= 5; ++sheet) {
-        driver.Control("sheet " + std::to_string(sheet) + " autocoloramount 5000");
+        driver.ControlSimulator("sheet " + std::to_string(sheet) + " autocoloramount 5000");
     }
-    EXPECT_EQ(driver.Do("<autocolorlearn/>").Status(), "success");
-    EXPECT_EQ(driver.Get("autocoloramount").Value(), "200") << "more can't be set";
-    driver.Control("sheets 1");
-    EXPECT_EQ(Cameras(driver.Scan()), "front rear endofoutput ");
+    EXPECT_EQ(driver.SendCommands("<autocolorlearn/>").Status(), "success");
+    EXPECT_EQ(driver.Get("autocoloramount").GetSettingValue(), "200") << "more can't be set";
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(DescribeCameras(driver.RunScan()), "front rear endofoutput ");
     EXPECT_THAT(driver.Get("eventlist").text, testing::HasSubstr("imageavailable"));
 }

@@ -8,7 +8,7 @@
 
 using testing::HasSubstr;
 
-TEST(Languages, ReachWhoAsksForASetting)
+TEST(Languages, AreUsedForTheTextsOfSettings)
 {
     const struct {
         const char* language;
@@ -43,9 +43,9 @@ TEST(Languages, ReachWhoAsksForASetting)
     }
 }
 
-TEST(Languages, GoWithARefusedTaskAndWithTheSession)
+TEST(Languages, AreResetAfterARefusedTaskAndASession)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
@@ -60,20 +60,22 @@ TEST(Languages, GoWithARefusedTaskAndWithTheSession)
     EXPECT_THAT(english, HasSubstr("(none)"));
     ASSERT_EQ(driver.Set("ecdoenum", "red").Status(), "success");
     const std::string german = "<set><id>language</id><valuecurrent>de_deu</valuecurrent></set>";
-    EXPECT_EQ(driver
-                  .Do("<setmany>" + german +
-                      "<set><id>contrast</id><valuecurrent>999</valuecurrent></set></setmany>")
-                  .Status(),
-              "badvalue");
+    EXPECT_EQ(
+        driver
+            .SendCommands("<setmany>" + german +
+                          "<set><id>contrast</id><valuecurrent>999</valuecurrent></set></setmany>")
+            .Status(),
+        "badvalue");
     EXPECT_EQ(texts(), english);
 
-    ASSERT_EQ(driver.Do(german).Status(), "success");
+    ASSERT_EQ(driver.SendCommands(german).Status(), "success");
     EXPECT_THAT(texts(), HasSubstr("(keine)"));
     for (const char* const next : {"", "<language>auto</language>"}) {
-        ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
-        ASSERT_EQ(driver.Do("<sessionbegin>" + std::string(next) + "</sessionbegin>").Status(),
-                  "success");
+        ASSERT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
+        ASSERT_EQ(
+            driver.SendCommands("<sessionbegin>" + std::string(next) + "</sessionbegin>").Status(),
+            "success");
         EXPECT_EQ(texts(), english);
-        ASSERT_EQ(driver.Do(german).Status(), "success");
+        ASSERT_EQ(driver.SendCommands(german).Status(), "success");
     }
 }

@@ -13,19 +13,19 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(MaintenanceCommands, CalibrateAndTellTheResultOnce)
+TEST(MaintenanceCommands, CalibrateAndReportTheResultOnce)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Do("<calibratestatus/>").Status(), "invalidstate");
+    EXPECT_EQ(driver.SendCommands("<calibratestatus/>").Status(), "invalidstate");
     EXPECT_EQ(driver
-                  .Do("<calibratebegin><calibrationtype>nonsense</calibrationtype>"
-                      "</calibratebegin>")
+                  .SendCommands("<calibratebegin><calibrationtype>nonsense</calibrationtype>"
+                                "</calibratebegin>")
                   .Status(),
               "fail");
     EXPECT_THAT(driver.Log(), Not(HasSubstr(" resourcebegin ")));
 
-    const DriverReply begun = driver.Do(
+    const DriverReply begun = driver.SendCommands(
         "<calibratebegin><calibrationtype>image</calibrationtype><calibrationsavedata>true"
         "</calibrationsavedata><calibrationdirectory>/tmp/images</calibrationdirectory>"
         "</calibratebegin>");
@@ -33,19 +33,19 @@ TEST(MaintenanceCommands, CalibrateAndTellTheResultOnce)
     EXPECT_EQ(begun["calibrationtimeout"], "-1");
     EXPECT_THAT(driver.Log(), HasSubstr("<calibrationsavedata>true</calibrationsavedata>"
                                         "<calibrationdirectory>/tmp/images"));
-    driver.Control("on calibraterun delay 300");
-    EXPECT_EQ(driver.Do("<calibraterun/>").Status(), "success");
-    EXPECT_EQ(driver.Do("<calibratestatus/>").Status(), "busy");
+    driver.ControlSimulator("on calibraterun delay 300");
+    EXPECT_EQ(driver.SendCommands("<calibraterun/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<calibratestatus/>").Status(), "busy");
     std::string status;
     ASSERT_TRUE(WaitUntil([&] {
-        status = driver.Do("<calibratestatus/>").Status();
+        status = driver.SendCommands("<calibratestatus/>").Status();
         return status != "busy";
     }));
     EXPECT_EQ(status, "success");
-    EXPECT_EQ(driver.Do("<calibratestatus/>").Status(), "invalidstate");
-    EXPECT_EQ(driver.Do("<calibrateend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<calibratestatus/>").Status(), "invalidstate");
+    EXPECT_EQ(driver.SendCommands("<calibrateend/>").Status(), "success");
     EXPECT_THAT(driver.Log(), HasSubstr(" resourceend "));
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput") << "the scanner works as before";
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput") << "the scanner works as before";
 }
 
 // Front ends may end a session without ending these operations first.
@@ -55,13 +55,13 @@ TEST(MaintenanceCommands, EndWithTheSession)
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const std::string name : {"calibrate", "diagnostic", "ecdocustom"}) {
         SCOPED_TRACE(name);
-        ASSERT_EQ(driver.Do("<" + name + "begin/>").Status(), "success");
-        EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "invalidstate");
-        EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+        ASSERT_EQ(driver.SendCommands("<" + name + "begin/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "invalidstate");
+        EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
         EXPECT_THAT(driver.Log(), HasSubstr(" " + name + "end "));
-        ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
-        driver.Control("sheets 1");
-        EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+        ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
+        driver.ControlSimulator("sheets 1");
+        EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
     }
 }
 
@@ -69,18 +69,20 @@ TEST(MaintenanceCommands, MoveTheScannersParts)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver.Do("<diagnosticbegin/>").Status(), "success");
-    DriverReply reply = driver.Do("<diagnosticrun><diagnostictype>diaglampfront</diagnostictype>"
-                                  "<diagnosticvalue>on</diagnosticvalue></diagnosticrun>");
+    ASSERT_EQ(driver.SendCommands("<diagnosticbegin/>").Status(), "success");
+    DriverReply reply =
+        driver.SendCommands("<diagnosticrun><diagnostictype>diaglampfront</diagnostictype>"
+                            "<diagnosticvalue>on</diagnosticvalue></diagnosticrun>");
     EXPECT_EQ(reply["diagnosticvalue"], "on");
-    reply = driver.Do("<diagnosticrun><diagnostictype>diaglamprear</diagnostictype>"
-                      "</diagnosticrun>");
+    reply = driver.SendCommands("<diagnosticrun><diagnostictype>diaglamprear</diagnostictype>"
+                                "</diagnosticrun>");
     EXPECT_EQ(reply.Status(), "success");
     EXPECT_EQ(reply["diagnosticvalue"], "on") << "the last one's";
-    driver.Control("on diagnosticrun answer coveropen");
-    EXPECT_EQ(driver.Do("<diagnosticrun/>").Status(), "coveropen");
-    EXPECT_EQ(driver.Do("<diagnosticend/>").Status(), "success");
-    EXPECT_EQ(driver.Do("<diagnosticend/>").Status(), "success") << "there is nothing to end";
+    driver.ControlSimulator("on diagnosticrun answer coveropen");
+    EXPECT_EQ(driver.SendCommands("<diagnosticrun/>").Status(), "coveropen");
+    EXPECT_EQ(driver.SendCommands("<diagnosticend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<diagnosticend/>").Status(), "success")
+        << "there is nothing to end";
 }
 
 TEST(MaintenanceCommands, FetchLogs)
@@ -97,8 +99,9 @@ TEST(MaintenanceCommands, FetchLogs)
     }
     const std::string file = driver.Tree().Path("logs.qnl");
     const auto act = [&](const std::string& a_action) {
-        return driver.Do("<export><id>qnlogprogress</id><action>" + a_action +
-                         "</action><filename>" + file + "</filename><text>It hums</text></export>");
+        return driver.SendCommands("<export><id>qnlogprogress</id><action>" + a_action +
+                                   "</action><filename>" + file +
+                                   "</filename><text>It hums</text></export>");
     };
     EXPECT_EQ(act("begin").Status(), "success");
     EXPECT_EQ(act("begin").Status(), "busy");
@@ -111,73 +114,78 @@ TEST(MaintenanceCommands, FetchLogs)
     EXPECT_EQ(report["size"], std::to_string(fs::file_size(file)));
     fs::remove(file);
     EXPECT_EQ(
-        driver.Do("<export><id>qnlog</id><filename>" + file + "</filename></export>").Status(),
+        driver.SendCommands("<export><id>qnlog</id><filename>" + file + "</filename></export>")
+            .Status(),
         "success");
     EXPECT_TRUE(fs::exists(file));
-    EXPECT_EQ(driver.Do("<export><id>nonsense</id></export>").Status(), "fail");
+    EXPECT_EQ(driver.SendCommands("<export><id>nonsense</id></export>").Status(), "fail");
 }
 
 // ---- Learned dropout colors
 
-static void Teach(RunningDriver& a_driver)
+static void TestLearnedColors(RunningDriver& a_driver)
 {
     ASSERT_EQ(a_driver.Open().Status(), "success");
-    EXPECT_EQ(a_driver.Do("<getecdocustom/>").Status(), "invalidstate");
-    ASSERT_EQ(a_driver.Do("<ecdocustombegin/>").Status(), "success");
-    EXPECT_THAT(a_driver.Do("<getecdocustom/>").text, HasSubstr("<ecdo>violet stamp</ecdo>"));
-    EXPECT_EQ(a_driver.Do("<ecdocustomnew><ecdo>pink note</ecdo></ecdocustomnew>").Status(),
-              "success");
-    EXPECT_EQ(a_driver.Do("<ecdocustomdelete><ecdo>nothing</ecdo></ecdocustomdelete>").Status(),
-              "fail");
-    EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "success");
-    EXPECT_EQ(a_driver.Do("<ecdocustomend/>").Status(), "invalidstate") << "it has ended";
-    EXPECT_EQ(a_driver.Do("<ecdocustomlearnvariability/>").Status(), "fail") << "without a window";
+    EXPECT_EQ(a_driver.SendCommands("<getecdocustom/>").Status(), "invalidstate");
+    ASSERT_EQ(a_driver.SendCommands("<ecdocustombegin/>").Status(), "success");
+    EXPECT_THAT(a_driver.SendCommands("<getecdocustom/>").text,
+                HasSubstr("<ecdo>violet stamp</ecdo>"));
+    EXPECT_EQ(
+        a_driver.SendCommands("<ecdocustomnew><ecdo>pink note</ecdo></ecdocustomnew>").Status(),
+        "success");
+    EXPECT_EQ(
+        a_driver.SendCommands("<ecdocustomdelete><ecdo>nothing</ecdo></ecdocustomdelete>").Status(),
+        "fail");
+    EXPECT_EQ(a_driver.SendCommands("<ecdocustomend/>").Status(), "success");
+    EXPECT_EQ(a_driver.SendCommands("<ecdocustomend/>").Status(), "invalidstate") << "it has ended";
+    EXPECT_EQ(a_driver.SendCommands("<ecdocustomlearnvariability/>").Status(), "fail")
+        << "without a window";
 }
 
-TEST(EcdoCustomCommands, TeachTheScanner)
+TEST(EcdoCustomCommands, SendLearnedColorsToTheScanner)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
-    Teach(driver);
+    TestLearnedColors(driver);
     EXPECT_THAT(driver.Log(), HasSubstr("tav900 locks=1 ecdocustomnew success <ecdo>pink note"));
 }
 
-TEST(EcdoCustomCommands, TeachAFlatbedBesideTheFeeder)
+TEST(EcdoCustomCommands, SendLearnedColorsToTheFlatbed)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"flatbed"});
-    Teach(driver);
+    TestLearnedColors(driver);
     EXPECT_THAT(driver.Log(),
                 HasSubstr("tav900flatbed locks=1 ecdocustomnew success <ecdo>pink note"));
 }
 
-TEST(EcdoCustomCommands, TeachTheImagingComponentWhereThatKnowsTheColors)
+TEST(EcdoCustomCommands, SendLearnedColorsToTheImagingComponent)
 {
     RunningDriver driver({}, "");
-    Teach(driver);
+    TestLearnedColors(driver);
     EXPECT_THAT(driver.Log(), HasSubstr("ecdocustomnew success <ecdo>pink note"));
     EXPECT_THAT(driver.Get("ecdolist").text, HasSubstr("<ecdo>redgreen</ecdo>"));
 }
 
-TEST(EcdoCustomCommands, RefuseAReplyThatSaysNothing)
+TEST(EcdoCustomCommands, FailForAnEmptyReply)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver.Do("<ecdocustombegin/>").Status(), "success");
+    ASSERT_EQ(driver.SendCommands("<ecdocustombegin/>").Status(), "success");
     const std::string file = driver.Tree().Path("reply.xml");
     for (const char* const reply :
          {"nonsense", "<task></task>", "<task><reportecdo></reportecdo></task>",
           "<task><reportstatus><status>success</status></reportstatus>"}) {
         SCOPED_TRACE(reply);
-        InstalledTree::Write(file, reply);
-        driver.Control("on getecdocustom reply " + file);
-        EXPECT_EQ(driver.Do("<getecdocustom/>").Status(), "fail");
+        TemporaryRoot::Write(file, reply);
+        driver.ControlSimulator("on getecdocustom reply " + file);
+        EXPECT_EQ(driver.SendCommands("<getecdocustom/>").Status(), "fail");
     }
 }

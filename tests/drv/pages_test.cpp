@@ -24,7 +24,7 @@
 
 namespace {
 
-std::string PngHead()
+std::string CreatePngHeader()
 {
     std::string head = "\x89PNG\r\n\x1A\n";
     head.resize(32); // the header of a PNG file, without the size of the picture
@@ -33,7 +33,7 @@ std::string PngHead()
 
 // Returns an example from a page, with its path changed to a path below a_root. The pages use
 // absolute paths, but a test has its own root folder.
-std::string Below(const std::string& a_root, std::string a_example)
+std::string PrefixPaths(const std::string& a_root, std::string a_example)
 {
     if (const size_t path = a_example.find(">/"); path != a_example.npos) {
         a_example.insert(path + 1, a_root);
@@ -42,7 +42,7 @@ std::string Below(const std::string& a_root, std::string a_example)
 }
 
 // Returns the strings between backticks in a text, such as "contrast=20".
-std::vector<std::string> CodeIn(std::string_view a_text)
+std::vector<std::string> FindCodeSpans(std::string_view a_text)
 {
     std::vector<std::string> code;
     for (size_t from = a_text.find('`'); from != a_text.npos; from = a_text.find('`', from)) {
@@ -55,10 +55,10 @@ std::vector<std::string> CodeIn(std::string_view a_text)
 
 // ---- Commands
 
-std::vector<const DrvCommand*> AllCommands()
+std::vector<const DrvCommand*> ListCommands()
 {
     std::vector<const DrvCommand*> commands;
-    for (const DrvCommandGroup* const group : CDrvDispatch::Groups()) {
+    for (const DrvCommandGroup* const group : CDrvDispatch::GetCommandGroups()) {
         for (const DrvCommand& command : group->commands) {
             if (command.enter != nullptr || command.exit != nullptr) {
                 commands.push_back(&command);
@@ -68,7 +68,7 @@ std::vector<const DrvCommand*> AllCommands()
     return commands;
 }
 
-std::string ExampleOf(const DrvCommand& a_command)
+std::string CreateExample(const DrvCommand& a_command)
 {
     const std::string name(a_command.name);
     return "<" + name + ">" + a_command.example + "</" + name + ">";
@@ -77,7 +77,7 @@ std::string ExampleOf(const DrvCommand& a_command)
 // Returns the states in which a command is allowed, as docs/commands.md names them. Closed isn't
 // mentioned if other states are allowed as well: while the driver is closed, it executes only
 // <interfaceopen>.
-std::string StatesOf(const DrvCommand& a_command)
+std::string DescribeStates(const DrvCommand& a_command)
 {
     static constexpr const char* s_states[] = {
         "",          "closed",     "opened",   "ready",          "scan",
@@ -96,14 +96,14 @@ std::string StatesOf(const DrvCommand& a_command)
     return states;
 }
 
-std::string RowOf(const DrvCommand& a_command)
+std::string CreateCommandRow(const DrvCommand& a_command)
 {
     EXPECT_NE(nullptr, a_command.about)
         << "say in the row of <" << a_command.name << "> what it does";
     const std::string after = a_command.after;
     const bool isSetting = after.find('=') != after.npos;
-    return "| `" + ExampleOf(a_command) + "` | " + OsStrOr(a_command.about) + " | " +
-           StatesOf(a_command) + (isSetting ? ", with `" + after + "`" : "") + " |\n";
+    return "| `" + CreateExample(a_command) + "` | " + OsStrOrDefault(a_command.about) + " | " +
+           DescribeStates(a_command) + (isSetting ? ", with `" + after + "`" : "") + " |\n";
 }
 
 // Returns a_page with a new row for each command. The rows stay in their order and sections, which
@@ -111,7 +111,7 @@ std::string RowOf(const DrvCommand& a_command)
 std::string Commands(const std::string& a_page)
 {
     std::map<std::string, const DrvCommand*, std::less<>> commands;
-    for (const DrvCommand* const command : AllCommands()) {
+    for (const DrvCommand* const command : ListCommands()) {
         commands.emplace(command->name, command);
     }
     std::string page;
@@ -124,10 +124,10 @@ std::string Commands(const std::string& a_page)
         }
         const size_t end = line.find('>');
         const auto command = commands.extract(line.substr(front.size(), end - front.size()));
-        page += command.empty() ? "" : RowOf(*command.mapped());
+        page += command.empty() ? "" : CreateCommandRow(*command.mapped());
     }
     for (const auto& [name, command] : commands) {
-        page += RowOf(*command);
+        page += CreateCommandRow(*command);
     }
     return page;
 }
@@ -135,40 +135,40 @@ std::string Commands(const std::string& a_page)
 // Runs the examples of commands. Each example runs in the states in which the page allows its
 // command. The driver's table of commands (DrvCommand) specifies which commands lead to these
 // states.
-class CommandExamples : public WindowedDriver {
+class CommandExamples : public DriverWithSettingsWindow {
 public:
-    CommandExamples() : WindowedDriver({})
+    CommandExamples() : DriverWithSettingsWindow({})
     {
-        EXPECT_TRUE(KeepServices()); // the examples close the driver and open it again
-        InstalledTree::Write(Tree().Path("tmp/firmware.bin"), std::string(77, 'x'));
-        InstalledTree::Write(Tree().Path("tmp/seal.png"), PngHead());
+        EXPECT_TRUE(KeepServicesRunning()); // the examples close the driver and open it again
+        TemporaryRoot::Write(Tree().Path("tmp/firmware.bin"), std::string(77, 'x'));
+        TemporaryRoot::Write(Tree().Path("tmp/seal.png"), CreatePngHeader());
     }
 
-    void DoAll(const DrvCommand& a_command)
+    void RunExamples(const DrvCommand& a_command)
     {
         SCOPED_TRACE(a_command.name);
         const bool isForMany = (a_command.states & DRV_IN_SESSION) == DRV_IN_SESSION;
         for (int state = DRV_STATE_CLOSED; state < DRV_STATE_LAST; ++state) {
             if (isForMany ? state == DRV_STATE_INITIALIZED : IsAllowed(a_command, state)) {
-                Reach(state);
-                DoAfterOthers(a_command);
+                EnterState(state);
+                RunWithPrerequisite(a_command);
             }
         }
     }
 
     // Runs all examples in a page that is written by hand. a_page is the text of the page.
-    void DoAll(const std::string& a_page)
+    void RunExamples(const std::string& a_page)
     {
-        for (const std::string& example : CodeIn(a_page)) {
-            const std::vector<const DrvCommand*> commands = AllCommands();
+        for (const std::string& example : FindCodeSpans(a_page)) {
+            const std::vector<const DrvCommand*> commands = ListCommands();
             const auto command = std::ranges::find_if(commands, [&](const DrvCommand* a_each) {
                 const std::string name(a_each->name);
                 return example.starts_with("<" + name + "><") &&
                        example.ends_with("</" + name + ">");
             });
             if (command != commands.end()) {
-                Reach(DRV_STATE_INITIALIZED);
-                Control("button 1"); // so that there is an event to report
+                EnterState(DRV_STATE_INITIALIZED);
+                ControlSimulator("button 1"); // so that there is an event to report
                 Run(**command, example);
             }
         }
@@ -181,7 +181,7 @@ private:
     }
     static const DrvCommand& Find(const std::function<bool(const DrvCommand&)>& a_isIt)
     {
-        const std::vector<const DrvCommand*> commands = AllCommands();
+        const std::vector<const DrvCommand*> commands = ListCommands();
         return **std::ranges::find_if(commands, a_isIt, [](const auto* a_each) { return *a_each; });
     }
     static const DrvCommand& Find(std::string_view a_name)
@@ -189,66 +189,68 @@ private:
         return Find([&](const DrvCommand& a_command) { return a_command.name == a_name; });
     }
 
-    void Reach(int a_state)
+    void EnterState(int a_state)
     {
         if (m_state > a_state || (m_state > DRV_STATE_INITIALIZED && m_state != a_state)) {
-            DoExample(Find(a_state == DRV_STATE_CLOSED ? "interfaceclose" : "sessionend"));
+            RunExample(Find(a_state == DRV_STATE_CLOSED ? "interfaceclose" : "sessionend"));
         }
         while (m_state != a_state) {
             const int next = m_state < DRV_STATE_INITIALIZED ? m_state + 1 : a_state;
-            DoExample(Find([&](const DrvCommand& a_command) { return a_command.leadsTo == next; }));
+            RunExample(Find(
+                [&](const DrvCommand& a_command) { return a_command.stateAfterSuccess == next; }));
         }
     }
 
-    void DoAfterOthers(const DrvCommand& a_command, bool a_mayFail = false)
+    void RunWithPrerequisite(const DrvCommand& a_command, bool a_mayFail = false)
     {
         const std::string after = a_command.after;
         if (after.starts_with('<')) {
             const DrvCommand& other = Find(std::string_view(after).substr(1, after.size() - 2));
-            if (&other != m_last && IsAllowed(other, m_state)) {
+            if (&other != m_lastCommand && IsAllowed(other, m_state)) {
                 // This command may fail, because it may have been run already.
-                DoAfterOthers(other, true);
+                RunWithPrerequisite(other, true);
             }
         } else if (const size_t sign = after.find('='); sign != after.npos) {
             EXPECT_EQ(Set(after.substr(0, sign), after.substr(sign + 1)).Status(), "success");
         }
-        Run(a_command, ExampleOf(a_command), a_mayFail);
+        Run(a_command, CreateExample(a_command), a_mayFail);
     }
 
-    void DoExample(const DrvCommand& a_command) { Run(a_command, ExampleOf(a_command)); }
+    void RunExample(const DrvCommand& a_command) { Run(a_command, CreateExample(a_command)); }
     void Run(const DrvCommand& a_command, std::string a_example, bool a_mayFail = false)
     {
-        const int leadsTo = a_command.leadsTo | a_command.leadsAlwaysTo; // one of them is 0
-        a_example = Below(Tree().Root(), a_example);
+        const int leadsTo =
+            a_command.stateAfterSuccess | a_command.stateInAnyCase; // one of them is 0
+        a_example = PrefixPaths(Tree().RootPath(), a_example);
         if (a_command.name == "sessionbegin") {
             a_example.insert(a_example.rfind('<'), "<ui>*</ui>");
             program.emplace();
         }
         if (leadsTo == DRV_STATE_OPENED || leadsTo == DRV_STATE_CLOSED) {
-            program->Leave(); // otherwise, the driver waits for the end of this program
+            program->CloseConnections(); // otherwise, the driver waits for the end of this program
         }
-        Control("sheets 9");
+        ControlSimulator("sheets 9");
         for (int sheet = 1; sheet <= 9; ++sheet) {
-            Control("sheet " + std::to_string(sheet) + " autocoloramount 40");
+            ControlSimulator("sheet " + std::to_string(sheet) + " autocoloramount 40");
         }
         std::string status = "success";
         if (a_command.name == "uibegin") {
-            OpenWindow(a_example);
+            OpenSettingsWindow(a_example);
         } else {
             const std::string later =
                 a_example.find("eventlist") == a_example.npos ? "busy noimageready" : "fail";
             WaitUntil([&] {
-                status = Do(a_example).Status();
+                status = SendCommands(a_example).Status();
                 return later.find(status) == later.npos; // with these statuses, it is sent again
             });
         }
         EXPECT_TRUE(status == "success" || a_mayFail) << a_example << ": " << status;
         m_state = leadsTo == 0 ? m_state : leadsTo;
-        m_last = &a_command;
+        m_lastCommand = &a_command;
     }
 
     int m_state = DRV_STATE_INITIALIZED;
-    const DrvCommand* m_last = nullptr;
+    const DrvCommand* m_lastCommand = nullptr;
 };
 
 // ---- Settings
@@ -258,7 +260,7 @@ private:
 struct SettingRow {
     std::string value;
     std::string about;
-    std::string needs;
+    std::string requirement;
     std::vector<std::string> names; // of the settings in this row; all of them have the same values
 };
 
@@ -267,88 +269,92 @@ public:
     SettingExamples()
     {
         EXPECT_EQ(Open().Status(), "success");
-        InstalledTree::Write(Tree().Path("var/morva/tav900/profiles/stamps/seal.png"), PngHead());
-        InstalledTree::Write(Tree().Path("tmp/alarm.wav"), "RIFF");
+        TemporaryRoot::Write(Tree().Path("var/morva/tav900/profiles/stamps/seal.png"),
+                             CreatePngHeader());
+        TemporaryRoot::Write(Tree().Path("tmp/alarm.wav"), "RIFF");
     }
 
     // Resets all settings, then changes those in a_settings. a_images is the image type to scan.
     // Returns which changes were refused.
-    std::string Try(const std::string& a_images, const std::vector<std::string>& a_settings)
+    std::string ApplySettings(const std::string& a_images,
+                              const std::vector<std::string>& a_settings)
     {
-        Do("<reset></reset>");
+        SendCommands("<reset></reset>");
         std::string refused =
-            Step("windowenabledlist=front" + a_images + "_00,rear" + a_images + "_00");
+            ApplySetting("windowenabledlist=front" + a_images + "_00,rear" + a_images + "_00");
         for (const std::string& setting : a_settings) {
-            refused += Step(setting);
+            refused += ApplySetting(setting);
         }
         return refused;
     }
 
-    std::string Row(const SettingRow& a_row)
+    std::string CreateSettingRow(const SettingRow& a_row)
     {
         std::string settings;
         std::string values;
         for (const std::string& name : a_row.names) {
             EXPECT_NE(a_row.about, "") << "say in docs/settings.md what " << name << " does";
             const std::string example = name + "=" + a_row.value;
-            std::vector<std::string> steps = CodeIn(a_row.needs);
+            std::vector<std::string> steps = FindCodeSpans(a_row.requirement);
             steps.push_back(example);
             for (const char* const images : {"bitonal", "color"}) {
-                if (!a_row.needs.starts_with(images[0] == 'b' ? "color" : "black-and-white")) {
-                    const std::string refused = Try(images, steps);
-                    EXPECT_EQ(!refused.empty(), a_row.needs == "(read-only)")
+                if (!a_row.requirement.starts_with(images[0] == 'b' ? "color"
+                                                                    : "black-and-white")) {
+                    const std::string refused = ApplySettings(images, steps);
+                    EXPECT_EQ(!refused.empty(), a_row.requirement == "(read-only)")
                         << "mend the example in docs/settings.md, or say what it needs: "
                         << refused;
                 }
             }
-            const std::string own = ValuesOf(name);
+            const std::string own = DescribeValues(name);
             EXPECT_TRUE(values.empty() || values == own) << "give " << name << " its own row";
             values = own;
             settings += settings.empty() ? "`" + example + "`" : ", `" + name + "`";
         }
-        return "| " + settings + " | " + a_row.about + " | " + a_row.needs + " | " + values +
+        return "| " + settings + " | " + a_row.about + " | " + a_row.requirement + " | " + values +
                " |\n";
     }
 
 private:
     // Changes a setting, such as "imageresolutionx=300_dpi". Returns an error message if the change
     // is refused. The value of windowenabledlist can contain several images.
-    std::string Step(const std::string& a_setting)
+    std::string ApplySetting(const std::string& a_setting)
     {
         const std::string id = a_setting.substr(0, a_setting.find('='));
         std::string value = a_setting.substr(id.size() + 1);
         if (value.starts_with('/')) {
-            value.insert(0, Tree().Root());
+            value.insert(0, Tree().RootPath());
         }
         const std::string status =
-            (id == "windowenabledlist" ? SetImages(value) : Set(id, value)).Status();
+            (id == "windowenabledlist" ? SelectImages(value) : Set(id, value)).Status();
         return status == "success" ? "" : a_setting + " is " + status + ". ";
     }
 
     // Returns the last two columns of a row: the default, and the values that the setting accepts
     // now. The defaults of texts are left out.
-    std::string ValuesOf(const std::string& a_name)
+    std::string DescribeValues(const std::string& a_name)
     {
         const DriverReply reply = Get(a_name);
         const DriverReply initial = {reply["reportrangedefault"] + reply["reportenumdefault"]};
         const bool isShown = !initial.text.empty() && reply["readonly"] == "false";
-        return (isShown ? "`" + Plain(initial.Value()) + "`" : "") + " | " +
-               AcceptedBy(a_name, reply);
+        return (isShown ? "`" + RemoveRootPath(initial.GetSettingValue()) + "`" : "") + " | " +
+               DescribeAcceptedValues(a_name, reply);
     }
 
     // Returns a path without the folder in which the test runs, and other values unchanged.
-    std::string Plain(const std::string& a_value) const
+    std::string RemoveRootPath(const std::string& a_value) const
     {
-        return a_value.substr(a_value.starts_with(Tree().Root()) ? Tree().Root().size() : 0);
+        return a_value.substr(a_value.starts_with(Tree().RootPath()) ? Tree().RootPath().size()
+                                                                     : 0);
     }
 
-    std::string AcceptedBy(const std::string& a_name, const DriverReply& a_reply) const
+    std::string DescribeAcceptedValues(const std::string& a_name, const DriverReply& a_reply) const
     {
         static constexpr std::pair<EDBID, const char*> s_units[] = {
 #include "db_units.inc"
         };
         if (const DriverReply range = {a_reply["range"]}; !range.text.empty()) {
-            const EDBID id = g_dbTable.database->LookupDriverLexicon(a_name.c_str())->id;
+            const EDBID id = g_dbSettingTable.database->LookupDriverLexicon(a_name.c_str())->id;
             const auto* const unit =
                 std::ranges::find(s_units, id, [](const auto& a_unit) { return a_unit.first; });
             const std::string step = range["rangestep"];
@@ -358,15 +364,16 @@ private:
         }
         std::string values;
         const std::string list = a_reply["enum"];
-        for (OsXmlElements items(list, "value"); items.Next();) {
-            values += (values.empty() ? "`" : ", `") + Plain(std::string(items.Content())) + "`";
+        for (OsXmlElementIterator items(list, "value"); items.Next();) {
+            values +=
+                (values.empty() ? "`" : ", `") + RemoveRootPath(std::string(items.Content())) + "`";
         }
         return values.empty() ? "text" : values;
     }
 };
 
 // Returns the cells of a table row such as "| a | b |", or an empty list for other lines.
-std::vector<std::string> CellsOf(std::string_view a_line)
+std::vector<std::string> SplitRow(std::string_view a_line)
 {
     constexpr std::string_view separator = " | ";
     std::vector<std::string> cells;
@@ -387,16 +394,16 @@ std::string Settings(const std::string& a_page)
     SettingExamples examples;
     std::set<std::string> names; // of the settings without a row
     const std::string ids = examples.Get("idlist").text;
-    for (OsXmlElements items(ids, "id"); items.Next();) {
+    for (OsXmlElementIterator items(ids, "id"); items.Next();) {
         names.emplace(items.Content());
     }
     std::map<std::string, SettingRow> rows; // sorted by the first setting in each
     std::istringstream lines(a_page);
     for (std::string line; std::getline(lines, line);) {
-        const std::vector<std::string> cells = CellsOf(line);
+        const std::vector<std::string> cells = SplitRow(line);
         if (cells.size() == 5 && cells[0].starts_with('`')) {
             // The first cell contains an example, and the names of further settings.
-            std::vector<std::string> settings = CodeIn(cells[0]);
+            std::vector<std::string> settings = FindCodeSpans(cells[0]);
             const size_t sign = settings.front().find('=');
             SettingRow row = {settings.front().substr(sign + 1), cells[1], cells[2], {}};
             settings.front().erase(sign);
@@ -407,7 +414,9 @@ std::string Settings(const std::string& a_page)
             }
         } else if (cells.size() == 2) { // a common task, and the settings for it
             const bool isColor = cells[1].find("black-and-white") == line.npos;
-            EXPECT_EQ(examples.Try(isColor ? "color" : "bitonal", CodeIn(cells[1])), "") << line;
+            EXPECT_EQ(
+                examples.ApplySettings(isColor ? "color" : "bitonal", FindCodeSpans(cells[1])), "")
+                << line;
         }
     }
     for (const std::string& name : names) {
@@ -416,34 +425,35 @@ std::string Settings(const std::string& a_page)
     std::string page =
         "| Example | Effect | Requires | Default | Values |\n|---|---|---|---|---|\n";
     for (const auto& [first, row] : rows) {
-        page += examples.Row(row);
+        page += examples.CreateSettingRow(row);
     }
     return page;
 }
 
 // ---- The pages
 
-// Compares a page, or its end, with the text that a_make generates. tools/pages.sh sets
+// Compares a page, or its end, with the text that a_generate generates. tools/pages.sh sets
 // SCANCORE_WRITE_PAGES to replace this part of the page. Everything above is written by hand.
-void Check(const char* a_name, const std::function<std::string(const std::string& a_page)>& a_make)
+void CheckPage(const char* a_name,
+               const std::function<std::string(const std::string& a_page)>& a_generate)
 {
     const std::string file = std::string(SOURCE_DIR "/docs/") + a_name;
-    const std::string before = InstalledTree::Read(file);
-    const std::string end = a_make(before);
+    const std::string before = TemporaryRoot::Read(file);
+    const std::string end = a_generate(before);
     const std::string page = before.substr(0, before.find(end.substr(0, end.find('\n')))) + end;
     if (std::getenv("SCANCORE_WRITE_PAGES") != nullptr) {
-        InstalledTree::Write(file, page);
+        TemporaryRoot::Write(file, page);
     }
-    EXPECT_TRUE(InstalledTree::Read(file) == page)
+    EXPECT_TRUE(TemporaryRoot::Read(file) == page)
         << a_name << " is out of date: run tools/pages.sh, and commit what it changes";
 }
 
-TEST(Pages, TellAllCommands) { Check("commands.md", Commands); }
+TEST(Pages, TellAllCommands) { CheckPage("commands.md", Commands); }
 
 TEST(Pages, TellAllSettings)
 {
-    if (IsRunAs("tav900")) {
-        Check("settings.md", Settings);
+    if (IsModelOrRerunTest("tav900")) {
+        CheckPage("settings.md", Settings);
     }
 }
 
@@ -453,60 +463,63 @@ TEST(Pages, TellAllEvents)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    const std::string forFrontEnds = InstalledTree::Read(SOURCE_DIR "/docs/front-end.md");
-    const std::string forLibraries = InstalledTree::Read(SOURCE_DIR "/docs/device-library.md");
+    const std::string forFrontEnds = TemporaryRoot::Read(SOURCE_DIR "/docs/front-end.md");
+    const std::string forLibraries = TemporaryRoot::Read(SOURCE_DIR "/docs/device-library.md");
     const std::string table = forFrontEnds.substr(forFrontEnds.find("| `<event>` |"));
     CDevEvents events([] {}, {});
-    events.AllowImages(true);
+    events.SetImageEventsAllowed(true);
     for (unsigned event = DEV_EVENT_DEVICEBUTTON; event < DEV_EVENT_LAST; ++event) {
         COsXmlTask report(nullptr, 0);
         events.Set(static_cast<EDEVEVENT>(event));
-        events.Report(&report);
-        const std::string word = OsXmlElement(report.GetTaskBuffer(), "event");
+        events.MoveEventsToReply(&report);
+        const std::string word = OsXmlReadElement(report.GetTaskBuffer(), "event");
         EXPECT_TRUE(table.find("`" + word + "`") != table.npos || event == DEV_EVENT_IDMODIFIED)
             << "say in docs/front-end.md what the event " << word << " means";
     }
     const std::string log = driver.Log();
-    for (OsXmlElements calls(log, "callbackname"); calls.Next();) {
+    for (OsXmlElementIterator calls(log, "callbackname"); calls.Next();) {
         const std::string name = "`" + std::string(calls.Content()) + "`";
         EXPECT_NE(forLibraries.find(name), forLibraries.npos)
             << "say in docs/device-library.md what the call " << name << " tells";
     }
 }
 
-TEST(Pages, TellFrontEndsWhatWorks)
+TEST(Pages, ExamplesForFrontEndsWork)
 {
-    CommandExamples().DoAll(InstalledTree::Read(SOURCE_DIR "/docs/front-end.md"));
+    CommandExamples().RunExamples(TemporaryRoot::Read(SOURCE_DIR "/docs/front-end.md"));
 }
 
-TEST(Pages, TellWhoLooksAfterScannersWhatWorks)
+TEST(Pages, ExamplesForDataEntryWork)
 {
     RunningDriver driver({"config serialnumber A1"});
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
-    driver.Do("<interfaceclose/>");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
+    driver.SendCommands("<interfaceclose/>");
     std::filesystem::create_directory(driver.Tree().Path("tmp/logs"));
-    std::istringstream lines(InstalledTree::Read(SOURCE_DIR "/docs/data.md"));
+    std::istringstream lines(TemporaryRoot::Read(SOURCE_DIR "/docs/data.md"));
     for (std::string line; std::getline(lines, line);) {
         // The last example closes DataEntry, so it isn't run here.
         if (line.starts_with("| `") && !line.starts_with("| `<interfaceclose>")) {
-            const std::string example = Below(driver.Tree().Root(), CodeIn(line).front());
-            const std::string reply = OsStrOr(DataEntry(("<task>" + example + "</task>").c_str()));
-            EXPECT_EQ(OsXmlElement(reply, "status"), example.starts_with("<set>") ? "" : "success")
+            const std::string example =
+                PrefixPaths(driver.Tree().RootPath(), FindCodeSpans(line).front());
+            const std::string reply =
+                OsStrOrDefault(DataEntry(("<task>" + example + "</task>").c_str()));
+            EXPECT_EQ(OsXmlReadElement(reply, "status"),
+                      example.starts_with("<set>") ? "" : "success")
                 << example;
         }
     }
 }
 
-TEST(Pages, ShowCommandsThatWork)
+TEST(Pages, ExamplesForCommandsWork)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     CommandExamples examples;
-    for (const DrvCommand* const command : AllCommands()) {
-        examples.DoAll(*command);
+    for (const DrvCommand* const command : ListCommands()) {
+        examples.RunExamples(*command);
     }
 }
 

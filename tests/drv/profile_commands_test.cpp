@@ -19,67 +19,70 @@ protected:
 
     DriverReply Create(const std::string& a_name)
     {
-        return driver.Do("<create><id>profile</id><profileitem><text><![CDATA[" + a_name +
-                         "]]></text></profileitem></create>");
+        return driver.SendCommands("<create><id>profile</id><profileitem><text><![CDATA[" + a_name +
+                                   "]]></text></profileitem></create>");
     }
-    DriverReply Choose(const std::string& a_name)
+    DriverReply SelectProfile(const std::string& a_name)
     {
-        return driver.Do("<set><id>profile</id><profileitem><value>" + a_name +
-                         "</value></profileitem></set>");
+        return driver.SendCommands("<set><id>profile</id><profileitem><value>" + a_name +
+                                   "</value></profileitem></set>");
     }
-    std::string Contrast() { return driver.Get("contrast").Value(); }
+    std::string GetContrast() { return driver.Get("contrast").GetSettingValue(); }
 
     RunningDriver driver;
 };
 
 } // namespace
 
-TEST_F(ProfileCommands, MakeChooseRenameAndDeleteThem)
+TEST_F(ProfileCommands, CreateSelectRenameAndDeleteProfiles)
 {
-    const std::string before = Contrast();
+    const std::string before = GetContrast();
     ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
     EXPECT_THAT(driver.Get("profile").text, HasSubstr("<profilestate>modified</profilestate>"));
     EXPECT_EQ(Create("Invoices <both sides>").Status(), "success");
-    EXPECT_EQ(driver
-                  .Do("<create><id>profile</id><profileitem><text>a]]>b</text></profileitem>"
-                      "</create>")
-                  .Status(),
-              "badvalue");
+    EXPECT_EQ(
+        driver
+            .SendCommands("<create><id>profile</id><profileitem><text>a]]>b</text></profileitem>"
+                          "</create>")
+            .Status(),
+        "badvalue");
     EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("<![CDATA[Invoices <both sides>]]>"));
 
-    const DriverReply reply = Choose("Default");
+    const DriverReply reply = SelectProfile("Default");
     EXPECT_EQ(reply.Status(), "success");
     EXPECT_THAT(reply.text, HasSubstr("<reportprofilelist>"));
     EXPECT_THAT(reply.text, HasSubstr("<id>contrast</id>")) << "the front end shows it";
-    EXPECT_EQ(Contrast(), before);
-    EXPECT_EQ(Choose("nonsense").Status(), "fail");
-    EXPECT_EQ(Choose("<![CDATA[Invoices <both sides>]]>").Status(), "success");
-    EXPECT_EQ(Contrast(), "7");
+    EXPECT_EQ(GetContrast(), before);
+    EXPECT_EQ(SelectProfile("nonsense").Status(), "fail");
+    EXPECT_EQ(SelectProfile("<![CDATA[Invoices <both sides>]]>").Status(), "success");
+    EXPECT_EQ(GetContrast(), "7");
 
+    EXPECT_EQ(
+        driver
+            .SendCommands("<rename><id>profile</id><profileitem><text>Bills</text></profileitem>"
+                          "</rename>")
+            .Status(),
+        "success");
+    EXPECT_EQ(driver.SendCommands("<rename><id>window</id></rename>").Status(), "fail");
+    EXPECT_THAT(driver.SendCommands("<sessionend/>").text, HasSubstr("<![CDATA[Bills]]>"));
     EXPECT_EQ(driver
-                  .Do("<rename><id>profile</id><profileitem><text>Bills</text></profileitem>"
-                      "</rename>")
+                  .SendCommands("<sessionbegin><profileitem><value>Bills</value></profileitem>"
+                                "</sessionbegin>")
                   .Status(),
               "success");
-    EXPECT_EQ(driver.Do("<rename><id>window</id></rename>").Status(), "fail");
-    EXPECT_THAT(driver.Do("<sessionend/>").text, HasSubstr("<![CDATA[Bills]]>"));
-    EXPECT_EQ(driver
-                  .Do("<sessionbegin><profileitem><value>Bills</value></profileitem>"
-                      "</sessionbegin>")
-                  .Status(),
-              "success");
-    EXPECT_EQ(Contrast(), "7");
-    driver.Do("<sessionend/>");
-    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
-    EXPECT_EQ(Contrast(), before) << "that was the last caller's wish";
-    EXPECT_EQ(Choose("Bills").Status(), "success");
-    EXPECT_EQ(driver.Do("<destroy><id>profile</id><text>Default</text></destroy>").Status(),
-              "success");
+    EXPECT_EQ(GetContrast(), "7");
+    driver.SendCommands("<sessionend/>");
+    ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
+    EXPECT_EQ(GetContrast(), before) << "that was the last caller's wish";
+    EXPECT_EQ(SelectProfile("Bills").Status(), "success");
+    EXPECT_EQ(
+        driver.SendCommands("<destroy><id>profile</id><text>Default</text></destroy>").Status(),
+        "success");
     EXPECT_THAT(driver.Get("profilelist").text, Not(HasSubstr("Bills")));
-    EXPECT_EQ(Contrast(), before);
+    EXPECT_EQ(GetContrast(), before);
 }
 
-TEST_F(ProfileCommands, TakeAndGiveFiles)
+TEST_F(ProfileCommands, ExportAndApplyDataFiles)
 {
     ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
     const DriverReply file = driver.Get("profileall");
@@ -87,37 +90,40 @@ TEST_F(ProfileCommands, TakeAndGiveFiles)
     const std::string datafile = "<set><id>profileall</id><datafile><filename>" + file["filename"] +
                                  "</filename><datasize>" + file["datasize"] +
                                  "</datasize><dataoffset>0</dataoffset></datafile></set>";
-    EXPECT_EQ(driver.Do(datafile).Status(), "success");
-    EXPECT_EQ(Contrast(), "7");
+    EXPECT_EQ(driver.SendCommands(datafile).Status(), "success");
+    EXPECT_EQ(GetContrast(), "7");
 
     // If one of the commands in <setmany> fails, none of them changes anything.
     ASSERT_EQ(driver.Set("contrast", "9").Status(), "success");
-    EXPECT_EQ(driver
-                  .Do("<setmany>" + datafile +
-                      "<set><id>contrast</id><valuecurrent>nonsense</valuecurrent></set>"
-                      "<set><id>nonsense</id><valuecurrent>1</valuecurrent></set></setmany>")
-                  .Status(),
-              "badvalue");
-    EXPECT_EQ(Contrast(), "9");
+    EXPECT_EQ(
+        driver
+            .SendCommands("<setmany>" + datafile +
+                          "<set><id>contrast</id><valuecurrent>nonsense</valuecurrent></set>"
+                          "<set><id>nonsense</id><valuecurrent>1</valuecurrent></set></setmany>")
+            .Status(),
+        "badvalue");
+    EXPECT_EQ(GetContrast(), "9");
 }
 
-TEST_F(ProfileCommands, PackThemAndBringThemBack)
+TEST_F(ProfileCommands, ExportAndImportProfiles)
 {
     ASSERT_EQ(driver.Set("contrast", "7").Status(), "success");
     ASSERT_EQ(Create("Invoices").Status(), "success");
     const std::string package =
         "<id>profilelist</id><filename>" + driver.Tree().Path("all") + "</filename>";
-    EXPECT_EQ(driver.Do("<export>" + package + "</export>").Status(), "success");
-    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "success");
-    EXPECT_EQ(driver.Do("<import>" + package + "</import>").Status(), "success");
-    EXPECT_EQ(Choose("Invoices").Status(), "success");
-    EXPECT_EQ(Contrast(), "7");
-    EXPECT_EQ(driver.Do("<export><id>nonsense</id></export>").Status(), "fail");
+    EXPECT_EQ(driver.SendCommands("<export>" + package + "</export>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<destroy><id>profile</id></destroy>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<import>" + package + "</import>").Status(), "success");
+    EXPECT_EQ(SelectProfile("Invoices").Status(), "success");
+    EXPECT_EQ(GetContrast(), "7");
+    EXPECT_EQ(driver.SendCommands("<export><id>nonsense</id></export>").Status(), "fail");
 
-    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "success");
-    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<destroy><id>profile</id></destroy>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<destroy><id>profile</id></destroy>").Status(), "success");
     EXPECT_EQ(driver.Get("profilelist")["profileitem"], "");
-    EXPECT_EQ(driver.Do("<reset><id>profilelist</id><sharedsettings>true</sharedsettings></reset>")
+    EXPECT_EQ(driver
+                  .SendCommands(
+                      "<reset><id>profilelist</id><sharedsettings>true</sharedsettings></reset>")
                   .Status(),
               "success");
     EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("Default Settings"));
@@ -125,16 +131,18 @@ TEST_F(ProfileCommands, PackThemAndBringThemBack)
 
 // A folder that can't be read, such as that of another user, isn't the same as an empty folder. An
 // import of an empty package would delete the profiles of the user who imports it.
-TEST_F(ProfileCommands, TakeNothingForGoneThatNobodyLetsThemSee)
+TEST_F(ProfileCommands, FailIfTheFolderCannotBeRead)
 {
     const std::filesystem::path home = driver.Tree().Path("var/morva/tav100");
     const std::string package = driver.Tree().Path("all");
     ASSERT_EQ(Create("Bills").Status(), "success");
-    ObeyPermissions();
+    DropCapabilities();
     std::filesystem::permissions(home, std::filesystem::perms::none);
-    EXPECT_EQ(driver.Do("<export><id>profilelist</id><filename>" + package + "</filename></export>")
+    EXPECT_EQ(driver
+                  .SendCommands("<export><id>profilelist</id><filename>" + package +
+                                "</filename></export>")
                   .Status(),
               "fail");
-    EXPECT_EQ(driver.Do("<destroy><id>profile</id></destroy>").Status(), "fail");
+    EXPECT_EQ(driver.SendCommands("<destroy><id>profile</id></destroy>").Status(), "fail");
     std::filesystem::permissions(home, std::filesystem::perms::all);
 }

@@ -21,7 +21,7 @@
 using testing::HasSubstr;
 
 // Returns the sides with their sheet numbers, and the final status, such as "front 1, endofoutput".
-static std::string Pages(const std::vector<DriverReply>& a_replies)
+static std::string DescribePages(const std::vector<DriverReply>& a_replies)
 {
     std::string pages;
     for (const DriverReply& reply : a_replies) {
@@ -34,15 +34,16 @@ static std::string Pages(const std::vector<DriverReply>& a_replies)
 
 // Only the rear is set to leave out blank images, so the blank front of the second sheet is
 // delivered.
-TEST(Scans, BringEveryPageWithTheNumberOfItsSheet)
+TEST(Scans, DeliverEveryPageWithItsSheetNumber)
 {
     RunningDriver driver({"sheets 4", "sheet 1 imagetype bafflebackground", "sheet 2 blank front",
                           "sheet 3 patch patchtype4"});
     ASSERT_EQ(driver.Open().Status(), "success");
     ASSERT_EQ(driver.Set("sidesdifferent", "true").Status(), "success");
-    ASSERT_EQ(DbAt(DB_ID_BLANKPAGEMODE, DB_BIN_BITONAL_REAR).Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT),
+    ASSERT_EQ(DbGetSetting(DB_ID_BLANKPAGEMODE, DB_BIN_BITONAL_REAR)
+                  .Set(DB_ID_BLANKPAGEMODE_ENUM_CONTENT),
               DB_STS_SUCCESS);
-    EXPECT_EQ(Pages(driver.Scan()),
+    EXPECT_EQ(DescribePages(driver.RunScan()),
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 }
 
@@ -56,9 +57,9 @@ INSTANTIATE_TEST_SUITE_P(Scans, BlankSheets, testing::Values(nullptr, "blank 2")
 
 // A blank sheet is left out even if it waits in the scanner until the driver has chosen its
 // destination. A sheet with a patch code is delivered if patch codes are only detected.
-TEST_P(BlankSheets, AreLeftOutAlone)
+TEST_P(BlankSheets, AreLeftOutWithoutLosingOtherSheets)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 2", "sheet 1 parked", "sheet 1 blank front", "sheet 1 blank rear",
@@ -67,7 +68,7 @@ TEST_P(BlankSheets, AreLeftOutAlone)
     ASSERT_EQ(driver.Open().Status(), "success");
     ASSERT_EQ(driver.Set("blankimagemode", "content").Status(), "success");
     ASSERT_EQ(driver.Set("patchtogglemode", "detectonly").Status(), "success");
-    EXPECT_EQ(Pages(driver.Scan()), "front 2, rear 2, endofoutput");
+    EXPECT_EQ(DescribePages(driver.RunScan()), "front 2, rear 2, endofoutput");
 }
 
 TEST(Scans, FeedSheetsOnRequest)
@@ -75,36 +76,36 @@ TEST(Scans, FeedSheetsOnRequest)
     RunningDriver driver({"sheets 3"});
     ASSERT_EQ(driver.Open().Status(), "success");
     ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
-    EXPECT_EQ(Pages(driver.Scan()),
+    EXPECT_EQ(DescribePages(driver.RunScan()),
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 
-    driver.Control("sheets 2");
-    driver.Do("<scanbegin/>");
-    driver.Release(driver.Next());
-    driver.Release(driver.Next());
+    driver.ControlSimulator("sheets 2");
+    driver.SendCommands("<scanbegin/>");
+    driver.ReleaseImage(driver.Next());
+    driver.ReleaseImage(driver.Next());
     const auto isBetweenSheets = [&] {
         const std::string log = driver.Log();
         return log.substr(log.rfind(" getoutput ")).starts_with(" getoutput endofsheet ");
     };
     EXPECT_TRUE(WaitUntil(isBetweenSheets));
-    HaveOthersLooked();
+    WaitForOtherThreadsToPoll();
     EXPECT_TRUE(isBetweenSheets()) << "nobody has asked for the next one yet";
 }
 
 // The scanner counts the sheets itself, so the driver doesn't know how many images will follow.
-TEST(Scans, AnnounceTheImagesOfEachSheet)
+TEST(Scans, ReportAnEventForTheImagesOfEachSheet)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"on getoutput 4 hang"}); // the first image of the second sheet
     ASSERT_EQ(driver.Open().Status(), "success");
     ASSERT_EQ(driver.Set("sheetcount", "2").Status(), "success");
-    driver.Do("<scanbegin/>");
-    driver.Release(driver.Next());
-    driver.Release(driver.Next());
+    driver.SendCommands("<scanbegin/>");
+    driver.ReleaseImage(driver.Next());
+    driver.ReleaseImage(driver.Next());
     driver.Get("eventlist"); // contains the events of the first sheet
-    driver.Control("release");
+    driver.ControlSimulator("release");
     EXPECT_TRUE(WaitUntil(
         [&] { return driver.Get("eventlist").text.find("imageavailable") != std::string::npos; }));
 }
@@ -114,27 +115,27 @@ static const char* const s_encrypted = "<type>password</type><passwordUser>reade
 static const char* const s_direct =
     "<twaindirect><task>{\"actions\":[{\"action\":\"configure\"}]}</task></twaindirect>";
 
-TEST(Scans, LeaveNoPageAndNoEncryptionToTheNext)
+TEST(Scans, DoNotAffectPagesAndEncryptionOfTheNext)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    driver.Do("<scanbegin/>");
-    Db().SetEncryptionProfile(s_encrypted);
+    driver.SendCommands("<scanbegin/>");
+    DbGetDatabase().SetEncryptionProfile(s_encrypted);
     EXPECT_EQ(driver.Next().Status(), "fail") << "there is no encoder, and the page is kept";
-    driver.Do("<scanend/>");
+    driver.SendCommands("<scanend/>");
     AllowPdfPages();
-    driver.Control("sheets 1");
-    EXPECT_EQ(driver.Scan().size(), 3u) << "its own two pages, and the end";
-    EXPECT_FALSE(std::filesystem::exists(DevCallerFile("tmp00000000.pdf")));
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(driver.RunScan().size(), 3u) << "its own two pages, and the end";
+    EXPECT_FALSE(std::filesystem::exists(DevFrontEndFilePath("tmp00000000.pdf")));
 
-    Db().SetEncryptionProfile(s_encrypted);
-    driver.Control("on windowadd 1 answer fail");
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
-    driver.Do("<scanend/>");
-    EXPECT_EQ(Db().GetEncryptionProfile(), s_encrypted) << "the scan is still to come";
-    driver.Do("<sessionend/>");
-    driver.Do("<sessionbegin/>");
-    EXPECT_EQ(Db().GetEncryptionProfile(), "") << "it was another user's";
+    DbGetDatabase().SetEncryptionProfile(s_encrypted);
+    driver.ControlSimulator("on windowadd 1 answer fail");
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "fail");
+    driver.SendCommands("<scanend/>");
+    EXPECT_EQ(DbGetDatabase().GetEncryptionProfile(), s_encrypted) << "the scan is still to come";
+    driver.SendCommands("<sessionend/>");
+    driver.SendCommands("<sessionbegin/>");
+    EXPECT_EQ(DbGetDatabase().GetEncryptionProfile(), "") << "it was another user's";
 }
 
 // Another front end, which uses the same scanner.
@@ -151,73 +152,74 @@ SECOND_PROCESS(OtherFrontEnd)
     return 0;
 }
 
-TEST(Scans, LeaveTheFilesOfOtherPrograms)
+TEST(Scans, DeleteNoFilesOfOtherFrontEnds)
 {
     RunningDriver driver({"sheets 2"});
     ASSERT_EQ(driver.Open().Status(), "success");
     SecondProcess other("OtherFrontEnd");
     const std::filesystem::path file = other.ReadLine();
-    EXPECT_NE(driver.Do(s_direct)["filename"], file);
-    EXPECT_THAT(driver.Scan(), testing::SizeIs(5));
+    EXPECT_NE(driver.SendCommands(s_direct)["filename"], file);
+    EXPECT_THAT(driver.RunScan(), testing::SizeIs(5));
     EXPECT_TRUE(std::filesystem::exists(file));
     other.Kill();
-    other.Wait();
+    other.WaitForExit();
     SecondProcess next("OtherFrontEnd");
     const std::filesystem::path left = next.ReadLine();
     EXPECT_FALSE(std::filesystem::exists(file.parent_path())) << "nobody has to scan for that";
     next.Kill();
-    next.Wait();
-    driver.Do("<scanbegin/>");
+    next.WaitForExit();
+    driver.SendCommands("<scanbegin/>");
     EXPECT_FALSE(std::filesystem::exists(left.parent_path()));
 }
 
-TEST(Scans, WaitWithAnEncryptedPageForRoomOnTheDisk)
+TEST(Scans, ReportBusyIfTheDiskIsTooFullToEncryptAPage)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
     AllowPdfPages();
-    driver.Do("<scanbegin/>");
-    Db().SetEncryptionProfile(s_encrypted);
+    driver.SendCommands("<scanbegin/>");
+    DbGetDatabase().SetEncryptionProfile(s_encrypted);
     EXPECT_TRUE(WaitUntil([&] { return driver.Log().find("endofoutput") != std::string::npos; }));
-    FillDisk(1000);
+    LimitFileSize(1000);
     EXPECT_EQ(driver.Next().Status(), "busy");
 }
 
-TEST(Scans, CountTheirJams)
+TEST(Scans, CountPaperJams)
 {
     RunningDriver driver({"on getoutput 2 answer paperjam"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(Pages(driver.Scan()), "front 1, paperjam");
+    EXPECT_EQ(DescribePages(driver.RunScan()), "front 1, paperjam");
     std::string counts;
     for (const auto& entry :
          std::filesystem::recursive_directory_iterator(driver.Tree().Path("var"))) {
         if (entry.path().filename() == "accumulators.xml") {
-            counts += InstalledTree::Read(entry.path());
+            counts += TemporaryRoot::Read(entry.path());
         }
     }
     EXPECT_THAT(counts, HasSubstr("<paperjamcount>1<"));
-    driver.Control("sheets 1");
-    EXPECT_EQ(Pages(driver.Scan()), "front 2, rear 2, endofoutput") << "it is another sheet";
+    driver.ControlSimulator("sheets 1");
+    EXPECT_EQ(DescribePages(driver.RunScan()), "front 2, rear 2, endofoutput")
+        << "it is another sheet";
 }
 
-TEST(Scans, PrintNoNumberTwice)
+TEST(Scans, ContinueTheCounterOfTheImprinter)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 3", "sheet 3 printerindex 99"});
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Set("printerenabled", "true").Status(), "success");
     EXPECT_EQ(driver.Set("printerindexdigits", "3").Status(), "success");
-    driver.Scan();
-    EXPECT_EQ(driver.Get("printerindex").Value(), "100");
+    driver.RunScan();
+    EXPECT_EQ(driver.Get("printerindex").GetSettingValue(), "100");
 }
 
 // The scanner counts documents and sheets. The driver reads the counters after each scan, so that
 // the next scan continues with these numbers.
-TEST(Scans, CountDocumentsOn)
+TEST(Scans, ContinueTheDocumentCounter)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 1", "config indexingdocument 500", "config iascanner 1.1.1"});
@@ -225,117 +227,120 @@ TEST(Scans, CountDocumentsOn)
     // Begins a scan, and returns the value of an element that was sent to the scanner for this
     // scan.
     const auto scan = [&](const std::string& a_element) {
-        driver.Control("sheets 1");
-        EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+        driver.ControlSimulator("sheets 1");
+        EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
         const std::string log = driver.Log();
         return DriverReply{log.substr(log.rfind(" setconfig "))}[a_element];
     };
     ASSERT_EQ(driver.Set("indexingformat", "multiplepage").Status(), "success");
     EXPECT_EQ(scan("indexingdocument"), "500");
-    driver.Control("config indexingdocument 503");
-    driver.Do("<scanend/>");
+    driver.ControlSimulator("config indexingdocument 503");
+    driver.SendCommands("<scanend/>");
     EXPECT_EQ(scan("indexingdocument"), "503");
-    driver.Control("config indexingdocument 506\non getconfig answer busy");
-    driver.Do("<scanend/>");
-    driver.Control("forget");
+    driver.ControlSimulator("config indexingdocument 506\non getconfig answer busy");
+    driver.SendCommands("<scanend/>");
+    driver.ControlSimulator("forget");
     EXPECT_EQ(scan("indexingdocument"), "506") << "it was asked once more";
-    driver.Do("<scanend/>");
+    driver.SendCommands("<scanend/>");
 
     ASSERT_EQ(driver.Set("iatemplate", "1").Status(), "success");
     ASSERT_EQ(driver.Set("iastarting", "A.5.1.1").Status(), "success");
-    driver.Control("on setupend 1 answer busy");
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "busy") << "it hasn't heard of ours";
-    EXPECT_EQ(driver.Get("iascanner").Value(), "1.1.1") << "which is no news";
+    driver.ControlSimulator("on setupend 1 answer busy");
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "busy") << "it hasn't heard of ours";
+    EXPECT_EQ(driver.Get("iascanner").GetSettingValue(), "1.1.1") << "which is no news";
     EXPECT_EQ(scan("iastarting"), "A.5.1.1");
-    driver.Control("config iascanner A.005.001.009");
-    driver.Do("<scanend/>");
+    driver.ControlSimulator("config iascanner A.005.001.009");
+    driver.SendCommands("<scanend/>");
     EXPECT_EQ(scan("iastarting"), "A.5.1.9");
-    driver.Control("config iascanner A.005.002.001\non getconfig answer busy");
-    driver.Do("<scanend/>");
-    driver.Control("forget");
+    driver.ControlSimulator("config iascanner A.005.002.001\non getconfig answer busy");
+    driver.SendCommands("<scanend/>");
+    driver.ControlSimulator("forget");
     EXPECT_EQ(scan("iastarting"), "A.5.2.1");
-    driver.Control("config iascanner A.005.002.007\non getconfig answer busy");
-    driver.Do("<scanend/>");
+    driver.ControlSimulator("config iascanner A.005.002.007\non getconfig answer busy");
+    driver.SendCommands("<scanend/>");
     ASSERT_EQ(driver.Set("iastarting", "A.8.1.1").Status(), "success");
-    driver.Control("forget");
+    driver.ControlSimulator("forget");
     EXPECT_EQ(scan("iastarting"), "A.8.1.1") << "it was set since";
-    driver.Do("<scanend/>");
+    driver.SendCommands("<scanend/>");
     EXPECT_EQ(scan("iastarting"), "A.8.1.1") << "no sheet had another one";
-    driver.Do("<scanend/>");
+    driver.SendCommands("<scanend/>");
 
     ASSERT_EQ(driver.Set("stamptext", "on").Status(), "success");
     ASSERT_EQ(driver.Set("stampcount", "10").Status(), "success");
-    driver.Control("sheets 2");
-    driver.Scan();
-    EXPECT_EQ(driver.Get("stampcount").Value(), "12");
+    driver.ControlSimulator("sheets 2");
+    driver.RunScan();
+    EXPECT_EQ(driver.Get("stampcount").GetSettingValue(), "12");
 }
 
 // A new scan can begin while another one is running, even if the imaging component is still
 // processing images.
-TEST(Scans, MayBeginWhileAnotherOneRuns)
+TEST(Scans, CanBeginDuringAnotherScan)
 {
     RunningDriver driver({"sheets 99"}, "on setinput delay 2\non getoutput delay 1");
     ASSERT_EQ(driver.Open().Status(), "success");
     for (int round = 0; round < 20; ++round) {
-        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success") << round;
+        ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success") << round;
         EXPECT_EQ(driver.Next().Status(), "success");
     }
-    driver.Do("<scanend/>"); // otherwise, the running scan would use the new sheets
-    driver.Control("sheets 2");
-    EXPECT_EQ(driver.Scan().size(), 5U) << "four pages, and the end";
+    driver.SendCommands("<scanend/>"); // otherwise, the running scan would use the new sheets
+    driver.ControlSimulator("sheets 2");
+    EXPECT_EQ(driver.RunScan().size(), 5U) << "four pages, and the end";
 }
 
-TEST(Scans, LeaveTheWindowThatWasChosen)
+TEST(Scans, DoNotChangeTheSelectedWindow)
 {
     RunningDriver driver({"sheets 1"}, "");
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver.SetImages("frontcolor_00,frontcolor_01").Status(), "success");
+    ASSERT_EQ(driver.SelectImages("frontcolor_00,frontcolor_01").Status(), "success");
     ASSERT_EQ(driver.Set("windowtag", "frontcolor_01").Status(), "success");
-    driver.Scan();
-    EXPECT_EQ(driver.Get("windowtag").Value(), "frontcolor_01");
+    driver.RunScan();
+    EXPECT_EQ(driver.Get("windowtag").GetSettingValue(), "frontcolor_01");
 }
 
-TEST(Scans, DoNotBeginWithHalfOfTheSettings)
+TEST(Scans, FailIfASettingCannotBeSent)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    driver.Control("on windowadd 1 answer fail");
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
+    driver.ControlSimulator("on windowadd 1 answer fail");
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "fail");
     const std::string log = driver.Log();
     EXPECT_THAT(log, HasSubstr(" setupend success <cancel>true</cancel>"));
     EXPECT_THAT(log.substr(log.rfind("locks=")), HasSubstr("locks=0 ")) << "others may scan";
-    driver.Control("on setupend 1 answer fail");
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "fail");
+    driver.ControlSimulator("on setupend 1 answer fail");
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "fail");
 }
 
-TEST(Scans, StopWhenPeopleCancelThem)
+TEST(Scans, CanBeCancelledInTheSettingsWindow)
 {
-    WindowedDriver driver({"sheets 50"});
-    driver.OpenWindow();
-    driver.Control("on createcamera 1 hang");
-    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
+    DriverWithSettingsWindow driver({"sheets 50"});
+    driver.OpenSettingsWindow();
+    driver.ControlSimulator("on createcamera 1 hang");
+    auto begun = std::async(std::launch::async,
+                            [&] { return driver.SendCommands("<scanbegin/>").Status(); });
     EXPECT_TRUE(
         WaitUntil([&] { return driver.Log().find("createcamera waits") != std::string::npos; }));
-    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
-    driver.Control("release");
+    EXPECT_THAT(driver.SendAndReceive("<requestscancancel></requestscancancel>"),
+                HasSubstr("success"));
+    driver.ControlSimulator("release");
     EXPECT_EQ(begun.get(), "cancel");
 
     // A click in the settings window doesn't begin a scan while another one is running.
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
-    driver.Release(driver.Next());
-    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
+    driver.ReleaseImage(driver.Next());
+    EXPECT_THAT(driver.SendAndReceive("<requestscan></requestscan>"), HasSubstr("success"));
     EXPECT_EQ(driver.Next()["cameratype"], "rear");
-    driver.Do("<scanend/>");
+    driver.SendCommands("<scanend/>");
 
-    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
-    driver.Release(driver.Next());
-    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
+    EXPECT_THAT(driver.SendAndReceive("<requestscan></requestscan>"), HasSubstr("success"));
+    driver.ReleaseImage(driver.Next());
+    EXPECT_THAT(driver.SendAndReceive("<requestscancancel></requestscancancel>"),
+                HasSubstr("success"));
     int images = 1;
     DriverReply next = driver.Next();
     for (; next.Status() == "success" || next.Status() == "endofsheet"; next = driver.Next()) {
         images += next.Status() == "success" ? 1 : 0;
-        driver.Release(next);
+        driver.ReleaseImage(next);
     }
     EXPECT_LT(images, 50);
-    driver.Do("<scanend/>");
+    driver.SendCommands("<scanend/>");
 }

@@ -18,98 +18,103 @@ using testing::Not;
 using testing::UnorderedElementsAreArray;
 
 // Returns the driver's own log.
-static std::string DriverLog(const RunningDriver& a_driver)
+static std::string ReadDriverLog(const RunningDriver& a_driver)
 {
-    return InstalledTree::Read(
+    return TemporaryRoot::Read(
         a_driver.Tree().Path("var/morva/tav100/isis/log/driver/driver_tav100.log"));
 }
 
-static std::string Windows(const std::string& a_first, const std::string& a_second)
+static std::string CreateWindowListCommand(const std::string& a_first, const std::string& a_second)
 {
     return "<set><id>windowenabledlist</id><list><value>" + a_first + "</value><value>" + a_second +
            "</value></list></set>";
 }
 
-TEST(Sessions, SettingsReachTheCamerasThatAreOn)
+TEST(Sessions, SettingsApplyToTheCamerasThatAreOn)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Do(Windows("frontcolor_00", "rearcolor_00")).Status(), "success");
-    EXPECT_EQ(driver.Get("windowtag").Value(), "frontcolor_00");
+    EXPECT_EQ(
+        driver.SendCommands(CreateWindowListCommand("frontcolor_00", "rearcolor_00")).Status(),
+        "success");
+    EXPECT_EQ(driver.Get("windowtag").GetSettingValue(), "frontcolor_00");
     EXPECT_EQ(driver.Set("compressionmode", "jpeg").Status(), "success");
     EXPECT_EQ(driver.Set("imagecroppingmode", "fixed").Status(), "success");
     EXPECT_EQ(driver
-                  .Do("<set><id>imagecroppingregion</id><region><imageoffsetx>0</imageoffsetx>"
+                  .SendCommands(
+                      "<set><id>imagecroppingregion</id><region><imageoffsetx>0</imageoffsetx>"
                       "<imageoffsety>0</imageoffsety><imagewidth>4800</imagewidth>"
                       "<imageheight>3600</imageheight><imageskewangle>0</imageskewangle></region>"
                       "</set>")
                   .Status(),
               "success");
-    const std::vector<DriverReply> replies = driver.Scan();
+    const std::vector<DriverReply> replies = driver.RunScan();
     ASSERT_EQ(replies.size(), 3u);
     for (const DriverReply& image : {replies[0], replies[1]}) {
         EXPECT_EQ(image["compressionmode"], "jpeg");
         EXPECT_EQ(image["imagewidth"] + " x " + image["imageheight"], "4800 x 3600");
     }
-    EXPECT_EQ(driver.Do(Windows("frontbitonal_00", "rearbitonal_00")).Status(), "success");
-    EXPECT_EQ(driver.Get("windowtag").Value(), "frontbitonal_00");
+    EXPECT_EQ(
+        driver.SendCommands(CreateWindowListCommand("frontbitonal_00", "rearbitonal_00")).Status(),
+        "success");
+    EXPECT_EQ(driver.Get("windowtag").GetSettingValue(), "frontbitonal_00");
 }
 
-TEST(Sessions, WishesGoWithThem)
+TEST(Sessions, RestrictionsOfFrontEndsEndWithTheSession)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    ASSERT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
     const std::string constrained =
         "<setsupport><enum><id>imageresolutionx</id><action>constrain</action>"
         "<value>200_dpi</value></enum></setsupport>";
     ASSERT_EQ(driver
-                  .Do("<sessionbegin><compressionallowed>false</compressionallowed>" + constrained +
-                      "</sessionbegin>")
+                  .SendCommands("<sessionbegin><compressionallowed>false</compressionallowed>" +
+                                constrained + "</sessionbegin>")
                   .Status(),
               "success");
     EXPECT_THAT(driver.Get("compressionmode").text, Not(HasSubstr("<value>group4</value>")));
     EXPECT_THAT(driver.Get("imageresolutionx").text, Not(HasSubstr("<value>300_dpi</value>")));
     EXPECT_EQ(driver.Set("imagecount", "1").Status(), "success");
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
 
     const size_t before = driver.Log().size();
-    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
     const std::string tasks = driver.Log().substr(before);
     EXPECT_THAT(tasks, Not(HasSubstr("setconfig"))) << "the scanner has its settings with a scan";
     EXPECT_THAT(driver.Get("compressionmode").text, HasSubstr("<value>group4</value>"));
     EXPECT_THAT(driver.Get("imageresolutionx").text, HasSubstr("<value>300_dpi</value>"));
     EXPECT_EQ(driver.Set("compressionmode", "group4").Status(), "success");
-    EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
+    EXPECT_EQ(driver.RunScan().size(), 7u) << "three sheets, and the end";
 }
 
-TEST(Sessions, CallersCanAskForWhatTheModelKeepsBack)
+TEST(Sessions, FrontEndsCanRequestHiddenValues)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    ASSERT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
     ASSERT_EQ(driver
-                  .Do("<sessionbegin><setsupport><enum><id>binarizationmode</id>"
-                      "<action>support</action><value>stavemarkwithqualitycheck</value>"
-                      "<id>inputdocument</id><action>constrain</action>"
-                      "<value>onesidedrear</value></enum></setsupport></sessionbegin>")
+                  .SendCommands("<sessionbegin><setsupport><enum><id>binarizationmode</id>"
+                                "<action>support</action><value>stavemarkwithqualitycheck</value>"
+                                "<id>inputdocument</id><action>constrain</action>"
+                                "<value>onesidedrear</value></enum></setsupport></sessionbegin>")
                   .Status(),
               "success");
     EXPECT_EQ(driver.Set("binarizationmode", "stavemarkwithqualitycheck").Status(), "success");
     EXPECT_EQ(driver.Set("inputdocument", "onesidedfront").Status(), "badvalue");
     EXPECT_EQ(driver.Set("inputdocument", "onesidedrear").Status(), "success");
-    EXPECT_EQ(driver.Scan().size(), 4u) << "the rears of three sheets, and the end";
+    EXPECT_EQ(driver.RunScan().size(), 4u) << "the rears of three sheets, and the end";
 }
 
 class CallersOf : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(EachModel, CallersOf, testing::Values("tav100", "tav900"));
 
-TEST_P(CallersOf, FewValuesCutOnlyWhatTheScannerHas)
+TEST_P(CallersOf, FrontEndsRestrictOnlySupportedValues)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
     const struct {
@@ -133,13 +138,14 @@ TEST_P(CallersOf, FewValuesCutOnlyWhatTheScannerHas)
     for (const std::string action : {"constrain", "support", ""}) {
         const std::string wish = "<setsupport><enum><id>" + setting + "</id><action>" + action +
                                  "</action>" + known + "</enum></setsupport>";
-        ASSERT_EQ(driver.Do("<sessionend/>").Status(), "success");
+        ASSERT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
         ASSERT_EQ(
-            driver.Do("<sessionbegin>" + (action.empty() ? "" : wish) + "</sessionbegin>").Status(),
+            driver.SendCommands("<sessionbegin>" + (action.empty() ? "" : wish) + "</sessionbegin>")
+                .Status(),
             "success");
         const std::string reply = driver.Get(setting)["reportenum"];
         std::vector<std::string> offered;
-        for (OsXmlElements values(reply, "value"); values.Next();) {
+        for (OsXmlElementIterator values(reply, "value"); values.Next();) {
             offered.emplace_back(values.Content());
         }
         EXPECT_THAT(offered, UnorderedElementsAreArray(action == "constrain" ? during : after))
@@ -147,7 +153,7 @@ TEST_P(CallersOf, FewValuesCutOnlyWhatTheScannerHas)
     }
 }
 
-TEST(Sessions, LeaveTheScannerToWhoeverComesNext)
+TEST(Sessions, ReleaseTheScannerAtTheirEnd)
 {
     RunningDriver driver({"sheets 3"});
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -158,24 +164,24 @@ TEST(Sessions, LeaveTheScannerToWhoeverComesNext)
              std::pair{"<resourcelock/>", "<sessionend/>"},
          }) {
         SCOPED_TRACE(std::string(begin) + end);
-        EXPECT_EQ(driver.Do(begin).Status(), "success");
-        EXPECT_EQ(driver.Do(end).Status(), "success");
-        driver.Do("<sessionbegin/>"); // fails if the session is still open
-        driver.Control("on resourcelock 1 answer busy");
+        EXPECT_EQ(driver.SendCommands(begin).Status(), "success");
+        EXPECT_EQ(driver.SendCommands(end).Status(), "success");
+        driver.SendCommands("<sessionbegin/>"); // fails if the session is still open
+        driver.ControlSimulator("on resourcelock 1 answer busy");
         EXPECT_EQ(driver.Get("contrast").Status(), "busy") << "another program has it";
-        driver.Control("sheets 3");
-        EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
+        driver.ControlSimulator("sheets 3");
+        EXPECT_EQ(driver.RunScan().size(), 7u) << "three sheets, and the end";
         const std::string log = driver.Log();
         EXPECT_THAT(log.substr(log.rfind("locks=")), HasSubstr("locks=0 resourceunlock"));
     }
-    driver.Control("offline");
+    driver.ControlSimulator("offline");
     EXPECT_TRUE(WaitUntil([&] { return driver.Get("contrast").Status() == "disconnected"; }));
-    EXPECT_EQ(driver.Do("<resourcelock/>").Status(), "disconnected");
+    EXPECT_EQ(driver.SendCommands("<resourcelock/>").Status(), "disconnected");
 }
 
 // ---- Refused commands
 
-TEST(RefusedCommands, LeaveNothingBehind)
+TEST(RefusedCommands, ChangeNoSettings)
 {
     RunningDriver driver({"sheets 3"});
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -185,31 +191,31 @@ TEST(RefusedCommands, LeaveNothingBehind)
     const char* const ids[] = {"imagecount", "paperondemand", "uiprogress", "uimessage"};
     std::vector<std::string> before;
     for (const char* const id : ids) {
-        before.push_back(driver.Get(id).Value());
+        before.push_back(driver.Get(id).GetSettingValue());
     }
     EXPECT_EQ(driver
-                  .Do("<setmany>" + set("imagecount", "1") + set("paperondemand", "true") +
-                      set("uiprogress", "true") + set("uimessage", "true") +
-                      set("contrast", "9999") + "</setmany>")
+                  .SendCommands("<setmany>" + set("imagecount", "1") +
+                                set("paperondemand", "true") + set("uiprogress", "true") +
+                                set("uimessage", "true") + set("contrast", "9999") + "</setmany>")
                   .Status(),
               "badvalue");
     for (size_t i = 0; i < std::size(ids); ++i) {
-        EXPECT_EQ(driver.Get(ids[i]).Value(), before[i]) << ids[i];
+        EXPECT_EQ(driver.Get(ids[i]).GetSettingValue(), before[i]) << ids[i];
     }
-    EXPECT_EQ(driver.Scan().size(), 7u) << "three sheets, and the end";
+    EXPECT_EQ(driver.RunScan().size(), 7u) << "three sheets, and the end";
 
-    EXPECT_EQ(driver.Do("<uibegin/>").Status(), "fail") << "there is no window";
+    EXPECT_EQ(driver.SendCommands("<uibegin/>").Status(), "fail") << "there is no window";
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "success");
-    EXPECT_EQ(driver.Do("<resourcebegin/>").Status(), "success");
-    EXPECT_EQ(driver.Do("<resourceend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<resourcebegin/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<resourceend/>").Status(), "success");
 
-    driver.Control("on resourcelock answer busy");
-    EXPECT_EQ(driver.Do("<resourcelock/>").Status(), "fail");
+    driver.ControlSimulator("on resourcelock answer busy");
+    EXPECT_EQ(driver.SendCommands("<resourcelock/>").Status(), "fail");
     EXPECT_EQ(driver.Set("contrast", "6").Status(), "busy") << "another program has the scanner";
     EXPECT_EQ(driver.Get("contrast").Status(), "busy");
 }
 
-TEST(RefusedCommands, OfValuesThatAreNone)
+TEST(RefusedCommands, RefuseInvalidNumbers)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -232,14 +238,14 @@ TEST(RefusedCommands, OfValuesThatAreNone)
     for (const char* const value : {"", "0x5", "seven", "-", "5-3", "5 3", "4294967303",
                                     "-4294967289", "99999999999999999999"}) {
         EXPECT_EQ(driver.Set("contrast", value).Status(), "badvalue") << value;
-        EXPECT_EQ(driver.Do(region(value)).Status(), "badvalue") << value;
-        EXPECT_EQ(driver.Do(range(value)).Status(), "badvalue") << value;
-        EXPECT_EQ(driver.Do(firmware(value)).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.SendCommands(region(value)).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.SendCommands(range(value)).Status(), "badvalue") << value;
+        EXPECT_EQ(driver.SendCommands(firmware(value)).Status(), "badvalue") << value;
     }
-    EXPECT_EQ(driver.Get("contrast").Value(), "7");
-    EXPECT_EQ(driver.Do(region(" 1200.9 ")).Status(), "success");
-    EXPECT_EQ(driver.Get("imageoffsetx").Value(), "1200");
-    EXPECT_EQ(driver.Do(range("+0")).Status(), "success");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "7");
+    EXPECT_EQ(driver.SendCommands(region(" 1200.9 ")).Status(), "success");
+    EXPECT_EQ(driver.Get("imageoffsetx").GetSettingValue(), "1200");
+    EXPECT_EQ(driver.SendCommands(range("+0")).Status(), "success");
     EXPECT_EQ(driver.Set("contrast", "-1").Status(), "badvalue") << "less than that";
     // The list of settings contains only those that can be queried, so "printer" isn't in it.
     const std::string list = driver.Get("idlist").text;
@@ -248,7 +254,7 @@ TEST(RefusedCommands, OfValuesThatAreNone)
     EXPECT_EQ(driver.Get("edgefillallsides")["id"], "edgefillallsides");
 }
 
-TEST(RefusedCommands, TellTheLogWhy)
+TEST(RefusedCommands, LogTheReason)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -265,41 +271,41 @@ TEST(RefusedCommands, TellTheLogWhy)
         {"<id>papersource</id>" + list, "Unrecognized id papersource"},
     };
     for (const auto& [set, reason] : cases) {
-        const size_t before = DriverLog(driver).size();
-        EXPECT_EQ(driver.Do("<set>" + set + "</set>").Status(), "fail") << set;
-        EXPECT_THAT(DriverLog(driver).substr(before), HasSubstr(reason)) << set;
+        const size_t before = ReadDriverLog(driver).size();
+        EXPECT_EQ(driver.SendCommands("<set>" + set + "</set>").Status(), "fail") << set;
+        EXPECT_THAT(ReadDriverLog(driver).substr(before), HasSubstr(reason)) << set;
     }
 }
 
-TEST(RefusedCommands, TellTheLogWhyTheScannersLibraryIsOfNoUse)
+TEST(RefusedCommands, LogWhyTheDeviceLibraryCannotBeLoaded)
 {
     RunningDriver driver;
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     const std::string library = driver.Tree().Path("opt/morva/tav100/lib/device.so");
     std::filesystem::remove(driver.Tree().Path("opt")); // only removes a symbolic link
     for (const auto& [content, reason] : {std::pair("", "can't be loaded...<" + library + ">"),
                                           std::pair("rubbish", "<" + library + ": ")}) {
         if (*content != '\0') {
-            InstalledTree::Write(library, content);
+            TemporaryRoot::Write(library, content);
         }
         EXPECT_EQ(driver.Open().Status(), "fail");
-        EXPECT_THAT(DriverLog(driver), HasSubstr(reason));
+        EXPECT_THAT(ReadDriverLog(driver), HasSubstr(reason));
     }
 }
 
 // ---- Sides, and events between sessions
 
-TEST(Settings, OfANamedCameraReachItsOtherSideWhileBothAreTheSame)
+TEST(Settings, ApplyToBothSidesUnlessTheSidesDiffer)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    ASSERT_EQ(driver.Get("sidesdifferent").Value(), "false");
+    ASSERT_EQ(driver.Get("sidesdifferent").GetSettingValue(), "false");
     const auto contrasts = [&] {
         std::string values;
         for (const char* const window :
              {"frontbitonal_00", "rearbitonal_00", "frontcolor_00", "rearcolor_00"}) {
             driver.Set("windowtag", window);
-            values += driver.Get("contrast").Value() + " ";
+            values += driver.Get("contrast").GetSettingValue() + " ";
         }
         return values;
     };
@@ -316,51 +322,52 @@ TEST(Settings, OfANamedCameraReachItsOtherSideWhileBothAreTheSame)
              Case{"front", "bitonal", "4", "4 4 3 3 "},
          }) {
         EXPECT_EQ(driver
-                      .Do(std::string("<set><id>contrast</id><cameratype>") + camera +
-                          "</cameratype><windowtype>" + window + "</windowtype><valuecurrent>" +
-                          value + "</valuecurrent></set>")
+                      .SendCommands(std::string("<set><id>contrast</id><cameratype>") + camera +
+                                    "</cameratype><windowtype>" + window +
+                                    "</windowtype><valuecurrent>" + value + "</valuecurrent></set>")
                       .Status(),
                   "success");
         EXPECT_EQ(contrasts(), expected) << camera << " " << window;
     }
 }
 
-TEST(Sessions, NobodyHearsOfDevicesBetweenThem)
+TEST(Sessions, DeviceChangesAreNotReportedBetweenSessions)
 {
     RunningDriver driver;
     const std::string change = driver.Tree().Path("change.xml");
-    InstalledTree::Write(change, "<device><pnp>added</pnp><model>tav100</model><devicetype>adf"
+    TemporaryRoot::Write(change, "<device><pnp>added</pnp><model>tav100</model><devicetype>adf"
                                  "</devicetype><devicefilename>x</devicefilename></device>");
     ASSERT_EQ(driver.Open().Status(), "success");
     const auto events = [] {
         return std::string(
             DriverEntry("<task id='1' reply='1'><get><id>eventlist</id></get></task>"));
     };
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
-    driver.Control("pnp " + change + "\nbutton 1");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
+    driver.ControlSimulator("pnp " + change + "\nbutton 1");
     std::string seen;
     EXPECT_TRUE(WaitUntil([&] {
         seen += events();
         return seen.find("devicebutton") != seen.npos;
     }));
     EXPECT_THAT(seen, Not(HasSubstr("pnpchange")));
-    EXPECT_EQ(driver.Do("<interfaceclose/><sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<interfaceclose/><sessionend/>").Status(), "success");
 }
 
 // The imaging component's process is started before the driver knows whether it can open the
 // scanner. The driver must end this process, even if the scanner can't be opened.
-TEST(Sessions, LeaveNoProgramBehind)
+TEST(Sessions, EndTheProcessOfTheImagingComponent)
 {
     const auto hasChild = [] { return waitpid(-1, nullptr, WNOHANG) >= 0 || errno != ECHILD; };
     RunningDriver driver({"on sessionbegin answer fail"}, "");
-    EXPECT_TRUE(RunningDriver::KeepServices());
+    EXPECT_TRUE(RunningDriver::KeepServicesRunning());
     EXPECT_EQ(driver.Open().Status(), "fail");
     EXPECT_TRUE(hasChild()); // still running, because the next session may succeed
-    EXPECT_EQ(driver.Do("<interfaceclose/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<interfaceclose/>").Status(), "success");
     EXPECT_FALSE(hasChild());
     void* const device =
         dlopen(driver.Tree().Path("opt/morva/tav100/lib/device.so").c_str(), RTLD_LAZY);
-    driver.Control("on interfaceopen answer fail"); // possible only while the library is loaded
+    driver.ControlSimulator(
+        "on interfaceopen answer fail"); // possible only while the library is loaded
     EXPECT_EQ(driver.Open().Status(), "fail");
     dlclose(device);
     EXPECT_FALSE(hasChild());

@@ -14,9 +14,9 @@ using testing::Not;
 class SettingsOf : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(EachModel, SettingsOf, testing::Values("tav100", "tav900"));
 
-TEST_P(SettingsOf, AreAllThereThatAreListed)
+TEST_P(SettingsOf, AllListedSettingsCanBeRead)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
     RunningDriver driver;
@@ -24,13 +24,13 @@ TEST_P(SettingsOf, AreAllThereThatAreListed)
     const std::string list = driver.Get("idlist").text;
     int count = 0;
     int refused = 0;
-    for (OsXmlElements ids(list, "id"); ids.Next(); ++count) {
+    for (OsXmlElementIterator ids(list, "id"); ids.Next(); ++count) {
         const std::string id(ids.Content());
         const DriverReply now = driver.Get(id);
         const std::string status = now.Status();
         EXPECT_TRUE(status == "success" || status == "notavailable") << id << ": " << status;
         if (status == "success" && now["readonly"] == "true") {
-            const std::string set = driver.Set(id, now.Value()).Status();
+            const std::string set = driver.Set(id, now.GetSettingValue()).Status();
             EXPECT_NE(set, "success") << id;
             refused += set == "readonly" ? 1 : 0;
         }
@@ -40,19 +40,19 @@ TEST_P(SettingsOf, AreAllThereThatAreListed)
 
     EXPECT_THAT(driver.Set("sheetheight", "13200").text, HasSubstr("<id>imagepreset</id>"))
         << "only its list has changed";
-    driver.Control("on resourcelock 1 answer notowner");
+    driver.ControlSimulator("on resourcelock 1 answer notowner");
     EXPECT_EQ(driver.Set("contrast", "5").Status(), "notowner") << "somebody else has the scanner";
 }
 
-TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
+TEST(Settings, OfThePaperDependOnEachOther)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"flatbed", "sheets 3"});
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Set("papersource", "flatbed").Status(), "success");
-    EXPECT_EQ(driver.Get("inputdocument").Value(), "onesidedfront");
+    EXPECT_EQ(driver.Get("inputdocument").GetSettingValue(), "onesidedfront");
     EXPECT_EQ(driver.Set("multifeedresponse", "endofjob").Status(), "notavailable");
     EXPECT_THAT(driver.Get("multifeedresponse").text, HasSubstr("<readonly>true</readonly>"));
     EXPECT_EQ(driver.Set("papersource", "adf").Status(), "success");
@@ -67,7 +67,7 @@ TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
     EXPECT_THAT(driver.Set("printerwritesequencemessage1", std::string(200, 'x'))["reason"],
                 HasSubstr("too long to be printed"));
     EXPECT_EQ(driver.Set("contrast", "999")["reason"], "") << "which says nothing of printing";
-    EXPECT_EQ(driver.Scan().size(), 3u) << "two sheets of one side, and the end";
+    EXPECT_EQ(driver.RunScan().size(), 3u) << "two sheets of one side, and the end";
     const std::string log = driver.Log();
     for (const char* told :
          {"<sheetcount>2</sheetcount>", "<multifeedresponse>endofjob</multifeedresponse>",
@@ -77,9 +77,9 @@ TEST(Settings, OfTheSheetReachEachOtherAndTheScanner)
 }
 
 // XML parsers refuse an ampersand that is neither escaped nor in a CDATA section.
-TEST(Settings, WithAnAmpersandCanBeReadByEveryFrontEnd)
+TEST(Settings, ValuesWithAmpersandsAreValidXml)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
@@ -89,20 +89,21 @@ TEST(Settings, WithAnAmpersandCanBeReadByEveryFrontEnd)
         }
         return !a_text.empty() && a_text.find('&') == a_text.npos;
     };
-    EXPECT_TRUE(isReadable(driver
-                               .Do("<interfaceopen><callername>R&D scan</callername><simulate>"
-                                   "<simflag><id>log</id><value>" +
-                                   driver.Tree().Path("simulator.log") +
-                                   "</value></simflag></simulate></interfaceopen>")
-                               .text));
+    EXPECT_TRUE(
+        isReadable(driver
+                       .SendCommands("<interfaceopen><callername>R&D scan</callername><simulate>"
+                                     "<simflag><id>log</id><value>" +
+                                     driver.Tree().Path("simulator.log") +
+                                     "</value></simflag></simulate></interfaceopen>")
+                       .text));
     const std::string colors = driver.Tree().Path("colors.xml");
-    InstalledTree::Write(colors, "<task bytes='00000000000000000000' id='00000000000000000000' "
+    TemporaryRoot::Write(colors, "<task bytes='00000000000000000000' id='00000000000000000000' "
                                  "reply='00000000000000000000'><reportstatus><status>success"
                                  "</status></reportstatus><reportecdo><ecdo><![CDATA[R&D red]]>"
                                  "</ecdo><text><![CDATA[R&D red]]></text><algorithm>normal"
                                  "</algorithm></reportecdo></task>");
-    RunningDriver::Control("on getecdo reply " + colors);
-    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    RunningDriver::ControlSimulator("on getecdo reply " + colors);
+    ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
     const std::string text = "<![CDATA[Smith & Co]]>";
     for (const auto& [id, value] : {std::pair("printerenabled", std::string("true")),
                                     std::pair("printerwritesequencemessage1", text),
@@ -111,7 +112,7 @@ TEST(Settings, WithAnAmpersandCanBeReadByEveryFrontEnd)
         EXPECT_EQ(set.Status(), "success") << id;
         EXPECT_TRUE(isReadable(set.text)) << set.text;
         const DriverReply get = driver.Get(id);
-        EXPECT_EQ("<![CDATA[" + get.Value() + "]]>",
+        EXPECT_EQ("<![CDATA[" + get.GetSettingValue() + "]]>",
                   value.front() == '<' ? value : "<![CDATA[true]]>");
         EXPECT_TRUE(isReadable(get.text)) << get.text;
     }
@@ -119,42 +120,43 @@ TEST(Settings, WithAnAmpersandCanBeReadByEveryFrontEnd)
     EXPECT_TRUE(isReadable(driver.Log()));
 }
 
-TEST(Settings, HearOfAListWhoseFirstWordStays)
+TEST(Settings, ReactToListsWithTheSameFirstValue)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
     const auto show = [&](const std::string& a_kinds) {
         return driver
-            .Do("<set><id>indicatorsmode</id><valuecurrent>warning</valuecurrent><enum>" + a_kinds +
-                "</enum></set>")
+            .SendCommands("<set><id>indicatorsmode</id><valuecurrent>warning</valuecurrent><enum>" +
+                          a_kinds + "</enum></set>")
             .Status();
     };
     const std::string warmup = "<value>warning</value><value>warmup</value>";
     EXPECT_EQ(show(warmup), "success");
-    EXPECT_EQ(driver.Get("uimessage").Value(), "true");
+    EXPECT_EQ(driver.Get("uimessage").GetSettingValue(), "true");
     // The values in two <enum> elements are combined.
     EXPECT_EQ(show(warmup + "</enum><enum><value>info</value>"), "success");
-    EXPECT_EQ(driver.Get("uimessage").Value(), "false");
+    EXPECT_EQ(driver.Get("uimessage").GetSettingValue(), "false");
 }
 
-TEST(Settings, OfPartsThatAScannerLacksAreNotOffered)
+TEST(Settings, SettingsForMissingPartsAreNotOffered)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
-    ASSERT_EQ(driver.Do("<interfaceopen><callername>test</callername></interfaceopen>").Status(),
+    ASSERT_EQ(driver.SendCommands("<interfaceopen><callername>test</callername></interfaceopen>")
+                  .Status(),
               "success");
     const std::string report = driver.Tree().Path("report.xml");
-    InstalledTree::Write(report, "<reportinquiry></reportinquiry>");
-    RunningDriver::Control("inquiry " + report);
-    ASSERT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
+    TemporaryRoot::Write(report, "<reportinquiry></reportinquiry>");
+    RunningDriver::ControlSimulator("inquiry " + report);
+    ASSERT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
     const std::string list = driver.Get("idlist").text;
     for (const char* const id : {"printerenabled", "printerposition", "printer", "imagemerge"}) {
         EXPECT_THAT(list, Not(HasSubstr("<id>" + std::string(id) + "</id>")));
     }
     EXPECT_THAT(driver.Get("papersource").text, Not(HasSubstr("elevator")));
     EXPECT_THAT(driver.Get("windowlist").text, Not(HasSubstr("rear")));
-    EXPECT_EQ(driver.Get("inputdocument").Value(), "onesidedfront");
-    EXPECT_EQ(driver.Scan().size(), 4u) << "three sheets of one side, and the end";
+    EXPECT_EQ(driver.Get("inputdocument").GetSettingValue(), "onesidedfront");
+    EXPECT_EQ(driver.RunScan().size(), 4u) << "three sheets of one side, and the end";
 }

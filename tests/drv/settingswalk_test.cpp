@@ -14,66 +14,68 @@
 
 namespace {
 
-class Walker : public SetSteps {
+class RandomSettingsDriver : public ScriptedDriver {
 public:
-    Walker() : m_random(1 + testing::UnitTest::GetInstance()->random_seed()) {}
+    RandomSettingsDriver() : m_random(1 + testing::UnitTest::GetInstance()->random_seed()) {}
 
     // Closes the driver, and opens it with or without a flatbed. Returns a description of this
     // step.
     std::string Reopen()
     {
-        Do("<interfaceclose/>");
+        SendCommands("<interfaceclose/>");
         const std::string flatbed =
-            Pick(2) == 0 ? "" : "<simflag><id>flatbed</id><value></value></simflag>";
-        const std::string status = Do("<interfaceopen><callername>test</"
-                                      "callername><simulate><simflag><id>log</id><value>" +
-                                      Tree().Path("simulator.log") + "</value></simflag>" +
-                                      flatbed + "</simulate></interfaceopen>")
-                                       .Status();
+            PickIndex(2) == 0 ? "" : "<simflag><id>flatbed</id><value></value></simflag>";
+        const std::string status =
+            SendCommands("<interfaceopen><callername>test</"
+                         "callername><simulate><simflag><id>log</id><value>" +
+                         Tree().Path("simulator.log") + "</value></simflag>" + flatbed +
+                         "</simulate></interfaceopen>")
+                .Status();
         return (flatbed.empty() ? "alone " : "with a flatbed ") + status + " " +
-               Do("<sessionbegin/>").Status();
+               SendCommands("<sessionbegin/>").Status();
     }
 
     // Makes a random change. Returns a description of the change and its status.
-    std::string Go()
+    std::string MakeRandomChange()
     {
-        const size_t kind = Pick(100);
+        const size_t kind = PickIndex(100);
         if (kind < 6) {
             return Profile();
         }
-        const std::string step = kind < 16   ? "on " + Camera() + " " + Camera() + " " + Camera()
-                                 : kind < 26 ? Region()
-                                 : kind < 34 ? "windowtag=" + Tag(Camera())
-                                             : Value();
-        return step + " " + Step(step);
+        const std::string step =
+            kind < 16   ? "on " + PickCamera() + " " + PickCamera() + " " + PickCamera()
+            : kind < 26 ? PickRegion()
+            : kind < 34 ? "windowtag=" + GetWindowTag(PickCamera())
+                        : PickSetting();
+        return step + " " + ExecuteStep(step);
     }
 
     // Returns the differences between the settings that the driver reports and those that the
     // scanner receives. Also compares both sides if they must have the same settings.
-    std::string Differences()
+    std::string FindDifferences()
     {
-        const std::string current = Get("windowtag").Value();
-        const std::string status = Begin(&m_told);
-        Do("<scanend/>");
+        const std::string current = Get("windowtag").GetSettingValue();
+        const std::string status = BeginScan(&m_sentWindows);
+        SendCommands("<scanend/>");
         std::string faults = status == "success" ? "" : "no scan: " + status;
-        if (Get("windowtag").Value() != current) {
+        if (Get("windowtag").GetSettingValue() != current) {
             faults += "the scan has chosen another window than " + current + "; ";
         }
-        const bool isSame = Get("sidesdifferent").Value() == "false";
-        for (const auto& [window, line] : m_told) {
+        const bool isSame = Get("sidesdifferent").GetSettingValue() == "false";
+        for (const auto& [window, line] : m_sentWindows) {
             static constexpr const char* s_cameras[] = {"fb", "rb", "fc", "rc"};
-            Set("windowtag", Tag(std::string(s_cameras[window[2] - '2']) + window[1]));
+            Set("windowtag", GetWindowTag(std::string(s_cameras[window[2] - '2']) + window[1]));
             const std::string front = {window[0], window[1], static_cast<char>(window[2] - 1)};
-            const bool hasFront = isSame && window[2] % 2 != 0 && m_told.contains(front);
+            const bool hasFront = isSame && window[2] % 2 != 0 && m_sentWindows.contains(front);
             for (const std::string element : ms_elements) {
-                const std::string told = OsXmlElement(line, element);
+                const std::string told = OsXmlReadElement(line, element);
                 const DriverReply shown = Get(element);
-                if (shown.Status() == "success" && !told.empty() && shown.Value() != told &&
-                    !IsOfGlass(line, element)) {
+                if (shown.Status() == "success" && !told.empty() &&
+                    shown.GetSettingValue() != told && !IsDifferentOnFlatbed(line, element)) {
                     faults += window + " is told " + element + " " + told + ", shown is " +
-                              shown.Value() + "; ";
+                              shown.GetSettingValue() + "; ";
                 }
-                if (hasFront && OsXmlElement(m_told[front], element) != told) {
+                if (hasFront && OsXmlReadElement(m_sentWindows[front], element) != told) {
                     faults += window + " has another " + element + " than the front; ";
                 }
             }
@@ -83,40 +85,41 @@ public:
     }
 
     // Scans two sheets, and returns which images are missing. Returns an empty string if one of the
-    // settings in ms_choosing can be the reason.
-    std::string Missing()
+    // settings in ms_settingsThatRemoveImages can be the reason.
+    std::string FindMissingImages()
     {
-        Control("sheets 2");
-        DriverReply reply = {"<status>" + Begin(&m_told) + "</status>"};
+        ControlSimulator("sheets 2");
+        DriverReply reply = {"<status>" + BeginScan(&m_sentWindows) + "</status>"};
         std::map<std::string, int> images;
         while (reply.Status() == "success") {
             reply = Next();
             if (reply.Status() == "success") {
-                ++images[Number(reply["windowid"])];
-                Release(reply);
+                ++images[GetWindowKey(reply["windowid"])];
+                ReleaseImage(reply);
             }
         }
-        Do("<scanend/>");
-        for (const auto& [id, none] : ms_choosing) {
-            if (const std::string value = Get(id).Value(); !value.empty() && value != none) {
+        SendCommands("<scanend/>");
+        for (const auto& [id, none] : ms_settingsThatRemoveImages) {
+            if (const std::string value = Get(id).GetSettingValue();
+                !value.empty() && value != none) {
                 return "";
             }
         }
         std::string faults = reply.Status() == "endofoutput" ? "" : "the end: " + reply.Status();
-        for (const auto& [window, line] : m_told) {
+        for (const auto& [window, line] : m_sentWindows) {
             // Depending on its color, each page is delivered either as a color image or as a
             // bitonal image.
             std::string other = window;
             other[2] = static_cast<char>(window[2] < '4' ? window[2] + 2 : window[2] - 2);
-            const int found = images[window] + (m_told.contains(other) ? images[other] : 0);
-            if (found < (OsXmlElement(line, "cameraid") == "flatbed" ? 1 : 2)) {
+            const int found = images[window] + (m_sentWindows.contains(other) ? images[other] : 0);
+            if (found < (OsXmlReadElement(line, "cameraid") == "flatbed" ? 1 : 2)) {
                 faults += std::to_string(found) + " images of " + window + "; ";
             }
         }
         return faults;
     }
 
-    size_t Pick(size_t a_count)
+    size_t PickIndex(size_t a_count)
     {
         return std::uniform_int_distribution<size_t>(0, a_count - 1)(m_random);
     }
@@ -156,7 +159,7 @@ private:
                                          "streakremoval",
                                          "blankimagemode"};
     // With other values of these settings, the scanner doesn't deliver all images.
-    static constexpr std::pair<const char*, std::string_view> ms_choosing[] = {
+    static constexpr std::pair<const char*, std::string_view> ms_settingsThatRemoveImages[] = {
         {"imagemerge", "none"},
         {"splitdocumentcount", "none"},
         {"patchtogglemode", "none"},
@@ -165,78 +168,84 @@ private:
 
     // Returns true if the value of an element can differ because the scan uses the flatbed. The
     // flatbed is shorter than the feeder, and paper has another position on it.
-    static bool IsOfGlass(const std::string& a_line, const std::string& a_element)
+    static bool IsDifferentOnFlatbed(const std::string& a_line, const std::string& a_element)
     {
         static constexpr auto s_lengths = {"imagecroppingmode", "imageoffsetx", "imageoffsety",
                                            "imagewidth",        "imageheight",  "edgefilltop",
                                            "edgefillleft"};
-        return OsXmlElement(a_line, "cameraid") == "flatbed" &&
+        return OsXmlReadElement(a_line, "cameraid") == "flatbed" &&
                std::ranges::count(s_lengths, a_element) != 0;
     }
 
-    std::string One(std::initializer_list<const char*> a_values)
+    std::string PickText(std::initializer_list<const char*> a_values)
     {
-        return a_values.begin()[Pick(a_values.size())];
+        return a_values.begin()[PickIndex(a_values.size())];
     }
-    std::string Camera() { return One({"fb", "rb", "fc", "rc"}) + One({"", "", "", "1", "2"}); }
-
-    std::string Region()
+    std::string PickCamera()
     {
-        return "region " + One({"0", "600", "2100"}) + " " + One({"0", "600", "7000"}) + " " +
-               One({"1200", "6984", "10200"}) + " " + One({"1200", "9912", "14028"}) + " " +
-               One({"0", "0", "50000"});
+        return PickText({"fb", "rb", "fc", "rc"}) + PickText({"", "", "", "1", "2"});
     }
 
-    std::string Value()
+    std::string PickRegion()
     {
-        const std::string id = One(ms_ids);
+        return "region " + PickText({"0", "600", "2100"}) + " " + PickText({"0", "600", "7000"}) +
+               " " + PickText({"1200", "6984", "10200"}) + " " +
+               PickText({"1200", "9912", "14028"}) + " " + PickText({"0", "0", "50000"});
+    }
+
+    std::string PickSetting()
+    {
+        const std::string id = PickText(ms_ids);
         const std::string report = Get(id).text;
-        const std::vector<std::string> values = XmlValues(OsXmlElement(report, "enum"), "value");
+        const std::vector<std::string> values =
+            GetXmlValues(OsXmlReadElement(report, "enum"), "value");
         return id + "=" +
-               (values.empty() ? OsXmlElement(report, One({"rangemin", "rangemax"}))
-                               : values[Pick(values.size())]);
+               (values.empty() ? OsXmlReadElement(report, PickText({"rangemin", "rangemax"}))
+                               : values[PickIndex(values.size())]);
     }
 
     std::string Profile()
     {
-        if (m_profiles == 0 || Pick(2) == 0) {
-            const std::string name = "P" + std::to_string(m_profiles++);
+        if (m_profileCount == 0 || PickIndex(2) == 0) {
+            const std::string name = "P" + std::to_string(m_profileCount++);
             return "save " + name + " " +
-                   Do("<create><id>profile</id><profileitem><text>" + name +
-                      "</text></profileitem></create>")
+                   SendCommands("<create><id>profile</id><profileitem><text>" + name +
+                                "</text></profileitem></create>")
                        .Status();
         }
-        const std::string name = Pick(4) == 0 ? "Default" : "P" + std::to_string(Pick(m_profiles));
+        const std::string name =
+            PickIndex(4) == 0 ? "Default" : "P" + std::to_string(PickIndex(m_profileCount));
         return "profile " + name + " " +
-               Do("<set><id>profile</id><profileitem><value>" + name +
-                  "</value></profileitem></set>")
+               SendCommands("<set><id>profile</id><profileitem><value>" + name +
+                            "</value></profileitem></set>")
                    .Status();
     }
 
     std::minstd_rand m_random;
-    size_t m_profiles = 0;
-    std::map<std::string, std::string> m_told;
+    size_t m_profileCount = 0;
+    std::map<std::string, std::string> m_sentWindows;
 };
 
 class SettingsWalk : public testing::TestWithParam<const char*> {};
 
 } // namespace
 
-TEST_P(SettingsWalk, ShowsWhatIsToldAndComes)
+TEST_P(SettingsWalk, SettingsMatchScanSetupAndImages)
 {
-    if (!IsRunAs(GetParam())) {
+    if (!IsModelOrRerunTest(GetParam())) {
         return;
     }
-    Walker walker;
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    RandomSettingsDriver walker;
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     std::string way;
     for (int step = 0; step < 120 && !HasFailure(); ++step) {
-        way = (step % 50 == 0 ? walker.Reopen() : walker.Go()) + "; " + way.substr(0, 2000);
+        way = (step % 50 == 0 ? walker.Reopen() : walker.MakeRandomChange()) + "; " +
+              way.substr(0, 2000);
         if (step % 8 == 7) {
-            EXPECT_EQ(walker.Differences(), "") << step << ": " << way;
+            EXPECT_EQ(walker.FindDifferences(), "") << step << ": " << way;
         }
         if (step % 40 == 39) {
-            EXPECT_EQ(walker.Missing(), "") << step << ": " << way;
+            EXPECT_EQ(walker.FindMissingImages(), "") << step << ": " << way;
         }
     }
 }

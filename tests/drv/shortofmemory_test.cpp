@@ -31,144 +31,148 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Which allocations fail: the first `good` ones succeed, the next `bad` ones fail.
-struct Lack {
-    int good = INT_MAX;
-    int bad = 0;
+// Which allocations fail: the first `successCount` ones succeed, the next `failureCount` ones fail.
+struct FailurePattern {
+    int successCount = INT_MAX;
+    int failureCount = 0;
 };
 
-constexpr int s_allFine = 0;
-constexpr int s_enough = 1; // there was enough memory: no allocation failed
-constexpr int s_wrong = 2;
+constexpr int s_exitSuccess = 0;
+constexpr int s_exitNoFailure = 1; // there was enough memory: no allocation failed
+constexpr int s_exitError = 2;
 
-// Runs a test that calls Part() once. Part() forks the process several times, and different
-// allocations fail in each child process. The children continue the test with copies of the memory
-// and the files, so the steps before Part() run only once. The tests need separate processes
-// because a process can open a driver only once.
-class Host {
+// Runs a test that calls ForkForEachFailure() once. ForkForEachFailure() forks the process several
+// times, and different allocations fail in each child process. The children continue the test with
+// copies of the memory and the files, so the steps before ForkForEachFailure() run only once. The
+// tests need separate processes because a process can open a driver only once.
+class ForkingTest {
 public:
     // The function that is tested. Returns an error message, or an empty string on success.
-    using Way = std::function<std::string(Host& a_host)>;
+    using TestSteps = std::function<std::string(ForkingTest& a_host)>;
 
-    explicit Host(int a_sparsely) : m_sparsely(a_sparsely) {}
+    explicit ForkingTest(int a_stepDivisor) : m_stepDivisor(a_stepDivisor) {}
 
     // Runs the test. Returns the code with which this process must exit. If the test throws an
     // exception, the process is terminated, which counts as a failure.
-    int Go(const Way& a_way) noexcept;
+    int Run(const TestSteps& a_steps) noexcept;
     // Forks child processes, and returns in each child which allocations must fail there. In some
     // children, a single allocation fails. In the others, an allocation and all later ones fail. In
     // the original process, waits until all children have ended, and returns a Lack without
-    // failures. Each child gets its own copy of a_folder.
-    Lack Part(const std::string& a_folder = "");
+    // failures. Each child gets its own copy of a_folderToCopy.
+    FailurePattern ForkForEachFailure(const std::string& a_folderToCopy = "");
 
     bool hasFailed = false; // an allocation has failed
 
 private:
-    static void BeginOther(const std::string& a_folder);
-    void AwaitOther();
+    static void BeginChild(const std::string& a_folder);
+    void WaitForChild();
 
-    static constexpr size_t ms_others = 6; // maximum number of children that run at the same time
-    const int m_sparsely;
-    Lack m_lack;
-    bool m_isOther = false;
+    static constexpr size_t ms_maxChildren =
+        6; // maximum number of children that run at the same time
+    const int m_stepDivisor;
+    FailurePattern m_failurePattern;
+    bool m_isChild = false;
 
-    std::map<pid_t, Lack> m_others;
-    bool m_areFine = true;
-    bool m_haveLacked = false; // an allocation has failed in at least one child
-    bool m_isOver = false;
+    std::map<pid_t, FailurePattern> m_children;
+    bool m_hasSucceeded = true;
+    bool m_hasAnyAllocationFailed = false; // an allocation has failed in at least one child
+    bool m_hadEnoughMemory = false;
 };
 
 // Hides /var, which contains real data. Without enough memory to read the configuration, the
 // library could otherwise write there.
 bool HideVar() { return mount("none", "/var", "tmpfs", 0, nullptr) == 0; }
 
-bool LeaveOthersMounts()
+bool UnshareMounts()
 {
     return unshare(CLONE_NEWNS) == 0 &&
            mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 }
 
-int Host::Go(const Way& a_way) noexcept
+int ForkingTest::Run(const TestSteps& a_steps) noexcept
 {
-    if (!LeaveOthersMounts() || !HideVar()) {
+    if (!UnshareMounts() || !HideVar()) {
         std::fprintf(stderr, "no /var of its own\n");
-        return s_wrong;
+        return s_exitError;
     }
-    std::string wrong = a_way(*this);
+    std::string wrong = a_steps(*this);
     if (wrong.empty() && !fs::is_empty("/var")) {
         wrong = "it has written to /var";
     }
     if (!wrong.empty()) {
-        std::fprintf(stderr, "lacked %d after %d: %s\n", m_lack.bad, m_lack.good, wrong.c_str());
-        return s_wrong;
+        std::fprintf(stderr, "lacked %d after %d: %s\n", m_failurePattern.failureCount,
+                     m_failurePattern.successCount, wrong.c_str());
+        return s_exitError;
     }
-    return !m_isOther ? (m_areFine ? s_allFine : s_wrong) : hasFailed ? s_allFine : s_enough;
+    return !m_isChild  ? (m_hasSucceeded ? s_exitSuccess : s_exitError)
+           : hasFailed ? s_exitSuccess
+                       : s_exitNoFailure;
 }
 
-Lack Host::Part(const std::string& a_folder)
+FailurePattern ForkingTest::ForkForEachFailure(const std::string& a_folderToCopy)
 {
     for (const int bad : {1, INT_MAX}) {
-        m_haveLacked = m_isOver = false;
-        for (int good = 0; !m_isOver; good += 1 + good / m_sparsely) {
+        m_hasAnyAllocationFailed = m_hadEnoughMemory = false;
+        for (int good = 0; !m_hadEnoughMemory; good += 1 + good / m_stepDivisor) {
             const pid_t other = fork();
             if (other == 0) {
-                m_isOther = true;
-                m_lack = {good, bad};
-                BeginOther(a_folder);
-                return m_lack;
+                m_isChild = true;
+                m_failurePattern = {good, bad};
+                BeginChild(a_folderToCopy);
+                return m_failurePattern;
             }
-            m_others[other] = {good, bad};
-            if (m_others.size() == ms_others) {
-                AwaitOther();
+            m_children[other] = {good, bad};
+            if (m_children.size() == ms_maxChildren) {
+                WaitForChild();
             }
         }
-        while (!m_others.empty()) {
-            AwaitOther();
+        while (!m_children.empty()) {
+            WaitForChild();
         }
-        m_areFine = m_areFine && m_haveLacked;
+        m_hasSucceeded = m_hasSucceeded && m_hasAnyAllocationFailed;
     }
     return {};
 }
 
-void Host::BeginOther(const std::string& a_folder)
+void ForkingTest::BeginChild(const std::string& a_folder)
 {
     constexpr unsigned patience = 100; // in seconds
     alarm(patience);
     constexpr const char* own = "/var/own";
-    bool isAlone = LeaveOthersMounts() && HideVar();
+    bool isAlone = UnshareMounts() && HideVar();
     if (!a_folder.empty()) {
         fs::copy(a_folder, own, fs::copy_options::recursive | fs::copy_options::copy_symlinks);
         isAlone = isAlone && mount(own, a_folder.c_str(), nullptr, MS_BIND, nullptr) == 0;
     }
     if (!isAlone || !HideVar()) {
         std::fprintf(stderr, "no files of its own\n");
-        _exit(s_wrong);
+        _exit(s_exitError);
     }
 }
 
-void Host::AwaitOther()
+void ForkingTest::WaitForChild()
 {
     int status = 0;
-    const auto other = m_others.extract(::wait(&status));
-    const int code = WIFEXITED(status) ? WEXITSTATUS(status) : s_wrong;
-    if (code == s_wrong) {
-        std::fprintf(stderr, "lacked %d after %d: ended with %x\n", other.mapped().bad,
-                     other.mapped().good, status);
-        m_areFine = false;
+    const auto other = m_children.extract(::wait(&status));
+    const int code = WIFEXITED(status) ? WEXITSTATUS(status) : s_exitError;
+    if (code == s_exitError) {
+        std::fprintf(stderr, "lacked %d after %d: ended with %x\n", other.mapped().failureCount,
+                     other.mapped().successCount, status);
+        m_hasSucceeded = false;
     }
-    m_haveLacked = m_haveLacked || code == s_allFine;
-    m_isOver = m_isOver || code == s_enough;
+    m_hasAnyAllocationFailed = m_hasAnyAllocationFailed || code == s_exitSuccess;
+    m_hadEnoughMemory = m_hadEnoughMemory || code == s_exitNoFailure;
 }
 
-void LackEachRequest(const Host::Way& a_way, int a_sparsely)
+void FailEachAllocation(const ForkingTest::TestSteps& a_steps, int a_stepDivisor)
 {
     const pid_t host = fork();
     if (host == 0) {
-        _exit(Host(a_sparsely).Go(a_way));
+        _exit(ForkingTest(a_stepDivisor).Run(a_steps));
     }
     int status = 0;
     ASSERT_EQ(host, waitpid(host, &status, 0));
-    EXPECT_EQ(s_allFine, status);
+    EXPECT_EQ(s_exitSuccess, status);
 }
 
 class ShortOfMemory : public testing::Test {
@@ -187,21 +191,21 @@ protected:
 // The OS services start completely or not at all.
 TEST_F(ShortOfMemory, ServicesStartAndStop)
 {
-    const auto way = [](Host& a_host) -> std::string {
-        const Lack lack = a_host.Part();
-        const InstalledTree tree;
+    const auto way = [](ForkingTest& a_host) -> std::string {
+        const FailurePattern lack = a_host.ForkForEachFailure();
+        const TemporaryRoot tree;
         bool isStarted = false;
         {
-            const ScarceMemory scarce(lack.good, lack.bad);
+            const FailingAllocations scarce(lack.successCount, lack.failureCount);
             isStarted = OsServicesTryStart(nullptr);
-            a_host.hasFailed = ScarceMemory::HasFailed();
+            a_host.hasFailed = FailingAllocations::HasFailed();
         }
         const std::string root = COsCfg::GetText(OS_CFGTAG_ROOT_PATH);
         if (root != (isStarted ? tree.Path("var/morva") : "")) {
             return "the root is <" + root + ">";
         }
         {
-            const ScarceMemory scarce(lack.good, lack.bad);
+            const FailingAllocations scarce(lack.successCount, lack.failureCount);
             OsServicesStop();
         }
         const bool isStopped = g_poscfg == nullptr && g_posmem == nullptr && g_poslog == nullptr;
@@ -210,15 +214,15 @@ TEST_F(ShortOfMemory, ServicesStartAndStop)
         OsServicesStop();
         return !isStopped ? "they still run" : !isWhole ? "they don't start again" : "";
     };
-    LackEachRequest(way, 20);
+    FailEachAllocation(way, 20);
 }
 
 // The other exported functions of the library must also return a reply.
-TEST_F(ShortOfMemory, EveryFunctionAnswers)
+TEST_F(ShortOfMemory, AllExportedFunctionsReply)
 {
-    const auto way = [](Host& a_host) -> std::string {
-        const Lack lack = a_host.Part();
-        const InstalledTree tree;
+    const auto way = [](ForkingTest& a_host) -> std::string {
+        const FailurePattern lack = a_host.ForkForEachFailure();
+        const TemporaryRoot tree;
         struct Call {
             const char* (*function)(const char*);
             const char* task;
@@ -238,9 +242,9 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
         for (const auto& [function, task, isAlwaysDone] : s_calls) {
             const char* reply = nullptr;
             {
-                const ScarceMemory scarce(lack.good, lack.bad);
+                const FailingAllocations scarce(lack.successCount, lack.failureCount);
                 reply = function(task);
-                a_host.hasFailed = a_host.hasFailed || ScarceMemory::HasFailed();
+                a_host.hasFailed = a_host.hasFailed || FailingAllocations::HasFailed();
             }
             if (reply == nullptr || *reply == '\0') {
                 return std::string("no answer to ") + task;
@@ -251,11 +255,11 @@ TEST_F(ShortOfMemory, EveryFunctionAnswers)
         }
         return "";
     };
-    LackEachRequest(way, 10);
+    FailEachAllocation(way, 10);
 }
 
 // Objects that other programs create must still work after one of their functions has failed.
-TEST_F(ShortOfMemory, ObjectsWorkOn)
+TEST_F(ShortOfMemory, ObjectsWorkAfterAFailedCall)
 {
     const RunningServices services;
     int good = 0;
@@ -267,14 +271,14 @@ TEST_F(ShortOfMemory, ObjectsWorkOn)
         COsXml document;
         ASSERT_EQ(OS_STS_SUCCESS, document.DocumentLoad("<task><add/></task>"));
         {
-            const ScarceMemory scarce(good, 1);
+            const FailingAllocations scarce(good, 1);
             list.Add(&number);
             std::ignore = document.DispatchLoad("<task><add/></task>");
             COsCfg::GetEnvList();
             COsLocale locale;
             locale.GetLangInfo();
             locale.FindLanguageName(0, OS_LANGFIND_ENGLISH);
-            hasFailed = ScarceMemory::HasFailed();
+            hasFailed = FailingAllocations::HasFailed();
         }
         EXPECT_TRUE(list.Add(&number));
         std::ignore = document.Dispatch(nullptr);
@@ -290,9 +294,9 @@ class DriverShortOfMemory : public ShortOfMemory, public testing::WithParamInter
 protected:
     // Occupies the port of the log collector, in a network that only this process uses. The driver
     // then starts no thread for the log collector.
-    static OsFd TakeCollectorsPort()
+    static OsFd OccupyLogCollectorPort()
     {
-        UseOwnNetwork();
+        UseSeparateNetwork();
         OsFd port(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         sockaddr_in address = {};
         address.sin_family = AF_INET;
@@ -305,7 +309,7 @@ protected:
     // Returns the name of the task before which the process is forked. This is the task in which
     // allocations fail. If that task comes after <scanbegin>, the process is forked before
     // <scanbegin>, because a forked process doesn't have the threads of a running scan.
-    static std::string_view PartsAt()
+    static std::string_view GetForkTask()
     {
         constexpr std::string_view early[] = {"interfaceopen", "sessionbegin", "set", "get",
                                               "setmany"};
@@ -318,24 +322,25 @@ INSTANTIATE_TEST_SUITE_P(Driver, DriverShortOfMemory,
                                          "sessionend", "interfaceclose"),
                          [](const auto& a_info) { return std::string(a_info.param); });
 
-TEST_P(DriverShortOfMemory, AnswersTruly)
+TEST_P(DriverShortOfMemory, ReportsSuccessOnlyIfACommandWasExecuted)
 {
-    const auto way = [](Host& a_host) -> std::string {
-        const OsFd port = PartsAt() == "interfaceopen" ? OsFd() : TakeCollectorsPort();
+    const auto way = [](ForkingTest& a_host) -> std::string {
+        const OsFd port = GetForkTask() == "interfaceopen" ? OsFd() : OccupyLogCollectorPort();
         const RunningDriver driver;
-        std::optional<Lack> lack;
+        std::optional<FailurePattern> lack;
         const auto answer = [&](const std::string& a_name, const std::string& a_content) {
             const std::string zeros(20, '0');
             const std::string task = "<task bytes='" + zeros + "' id='" + zeros + "' reply='" +
                                      zeros + "'><" + a_name + ">" + a_content + "</" + a_name +
                                      "></task>";
-            if (a_name == PartsAt() && !lack) {
-                lack = a_host.Part(driver.Tree().Root());
+            if (a_name == GetForkTask() && !lack) {
+                lack = a_host.ForkForEachFailure(driver.Tree().RootPath());
             }
             const bool isShort = a_name == GetParam() && !a_host.hasFailed;
-            const ScarceMemory scarce(isShort ? lack->good : INT_MAX, isShort ? lack->bad : 0);
+            const FailingAllocations scarce(isShort ? lack->successCount : INT_MAX,
+                                            isShort ? lack->failureCount : 0);
             const char* const reply = DriverEntry(task.c_str());
-            a_host.hasFailed = a_host.hasFailed || ScarceMemory::HasFailed();
+            a_host.hasFailed = a_host.hasFailed || FailingAllocations::HasFailed();
             return reply;
         };
         const auto status = [&](const char* a_name, const char* a_content = "") {
@@ -352,8 +357,9 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             status("set", "<id>contrast</id><valuecurrent>20</valuecurrent>") == "success";
         const DriverReply first{answer("get", "<id>contrast</id>")};
         const DriverReply contrast{answer("get", "<id>contrast</id>")};
-        if ((hasSession && (contrast.Value() == "20") != isSet) ||
-            (first.Status() == "success" && first.Value() != contrast.Value())) {
+        if ((hasSession && (contrast.GetSettingValue() == "20") != isSet) ||
+            (first.Status() == "success" &&
+             first.GetSettingValue() != contrast.GetSettingValue())) {
             return "contrast " + contrast.text;
         }
         // Either both settings are changed, or none.
@@ -363,8 +369,8 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
                    "<set><id>documenttype</id><valuecurrent>photo</valuecurrent></set>") ==
             "success";
         const auto is = [&](const char* a_id, std::string_view a_value) {
-            return DriverReply{answer("get", "<id>" + std::string(a_id) + "</id>")}.Value() ==
-                   a_value;
+            return DriverReply{answer("get", "<id>" + std::string(a_id) + "</id>")}
+                       .GetSettingValue() == a_value;
         };
         if (hasSession &&
             (is("contrast", "30") != areSet || is("documenttype", "photo") != areSet)) {
@@ -373,7 +379,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
         const auto scan = [&] {
             if (isOpen) {
                 // The simulator draws a small sheet quickly.
-                RunningDriver::Control("sheets 1\nsheet 1 size 600 600");
+                RunningDriver::ControlSimulator("sheets 1\nsheet 1 size 600 600");
             }
             return status("scanbegin") == "success";
         };
@@ -400,7 +406,7 @@ TEST_P(DriverShortOfMemory, AnswersTruly)
             status("interfaceclose") == "success" || status("interfaceclose") == "success";
         return isClosed ? "" : "it stays open";
     };
-    LackEachRequest(way, 20);
+    FailEachAllocation(way, 20);
 }
 
 } // namespace

@@ -15,12 +15,12 @@ static const char* const s_patches = "<sortpatchconfig><sortpatchenable>true</so
 
 static DriverReply Send(RunningDriver& a_driver, const std::string& a_command)
 {
-    return a_driver.Do("<sortmgrsend>" + a_command + "</sortmgrsend>");
+    return a_driver.SendCommands("<sortmgrsend>" + a_command + "</sortmgrsend>");
 }
 
-TEST(Sorting, RulesReachTheScanner)
+TEST(Sorting, RulesAreSentToTheScanner)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver({"sheets 1"});
@@ -45,7 +45,7 @@ TEST(Sorting, RulesReachTheScanner)
     EXPECT_THAT(driver.Get("sortsizeconfig")["sortmgrreport"],
                 Not(HasSubstr("<id>sortpatchtype</id>")));
 
-    EXPECT_EQ(driver.Scan().size(), 3U);
+    EXPECT_EQ(driver.RunScan().size(), 3U);
     const std::string log = driver.Log();
     EXPECT_THAT(log, HasSubstr("<sortpatchtype>patchtype4</sortpatchtype>"));
     EXPECT_THAT(log, HasSubstr("<![CDATA[a<b & </task>]]>"));
@@ -64,9 +64,9 @@ TEST(Sorting, RulesReachTheScanner)
     EXPECT_EQ(unknown["sortmgrreporttype"], "undefined");
 }
 
-TEST(Sorting, AWayThatIsRefusedKeepsNoOtherFromBeingSet)
+TEST(Sorting, RefusedRulesDoNotAffectOtherRules)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
@@ -87,7 +87,7 @@ TEST(Sorting, AWayThatIsRefusedKeepsNoOtherFromBeingSet)
 // The reply must have space for reports about the maximum number of rules.
 TEST(Sorting, AllRulesFitIntoAReply)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
@@ -103,7 +103,7 @@ TEST(Sorting, AllRulesFitIntoAReply)
     EXPECT_THAT(reply.text, testing::EndsWith("</task>\n"));
 }
 
-TEST(Sorting, IsNothingForScannersThatCannot)
+TEST(Sorting, FailsIfTheScannerDoesNotSupportIt)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -114,6 +114,6 @@ TEST(Sorting, IsNothingForScannersThatCannot)
                    std::string("<sortmgrsettingchanged>") + s_patches + "</sortmgrsettingchanged>")
                   .Status(),
               "fail");
-    EXPECT_EQ(driver.Scan().size(), 7U);
+    EXPECT_EQ(driver.RunScan().size(), 7U);
     EXPECT_THAT(driver.Log(), Not(HasSubstr("sortpatchconfig")));
 }

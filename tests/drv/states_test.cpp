@@ -26,7 +26,7 @@
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 
-static std::set<std::string> Words(const std::string& a_text)
+static std::set<std::string> SplitWords(const std::string& a_text)
 {
     std::istringstream text(a_text);
     return {std::istream_iterator<std::string>(text), {}};
@@ -68,28 +68,28 @@ class CommandsIn : public testing::TestWithParam<State> {};
 INSTANTIATE_TEST_SUITE_P(EachState, CommandsIn, testing::ValuesIn(s_states),
                          [](const auto& a_info) { return std::string(a_info.param.name); });
 
-TEST_P(CommandsIn, AreTakenOrRefused)
+TEST_P(CommandsIn, AreAcceptedOnlyIfTheStateAllowsThem)
 {
-    std::set<std::string> allowed = Words(s_always);
-    allowed.merge(Words(GetParam().commands));
+    std::set<std::string> allowed = SplitWords(s_always);
+    allowed.merge(SplitWords(GetParam().commands));
     std::set<std::string> others;
     for (const State& state : s_states) {
-        others.merge(Words(state.commands));
+        others.merge(SplitWords(state.commands));
     }
     RunningDriver driver;
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     const auto enter = [&] {
-        driver.Do("<sessionend/>");
-        if (driver.Do("<sessionbegin/>").Status() != "success") {
-            driver.Do("<interfaceclose/>");
+        driver.SendCommands("<sessionend/>");
+        if (driver.SendCommands("<sessionbegin/>").Status() != "success") {
+            driver.SendCommands("<interfaceclose/>");
             ASSERT_EQ(driver.Open().Status(), "success");
         }
         if (*GetParam().begin != '\0') {
-            ASSERT_EQ(driver.Do(GetParam().begin).Status(), "success");
+            ASSERT_EQ(driver.SendCommands(GetParam().begin).Status(), "success");
         }
     };
     const auto send = [&](const std::string& a_command) {
-        return driver.Do("<" + a_command + "></" + a_command + ">").Status();
+        return driver.SendCommands("<" + a_command + "></" + a_command + ">").Status();
     };
     enter();
     for (const std::string& command : others) {
@@ -105,12 +105,13 @@ TEST_P(CommandsIn, AreTakenOrRefused)
         EXPECT_TRUE(status != "invalidstate" || command == "ecdocustomend") << command;
         enter();
     }
-    EXPECT_EQ(driver.Do("<interfaceopen/>").Status(), "invalidstate") << "and the driver ends";
+    EXPECT_EQ(driver.SendCommands("<interfaceopen/>").Status(), "invalidstate")
+        << "and the driver ends";
 }
 
 // ---- Damaged tasks and replies
 
-TEST(DamagedTasks, EndInAStatus)
+TEST(DamagedTasks, FrontEndsStillGetAStatus)
 {
     const std::string tasks[] = {
         "<sessionend/>",
@@ -138,23 +139,23 @@ TEST(DamagedTasks, EndInAStatus)
         "</twaindirect>",
     };
     RunningDriver driver({"sheets 1"});
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     ASSERT_EQ(driver.Open().Status(), "success");
     std::minstd_rand random(18);
     for (int round = 0; round < 2000; ++round) {
         const std::string task =
             "<task id='7' reply='0'>" + tasks[random() % std::size(tasks)] + "</task>";
-        const std::string sent = round % 2 == 0 ? task : Damage(task, random);
+        const std::string sent = round % 2 == 0 ? task : DamageText(task, random);
         EXPECT_NE(DriverReply{DriverEntry(sent.c_str())}.Status(), "") << sent;
     }
-    driver.Do("<interfaceclose/>");
+    driver.SendCommands("<interfaceclose/>");
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Scan().size(), 3U) << "two sides and the end";
+    EXPECT_EQ(driver.RunScan().size(), 3U) << "two sides and the end";
 }
 
 // Even if a device library returns damaged replies, the front end gets a status, and can close the
 // driver.
-TEST(DamagedReplies, EndInAStatus)
+TEST(DamagedReplies, FrontEndsStillGetAStatus)
 {
     const char* const tasks[] = {
         "interfaceopen", "resourcelock",   "sessionbegin",     "querysupport",    "getversionuser",
@@ -182,20 +183,20 @@ TEST(DamagedReplies, EndInAStatus)
         "<interfaceclose/>",
     };
     RunningDriver driver;
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     for (int round = 1; round <= 50; ++round) {
         const std::string line = std::string(tasks[static_cast<size_t>(round) % std::size(tasks)]) +
                                  " spoil " + std::to_string(round);
         SCOPED_TRACE(line);
         const std::string open = "<interfaceopen><simulate><simflag><id>on</id><value>" + line +
                                  "</value></simflag></simulate></interfaceopen>";
-        EXPECT_NE(driver.Do(open).Status(), "");
+        EXPECT_NE(driver.SendCommands(open).Status(), "");
         for (const char* const command : commands) {
-            EXPECT_NE(driver.Do(command).Status(), "") << command;
+            EXPECT_NE(driver.SendCommands(command).Status(), "") << command;
         }
     }
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
 }
 
 // ---- Faults
@@ -203,17 +204,17 @@ TEST(DamagedReplies, EndInAStatus)
 static const std::string s_mirelInProcess = "[dsIdentity]\nForceMirelCall=1\n";
 
 // Scans one sheet. Returns the number of images, and the status that ended the scan.
-static std::string Scan(RunningDriver& a_driver)
+static std::string ScanOneSheet(RunningDriver& a_driver)
 {
-    a_driver.Control("sheets 1");
-    const std::vector<DriverReply> replies = a_driver.Scan();
+    a_driver.ControlSimulator("sheets 1");
+    const std::vector<DriverReply> replies = a_driver.RunScan();
     return std::to_string(replies.size() - 1) + " " + replies.back().Status();
 }
 static const char* const s_whole = "2 endofoutput";
 
 // If the reply to a task is lost, the operation may have begun anyway. The driver must then send
 // the task that ends the operation.
-TEST(LostReplies, CostOneCommand)
+TEST(LostReplies, AffectOnlyOneCommand)
 {
     struct Case {
         const char* library;
@@ -240,32 +241,32 @@ TEST(LostReplies, CostOneCommand)
         {component, "scanbegin", "<scanbegin/>", ""},
     };
     RunningDriver driver({}, "");
-    InstalledTree::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"), s_mirelInProcess);
+    TemporaryRoot::Write(driver.Tree().Path("var/morva/tav100/driver/const.ini"), s_mirelInProcess);
     ASSERT_EQ(driver.Open().Status(), "success");
     for (const auto& [library, task, begin, end] : cases) {
         SCOPED_TRACE(std::string(library) + " " + task + " " + begin);
         const auto isDone = [&, &begin = begin, &end = end] {
             if (begin == "<scanbegin/>") {
-                return Scan(driver) == s_whole;
+                return ScanOneSheet(driver) == s_whole;
             }
             if (begin == "<sessionbegin/>") {
-                driver.Do("<sessionend/>");
+                driver.SendCommands("<sessionend/>");
             }
-            driver.Control("sheets 1");
-            const bool hasBegun = driver.Do(begin).Status() == "success";
-            driver.Do(end);
+            driver.ControlSimulator("sheets 1");
+            const bool hasBegun = driver.SendCommands(begin).Status() == "success";
+            driver.SendCommands(end);
             return hasBegun;
         };
-        driver.Control(std::string("on ") + task + " 1 mute", library);
+        driver.ControlSimulator(std::string("on ") + task + " 1 mute", library);
         EXPECT_FALSE(isDone());
         EXPECT_TRUE(isDone());
     }
-    driver.Do("<sessionend/>");
+    driver.SendCommands("<sessionend/>");
     const std::string log = driver.Log();
     EXPECT_THAT(log.substr(log.rfind("locks=")), testing::StartsWith("locks=0"));
 }
 
-TEST(OddAnswers, CostOneScan)
+TEST(OddAnswers, AffectOnlyOneScan)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -273,9 +274,9 @@ TEST(OddAnswers, CostOneScan)
          {"on scanend 1 answer invalidstate\non scanend 2 answer busy\non scanend 3 answer busy",
           "on resourcebegin 1 answer lampswarming", "on resourcebegin 1 answer notcomplete"}) {
         SCOPED_TRACE(line);
-        driver.Control(line);
-        Scan(driver);
-        EXPECT_EQ(Scan(driver), s_whole);
+        driver.ControlSimulator(line);
+        ScanOneSheet(driver);
+        EXPECT_EQ(ScanOneSheet(driver), s_whole);
     }
 }
 
@@ -300,28 +301,28 @@ SECOND_PROCESS(RestlessWindow)
         "calibrateend", "diagnosticbegin", "diagnosticend",        "ecdocustombegin",
         "ecdocustomend"};
     std::minstd_rand random(static_cast<unsigned>(getpid()));
-    PlayedProgram program(true);
+    FakeUiProgram program(true);
     if (!program.Connect()) {
         return 1;
     }
     OsMutex lock;
     const auto say = [&](const std::string& a_command) {
         const OsGuard guard(lock);
-        program.Say(a_command);
+        program.SendTask(a_command);
     };
     say("<uiready></uiready>");
     std::atomic<bool> isOpen = false;
     std::atomic<bool> isFrozen = random() % 10 == 0; // hangs instead of ending
     std::thread([&] {
-        std::string task = program.Hear();
-        for (; !task.empty() && task.find("<uiexit>") == task.npos; task = program.Hear()) {
+        std::string task = program.ReceiveTask();
+        for (; !task.empty() && task.find("<uiexit>") == task.npos; task = program.ReceiveTask()) {
             if (task.find("<uicreate>") != task.npos) {
                 say("<uivisible></uivisible>");
                 isOpen = true;
             }
             isOpen = isOpen && task.find("<uidestroy>") == task.npos;
             if (task.find("<buttons>") != task.npos) {
-                say("<dialogcleared><dialogtype>" + OsXmlElement(task, "dialogtype") +
+                say("<dialogcleared><dialogtype>" + OsXmlReadElement(task, "dialogtype") +
                     "</dialogtype><button>ok</button></dialogcleared>");
             }
         }
@@ -344,28 +345,28 @@ SECOND_PROCESS(RestlessWindow)
 
 class AnyFault : public testing::TestWithParam<Installation> {
 protected:
-    int Number(int a_most)
+    int PickNumber(int a_max)
     {
-        return 1 + static_cast<int>(m_random() % static_cast<unsigned>(a_most));
+        return 1 + static_cast<int>(m_random() % static_cast<unsigned>(a_max));
     }
     template <size_t t_count>
     const char* Pick(const char* const (&a_choices)[t_count])
     {
         return a_choices[m_random() % t_count];
     }
-    std::string Fault();
-    std::string ScriptOfComponent(const std::string& a_faults) const;
-    void Break();
-    void Heal();
-    void Do(const std::string& a_command);
+    std::string CreateRandomFault();
+    std::string CreateMirelScript(const std::string& a_faults) const;
+    void AddFault();
+    void RemoveFaults();
+    void ExecuteCommand(const std::string& a_command);
 
     std::minstd_rand m_random{
         static_cast<unsigned>(1 + testing::UnitTest::GetInstance()->random_seed())};
     std::optional<RunningDriver> m_driver;
-    std::string m_story; // all steps of the round, for error messages
+    std::string m_stepLog; // all steps of the round, for error messages
 };
 
-std::string AnyFault::Fault()
+std::string AnyFault::CreateRandomFault()
 {
     static constexpr const char* s_tasks[] = {
         "resourcelock",   "resourceunlock",  "resourcebegin",    "resourceend",
@@ -380,68 +381,68 @@ std::string AnyFault::Fault()
     static constexpr const char* s_answers[] = {
         "fail",      "busy",     "notowner",     "paperjam", "multifeed",
         "coveropen", "nomemory", "disconnected", "success",  "endofoutput"};
-    const std::string number = std::to_string(Number(50));
+    const std::string number = std::to_string(PickNumber(50));
     const std::string line = std::array<std::string, 6>{"answer " + std::string(Pick(s_answers)),
                                                         "mute",
                                                         "spoil " + number,
                                                         "delay " + number,
                                                         "blink " + number,
                                                         "taken " + number}[m_random() % 6];
-    return std::string("on ") + Pick(s_tasks) + " " + std::to_string(Number(4)) + " " + line;
+    return std::string("on ") + Pick(s_tasks) + " " + std::to_string(PickNumber(4)) + " " + line;
 }
 
 // Returns the script of an imaging component that runs in a separate process. The component reads
 // the file with the faults again at the start of each scan.
-std::string AnyFault::ScriptOfComponent(const std::string& a_faults) const
+std::string AnyFault::CreateMirelScript(const std::string& a_faults) const
 {
     return "forget\non setupbegin script " + m_driver->Tree().Path("faults.txt") + "\n" + a_faults;
 }
 
-void AnyFault::Break()
+void AnyFault::AddFault()
 {
     static constexpr const char* s_tasks[] = {
         "setwindoworder", "setupend", "scanbegin",   "setinput", "getoutput",
         "imageend",       "scanend",  "resourceend", "setinput", "getoutput"};
-    const bool isOfComponent = Number(3) == 1;
-    std::string fault = Fault();
+    const bool isOfComponent = PickNumber(3) == 1;
+    std::string fault = CreateRandomFault();
     if (!isOfComponent) {
-        m_driver->Control(fault);
+        m_driver->ControlSimulator(fault);
     } else if (!GetParam().isHosted) {
-        m_driver->Control(fault, "mirel.so");
+        m_driver->ControlSimulator(fault, "mirel.so");
     } else {
-        fault = std::string("on ") + Pick(s_tasks) + " " + std::to_string(Number(4)) +
+        fault = std::string("on ") + Pick(s_tasks) + " " + std::to_string(PickNumber(4)) +
                 std::array{" die", " answer fail", " delay 20"}[m_random() % 3];
-        InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(fault));
+        TemporaryRoot::Write(m_driver->Tree().Path("faults.txt"), CreateMirelScript(fault));
     }
-    m_story += (isOfComponent ? "component: " : "scanner: ") + fault + "\n";
+    m_stepLog += (isOfComponent ? "component: " : "scanner: ") + fault + "\n";
 }
 
-void AnyFault::Do(const std::string& a_command)
+void AnyFault::ExecuteCommand(const std::string& a_command)
 {
-    const DriverReply reply = m_driver->Do(a_command);
-    m_story += a_command + " " + reply.Status() + "\n";
+    const DriverReply reply = m_driver->SendCommands(a_command);
+    m_stepLog += a_command + " " + reply.Status() + "\n";
 }
 
 // Removes all faults, and ends all operations that the front end may have begun.
-void AnyFault::Heal()
+void AnyFault::RemoveFaults()
 {
-    InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(""));
-    m_driver->Control("forget", GetParam().isHosted ? "device.so" : "mirel.so");
-    m_driver->Control("forget\ntaken 0\nonline");
+    TemporaryRoot::Write(m_driver->Tree().Path("faults.txt"), CreateMirelScript(""));
+    m_driver->ControlSimulator("forget", GetParam().isHosted ? "device.so" : "mirel.so");
+    m_driver->ControlSimulator("forget\ntaken 0\nonline");
     const auto state = [this] { return m_driver->Get("papersource").Status(); };
-    EXPECT_TRUE(WaitUntil([&] { return state() != "disconnected"; })) << m_story;
+    EXPECT_TRUE(WaitUntil([&] { return state() != "disconnected"; })) << m_stepLog;
     for (const char* const end : {"<uiend/>", "<scanend/>", "<calibrateend/>", "<diagnosticend/>",
                                   "<downloadend/>", "<ecdocustomend/>"}) {
-        Do(end);
+        ExecuteCommand(end);
     }
     if (state() == "invalidstate") {
-        Do("<sessionbegin/>");
+        ExecuteCommand("<sessionbegin/>");
     } else if (state() != "success") {
-        EXPECT_EQ(m_driver->Open().Status(), "success") << m_story;
+        EXPECT_EQ(m_driver->Open().Status(), "success") << m_stepLog;
     }
 }
 
-TEST_P(AnyFault, CostsNoLaterScan)
+TEST_P(AnyFault, DoesNotAffectLaterScans)
 {
     static constexpr const char* s_commands[] = {
         "<scanbegin/>",
@@ -495,41 +496,41 @@ TEST_P(AnyFault, CostsNoLaterScan)
         "<sessionbegin/>",
         "<sessionbegin/>",
     };
-    if (!IsRunAs(GetParam().model)) {
+    if (!IsModelOrRerunTest(GetParam().model)) {
         return;
     }
     const char* const wish = std::getenv("SCANCORE_ROUNDS");
     const int rounds = wish == nullptr ? 10 : std::atoi(wish);
     m_driver.emplace(std::vector<std::string>{"flatbed", "pace 1"}, "");
-    InstalledTree::Write(m_driver->Tree().Path("faults.txt"), ScriptOfComponent(""));
-    ScriptMirel(m_driver->Tree(), m_driver->Tree().Path("simulator.log"), ScriptOfComponent(""));
+    TemporaryRoot::Write(m_driver->Tree().Path("faults.txt"), CreateMirelScript(""));
+    SetMirelScript(m_driver->Tree(), m_driver->Tree().Path("simulator.log"), CreateMirelScript(""));
     if (!GetParam().isHosted) {
-        InstalledTree::Write(m_driver->Tree().Path(std::string("var/morva/") + GetParam().model +
+        TemporaryRoot::Write(m_driver->Tree().Path(std::string("var/morva/") + GetParam().model +
                                                    "/driver/const.ini"),
                              s_mirelInProcess);
     }
     const std::string window = m_driver->Tree().Path("window");
-    InstalledTree::Write(window, "#!/bin/sh\nexec " + fs::read_symlink("/proc/self/exe").string() +
+    TemporaryRoot::Write(window, "#!/bin/sh\nexec " + fs::read_symlink("/proc/self/exe").string() +
                                      " --role RestlessWindow\n");
     fs::permissions(window, fs::perms::owner_all);
     setenv("TAV_FORCEPELLOGUI", window.c_str(), 1);
-    ASSERT_TRUE(RunningDriver::KeepServices());
+    ASSERT_TRUE(RunningDriver::KeepServicesRunning());
     ASSERT_EQ(m_driver->Open().Status(), "success");
     for (int round = 0; round < rounds; ++round) {
-        m_story = "round " + std::to_string(round) + "\n";
-        m_driver->Control("sheets 50"); // without sheets, a scan would wait for 10 seconds
-        for (int left = Number(15); left > 0; --left) {
-            if (Number(3) == 1) {
-                Break();
+        m_stepLog = "round " + std::to_string(round) + "\n";
+        m_driver->ControlSimulator("sheets 50"); // without sheets, a scan would wait for 10 seconds
+        for (int left = PickNumber(15); left > 0; --left) {
+            if (PickNumber(3) == 1) {
+                AddFault();
             }
-            Do(Pick(s_commands));
+            ExecuteCommand(Pick(s_commands));
         }
-        Heal();
-        std::string scan = Scan(*m_driver);
+        RemoveFaults();
+        std::string scan = ScanOneSheet(*m_driver);
         if (scan.ends_with("disconnected")) { // the loss of the connection was reported late
-            scan = Scan(*m_driver);
+            scan = ScanOneSheet(*m_driver);
         }
-        ASSERT_EQ(scan, s_whole) << m_story << m_driver->Log();
+        ASSERT_EQ(scan, s_whole) << m_stepLog << m_driver->Log();
     }
 }
 

@@ -27,7 +27,7 @@ class TwainDirect : public testing::Test, public LoadedDatabase {
 protected:
     TwainDirect() : LoadedDatabase("tav900") {}
 
-    std::string Do(const std::string& a_json)
+    std::string ExecuteTask(const std::string& a_json)
     {
         CProcessSwordTask task(db);
         encryptionProfile.clear();
@@ -39,19 +39,23 @@ protected:
     bool isDone = false;
 };
 
-std::string Actions(const std::string& a_actions) { return R"({"actions":[)" + a_actions + "]}"; }
-std::string Configure(const std::string& a_streams, const std::string& a_more = "")
+std::string CreateTask(const std::string& a_actions)
+{
+    return R"({"actions":[)" + a_actions + "]}";
+}
+std::string CreateConfigureAction(const std::string& a_streams, const std::string& a_more = "")
 {
     return R"({"action":"configure",)" + a_more + R"("streams":[)" + a_streams + "]}";
 }
-std::string Stream(const std::string& a_source, const std::string& a_format,
-                   const std::string& a_attributes = "", const std::string& a_exception = "ignore")
+std::string CreateStream(const std::string& a_source, const std::string& a_format,
+                         const std::string& a_attributes = "",
+                         const std::string& a_exception = "ignore")
 {
     return R"({"exception":")" + a_exception + R"(","sources":[{"source":")" + a_source +
            R"(","pixelFormats":[{"pixelFormat":")" + a_format + R"(","attributes":[)" +
            a_attributes + "]}]}]}";
 }
-std::string Attribute(const std::string& a_name, const std::string& a_values)
+std::string CreateAttribute(const std::string& a_name, const std::string& a_values)
 {
     std::string values = a_values;
     for (size_t comma = values.find(','); comma != values.npos;
@@ -60,8 +64,8 @@ std::string Attribute(const std::string& a_name, const std::string& a_values)
     }
     return R"({"attribute":")" + a_name + R"(","values":[{"value":)" + values + "}]}";
 }
-std::string Failure(const std::string& a_code, const std::string& a_key,
-                    const std::string& a_action = "configure")
+std::string CreateFailureResult(const std::string& a_code, const std::string& a_key,
+                                const std::string& a_action = "configure")
 {
     return R"({"action":")" + a_action + R"(","results":{"success":false,"code":")" + a_code +
            R"(","jsonKey":")" + a_key + R"("}})";
@@ -70,10 +74,10 @@ const std::string s_nothing = R"({"actions":[{"action":"","results":{"success":t
 
 } // namespace
 
-TEST_F(TwainDirect, AnswersEveryTask)
+TEST_F(TwainDirect, RepliesToEveryTask)
 {
-    const std::string color = Stream("any", "rgb24", Attribute("resolution", "300"));
-    const std::string unknown = Attribute("shoeSize", "46");
+    const std::string color = CreateStream("any", "rgb24", CreateAttribute("resolution", "300"));
+    const std::string unknown = CreateAttribute("shoeSize", "46");
     const std::string applied =
         R"("sources":[{"source":"any","name":"source0","pixelFormats":[{"pixelFormat":"rgb24",)"
         R"("name":"pixelFormat0","attributes":[{"attribute":"resolution","values":[{"value":300}]}])"
@@ -88,56 +92,67 @@ TEST_F(TwainDirect, AnswersEveryTask)
     for (const auto& [task, reply] : {
              Case{"{}", s_nothing},
              Case{R"({"actions":[]})", s_nothing},
-             Case{R"({"actions":{}})", Actions(Failure("invalidTask", "actions", ""))},
+             Case{R"({"actions":{}})",
+                  CreateTask(CreateFailureResult("invalidTask", "actions", ""))},
              Case{R"({"actions":[{"action":"configure",]})",
-                  Actions(R"({"action":"","results":{"success":false,"code":"invalidJson",)"
-                          R"("characterOffset":34}})")},
-             Case{Actions(Configure(color)),
-                  Actions(success + R"({"name":"stream0",)" + applied + "]}")},
-             Case{Actions(R"({"action":"configure","sources":[]})"),
-                  Actions(Failure("invalidTask", "actions[0].sources"))},
-             Case{Actions(R"({"action":"configure","streams":[{"sources":7}]})"),
-                  Actions(Failure("invalidTask", "actions[0].streams[0].sources"))},
-             Case{Actions(R"({"action":"fly","exception":"fail"},)" + Configure(color)),
-                  Actions(Failure("invalidValue", "actions[0].action", "fly"))},
+                  CreateTask(R"({"action":"","results":{"success":false,"code":"invalidJson",)"
+                             R"("characterOffset":34}})")},
+             Case{CreateTask(CreateConfigureAction(color)),
+                  CreateTask(success + R"({"name":"stream0",)" + applied + "]}")},
+             Case{CreateTask(R"({"action":"configure","sources":[]})"),
+                  CreateTask(CreateFailureResult("invalidTask", "actions[0].sources"))},
+             Case{CreateTask(R"({"action":"configure","streams":[{"sources":7}]})"),
+                  CreateTask(CreateFailureResult("invalidTask", "actions[0].streams[0].sources"))},
+             Case{CreateTask(R"({"action":"fly","exception":"fail"},)" +
+                             CreateConfigureAction(color)),
+                  CreateTask(CreateFailureResult("invalidValue", "actions[0].action", "fly"))},
              // Actions of other vendors are ignored, so they can have any content.
-             Case{Actions(R"({"vendor":"com.other","actions":5,"sources":6})"), s_nothing},
+             Case{CreateTask(R"({"vendor":"com.other","actions":5,"sources":6})"), s_nothing},
              // A very long vendor name isn't treated as an empty one.
-             Case{Actions(R"({"vendor":")" + std::string(200, 'x') + R"(","sources":6})"),
+             Case{CreateTask(R"({"vendor":")" + std::string(200, 'x') + R"(","sources":6})"),
                   s_nothing},
              // After an error, the "exception" value determines what happens: the task continues
              // with the next stream or the next action, or it fails.
-             Case{Actions(Configure(Stream("any", "rgb24", unknown, "nextStream") + "," + color)),
-                  Actions(success + R"({"name":"stream1",)" + applied + "]}")},
-             Case{Actions(Configure(Stream("any", "rgb24", unknown, "nextAction")) + "," +
-                          Configure(color)),
-                  Actions(Failure("invalidValue", "actions[0].streams[0].sources[0]."
-                                                  "pixelFormats[0].attributes[0].attribute") +
-                          "," + success + R"({"name":"stream0",)" + applied + "]}")},
-             Case{Actions(Configure(color) + "," + Configure(Stream("moon", "rgb24", "", "fail"))),
-                  Actions(Failure("invalidValue", "actions[1].streams[0].sources[0].source"))},
+             Case{CreateTask(CreateConfigureAction(
+                      CreateStream("any", "rgb24", unknown, "nextStream") + "," + color)),
+                  CreateTask(success + R"({"name":"stream1",)" + applied + "]}")},
+             Case{CreateTask(
+                      CreateConfigureAction(CreateStream("any", "rgb24", unknown, "nextAction")) +
+                      "," + CreateConfigureAction(color)),
+                  CreateTask(CreateFailureResult("invalidValue",
+                                                 "actions[0].streams[0].sources[0]."
+                                                 "pixelFormats[0].attributes[0].attribute") +
+                             "," + success + R"({"name":"stream0",)" + applied + "]}")},
+             Case{CreateTask(CreateConfigureAction(color) + "," +
+                             CreateConfigureAction(CreateStream("moon", "rgb24", "", "fail"))),
+                  CreateTask(CreateFailureResult("invalidValue",
+                                                 "actions[1].streams[0].sources[0].source"))},
              // The vendor name can be in upper or lower case. Stream names can contain any
              // characters.
-             Case{Actions(R"({"vendor":"EXAMPLE.Morva","action":"configure","streams":[{"vendor":)"
-                          R"("org.twain","name":"a \"\\\u00e9\n b","sources":[]}]})"),
-                  Actions(R"({"vendor":"EXAMPLE.Morva","action":"configure","results":{"success":)"
-                          R"(true},"streams":[{"name":"a \"\\é\u000a b","sources":[]}]})")},
-             Case{Actions(Configure(R"({"sources":[{"vendor":")" + id +
-                                    R"(","source":"adf","pixelFormats":[{"pixelFormat":"gray_8",)"
-                                    R"("attributes":[{"attribute":"imageresolutionx","values":[{)"
-                                    R"("value":"200"}]}]}]}]})")),
-                  Actions(success + R"({"name":"stream0","sources":[{"vendor":")" + id +
-                          R"(","source":"adf","name":"source0","pixelFormats":[{"vendor":")" + id +
-                          R"(","pixelFormat":"gray_8","name":"pixelFormat0","attributes":[{)"
-                          R"("vendor":")" +
-                          id + R"(","attribute":"imageresolutionx","values":[{"vendor":")" + id +
-                          R"(","value":200}]}]}]}]}]})")},
+             Case{CreateTask(
+                      R"({"vendor":"EXAMPLE.Morva","action":"configure","streams":[{"vendor":)"
+                      R"("org.twain","name":"a \"\\\u00e9\n b","sources":[]}]})"),
+                  CreateTask(
+                      R"({"vendor":"EXAMPLE.Morva","action":"configure","results":{"success":)"
+                      R"(true},"streams":[{"name":"a \"\\é\u000a b","sources":[]}]})")},
+             Case{CreateTask(CreateConfigureAction(
+                      R"({"sources":[{"vendor":")" + id +
+                      R"(","source":"adf","pixelFormats":[{"pixelFormat":"gray_8",)"
+                      R"("attributes":[{"attribute":"imageresolutionx","values":[{)"
+                      R"("value":"200"}]}]}]}]})")),
+                  CreateTask(success + R"({"name":"stream0","sources":[{"vendor":")" + id +
+                             R"(","source":"adf","name":"source0","pixelFormats":[{"vendor":")" +
+                             id +
+                             R"(","pixelFormat":"gray_8","name":"pixelFormat0","attributes":[{)"
+                             R"("vendor":")" +
+                             id + R"(","attribute":"imageresolutionx","values":[{"vendor":")" + id +
+                             R"(","value":200}]}]}]}]}]})")},
          }) {
-        EXPECT_EQ(Do(task), reply) << task;
+        EXPECT_EQ(ExecuteTask(task), reply) << task;
     }
 }
 
-TEST_F(TwainDirect, SetsWhatAttributesMean)
+TEST_F(TwainDirect, AttributesChangeSettings)
 {
     struct Case {
         const char* format;
@@ -149,10 +164,10 @@ TEST_F(TwainDirect, SetsWhatAttributesMean)
     };
     // Some attributes are only accepted after another one. `start` precedes each attribute in this
     // test, and `needs` contains what must precede certain attributes.
-    const std::string start = Attribute("cropping", R"("fixed")") + ",";
+    const std::string start = CreateAttribute("cropping", R"("fixed")") + ",";
     const std::map<std::string_view, std::string> needs = {
-        {"threshold", Attribute("bitDepthReduction", R"("thresholding")") + ","},
-        {"jpegQuality", Attribute("compression", R"("jpeg")") + ","},
+        {"threshold", CreateAttribute("bitDepthReduction", R"("thresholding")") + ","},
+        {"jpegQuality", CreateAttribute("compression", R"("jpeg")") + ","},
     };
     for (const auto& [format, attribute, values, reply, id, number] : {
              Case{"rgb24", "resolution", "\"600\"", "600", DB_ID_XRESOLUTION, 11},
@@ -185,10 +200,10 @@ TEST_F(TwainDirect, SetsWhatAttributesMean)
              Case{"rgb24", "Resolution", "600", "", DB_ID_XRESOLUTION, 4},
          }) {
         SCOPED_TRACE(std::string(attribute) + " " + values);
-        const std::string done = Do(Actions(
-            Configure(Stream("any", format,
-                             start + (needs.contains(attribute) ? needs.at(attribute) : "") +
-                                 Attribute(attribute, values)))));
+        const std::string done = ExecuteTask(CreateTask(CreateConfigureAction(
+            CreateStream("any", format,
+                         start + (needs.contains(attribute) ? needs.at(attribute) : "") +
+                             CreateAttribute(attribute, values)))));
         const std::string taken = R"({"attribute":")" + std::string(attribute) +
                                   R"(","values":[{"value":)" + reply + "}]}";
         EXPECT_EQ(done.find(taken) != done.npos, *reply != '\0') << done;
@@ -197,15 +212,17 @@ TEST_F(TwainDirect, SetsWhatAttributesMean)
                 ? std::vector<int>{DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}
                 : std::vector<int>{DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
         for (const int bin : cameras) {
-            const int expected = number == -1 ? DbAt(id, bin, 0).Word("a5")->value : number;
-            EXPECT_EQ(DbAt(id, bin, 0).Number(), expected) << bin;
+            const int expected =
+                number == -1 ? DbGetSetting(id, bin, 0).FindValueNames("a5")->value : number;
+            EXPECT_EQ(DbGetSetting(id, bin, 0).GetNumber(), expected) << bin;
         }
     }
-    EXPECT_EQ(DbAt(DB_ID_MULTIFEEDLENGTHENABLED).Number(), DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE)
+    EXPECT_EQ(DbGetSetting(DB_ID_MULTIFEEDLENGTHENABLED).GetNumber(),
+              DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE)
         << "each task begins anew";
 }
 
-TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
+TEST_F(TwainDirect, TurnsOnWhatAcceptedValuesRequire)
 {
     struct Case {
         std::string attributes;
@@ -213,30 +230,32 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
         EDBID id;
         int number; // value of the setting `id` after the task
     };
-    const std::string automatic = Attribute("cropping", R"("automatic")") + ",";
+    const std::string automatic = CreateAttribute("cropping", R"("automatic")") + ",";
     for (const auto& [attributes, taken, id, number] : {
-             Case{Attribute("width", "152400") + "," + Attribute("height", "152400"),
+             Case{CreateAttribute("width", "152400") + "," + CreateAttribute("height", "152400"),
                   R"({"attribute":"height","values":[{"value":152400}]})", DB_ID_CROPPINGMODE,
                   DB_ID_CROPPINGMODE_ENUM_TRANSPORT},
-             Case{automatic + Attribute("width", "152400"), nullptr, DB_ID_CROPPINGMODE,
+             Case{automatic + CreateAttribute("width", "152400"), nullptr, DB_ID_CROPPINGMODE,
                   DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
-             Case{Attribute("width", "99999999"), nullptr, DB_ID_CROPPINGMODE,
+             Case{CreateAttribute("width", "99999999"), nullptr, DB_ID_CROPPINGMODE,
                   DB_ID_CROPPINGMODE_ENUM_AUTOMATICBORDERDETECTION},
-             Case{Attribute("width", "99999999") + "," + Attribute("automaticDeskew", R"("off")"),
+             Case{CreateAttribute("width", "99999999") + "," +
+                      CreateAttribute("automaticDeskew", R"("off")"),
                   nullptr, DB_ID_AUTOMATICDESKEW, DB_ID_AUTOMATICDESKEW_ENUM_FALSE},
-             Case{Attribute("doubleFeedDetectionLength", "99999999"), nullptr,
+             Case{CreateAttribute("doubleFeedDetectionLength", "99999999"), nullptr,
                   DB_ID_MULTIFEEDLENGTHENABLED, DB_ID_MULTIFEEDLENGTHENABLED_ENUM_FALSE},
-             Case{Attribute("doubleFeedDetectionLength", "200000") + "," +
-                      Attribute("height", "50000"),
+             Case{CreateAttribute("doubleFeedDetectionLength", "200000") + "," +
+                      CreateAttribute("height", "50000"),
                   R"("values":[{"value":200000}])", DB_ID_PAGESIZELIMIT, 9449},
          }) {
-        const std::string reply = Do(Actions(Configure(Stream("any", "rgb24", attributes))));
+        const std::string reply = ExecuteTask(
+            CreateTask(CreateConfigureAction(CreateStream("any", "rgb24", attributes))));
         EXPECT_THAT(reply, taken == nullptr
                                ? testing::AllOf(HasSubstr("true"), Not(HasSubstr("9999")),
                                                 Not(HasSubstr("152400")))
                                : testing::Matcher<std::string>(HasSubstr(taken)));
         for (const int bin : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
-            EXPECT_EQ(DbAt(id, bin, 0).Number(), number) << attributes;
+            EXPECT_EQ(DbGetSetting(id, bin, 0).GetNumber(), number) << attributes;
         }
     }
 
@@ -246,18 +265,19 @@ TEST_F(TwainDirect, SwitchesOnWhatAValueNeedsAndOnlyThen)
         return R"({"source":")" + a_source +
                R"(","pixelFormats":[{"pixelFormat":"rgb24","attributes":[)" + a_attributes + "]}]}";
     };
-    const std::string height = Attribute("height", "50000");
-    Do(Actions(Configure(
+    const std::string height = CreateAttribute("height", "50000");
+    ExecuteTask(CreateTask(CreateConfigureAction(
         R"({"sources":[)" +
-        source("feederFront", Attribute("doubleFeedDetectionLength", "200000") + "," + height) +
+        source("feederFront",
+               CreateAttribute("doubleFeedDetectionLength", "200000") + "," + height) +
         "," + source("feederRear", height) + "]}")));
-    EXPECT_EQ(DbAt(DB_ID_PAGESIZELIMIT).Number(), 9449);
+    EXPECT_EQ(DbGetSetting(DB_ID_PAGESIZELIMIT).GetNumber(), 9449);
 }
 
-TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
+TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstSupportedStream)
 {
     const auto sources = [](const std::string& a_sources) {
-        return Actions(Configure(R"({"sources":[)" + a_sources + "]}"));
+        return CreateTask(CreateConfigureAction(R"({"sources":[)" + a_sources + "]}"));
     };
     const auto source = [](const std::string& a_source, const std::string& a_first,
                            const std::string& a_second = "") {
@@ -292,14 +312,14 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
              Case{sources(R"({"source":"feederFront"},)" + source("feederRear", "rgb24")), "1001",
                   1},
          }) {
-        Do(task);
+        ExecuteTask(task);
         std::string on;
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             on += db.GetCameraEnable(bin) ? '1' : '0';
         }
         EXPECT_EQ(on, cameras) << task;
-        EXPECT_EQ(DbAt(DB_ID_INPUTDOCUMENT).Number(), inputDocument) << task;
-        EXPECT_EQ(DbAt(DB_ID_AUTOCOLORCONTENT, DB_BIN_COLOR_FRONT, 0).Number() ==
+        EXPECT_EQ(DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber(), inputDocument) << task;
+        EXPECT_EQ(DbGetSetting(DB_ID_AUTOCOLORCONTENT, DB_BIN_COLOR_FRONT, 0).GetNumber() ==
                       DB_ID_AUTOCOLORCONTENT_ENUM_LOW,
                   isAutoColor)
             << task;
@@ -308,15 +328,16 @@ TEST_F(TwainDirect, TurnsOnTheCamerasOfTheFirstStreamThatCanBeHad)
 
 // If a task selects the flatbed, only the flatbed is used, even if an attribute requires the
 // feeder.
-TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
+TEST_F(TwainDirect, UsesOnlyTheFlatbedIfRequested)
 {
-    static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE)).AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    static_cast<CDbEnum&>(*DbGetSetting(DB_ID_PAPERSOURCE))
+        .AddDefaultItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
     const std::string patches =
         R"({"vendor":"example.morva","attribute":"patchtogglemode","values":[)"
         R"({"vendor":"example.morva","value":"bothsides"}]})";
-    Do(Actions(
-        Configure(Stream("flatbed", "gray8", Attribute("cropping", R"("long")") + "," + patches))));
-    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE).Number(), DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    ExecuteTask(CreateTask(CreateConfigureAction(CreateStream(
+        "flatbed", "gray8", CreateAttribute("cropping", R"("long")") + "," + patches))));
+    EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE).GetNumber(), DB_ID_PAPERSOURCE_ENUM_FLATBED);
     EXPECT_TRUE(db.GetCameraEnable(DB_BIN_COLOR_FRONT));
     EXPECT_FALSE(db.GetCameraEnable(DB_BIN_COLOR_REAR));
     EXPECT_FALSE(db.GetCameraEnable(DB_BIN_BITONAL_FRONT));
@@ -324,24 +345,25 @@ TEST_F(TwainDirect, TakesPaperFromTheFlatbedAlone)
 
 // The complete task is checked before any setting is changed. If an action fails after that, the
 // changes of earlier actions remain.
-TEST_F(TwainDirect, KeepsWhatActionsHaveSetWhenALaterOneFails)
+TEST_F(TwainDirect, AFailedActionKeepsTheChangesOfEarlierOnes)
 {
     InstallPdfEncoder();
     const std::string configure =
-        Configure(Stream("any", "rgb24", Attribute("numberOfSheets", "7")));
-    Do(Actions(configure + R"(,{"action":"fly","exception":"fail"})"));
+        CreateConfigureAction(CreateStream("any", "rgb24", CreateAttribute("numberOfSheets", "7")));
+    ExecuteTask(CreateTask(configure + R"(,{"action":"fly","exception":"fail"})"));
     EXPECT_FALSE(isDone);
-    EXPECT_EQ(DbAt(DB_ID_PAGECOUNT).Number(), 0);
+    EXPECT_EQ(DbGetSetting(DB_ID_PAGECOUNT).GetNumber(), 0);
 
-    const std::string reply = Do(Actions(
+    const std::string reply = ExecuteTask(CreateTask(
         configure + R"(,{"action":"encryptionProfiles","encryptionProfiles":[{"name":"lost",)"
                     R"("exception":"fail"}]})"));
     EXPECT_FALSE(isDone);
-    EXPECT_EQ(DbAt(DB_ID_PAGECOUNT).Number(), 7);
+    EXPECT_EQ(DbGetSetting(DB_ID_PAGECOUNT).GetNumber(), 7);
     EXPECT_THAT(reply, HasSubstr(R"({"action":"configure","results":{"success":true})"));
-    EXPECT_THAT(reply, EndsWith(Failure("invalidValue", "actions[1].encryptionProfiles[0].name",
-                                        "encryptionProfiles") +
-                                "]}"));
+    EXPECT_THAT(
+        reply, EndsWith(CreateFailureResult("invalidValue", "actions[1].encryptionProfiles[0].name",
+                                            "encryptionProfiles") +
+                        "]}"));
 }
 
 TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
@@ -349,15 +371,16 @@ TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
     const auto set = [](EDBCFGTAG a_tag, const char* a_text) {
         EXPECT_EQ(g_poscfg->Set(DB_CFGSECTION_ENCRYPTIONPROFILES, a_tag, a_text), OS_STS_SUCCESS);
     };
-    const std::string report = Actions(R"({"action":"encryptionReport"})");
+    const std::string report = CreateTask(R"({"action":"encryptionReport"})");
     const std::string start = R"({"actions":[{"action":"encryptionReport","encryptionReport":{)";
-    EXPECT_EQ(Do(report), start + R"("encryptionPublicKeys":[]}}]})");
+    EXPECT_EQ(ExecuteTask(report), start + R"("encryptionPublicKeys":[]}}]})");
     const std::string office = "<name>Office</name><profile>a4</profile><passwordUser>x"
                                "</passwordUser>";
     set(DB_CFGTAG_ENCRYPTION_PROFILE_00, office.c_str());
     set(DB_CFGTAG_ENCRYPTION_PROFILE_02, "<name>hidden</name><profile>p</profile>");
-    EXPECT_EQ(Do(report), start + R"("encryptionProfiles":[{"name":"Office","profile":"a4"}],)"
-                                  R"("encryptionPublicKeys":[]}}]})");
+    EXPECT_EQ(ExecuteTask(report), start +
+                                       R"("encryptionProfiles":[{"name":"Office","profile":"a4"}],)"
+                                       R"("encryptionPublicKeys":[]}}]})");
     const auto encrypt = [](const std::string& a_exception) {
         return R"({"action":"encryptionProfiles",)" + a_exception +
                R"("encryptionProfiles":[{"name":"hidden","exception":"nextEncryptionProfile"},)"
@@ -365,79 +388,82 @@ TEST_F(TwainDirect, ChoosesAndReportsEncryptionProfiles)
     };
     // Without an encoder, pages can't be encrypted. The "exception" of the action determines what
     // happens then.
-    EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
-              Actions(Failure("invalidValue", "actions[0].action", "encryptionProfiles")));
+    EXPECT_EQ(
+        ExecuteTask(CreateTask(encrypt(R"("exception":"fail",)"))),
+        CreateTask(CreateFailureResult("invalidValue", "actions[0].action", "encryptionProfiles")));
     EXPECT_FALSE(isDone);
-    EXPECT_EQ(Do(Actions(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":)"
-                         R"("Office","exception":"fail"}]})")),
-              Actions(Failure("invalidValue", "actions[0].encryptionProfiles[0].name",
-                              "encryptionProfiles")));
-    EXPECT_EQ(Do(Actions(encrypt(""))), R"({"actions":[]})");
+    EXPECT_EQ(
+        ExecuteTask(CreateTask(R"({"action":"encryptionProfiles","encryptionProfiles":[{"name":)"
+                               R"("Office","exception":"fail"}]})")),
+        CreateTask(CreateFailureResult("invalidValue", "actions[0].encryptionProfiles[0].name",
+                                       "encryptionProfiles")));
+    EXPECT_EQ(ExecuteTask(CreateTask(encrypt(""))), R"({"actions":[]})");
     EXPECT_EQ(encryptionProfile, "");
 
     InstallPdfEncoder();
-    EXPECT_EQ(Do(Actions(encrypt(R"("exception":"fail",)"))),
-              Actions(R"({"action":"encryptionProfiles","results":{"success":true}})"));
+    EXPECT_EQ(ExecuteTask(CreateTask(encrypt(R"("exception":"fail",)"))),
+              CreateTask(R"({"action":"encryptionProfiles","results":{"success":true}})"));
     EXPECT_EQ(encryptionProfile, office);
 }
 
-TEST_F(TwainDirect, RepliesInLinesForPeople)
+TEST_F(TwainDirect, CanFormatRepliesForReading)
 {
     std::ignore =
         g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_TWAIN_DIRECT_PACK_JSON, "0");
-    EXPECT_EQ(Do(Actions(Configure(R"({"name":"a","sources":[]})"))),
+    EXPECT_EQ(ExecuteTask(CreateTask(CreateConfigureAction(R"({"name":"a","sources":[]})"))),
               "{\n\t\"actions\":[\n\t\t{\n\t\t\t\"action\":\"configure\",\n\t\t\t\"results\":{\n"
               "\t\t\t\t\"success\":true\n\t\t\t},\n\t\t\t\"streams\":[\n\t\t\t\t{\n\t\t\t\t\t"
               "\"name\":\"a\",\n\t\t\t\t\t\"sources\":[\n\t\t\t\t\t]\n\t\t\t\t}\n\t\t\t]\n\t\t}\n"
               "\t]\n}\n");
 }
 
-TEST_F(TwainDirect, AnswersWhateverItIsGiven)
+TEST_F(TwainDirect, RepliesToInvalidTasks)
 {
-    const std::string task =
-        Actions(Configure(Stream("feederFront", "any", Attribute("resolution", "1,\"closest\"")) +
-                          "," + Stream("any", "bw1", Attribute("width", "90000"), "fail")) +
-                R"(,{"action":"encryptionReport"})");
+    const std::string task = CreateTask(
+        CreateConfigureAction(
+            CreateStream("feederFront", "any", CreateAttribute("resolution", "1,\"closest\"")) +
+            "," + CreateStream("any", "bw1", CreateAttribute("width", "90000"), "fail")) +
+        R"(,{"action":"encryptionReport"})");
     std::minstd_rand random(21);
     for (int i = 0; i < 200; ++i) {
-        const std::string spoilt = Damage(task, random);
-        EXPECT_THAT(Do(spoilt.c_str()), EndsWith("}")) << spoilt;
+        const std::string spoilt = DamageText(task, random);
+        EXPECT_THAT(ExecuteTask(spoilt.c_str()), EndsWith("}")) << spoilt;
     }
     for (const std::string_view piece : {"[", R"({"actions":[)", R"({"actions":[{"streams":[)"}) {
         std::string deep;
         for (int i = 0; i < 100'000; ++i) {
             deep += piece;
         }
-        EXPECT_THAT(Do(deep), HasSubstr("invalidJson"));
+        EXPECT_THAT(ExecuteTask(deep), HasSubstr("invalidJson"));
     }
     std::string many;
     for (int i = 0; i < 100'000; ++i) {
         many += R"({"value":300},)";
     }
-    EXPECT_THAT(Do(Actions(Configure(
-                    Stream("any", "rgb24", R"({"attribute":"width","values":[)" + many + "{}]}")))),
+    EXPECT_THAT(ExecuteTask(CreateTask(CreateConfigureAction(CreateStream(
+                    "any", "rgb24", R"({"attribute":"width","values":[)" + many + "{}]}")))),
                 HasSubstr("true"));
 }
 
 // ---- With a scanner
 
-TEST(TwainDirectScan, BringsThePagesThatATaskWants)
+TEST(TwainDirectScan, DeliversTheRequestedImages)
 {
     RunningDriver driver({"sheets 1"});
     ASSERT_EQ(driver.Open().Status(), "success");
-    EXPECT_EQ(driver.Do("<twaindirect></twaindirect>").Status(), "fail");
-    const std::string task = Actions(
-        Configure(Stream("feederRear", "gray8", Attribute("resolution", "150,\"closest\""))));
+    EXPECT_EQ(driver.SendCommands("<twaindirect></twaindirect>").Status(), "fail");
+    const std::string task = CreateTask(CreateConfigureAction(
+        CreateStream("feederRear", "gray8", CreateAttribute("resolution", "150,\"closest\""))));
     const DriverReply reply =
-        driver.Do("<twaindirect><task><![CDATA[" + task + "]]></task></twaindirect>");
+        driver.SendCommands("<twaindirect><task><![CDATA[" + task + "]]></task></twaindirect>");
     EXPECT_EQ(reply.Status(), "success");
     EXPECT_EQ(reply["id"], "twaindirect");
-    const std::string json = InstalledTree::Read(reply["filename"]);
+    const std::string json = TemporaryRoot::Read(reply["filename"]);
     EXPECT_THAT(json.substr(0, std::stoul(reply["datasize"])),
                 testing::AllOf(HasSubstr(R"("value":150)"), EndsWith("}")));
     EXPECT_EQ(json.size(), 0x10000U);
 
-    const std::vector<DriverReply> images = driver.Scan();
+    const std::vector<DriverReply> images = driver.RunScan();
     ASSERT_EQ(images.size(), 2U);
     EXPECT_EQ(images[0]["cameratype"], "rear");
     EXPECT_EQ(images[0]["imageformat"], "gray_8");
@@ -445,9 +471,9 @@ TEST(TwainDirectScan, BringsThePagesThatATaskWants)
 }
 
 // The attributes of a source apply only to the sides of this source.
-TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
+TEST(TwainDirectScan, AttributesApplyOnlyToTheSidesOfTheirSource)
 {
-    if (!IsRunAs("tav900")) {
+    if (!IsModelOrRerunTest("tav900")) {
         return;
     }
     RunningDriver driver;
@@ -456,8 +482,8 @@ TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
                            const char* a_other = "") {
         const auto format = [&](const char* a_word) {
             return std::string(R"({"pixelFormat":")") + a_word + R"(","attributes":[)" +
-                   Attribute("resolution", a_dpi) + "," +
-                   Attribute("compression", R"("autoVersion1")") + "]}";
+                   CreateAttribute("resolution", a_dpi) + "," +
+                   CreateAttribute("compression", R"("autoVersion1")") + "]}";
         };
         return std::string(R"({"source":")") + a_where + R"(","pixelFormats":[)" +
                format(a_format) + (*a_other == '\0' ? "" : "," + format(a_other)) + "]}";
@@ -487,14 +513,15 @@ TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
                   "rear", color, bitonal},
          }) {
         ASSERT_EQ(driver
-                      .Do("<twaindirect><task><![CDATA[" +
-                          Actions(Configure(R"({"sources":[)" + sources + "]}")) +
+                      .SendCommands(
+                          "<twaindirect><task><![CDATA[" +
+                          CreateTask(CreateConfigureAction(R"({"sources":[)" + sources + "]}")) +
                           "]]></task></twaindirect>")
                       .Status(),
                   "success");
-        RunningDriver::Control("sheets 2\nsheet 2 blank front\nsheet 2 blank rear");
+        RunningDriver::ControlSimulator("sheets 2\nsheet 2 blank front\nsheet 2 blank rear");
         std::vector<std::string> came;
-        for (const DriverReply& image : driver.Scan()) {
+        for (const DriverReply& image : driver.RunScan()) {
             if (image["cameratype"] == side) {
                 came.push_back(image["imageformat"] + " " + image["imageresolutionx"] + " " +
                                image["compressionmode"]);
@@ -507,8 +534,8 @@ TEST(TwainDirectScan, BringsEachSideAsItsOwnSourceWantsIt)
 TEST_F(TwainDirect, DescribesImages)
 {
     const std::string file = Tree().Path("barcode");
-    InstalledTree::Write(file, "invoice and more");
-    const DevOutput image = {
+    TemporaryRoot::Write(file, "invoice and more");
+    const DevScanOutput image = {
         .text = "<cameratype>rear</cameratype><imageformat>gray_8</imageformat><compressionmode>"
                 "jpeg</compressionmode><imageresolutionx>300_dpi</imageresolutionx><imagesize>99"
                 "</imagesize><imagewidth>9600</imagewidth><imageheight>1200</imageheight>"
@@ -519,7 +546,7 @@ TEST_F(TwainDirect, DescribesImages)
                 "</filename><imageoffsetx>5</imageoffsetx><imageoffsety>6</imageoffsety></barcode>",
         .imageCount = 4,
         .sheetCount = 2};
-    const std::string metadata = DrvTwainDirectMetadata(image, false, true);
+    const std::string metadata = DrvCreateTwainDirectMetadata(image, false, true);
     EXPECT_THAT(
         metadata,
         testing::StartsWith(

@@ -39,15 +39,15 @@ Outcome RunBrevant(const std::string& a_arguments, const std::string& a_environm
     return outcome;
 }
 
-TEST(Brevant, ListsWhatIsPluggedIn)
+TEST(Brevant, ListsConnectedDevices)
 {
-    FakeBus bus;
+    FakeUsbBus bus;
     EXPECT_EQ((Outcome{"@END@", 0}), RunBrevant(""));
     EXPECT_EQ((Outcome{"@END@", 1}), RunBrevant("1209,1"));
 
-    FakeScanner scanner(bus), other(bus, {.vendor = 0x0BAD, .product = 0x10}),
+    FakeUsbScanner scanner(bus), other(bus, {.vendor = 0x0BAD, .product = 0x10}),
         nameless(bus, {.vendor = 0, .product = 5});
-    for (FakeScanner* const device : {&scanner, &other, &nameless}) {
+    for (FakeUsbScanner* const device : {&scanner, &other, &nameless}) {
         device->Plug();
     }
     const auto count = [](const Outcome& a_outcome) {
@@ -75,9 +75,9 @@ TEST(Brevant, ListsWhatIsPluggedIn)
     EXPECT_EQ(0, RunBrevant("1209").code);
 }
 
-TEST(Brevant, SaysWhatGoesWrong)
+TEST(Brevant, PrintsErrors)
 {
-    FakeBus bus;
+    FakeUsbBus bus;
     const auto errors = [](const std::string& a_arguments, const std::string& a_environment = "") {
         return RunBrevant(a_arguments, a_environment, "2>&1 >/dev/null").output;
     };

@@ -33,17 +33,18 @@ protected:
     }
 
     // Returns the serial numbers in the device list of the scanner service.
-    static std::string Listed()
+    static std::string ReadListedNumbers()
     {
         std::vector<OsUsbFind> devices;
-        std::ignore = OsLoadListFile(OsServiceFile("lists", "usb.list"), 1000, &devices);
+        std::ignore =
+            OsLoadServiceDevicesFromFile(OsServiceFilePath("lists", "usb.list"), 1000, &devices);
         std::string numbers;
         for (const OsUsbFind& device : devices) {
             numbers += device.serialnumber + std::string(" ");
         }
         return numbers;
     }
-    FakeBus m_bus;
+    FakeUsbBus m_bus;
     RunningServices m_services;
     COsDeviceList m_known;
 };
@@ -52,7 +53,7 @@ protected:
 bool KillChild(const std::string& a_name)
 {
     for (const auto& process : std::filesystem::directory_iterator("/proc")) {
-        const std::string stat = InstalledTree::Read(process.path() / "stat");
+        const std::string stat = TemporaryRoot::Read(process.path() / "stat");
         if (stat.find("(" + a_name + ") ") != stat.npos &&
             stat.find(") S " + std::to_string(getpid()) + " ") != stat.npos) {
             return kill(std::stoi(stat), SIGKILL) == 0;
@@ -61,12 +62,12 @@ bool KillChild(const std::string& a_name)
     return false;
 }
 
-TEST_F(Discovery, FollowsTheCable)
+TEST_F(Discovery, ReportsConnectedAndDisconnectedScanners)
 {
     COsDeviceList::ms_isUpdateFileArmed = true;
-    FakeScanner first(m_bus, {.serialNumber = " 1 a", .udevNumber = "1_a"});
-    FakeScanner second(m_bus, {.serialNumber = "2"});
-    FakeScanner mouse(m_bus, {.vendor = 0x0BAD, .serialNumber = "3"});
+    FakeUsbScanner first(m_bus, {.serialNumber = " 1 a", .udevNumber = "1_a"});
+    FakeUsbScanner second(m_bus, {.serialNumber = "2"});
+    FakeUsbScanner mouse(m_bus, {.vendor = 0x0BAD, .serialNumber = "3"});
     first.Plug();
     mouse.Plug();
     std::string heard;
@@ -75,40 +76,41 @@ TEST_F(Discovery, FollowsTheCable)
         heard += (a_device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-") +
                  std::string(a_device.serialnumber);
     }));
-    EXPECT_EQ("1_a ", Listed()) << "what is there at the start";
+    EXPECT_EQ("1_a ", ReadListedNumbers()) << "what is there at the start";
     second.Plug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "1_a 2 "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "1_a 2 "; })) << ReadListedNumbers();
     first.Unplug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "2 "; })) << ReadListedNumbers();
     first.Plug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 1_a "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "2 1_a "; })) << ReadListedNumbers();
     // Devices can be connected and disconnected while udevadm isn't running. These changes are
     // found when it runs again.
     EXPECT_TRUE(WaitUntil([] { return KillChild("udevadm"); }));
     first.Unplug();
-    FakeScanner third(m_bus, {.serialNumber = "4"});
+    FakeUsbScanner third(m_bus, {.serialNumber = "4"});
     third.Plug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 4 "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "2 4 "; })) << ReadListedNumbers();
     third.Unplug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "2 "; })) << Listed();
-    FakeScanner nameless(m_bus, {.serialNumber = ""});
-    FakeScanner another(m_bus, {.serialNumber = ""});
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "2 "; })) << ReadListedNumbers();
+    FakeUsbScanner nameless(m_bus, {.serialNumber = ""});
+    FakeUsbScanner another(m_bus, {.serialNumber = ""});
     nameless.Plug();
     another.Plug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "2   "; })) << Listed();
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "2   "; })) << ReadListedNumbers();
     EXPECT_TRUE(WaitUntil([] { return KillChild("udevadm"); }));
     second.Unplug();
-    EXPECT_TRUE(WaitUntil([] { return Listed() == "  "; })) << Listed() << "both are still there";
+    EXPECT_TRUE(WaitUntil([] { return ReadListedNumbers() == "  "; }))
+        << ReadListedNumbers() << "both are still there";
     monitor.MonitorStop();
     EXPECT_EQ("+1_a+2-1_a+1_a-1_a+4-4++-2", heard);
     EXPECT_NE(nullptr, monitor.CacheGetSnapshot());
 }
 
-TEST_F(Discovery, ReadsWhatIsPluggedIn)
+TEST_F(Discovery, ReadsTheDataOfConnectedScanners)
 {
-    FakeScanner scanner(m_bus);
+    FakeUsbScanner scanner(m_bus);
     scanner.Plug();
-    const OsUsbPlaces devices = OsUsbPresent(&m_known);
+    const OsUsbDevicesByPort devices = OsGetConnectedUsbDevices(&m_known);
     ASSERT_EQ(1u, devices.size());
     const OsUsbFind& device = devices.begin()->second;
     EXPECT_EQ(OS_USBVERSION_20, device.speed);
@@ -122,8 +124,8 @@ TEST_F(Discovery, ListsAllDevicesForOtherPrograms)
 {
     COsUsbEnum devices;
     EXPECT_EQ(nullptr, devices.GetFirst(__func__, __FILE__, __LINE__));
-    FakeScanner scanner(m_bus);
-    FakeScanner mouse(m_bus, {.vendor = 0x0BAD, .product = 0xCAFE});
+    FakeUsbScanner scanner(m_bus);
+    FakeUsbScanner mouse(m_bus, {.vendor = 0x0BAD, .product = 0xCAFE});
     scanner.Plug();
     mouse.Plug();
     devices.UpdateList();
@@ -144,13 +146,13 @@ TEST_F(Discovery, SurvivesAnyDescriptors)
         for (char& byte : bytes) {
             byte = static_cast<char>(random() % (i % 2 == 0 ? 10 : 256));
         }
-        FakeScanner scanner(m_bus, {.descriptors = bytes + '\0'});
+        FakeUsbScanner scanner(m_bus, {.descriptors = bytes + '\0'});
         scanner.Plug();
-        EXPECT_LE(OsUsbPresent(nullptr).size(), 1u);
+        EXPECT_LE(OsGetConnectedUsbDevices(nullptr).size(), 1u);
     }
 }
 
-TEST(NicList, FollowsTheInterfaces)
+TEST(NicList, IsUpdatedWhenInterfacesChange)
 {
     UMockdevTestbed* const system = umockdev_testbed_new();
     {
@@ -166,12 +168,12 @@ TEST(NicList, FollowsTheInterfaces)
         };
         using Names = std::multiset<std::string>;
         const auto listed = [] {
-            const std::string list = InstalledTree::Read(OsServiceFile("lists", "nic.list"));
+            const std::string list = TemporaryRoot::Read(OsServiceFilePath("lists", "nic.list"));
             Names names;
-            for (OsXmlElements nics(list, "nic"); nics.Next();) {
+            for (OsXmlElementIterator nics(list, "nic"); nics.Next();) {
                 const std::string nic(nics.Content());
-                names.insert(OsXmlElement(nic, "nicfriendlyname") + " " +
-                             OsXmlElement(nic, "iftype"));
+                names.insert(OsXmlReadElement(nic, "nicfriendlyname") + " " +
+                             OsXmlReadElement(nic, "iftype"));
             }
             return names;
         };

@@ -20,7 +20,7 @@ struct Unref {
 template <class T>
 using Ref = std::unique_ptr<T, Unref>;
 
-void Require(bool a_isTrue, const char* a_what)
+void ThrowUnless(bool a_isTrue, const char* a_what)
 {
     if (!a_isTrue) {
         throw std::runtime_error(a_what);
@@ -34,11 +34,11 @@ struct Urb {
     Ref<UMockdevIoctlData> buffer; // null if the buffer is empty
 
     usbdevfs_urb& Get() const { return *reinterpret_cast<usbdevfs_urb*>(record->data); }
-    uint8_t* Bytes() const { return buffer == nullptr ? nullptr : buffer->data; }
+    uint8_t* GetData() const { return buffer == nullptr ? nullptr : buffer->data; }
     bool IsIn() const { return (Get().endpoint & 0x80) != 0; }
 };
 
-std::string Hex(const std::string& a_bytes)
+std::string ToHex(const std::string& a_bytes)
 {
     std::string text;
     for (const unsigned char byte : a_bytes) {
@@ -51,7 +51,7 @@ std::string Hex(const std::string& a_bytes)
 
 } // namespace
 
-std::string FakeScanner::Descriptors(const Looks& a_looks)
+std::string FakeUsbScanner::CreateDescriptors(const Properties& a_properties)
 {
     const auto low = [](uint16_t a_word) { return static_cast<uint8_t>(a_word); };
     const auto high = [](uint16_t a_word) { return static_cast<uint8_t>(a_word >> 8); };
@@ -65,10 +65,10 @@ std::string FakeScanner::Descriptors(const Looks& a_looks)
         0,
         0,
         64,
-        low(a_looks.vendor),
-        high(a_looks.vendor),
-        low(a_looks.product),
-        high(a_looks.product),
+        low(a_properties.vendor),
+        high(a_properties.vendor),
+        low(a_properties.product),
+        high(a_properties.product),
         0,
         1,
         1,
@@ -118,29 +118,30 @@ std::string FakeScanner::Descriptors(const Looks& a_looks)
     return std::string(std::begin(bytes), std::end(bytes));
 }
 
-struct FakeBus::Inside {
+struct FakeUsbBus::Impl {
     Ref<UMockdevTestbed> testbed{umockdev_testbed_new()};
     int lastAddress = 0; // as in the kernel, each connection gets a new address
     int lastPort = 0;
     std::vector<std::shared_ptr<void>> scanners;
 };
 
-FakeBus::FakeBus() : m_inside(std::make_unique<Inside>())
+FakeUsbBus::FakeUsbBus() : m_impl(std::make_unique<Impl>())
 {
-    Require(umockdev_in_mock_environment(), "libumockdev-preload.so.0 is not preloaded");
+    ThrowUnless(umockdev_in_mock_environment(), "libumockdev-preload.so.0 is not preloaded");
 }
-FakeBus::~FakeBus() = default;
+FakeUsbBus::~FakeUsbBus() = default;
 
-struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
-    Inside(FakeBus::Inside& a_bus, const Looks& a_looks) : bus(a_bus), looks(a_looks)
+struct FakeUsbScanner::Impl : std::enable_shared_from_this<Impl> {
+    Impl(FakeUsbBus::Impl& a_bus, const Properties& a_properties)
+        : bus(a_bus), properties(a_properties)
     {
         name = "usb" + std::to_string(++bus.lastPort);
     }
 
     static gboolean OnIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* a_client, void* a_self)
     {
-        Inside& self = *static_cast<Inside*>(a_self);
-        self.WatchOnce(a_client);
+        Impl& self = *static_cast<Impl*>(a_self);
+        self.AttachWatch(a_client);
         std::unique_lock guard(self.lock);
         const long result = self.Ioctl(a_client, umockdev_ioctl_client_get_request(a_client),
                                        umockdev_ioctl_client_get_arg(a_client));
@@ -153,28 +154,29 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
     // Detects that a process has closed the device, or that the process has ended. umockdev doesn't
     // report this, but it then deletes its client object. A Watch is attached to that client object
     // and is deleted with it.
-    struct Watch {
-        ~Watch()
+    struct ClientWatch {
+        ~ClientWatch()
         {
             const std::lock_guard guard(scanner->lock);
             const auto isHis = [this](const Urb& a_urb) { return a_urb.file == file; };
-            std::erase_if(scanner->waiting, isHis);
-            std::erase_if(scanner->ended, isHis);
+            std::erase_if(scanner->waitingTransfers, isHis);
+            std::erase_if(scanner->finishedTransfers, isHis);
             scanner->owner = scanner->owner == file ? nullptr : scanner->owner;
         }
-        const std::shared_ptr<Inside> scanner;
+        const std::shared_ptr<Impl> scanner;
         const UMockdevIoctlClient* const file;
     };
-    void WatchOnce(UMockdevIoctlClient* a_file)
+    void AttachWatch(UMockdevIoctlClient* a_file)
     {
         GObject* const record = G_OBJECT(a_file);
         if (g_object_get_data(record, "watch") == nullptr) {
-            g_object_set_data_full(record, "watch", new Watch{shared_from_this(), a_file},
-                                   [](void* a_watch) { delete static_cast<Watch*>(a_watch); });
+            g_object_set_data_full(
+                record, "watch", new ClientWatch{shared_from_this(), a_file},
+                [](void* a_watch) { delete static_cast<ClientWatch*>(a_watch); });
         }
     }
 
-    long Fail(int a_errno)
+    long FailWithErrno(int a_errno)
     {
         errno = a_errno;
         return -1;
@@ -183,14 +185,14 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
     long Ioctl(UMockdevIoctlClient* a_file, unsigned long a_request, UMockdevIoctlData* a_argument)
     {
         if (!isPlugged && a_request != USBDEVFS_REAPURBNDELAY && a_request != USBDEVFS_DISCARDURB) {
-            return Fail(ENODEV);
+            return FailWithErrno(ENODEV);
         }
         switch (a_request) {
         case USBDEVFS_GET_CAPABILITIES: {
             const Ref<UMockdevIoctlData> out(
                 umockdev_ioctl_data_resolve(a_argument, 0, sizeof(uint32_t), nullptr));
             if (out == nullptr) {
-                return Fail(EFAULT); // the process that made the request was killed
+                return FailWithErrno(EFAULT); // the process that made the request was killed
             }
             *reinterpret_cast<uint32_t*>(out->data) =
                 USBDEVFS_CAP_BULK_CONTINUATION | USBDEVFS_CAP_NO_PACKET_SIZE_LIM |
@@ -198,66 +200,66 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
             return 0;
         }
         case USBDEVFS_SETCONFIGURATION:
-            return owner != nullptr ? Fail(EBUSY) : 0;
+            return owner != nullptr ? FailWithErrno(EBUSY) : 0;
         case USBDEVFS_CLAIMINTERFACE:
             if (owner != nullptr && owner != a_file) {
-                return Fail(EBUSY);
+                return FailWithErrno(EBUSY);
             }
             owner = a_file;
             return 0;
         case USBDEVFS_RELEASEINTERFACE:
             if (owner != a_file) {
-                return Fail(EINVAL);
+                return FailWithErrno(EINVAL);
             }
             owner = nullptr;
-            EndAll(-ESHUTDOWN); // as the kernel does
+            FinishAllTransfers(-ESHUTDOWN); // as the kernel does
             return 0;
         case USBDEVFS_SUBMITURB:
-            return Submit(a_file, a_argument);
+            return SubmitTransfer(a_file, a_argument);
         case USBDEVFS_DISCARDURB:
-            return Discard(a_file, *reinterpret_cast<unsigned long*>(a_argument->data));
+            return DiscardTransfer(a_file, *reinterpret_cast<unsigned long*>(a_argument->data));
         case USBDEVFS_REAPURBNDELAY:
-            return Reap(a_file, a_argument);
+            return ReapTransfer(a_file, a_argument);
         default:
             return 0; // there is nothing to simulate, for example for a reset
         }
     }
 
-    long Submit(UMockdevIoctlClient* a_file, UMockdevIoctlData* a_argument)
+    long SubmitTransfer(UMockdevIoctlClient* a_file, UMockdevIoctlData* a_argument)
     {
         Urb urb = {};
         urb.file = a_file;
         urb.record.reset(umockdev_ioctl_data_resolve(a_argument, 0, sizeof(usbdevfs_urb), nullptr));
         if (urb.record == nullptr) {
-            return Fail(EFAULT);
+            return FailWithErrno(EFAULT);
         }
         urb.buffer.reset(umockdev_ioctl_data_resolve(
             urb.record.get(), offsetof(usbdevfs_urb, buffer), urb.Get().buffer_length, nullptr));
         if (urb.buffer == nullptr && urb.Get().buffer_length > 0) {
-            return Fail(EFAULT);
+            return FailWithErrno(EFAULT);
         }
         urb.Get().actual_length = 0;
         if (urb.Get().type == USBDEVFS_URB_TYPE_CONTROL) {
-            Control(urb);
-            End(std::move(urb), 0);
+            CompleteControlTransfer(urb);
+            FinishTransfer(std::move(urb), 0);
             return 0;
         }
-        reads += urb.Get().type == USBDEVFS_URB_TYPE_BULK && urb.IsIn() ? 1 : 0;
-        waiting.push_back(std::move(urb));
-        Serve();
+        bulkReadCount += urb.Get().type == USBDEVFS_URB_TYPE_BULK && urb.IsIn() ? 1 : 0;
+        waitingTransfers.push_back(std::move(urb));
+        CompleteTransfers();
         return 0;
     }
 
     // Replies to a control transfer. Only requests for strings occur.
-    void Control(Urb& a_urb)
+    void CompleteControlTransfer(Urb& a_urb)
     {
-        uint8_t* const packet = a_urb.Bytes();
+        uint8_t* const packet = a_urb.GetData();
         const int index = packet[2];
         std::string answer("\x04\x03\x09\x04", 4); // language list: English
         if (index != 0) {
             const std::string text = index == 1   ? "Morva"
                                      : index == 2 ? "Scanner"
-                                                  : looks.serialNumber;
+                                                  : properties.serialNumber;
             answer = {static_cast<char>(2 + 2 * text.size()), 3};
             for (const char letter : text) {
                 answer += letter;
@@ -270,40 +272,40 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
     }
 
     // Ends all waiting transfers that can be completed now.
-    void Serve()
+    void CompleteTransfers()
     {
-        for (auto at = waiting.begin(); at != waiting.end();) {
-            if (Fill(*at)) {
+        for (auto at = waitingTransfers.begin(); at != waitingTransfers.end();) {
+            if (TryCompleteTransfer(*at)) {
                 Urb urb = std::move(*at);
-                at = waiting.erase(at);
-                End(std::move(urb), 0);
+                at = waitingTransfers.erase(at);
+                FinishTransfer(std::move(urb), 0);
             } else {
                 ++at;
             }
         }
     }
 
-    bool Fill(Urb& a_urb)
+    bool TryCompleteTransfer(Urb& a_urb)
     {
         usbdevfs_urb& urb = a_urb.Get();
         const size_t length = urb.buffer_length;
         if (!a_urb.IsIn()) {
-            return Take(a_urb, length);
+            return AcceptWrite(a_urb, length);
         }
         if (urb.type == USBDEVFS_URB_TYPE_INTERRUPT) {
-            return GivePackets(a_urb);
+            return CopyInterruptPackets(a_urb);
         }
-        if (isEndless) {
-            std::memset(a_urb.Bytes(), filling, length);
+        if (repeatsByte) {
+            std::memset(a_urb.GetData(), repeatedByte, length);
             urb.actual_length = static_cast<int>(length);
             return true;
         }
-        if (toSend.empty()) {
+        if (bytesToSend.empty()) {
             return false;
         }
-        const size_t given = std::min(length - urb.actual_length, toSend.size());
-        std::memcpy(a_urb.Bytes() + urb.actual_length, toSend.data(), given);
-        toSend.erase(0, given);
+        const size_t given = std::min(length - urb.actual_length, bytesToSend.size());
+        std::memcpy(a_urb.GetData() + urb.actual_length, bytesToSend.data(), given);
+        bytesToSend.erase(0, given);
         urb.actual_length += static_cast<int>(given);
         constexpr size_t packet = 512; // packet size in bytes; a shorter packet ends the transfer
         return given % packet != 0 || static_cast<size_t>(urb.actual_length) == length;
@@ -311,113 +313,113 @@ struct FakeScanner::Inside : std::enable_shared_from_this<Inside> {
 
     // Copies interrupt packets into the transfer. Returns true if this has ended the transfer. A
     // full packet doesn't end it if the buffer has space for more.
-    bool GivePackets(Urb& a_urb)
+    bool CopyInterruptPackets(Urb& a_urb)
     {
         constexpr size_t full = 8; // maximum packet size in the endpoint descriptor
         usbdevfs_urb& urb = a_urb.Get();
         bool hasEnded = false;
-        while (!hasEnded && !packets.empty()) {
-            const std::string packet = packets.front();
-            packets.pop_front();
+        while (!hasEnded && !interruptPackets.empty()) {
+            const std::string packet = interruptPackets.front();
+            interruptPackets.pop_front();
             const size_t length =
                 std::min<size_t>(urb.buffer_length - urb.actual_length, packet.size());
-            std::memcpy(a_urb.Bytes() + urb.actual_length, packet.data(), length);
+            std::memcpy(a_urb.GetData() + urb.actual_length, packet.data(), length);
             urb.actual_length += static_cast<int>(length);
             hasEnded = packet.size() < full || urb.actual_length == urb.buffer_length;
         }
         return hasEnded;
     }
 
-    bool Take(Urb& a_urb, size_t a_length)
+    bool AcceptWrite(Urb& a_urb, size_t a_length)
     {
         const size_t before = a_urb.Get().actual_length;
-        const size_t taken = std::min(a_length - before, room);
-        const std::string bytes(reinterpret_cast<char*>(a_urb.Bytes()) + before, taken);
-        room -= taken;
+        const size_t taken = std::min(a_length - before, acceptableBytes);
+        const std::string bytes(reinterpret_cast<char*>(a_urb.GetData()) + before, taken);
+        acceptableBytes -= taken;
         written += bytes;
         a_urb.Get().actual_length = static_cast<int>(before + taken);
         if (onCommand != nullptr && taken > 0) {
-            toSend += onCommand(bytes);
+            bytesToSend += onCommand(bytes);
         }
         return before + taken == a_length;
     }
 
-    void End(Urb a_urb, int a_status)
+    void FinishTransfer(Urb a_urb, int a_status)
     {
         a_urb.Get().status = a_status;
-        ended.push_back(std::move(a_urb));
+        finishedTransfers.push_back(std::move(a_urb));
     }
-    void EndAll(int a_status)
+    void FinishAllTransfers(int a_status)
     {
-        for (Urb& urb : waiting) {
-            End(std::move(urb), a_status);
+        for (Urb& urb : waitingTransfers) {
+            FinishTransfer(std::move(urb), a_status);
         }
-        waiting.clear();
+        waitingTransfers.clear();
     }
 
-    long Discard(UMockdevIoctlClient* a_file, unsigned long a_address)
+    long DiscardTransfer(UMockdevIoctlClient* a_file, unsigned long a_address)
     {
-        const auto found = std::ranges::find_if(waiting, [&](const Urb& a_urb) {
+        const auto found = std::ranges::find_if(waitingTransfers, [&](const Urb& a_urb) {
             return a_urb.file == a_file && a_urb.record->client_addr == a_address;
         });
-        if (found == waiting.end()) {
-            return Fail(EINVAL);
+        if (found == waitingTransfers.end()) {
+            return FailWithErrno(EINVAL);
         }
         Urb urb = std::move(*found);
-        waiting.erase(found);
-        End(std::move(urb), -ENOENT);
+        waitingTransfers.erase(found);
+        FinishTransfer(std::move(urb), -ENOENT);
         return 0;
     }
 
-    long Reap(UMockdevIoctlClient* a_file, UMockdevIoctlData* a_argument)
+    long ReapTransfer(UMockdevIoctlClient* a_file, UMockdevIoctlData* a_argument)
     {
-        const auto found =
-            std::ranges::find_if(ended, [&](const Urb& a_urb) { return a_urb.file == a_file; });
-        if (found == ended.end()) {
-            return Fail(isPlugged ? EAGAIN : ENODEV);
+        const auto found = std::ranges::find_if(
+            finishedTransfers, [&](const Urb& a_urb) { return a_urb.file == a_file; });
+        if (found == finishedTransfers.end()) {
+            return FailWithErrno(isPlugged ? EAGAIN : ENODEV);
         }
         const Ref<UMockdevIoctlData> out(
             umockdev_ioctl_data_resolve(a_argument, 0, sizeof(void*), nullptr));
         if (out == nullptr) {
-            return Fail(EFAULT);
+            return FailWithErrno(EFAULT);
         }
         umockdev_ioctl_data_set_ptr(out.get(), 0, found->record.get());
-        ended.erase(found);
+        finishedTransfers.erase(found);
         return 0;
     }
 
-    FakeBus::Inside& bus;
-    const Looks looks;
+    FakeUsbBus::Impl& bus;
+    const Properties properties;
     std::string name;
-    std::string node; // device file of the current address
-    Ref<UMockdevIoctlBase> door;
+    std::string deviceFile; // device file of the current address
+    Ref<UMockdevIoctlBase> ioctlHandler;
 
     std::mutex lock; // guards all members below
     bool isPlugged = false;
     const UMockdevIoctlClient* owner = nullptr; // the client that has claimed the interface
-    std::deque<Urb> waiting;
-    std::deque<Urb> ended;
-    std::string toSend;
-    std::deque<std::string> packets;
-    bool isEndless = false;
-    char filling = 0;
-    size_t room = SIZE_MAX;
+    std::deque<Urb> waitingTransfers;
+    std::deque<Urb> finishedTransfers;
+    std::string bytesToSend;
+    std::deque<std::string> interruptPackets;
+    bool repeatsByte = false;
+    char repeatedByte = 0;
+    size_t acceptableBytes = SIZE_MAX;
     std::string written;
-    unsigned reads = 0;
+    unsigned bulkReadCount = 0;
     std::function<std::string(const std::string&)> onCommand;
 };
 
-FakeScanner::FakeScanner(FakeBus& a_bus) : FakeScanner(a_bus, Looks()) {}
-FakeScanner::FakeScanner(FakeBus& a_bus, const Looks& a_looks)
-    : m_inside(std::make_shared<Inside>(a_bus.Get(), a_looks))
+FakeUsbScanner::FakeUsbScanner(FakeUsbBus& a_bus) : FakeUsbScanner(a_bus, Properties()) {}
+FakeUsbScanner::FakeUsbScanner(FakeUsbBus& a_bus, const Properties& a_properties)
+    : m_impl(std::make_shared<Impl>(a_bus.Get(), a_properties))
 {
-    a_bus.Get().scanners.push_back(m_inside);
+    a_bus.Get().scanners.push_back(m_impl);
 }
-FakeScanner::~FakeScanner() { Unplug(); }
+FakeUsbScanner::~FakeUsbScanner() { Unplug(); }
 
-void FakeScanner::Plug()
+void FakeUsbScanner::Plug()
 {
-    Inside& self = *m_inside;
+    Impl& self = *m_impl;
     const int address = ++self.bus.lastAddress;
     const int bus = 1 + address / 128;
     const int device = address % 128;
@@ -425,35 +427,39 @@ void FakeScanner::Plug()
     char ids[100];
     snprintf(node, sizeof node, "bus/usb/%03d/%03d", bus, device);
     snprintf(ids, sizeof ids, "E: ID_VENDOR_ID=%04x\nE: ID_MODEL_ID=%04x\nE: ID_REVISION=0100\n",
-             self.looks.vendor, self.looks.product);
-    self.node = std::string("/dev/") + node;
-    self.door.reset(umockdev_ioctl_base_new());
-    g_signal_connect(self.door.get(), "handle-ioctl", G_CALLBACK(Inside::OnIoctl), &self);
+             self.properties.vendor, self.properties.product);
+    self.deviceFile = std::string("/dev/") + node;
+    self.ioctlHandler.reset(umockdev_ioctl_base_new());
+    g_signal_connect(self.ioctlHandler.get(), "handle-ioctl", G_CALLBACK(Impl::OnIoctl), &self);
     {
         const std::lock_guard guard(self.lock);
         self.isPlugged = true;
     }
     UMockdevTestbed* const testbed = self.bus.testbed.get();
-    Require(umockdev_testbed_attach_ioctl(testbed, self.node.c_str(), self.door.get(), nullptr),
-            "no place for a device");
-    const std::string bytes =
-        self.looks.descriptors.empty() ? Descriptors(self.looks) : self.looks.descriptors;
+    ThrowUnless(umockdev_testbed_attach_ioctl(testbed, self.deviceFile.c_str(),
+                                              self.ioctlHandler.get(), nullptr),
+                "no place for a device");
+    const std::string bytes = self.properties.descriptors.empty()
+                                  ? CreateDescriptors(self.properties)
+                                  : self.properties.descriptors;
     std::ostringstream text;
     text << "P: /devices/" << self.name << "\nN: " << node
-         << "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nE: DEVNAME=" << self.node
+         << "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nE: DEVNAME=" << self.deviceFile
          << "\nE: BUSNUM=" << bus << "\nE: DEVNUM=" << device << '\n'
          << ids << "E: ID_SERIAL_SHORT="
-         << (self.looks.udevNumber.empty() ? self.looks.serialNumber : self.looks.udevNumber)
+         << (self.properties.udevNumber.empty() ? self.properties.serialNumber
+                                                : self.properties.udevNumber)
          << "\nA: busnum=" << bus << "\\n\nA: devnum=" << device
          << "\\n\nA: bConfigurationValue=1\\n\nA: speed=480\\n\n"
-         << "A: serial=" << self.looks.serialNumber << "\\n\nH: descriptors=" << Hex(bytes) << '\n';
-    Require(umockdev_testbed_add_from_string(testbed, text.str().c_str(), nullptr),
-            "no device added");
+         << "A: serial=" << self.properties.serialNumber << "\\n\nH: descriptors=" << ToHex(bytes)
+         << '\n';
+    ThrowUnless(umockdev_testbed_add_from_string(testbed, text.str().c_str(), nullptr),
+                "no device added");
 }
 
-void FakeScanner::Unplug()
+void FakeUsbScanner::Unplug()
 {
-    Inside& self = *m_inside;
+    Impl& self = *m_impl;
     {
         const std::lock_guard guard(self.lock);
         if (!self.isPlugged) {
@@ -461,7 +467,7 @@ void FakeScanner::Unplug()
         }
         self.isPlugged = false;
         self.owner = nullptr;
-        self.EndAll(-ESHUTDOWN);
+        self.FinishAllTransfers(-ESHUTDOWN);
     }
     UMockdevTestbed* const testbed = self.bus.testbed.get();
     const std::string path = "/sys/devices/" + self.name;
@@ -471,67 +477,67 @@ void FakeScanner::Unplug()
     }
     umockdev_testbed_uevent(testbed, path.c_str(), "remove");
     umockdev_testbed_remove_device(testbed, path.c_str());
-    umockdev_testbed_detach_ioctl(testbed, self.node.c_str(), nullptr);
+    umockdev_testbed_detach_ioctl(testbed, self.deviceFile.c_str(), nullptr);
 }
 
-void FakeScanner::Send(const std::string& a_bytes)
+void FakeUsbScanner::Send(const std::string& a_bytes)
 {
-    const std::lock_guard guard(m_inside->lock);
-    m_inside->toSend += a_bytes;
-    m_inside->Serve();
+    const std::lock_guard guard(m_impl->lock);
+    m_impl->bytesToSend += a_bytes;
+    m_impl->CompleteTransfers();
 }
 
-void FakeScanner::SendForever(char a_byte)
+void FakeUsbScanner::SendForever(char a_byte)
 {
-    const std::lock_guard guard(m_inside->lock);
-    m_inside->isEndless = true;
-    m_inside->filling = a_byte;
-    m_inside->Serve();
+    const std::lock_guard guard(m_impl->lock);
+    m_impl->repeatsByte = true;
+    m_impl->repeatedByte = a_byte;
+    m_impl->CompleteTransfers();
 }
 
-void FakeScanner::Disturb()
+void FakeUsbScanner::FailTransfers()
 {
-    const std::lock_guard guard(m_inside->lock);
-    m_inside->EndAll(-EPROTO);
+    const std::lock_guard guard(m_impl->lock);
+    m_impl->FinishAllTransfers(-EPROTO);
 }
 
-void FakeScanner::Press(const std::string& a_packet)
+void FakeUsbScanner::SendInterruptPacket(const std::string& a_packet)
 {
-    const std::lock_guard guard(m_inside->lock);
-    m_inside->packets.push_back(a_packet);
-    m_inside->Serve();
+    const std::lock_guard guard(m_impl->lock);
+    m_impl->interruptPackets.push_back(a_packet);
+    m_impl->CompleteTransfers();
 }
 
-void FakeScanner::OnCommand(std::function<std::string(const std::string&)> a_answer)
+void FakeUsbScanner::SetCommandHandler(std::function<std::string(const std::string&)> a_handler)
 {
-    const std::lock_guard guard(m_inside->lock);
-    m_inside->onCommand = std::move(a_answer);
+    const std::lock_guard guard(m_impl->lock);
+    m_impl->onCommand = std::move(a_handler);
 }
 
-void FakeScanner::TakeOnly(size_t a_bytes)
+void FakeUsbScanner::LimitAcceptedBytes(size_t a_bytes)
 {
-    const std::lock_guard guard(m_inside->lock);
-    m_inside->room = a_bytes;
-    m_inside->Serve();
+    const std::lock_guard guard(m_impl->lock);
+    m_impl->acceptableBytes = a_bytes;
+    m_impl->CompleteTransfers();
 }
 
-std::string FakeScanner::Written() const
+std::string FakeUsbScanner::GetWrittenBytes() const
 {
-    const std::lock_guard guard(m_inside->lock);
-    return m_inside->written;
+    const std::lock_guard guard(m_impl->lock);
+    return m_impl->written;
 }
-unsigned FakeScanner::Reads() const
+unsigned FakeUsbScanner::CountBulkReads() const
 {
-    const std::lock_guard guard(m_inside->lock);
-    return m_inside->reads;
+    const std::lock_guard guard(m_impl->lock);
+    return m_impl->bulkReadCount;
 }
-int FakeScanner::Waiting() const
+int FakeUsbScanner::CountWaitingTransfers() const
 {
-    const std::lock_guard guard(m_inside->lock);
-    return static_cast<int>(m_inside->waiting.size());
+    const std::lock_guard guard(m_impl->lock);
+    return static_cast<int>(m_impl->waitingTransfers.size());
 }
-bool FakeScanner::IsClaimed() const
+bool FakeUsbScanner::IsClaimed() const
 {
-    const std::lock_guard guard(m_inside->lock);
-    return m_inside->owner != nullptr;
+    const std::lock_guard guard(m_impl->lock);
+    return m_impl->owner != nullptr;
 }

@@ -12,7 +12,7 @@
 // GLib reads the environment when the first signal is connected. This function makes GLib do so
 // now. Later, a thread of the simulated bus could do it while the OS services change the
 // environment.
-static void WakeGLib()
+static void InitializeGLibSignals()
 {
     void* const object = g_object_new(G_TYPE_OBJECT, nullptr);
     g_signal_connect(object, "notify", G_CALLBACK(+[] {}), nullptr);
@@ -29,10 +29,10 @@ int main(int a_argc, char** a_argv)
         return EXIT_FAILURE;
     }
     int result = 0;
-    if (SecondProcess::RunRole(a_argc, a_argv, &result)) {
+    if (SecondProcess::RunRoleFromCommandLine(a_argc, a_argv, &result)) {
         return result;
     }
-    WakeGLib();
+    InitializeGLibSignals();
     testing::InitGoogleTest(&a_argc, a_argv);
     return RUN_ALL_TESTS();
 }

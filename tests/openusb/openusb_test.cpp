@@ -43,10 +43,10 @@ class OpenUsb : public testing::Test {
 protected:
     void SetUp() override
     {
-        ASSERT_NE(0U, m_usb.Handle());
+        ASSERT_NE(0U, m_usb.GetHandle());
         for (const openusb_event event : {USB_ATTACH, USB_REMOVE}) {
             EXPECT_EQ(OPENUSB_SUCCESS,
-                      m_usb.openusb_set_event_callback(m_usb.Handle(), event, OnEvent, this));
+                      m_usb.openusb_set_event_callback(m_usb.GetHandle(), event, OnEvent, this));
         }
     }
 
@@ -57,19 +57,19 @@ protected:
     }
 
     // Connects the scanner, opens it and claims its interface.
-    openusb_dev_handle_t Open(FakeScanner& a_scanner)
+    openusb_dev_handle_t Open(FakeUsbScanner& a_scanner)
     {
         m_attached = 0;
         a_scanner.Plug();
         EXPECT_TRUE(WaitUntil([&] { return m_attached != 0; }));
         openusb_dev_handle_t device = 0;
         EXPECT_EQ(OPENUSB_SUCCESS,
-                  m_usb.openusb_open_device(m_usb.Handle(), m_attached, 0, &device));
+                  m_usb.openusb_open_device(m_usb.GetHandle(), m_attached, 0, &device));
         EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_claim_interface(device, 0, 0));
         return device;
     }
 
-    FakeBus m_bus;
+    FakeUsbBus m_bus;
     RunningServices m_services;
     std::atomic<openusb_devid_t> m_attached = 0;
     std::atomic<openusb_devid_t> m_removed = 0;
@@ -80,7 +80,7 @@ TEST_F(OpenUsb, ListsNothingWithoutDevices)
 {
     auto* ids = reinterpret_cast<openusb_devid_t*>(this);
     uint32_t count = 9;
-    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_get_devids_by_bus(m_usb.Handle(), 0, &ids, &count));
+    EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_get_devids_by_bus(m_usb.GetHandle(), 0, &ids, &count));
     EXPECT_EQ(0U, count);
     EXPECT_EQ(nullptr, ids);
     EXPECT_EQ(OPENUSB_INVALID_HANDLE, m_usb.openusb_get_devids_by_bus(99, 0, &ids, &count));
@@ -88,18 +88,18 @@ TEST_F(OpenUsb, ListsNothingWithoutDevices)
 
 TEST_F(OpenUsb, DescribesADevice)
 {
-    FakeScanner scanner(m_bus, {.vendor = 0xABCD, .product = 0x1234, .serialNumber = "A1324"});
+    FakeUsbScanner scanner(m_bus, {.vendor = 0xABCD, .product = 0x1234, .serialNumber = "A1324"});
     const openusb_dev_handle_t device = Open(scanner);
     const openusb_devid_t id = m_attached;
 
     usb_device_desc description = {};
     EXPECT_EQ(OPENUSB_SUCCESS,
-              m_usb.openusb_parse_device_desc(m_usb.Handle(), id, nullptr, 0, &description));
+              m_usb.openusb_parse_device_desc(m_usb.GetHandle(), id, nullptr, 0, &description));
     EXPECT_EQ(0xABCD, description.idVendor);
     EXPECT_EQ(0x1234, description.idProduct);
     usb_endpoint_desc endpoint = {};
     const auto parse = [&](uint8_t a_endpoint) {
-        return m_usb.openusb_parse_endpoint_desc(m_usb.Handle(), id, nullptr, 0, 0, 0, 0,
+        return m_usb.openusb_parse_endpoint_desc(m_usb.GetHandle(), id, nullptr, 0, 0, 0, 0,
                                                  a_endpoint, &endpoint);
     };
     EXPECT_EQ(OPENUSB_SUCCESS, parse(1));
@@ -108,7 +108,7 @@ TEST_F(OpenUsb, DescribesADevice)
     EXPECT_EQ(OPENUSB_PARSE_ERROR, parse(3));
 
     openusb_dev_data* data = nullptr;
-    ASSERT_EQ(OPENUSB_SUCCESS, m_usb.openusb_get_device_data(m_usb.Handle(), id, 0, &data));
+    ASSERT_EQ(OPENUSB_SUCCESS, m_usb.openusb_get_device_data(m_usb.GetHandle(), id, 0, &data));
     ASSERT_NE(nullptr, data->serialnumber);
     EXPECT_EQ(12, data->serialnumber->bLength);
     EXPECT_EQ('4', data->serialnumber->wString[4]);
@@ -121,14 +121,14 @@ TEST_F(OpenUsb, DescribesADevice)
     EXPECT_EQ(OPENUSB_INVALID_HANDLE, m_usb.openusb_close_device(device));
 }
 
-TEST_F(OpenUsb, MovesBytes)
+TEST_F(OpenUsb, TransfersData)
 {
-    FakeScanner scanner(m_bus);
+    FakeUsbScanner scanner(m_bus);
     const openusb_dev_handle_t device = Open(scanner);
-    scanner.OnCommand([](const std::string& a_command) { return "heard " + a_command; });
+    scanner.SetCommandHandler([](const std::string& a_command) { return "heard " + a_command; });
     Request command(device, 0x02, 4);
     EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_xfer_wait(&command.handle));
-    EXPECT_EQ("xxxx", scanner.Written());
+    EXPECT_EQ("xxxx", scanner.GetWrittenBytes());
 
     Request answer(device, 0x81, 100);
     std::promise<int32_t> ended;
@@ -142,7 +142,7 @@ TEST_F(OpenUsb, MovesBytes)
     EXPECT_EQ(OPENUSB_SUCCESS, ended.get_future().get());
     EXPECT_EQ("heard xxxx", answer.Bytes());
 
-    scanner.TakeOnly(512);
+    scanner.LimitAcceptedBytes(512);
     Request part(device, 0x02, 1000, 50);
     EXPECT_EQ(OPENUSB_IO_TIMEOUT, m_usb.openusb_xfer_wait(&part.handle));
     EXPECT_EQ(512U, part.bulk.result.transferred_bytes);
@@ -150,21 +150,21 @@ TEST_F(OpenUsb, MovesBytes)
 
 // Closing the device must not wait forever if a transfer couldn't be started because of a lack of
 // memory.
-TEST_F(OpenUsb, ClosesWhateverRequestForMemoryHasFailed)
+TEST_F(OpenUsb, CanCloseADeviceAfterALackOfMemory)
 {
-    FakeScanner scanner(m_bus);
+    FakeUsbScanner scanner(m_bus);
     const openusb_dev_handle_t device = Open(scanner);
     std::vector<std::unique_ptr<Request>> requests;
     bool hasFailed = true;
     for (int good = 0; hasFailed; ++good) {
         requests.push_back(std::make_unique<Request>(device, 0x81, 10));
         requests.back()->handle.cb = [](openusb_request_handle*) { return 0; };
-        const ScarceMemory scarce(good, 1);
+        const FailingAllocations scarce(good, 1);
         try {
             std::ignore = m_usb.openusb_xfer_aio(&requests.back()->handle);
         } catch (const std::bad_alloc&) { // callers in the driver catch this, too
         }
-        hasFailed = ScarceMemory::HasFailed();
+        hasFailed = FailingAllocations::HasFailed();
     }
     EXPECT_EQ(OPENUSB_SUCCESS, m_usb.openusb_release_interface(device, 0)); // ends the transfers
     Request last(device, 0x02, 4);
@@ -173,14 +173,14 @@ TEST_F(OpenUsb, ClosesWhateverRequestForMemoryHasFailed)
 }
 
 // The status of a read shows whether the read was cancelled or the device was disconnected.
-TEST_F(OpenUsb, TellsWhyAReadEnded)
+TEST_F(OpenUsb, ReportsWhyAReadEnded)
 {
-    FakeScanner scanner(m_bus);
+    FakeUsbScanner scanner(m_bus);
     const openusb_dev_handle_t device = Open(scanner);
     const auto read = [&](const std::function<void(openusb_request_handle*)>& a_end) {
         Request request(device, 0x81, 10);
         auto result = std::async([&] { return m_usb.openusb_xfer_wait(&request.handle); });
-        EXPECT_TRUE(WaitUntil([&] { return scanner.Waiting() == 1; }));
+        EXPECT_TRUE(WaitUntil([&] { return scanner.CountWaitingTransfers() == 1; }));
         a_end(&request.handle);
         return result.get();
     };
@@ -200,44 +200,44 @@ TEST_F(OpenUsb, TellsWhyAReadEnded)
     EXPECT_EQ(OPENUSB_INVALID_HANDLE, m_usb.openusb_xfer_wait(&idle.handle));
 }
 
-TEST_F(OpenUsb, EndsWhatStillRuns)
+TEST_F(OpenUsb, ClosingCancelsRunningTransfers)
 {
-    FakeScanner scanner(m_bus);
+    FakeUsbScanner scanner(m_bus);
     Open(scanner);
     const int threads = CountThreads();
     for (const bool closesDevice : {true, false}) {
         auto usb = std::make_unique<COpenUsb>();
         openusb_devid_t* ids = nullptr;
         uint32_t count = 0;
-        usb->openusb_get_devids_by_bus(usb->Handle(), 0, &ids, &count);
+        usb->openusb_get_devids_by_bus(usb->GetHandle(), 0, &ids, &count);
         ASSERT_EQ(1U, count);
         openusb_dev_handle_t device = 0;
-        EXPECT_EQ(OPENUSB_SUCCESS, usb->openusb_open_device(usb->Handle(), ids[0], 0, &device));
+        EXPECT_EQ(OPENUSB_SUCCESS, usb->openusb_open_device(usb->GetHandle(), ids[0], 0, &device));
         usb->openusb_free_devid_list(ids);
 
         Request request(device, 0x81, 10);
         auto result = std::async([&] { return m_usb.openusb_xfer_wait(&request.handle); });
-        EXPECT_TRUE(WaitUntil([&] { return scanner.Waiting() == 1; }));
+        EXPECT_TRUE(WaitUntil([&] { return scanner.CountWaitingTransfers() == 1; }));
         if (closesDevice) {
             EXPECT_EQ(OPENUSB_SUCCESS, usb->openusb_close_device(device));
         }
         usb.reset();
         EXPECT_EQ(OPENUSB_IO_CANCELED, result.get());
     }
-    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_TRUE(WaitForThreadCount(threads));
 }
 
 // A callback may wait for a transfer, and may remove itself.
 TEST_F(OpenUsb, LetsACallbackUseTheDevice)
 {
-    FakeScanner scanner(m_bus);
+    FakeUsbScanner scanner(m_bus);
     struct Reader {
         COpenUsb& usb;
         std::atomic<int32_t> result;
         std::string bytes;
     } reader{m_usb, 1, ""};
     m_usb.openusb_set_event_callback(
-        m_usb.Handle(), USB_ATTACH,
+        m_usb.GetHandle(), USB_ATTACH,
         [](openusb_handle_t a_library, openusb_devid_t a_id, openusb_event, void* a_reader) {
             auto& self = *static_cast<Reader*>(a_reader);
             openusb_dev_handle_t device = 0;
@@ -251,9 +251,9 @@ TEST_F(OpenUsb, LetsACallbackUseTheDevice)
         },
         &reader);
     scanner.Plug();
-    EXPECT_TRUE(WaitUntil([&] { return scanner.Waiting() == 1; }));
+    EXPECT_TRUE(WaitUntil([&] { return scanner.CountWaitingTransfers() == 1; }));
     scanner.Send("hello");
-    m_usb.openusb_set_event_callback(m_usb.Handle(), USB_ATTACH, nullptr, nullptr);
+    m_usb.openusb_set_event_callback(m_usb.GetHandle(), USB_ATTACH, nullptr, nullptr);
     EXPECT_EQ(OPENUSB_SUCCESS, reader.result) << "the removal waits for the callback";
     EXPECT_EQ("hello", reader.bytes);
 }
@@ -272,19 +272,19 @@ TEST_F(OpenUsb, SurvivesAnyDescriptors)
                                "\x02\x03\x01\x09\x02",
                                20);
         }
-        FakeScanner scanner(m_bus, {.descriptors = descriptors});
+        FakeUsbScanner scanner(m_bus, {.descriptors = descriptors});
         scanner.Plug();
         openusb_devid_t* ids = nullptr;
         uint32_t count = 0;
         ASSERT_EQ(OPENUSB_SUCCESS,
-                  m_usb.openusb_get_devids_by_bus(m_usb.Handle(), 0, &ids, &count));
+                  m_usb.openusb_get_devids_by_bus(m_usb.GetHandle(), 0, &ids, &count));
         for (uint32_t i = 0; i < count; ++i) {
             usb_device_desc device;
             usb_endpoint_desc endpoint;
-            EXPECT_LE(m_usb.openusb_parse_device_desc(m_usb.Handle(), ids[i], nullptr, 0, &device),
-                      0);
-            EXPECT_LE(m_usb.openusb_parse_endpoint_desc(m_usb.Handle(), ids[i], nullptr, 0, 0, 0, 0,
-                                                        0, &endpoint),
+            EXPECT_LE(
+                m_usb.openusb_parse_device_desc(m_usb.GetHandle(), ids[i], nullptr, 0, &device), 0);
+            EXPECT_LE(m_usb.openusb_parse_endpoint_desc(m_usb.GetHandle(), ids[i], nullptr, 0, 0, 0,
+                                                        0, 0, &endpoint),
                       0);
         }
         m_usb.openusb_free_devid_list(ids);

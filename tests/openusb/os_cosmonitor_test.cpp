@@ -19,7 +19,7 @@
 
 namespace {
 
-void Say(const std::string& a_text)
+void PrintLine(const std::string& a_text)
 {
     std::puts(a_text.c_str());
     std::fflush(stdout);
@@ -36,21 +36,23 @@ SECOND_PROCESS(RealService)
                    nullptr, nullptr, nullptr, true, report, sizeof report);
         std::string line;
         do {
-            Say(OsXmlElement(report, "status") + " " + std::to_string(usb.MonitorStart()));
+            PrintLine(OsXmlReadElement(report, "status") + " " +
+                      std::to_string(usb.MonitorStart()));
         } while (std::getline(std::cin, line) && line != "end");
     }
     OsServicesStop();
     return 0;
 }
 
-int SayScanner(const char* a_message, void*)
+int PrintScannerEvent(const char* a_message, void*)
 {
-    Say(OsXmlElement(a_message, "event") + " " + OsXmlElement(a_message, "serialnumber"));
+    PrintLine(OsXmlReadElement(a_message, "event") + " " +
+              OsXmlReadElement(a_message, "serialnumber"));
     return 0;
 }
-EOSSTS SayConnection(void* a_record)
+EOSSTS PrintConnection(void* a_record)
 {
-    Say(static_cast<OsUsbCallback*>(a_record)->connection == 1 ? "there" : "gone");
+    PrintLine(static_cast<OsUsbCallback*>(a_record)->connection == 1 ? "there" : "gone");
     return OS_STS_SUCCESS;
 }
 // Runs a client of the scanner service, and prints when scanners are connected and disconnected.
@@ -61,10 +63,11 @@ SECOND_PROCESS(ServiceClient)
     OsServicesStart(nullptr);
     {
         const auto mode = static_cast<EOSUSBMONITORMODE>(std::stoi(a_args[0]));
-        COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, mode, nullptr, nullptr, SayScanner);
+        COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, mode, nullptr, nullptr,
+                   PrintScannerEvent);
         if (mode == OS_USBMONITORMODE_NEWPNPLIST) {
             std::ignore = usb.RegisterCallback(
-                OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, SayConnection, nullptr);
+                OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED, PrintConnection, nullptr);
         }
         std::ignore = usb.MonitorStart();
         while (std::getchar() != EOF) {
@@ -78,8 +81,8 @@ class ScannerServiceProcesses : public testing::Test {
 protected:
     void SetUp() override
     {
-        InstalledTree::Write(OsServiceFile("filters", "tav100.filter"),
-                             "<devicelist><device>" + m_model.Device("usb", "") +
+        TemporaryRoot::Write(OsServiceFilePath("filters", "tav100.filter"),
+                             "<devicelist><device>" + m_model.CreateDeviceElements("usb", "") +
                                  "</device></devicelist>");
         m_scanner.Plug();
     }
@@ -90,13 +93,13 @@ protected:
         return service;
     }
 
-    FakeBus m_bus;
+    FakeUsbBus m_bus;
     RunningServices m_services;
     FakeModel m_model{m_services.Tree(), "tav100"};
-    FakeScanner m_scanner{m_bus, {.product = 0xA0, .serialNumber = "1"}};
+    FakeUsbScanner m_scanner{m_bus, {.product = 0xA0, .serialNumber = "1"}};
 };
 
-TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
+TEST_F(ScannerServiceProcesses, ReportConnectedAndDisconnectedScanners)
 {
     auto service = Start();
     SecondProcess client("ServiceClient", {"3"});
@@ -112,7 +115,7 @@ TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
     EXPECT_EQ("connected 1", client.ReadLine());
 
     service->Kill();
-    service->Wait();
+    service->WaitForExit();
     EXPECT_EQ("disconnected 1", client.ReadLine());
     m_scanner.Unplug(); // no service is running now
     service = Start();
@@ -125,16 +128,16 @@ TEST_F(ScannerServiceProcesses, TellOfScannersThatComeAndGo)
     SecondProcess last("ServiceClient", {"3"});
     EXPECT_EQ("connected 1", last.ReadLine());
     service->WriteLine("end");
-    EXPECT_EQ(0, service->Wait());
+    EXPECT_EQ(0, service->WaitForExit());
     EXPECT_EQ("disconnected 1", last.ReadLine());
     for (const char* const name : {"online", "usb.list", "tav100.pnp.list"}) {
-        EXPECT_FALSE(OsIsThere(OsServiceFile("lists", name))) << name;
+        EXPECT_FALSE(OsPathExists(OsServiceFilePath("lists", name))) << name;
     }
 }
 
 // Clients detect a running service only by the name of its program, and start the service if in
 // doubt. A second service must therefore do nothing.
-TEST_F(ScannerServiceProcesses, LeaveTheWorkToTheFirstService)
+TEST_F(ScannerServiceProcesses, ASecondServiceDoesNothing)
 {
     SecondProcess service("RealService", {"vuscannerservice"});
     EXPECT_EQ("success 0", service.ReadLine());
@@ -144,7 +147,7 @@ TEST_F(ScannerServiceProcesses, LeaveTheWorkToTheFirstService)
     SecondProcess second("RealService", {"vuscannerservice"});
     EXPECT_EQ(" 1", second.ReadLine()) << "it has nothing to say, and doesn't start";
     second.WriteLine("end");
-    EXPECT_EQ(0, second.Wait());
+    EXPECT_EQ(0, second.WaitForExit());
     EXPECT_TRUE(COsMonitorOnline::IsServiceOnline());
     SecondProcess next("ServiceClient", {"3"});
     EXPECT_EQ("connected 1", next.ReadLine());
@@ -154,7 +157,7 @@ TEST_F(ScannerServiceProcesses, LeaveTheWorkToTheFirstService)
     EXPECT_EQ("connected 1", client.ReadLine()) << "it has heard of nothing else";
 }
 
-TEST_F(ScannerServiceProcesses, TellTheirOwnProgramWhatTheyKnow)
+TEST_F(ScannerServiceProcesses, ReturnSnapshotsOfTheirLists)
 {
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_SERVICE);
     ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
@@ -176,7 +179,7 @@ TEST_F(ScannerServiceProcesses, TellTheirOwnProgramWhatTheyKnow)
     EXPECT_EQ("none", ask(false, false, OS_USBWIRE_ETHER)) << "nobody looks there";
 }
 
-TEST_F(ScannerServiceProcesses, SurviveAServiceThatIsKilledAtAnyMoment)
+TEST_F(ScannerServiceProcesses, ClientsWorkAfterTheServiceWasKilled)
 {
     SecondProcess client("ServiceClient", {"3"});
     std::minstd_rand random(1);
@@ -185,7 +188,7 @@ TEST_F(ScannerServiceProcesses, SurviveAServiceThatIsKilledAtAnyMoment)
         std::this_thread::sleep_for(std::chrono::milliseconds(random() % 150));
     }
     auto service = Start();
-    FakeScanner second(m_bus, {.product = 0xA0, .serialNumber = "2"});
+    FakeUsbScanner second(m_bus, {.product = 0xA0, .serialNumber = "2"});
     // A client uses only the first scanner in the list. The new scanner is listed before the old
     // one.
     second.Plug();

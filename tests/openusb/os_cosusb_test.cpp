@@ -32,9 +32,9 @@ constexpr const char* s_request =
     "</osusbopen>";
 
 // Uses the transport as a device library does.
-class Client {
+class DeviceLibraryClient {
 public:
-    Client()
+    DeviceLibraryClient()
     {
         std::ignore = usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
                                            OnCallback, this);
@@ -61,15 +61,15 @@ public:
     EOSSTS Write(std::string a_text)
     {
         return usb.Ioctl(OS_USBIOCTL_BULKOUT, nullptr, 0, reinterpret_cast<uint8_t*>(a_text.data()),
-                         static_cast<unsigned>(a_text.size()), &moved, 0);
+                         static_cast<unsigned>(a_text.size()), &transferredBytes, 0);
     }
     EOSSTS Read(size_t a_size, std::string* a_text, unsigned a_milliseconds = 0)
     {
         a_text->resize(a_size);
         const EOSSTS status =
             usb.Ioctl(OS_USBIOCTL_BULKIN, nullptr, 0, reinterpret_cast<uint8_t*>(a_text->data()),
-                      static_cast<unsigned>(a_size), &moved, a_milliseconds);
-        a_text->resize(moved);
+                      static_cast<unsigned>(a_size), &transferredBytes, a_milliseconds);
+        a_text->resize(transferredBytes);
         return status;
     }
     EOSSTS WaitForEvents()
@@ -80,7 +80,7 @@ public:
     static EOSSTS OnCallback(void* a_record)
     {
         const auto& record = *static_cast<OsUsbCallback*>(a_record);
-        auto& self = *static_cast<Client*>(record.context);
+        auto& self = *static_cast<DeviceLibraryClient*>(record.context);
         EXPECT_EQ(&self.usb, record.owner);
         if (record.eosusbcallback == OS_USBCALLBACK_CONNECTIONCHANGED) {
             self.connection = record.connection;
@@ -95,7 +95,7 @@ public:
 
     COsUsb usb;
     std::string text = s_request;
-    unsigned moved = 0;
+    unsigned transferredBytes = 0;
     uint8_t events[64] = {}; // has space for more than one event
     std::atomic<int> connection = 0;
     std::atomic<int> buttons = 0;
@@ -104,18 +104,18 @@ public:
 
 class UsbTransport : public testing::Test {
 protected:
-    FakeBus m_bus;
-    FakeScanner m_scanner{m_bus};
+    FakeUsbBus m_bus;
+    FakeUsbScanner m_scanner{m_bus};
     RunningServices m_services;
 };
 
-TEST_F(UsbTransport, FindsOpensAndReads)
+TEST_F(UsbTransport, FindsOpensAndReadsAScanner)
 {
-    Client client;
+    DeviceLibraryClient client;
     EXPECT_EQ(OS_STS_NOTHING, client.Open());
     m_scanner.Plug();
     const std::string image(100000, 'i');
-    m_scanner.OnCommand(
+    m_scanner.SetCommandHandler(
         [&](const std::string& a_command) { return a_command == "scan" ? image : "what?"; });
     ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     EXPECT_TRUE(m_scanner.IsClaimed());
@@ -124,10 +124,10 @@ TEST_F(UsbTransport, FindsOpensAndReads)
 
     std::string read;
     EXPECT_EQ(OS_STS_SUCCESS, client.Write("scan"));
-    EXPECT_EQ(4U, client.moved);
+    EXPECT_EQ(4U, client.transferredBytes);
     EXPECT_EQ(OS_STS_SUCCESS, client.Read(image.size(), &read));
     EXPECT_EQ(image, read);
-    EXPECT_EQ(7U, m_scanner.Reads()) << "16 KiB at a time";
+    EXPECT_EQ(7U, m_scanner.CountBulkReads()) << "16 KiB at a time";
 
     m_scanner.Send("short");
     EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
@@ -137,8 +137,9 @@ TEST_F(UsbTransport, FindsOpensAndReads)
     uint8_t setup[8] = {0x80, 6, 1, 3, 9, 4, 64, 0}; // requests the USB string 1 in English
     uint8_t name[64] = {};
     EXPECT_EQ(OS_STS_SUCCESS, client.usb.Ioctl(OS_USBIOCTL_CONTROL, setup, sizeof setup, name,
-                                               sizeof name, &client.moved, 0));
-    EXPECT_EQ(std::string("\x0C\x03M\0o\0r\0v\0a\0", 12), std::string(name, name + client.moved));
+                                               sizeof name, &client.transferredBytes, 0));
+    EXPECT_EQ(std::string("\x0C\x03M\0o\0r\0v\0a\0", 12),
+              std::string(name, name + client.transferredBytes));
 
     client.usb.Close(false, __FILE__, __LINE__);
     EXPECT_FALSE(m_scanner.IsClaimed());
@@ -148,7 +149,7 @@ TEST_F(UsbTransport, FindsOpensAndReads)
 
 // Two models can have the same USB product id, and differ only in the range of their serial
 // numbers.
-TEST_F(UsbTransport, FindsEachModelWithItsNumbers)
+TEST_F(UsbTransport, DistinguishesModelsBySerialNumber)
 {
     const auto device = [](const std::string& a_group, const std::string& a_model, int a_product,
                            const std::string& a_range) {
@@ -161,10 +162,10 @@ TEST_F(UsbTransport, FindsEachModelWithItsNumbers)
         device("models", "old", 1, "<maximumserialnumber>1999</maximumserialnumber>") +
         device("models", "new", 1, "<minimumserialnumber>2000</minimumserialnumber>") +
         "</devicelist>";
-    FakeScanner flatbed(m_bus, {.product = 2});
-    FakeScanner second(m_bus, {.serialNumber = "2500"});
-    FakeScanner mouse(m_bus, {.product = 3});
-    for (FakeScanner* const scanner : {&flatbed, &m_scanner, &second, &mouse}) {
+    FakeUsbScanner flatbed(m_bus, {.product = 2});
+    FakeUsbScanner second(m_bus, {.serialNumber = "2500"});
+    FakeUsbScanner mouse(m_bus, {.product = 3});
+    for (FakeUsbScanner* const scanner : {&flatbed, &m_scanner, &second, &mouse}) {
         scanner->Plug();
     }
     const auto found = [&](const char* a_devices, const char* a_group) {
@@ -187,10 +188,10 @@ TEST_F(UsbTransport, FindsEachModelWithItsNumbers)
 
 // If a write continues after a time-out, the bytes that the scanner has accepted before aren't sent
 // again.
-TEST_F(UsbTransport, GoesOnAfterATimeOut)
+TEST_F(UsbTransport, ContinuesAWriteAfterATimeOut)
 {
     m_scanner.Plug();
-    Client client;
+    DeviceLibraryClient client;
     ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     std::string text;
     for (int i = 0; i < 5000; ++i) {
@@ -200,23 +201,23 @@ TEST_F(UsbTransport, GoesOnAfterATimeOut)
     EXPECT_EQ(OS_STS_SUCCESS,
               client.usb.Ioctl(OS_USBIOCTL_TIMEOUTBULKOUT, const_cast<uint8_t*>(timeout), 4,
                                nullptr, 0, nullptr, 0));
-    m_scanner.TakeOnly(16384 + 512);
+    m_scanner.LimitAcceptedBytes(16384 + 512);
     auto written = std::async([&] { return client.Write(text); });
-    EXPECT_TRUE(WaitUntil([&] { return m_scanner.Written().size() == 16384 + 512; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_scanner.GetWrittenBytes().size() == 16384 + 512; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(70));
-    m_scanner.TakeOnly(SIZE_MAX);
+    m_scanner.LimitAcceptedBytes(SIZE_MAX);
     EXPECT_EQ(OS_STS_SUCCESS, written.get());
-    EXPECT_EQ(text, m_scanner.Written());
+    EXPECT_EQ(text, m_scanner.GetWrittenBytes());
 
-    m_scanner.TakeOnly(0);
+    m_scanner.LimitAcceptedBytes(0);
     EXPECT_EQ(OS_STS_TIMEOUT, client.Write("nobody takes it"));
-    EXPECT_EQ(0U, client.moved);
+    EXPECT_EQ(0U, client.transferredBytes);
 }
 
-TEST_F(UsbTransport, CancelsWhatWaits)
+TEST_F(UsbTransport, CancelsWaitingTransfers)
 {
     m_scanner.Plug();
-    Client client;
+    DeviceLibraryClient client;
     ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     const auto cancel = [&](EOSUSBIOCTL a_code) {
         return client.usb.Ioctl(a_code, nullptr, 0, nullptr, 0, nullptr, 0);
@@ -225,37 +226,37 @@ TEST_F(UsbTransport, CancelsWhatWaits)
     for (int round = 0; round < 20; ++round) {
         std::string read;
         auto status = std::async([&] { return client.Read(100, &read); });
-        EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 1; }));
+        EXPECT_TRUE(WaitUntil([&] { return m_scanner.CountWaitingTransfers() == 1; }));
         EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOBULKIN));
         EXPECT_EQ(OS_STS_CANCELLED, status.get());
     }
     ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
     EXPECT_EQ(OS_STS_FAILED, client.WaitForEvents()) << "one at a time";
     EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOINTERRUPT));
-    EXPECT_EQ(0, m_scanner.Waiting());
+    EXPECT_EQ(0, m_scanner.CountWaitingTransfers());
     EXPECT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
 }
 
-TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
+TEST_F(UsbTransport, ReportsButtonsAndReconnects)
 {
     m_scanner.Plug();
-    Client client;
+    DeviceLibraryClient client;
     ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     ASSERT_EQ(OS_STS_SUCCESS, client.usb.DeviceIsReady());
     ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
-    m_scanner.Press("\x05-button");
+    m_scanner.SendInterruptPacket("\x05-button");
     EXPECT_TRUE(WaitUntil([&] { return client.buttons == 5; }));
 
     std::string read;
     auto status = std::async([&] { return client.Read(100, &read); });
-    EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_scanner.CountWaitingTransfers() == 2; }));
     m_scanner.Unplug();
     EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
     EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_DISCONNECTED; }));
     EXPECT_EQ(OS_STS_DISCONNECTED, client.Write("are you there?"));
 
     // The connection of another scanner of the same model isn't reported.
-    FakeScanner stranger(m_bus, {.serialNumber = "9999"});
+    FakeUsbScanner stranger(m_bus, {.serialNumber = "9999"});
     stranger.Plug();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     EXPECT_EQ(OS_USBCONNECTION_DISCONNECTED, client.connection);
@@ -271,17 +272,17 @@ TEST_F(UsbTransport, HearsButtonsAndSurvivesItsCable)
     m_scanner.Send("welcome back");
     EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
     EXPECT_EQ("welcome back", read);
-    m_scanner.Press("\x02-button");
+    m_scanner.SendInterruptPacket("\x02-button");
     EXPECT_TRUE(WaitUntil([&] { return client.buttons == 7; })) << "still listening";
     client.usb.Close(false, __FILE__, __LINE__); // no more callbacks after this
 }
 
 // After an error on the cable, the transport opens the scanner again, so the user doesn't have to
 // reconnect the cable.
-TEST_F(UsbTransport, SurvivesABadCable)
+TEST_F(UsbTransport, ReopensTheScannerAfterTransferErrors)
 {
     m_scanner.Plug();
-    Client client;
+    DeviceLibraryClient client;
     ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
     client.onConnection = [&](int a_connection) {
@@ -295,16 +296,16 @@ TEST_F(UsbTransport, SurvivesABadCable)
         client.connection = 0;
         if (round == 1) {
             auto status = std::async([&] { return client.Read(100, &read); });
-            EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
-            m_scanner.Disturb();
+            EXPECT_TRUE(WaitUntil([&] { return m_scanner.CountWaitingTransfers() == 2; }));
+            m_scanner.FailTransfers();
             EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
         } else {
             // In this round, only the thread that waits for events notices the error.
-            EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 1; }));
-            m_scanner.Disturb();
+            EXPECT_TRUE(WaitUntil([&] { return m_scanner.CountWaitingTransfers() == 1; }));
+            m_scanner.FailTransfers();
         }
         EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_CONNECTED; }));
-        m_scanner.Press("\x01-button");
+        m_scanner.SendInterruptPacket("\x01-button");
         EXPECT_TRUE(WaitUntil([&] { return client.buttons == round; }));
         m_scanner.Send("a page");
         EXPECT_EQ(OS_STS_SUCCESS, client.Read(100, &read));
@@ -313,10 +314,10 @@ TEST_F(UsbTransport, SurvivesABadCable)
     client.usb.Close(false, __FILE__, __LINE__); // no more callbacks after this
 }
 
-TEST_F(UsbTransport, IsUsedByOneAtATime)
+TEST_F(UsbTransport, OnlyOneClientCanLockTheScanner)
 {
     m_scanner.Plug();
-    Client first, second;
+    DeviceLibraryClient first, second;
     ASSERT_EQ(OS_STS_SUCCESS, first.Open());
     ASSERT_EQ(OS_STS_SUCCESS, first.usb.Lock(0));
     EXPECT_EQ(2, first.usb.IsLocked());
@@ -338,20 +339,20 @@ TEST_F(UsbTransport, IsUsedByOneAtATime)
 }
 
 // A process that only waits for buttons doesn't prevent other processes from scanning.
-TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
+TEST_F(UsbTransport, WaitingForButtonsDoesNotLockTheScanner)
 {
     m_scanner.Plug();
-    Client first, second;
-    for (Client* const client : {&first, &second}) {
+    DeviceLibraryClient first, second;
+    for (DeviceLibraryClient* const client : {&first, &second}) {
         ASSERT_EQ(OS_STS_SUCCESS, client->Open()) << "both listen, and nobody has a lock";
         ASSERT_EQ(OS_STS_SUCCESS, client->WaitForEvents());
         ASSERT_EQ(OS_STS_SUCCESS, client->usb.Unlock());
     }
-    m_scanner.Press("\x01-button");
+    m_scanner.SendInterruptPacket("\x01-button");
     EXPECT_TRUE(WaitUntil([&] { return first.buttons + second.buttons == 1; }));
-    m_scanner.OnCommand([](const std::string&) { return "page"; });
-    for (Client* const client : {&first, &second, &first}) {
-        Client& other = client == &first ? second : first;
+    m_scanner.SetCommandHandler([](const std::string&) { return "page"; });
+    for (DeviceLibraryClient* const client : {&first, &second, &first}) {
+        DeviceLibraryClient& other = client == &first ? second : first;
         const int before = other.buttons;
         ASSERT_EQ(OS_STS_SUCCESS, client->usb.Lock(0));
         std::string page;
@@ -359,14 +360,14 @@ TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
         EXPECT_EQ(OS_STS_SUCCESS, client->Read(4, &page));
         EXPECT_EQ("page", page);
         client->buttons = 0;
-        m_scanner.Press("\x02-button");
+        m_scanner.SendInterruptPacket("\x02-button");
         EXPECT_TRUE(WaitUntil([&] { return client->buttons == 2; }));
         EXPECT_EQ(before, other.buttons);
         EXPECT_EQ(OS_STS_SUCCESS, client->usb.Unlock());
     }
     first.usb.Close(false, __FILE__, __LINE__);
     second.buttons = 0;
-    m_scanner.Press("\x03-button");
+    m_scanner.SendInterruptPacket("\x03-button");
     EXPECT_TRUE(WaitUntil([&] { return second.buttons == 3; })) << "alone again";
 
     second.usb.Close(false, __FILE__, __LINE__);
@@ -376,13 +377,13 @@ TEST_F(UsbTransport, IsFreeForOthersWhileSomebodyOnlyListens)
     ASSERT_EQ(OS_STS_SUCCESS, first.usb.Lock(0));
     ASSERT_EQ(OS_STS_SUCCESS, first.usb.Unlock());
     first.buttons = 0;
-    m_scanner.Press("\x04-button");
+    m_scanner.SendInterruptPacket("\x04-button");
     EXPECT_TRUE(WaitUntil([&] { return first.buttons == 4; })) << "with one for a while";
 }
 
 // A wait for events can begin just after the scanner was released. It must be cancelled
 // immediately. Otherwise, an unlock at this moment would stop all further button events.
-TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsTooLate)
+TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsAfterTheUnlock)
 {
     m_scanner.Plug();
     const COpenUsb library;
@@ -395,7 +396,7 @@ TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsTooLate)
     openusb_devid_t* devices = nullptr;
     uint32_t count = 0;
     ASSERT_EQ(OPENUSB_SUCCESS,
-              library.openusb_get_devids_by_bus(library.Handle(), 0, &devices, &count));
+              library.openusb_get_devids_by_bus(library.GetHandle(), 0, &devices, &count));
     OsUsbInfo info = {};
     info.devid = devices[0];
     library.openusb_free_devid_list(devices);
@@ -409,10 +410,10 @@ TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsTooLate)
 
 // Some scanners have their own lock, with separate pipes for its requests and replies. The replies
 // are padded to complete blocks.
-TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
+TEST_F(UsbTransport, UsesTheLockOfTheScanner)
 {
     std::string heard;
-    m_scanner.OnCommand([&](const std::string& a_command) {
+    m_scanner.SetCommandHandler([&](const std::string& a_command) {
         const bool isLock = a_command.find("<resourcelock>") != std::string::npos;
         const bool isUnlock = a_command.find("<resourceunlock>") != std::string::npos;
         heard += isLock ? "+" : isUnlock ? "-" : "?";
@@ -422,8 +423,8 @@ TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
         return answer;
     });
     m_scanner.Plug();
-    Client first, second;
-    for (Client* const client : {&first, &second}) {
+    DeviceLibraryClient first, second;
+    for (DeviceLibraryClient* const client : {&first, &second}) {
         client->text.insert(client->text.find("<pipe>"),
                             "<pipe><eosusbpipe>8</eosusbpipe><endpoint>1</endpoint></pipe>"
                             "<pipe><eosusbpipe>9</eosusbpipe><endpoint>2</endpoint></pipe>");
@@ -457,10 +458,10 @@ TEST_F(UsbTransport, AsksAScannerThatGivesALockItself)
 
 // The callback may close the transport and open it again. The transport must keep the new lock
 // then.
-TEST_F(UsbTransport, KeepsTheLockOfWhoOpensItAnew)
+TEST_F(UsbTransport, CanBeReopenedInItsCallback)
 {
     m_scanner.Plug();
-    Client client;
+    DeviceLibraryClient client;
     ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     std::promise<void> opened;
     client.onConnection = [&](int a_connection) {
@@ -474,17 +475,17 @@ TEST_F(UsbTransport, KeepsTheLockOfWhoOpensItAnew)
     EXPECT_TRUE(WaitUntil([&] { return client.connection == OS_USBCONNECTION_DISCONNECTED; }));
     m_scanner.Plug();
     opened.get_future().get();
-    HaveOthersLooked();
+    WaitForOtherThreadsToPoll();
     EXPECT_EQ(1, client.usb.IsLocked());
     EXPECT_TRUE(m_scanner.IsClaimed());
 }
 
 // Waiting for the lock of a scanner ends if the scanner is disconnected or the transport is closed.
-TEST_F(UsbTransport, WaitsOnlyForAScannerThatIsThere)
+TEST_F(UsbTransport, StopsWaitingForTheLockOfADisconnectedScanner)
 {
     m_scanner.Plug();
     for (const bool closes : {false, true}) {
-        Client client, owner;
+        DeviceLibraryClient client, owner;
         ASSERT_EQ(OS_STS_SUCCESS, client.Open());
         while (client.usb.IsLocked() > 0) {
             ASSERT_EQ(OS_STS_SUCCESS, client.usb.Unlock());
@@ -507,7 +508,7 @@ TEST_F(UsbTransport, WaitsOnlyForAScannerThatIsThere)
 SECOND_PROCESS(CableClient)
 {
     OsServicesStart(nullptr);
-    Client client;
+    DeviceLibraryClient client;
     std::string page;
     std::puts(std::to_string(client.Open(-1)).c_str());
     for (;;) {
@@ -520,16 +521,16 @@ SECOND_PROCESS(CableClient)
 
 // If a process that uses the scanner or waits for it is killed, the next process gets the scanner
 // immediately.
-TEST_F(UsbTransport, SharesTheScannerWithProcessesThatAreKilled)
+TEST_F(UsbTransport, GetsTheScannerAfterItsUserWasKilled)
 {
     m_scanner.Plug();
-    m_scanner.OnCommand([](const std::string&) { return "page"; });
+    m_scanner.SetCommandHandler([](const std::string&) { return "page"; });
     for (int round = 0; round < 20; ++round) {
         SecondProcess other("CableClient");
         if (round % 2 == 0) {
             ASSERT_EQ("0", other.ReadLine());
         }
-        Client client;
+        DeviceLibraryClient client;
         auto opening = std::async([&] { return client.Open(-1); });
         std::this_thread::sleep_for(std::chrono::milliseconds(7 * round));
         other.Kill();
@@ -549,7 +550,7 @@ TEST_F(UsbTransport, IsClosedWhenACloseReturns)
 {
     m_scanner.Plug();
     for (int round = 0; round < 20; ++round) {
-        Client client;
+        DeviceLibraryClient client;
         ASSERT_EQ(OS_STS_SUCCESS, client.Open());
         ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
         EXPECT_EQ(120000, client.usb.SetTimeout(OS_USBPIPE_BULKIN, 50)) << "not that of before";
@@ -565,29 +566,29 @@ TEST_F(UsbTransport, IsClosedWhenACloseReturns)
     }
 }
 
-TEST_F(UsbTransport, LeavesNothingBehind)
+TEST_F(UsbTransport, LeaksNoThreadsOrFiles)
 {
     m_scanner.Plug();
-    m_scanner.OnCommand([](const std::string&) { return "page"; });
+    m_scanner.SetCommandHandler([](const std::string&) { return "page"; });
     const auto files = [] {
         const std::filesystem::directory_iterator open("/proc/self/fd");
         return std::distance(begin(open), end(open));
     };
     {
-        Client client;
+        DeviceLibraryClient client;
         ASSERT_EQ(OS_STS_SUCCESS, client.Open());
     }
     const int threads = CountThreads();
     const auto before = files();
     for (int round = 0; round < 300; ++round) {
-        Client client;
+        DeviceLibraryClient client;
         ASSERT_EQ(OS_STS_SUCCESS, client.Open()) << round;
         ASSERT_EQ(OS_STS_SUCCESS, client.WaitForEvents());
-        m_scanner.Press("\x01-button");
+        m_scanner.SendInterruptPacket("\x01-button");
         std::string read;
         if (round % 10 == 0) { // disconnect the scanner during a read
             auto status = std::async(std::launch::async, [&] { return client.Read(4, &read); });
-            EXPECT_TRUE(WaitUntil([&] { return m_scanner.Waiting() == 2; }));
+            EXPECT_TRUE(WaitUntil([&] { return m_scanner.CountWaitingTransfers() == 2; }));
             m_scanner.Unplug();
             EXPECT_EQ(OS_STS_DISCONNECTED, status.get());
             m_scanner.Plug();
@@ -605,15 +606,15 @@ TEST_F(UsbTransport, LeavesNothingBehind)
     // The simulated bus closes its files with a delay, even those that were included in the first
     // count. There can therefore be fewer files now.
     EXPECT_TRUE(WaitUntil([&] { return files() <= before; })) << files();
-    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_TRUE(WaitForThreadCount(threads));
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
     EXPECT_FALSE(m_scanner.IsClaimed());
 }
 
-TEST_F(UsbTransport, RefusesWhatMakesNoSense)
+TEST_F(UsbTransport, RefusesInvalidArguments)
 {
     m_scanner.Plug();
-    Client client;
+    DeviceLibraryClient client;
     OsUsbFind device = {};
     EXPECT_EQ(OS_STS_FAILED, client.usb.FindFirstConnected(&device, nullptr)) << "before Init";
     EXPECT_EQ(OS_STS_FAILED, client.usb.Init(0, s_devices, nullptr, nullptr));
@@ -625,7 +626,7 @@ TEST_F(UsbTransport, RefusesWhatMakesNoSense)
     const auto ioctl = [&](int a_code, uint8_t* a_command, unsigned a_commandSize,
                            unsigned a_dataSize) {
         return client.usb.Ioctl(static_cast<EOSUSBIOCTL>(a_code), a_command, a_commandSize, data,
-                                a_dataSize, &client.moved, 0);
+                                a_dataSize, &client.transferredBytes, 0);
     };
     for (const int code : {-1, 0, 20, 35, 53, 54, 9999}) {
         EXPECT_EQ(OS_STS_FAILED, ioctl(code, nullptr, 0, 4)) << code;
@@ -637,11 +638,11 @@ TEST_F(UsbTransport, RefusesWhatMakesNoSense)
     EXPECT_EQ(OS_STS_FAILED, ioctl(OS_USBIOCTL_BULKIN, nullptr, 0, 5 << 20));
 
     EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_TIMEOUTBULKIN, nullptr, 0, 4));
-    EXPECT_EQ(120000U, OsReadNumber<uint32_t>(data));
+    EXPECT_EQ(120000U, OsReadLittleEndian<uint32_t>(data));
     EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_GETCHUNKSIZEBULKOUT, nullptr, 0, 63));
-    EXPECT_EQ(512U, OsReadNumber<uint32_t>(data));
+    EXPECT_EQ(512U, OsReadLittleEndian<uint32_t>(data));
     EXPECT_EQ(OS_STS_SUCCESS, ioctl(OS_USBIOCTL_GETCHUNKSIZEBULKIN, nullptr, 0, 8));
-    EXPECT_EQ(4U << 20, OsReadNumber<uint64_t>(data));
+    EXPECT_EQ(4U << 20, OsReadLittleEndian<uint64_t>(data));
 }
 
 // The transport must not crash if a scanner reports random descriptors.
@@ -650,14 +651,14 @@ TEST_F(UsbTransport, SurvivesAnyDescriptors)
     std::minstd_rand random(11);
     int opened = 0;
     for (int round = 0; round < 40; ++round) {
-        std::string bytes = FakeScanner::Descriptors({});
+        std::string bytes = FakeUsbScanner::CreateDescriptors({});
         // Damages random bytes after the device descriptor, which is 18 bytes long.
         for (int fault = random() % 4; fault > 0; --fault) {
             bytes[18 + random() % (bytes.size() - 18)] = static_cast<char>(random() % 256);
         }
-        FakeScanner scanner(m_bus, {.descriptors = bytes});
+        FakeUsbScanner scanner(m_bus, {.descriptors = bytes});
         scanner.Plug();
-        Client client;
+        DeviceLibraryClient client;
         opened += client.Open() == OS_STS_SUCCESS;
     }
     EXPECT_GT(opened, 10);

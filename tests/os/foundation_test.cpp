@@ -32,7 +32,7 @@ public:
         return OS_STS_SUCCESS;
     }
 
-    std::string Answer(const std::string& a_task)
+    std::string ExecuteTask(const std::string& a_task)
     {
         COsXml xml;
         EXPECT_EQ(OS_STS_SUCCESS, xml.DispatchAddObject("this", "CAddition", this));
@@ -66,7 +66,7 @@ SECOND_PROCESS(Calculator)
             socket.ReadString(task, sizeof task, &size, 10'000) != OS_STS_SUCCESS) {
             return 1;
         }
-        EXPECT_EQ(OS_STS_SUCCESS, socket.WriteString(CAddition().Answer(task).c_str(), &size));
+        EXPECT_EQ(OS_STS_SUCCESS, socket.WriteString(CAddition().ExecuteTask(task).c_str(), &size));
     }
     OsServicesStop();
     return 0;
@@ -74,13 +74,13 @@ SECOND_PROCESS(Calculator)
 
 class Foundation : public testing::TestWithParam<EOSSOCKETTYPE> {};
 
-TEST_P(Foundation, CarriesATaskToASecondProcessAndBack)
+TEST_P(Foundation, SendsATaskToASecondProcessAndReceivesItsReply)
 {
     const int threads = CountThreads();
     {
         RunningServices services;
         OS_LOG_ERROR("a line of mine");
-        EXPECT_THAT(InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
+        EXPECT_THAT(TemporaryRoot::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
                     testing::HasSubstr("a line of mine\r\n"));
 
         COsSocket socket;
@@ -98,9 +98,9 @@ TEST_P(Foundation, CarriesATaskToASecondProcessAndBack)
         ASSERT_EQ(OS_STS_SUCCESS, socket.ReadString(reply, sizeof reply, &size, 10'000));
         EXPECT_THAT(reply, testing::HasSubstr("<sum>\n\t\t<value>42</value>\n\t</sum>"));
         socket.Close(true);
-        EXPECT_EQ(0, calculator.Wait());
+        EXPECT_EQ(0, calculator.WaitForExit());
     }
-    EXPECT_TRUE(AreThreadsDownTo(threads));
+    EXPECT_TRUE(WaitForThreadCount(threads));
 }
 
 INSTANTIATE_TEST_SUITE_P(EveryChannel, Foundation,

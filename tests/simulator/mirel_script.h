@@ -1,4 +1,4 @@
-// ScriptMirel: sets the lines that the simulated imaging component executes.
+// SetMirelScript: sets the lines that the simulated imaging component executes.
 
 #pragma once
 
@@ -8,12 +8,12 @@
 #include "tests/support/installed_tree.h"
 
 // Sets the lines (simulator/README.md) for imaging components that are loaded from now on, in this
-// process or in others that it starts. They append their tasks to the file a_log, to which other
-// parts of the simulator can write, too.
-inline void ScriptMirel(const InstalledTree& a_tree, const std::string& a_log,
-                        const std::string& a_lines)
+// process or in others that it starts. They append their tasks to the file a_logPath, to which
+// other parts of the simulator can write, too.
+inline void SetMirelScript(const TemporaryRoot& a_tree, const std::string& a_logPath,
+                           const std::string& a_script)
 {
     const std::string path = a_tree.Path("mirel.txt");
-    InstalledTree::Write(path, "log " + a_log + "\n" + a_lines);
+    TemporaryRoot::Write(path, "log " + a_logPath + "\n" + a_script);
     setenv("SIMULATOR_MIREL", path.c_str(), 1);
 }

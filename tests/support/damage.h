@@ -6,7 +6,7 @@
 #include <string>
 
 // Returns a_text with one to four random faults: bytes are missing, repeated or changed.
-inline std::string Damage(std::string a_text, std::minstd_rand& a_random)
+inline std::string DamageText(std::string a_text, std::minstd_rand& a_random)
 {
     for (int faults = 1 + static_cast<int>(a_random() % 4); faults > 0 && !a_text.empty();
          --faults) {

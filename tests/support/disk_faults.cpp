@@ -10,33 +10,33 @@
 #include <unistd.h>
 #include <utility>
 
-static void LimitFiles(rlim_t a_bytes)
+static void SetFileSizeLimit(rlim_t a_bytes)
 {
     const rlimit limit = {a_bytes, a_bytes};
     setrlimit(RLIMIT_FSIZE, &limit);
 }
 
-void FillDisk(rlim_t a_bytes)
+void LimitFileSize(rlim_t a_bytes)
 {
     signal(SIGXFSZ, SIG_IGN);
-    LimitFiles(a_bytes);
+    SetFileSizeLimit(a_bytes);
 }
 
-void DieWhenWriting(rlim_t a_bytes)
+void KillWhenFileExceeds(rlim_t a_bytes)
 {
     const rlimit noDump = {0, 0};
     setrlimit(RLIMIT_CORE, &noDump);
     signal(SIGXFSZ, SIG_DFL);
-    LimitFiles(a_bytes);
+    SetFileSizeLimit(a_bytes);
 }
 
-static ino_t s_broken = 0;
+static ino_t s_unreadableFile = 0;
 
-void BreakFile(const std::string& a_path)
+void MakeFileUnreadable(const std::string& a_path)
 {
     struct stat state = {};
     stat(a_path.c_str(), &state);
-    s_broken = state.st_ino;
+    s_unreadableFile = state.st_ino;
 }
 
 // This function and the functions below replace those of the C library.
@@ -45,29 +45,29 @@ extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
     static const auto s_read =
         reinterpret_cast<ssize_t (*)(int, void*, size_t)>(dlsym(RTLD_NEXT, "read"));
     struct stat state = {};
-    if (s_broken != 0 && fstat(a_fd, &state) == 0 && state.st_ino == s_broken) {
+    if (s_unreadableFile != 0 && fstat(a_fd, &state) == 0 && state.st_ino == s_unreadableFile) {
         errno = EIO;
         return -1;
     }
     return s_read(a_fd, a_buffer, a_count);
 }
 
-// The number of renames that still succeed before s_meanwhile is called. With -1, all renames work
-// normally.
-static int s_renames = -1;
+// The number of renames that still succeed before s_beforeNextRename is called. With -1, all
+// renames work normally.
+static int s_renamesBeforeCall = -1;
 
-static std::function<void()> s_meanwhile;
+static std::function<void()> s_beforeNextRename;
 
-void RenamePlainly(int a_renames, std::function<void()> a_meanwhile)
+void DisableNameExchange(int a_successfulRenames, std::function<void()> a_beforeNextRename)
 {
-    s_renames = a_renames;
-    s_meanwhile = a_meanwhile ? std::move(a_meanwhile) : [] { _exit(0); };
+    s_renamesBeforeCall = a_successfulRenames;
+    s_beforeNextRename = a_beforeNextRename ? std::move(a_beforeNextRename) : [] { _exit(0); };
 }
 
 extern "C" int renameat2(int a_fromFolder, const char* a_from, int a_toFolder, const char* a_to,
                          unsigned a_flags)
 {
-    if (s_renames >= 0 && a_flags != 0) {
+    if (s_renamesBeforeCall >= 0 && a_flags != 0) {
         errno = EINVAL;
         return -1;
     }
@@ -77,21 +77,21 @@ extern "C" int renameat2(int a_fromFolder, const char* a_from, int a_toFolder, c
 
 extern "C" int rename(const char* a_from, const char* a_to)
 {
-    if (s_renames >= 0 && s_renames-- == 0) {
-        s_meanwhile();
+    if (s_renamesBeforeCall >= 0 && s_renamesBeforeCall-- == 0) {
+        s_beforeNextRename();
     }
     return renameat2(AT_FDCWD, a_from, AT_FDCWD, a_to, 0);
 }
 
-static bool s_diesWhenSharing = false;
+static bool s_exitsBeforePermissionChange = false;
 
-void DieWhenSharing() { s_diesWhenSharing = true; }
+void ExitBeforePermissionChange() { s_exitsBeforePermissionChange = true; }
 
 extern "C" int fchmodat(int a_folder, const char* a_path, mode_t a_mode, int a_flags)
 {
     static const auto s_fchmodat =
         reinterpret_cast<int (*)(int, const char*, mode_t, int)>(dlsym(RTLD_NEXT, "fchmodat"));
-    if (s_diesWhenSharing) {
+    if (s_exitsBeforePermissionChange) {
         _exit(0);
     }
     return s_fchmodat(a_folder, a_path, a_mode, a_flags);
@@ -105,13 +105,13 @@ extern "C" int chmod(const char* a_path, mode_t a_mode)
 extern "C" int fchmod(int a_fd, mode_t a_mode)
 {
     static const auto s_fchmod = reinterpret_cast<int (*)(int, mode_t)>(dlsym(RTLD_NEXT, "fchmod"));
-    if (s_diesWhenSharing) {
+    if (s_exitsBeforePermissionChange) {
         _exit(0);
     }
     return s_fchmod(a_fd, a_mode);
 }
 
-void ObeyPermissions()
+void DropCapabilities()
 {
     __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
     __user_cap_data_struct data[2] = {};

@@ -8,23 +8,25 @@
 
 // From now on, files of this process can't grow beyond a_bytes: writing more fails, as on a full
 // disk.
-void FillDisk(rlim_t a_bytes);
+void LimitFileSize(rlim_t a_bytes);
 
 // From now on, this process is killed when it writes to a file beyond a_bytes.
-void DieWhenWriting(rlim_t a_bytes);
+void KillWhenFileExceeds(rlim_t a_bytes);
 
 // From now on, reading this file fails with EIO, as on a damaged disk. Only one file can be broken
 // at a time.
-void BreakFile(const std::string& a_path);
+void MakeFileUnreadable(const std::string& a_path);
 
 // Simulates a file system that can't exchange two names in one step, such as a network disk. The
-// next a_renames renames succeed. Before the rename that follows them, a_meanwhile is called, or
-// the process ends if a_meanwhile is null. After that, exchanging names works again.
-void RenamePlainly(int a_renames, std::function<void()> a_meanwhile = nullptr);
+// next a_successfulRenames renames succeed. Before the rename that follows them, a_beforeNextRename
+// is called, or the process ends if a_beforeNextRename is null. After that, exchanging names works
+// again.
+void DisableNameExchange(int a_successfulRenames,
+                         std::function<void()> a_beforeNextRename = nullptr);
 
 // From now on, the process ends when it is about to change the permissions of a file.
-void DieWhenSharing();
+void ExitBeforePermissionChange();
 
 // Makes file permissions apply to root as well, who can otherwise read and write everything. This
 // affects the calling thread and the threads that it starts afterwards.
-void ObeyPermissions();
+void DropCapabilities();

@@ -18,9 +18,10 @@
 // in a separate thread, at a port of 127.0.0.1; with a_port 0 the system chooses a free port.
 class HttpServer {
 public:
-    using Answer = std::function<std::string(const std::string& a_request)>;
+    using ReplyFunction = std::function<std::string(const std::string& a_request)>;
 
-    explicit HttpServer(Answer a_answer, int a_port = 0) : m_answer(std::move(a_answer))
+    explicit HttpServer(ReplyFunction a_createReply, int a_port = 0)
+        : m_createReply(std::move(a_createReply))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -45,14 +46,14 @@ public:
             close(client);
         }
     }
-    std::string Url(const char* a_path) const { return m_url + a_path; }
+    std::string GetUrl(const char* a_path) const { return m_url + a_path; }
 
 private:
     void Run()
     {
         for (int client = 0; (client = accept(m_listener, nullptr, nullptr)) >= 0;) {
             m_clients.push_back(client);
-            const std::string answer = m_answer(ReadRequest(client));
+            const std::string answer = m_createReply(ReadRequest(client));
             if (!answer.empty()) {
                 send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
                 shutdown(client, SHUT_WR);
@@ -84,7 +85,7 @@ private:
         return request;
     }
 
-    Answer m_answer;
+    ReplyFunction m_createReply;
     int m_listener = -1;
     std::vector<int> m_clients;
     std::string m_url;

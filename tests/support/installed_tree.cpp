@@ -8,7 +8,7 @@
 
 namespace fs = std::filesystem;
 
-InstalledTree::InstalledTree()
+TemporaryRoot::TemporaryRoot()
 {
     char folder[] = "/tmp/scancore-XXXXXX";
     m_root = mkdtemp(folder);
@@ -18,13 +18,13 @@ InstalledTree::InstalledTree()
     setenv("TERM", "dumb", 1);
 }
 
-InstalledTree::~InstalledTree()
+TemporaryRoot::~TemporaryRoot()
 {
     std::error_code ignored;
     fs::remove_all(m_root, ignored);
 }
 
-std::string InstalledTree::Read(const std::string& a_path)
+std::string TemporaryRoot::Read(const std::string& a_path)
 {
     std::ifstream file(a_path, std::ios::binary);
     std::ostringstream text;
@@ -32,13 +32,13 @@ std::string InstalledTree::Read(const std::string& a_path)
     return text.str();
 }
 
-void InstalledTree::Write(const std::string& a_path, const std::string& a_content)
+void TemporaryRoot::Write(const std::string& a_path, const std::string& a_content)
 {
     fs::create_directories(fs::path(a_path).parent_path());
     std::ofstream(a_path, std::ios::binary) << a_content;
 }
 
-unsigned InstalledTree::Mode(const std::string& a_path)
+unsigned TemporaryRoot::GetPermissions(const std::string& a_path)
 {
     struct stat state = {};
     lstat(a_path.c_str(), &state);

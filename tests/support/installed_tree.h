@@ -1,4 +1,4 @@
-// InstalledTree: a temporary root folder, in which the library finds and writes its files.
+// TemporaryRoot: a temporary root folder, in which the library finds and writes its files.
 
 #pragma once
 
@@ -8,20 +8,24 @@
 // of all its paths. Create the object before the OS services start. The destructor deletes the
 // folder with its content. TERM is set, too, because the library treats a process without TERM as a
 // service.
-class InstalledTree {
+class TemporaryRoot {
 public:
-    InstalledTree();
-    ~InstalledTree();
-    InstalledTree(const InstalledTree&) = delete;
-    InstalledTree& operator=(const InstalledTree&) = delete;
+    TemporaryRoot();
+    ~TemporaryRoot();
+    TemporaryRoot(const TemporaryRoot&) = delete;
+    TemporaryRoot& operator=(const TemporaryRoot&) = delete;
 
-    const std::string& Root() const { return m_root; }
-    std::string Path(const std::string& a_relative) const { return m_root + "/" + a_relative; }
+    const std::string& RootPath() const { return m_root; }
+    std::string Path(const std::string& a_relativePath) const
+    {
+        return m_root + "/" + a_relativePath;
+    }
 
     // Helpers for files. They don't use the library.
     static std::string Read(const std::string& a_path); // empty string if the file is missing
     static void Write(const std::string& a_path, const std::string& a_content);
-    static unsigned Mode(const std::string& a_path); // permissions, such as 0640; 0 if missing
+    static unsigned
+    GetPermissions(const std::string& a_path); // permissions, such as 0640; 0 if missing
 
 private:
     std::string m_root;

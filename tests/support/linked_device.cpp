@@ -3,7 +3,7 @@
 #include "os/config/os_coscfg.h"
 #include "os/file/os_cosfile.h"
 
-extern "C" const char* ServicesOf()
+extern "C" const char* GetServicesLibrary()
 {
     static char path[g_osPathSize];
     COsCfg::GetCurrentBinaryPath(path, sizeof path);

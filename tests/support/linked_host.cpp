@@ -15,7 +15,7 @@ int main(int a_argc, char** a_argv)
             return 1;
         }
         if (i % 2 == 0) {
-            std::puts(reinterpret_cast<const char* (*)()>(dlsym(device, "ServicesOf"))());
+            std::puts(reinterpret_cast<const char* (*)()>(dlsym(device, "GetServicesLibrary"))());
         }
     }
     return 0;

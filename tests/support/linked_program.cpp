@@ -23,7 +23,7 @@
 
 // Uses objects and functions of the public headers. Returns true if all of them work in this
 // program.
-static bool HasAll()
+static bool CheckPublicApi()
 {
     const int64_t start = OsTimeGetPerformanceTick();
     COsJson json;
@@ -37,7 +37,7 @@ static bool HasAll()
         {"g_poslog", g_poslog != nullptr && g_poslog->GetDebugLevel() == 1},
         {"g_posmem",
          g_posmem->GlobalSet("ours", &json, nullptr) && g_posmem->GlobalGet("ours") == &json},
-        {"g_poscfg", OsGlobal<COsCfg>::Use(g_poscfg)->Get("dsIdentity", "Debug") ==
+        {"g_poscfg", OsGlobal<COsCfg>::Reference(g_poscfg)->Get("dsIdentity", "Debug") ==
                          std::string(COsCfg::GetText(OS_CFGTAG_DEBUG))},
         {"g_poslocale", g_poslocale->GetLanguageId("de_deu") == OS_LANGUAGE_DE_DEU},
         {"CPackage", package.OpenFile("/tmp/firmware.bin") == PG_STS_SUCCESS &&
@@ -69,7 +69,7 @@ int main(int, char** a_argv)
     OsServicesSetXml("<arguments><uniquename>guest</uniquename><entity>application</entity>"
                      "<loglevel>1</loglevel></arguments>");
     OsServicesStart(nullptr);
-    if (!HasAll()) {
+    if (!CheckPublicApi()) {
         return 1;
     }
     OS_LOG_DEBUG("before the other library");

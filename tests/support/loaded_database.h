@@ -13,7 +13,7 @@
 #include "tests/support/running_services.h"
 
 // Returns the inquiry of the model's simulated scanner, which is stored in its device library.
-inline std::string ReportOf(const char* a_model)
+inline std::string ReadModelInquiry(const char* a_model)
 {
     std::array<char, g_osPathSize> own;
     COsCfg::GetCurrentBinaryPath(own.data(), own.size()); // .../MODEL/lib/scancore.so
@@ -24,10 +24,11 @@ inline std::string ReportOf(const char* a_model)
 }
 
 // Loads the settings of the model into a_db.
-inline void LoadModel(CDatabase& a_db, const char* a_model)
+inline void LoadModelSettings(CDatabase& a_db, const char* a_model)
 {
     std::ignore = a_db.Load();
-    a_db.Config().LoadReportInquiry(ReportOf(a_model), false, false, DB_ID_FIRMWARE_ENUM_ADF);
+    a_db.Config().LoadReportInquiry(ReadModelInquiry(a_model), false, false,
+                                    DB_ID_FIRMWARE_ENUM_ADF);
     a_db.ProcessReportInquiry(a_model, false);
     a_db.FixDefaultAll();
     a_db.NotifyResetAll();
@@ -35,9 +36,10 @@ inline void LoadModel(CDatabase& a_db, const char* a_model)
 
 class LoadedDatabase : public RunningServices {
 public:
-    explicit LoadedDatabase(const char* a_model) : RunningServices(DrvCfgTable().c_str())
+    explicit LoadedDatabase(const char* a_model)
+        : RunningServices(DrvCreateOsServicesArguments().c_str())
     {
-        LoadModel(db, a_model);
+        LoadModelSettings(db, a_model);
     }
 
     CDatabase db;

@@ -8,7 +8,7 @@
 int main(int a_argc, char** a_argv)
 {
     int result = 0;
-    if (SecondProcess::RunRole(a_argc, a_argv, &result)) {
+    if (SecondProcess::RunRoleFromCommandLine(a_argc, a_argv, &result)) {
         return result;
     }
     // With the first additional thread, a sanitizer starts a thread of its own. Start it now,

@@ -1,4 +1,4 @@
-// MeetingPlace: a minimal environment for processes that share named objects.
+// SharedObjectFolder: a minimal environment for processes that share named objects.
 
 #pragma once
 
@@ -9,20 +9,20 @@
 
 // Provides the memory manager and the configuration without starting the other OS services. Named
 // events, mutexes, local channels and log collectors find each other through files in a shared
-// folder. This class sets a_folder as that folder.
-class MeetingPlace {
+// folder. This class sets a_path as that folder.
+class SharedObjectFolder {
 public:
-    explicit MeetingPlace(const std::string& a_folder) : m_folder(a_folder)
+    explicit SharedObjectFolder(const std::string& a_path) : m_path(a_path)
     {
         for (const EOSCFGTAG tag : {OS_CFGTAG_ROOT_COMMON_DIRECTORY, OS_CFGTAG_LOG_DIRECTORY}) {
-            std::ignore = m_cfg.Set(OS_CFGSECTION_DSIDENTITY, tag, m_folder.c_str());
+            std::ignore = m_cfg.Set(OS_CFGSECTION_DSIDENTITY, tag, m_path.c_str());
         }
     }
 
-    const std::string& Folder() const { return m_folder; }
+    const std::string& Path() const { return m_path; }
 
 private:
-    const std::string m_folder; // must outlive m_cfg, which stores only the pointer
+    const std::string m_path; // must outlive m_cfg, which stores only the pointer
     COsMem m_mem{OS_MEM_METHOD_MALLOC, 0};
     COsCfg m_cfg{"test", OS_CFGENTITY_UTILITY, nullptr, nullptr, false, nullptr};
 };

@@ -12,54 +12,56 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-class ModelSettings : public testing::Test, public PlacedValues {
+class ModelSettings : public testing::Test, public DirectAccessDatabase {
 protected:
-    explicit ModelSettings(const char* a_model = "tav900") : PlacedValues(a_model) {}
+    explicit ModelSettings(const char* a_model = "tav900") : DirectAccessDatabase(a_model) {}
 
     static void Set(EDBID a_id, int a_value, int a_bin = DB_BIN_MACHINE, int a_window = 0)
     {
-        const DbSetting setting = DbAt(a_id, a_bin, a_window);
+        const DbSetting setting = DbGetSetting(a_id, a_bin, a_window);
         EXPECT_EQ(setting.Set(a_value), DB_STS_SUCCESS) << setting->GetName() << " " << a_value;
     }
 
-    static int Number(EDBID a_id) { return DbAt(a_id).Number(); }
-    static EDBACCESS Access(EDBID a_id) { return DbAt(a_id).Access(); }
+    static int GetNumber(EDBID a_id) { return DbGetSetting(a_id).GetNumber(); }
+    static EDBACCESS GetAccess(EDBID a_id) { return DbGetSetting(a_id).GetAccess(); }
 
     // Values and Accesses return one number per camera, in this order: bitonal front, bitonal rear,
     // color front, color rear.
-    static std::vector<int> Values(EDBID a_id, int a_window = 0)
+    static std::vector<int> GetCameraValues(EDBID a_id, int a_window = 0)
     {
-        return OfCameras([&](int a_bin) { return DbAt(a_id, a_bin, a_window).Number(); });
+        return CollectFromCameras(
+            [&](int a_bin) { return DbGetSetting(a_id, a_bin, a_window).GetNumber(); });
     }
-    static std::vector<int> Accesses(EDBID a_id, int a_window = 0)
+    static std::vector<int> GetCameraAccesses(EDBID a_id, int a_window = 0)
     {
-        return OfCameras([&](int a_bin) { return int{DbAt(a_id, a_bin, a_window).Access()}; });
+        return CollectFromCameras(
+            [&](int a_bin) { return int{DbGetSetting(a_id, a_bin, a_window).GetAccess()}; });
     }
 
     // Returns the values that an element has in all tasks of the scan setup.
-    std::vector<std::string> Sent(const char* a_element)
+    std::vector<std::string> GetSentValues(const char* a_element)
     {
-        return XmlValues(Documents(), a_element);
+        return GetXmlValues(GetSetupTasks(), a_element);
     }
-    const std::string& Documents()
+    const std::string& GetSetupTasks()
     {
-        m_documents.clear();
-        EXPECT_EQ(db.MakeXmlAll(nullptr, [this] { return Keep(); }), OS_STS_SUCCESS);
-        return m_documents;
+        m_setupTasks.clear();
+        EXPECT_EQ(db.MakeXmlAll(nullptr, [this] { return AppendTask(); }), OS_STS_SUCCESS);
+        return m_setupTasks;
     }
 
 private:
     template <class Function>
-    static std::vector<int> OfCameras(Function a_function)
+    static std::vector<int> CollectFromCameras(Function a_function)
     {
         return {a_function(DB_BIN_BITONAL_FRONT), a_function(DB_BIN_BITONAL_REAR),
                 a_function(DB_BIN_COLOR_FRONT), a_function(DB_BIN_COLOR_REAR)};
     }
-    EOSSTS Keep()
+    EOSSTS AppendTask()
     {
-        m_documents += db.GetDbMakeXml()->GetTaskBuffer();
+        m_setupTasks += db.GetDbMakeXml()->GetTaskBuffer();
         return OS_STS_SUCCESS;
     }
 
-    std::string m_documents;
+    std::string m_setupTasks;
 };

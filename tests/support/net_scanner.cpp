@@ -24,18 +24,18 @@ constexpr struct {
 
 } // namespace
 
-std::string NetScanner::Frame(const std::string& a_data)
+std::string FakeNetScanner::AddFrameHeader(const std::string& a_data)
 {
     std::string frame;
-    OsAppendNumber<uint32_t>(&frame, static_cast<uint32_t>(16 + a_data.size()));
-    OsAppendNumber<uint16_t>(&frame, 1);
-    OsAppendNumber<uint16_t>(&frame, 16);
-    OsAppendNumber<uint32_t>(&frame, 0);
-    OsAppendNumber<uint32_t>(&frame, 42); // id of the scanner's lock
+    OsAppendLittleEndian<uint32_t>(&frame, static_cast<uint32_t>(16 + a_data.size()));
+    OsAppendLittleEndian<uint16_t>(&frame, 1);
+    OsAppendLittleEndian<uint16_t>(&frame, 16);
+    OsAppendLittleEndian<uint32_t>(&frame, 0);
+    OsAppendLittleEndian<uint32_t>(&frame, 42); // id of the scanner's lock
     return frame + a_data;
 }
 
-NetScanner::NetScanner() : m_moods{"success"}
+FakeNetScanner::FakeNetScanner() : m_lockReplies{"success"}
 {
     for (const auto& row : s_pipes) {
         OsFd& listener = m_listeners[row.pipe];
@@ -51,16 +51,16 @@ NetScanner::NetScanner() : m_moods{"success"}
         }
         m_ports[row.pipe] = ntohs(address.sin_port);
     }
-    m_thread = std::thread(&NetScanner::Run, this);
+    m_thread = std::thread(&FakeNetScanner::Run, this);
 }
 
-NetScanner::~NetScanner()
+FakeNetScanner::~FakeNetScanner()
 {
     m_isEnding = true;
     m_thread.join();
 }
 
-OsUsbFind NetScanner::Device() const
+OsUsbFind FakeNetScanner::GetDeviceRecord() const
 {
     OsUsbFind device = {};
     device.eosusbwire = OS_USBWIRE_ETHER;
@@ -74,7 +74,7 @@ OsUsbFind NetScanner::Device() const
     return device;
 }
 
-OsUsbPipes NetScanner::Pipes()
+OsUsbPipes FakeNetScanner::GetPipeTable()
 {
     OsUsbPipes pipes = {};
     for (const auto& row : s_pipes) {
@@ -83,31 +83,31 @@ OsUsbPipes NetScanner::Pipes()
     return pipes;
 }
 
-void NetScanner::Answer(std::vector<std::string> a_moods)
+void FakeNetScanner::SetLockReplies(std::vector<std::string> a_statusesOrFaults)
 {
     const std::lock_guard guard(m_lock);
-    m_moods = std::move(a_moods);
+    m_lockReplies = std::move(a_statusesOrFaults);
 }
 
-std::vector<std::string> NetScanner::Heard() const
+std::vector<std::string> FakeNetScanner::GetLockTasks() const
 {
     const std::lock_guard guard(m_lock);
-    return m_heard;
+    return m_lockTasks;
 }
 
-void NetScanner::Unplug()
+void FakeNetScanner::CloseConnections()
 {
     const std::lock_guard guard(m_lock);
     m_clients.clear();
 }
 
-void NetScanner::Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_isFramed)
+void FakeNetScanner::Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_addsFrameHeader)
 {
     const std::lock_guard guard(m_lock);
-    Write(a_pipe, a_isFramed ? Frame(a_data) : a_data);
+    Write(a_pipe, a_addsFrameHeader ? AddFrameHeader(a_data) : a_data);
 }
 
-void NetScanner::Write(EOSUSBPIPE a_pipe, const std::string& a_bytes)
+void FakeNetScanner::Write(EOSUSBPIPE a_pipe, const std::string& a_bytes)
 {
     for (const Client& client : m_clients) {
         if (client.pipe == a_pipe) {
@@ -116,7 +116,7 @@ void NetScanner::Write(EOSUSBPIPE a_pipe, const std::string& a_bytes)
     }
 }
 
-void NetScanner::Run()
+void FakeNetScanner::Run()
 {
     while (!m_isEnding) {
         std::vector<pollfd> waiting;
@@ -131,20 +131,20 @@ void NetScanner::Run()
         }
         poll(waiting.data(), waiting.size(), 5);
         const std::lock_guard guard(m_lock);
-        std::erase_if(m_clients, [&](Client& a_client) { return !Receive(a_client); });
+        std::erase_if(m_clients, [&](Client& a_client) { return !ReceiveInput(a_client); });
         for (size_t i = 0; i < std::size(s_pipes); ++i) {
             if ((waiting[i].revents & POLLIN) != 0) {
                 const int listener = m_listeners[s_pipes[i].pipe].Get();
                 m_clients.push_back({OsFd(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC)),
                                      s_pipes[i].pipe, false, ""});
-                connects++;
+                acceptedConnectionCount++;
             }
         }
     }
 }
 
 // Returns false if the client has closed the connection.
-bool NetScanner::Receive(Client& a_client)
+bool FakeNetScanner::ReceiveInput(Client& a_client)
 {
     char part[65536];
     const ssize_t got = recv(a_client.socket.Get(), part, sizeof part, MSG_DONTWAIT);
@@ -152,11 +152,11 @@ bool NetScanner::Receive(Client& a_client)
         return got < 0 && errno == EAGAIN;
     }
     a_client.input.append(part, static_cast<size_t>(got));
-    Take(a_client);
+    ProcessInput(a_client);
     return true;
 }
 
-void NetScanner::Take(Client& a_client)
+void FakeNetScanner::ProcessInput(Client& a_client)
 {
     std::string& input = a_client.input;
     if (!a_client.hasEchoed) {
@@ -168,30 +168,30 @@ void NetScanner::Take(Client& a_client)
         input.erase(0, end + 1);
         a_client.hasEchoed = true;
     }
-    while (input.size() >= 16 && input.size() >= OsReadNumber<uint32_t>(input.data())) {
-        const uint32_t total = OsReadNumber<uint32_t>(input.data());
+    while (input.size() >= 16 && input.size() >= OsReadLittleEndian<uint32_t>(input.data())) {
+        const uint32_t total = OsReadLittleEndian<uint32_t>(input.data());
         const std::string data = input.substr(16, total - 16);
         input.erase(0, total);
         if (a_client.pipe == OS_USBPIPE_LOCKOUT) {
-            TakeTask(data);
+            ProcessLockTask(data);
         } else {
             // A command is sent back as its own reply.
-            Write(OS_USBPIPE_BULKIN, Frame(data));
+            Write(OS_USBPIPE_BULKIN, AddFrameHeader(data));
         }
     }
 }
 
-void NetScanner::TakeTask(const std::string& a_task)
+void FakeNetScanner::ProcessLockTask(const std::string& a_task)
 {
-    m_heard.push_back(a_task);
+    m_lockTasks.push_back(a_task);
     std::string mood = "success";
     if (a_task.find("<resourcelock>") != std::string::npos) {
-        mood = m_moods.front();
-        if (m_moods.size() > 1) {
-            m_moods.erase(m_moods.begin());
+        mood = m_lockReplies.front();
+        if (m_lockReplies.size() > 1) {
+            m_lockReplies.erase(m_lockReplies.begin());
         }
     }
-    const std::string frame = Frame(Reply(mood));
+    const std::string frame = AddFrameHeader(CreateLockReply(mood));
     if (mood == "half") {
         Write(OS_USBPIPE_LOCKIN, frame.substr(0, frame.size() / 2));
     } else if (mood == "garbage") {
@@ -201,9 +201,9 @@ void NetScanner::TakeTask(const std::string& a_task)
     }
 }
 
-std::string NetScanner::Reply(const std::string& a_mood) const
+std::string FakeNetScanner::CreateLockReply(const std::string& a_status) const
 {
-    std::string reply = "<task><reportresourcelock><status>" + a_mood +
+    std::string reply = "<task><reportresourcelock><status>" + a_status +
                         "</status><lockid>77</lockid><vid>1209</vid><pid>0001</pid>"
                         "<wakingcount>1</wakingcount><wakingmax>2</wakingmax><reportinquiry>";
     for (const auto& row : s_pipes) {

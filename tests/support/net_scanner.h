@@ -1,4 +1,4 @@
-// NetScanner: simulates a network scanner, which listens at one port for each pipe.
+// FakeNetScanner: simulates a network scanner, which listens at one port for each pipe.
 
 #pragma once
 
@@ -13,30 +13,30 @@
 #include "os/base/os_fd.h"
 #include "os/usb/os_netpipes.h"
 
-class NetScanner {
+class FakeNetScanner {
 public:
-    NetScanner();
-    ~NetScanner();
+    FakeNetScanner();
+    ~FakeNetScanner();
 
     // Device returns the device record that a search would return for this scanner. Pipes returns
     // the pipe table for opening all of its pipes.
-    OsUsbFind Device() const;
-    static OsUsbPipes Pipes();
+    OsUsbFind GetDeviceRecord() const;
+    static OsUsbPipes GetPipeTable();
 
-    // Sets how the scanner replies to requests for its lock. a_moods contains statuses ("success",
-    // "busy", "waking", "notowner") or faults: "silence" sends no reply, "half" sends half a frame,
-    // and "garbage" sends invalid data. Each entry is used once, and the last one is used for all
-    // further requests.
-    void Answer(std::vector<std::string> a_moods);
-    // Sends a_data to all clients of a pipe. If a_isFramed is true, Frame adds the header of a
-    // frame first.
-    void Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_isFramed = true);
-    static std::string Frame(const std::string& a_data);
-    void Unplug(); // closes all connections; clients can reconnect immediately
+    // Sets how the scanner replies to requests for its lock. a_statusesOrFaults contains statuses
+    // ("success", "busy", "waking", "notowner") or faults: "silence" sends no reply, "half" sends
+    // half a frame, and "garbage" sends invalid data. Each entry is used once, and the last one is
+    // used for all further requests.
+    void SetLockReplies(std::vector<std::string> a_statusesOrFaults);
+    // Sends a_data to all clients of a pipe. If a_addsFrameHeader is true, Frame adds the header of
+    // a frame first.
+    void Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_addsFrameHeader = true);
+    static std::string AddFrameHeader(const std::string& a_data);
+    void CloseConnections(); // closes all connections; clients can reconnect immediately
 
-    std::vector<std::string> Heard() const; // the tasks received on the lock pipe
+    std::vector<std::string> GetLockTasks() const; // the tasks received on the lock pipe
     // The number of connections that were accepted so far.
-    std::atomic<int> connects = 0;
+    std::atomic<int> acceptedConnectionCount = 0;
     std::string inquiry; // added to the reported inquiry, after the ports
 
 private:
@@ -47,18 +47,18 @@ private:
         std::string input;
     };
     void Run();
-    bool Receive(Client& a_client);
-    void Take(Client& a_client);
-    void TakeTask(const std::string& a_task);
-    std::string Reply(const std::string& a_mood) const;
+    bool ReceiveInput(Client& a_client);
+    void ProcessInput(Client& a_client);
+    void ProcessLockTask(const std::string& a_task);
+    std::string CreateLockReply(const std::string& a_status) const;
     void Write(EOSUSBPIPE a_pipe, const std::string& a_bytes);
 
     std::array<OsFd, OS_USBPIPE_LAST> m_listeners;
     std::array<int, OS_USBPIPE_LAST> m_ports = {};
-    mutable std::mutex m_lock; // guards m_clients, m_moods and m_heard
+    mutable std::mutex m_lock; // guards m_clients, m_lockReplies and m_lockTasks
     std::vector<Client> m_clients;
-    std::vector<std::string> m_moods;
-    std::vector<std::string> m_heard;
+    std::vector<std::string> m_lockReplies;
+    std::vector<std::string> m_lockTasks;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;
 };

@@ -12,9 +12,9 @@
 
 namespace fs = std::filesystem;
 
-bool IsRunAs(const char* a_model)
+bool IsModelOrRerunTest(const char* a_model)
 {
-    if (OsCfgModel() == a_model) {
+    if (OsGetLibraryModel() == a_model) {
         return true;
     }
     // This process may already be the child process that runs the test with the library of a_model.
@@ -24,9 +24,9 @@ bool IsRunAs(const char* a_model)
         ADD_FAILURE() << "the library didn't take itself for " << a_model;
         return false;
     }
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     const fs::path folder = tree.Path(std::string(a_model) + "/lib");
-    const fs::path library = OsCfgOwnFile();
+    const fs::path library = OsGetLibraryPath();
     fs::create_directories(folder);
     std::error_code isOtherDisk;
     fs::create_hard_link(library, folder / library.filename(), isOtherDisk);

@@ -1,9 +1,9 @@
-// IsRunAs: runs a test with the library of another scanner model. The library derives its model
-// from the folder in which it is installed.
+// IsModelOrRerunTest: runs a test with the library of another scanner model. The library derives
+// its model from the folder in which it is installed.
 
 #pragma once
 
 // Returns true if this process has loaded the library of a_model. Otherwise runs the current test
 // again in a child process with that library, and returns false. If the test fails in the child, it
 // also fails here. The caller has to return when it gets false.
-bool IsRunAs(const char* a_model);
+bool IsModelOrRerunTest(const char* a_model);

@@ -1,4 +1,4 @@
-// UseOwnNetwork: gives a test a separate network, in which all ports are free.
+// UseSeparateNetwork: gives a test a separate network, in which all ports are free.
 
 #pragma once
 
@@ -16,7 +16,7 @@
 // Moves the calling thread, and the threads that it starts afterwards, into a new network namespace
 // with a loopback interface. Without the permission to do this, the thread stays in the computer's
 // network, in which other programs may use the ports that the test needs.
-inline void UseOwnNetwork()
+inline void UseSeparateNetwork()
 {
     if (unshare(CLONE_NEWNET) != 0) {
         return;

@@ -1,5 +1,5 @@
-// PlacedValues: the database of a model, in which tests set values directly. Rules don't react to
-// these changes, just as they don't when a profile is loaded.
+// DirectAccessDatabase: the database of a model, in which tests set values directly. Rules don't
+// react to these changes, just as they don't when a profile is loaded.
 
 #pragma once
 
@@ -8,22 +8,27 @@
 #include "db/values/db_cdbenum.h"
 #include "tests/support/loaded_database.h"
 
-class PlacedValues : public LoadedDatabase {
+class DirectAccessDatabase : public LoadedDatabase {
 public:
     using LoadedDatabase::LoadedDatabase;
 
-    static CDbDatum& At(int a_id, int a_bin = DB_BIN_MACHINE, int a_window = 0)
+    static CDbDatum& GetSettingObject(int a_id, int a_bin = DB_BIN_MACHINE, int a_window = 0)
     {
         return CDbDatum::DbDatumFindQuick(a_window, a_id, a_bin);
     }
-    static void Put(int a_id, int a_value, int a_bin = DB_BIN_MACHINE, int a_window = 0)
+    static void SetNumberDirectly(int a_id, int a_value, int a_bin = DB_BIN_MACHINE,
+                                  int a_window = 0)
     {
-        At(a_id, a_bin, a_window).CopyCurrentLong(a_value);
+        GetSettingObject(a_id, a_bin, a_window).CopyCurrentLong(a_value);
     }
-    static void PutText(int a_id, const char* a_text) { At(a_id).CopyCurrentString(a_text); }
-    static void PutList(int a_id, std::initializer_list<int> a_values, int a_bin = DB_BIN_MACHINE)
+    static void SetTextDirectly(int a_id, const char* a_text)
     {
-        auto& list = static_cast<CDbEnum&>(At(a_id, a_bin));
+        GetSettingObject(a_id).CopyCurrentString(a_text);
+    }
+    static void SetListDirectly(int a_id, std::initializer_list<int> a_values,
+                                int a_bin = DB_BIN_MACHINE)
+    {
+        auto& list = static_cast<CDbEnum&>(GetSettingObject(a_id, a_bin));
         list.DeleteAllCurrentItems();
         list.DeleteAllDefaultItems();
         for (const int value : a_values) {
@@ -32,12 +37,13 @@ public:
         }
     }
     // Turns on the given cameras of a window, and turns off its other cameras.
-    static void TurnOn(std::initializer_list<int> a_bins, int a_window = 0)
+    static void TurnOnCameras(std::initializer_list<int> a_bins, int a_window = 0)
     {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const bool isOn = std::ranges::count(a_bins, bin) > 0;
-            Put(DB_ID_CAMERAENABLE,
-                isOn ? DB_ID_CAMERAENABLE_ENUM_TRUE : DB_ID_CAMERAENABLE_ENUM_FALSE, bin, a_window);
+            SetNumberDirectly(DB_ID_CAMERAENABLE,
+                              isOn ? DB_ID_CAMERAENABLE_ENUM_TRUE : DB_ID_CAMERAENABLE_ENUM_FALSE,
+                              bin, a_window);
         }
     }
 };

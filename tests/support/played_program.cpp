@@ -15,34 +15,34 @@ static void SetPorts(const char* a_toProgram, const char* a_toDriver)
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_PORT_GUI, a_toDriver);
 }
 
-PlayedProgram::PlayedProgram(bool a_isStarted)
-    : m_isStarted(a_isStarted), m_inputPort("wplayed" + std::to_string(getpid())),
+FakeUiProgram::FakeUiProgram(bool a_isStartedByDriver)
+    : m_isStartedByDriver(a_isStartedByDriver), m_inputPort("wplayed" + std::to_string(getpid())),
       m_outputPort("rplayed" + std::to_string(getpid()))
 {
-    if (!m_isStarted) {
+    if (!m_isStartedByDriver) {
         SetPorts(m_inputPort.c_str(), m_outputPort.c_str());
     }
 }
 
-PlayedProgram::~PlayedProgram()
+FakeUiProgram::~FakeUiProgram()
 {
-    if (!m_isStarted && g_poscfg != nullptr) {
+    if (!m_isStartedByDriver && g_poscfg != nullptr) {
         SetPorts("0", "0");
     }
 }
 
-bool PlayedProgram::Connect()
+bool FakeUiProgram::Connect()
 {
     std::string input = "@MESSAGEQUEUE";
     std::string output = input;
-    if (m_isStarted) {
+    if (m_isStartedByDriver) {
         const std::string sockets = getenv("TAV_UISOCKETS");
-        const std::string toProgram = OsXmlElement(sockets, "drv2gui");
-        const std::string toDriver = OsXmlElement(sockets, "gui2drv");
-        input = OsXmlElement(toProgram, "address");
-        m_inputPort = OsXmlElement(toProgram, "port");
-        output = OsXmlElement(toDriver, "address");
-        m_outputPort = OsXmlElement(toDriver, "port");
+        const std::string toProgram = OsXmlReadElement(sockets, "drv2gui");
+        const std::string toDriver = OsXmlReadElement(sockets, "gui2drv");
+        input = OsXmlReadElement(toProgram, "address");
+        m_inputPort = OsXmlReadElement(toProgram, "port");
+        output = OsXmlReadElement(toDriver, "address");
+        m_outputPort = OsXmlReadElement(toDriver, "port");
     }
     const auto connect = [](COsSocket& a_socket, const std::string& a_address,
                             const std::string& a_port) {
@@ -54,7 +54,7 @@ bool PlayedProgram::Connect()
     return connect(m_input, input, m_inputPort) && connect(m_output, output, m_outputPort);
 }
 
-std::string PlayedProgram::Task(const std::string& a_elements)
+std::string FakeUiProgram::CreateTask(const std::string& a_commands)
 {
     const std::string zeros(20, '0');
     char number[32];
@@ -63,58 +63,60 @@ std::string PlayedProgram::Task(const std::string& a_elements)
         return std::string(number);
     };
     std::string text = "<task bytes='" + zeros + "' id='" +
-                       digits(static_cast<size_t>(++m_number)) + "' reply='" + zeros + "'>" +
-                       a_elements + "</task>";
+                       digits(static_cast<size_t>(++m_lastTaskId)) + "' reply='" + zeros + "'>" +
+                       a_commands + "</task>";
     return text.replace(text.find(zeros), zeros.size(), digits(text.size()));
 }
 
-int PlayedProgram::Say(const std::string& a_elements)
+int FakeUiProgram::SendTask(const std::string& a_commands)
 {
-    Write(Task(a_elements));
-    return m_number;
+    Write(CreateTask(a_commands));
+    return m_lastTaskId;
 }
 
-void PlayedProgram::Write(const std::string& a_text)
+void FakeUiProgram::Write(const std::string& a_text)
 {
     std::ignore = WriteText(m_output, a_text); // the driver may have closed the connection
 }
 
-std::string PlayedProgram::Hear()
+std::string FakeUiProgram::ReceiveTask()
 {
     constexpr unsigned patience = 10'000;
     while (true) {
         constexpr std::string_view mark = "bytes='";
-        const size_t begin = m_heard.find(mark);
-        const size_t end = begin == m_heard.npos ? begin : m_heard.find('\'', begin + mark.size());
+        const size_t begin = m_received.find(mark);
+        const size_t end =
+            begin == m_received.npos ? begin : m_received.find('\'', begin + mark.size());
         // The number is incomplete if a read has ended within it.
-        const size_t length =
-            end == m_heard.npos ? 0 : std::strtoul(&m_heard[begin + mark.size()], nullptr, 10);
-        if (length == 0 || length > m_heard.size()) {
+        const size_t length = end == m_received.npos
+                                  ? 0
+                                  : std::strtoul(&m_received[begin + mark.size()], nullptr, 10);
+        if (length == 0 || length > m_received.size()) {
             std::string text;
             if (ReadText(m_input, patience, &text) != OS_STS_SUCCESS) {
                 return {};
             }
-            m_heard += text;
+            m_received += text;
             continue;
         }
-        const std::string task = m_heard.substr(0, length);
-        m_heard.erase(0, length);
+        const std::string task = m_received.substr(0, length);
+        m_received.erase(0, length);
         if (task.find("<notifydevicestatus>") == task.npos) {
             return task;
         }
     }
 }
 
-std::string PlayedProgram::HearUntil(const std::string& a_text)
+std::string FakeUiProgram::ReceiveTaskContaining(const std::string& a_text)
 {
-    std::string task = Hear();
+    std::string task = ReceiveTask();
     while (!task.empty() && task.find(a_text) == task.npos) {
-        task = Hear();
+        task = ReceiveTask();
     }
     return task;
 }
 
-void PlayedProgram::Leave()
+void FakeUiProgram::CloseConnections()
 {
     m_input.Close(false);
     m_output.Close(false);

@@ -14,47 +14,49 @@ struct DriverReply {
     // Returns the content of the first element of this name, or an empty string if there is none.
     std::string operator[](const std::string& a_element) const;
     // Returns the value of the setting, in the reply to <get>.
-    std::string Value() const { return (*this)["valuecurrent"]; }
+    std::string GetSettingValue() const { return (*this)["valuecurrent"]; }
 };
 
 class RunningDriver {
 public:
-    // a_lines are lines for the simulator (see simulator/README.md), which apply when the driver is
-    // opened. If a_mirelScript is null, scans run without the imaging component. Otherwise
-    // a_mirelScript is the script for the simulated imaging component, and may be empty.
-    explicit RunningDriver(const std::vector<std::string>& a_lines = {},
+    // a_simulatorLines are lines for the simulator (see simulator/README.md), which apply when the
+    // driver is opened. If a_mirelScript is null, scans run without the imaging component.
+    // Otherwise a_mirelScript is the script for the simulated imaging component, and may be empty.
+    explicit RunningDriver(const std::vector<std::string>& a_simulatorLines = {},
                            const char* a_mirelScript = nullptr);
     ~RunningDriver(); // closes the driver
 
-    DriverReply Do(const std::string& a_commands); // sends commands, such as "<sessionend/>"
-    std::string LastId() const;                    // id of the last task, with leading zeros
-    DriverReply Get(const std::string& a_id);
-    DriverReply Set(const std::string& a_id, const std::string& a_value);
+    DriverReply
+    SendCommands(const std::string& a_commands); // sends commands, such as "<sessionend/>"
+    std::string GetLastTaskId() const;           // id of the last task, with leading zeros
+    DriverReply Get(const std::string& a_settingId);
+    DriverReply Set(const std::string& a_settingId, const std::string& a_value);
     // Selects the images that a scan delivers, such as "frontcolor_00,rearcolor_00".
-    DriverReply SetImages(const std::string& a_tags);
+    DriverReply SelectImages(const std::string& a_windowTags);
 
     // Opens the driver and begins a session.
     DriverReply Open();
     // Keeps the OS services running while the driver is closed, so that it can be opened again: a
     // process can start these services only once.
-    static bool KeepServices();
+    static bool KeepServicesRunning();
     // Waits for the next image and returns its report, or the reply with the status that ended the
     // scan.
     DriverReply Next();
-    DriverReply Release(const DriverReply& a_image);
+    DriverReply ReleaseImage(const DriverReply& a_image);
     // Runs a complete scan and releases its images. Returns the replies for the images, and at last
     // the reply with the status that ended the scan. If the scan can't begin, returns only the
     // reply to <scanbegin>.
-    std::vector<DriverReply> Scan();
+    std::vector<DriverReply> RunScan();
 
-    const InstalledTree& Tree() const { return m_tree; }
+    const TemporaryRoot& Tree() const { return m_tree; }
     std::string Log() const; // the log of the simulator, with all tasks that it received
     // Sends a line to the simulator; may be called at any time. The simulated imaging component can
     // be controlled only if it is loaded in this process.
-    static void Control(const std::string& a_line, const char* a_library = "device.so");
+    static void ControlSimulator(const std::string& a_simulatorLine,
+                                 const char* a_libraryName = "device.so");
 
 private:
-    InstalledTree m_tree;
-    std::string m_flags;
-    int m_id = 0;
+    TemporaryRoot m_tree;
+    std::string m_simulatorFlags;
+    int m_lastTaskId = 0;
 };

@@ -18,8 +18,8 @@ public:
     RunningServices(const RunningServices&) = delete;
     RunningServices& operator=(const RunningServices&) = delete;
 
-    const InstalledTree& Tree() const { return m_tree; }
+    const TemporaryRoot& Tree() const { return m_tree; }
 
 private:
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
 };

@@ -1,18 +1,18 @@
-// ScarceMemory: makes memory allocations of one thread fail.
+// FailingAllocations: makes memory allocations of one thread fail.
 
 #pragma once
 
 #include <climits>
 
-// While the object exists, the first a_good allocations of this thread succeed. The next a_bad
-// allocations fail, and after them allocations succeed again.
-class ScarceMemory {
+// While the object exists, the first a_successCount allocations of this thread succeed. The next
+// a_failureCount allocations fail, and after them allocations succeed again.
+class FailingAllocations {
 public:
-    explicit ScarceMemory(int a_good, int a_bad = INT_MAX);
-    ~ScarceMemory();
-    ScarceMemory(const ScarceMemory&) = delete;
-    ScarceMemory& operator=(const ScarceMemory&) = delete;
+    explicit FailingAllocations(int a_successCount, int a_failureCount = INT_MAX);
+    ~FailingAllocations();
+    FailingAllocations(const FailingAllocations&) = delete;
+    FailingAllocations& operator=(const FailingAllocations&) = delete;
 
-    // Returns true if an allocation has failed since the last ScarceMemory was created.
+    // Returns true if an allocation has failed since the last FailingAllocations was created.
     static bool HasFailed();
 };

@@ -10,7 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static std::map<std::string, SecondProcess::Procedure>& Roles()
+static std::map<std::string, SecondProcess::Procedure>& GetRoles()
 {
     static std::map<std::string, SecondProcess::Procedure> roles;
     return roles;
@@ -18,7 +18,7 @@ static std::map<std::string, SecondProcess::Procedure>& Roles()
 
 SecondProcess::Role::Role(const char* a_name, Procedure a_procedure)
 {
-    Roles()[a_name] = a_procedure;
+    GetRoles()[a_name] = a_procedure;
 }
 
 SecondProcess::SecondProcess(const std::string& a_role, const std::vector<std::string>& a_args)
@@ -56,7 +56,7 @@ SecondProcess::~SecondProcess()
     close(m_fromChild);
     if (m_pid > 0) {
         Kill();
-        Wait();
+        WaitForExit();
     }
 }
 
@@ -80,7 +80,7 @@ void SecondProcess::WriteLine(const std::string& a_text)
 
 void SecondProcess::Kill() { kill(m_pid, SIGKILL); }
 
-int SecondProcess::Wait()
+int SecondProcess::WaitForExit()
 {
     int status = 0;
     waitpid(m_pid, &status, 0);
@@ -88,13 +88,13 @@ int SecondProcess::Wait()
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
-bool SecondProcess::RunRole(int a_argc, char** a_argv, int* a_result)
+bool SecondProcess::RunRoleFromCommandLine(int a_argc, char** a_argv, int* a_result)
 {
     if (a_argc < 3 || std::strcmp(a_argv[1], "--role") != 0) {
         return false;
     }
-    const auto role = Roles().find(a_argv[2]);
-    if (role == Roles().end()) {
+    const auto role = GetRoles().find(a_argv[2]);
+    if (role == GetRoles().end()) {
         throw std::runtime_error(std::string("no role ") + a_argv[2]);
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // send each line immediately, as in a terminal

@@ -28,11 +28,11 @@ public:
     std::string ReadLine(); // without the line feed; empty if the process has ended
     void WriteLine(const std::string& a_text);
     void Kill();
-    int Wait(); // returns the exit code, or 128 + the signal that killed the process
+    int WaitForExit(); // returns the exit code, or 128 + the signal that killed the process
 
     // For the main function. If the command line names a role, runs it, stores its exit code in
     // a_result and returns true.
-    static bool RunRole(int a_argc, char** a_argv, int* a_result);
+    static bool RunRoleFromCommandLine(int a_argc, char** a_argv, int* a_result);
 
 private:
     pid_t m_pid = -1;

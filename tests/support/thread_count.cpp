@@ -14,7 +14,7 @@ int CountThreads()
 }
 
 // Returns how often the other threads of this process have waited for something.
-static long CountRests()
+static long CountVoluntaryContextSwitches()
 {
     constexpr std::string_view mark = "voluntary_ctxt_switches:";
     long all = 0;
@@ -29,14 +29,14 @@ static long CountRests()
     return all;
 }
 
-bool HaveOthersLooked()
+bool WaitForOtherThreadsToPoll()
 {
     constexpr int times = 10;
-    const long before = CountRests();
-    return WaitUntil([&] { return CountRests() >= before + times; });
+    const long before = CountVoluntaryContextSwitches();
+    return WaitUntil([&] { return CountVoluntaryContextSwitches() >= before + times; });
 }
 
-bool AreThreadsDownTo(int a_count)
+bool WaitForThreadCount(int a_maxCount)
 {
-    return WaitUntil([a_count] { return CountThreads() <= a_count; });
+    return WaitUntil([a_maxCount] { return CountThreads() <= a_maxCount; });
 }

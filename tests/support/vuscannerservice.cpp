@@ -10,7 +10,7 @@
 #include "os/start/os_services.h"
 #include "os/usb/os_cosusb.h"
 
-static EOSSTS OnFilters(void* a_watch)
+static EOSSTS OnFilterChange(void* a_watch)
 {
     bool isOnlyTheStart = false;
     std::ignore = static_cast<COsFile*>(a_watch)->MonitorGetInfo(&isOnlyTheStart, nullptr, 0,
@@ -33,7 +33,7 @@ int main()
                                    std::string("/vuscannerservice/filters");
         std::ignore = COsFile::Create(folder.c_str()); // fails if the folder exists already
         std::ignore =
-            filters.MonitorStart("filters", folder.c_str(), "*.filter", OnFilters, nullptr);
+            filters.MonitorStart("filters", folder.c_str(), "*.filter", OnFilterChange, nullptr);
         int signal = SIGUSR1;
         // The signal SIGUSR1 means that the filters have changed. A new monitor then reads them.
         while (signal == SIGUSR1) {

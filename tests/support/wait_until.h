@@ -5,12 +5,12 @@
 #include <chrono>
 #include <thread>
 
-// Returns true as soon as the condition is true, or false if it is still false after a_patience.
+// Returns true as soon as the condition is true, or false if it is still false after a_timeout.
 template <class Condition>
 bool WaitUntil(const Condition& a_condition,
-               std::chrono::seconds a_patience = std::chrono::seconds(10))
+               std::chrono::seconds a_timeout = std::chrono::seconds(10))
 {
-    const auto end = std::chrono::steady_clock::now() + a_patience;
+    const auto end = std::chrono::steady_clock::now() + a_timeout;
     while (!a_condition()) {
         if (std::chrono::steady_clock::now() > end) {
             return false;

@@ -1,26 +1,26 @@
 #include "tests/support/web_scanner.h"
 
-void WebScanner::Answer(const std::string& a_request, std::vector<Reply> a_replies)
+void FakeWebScanner::SetReply(const std::string& a_requestStart, std::vector<Reply> a_replies)
 {
     const std::lock_guard guard(m_lock);
-    m_replies[a_request] = std::move(a_replies);
+    m_replies[a_requestStart] = std::move(a_replies);
 }
 
-std::vector<std::string> WebScanner::Heard() const
+std::vector<std::string> FakeWebScanner::GetReceivedRequests() const
 {
     const std::lock_guard guard(m_lock);
-    return m_heard;
+    return m_requests;
 }
 
-std::string WebScanner::Serve(const std::string& a_text)
+std::string FakeWebScanner::CreateReply(const std::string& a_request)
 {
-    const std::string request = a_text.substr(0, a_text.find(" HTTP/"));
-    if (request == a_text) {
+    const std::string request = a_request.substr(0, a_request.find(" HTTP/"));
+    if (request == a_request) {
         return "no"; // for example, a client that tries TLS first
     }
-    const std::string body = a_text.substr(a_text.find("\r\n\r\n") + 4);
+    const std::string body = a_request.substr(a_request.find("\r\n\r\n") + 4);
     const std::lock_guard guard(m_lock);
-    m_heard.push_back(body.empty() ? request : request + "\n" + body);
+    m_requests.push_back(body.empty() ? request : request + "\n" + body);
     Reply reply = {404};
     for (auto& [start, replies] : m_replies) {
         if (request.starts_with(start)) {

@@ -1,4 +1,4 @@
-// WebScanner: simulates the web API of a network scanner.
+// FakeWebScanner: simulates the web API of a network scanner.
 
 #pragma once
 
@@ -9,37 +9,40 @@
 
 #include "tests/support/http_server.h"
 
-class WebScanner {
+class FakeWebScanner {
 public:
     struct Reply {
         int status; // HTTP status; 0: no reply is sent
         std::string body = "{}";
     };
 
-    explicit WebScanner(int a_port = 0) // 0: any free port
-        : m_server([this](const std::string& a_text) { return Serve(a_text); }, a_port)
+    explicit FakeWebScanner(int a_port = 0) // 0: any free port
+        : m_server([this](const std::string& a_text) { return CreateReply(a_text); }, a_port)
     {
     }
 
-    std::string Host() const { return m_server.Url("").substr(std::strlen("http://")); }
-    // Sets the reply to requests that start with a_request, such as "GET /api/config/settings".
-    // Requests without a reply get 404.
-    void Answer(const std::string& a_request, int a_status, const std::string& a_body)
+    std::string GetHostAndPort() const
     {
-        Answer(a_request, {{a_status, a_body}});
+        return m_server.GetUrl("").substr(std::strlen("http://"));
+    }
+    // Sets the reply to requests that start with a_requestStart, such as "GET
+    // /api/config/settings". Requests without a reply get 404.
+    void SetReply(const std::string& a_requestStart, int a_status, const std::string& a_body)
+    {
+        SetReply(a_requestStart, {{a_status, a_body}});
     }
     // Sets several replies. They are sent in turn, and the last one is sent for all further
     // requests.
-    void Answer(const std::string& a_request, std::vector<Reply> a_replies);
+    void SetReply(const std::string& a_requestStart, std::vector<Reply> a_replies);
     // Returns the received requests: the first line without the protocol version, then the body if
     // there is one.
-    std::vector<std::string> Heard() const;
+    std::vector<std::string> GetReceivedRequests() const;
 
 private:
-    std::string Serve(const std::string& a_text);
+    std::string CreateReply(const std::string& a_request);
 
-    mutable std::mutex m_lock; // guards m_replies and m_heard
+    mutable std::mutex m_lock; // guards m_replies and m_requests
     std::map<std::string, std::vector<Reply>> m_replies;
-    std::vector<std::string> m_heard;
+    std::vector<std::string> m_requests;
     HttpServer m_server;
 };

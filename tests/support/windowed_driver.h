@@ -1,4 +1,5 @@
-// WindowedDriver: a driver with a simulated scanner and a settings window, which the test plays.
+// DriverWithSettingsWindow: a driver with a simulated scanner and a settings window, which the test
+// plays.
 
 #pragma once
 
@@ -13,51 +14,56 @@
 #include "tests/support/running_driver.h"
 #include "tests/support/wait_until.h"
 
-class WindowedDriver : public RunningDriver {
+class DriverWithSettingsWindow : public RunningDriver {
 public:
-    explicit WindowedDriver(const std::vector<std::string>& a_lines) : RunningDriver(a_lines)
+    explicit DriverWithSettingsWindow(const std::vector<std::string>& a_simulatorLines)
+        : RunningDriver(a_simulatorLines)
     {
         EXPECT_EQ(Open().Status(), "success");
         program.emplace();
         BeginSession();
     }
-    ~WindowedDriver()
+    ~DriverWithSettingsWindow()
     {
-        program->Leave(); // otherwise the driver waits for the program
-        Do("<interfaceclose/>");
+        program->CloseConnections(); // otherwise the driver waits for the program
+        SendCommands("<interfaceclose/>");
     }
 
     void BeginSession()
     {
-        EXPECT_EQ(Do("<sessionend/>").Status(), "success");
-        EXPECT_EQ(Do("<sessionbegin><language>en_usa</language><ui>*</ui></sessionbegin>").Status(),
+        EXPECT_EQ(SendCommands("<sessionend/>").Status(), "success");
+        EXPECT_EQ(SendCommands("<sessionbegin><language>en_usa</language><ui>*</ui></sessionbegin>")
+                      .Status(),
                   "success");
     }
-    void OpenWindow(const std::string& a_command =
-                        "<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>")
+    void OpenSettingsWindow(const std::string& a_command =
+                                "<uibegin><modal>false</modal><uimode>scan</uimode></uibegin>")
     {
         EXPECT_EQ(Set("uiprogress", "true").Status(), "success");
-        auto opened = std::async(std::launch::async, [&] { return Do(a_command).Status(); });
+        auto opened =
+            std::async(std::launch::async, [&] { return SendCommands(a_command).Status(); });
         ASSERT_TRUE(program->Connect());
-        program->Say("<uiready></uiready>");
+        program->SendTask("<uiready></uiready>");
         EXPECT_EQ(opened.get(), "success");
-        EXPECT_THAT(program->HearUntil("<uicreate>"), testing::HasSubstr("<uimode>scan</uimode>"));
-        program->Say("<uivisible></uivisible>");
+        EXPECT_THAT(program->ReceiveTaskContaining("<uicreate>"),
+                    testing::HasSubstr("<uimode>scan</uimode>"));
+        program->SendTask("<uivisible></uivisible>");
     }
     // Sends a command from the settings window and returns the driver's reply. Returns an empty
     // string if there is no reply.
-    std::string Reply(const std::string& a_command)
+    std::string SendAndReceive(const std::string& a_command)
     {
-        const std::string number = std::to_string(program->Say(a_command));
-        return program->HearUntil("reply='" + std::string(20 - number.size(), '0') + number + "'");
+        const std::string number = std::to_string(program->SendTask(a_command));
+        return program->ReceiveTaskContaining("reply='" + std::string(20 - number.size(), '0') +
+                                              number + "'");
     }
     // Waits for events and returns the last one that has arrived, as "EVENT VALUE".
     std::string Event()
     {
         std::string event;
         WaitUntil([&] {
-            const std::string events = Do("<get><id>eventlist</id></get>").text;
-            for (OsXmlElements items(events, "eventitem"); items.Next();) {
+            const std::string events = SendCommands("<get><id>eventlist</id></get>").text;
+            for (OsXmlElementIterator items(events, "eventitem"); items.Next();) {
                 const DriverReply item = {std::string(items.Content())};
                 event = item["event"] + " " + item["value"];
             }
@@ -67,19 +73,19 @@ public:
     }
     // Starts a scan in which the paper jams after some images. Returns when the driver has sent the
     // message about the jam to the settings window.
-    void Jam()
+    void ScanUntilJam()
     {
-        RunningDriver::Control("sheets 9");
-        RunningDriver::Control("on getoutput 4 answer paperjam");
-        ASSERT_EQ(Do("<scanbegin/>").Status(), "success");
+        RunningDriver::ControlSimulator("sheets 9");
+        RunningDriver::ControlSimulator("on getoutput 4 answer paperjam");
+        ASSERT_EQ(SendCommands("<scanbegin/>").Status(), "success");
         std::string box;
         auto heard = std::async(std::launch::async, [&] {
-            box = program->HearUntil("<messagetype>jam</messagetype>");
+            box = program->ReceiveTaskContaining("<messagetype>jam</messagetype>");
         });
         while (heard.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
-            const DriverReply reply = Do("<getoutput/>");
+            const DriverReply reply = SendCommands("<getoutput/>");
             if (reply.Status() == "success") {
-                Release(reply);
+                ReleaseImage(reply);
             } else {
                 ASSERT_EQ(reply.Status(), "noimageready") << "nobody has read it yet";
             }
@@ -89,5 +95,5 @@ public:
                                         testing::HasSubstr("<buttons>ok</buttons>")));
     }
 
-    std::optional<PlayedProgram> program;
+    std::optional<FakeUiProgram> program;
 };

@@ -1,18 +1,17 @@
-// XmlValues: returns the contents of all elements with a given name, in their order.
+// GetXmlValues: returns the contents of all elements with a given name, in their order.
 
 #pragma once
 
 #include <string>
 #include <vector>
 
-inline std::vector<std::string> XmlValues(const std::string& a_document, const char* a_element)
+inline std::vector<std::string> GetXmlValues(const std::string& a_xml, const char* a_elementName)
 {
-    const std::string open = "<" + std::string(a_element) + ">";
+    const std::string open = "<" + std::string(a_elementName) + ">";
     std::vector<std::string> values;
-    for (size_t at = a_document.find(open); at != std::string::npos;
-         at = a_document.find(open, at)) {
+    for (size_t at = a_xml.find(open); at != std::string::npos; at = a_xml.find(open, at)) {
         at += open.size();
-        values.push_back(a_document.substr(at, a_document.find('<', at) - at));
+        values.push_back(a_xml.substr(at, a_xml.find('<', at) - at));
     }
     return values;
 }

@@ -22,17 +22,17 @@ constexpr std::string_view s_end = "@END@";
 constexpr size_t s_outputSize = 1024;
 constexpr size_t s_maximumPairs = 32;
 
-struct Ids {
+struct UsbIds {
     uint16_t vendor;
     uint16_t product;
-    bool operator==(const Ids&) const = default;
+    bool operator==(const UsbIds&) const = default;
 };
 
 bool s_isDebugging = false;
 
 // Prints a line to stderr. It ends with CR LF, as the scripts that read the output expect.
 template <class... Args>
-void Say(const char* a_format, Args... a_args)
+void PrintLine(const char* a_format, Args... a_args)
 {
     fprintf(stderr, a_format, a_args...);
     fputs("\r\n", stderr);
@@ -42,24 +42,24 @@ template <class... Args>
 void Debug(const char* a_format, Args... a_args)
 {
     if (s_isDebugging) {
-        Say(a_format, a_args...);
+        PrintLine(a_format, a_args...);
     }
 }
 
-bool IsSwitchedOn(const char* a_name)
+bool IsEnvironmentFlagSet(const char* a_name)
 {
     const char* const value = getenv(a_name);
     return value != nullptr && strcmp(value, "0") != 0;
 }
 
-uint16_t Hex(std::string_view a_digits)
+uint16_t ParseHex(std::string_view a_digits)
 {
     return static_cast<uint16_t>(strtoul(std::string(a_digits).c_str(), nullptr, 16));
 }
 
-std::vector<Ids> ReadFilter(const char* a_text)
+std::vector<UsbIds> ParseFilter(const char* a_text)
 {
-    std::vector<Ids> filter;
+    std::vector<UsbIds> filter;
     std::string_view rest = a_text;
     while (!rest.empty() && filter.size() < s_maximumPairs) {
         if (rest.front() == ';') {
@@ -68,9 +68,9 @@ std::vector<Ids> ReadFilter(const char* a_text)
         const std::string_view pair = rest.substr(0, rest.find(';'));
         const size_t comma = pair.find(',');
         if (comma == std::string_view::npos) {
-            Say("brevant>>> discarding pair...<%s>", a_text);
+            PrintLine("brevant>>> discarding pair...<%s>", a_text);
         } else {
-            filter.push_back({Hex(pair.substr(0, comma)), Hex(pair.substr(comma + 1))});
+            filter.push_back({ParseHex(pair.substr(0, comma)), ParseHex(pair.substr(comma + 1))});
         }
         rest.remove_prefix(pair.size());
     }
@@ -78,17 +78,17 @@ std::vector<Ids> ReadFilter(const char* a_text)
 }
 
 // The library libopenusb.so, loaded from its fixed path. By default, it stays loaded until the
-// process ends, because it could hang while it closes and block an installer. If a_cleansUp is
-// true, the destructor closes and unloads it.
+// process ends, because it could hang while it closes and block an installer. If a_unloadsLibrary
+// is true, the destructor closes and unloads it.
 class OpenUsb {
 public:
-    explicit OpenUsb(bool a_cleansUp) : m_cleansUp(a_cleansUp) {}
+    explicit OpenUsb(bool a_unloadsLibrary) : m_unloadsLibrary(a_unloadsLibrary) {}
     ~OpenUsb()
     {
-        if (m_isOpen && m_cleansUp) {
+        if (m_isOpen && m_unloadsLibrary) {
             m_fini(m_handle);
         }
-        if (m_library != nullptr && (m_cleansUp || !m_isOpen)) {
+        if (m_library != nullptr && (m_unloadsLibrary || !m_isOpen)) {
             dlclose(m_library);
         }
     }
@@ -119,7 +119,7 @@ public:
     // Calls a_use with the identifiers of each device. Returns false if the devices can't be
     // listed.
     template <class Use>
-    bool ForEach(Use a_use)
+    bool ForEachDevice(Use a_use)
     {
         openusb_devid_t* list = nullptr;
         uint32_t count = 0;
@@ -131,11 +131,11 @@ public:
         for (uint32_t i = 0; i < count; ++i) {
             usb_device_desc device = {};
             if (m_describe(m_handle, list[i], nullptr, 0, &device) != OPENUSB_SUCCESS) {
-                Say("brevant>>> openusb_parse_device_desc failed...");
+                PrintLine("brevant>>> openusb_parse_device_desc failed...");
                 continue;
             }
             Debug("%u>>> 0x%04x/0x%04x", i, device.idVendor, device.idProduct);
-            a_use(Ids{device.idVendor, device.idProduct});
+            a_use(UsbIds{device.idVendor, device.idProduct});
         }
         if (list != nullptr) {
             m_freeList(list);
@@ -151,7 +151,7 @@ private:
         return a_function != nullptr;
     }
 
-    const bool m_cleansUp;
+    const bool m_unloadsLibrary;
     bool m_isOpen = false;
     void* m_library = nullptr;
     openusb_handle_t m_handle = 0;
@@ -163,11 +163,11 @@ private:
 };
 
 // Adds the identifiers of the devices to a_output. Returns false if the devices can't be listed.
-bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_output)
+bool ListDevices(const std::vector<UsbIds>& a_filter, bool a_unloadsLibrary, std::string& a_output)
 {
-    OpenUsb usb(a_cleansUp);
+    OpenUsb usb(a_unloadsLibrary);
     unsigned kept = 0;
-    const auto add = [&](const Ids& a_device) {
+    const auto add = [&](const UsbIds& a_device) {
         if (a_device.vendor == 0 || a_device.product == 0 ||
             (!a_filter.empty() && std::ranges::count(a_filter, a_device) == 0)) {
             return;
@@ -179,7 +179,7 @@ bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_outp
             kept++;
         }
     };
-    if (!usb.Open() || !usb.ForEach(add)) {
+    if (!usb.Open() || !usb.ForEachDevice(add)) {
         return false;
     }
     Debug("brevant>>> u32NumDevices=%u (after)", kept);
@@ -187,7 +187,7 @@ bool List(const std::vector<Ids>& a_filter, bool a_cleansUp, std::string& a_outp
 }
 
 // Restricts this process to the first processor, because some USB libraries rely on that.
-void StayOnFirstProcessor()
+void BindToFirstProcessor()
 {
     cpu_set_t first;
     CPU_ZERO(&first);
@@ -203,22 +203,22 @@ void StayOnFirstProcessor()
 
 int main(int a_count, char** a_arguments)
 {
-    s_isDebugging = IsSwitchedOn("TAV_DEBUG");
+    s_isDebugging = IsEnvironmentFlagSet("TAV_DEBUG");
     Debug("brevant>>> debugger is on...");
     const bool isFiltered = a_count > 1;
-    std::vector<Ids> filter;
+    std::vector<UsbIds> filter;
     if (isFiltered) {
         Debug("brevant>>> filtering...<%s>", a_arguments[1]);
-        filter = ReadFilter(a_arguments[1]);
+        filter = ParseFilter(a_arguments[1]);
     }
-    const bool cleansUp = IsSwitchedOn("TAV_BREVANT_CLEANUP");
+    const bool cleansUp = IsEnvironmentFlagSet("TAV_BREVANT_CLEANUP");
     if (cleansUp) {
-        Say("brevant>>> cleanup is on...");
+        PrintLine("brevant>>> cleanup is on...");
     }
-    StayOnFirstProcessor();
+    BindToFirstProcessor();
 
     std::string output;
-    const bool isListed = List(filter, cleansUp, output);
+    const bool isListed = ListDevices(filter, cleansUp, output);
     const bool isNothing = output.empty();
     output += s_end;
     fwrite(output.data(), 1, output.size(), stdout);

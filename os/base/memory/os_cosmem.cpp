@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr size_t s_slack = 64;          // additional bytes at the end of each heap block
-constexpr size_t s_manyBlocks = 2048;   // if more blocks exist, there is probably a memory leak
-constexpr unsigned s_kindBits = 0x7FFF; // all bits of EOSLOGFLAG except OS_LOGFLAG_FOREIGN
+constexpr size_t s_paddingSize = 64;        // additional bytes at the end of each heap block
+constexpr size_t s_leakWarningCount = 2048; // if more blocks exist, there is probably a memory leak
+constexpr unsigned s_typeMask = 0x7FFF;     // all bits of EOSLOGFLAG except OS_LOGFLAG_FOREIGN
 
 size_t RoundToPages(size_t a_size)
 {
@@ -25,10 +25,10 @@ size_t RoundToPages(size_t a_size)
 
 } // namespace
 
-size_t OsMemUsableSize(const OsMemBlock& a_block)
+size_t OsMemGetUsableSize(const OsMemBlock& a_block)
 {
     const bool isHeap = a_block.type == OS_MEMTYPE_MALLOC || a_block.type == OS_MEMTYPE_GLOBALALLOC;
-    return isHeap ? a_block.size - s_slack : a_block.size;
+    return isHeap ? a_block.size - s_paddingSize : a_block.size;
 }
 
 bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
@@ -36,17 +36,18 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
     bool isMany = false;
     try {
         const OsGuard guard(m_lock);
-        if (m_free.empty()) {
+        if (m_freeRows.empty()) {
             m_blocks.emplace_back();
-            m_free.reserve(m_blocks.capacity()); // so that freeing a block never allocates memory
-            m_free.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
+            m_freeRows.reserve(
+                m_blocks.capacity()); // so that freeing a block never allocates memory
+            m_freeRows.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
         }
-        const uint32_t slot = m_free.back();
-        m_index.MakeRoom();
+        const uint32_t slot = m_freeRows.back();
+        m_index.ReserveEntry();
         if (a_block.details != nullptr) {
-            m_names.emplace(a_block.details->name, slot);
+            m_namedRows.emplace(a_block.details->name, slot);
         }
-        m_free.pop_back();
+        m_freeRows.pop_back();
         m_index.Add(a_block.address, slot);
         m_counters.allocated++;
         m_counters.current++;
@@ -56,9 +57,9 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
         if (a_counters != nullptr) {
             *a_counters = m_counters;
         }
-        isMany = m_index.Count() > s_manyBlocks && !std::exchange(m_saidMany, true);
+        isMany = m_index.GetCount() > s_leakWarningCount && !std::exchange(m_isLeakLogged, true);
     } catch (const std::bad_alloc&) {
-        OsShortage::Note();
+        OsMemoryShortageDetector::RecordShortage();
         return false;
     }
     if (isMany) {
@@ -67,24 +68,27 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
     return true;
 }
 
-bool COsMemImpl::Take(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
+bool COsMemImpl::RemoveFromTable(const void* a_address, OsMemBlock* a_block,
+                                 OsMemCounters* a_counters)
 {
     const OsGuard guard(m_lock);
-    return TakeLocked(a_address, a_block, a_counters);
+    return RemoveFromTableLocked(a_address, a_block, a_counters);
 }
 
-bool COsMemImpl::TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters)
+bool COsMemImpl::RemoveFromTableLocked(const void* a_address, OsMemBlock* a_block,
+                                       OsMemCounters* a_counters)
 {
     const uint32_t slot = m_index.Remove(a_address);
-    if (slot == OsMemIndex::ms_none) {
+    if (slot == OsMemIndex::ms_notFound) {
         return false;
     }
     *a_block = std::move(m_blocks[slot]);
     m_blocks[slot].address = nullptr;
-    m_free.push_back(slot);
+    m_freeRows.push_back(slot);
     if (a_block->details != nullptr) {
-        const auto [begin, end] = m_names.equal_range(a_block->details->name);
-        m_names.erase(std::find_if(begin, end, [&](auto& a_row) { return a_row.second == slot; }));
+        const auto [begin, end] = m_namedRows.equal_range(a_block->details->name);
+        m_namedRows.erase(
+            std::find_if(begin, end, [&](auto& a_row) { return a_row.second == slot; }));
     }
     m_counters.freed++;
     m_counters.current--;
@@ -98,26 +102,26 @@ bool COsMemImpl::TakeLocked(const void* a_address, OsMemBlock* a_block, OsMemCou
 OsMemBlock* COsMemImpl::Find(const void* a_address)
 {
     const uint32_t slot = m_index.Find(a_address);
-    return slot == OsMemIndex::ms_none ? nullptr : &m_blocks[slot];
+    return slot == OsMemIndex::ms_notFound ? nullptr : &m_blocks[slot];
 }
 
 // Allocates the memory for a block, and sets the type and size of *a_block. Returns null if there
 // isn't enough memory.
-void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
+void* COsMemImpl::AllocateMemory(size_t a_size, unsigned a_memoryFlags, OsMemBlock* a_block)
 {
-    const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
+    const bool isForeign = (a_memoryFlags & OS_LOGFLAG_FOREIGN) != 0;
     if (a_size > SIZE_MAX / 2) {
         return nullptr;
     }
-    if (isForeign && m_hostAlloc != nullptr) {
+    if (isForeign && m_moduleAlloc != nullptr) {
         a_block->type = OS_MEMTYPE_DSM;
         a_block->size = a_size;
-        void* block = a_size > UINT_MAX ? nullptr : m_hostAlloc(static_cast<unsigned>(a_size));
+        void* block = a_size > UINT_MAX ? nullptr : m_moduleAlloc(static_cast<unsigned>(a_size));
         return block == nullptr ? nullptr : std::memset(block, 0, a_size);
     }
     // Memory for another module always comes from the heap, because the module frees it with
     // free().
-    if (!isForeign && (a_flag & s_kindBits) == OS_LOGFLAG_PAGES) {
+    if (!isForeign && (a_memoryFlags & s_typeMask) == OS_LOGFLAG_PAGES) {
         a_block->type = OS_MEMTYPE_VIRTUAL;
         a_block->size = RoundToPages(a_size);
         void* pages =
@@ -129,101 +133,101 @@ void* COsMemImpl::Obtain(size_t a_size, unsigned a_flag, OsMemBlock* a_block)
         return nullptr;
     }
     a_block->type = static_cast<EOSMEMTYPE>(m_method);
-    a_block->size = a_size + s_slack;
-    return (a_flag & g_osMemUncleared) != 0 ? std::malloc(a_block->size)
-                                            : std::calloc(1, a_block->size);
+    a_block->size = a_size + s_paddingSize;
+    return (a_memoryFlags & g_osMemUncleared) != 0 ? std::malloc(a_block->size)
+                                                   : std::calloc(1, a_block->size);
 }
 
-void* COsMemImpl::Create(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name,
-                         std::unique_ptr<OsMemDetails> a_details)
+void* COsMemImpl::Create(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name,
+                         std::unique_ptr<OsMemExtraData> a_details)
 {
     if (a_size == 0) {
         OS_LOG_ERROR("mem>>> a_sizetBytes is 0...");
-        OS_LOG_AT(a_place.file, a_place.line, OS_LOGFLAG_SEVERE,
+        OS_LOG_AT(a_caller.file, a_caller.line, OS_LOGFLAG_SEVERE,
                   "mem>>> Error occurred here (we're going to keep going)...");
     }
     OsMemBlock block;
-    block.address = Obtain(a_size, a_flag, &block);
+    block.address = AllocateMemory(a_size, a_flag, &block);
     block.details = std::move(a_details);
     if (block.address == nullptr) {
-        OsShortage::Note();
-        Fail(a_place);
+        OsMemoryShortageDetector::RecordShortage();
+        LogFailedAllocation(a_caller);
         return nullptr;
     }
-    const bool isTraced = OsMemIsTraced();
+    const bool isTraced = OsMemIsLoggingEnabled();
     OsMemCounters counters;
     if (!Add(block, isTraced ? &counters : nullptr)) {
         OS_LOG_SEVERE("mem>>> memory manager failed to allocate...");
-        Release(block, a_place);
+        ReleaseBlock(block, a_caller);
         return nullptr;
     }
     void* const address = const_cast<void*>(block.address);
     if (isTraced) {
-        OsMemTrace(a_place, a_flag & 0xFFFF, "+", block, counters, "  FN:", a_name);
+        OsMemLogBlock(a_caller, a_flag & 0xFFFF, "+", block, counters, "  FN:", a_name);
     }
     // A block with OS_LOGFLAG_FOREIGN belongs to another module from now on. Remove it from the
     // table.
     if ((a_flag & OS_LOGFLAG_FOREIGN) != 0) {
-        Take(address, &block, &counters);
+        RemoveFromTable(address, &block, &counters);
         if (isTraced) {
-            OsMemTrace(a_place, a_flag & 0xFFFF, "-*", block, counters, "  FN:", a_name);
+            OsMemLogBlock(a_caller, a_flag & 0xFFFF, "-*", block, counters, "  FN:", a_name);
         }
     }
     return address;
 }
 
-void* COsMemImpl::Alloc(size_t a_size, OsMemPlace a_place, unsigned a_flag, const char* a_name)
+void* COsMemImpl::Alloc(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name)
 {
-    return Create(a_size, a_place, a_flag, a_name, nullptr);
+    return Create(a_size, a_caller, a_flag, a_name, nullptr);
 }
 
-void COsMemImpl::Free(const void* a_block, OsMemPlace a_place, unsigned a_flag)
+void COsMemImpl::Free(const void* a_block, OsMemCaller a_caller, unsigned a_flag)
 {
     if (a_block == nullptr) {
         OS_LOG_SEVERE("mem>>> Attempt to free a NULL value...");
-        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+        OsMemLogErrorLocation(a_caller, OS_LOGFLAG_ERROR);
         return;
     }
-    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0 && m_hostFree == nullptr) {
+    if ((a_flag & OS_LOGFLAG_FOREIGN) != 0 && m_moduleFree == nullptr) {
         OS_LOG_DEBUG("mem>>> freeing value given to us by another DLL...%p", a_block);
         std::free(const_cast<void*>(a_block));
         return;
     }
     OsMemBlock block;
     OsMemCounters counters;
-    if (!Take(a_block, &block, OsMemIsTraced() ? &counters : nullptr)) {
+    if (!RemoveFromTable(a_block, &block, OsMemIsLoggingEnabled() ? &counters : nullptr)) {
         OS_LOG_SEVERE("mem>>> Can't find managed item...%p", a_block);
-        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+        OsMemLogErrorLocation(a_caller, OS_LOGFLAG_ERROR);
         return;
     }
-    Drop(block, counters, a_place, a_flag);
+    LogAndReleaseBlock(block, counters, a_caller, a_flag);
 }
 
-void COsMemImpl::FreeHeap(void* a_block, OsMemPlace a_place)
+void COsMemImpl::FreeHeap(void* a_block, OsMemCaller a_caller)
 {
     OsMemBlock block;
     OsMemCounters counters;
-    if (Take(a_block, &block, OsMemIsTraced() ? &counters : nullptr)) {
-        Drop(block, counters, a_place, OS_LOGFLAG_MEMORY);
+    if (RemoveFromTable(a_block, &block, OsMemIsLoggingEnabled() ? &counters : nullptr)) {
+        LogAndReleaseBlock(block, counters, a_caller, OS_LOGFLAG_MEMORY);
     } else {
         std::free(a_block);
     }
 }
 
-void COsMemImpl::Drop(OsMemBlock& a_block, const OsMemCounters& a_counters, OsMemPlace a_place,
-                      unsigned a_flag)
+void COsMemImpl::LogAndReleaseBlock(OsMemBlock& a_block, const OsMemCounters& a_counters,
+                                    OsMemCaller a_caller, unsigned a_flag)
 {
     const bool isForeign = (a_flag & OS_LOGFLAG_FOREIGN) != 0;
-    if (OsMemIsTraced()) {
-        OsMemTrace(a_place, a_flag & 0xFFF, isForeign ? "-**" : "-", a_block, a_counters,
-                   "  FN:", a_block.details == nullptr ? "" : a_block.details->name.c_str());
+    if (OsMemIsLoggingEnabled()) {
+        OsMemLogBlock(a_caller, a_flag & 0xFFF, isForeign ? "-**" : "-", a_block, a_counters,
+                      "  FN:", a_block.details == nullptr ? "" : a_block.details->name.c_str());
     }
     if (!isForeign) {
-        Release(a_block, a_place);
+        ReleaseBlock(a_block, a_caller);
     }
 }
 
-void COsMemImpl::Release(OsMemBlock& a_block, OsMemPlace a_place)
+void COsMemImpl::ReleaseBlock(OsMemBlock& a_block, OsMemCaller a_caller)
 {
     void* const address = const_cast<void*>(a_block.address);
     switch (a_block.type) {
@@ -235,20 +239,20 @@ void COsMemImpl::Release(OsMemBlock& a_block, OsMemPlace a_place)
         munmap(address, a_block.size);
         break;
     case OS_MEMTYPE_MEMORYMAP:
-        ReleaseShared(a_block);
+        UnmapSharedBlock(a_block);
         break;
     case OS_MEMTYPE_EXTERNAL:
         break;
     case OS_MEMTYPE_DSM:
-        if (m_hostFree != nullptr) {
-            m_hostFree(address);
+        if (m_moduleFree != nullptr) {
+            m_moduleFree(address);
         } else {
             OS_LOG_SEVERE("m_pfnfree is null...");
         }
         break;
     default:
         OS_LOG_SEVERE("mem>>> Unrecognized eosmemtype...%d", a_block.type);
-        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+        OsMemLogErrorLocation(a_caller, OS_LOGFLAG_ERROR);
     }
 }
 
@@ -263,8 +267,8 @@ EOSSTS COsMemImpl::AddExternal(const void* a_address, size_t a_size)
         OS_LOG_SEVERE("mem>>> Manage failed...<%p>", a_address);
         return OS_STS_FAILED;
     }
-    if (OsMemIsTraced()) {
-        OsMemTrace({OS_SOURCE, __LINE__}, OS_LOGFLAG_PAGES, "+", block, counters, "", "");
+    if (OsMemIsLoggingEnabled()) {
+        OsMemLogBlock({OS_SOURCE, __LINE__}, OS_LOGFLAG_PAGES, "+", block, counters, "", "");
     }
     return OS_STS_SUCCESS;
 }

@@ -149,11 +149,11 @@ public:
     //
     // SharedAlloc creates a block and maps a part of its file, the window, into memory. Returns the
     // address of the window, or null on failure. The block has a_size bytes; if a_size is 0 or -1,
-    // the block is as long as the file. The window starts at a_offset in the file and has a_view
-    // bytes. With OS_SHAREDALLOC_OPEN, a_view can be 0 or -1 for the rest of the block. Release the
-    // block with Free.
-    void* SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t a_size, size_t a_offset,
-                      size_t a_view, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
+    // the block is as long as the file. The window starts at a_offset in the file and has
+    // a_windowSize bytes. With OS_SHAREDALLOC_OPEN, a_windowSize can be 0 or -1 for the rest of the
+    // block. Release the block with Free.
+    void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
+                      size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
     // Maps another window of the block, with a_size bytes from a_offset on, and returns its
     // address. The old address becomes invalid. On failure returns null, and the old window remains
@@ -194,8 +194,8 @@ public:
     // Logs the properties of all blocks, or only those of a_block.
     void Dump(const void* a_block = nullptr);
     // Writes the memory map of the process to a file in the log folder. The current time is added
-    // to the file name a_name.
-    void DumpSystem(const char* a_name);
+    // to the file name a_fileName.
+    void DumpSystem(const char* a_fileName);
     // Exists for other platforms. Here it checks nothing and returns 1.
     int Validate(const char* a_file, int a_line);
     void CleanRam() {}
@@ -322,7 +322,7 @@ public:
     }
 
     T* Get() const { return m_data; }
-    size_t Count() const { return m_count; }
+    size_t GetCount() const { return m_count; }
     T& operator[](size_t a_index) const { return m_data[a_index]; }
     explicit operator bool() const { return m_data != nullptr; }
 

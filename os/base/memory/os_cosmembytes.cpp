@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t s_lineSize = 1024; // maximum length of a line that DisplayBits logs, with the NUL
 
-bool IsInside(const void* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count)
+bool IsRangeValid(const void* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count)
 {
     const uint64_t bits = a_size * 8;
     return a_buffer != nullptr && a_size != 0 && a_count != 0 && a_count <= bits &&
@@ -23,7 +23,7 @@ bool IsInside(const void* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_
 
 // Returns the a_count bits from position a_bit on, at most eight, in the upper bits of a byte.
 // Reads the following byte of the buffer only if it contains some of these bits.
-unsigned GetBits(const unsigned char* a_buffer, uint64_t a_bit, unsigned a_count)
+unsigned ReadBits(const unsigned char* a_buffer, uint64_t a_bit, unsigned a_count)
 {
     const unsigned char* byte = a_buffer + a_bit / 8;
     const unsigned shift = a_bit % 8;
@@ -33,7 +33,7 @@ unsigned GetBits(const unsigned char* a_buffer, uint64_t a_bit, unsigned a_count
 
 // Replaces the a_count bits from position a_bit on by the upper bits of the byte a_value. All of
 // these bits must be in a single byte of the buffer.
-void PutBits(unsigned char* a_buffer, uint64_t a_bit, unsigned a_count, unsigned a_value)
+void WriteBits(unsigned char* a_buffer, uint64_t a_bit, unsigned a_count, unsigned a_value)
 {
     unsigned char* byte = a_buffer + a_bit / 8;
     const unsigned mask = (0xFF00 >> a_count & 0xFF) >> a_bit % 8;
@@ -43,7 +43,7 @@ void PutBits(unsigned char* a_buffer, uint64_t a_bit, unsigned a_count, unsigned
 // Divides the a_count bits from position a_bit on into pieces, so that each piece is in a single
 // byte. Calls a_callback with the position of each piece, relative to a_bit, and its length.
 template <class Callback>
-void ForEachByte(uint64_t a_bit, uint64_t a_count, Callback a_callback)
+void ForEachBytePiece(uint64_t a_bit, uint64_t a_count, Callback a_callback)
 {
     for (uint64_t done = 0; done < a_count;) {
         const uint64_t count = std::min(8 - (a_bit + done) % 8, a_count - done);
@@ -122,8 +122,8 @@ int COsMem::CpyBits(unsigned char* a_destination, uint64_t a_destinationSize,
                     uint64_t a_destinationBit, const unsigned char* a_source, uint64_t a_sourceSize,
                     uint64_t a_sourceBit, uint64_t a_count)
 {
-    if (!IsInside(a_destination, a_destinationSize, a_destinationBit, a_count) ||
-        !IsInside(a_source, a_sourceSize, a_sourceBit, a_count)) {
+    if (!IsRangeValid(a_destination, a_destinationSize, a_destinationBit, a_count) ||
+        !IsRangeValid(a_source, a_sourceSize, a_sourceBit, a_count)) {
         OS_LOG_SEVERE("OsMemCpyBits failed...%p %" PRIu64 " %" PRIu64 " %p %" PRIu64 " %" PRIu64
                       " %" PRIu64,
                       a_destination, a_destinationSize, a_destinationBit, a_source, a_sourceSize,
@@ -134,9 +134,9 @@ int COsMem::CpyBits(unsigned char* a_destination, uint64_t a_destinationSize,
         std::memmove(a_destination + a_destinationBit / 8, a_source + a_sourceBit / 8, a_count / 8);
         return OS_STS_SUCCESS;
     }
-    ForEachByte(a_destinationBit, a_count, [&](uint64_t a_done, unsigned a_bits) {
-        PutBits(a_destination, a_destinationBit + a_done, a_bits,
-                GetBits(a_source, a_sourceBit + a_done, a_bits));
+    ForEachBytePiece(a_destinationBit, a_count, [&](uint64_t a_done, unsigned a_bits) {
+        WriteBits(a_destination, a_destinationBit + a_done, a_bits,
+                  ReadBits(a_source, a_sourceBit + a_done, a_bits));
     });
     return OS_STS_SUCCESS;
 }
@@ -144,13 +144,13 @@ int COsMem::CpyBits(unsigned char* a_destination, uint64_t a_destinationSize,
 int COsMem::SetBits(unsigned char* a_buffer, uint64_t a_size, uint64_t a_bit, uint64_t a_count,
                     bool a_value)
 {
-    if (!IsInside(a_buffer, a_size, a_bit, a_count)) {
+    if (!IsRangeValid(a_buffer, a_size, a_bit, a_count)) {
         OS_LOG_SEVERE("OsMemCpyBits failed...%p %" PRIu64 " %" PRIu64 " %" PRIu64 " %d", a_buffer,
                       a_size, a_bit, a_count, a_value);
         return OS_STS_FAILED;
     }
-    ForEachByte(a_bit, a_count, [&](uint64_t a_done, unsigned a_bits) {
-        PutBits(a_buffer, a_bit + a_done, a_bits, a_value ? 0xFF : 0);
+    ForEachBytePiece(a_bit, a_count, [&](uint64_t a_done, unsigned a_bits) {
+        WriteBits(a_buffer, a_bit + a_done, a_bits, a_value ? 0xFF : 0);
     });
     return OS_STS_SUCCESS;
 }
@@ -159,7 +159,7 @@ int COsMem::DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t
                         uint64_t a_count, bool a_ruler)
 {
     const uint64_t count = a_count == 0 ? a_size * 8 : a_count;
-    if (!IsInside(a_buffer, a_size, a_bit, count)) {
+    if (!IsRangeValid(a_buffer, a_size, a_bit, count)) {
         OS_LOG_SEVERE("OsMemCpyBits failed...%p %" PRIu64 " %" PRIu64 " %" PRIu64 " %s", a_buffer,
                       a_size, a_bit, a_count, a_ruler ? "true" : "false");
         return OS_STS_FAILED;
@@ -172,7 +172,8 @@ int COsMem::DisplayBits(const unsigned char* a_buffer, uint64_t a_size, uint64_t
         }
         LogBitLine(count, [](uint64_t) { return '~'; });
     }
-    LogBitLine(count, [&](uint64_t i) { return GetBits(a_buffer, a_bit + i, 1) == 0 ? '0' : '1'; });
+    LogBitLine(count,
+               [&](uint64_t i) { return ReadBits(a_buffer, a_bit + i, 1) == 0 ? '0' : '1'; });
     return OS_STS_SUCCESS;
 }
 

@@ -49,34 +49,36 @@ bool RunPmap(int a_output)
 
 // Returns the path of a new file in a_folder. The current time is added to the name:
 // TavMemCrash.txt becomes TavMemCrash_hhmmssmmm.txt.
-std::string DumpPath(const std::string& a_folder, const char* a_name)
+std::string CreateDumpPath(const std::string& a_folder, const char* a_fileName)
 {
     const OsTimeRecord now = OsLocalTime();
     char time[32];
     std::snprintf(time, sizeof(time), "_%02d%02d%02d%03d", now.hour, now.minute, now.second,
                   now.milliseconds);
-    std::string name = a_name == nullptr || *a_name == '\0' ? "TavMem.txt" : a_name;
+    std::string name = a_fileName == nullptr || *a_fileName == '\0' ? "TavMem.txt" : a_fileName;
     return a_folder + "/" + name.insert(std::min(name.rfind('.'), name.size()), time);
 }
 
 } // namespace
 
-void OsMemTrace(OsMemPlace a_place, unsigned a_flag, const char* a_what, const OsMemBlock& a_block,
-                const OsMemCounters& a_counters, const char* a_label, const char* a_name)
+void OsMemLogBlock(OsMemCaller a_caller, unsigned a_logFlag, const char* a_operation,
+                   const OsMemBlock& a_block, const OsMemCounters& a_counters,
+                   const char* a_nameLabel, const char* a_blockName)
 {
-    OS_LOG_AT(a_place.file, a_place.line, a_flag,
+    OS_LOG_AT(a_caller.file, a_caller.line, a_logFlag,
               "mem>>> %c%-3s AD:%p   SZ:%-9zu  AC:%-6u  FC:%-6u  CC:%-6u  CB:%-9llu  PB:%-9llu%s%s",
-              s_types[a_block.type].letter, a_what, a_block.address, a_block.size,
+              s_types[a_block.type].letter, a_operation, a_block.address, a_block.size,
               a_counters.allocated, a_counters.freed, a_counters.current,
               static_cast<unsigned long long>(a_counters.bytes),
-              static_cast<unsigned long long>(a_counters.peak), a_label, OsStrOr(a_name));
+              static_cast<unsigned long long>(a_counters.peak), a_nameLabel,
+              OsStrOrDefault(a_blockName));
 }
 
-void OsMemSayWhere(OsMemPlace a_place, unsigned a_flag)
+void OsMemLogErrorLocation(OsMemCaller a_caller, unsigned a_logFlag)
 {
-    OS_LOG_AT(a_place.file, a_place.line, a_flag,
-              a_flag == OS_LOGFLAG_ERROR ? "mem>>> The error occurred here..."
-                                         : "mem>>> Error occurred here...");
+    OS_LOG_AT(a_caller.file, a_caller.line, a_logFlag,
+              a_logFlag == OS_LOGFLAG_ERROR ? "mem>>> The error occurred here..."
+                                            : "mem>>> Error occurred here...");
 }
 
 // Locks the table of blocks for one block at a time, so that other threads don't have to wait until
@@ -95,7 +97,7 @@ void COsMemImpl::Dump(const void* a_block, unsigned a_flag)
             if (block.address == nullptr || (a_block != nullptr && block.address != a_block)) {
                 continue;
             }
-            const OsMemSettings settings = Describe(block);
+            const OsMemSettings settings = GetProperties(block);
             std::snprintf(text, sizeof(text),
                           "mem>>> %04zu %12s %p(%p) s:%zu o:%zu v:%zu f:%d <%s>", slot,
                           s_types[block.type].name, block.address, block.address, settings.size,
@@ -107,14 +109,14 @@ void COsMemImpl::Dump(const void* a_block, unsigned a_flag)
     OS_LOG(a_flag, "mem>>> OsMemDump end...");
 }
 
-void COsMemImpl::DumpSystem(const char* a_name)
+void COsMemImpl::DumpSystem(const char* a_fileName)
 {
     OS_LOG_DEBUG("mem>>> DumpSystem running...");
-    const std::string folder = OsCfgText(OS_CFGTAG_LOG_DIRECTORY);
+    const std::string folder = OsGetCfgText(OS_CFGTAG_LOG_DIRECTORY);
     if (folder.empty()) {
         return; // the configuration isn't loaded, so there is no log folder
     }
-    const std::string path = DumpPath(folder, a_name);
+    const std::string path = CreateDumpPath(folder, a_fileName);
     const OsFd file = OsOpenFile(path, O_WRONLY | O_CREAT | O_TRUNC, 0666);
     if (!file) {
         OS_LOG_ERROR("mem>>> error creating...<%s>", path.c_str());
@@ -126,9 +128,9 @@ void COsMemImpl::DumpSystem(const char* a_name)
     }
 }
 
-void COsMemImpl::Fail(OsMemPlace a_place)
+void COsMemImpl::LogFailedAllocation(OsMemCaller a_caller)
 {
-    OsMemSayWhere(a_place);
+    OsMemLogErrorLocation(a_caller);
     Dump(nullptr, OS_LOGFLAG_MEMORY); // this flag is logged even at debug level 0
     DumpSystem("TavMemCrash.txt");
 }

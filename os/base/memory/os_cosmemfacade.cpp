@@ -10,14 +10,14 @@ OS_GLOBAL_DEFINE(COsMem, g_posmem)
 
 void* OsMemAllocAt(const char* a_file, int a_line, size_t a_size, const char* a_name)
 {
-    const OsGlobal<COsMem>::Use memory(g_posmem);
+    const OsGlobal<COsMem>::Reference memory(g_posmem);
     return memory ? memory->Alloc(a_size, a_file, a_line, OS_LOGFLAG_MEMORY, true, a_name)
                   : nullptr;
 }
 
 void OsMemFreeAt(const char* a_file, int a_line, const void* a_block)
 {
-    const OsGlobal<COsMem>::Use memory(g_posmem);
+    const OsGlobal<COsMem>::Reference memory(g_posmem);
     if (a_block != nullptr && memory) {
         memory->Free(a_block, a_file, a_line);
     }
@@ -27,14 +27,14 @@ void* OsMemTakeHeap(const char* a_file, int a_line, size_t a_size, const char* a
                     bool a_isCleared)
 {
     const unsigned flag = OS_LOGFLAG_MEMORY | (a_isCleared ? 0 : g_osMemUncleared);
-    const OsGlobal<COsMem>::Use memory(g_posmem);
+    const OsGlobal<COsMem>::Reference memory(g_posmem);
     return memory ? memory->Alloc(a_size, a_file, a_line, flag, true, a_name)
                   : std::calloc(1, a_size);
 }
 
 void OsMemGiveHeap(const char* a_file, int a_line, void* a_block)
 {
-    if (const OsGlobal<COsMem>::Use memory(g_posmem); memory) {
+    if (const OsGlobal<COsMem>::Reference memory(g_posmem); memory) {
         memory->FreeHeap(a_block, a_file, a_line);
     } else {
         std::free(a_block);
@@ -58,25 +58,26 @@ COsMem::~COsMem()
 void* COsMem::Alloc(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool,
                     const char* a_name)
 {
-    return Forward(m_impl, &COsMemImpl::Alloc, a_size, OsMemPlace{a_file, a_line}, a_flag, a_name);
+    return OsCallImpl(m_impl, &COsMemImpl::Alloc, a_size, OsMemCaller{a_file, a_line}, a_flag,
+                      a_name);
 }
 
 void COsMem::Free(const void* a_block, const char* a_file, long a_line, unsigned a_flag, bool)
 {
-    Forward(m_impl, &COsMemImpl::Free, a_block, OsMemPlace{a_file, static_cast<int>(a_line)},
-            a_flag);
+    OsCallImpl(m_impl, &COsMemImpl::Free, a_block, OsMemCaller{a_file, static_cast<int>(a_line)},
+               a_flag);
 }
 
 void COsMem::FreeHeap(void* a_block, const char* a_file, int a_line)
 {
-    Forward(m_impl, &COsMemImpl::FreeHeap, a_block, OsMemPlace{a_file, a_line});
+    OsCallImpl(m_impl, &COsMemImpl::FreeHeap, a_block, OsMemCaller{a_file, a_line});
 }
 
 EOSSTS COsMem::RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                          void* (*a_lock)(void*), void (*a_unlock)(void*))
 {
-    return Forward(m_impl, &COsMemImpl::RegisterNotOwnerFunctions, a_alloc, a_free, a_lock,
-                   a_unlock);
+    return OsCallImpl(m_impl, &COsMemImpl::RegisterNotOwnerFunctions, a_alloc, a_free, a_lock,
+                      a_unlock);
 }
 
 void* COsMem::AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag,
@@ -88,105 +89,109 @@ void* COsMem::AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsig
 void COsMem::FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                           bool)
 {
-    Forward(m_impl, &COsMemImpl::FreeNotOwner, a_block,
-            OsMemPlace{a_file, static_cast<int>(a_line)}, a_flag);
+    OsCallImpl(m_impl, &COsMemImpl::FreeNotOwner, a_block,
+               OsMemCaller{a_file, static_cast<int>(a_line)}, a_flag);
 }
 
-void* COsMem::Lock(void* a_handle) { return Forward(m_impl, &COsMemImpl::Lock, a_handle); }
-void COsMem::Unlock(void* a_handle) { Forward(m_impl, &COsMemImpl::Unlock, a_handle); }
+void* COsMem::Lock(void* a_handle) { return OsCallImpl(m_impl, &COsMemImpl::Lock, a_handle); }
+void COsMem::Unlock(void* a_handle) { OsCallImpl(m_impl, &COsMemImpl::Unlock, a_handle); }
 
 void* COsMem::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, const char* a_file, int a_line,
                               unsigned a_flag)
 {
-    return Forward(m_impl, &COsMemImpl::ThreadSafeAlloc, a_name, a_bytes,
-                   OsMemPlace{a_file, a_line}, a_flag);
+    return OsCallImpl(m_impl, &COsMemImpl::ThreadSafeAlloc, a_name, a_bytes,
+                      OsMemCaller{a_file, a_line}, a_flag);
 }
 
 void COsMem::ThreadSafeFree(const char* a_name, const char* a_file, int a_line, unsigned a_flag)
 {
-    Forward(m_impl, &COsMemImpl::ThreadSafeFree, a_name, OsMemPlace{a_file, a_line}, a_flag);
+    OsCallImpl(m_impl, &COsMemImpl::ThreadSafeFree, a_name, OsMemCaller{a_file, a_line}, a_flag);
 }
 
-void COsMem::GlobalStart() { Forward(m_impl, &COsMemImpl::GlobalStart); }
-void COsMem::GlobalStop() { Forward(m_impl, &COsMemImpl::GlobalStop); }
+void COsMem::GlobalStart() { OsCallImpl(m_impl, &COsMemImpl::GlobalStart); }
+void COsMem::GlobalStop() { OsCallImpl(m_impl, &COsMemImpl::GlobalStop); }
 void* COsMem::GlobalGet(const char* a_name)
 {
-    return Forward(m_impl, &COsMemImpl::GlobalGet, a_name);
+    return OsCallImpl(m_impl, &COsMemImpl::GlobalGet, a_name);
 }
 bool COsMem::GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*))
 {
-    return Forward(m_impl, &COsMemImpl::GlobalSet, a_name, a_value, a_release);
+    return OsCallImpl(m_impl, &COsMemImpl::GlobalSet, a_name, a_value, a_release);
 }
 
-void* COsMem::SharedAlloc(EOSSHAREDALLOC a_kind, const char* a_path, size_t a_size, size_t a_offset,
-                          size_t a_view, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
-                          int a_line)
+void* COsMem::SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size,
+                          size_t a_offset, size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options,
+                          const char* a_file, int a_line)
 {
-    return Forward(m_impl, &COsMemImpl::SharedAlloc, a_kind, a_path, a_size, a_offset, a_view,
-                   a_lock, a_options, OsMemPlace{a_file, a_line});
+    return OsCallImpl(m_impl, &COsMemImpl::SharedAlloc, a_openMode, a_path, a_size, a_offset,
+                      a_windowSize, a_lock, a_options, OsMemCaller{a_file, a_line});
 }
 
 void* COsMem::SharedRemap(const void* a_address, size_t a_offset, size_t a_size, const char* a_file,
                           int a_line, EOSSHAREDLOCK, int64_t a_length)
 {
-    return Forward(m_impl, &COsMemImpl::SharedRemap, a_address, a_offset, a_size,
-                   OsMemPlace{a_file, a_line}, a_length);
+    return OsCallImpl(m_impl, &COsMemImpl::SharedRemap, a_address, a_offset, a_size,
+                      OsMemCaller{a_file, a_line}, a_length);
 }
 
 EOSSTS COsMem::SharedLock(const void* a_address, const char* a_file, int a_line)
 {
-    return Forward(m_impl, &COsMemImpl::SharedLock, a_address, OsMemPlace{a_file, a_line});
+    return OsCallImpl(m_impl, &COsMemImpl::SharedLock, a_address, OsMemCaller{a_file, a_line});
 }
 EOSSTS COsMem::SharedTestLock(const void* a_address, const char* a_file, int a_line)
 {
-    return Forward(m_impl, &COsMemImpl::SharedTestLock, a_address, OsMemPlace{a_file, a_line});
+    return OsCallImpl(m_impl, &COsMemImpl::SharedTestLock, a_address, OsMemCaller{a_file, a_line});
 }
 EOSSTS COsMem::SharedUnlock(const void* a_address, const char* a_file, int a_line)
 {
-    return Forward(m_impl, &COsMemImpl::SharedUnlock, a_address, OsMemPlace{a_file, a_line});
+    return OsCallImpl(m_impl, &COsMemImpl::SharedUnlock, a_address, OsMemCaller{a_file, a_line});
 }
 EOSSTS COsMem::SharedSync(const void* a_address)
 {
-    return Forward(m_impl, &COsMemImpl::SharedWrite, a_address, true);
+    return OsCallImpl(m_impl, &COsMemImpl::FlushSharedBlock, a_address, true);
 }
 EOSSTS COsMem::SharedFlush(const void* a_address)
 {
-    return Forward(m_impl, &COsMemImpl::SharedWrite, a_address, false);
+    return OsCallImpl(m_impl, &COsMemImpl::FlushSharedBlock, a_address, false);
 }
 
 EOSSHAREDMODE COsMem::SetSharedMode(EOSSHAREDMODE a_mode)
 {
-    return Forward(m_impl, &COsMemImpl::SetSharedMode, a_mode, true);
+    return OsCallImpl(m_impl, &COsMemImpl::SetSharedMode, a_mode, true);
 }
 EOSSTS COsMem::SharedSetMode(EOSSHAREDMODE a_mode, const char*, int)
 {
-    Forward(m_impl, &COsMemImpl::SetSharedMode, a_mode, false);
+    OsCallImpl(m_impl, &COsMemImpl::SetSharedMode, a_mode, false);
     return m_impl == nullptr ? OS_STS_FAILED : OS_STS_SUCCESS;
 }
 
 EOSSTS COsMem::GetSettings(const char* a_path, OsMemSettings* a_settings, int a_quiet)
 {
-    return Forward(m_impl, &COsMemImpl::GetSettings, nullptr, a_path, a_settings, a_quiet != 0);
+    return OsCallImpl(m_impl, &COsMemImpl::GetSettings, nullptr, a_path, a_settings, a_quiet != 0);
 }
 EOSSTS COsMem::GetSettings(const void* a_address, OsMemSettings* a_settings, int a_quiet)
 {
-    return Forward(m_impl, &COsMemImpl::GetSettings, a_address, nullptr, a_settings, a_quiet != 0);
+    return OsCallImpl(m_impl, &COsMemImpl::GetSettings, a_address, nullptr, a_settings,
+                      a_quiet != 0);
 }
 
 EOSSTS COsMem::SetAccess(const void* a_address, EOSMEMACCESS a_access)
 {
-    return Forward(m_impl, &COsMemImpl::SetAccess, a_address, a_access);
+    return OsCallImpl(m_impl, &COsMemImpl::SetAccess, a_address, a_access);
 }
 EOSSTS COsMem::AddExternal(const void* a_address, size_t a_size)
 {
-    return Forward(m_impl, &COsMemImpl::AddExternal, a_address, a_size);
+    return OsCallImpl(m_impl, &COsMemImpl::AddExternal, a_address, a_size);
 }
 
 void COsMem::Dump(const void* a_block)
 {
-    Forward(m_impl, &COsMemImpl::Dump, a_block, OS_LOGFLAG_DEBUG);
+    OsCallImpl(m_impl, &COsMemImpl::Dump, a_block, OS_LOGFLAG_DEBUG);
 }
-void COsMem::DumpSystem(const char* a_name) { Forward(m_impl, &COsMemImpl::DumpSystem, a_name); }
+void COsMem::DumpSystem(const char* a_fileName)
+{
+    OsCallImpl(m_impl, &COsMemImpl::DumpSystem, a_fileName);
+}
 
 int COsMem::Validate(const char* a_file, int a_line)
 {

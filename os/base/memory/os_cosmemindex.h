@@ -10,44 +10,44 @@
 
 class OsMemIndex {
 public:
-    static constexpr uint32_t ms_none = UINT32_MAX; // the address isn't in the table
+    static constexpr uint32_t ms_notFound = UINT32_MAX; // the address isn't in the table
 
     // Makes room for one more entry, so that the next Add doesn't allocate memory. Call it before
     // each Add.
-    void MakeRoom()
+    void ReserveEntry()
     {
         if (2 * (m_count + 1) > m_entries.size()) {
-            Grow();
+            GrowTable();
         }
     }
-    void Add(const void* a_address, uint32_t a_slot)
+    void Add(const void* a_address, uint32_t a_row)
     {
-        size_t i = Home(a_address);
+        size_t i = GetHashPosition(a_address);
         while (m_entries[i].address != nullptr) {
             i = Next(i);
         }
-        m_entries[i] = {a_address, a_slot};
+        m_entries[i] = {a_address, a_row};
         m_count++;
     }
 
     uint32_t Find(const void* a_address) const
     {
-        const size_t i = Position(a_address);
-        return i == m_entries.size() ? ms_none : m_entries[i].slot;
+        const size_t i = FindPosition(a_address);
+        return i == m_entries.size() ? ms_notFound : m_entries[i].slot;
     }
 
-    // Removes an address and returns its row, or ms_none.
+    // Removes an address and returns its row, or ms_notFound.
     uint32_t Remove(const void* a_address)
     {
-        size_t hole = Position(a_address);
+        size_t hole = FindPosition(a_address);
         if (hole == m_entries.size()) {
-            return ms_none;
+            return ms_notFound;
         }
         const uint32_t slot = m_entries[hole].slot;
         // Later entries may be there only because their own position was occupied. Move them up, so
         // that a search for them doesn't stop at the hole.
         for (size_t i = Next(hole); m_entries[i].address != nullptr; i = Next(i)) {
-            if (Distance(Home(m_entries[i].address), i) >= Distance(hole, i)) {
+            if (GetDistance(GetHashPosition(m_entries[i].address), i) >= GetDistance(hole, i)) {
                 m_entries[hole] = m_entries[i];
                 hole = i;
             }
@@ -57,7 +57,7 @@ public:
         return slot;
     }
 
-    size_t Count() const { return m_count; }
+    size_t GetCount() const { return m_count; }
 
 private:
     struct Entry {
@@ -65,7 +65,7 @@ private:
         uint32_t slot = 0;
     };
 
-    size_t Home(const void* a_address) const
+    size_t GetHashPosition(const void* a_address) const
     {
         // The low bits of most addresses are equal. The multiplication spreads all bits into the
         // high bits, which are used.
@@ -73,16 +73,16 @@ private:
         return static_cast<size_t>(mixed >> m_shift);
     }
     size_t Next(size_t a_index) const { return (a_index + 1) & (m_entries.size() - 1); }
-    size_t Distance(size_t a_from, size_t a_to) const
+    size_t GetDistance(size_t a_from, size_t a_to) const
     {
         return (a_to - a_from) & (m_entries.size() - 1);
     }
-    size_t Position(const void* a_address) const
+    size_t FindPosition(const void* a_address) const
     {
         if (m_entries.empty() || a_address == nullptr) {
             return m_entries.size();
         }
-        size_t i = Home(a_address);
+        size_t i = GetHashPosition(a_address);
         while (m_entries[i].address != a_address) {
             if (m_entries[i].address == nullptr) {
                 return m_entries.size();
@@ -91,7 +91,7 @@ private:
         }
         return i;
     }
-    void Grow()
+    void GrowTable()
     {
         std::vector<Entry> old(m_entries.empty() ? 1024 : m_entries.size() * 2);
         old.swap(m_entries);

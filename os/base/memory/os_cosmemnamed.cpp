@@ -14,21 +14,25 @@ namespace {
 
 // The key of a thread's named block looks like ":name:1f3a:", with the id of the thread in
 // hexadecimal.
-std::string KeyOfName(std::string_view a_name) { return ":" + std::string(a_name) + ":"; }
-
-std::string KeyOfThread(std::string_view a_name)
+std::string CreateKeyPrefix(std::string_view a_blockName)
 {
-    char thread[32];
-    std::snprintf(thread, sizeof(thread), "%llx:", static_cast<unsigned long long>(OsThreadId()));
-    return KeyOfName(a_name) + thread;
+    return ":" + std::string(a_blockName) + ":";
 }
 
-uint64_t ThreadOfKey(const std::string& a_key)
+std::string CreateThreadKey(std::string_view a_blockName)
+{
+    char thread[32];
+    std::snprintf(thread, sizeof(thread),
+                  "%llx:", static_cast<unsigned long long>(OsGetThreadId()));
+    return CreateKeyPrefix(a_blockName) + thread;
+}
+
+uint64_t GetThreadIdFromKey(const std::string& a_key)
 {
     return std::strtoull(a_key.c_str() + a_key.find(':', 1) + 1, nullptr, 16);
 }
 
-const char* FindFault(const char* a_name, uint64_t a_bytes, unsigned a_flag)
+const char* GetArgumentError(const char* a_name, uint64_t a_bytes, unsigned a_flag)
 {
     if (a_name == nullptr || *a_name == '\0') {
         return "mem>>> a_szName is null or an empty string...";
@@ -46,34 +50,34 @@ const char* FindFault(const char* a_name, uint64_t a_bytes, unsigned a_flag)
 
 } // namespace
 
-void* COsMemImpl::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, OsMemPlace a_place,
+void* COsMemImpl::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, OsMemCaller a_caller,
                                   unsigned a_flag)
 {
-    if (const char* fault = FindFault(a_name, a_bytes, a_flag)) {
+    if (const char* fault = GetArgumentError(a_name, a_bytes, a_flag)) {
         OS_LOG_SEVERE("%s", fault);
-        OsMemSayWhere(a_place);
+        OsMemLogErrorLocation(a_caller);
         return nullptr;
     }
     // The key contains the id of this thread, so no other thread uses the block. The lock is
     // therefore needed only for the search.
-    const std::string key = KeyOfThread(a_name);
+    const std::string key = CreateThreadKey(a_name);
     const void* old = nullptr;
     size_t oldSize = 0;
     {
         const OsGuard guard(m_lock);
-        const auto found = m_names.find(key);
-        if (found != m_names.end()) {
+        const auto found = m_namedRows.find(key);
+        if (found != m_namedRows.end()) {
             old = m_blocks[found->second].address;
-            oldSize = OsMemUsableSize(m_blocks[found->second]);
+            oldSize = OsMemGetUsableSize(m_blocks[found->second]);
         }
     }
     if (oldSize >= a_bytes) {
         return const_cast<void*>(old);
     }
-    auto details = std::make_unique<OsMemDetails>();
+    auto details = std::make_unique<OsMemExtraData>();
     details->name = key;
     void* const block = a_bytes > SIZE_MAX ? nullptr
-                                           : Create(static_cast<size_t>(a_bytes), a_place, a_flag,
+                                           : Create(static_cast<size_t>(a_bytes), a_caller, a_flag,
                                                     key.c_str(), std::move(details));
     if (block == nullptr) {
         OS_LOG_SEVERE("Alloc failed...");
@@ -81,43 +85,44 @@ void* COsMemImpl::ThreadSafeAlloc(const char* a_name, uint64_t a_bytes, OsMemPla
     }
     if (old != nullptr) {
         std::memcpy(block, old, oldSize);
-        Free(old, a_place, a_flag);
+        Free(old, a_caller, a_flag);
     }
     return block;
 }
 
-void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemPlace a_place, unsigned a_flag)
+void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsigned a_flag)
 {
-    const std::string_view name = OsStrOr(a_name);
+    const std::string_view name = OsStrOrDefault(a_name);
     if (name.find(':') != std::string_view::npos) {
         OS_LOG_SEVERE("mem>>> thread-safe names can't have colons in them...");
-        OsMemSayWhere(a_place);
+        OsMemLogErrorLocation(a_caller);
         return;
     }
-    const std::string wanted = name.empty() ? "" : KeyOfName(name);
+    const std::string wanted = name.empty() ? "" : CreateKeyPrefix(name);
     OsMemBlock block;
     OsMemCounters counters;
-    while (TakeOfThread(wanted, &block, &counters)) {
-        Drop(block, counters, a_place, a_flag);
+    while (RemoveThreadBlock(wanted, &block, &counters)) {
+        LogAndReleaseBlock(block, counters, a_caller, a_flag);
     }
 }
 
 // Removes one named block from the table and returns it in *a_block: a block whose key starts with
-// a_key, or any block of a thread that has ended. If a_key is empty, only blocks of ended threads
-// are removed. Returns false if there is no such block.
+// a_keyPrefix, or any block of a thread that has ended. If a_keyPrefix is empty, only blocks of
+// ended threads are removed. Returns false if there is no such block.
 //
 // The lock is held from the search until the removal, because several threads may search for the
 // same block.
-bool COsMemImpl::TakeOfThread(const std::string& a_key, OsMemBlock* a_block,
-                              OsMemCounters* a_counters)
+bool COsMemImpl::RemoveThreadBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
+                                   OsMemCounters* a_counters)
 {
     const OsGuard guard(m_lock);
-    for (auto row = m_names.lower_bound(":"); row != m_names.end() && row->first[0] == ':'; ++row) {
+    for (auto row = m_namedRows.lower_bound(":"); row != m_namedRows.end() && row->first[0] == ':';
+         ++row) {
         const OsMemBlock& block = m_blocks[row->second];
-        const bool isWanted = !a_key.empty() && row->first.starts_with(a_key);
+        const bool isWanted = !a_keyPrefix.empty() && row->first.starts_with(a_keyPrefix);
         if (block.type != OS_MEMTYPE_MEMORYMAP &&
-            (isWanted || !OsIsThreadRunning(ThreadOfKey(row->first)))) {
-            return TakeLocked(block.address, a_block, a_counters);
+            (isWanted || !OsIsThreadRunning(GetThreadIdFromKey(row->first)))) {
+            return RemoveFromTableLocked(block.address, a_block, a_counters);
         }
     }
     return false;
@@ -126,7 +131,7 @@ bool COsMemImpl::TakeOfThread(const std::string& a_key, OsMemBlock* a_block,
 void COsMemImpl::GlobalStart()
 {
     const OsGuard guard(m_lock);
-    m_hasGlobals = true;
+    m_acceptsGlobals = true;
 }
 
 bool COsMemImpl::GlobalSet(const char* a_name, void* a_value, void (*a_release)(void*))
@@ -136,7 +141,7 @@ bool COsMemImpl::GlobalSet(const char* a_name, void* a_value, void (*a_release)(
     }
     {
         const OsGuard guard(m_lock);
-        if (!m_hasGlobals) {
+        if (!m_acceptsGlobals) {
             return false;
         }
         const auto isSame = [&](const OsMemGlobal& a_global) { return a_global.name == a_name; };
@@ -165,7 +170,7 @@ void COsMemImpl::GlobalStop()
     std::vector<OsMemGlobal> globals;
     {
         const OsGuard guard(m_lock);
-        m_hasGlobals = false;
+        m_acceptsGlobals = false;
         globals.swap(m_globals);
     }
     for (const OsMemGlobal& global : globals) {
@@ -182,28 +187,28 @@ EOSSTS COsMemImpl::RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*
         OS_LOG_ERROR("mem>>> null argument...");
         return OS_STS_FAILED;
     }
-    const long use = OsCfgLong(OS_CFGTAG_FORCE_USE_GLOBAL_ALLOC, 0);
+    const long use = OsGetCfgLong(OS_CFGTAG_FORCE_USE_GLOBAL_ALLOC, 0);
     const bool isUsed = use == 1 || use == 2;
-    m_hostAlloc = isUsed ? a_alloc : nullptr;
-    m_hostFree = isUsed ? a_free : nullptr;
-    m_hostLock = isUsed ? a_lock : nullptr;
-    m_hostUnlock = isUsed ? a_unlock : nullptr;
+    m_moduleAlloc = isUsed ? a_alloc : nullptr;
+    m_moduleFree = isUsed ? a_free : nullptr;
+    m_moduleLock = isUsed ? a_lock : nullptr;
+    m_moduleUnlock = isUsed ? a_unlock : nullptr;
     OS_LOG_DEBUG("%s",
                  isUsed ? "mem>>> using DSM..." : "mem>>> not using DSM (using GlobalAlloc)...");
     return OS_STS_SUCCESS;
 }
 
-void COsMemImpl::FreeNotOwner(const void* a_block, OsMemPlace a_place, unsigned a_flag)
+void COsMemImpl::FreeNotOwner(const void* a_block, OsMemCaller a_caller, unsigned a_flag)
 {
     if (a_block == nullptr) {
         OS_LOG_SEVERE("mem>>> Attempt to free a NULL value...");
-        OsMemSayWhere(a_place, OS_LOGFLAG_ERROR);
+        OsMemLogErrorLocation(a_caller, OS_LOGFLAG_ERROR);
         return;
     }
-    if (OsMemIsTraced()) {
-        OS_LOG_AT(a_place.file, a_place.line, a_flag & 0xFFF, "mem>>> x   AD:%p ", a_block);
+    if (OsMemIsLoggingEnabled()) {
+        OS_LOG_AT(a_caller.file, a_caller.line, a_flag & 0xFFF, "mem>>> x   AD:%p ", a_block);
     }
-    (m_hostFree == nullptr ? std::free : m_hostFree)(const_cast<void*>(a_block));
+    (m_moduleFree == nullptr ? std::free : m_moduleFree)(const_cast<void*>(a_block));
 }
 
 void* COsMemImpl::Lock(void* a_handle)
@@ -212,14 +217,14 @@ void* COsMemImpl::Lock(void* a_handle)
         OS_LOG_SEVERE("mem>>> a_handle is null...");
         return nullptr;
     }
-    return m_hostLock == nullptr ? a_handle : m_hostLock(a_handle);
+    return m_moduleLock == nullptr ? a_handle : m_moduleLock(a_handle);
 }
 
 void COsMemImpl::Unlock(void* a_handle)
 {
     if (a_handle == nullptr) {
         OS_LOG_SEVERE("mem>>> a_handle is null...");
-    } else if (m_hostUnlock != nullptr) {
-        m_hostUnlock(a_handle);
+    } else if (m_moduleUnlock != nullptr) {
+        m_moduleUnlock(a_handle);
     }
 }

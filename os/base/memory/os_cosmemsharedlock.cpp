@@ -9,7 +9,7 @@
 
 namespace {
 
-const char* ModeName(EOSSHAREDMODE a_mode)
+const char* GetSharedModeName(EOSSHAREDMODE a_mode)
 {
     static constexpr const char* names[] = {
         "OS_SHAREDMODE_UNDEFINED",      "OS_SHAREDMODE_MAPFILEASNEEDED",
@@ -20,12 +20,12 @@ const char* ModeName(EOSSHAREDMODE a_mode)
     return a_mode >= 0 && a_mode <= OS_SHAREDMODE_LAST ? names[a_mode] : nullptr;
 }
 
-void SayMode(const char* a_what, EOSSHAREDMODE a_mode)
+void LogSharedMode(const char* a_label, EOSSHAREDMODE a_mode)
 {
-    if (const char* name = ModeName(a_mode)) {
-        OS_LOG_DEBUG("mem>>> %s is %s", a_what, name);
+    if (const char* name = GetSharedModeName(a_mode)) {
+        OS_LOG_DEBUG("mem>>> %s is %s", a_label, name);
     } else {
-        OS_LOG_DEBUG("mem>>> %s is unknown...%d", a_what, a_mode);
+        OS_LOG_DEBUG("mem>>> %s is unknown...%d", a_label, a_mode);
     }
 }
 
@@ -33,79 +33,80 @@ void SayMode(const char* a_what, EOSSHAREDMODE a_mode)
 
 // Uses F_OFD_SETLK, because such a lock belongs to the open file. A lock that is set with F_SETLK
 // would be released as soon as this process closes any other descriptor of the same file.
-bool OsMemSetLock(int a_file, short a_type)
+bool OsMemSetFileLock(int a_file, short a_lockType)
 {
     struct flock lock = {};
-    lock.l_type = a_type;
+    lock.l_type = a_lockType;
     lock.l_whence = SEEK_SET;
     lock.l_len = 1;
     return fcntl(a_file, F_OFD_SETLK, &lock) == 0;
 }
 
-OsMemBlock* COsMemImpl::FindShared(const void* a_address, const char** a_fault)
+OsMemBlock* COsMemImpl::FindSharedBlock(const void* a_address, const char** a_errorMessage)
 {
     OsMemBlock* const block = Find(a_address);
     if (block == nullptr) {
-        *a_fault = "mem>>> Manage didn't find mapping...";
+        *a_errorMessage = "mem>>> Manage didn't find mapping...";
     } else if (block->type != OS_MEMTYPE_MEMORYMAP) {
-        *a_fault = "mem>>> This isn't a memory mapped pointer...";
+        *a_errorMessage = "mem>>> This isn't a memory mapped pointer...";
     }
-    return *a_fault == nullptr ? block : nullptr;
+    return *a_errorMessage == nullptr ? block : nullptr;
 }
 
 template <class Change>
-EOSSTS COsMemImpl::ChangeLock(const void* a_address, OsMemPlace a_place, Change a_change)
+EOSSTS COsMemImpl::ChangeSharedFileLock(const void* a_address, OsMemCaller a_caller,
+                                        Change a_change)
 {
     const char* fault = a_address == nullptr ? "mem>>> a_pvMem is NULL..." : nullptr;
     bool isLocked = false;
     if (fault == nullptr) {
         const OsGuard guard(m_lock);
-        if (OsMemBlock* block = FindShared(a_address, &fault)) {
+        if (OsMemBlock* block = FindSharedBlock(a_address, &fault)) {
             a_change(*block->details);
             isLocked = block->details->isLocked;
         }
     }
     if (fault != nullptr) {
         OS_LOG_SEVERE("%s", fault);
-        OsMemSayWhere(a_place);
+        OsMemLogErrorLocation(a_caller);
         return a_address == nullptr ? OS_STS_FAILED : OS_STS_UNLOCKED;
     }
     return isLocked ? OS_STS_LOCKED : OS_STS_UNLOCKED;
 }
 
-EOSSTS COsMemImpl::SharedLock(const void* a_address, OsMemPlace a_place)
+EOSSTS COsMemImpl::SharedLock(const void* a_address, OsMemCaller a_caller)
 {
-    return ChangeLock(a_address, a_place, [](OsMemDetails& a_details) {
-        a_details.isLocked = a_details.isLocked || OsMemSetLock(a_details.file.Get(), F_WRLCK);
+    return ChangeSharedFileLock(a_address, a_caller, [](OsMemExtraData& a_details) {
+        a_details.isLocked = a_details.isLocked || OsMemSetFileLock(a_details.file.Get(), F_WRLCK);
     });
 }
 
-EOSSTS COsMemImpl::SharedTestLock(const void* a_address, OsMemPlace a_place)
+EOSSTS COsMemImpl::SharedTestLock(const void* a_address, OsMemCaller a_caller)
 {
-    return ChangeLock(a_address, a_place, [](OsMemDetails&) {});
+    return ChangeSharedFileLock(a_address, a_caller, [](OsMemExtraData&) {});
 }
 
-EOSSTS COsMemImpl::SharedUnlock(const void* a_address, OsMemPlace a_place)
+EOSSTS COsMemImpl::SharedUnlock(const void* a_address, OsMemCaller a_caller)
 {
-    return ChangeLock(a_address, a_place, [](OsMemDetails& a_details) {
-        a_details.isLocked = a_details.isLocked && !OsMemSetLock(a_details.file.Get(), F_UNLCK);
+    return ChangeSharedFileLock(a_address, a_caller, [](OsMemExtraData& a_details) {
+        a_details.isLocked = a_details.isLocked && !OsMemSetFileLock(a_details.file.Get(), F_UNLCK);
     });
 }
 
 // The table of blocks isn't locked while the data is written, so that other threads don't have to
 // wait for the disk.
-EOSSTS COsMemImpl::SharedWrite(const void* a_address, bool a_invalidates)
+EOSSTS COsMemImpl::FlushSharedBlock(const void* a_address, bool a_updatesMappings)
 {
     const char* fault = nullptr;
-    OsMemView view;
+    OsMemWindow view;
     {
         const OsGuard guard(m_lock);
-        if (const OsMemBlock* block = FindShared(a_address, &fault)) {
+        if (const OsMemBlock* block = FindSharedBlock(a_address, &fault)) {
             view = block->details->view;
         }
     }
     if (fault == nullptr &&
-        msync(view.pages, view.mapped, MS_SYNC | (a_invalidates ? MS_INVALIDATE : 0)) != 0) {
+        msync(view.pages, view.mapped, MS_SYNC | (a_updatesMappings ? MS_INVALIDATE : 0)) != 0) {
         fault = "mem>>> msync failed...";
     }
     if (fault != nullptr) {
@@ -115,7 +116,7 @@ EOSSTS COsMemImpl::SharedWrite(const void* a_address, bool a_invalidates)
     return OS_STS_SUCCESS;
 }
 
-OsMemSettings COsMemImpl::Describe(const OsMemBlock& a_block) const
+OsMemSettings COsMemImpl::GetProperties(const OsMemBlock& a_block) const
 {
     OsMemSettings settings;
     settings.slot = static_cast<uint32_t>(&a_block - m_blocks.data());
@@ -124,7 +125,7 @@ OsMemSettings COsMemImpl::Describe(const OsMemBlock& a_block) const
     settings.size = a_block.size;
     settings.view = a_block.size;
     if (a_block.details != nullptr) {
-        OsStrCut(settings.name, sizeof(settings.name), a_block.details->name);
+        OsStrCopyTruncated(settings.name, sizeof(settings.name), a_block.details->name);
     }
     if (a_block.type == OS_MEMTYPE_MEMORYMAP) {
         settings.offset = a_block.details->view.offset;
@@ -149,11 +150,11 @@ EOSSTS COsMemImpl::GetSettings(const void* a_address, const char* a_path, OsMemS
         const OsGuard guard(m_lock);
         const OsMemBlock* block = Find(a_address);
         if (a_path != nullptr) {
-            const auto row = m_names.find(std::string_view(a_path));
-            block = row == m_names.end() ? nullptr : &m_blocks[row->second];
+            const auto row = m_namedRows.find(std::string_view(a_path));
+            block = row == m_namedRows.end() ? nullptr : &m_blocks[row->second];
         }
         if (block != nullptr) {
-            *a_settings = Describe(*block);
+            *a_settings = GetProperties(*block);
             return OS_STS_SUCCESS;
         }
     }
@@ -171,22 +172,22 @@ EOSSTS COsMemImpl::GetSettings(const void* a_address, const char* a_path, OsMemS
     return OS_STS_FAILED;
 }
 
-EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_says)
+EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_isLogged)
 {
-    if (a_says) {
-        SayMode("new shared mode", a_mode);
+    if (a_isLogged) {
+        LogSharedMode("new shared mode", a_mode);
     }
     return m_sharedMode.exchange(a_mode);
 }
 
 // Sets the mode of shared blocks to the configured one, unless the mode is already set. Called
 // before a shared block is allocated.
-void COsMemImpl::ChooseSharedMode()
+void COsMemImpl::InitializeSharedMode()
 {
     if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {
         return;
     }
-    const long forced = OsCfgLong(OS_CFGTAG_FORCE_MEMORY_MAP, 0);
+    const long forced = OsGetCfgLong(OS_CFGTAG_FORCE_MEMORY_MAP, 0);
     m_sharedMode = forced == 0 ? OS_SHAREDMODE_MAPFILEASNEEDED : static_cast<EOSSHAREDMODE>(forced);
-    SayMode("shared mode", m_sharedMode);
+    LogSharedMode("shared mode", m_sharedMode);
 }

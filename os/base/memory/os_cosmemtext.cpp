@@ -18,7 +18,7 @@ constexpr const char* s_urlSafeAlphabet =
 constexpr uint8_t s_illegal = 255;
 
 // Creates the table for decoding Base64, which accepts both the standard and the URL-safe alphabet.
-constexpr std::array<uint8_t, 256> MakeSextets()
+constexpr std::array<uint8_t, 256> CreateSextetTable()
 {
     std::array<uint8_t, 256> sextets{};
     sextets.fill(s_illegal);
@@ -28,19 +28,19 @@ constexpr std::array<uint8_t, 256> MakeSextets()
     }
     return sextets;
 }
-constexpr std::array<uint8_t, 256> s_sextets = MakeSextets();
+constexpr std::array<uint8_t, 256> s_sextets = CreateSextetTable();
 
 // Returns true only for ASCII letters and digits, regardless of the locale.
 bool IsLetterOrDigit(unsigned char a_byte) { return a_byte < 0x80 && std::isalnum(a_byte) != 0; }
 
-void SetLength(int* a_length, const unsigned char* a_begin, const unsigned char* a_end)
+void StoreLength(int* a_length, const unsigned char* a_begin, const unsigned char* a_end)
 {
     if (a_length != nullptr) {
         *a_length = static_cast<int>(a_end - a_begin);
     }
 }
 
-bool IsTooSmall(int64_t a_needed, int a_size, int a_sourceLength)
+bool LogIfTooSmall(int64_t a_needed, int a_size, int a_sourceLength)
 {
     if (a_needed > a_size) {
         OS_LOG_ERROR("destination is too small...%d %d", a_size, a_sourceLength);
@@ -69,7 +69,7 @@ void Scramble(char* a_text, int a_direction)
 int COsMem::ConvertToUri(unsigned char* a_destination, int a_size, int* a_length,
                          const unsigned char* a_source, int a_sourceLength)
 {
-    if (IsTooSmall(int64_t{3} * a_sourceLength + 1, a_size, a_sourceLength)) {
+    if (LogIfTooSmall(int64_t{3} * a_sourceLength + 1, a_size, a_sourceLength)) {
         return OS_STS_NOROOM;
     }
     std::memset(a_destination, 0, a_size);
@@ -84,14 +84,14 @@ int COsMem::ConvertToUri(unsigned char* a_destination, int a_size, int* a_length
             *next++ = "0123456789ABCDEF"[byte & 15];
         }
     }
-    SetLength(a_length, a_destination, next);
+    StoreLength(a_length, a_destination, next);
     return OS_STS_SUCCESS;
 }
 
 int COsMem::ConvertFromUri(unsigned char* a_destination, int a_size, int* a_length,
                            const unsigned char* a_source, int a_sourceLength)
 {
-    if (IsTooSmall(a_sourceLength, a_size, a_sourceLength)) {
+    if (LogIfTooSmall(a_sourceLength, a_size, a_sourceLength)) {
         return OS_STS_NOROOM;
     }
     std::memset(a_destination, 0, a_size);
@@ -106,7 +106,7 @@ int COsMem::ConvertFromUri(unsigned char* a_destination, int a_size, int* a_leng
             *next++ = a_source[i];
         }
     }
-    SetLength(a_length, a_destination, next);
+    StoreLength(a_length, a_destination, next);
     return OS_STS_SUCCESS;
 }
 
@@ -139,7 +139,7 @@ int COsMem::ConvertToBase64(unsigned char* a_destination, int a_size, int* a_len
         *next++ = left > 1 ? alphabet[group >> 6 & 63] : '=';
         *next++ = left > 2 ? alphabet[group & 63] : '=';
     }
-    SetLength(a_length, a_destination, next);
+    StoreLength(a_length, a_destination, next);
     return OS_STS_SUCCESS;
 }
 
@@ -176,7 +176,7 @@ int COsMem::ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_l
         }
         *next++ = static_cast<unsigned char>(bits >> (6 - 2 * (i % 4)));
     }
-    SetLength(a_length, a_destination, next);
+    StoreLength(a_length, a_destination, next);
     return OS_STS_SUCCESS;
 }
 

@@ -11,7 +11,7 @@
 
 #include "os/base/os_fd.h"
 
-OsMappedFile::OsMappedFile(const char* a_path, bool a_inOneGo)
+OsMappedFile::OsMappedFile(const char* a_path, bool a_isReadAtOnce)
 {
     const OsFd file(open(a_path, O_RDONLY | O_CLOEXEC));
     struct stat state = {};
@@ -23,14 +23,14 @@ OsMappedFile::OsMappedFile(const char* a_path, bool a_inOneGo)
         return; // the file is too large for the address space
     }
     if (size > 0) {
-        const int flags = MAP_PRIVATE | (a_inOneGo ? MAP_POPULATE : 0);
+        const int flags = MAP_PRIVATE | (a_isReadAtOnce ? MAP_POPULATE : 0);
         void* const pages = mmap(nullptr, size, PROT_READ, flags, file.Get(), 0);
         if (pages == MAP_FAILED) {
             return;
         }
         m_content = {static_cast<const char*>(pages), size};
     }
-    m_isThere = true;
+    m_isMapped = true;
 }
 
 OsMappedFile::~OsMappedFile()

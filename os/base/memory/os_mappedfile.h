@@ -8,14 +8,14 @@
 // content is empty. That isn't logged, because files can be deleted at any time.
 class OsMappedFile {
 public:
-    // With a_inOneGo = true, the complete file is read immediately. This is faster if all of the
-    // content is needed.
-    explicit OsMappedFile(const char* a_path, bool a_inOneGo = false);
+    // With a_isReadAtOnce = true, the complete file is read immediately. This is faster if all of
+    // the content is needed.
+    explicit OsMappedFile(const char* a_path, bool a_isReadAtOnce = false);
     ~OsMappedFile();
     OsMappedFile(const OsMappedFile&) = delete;
     OsMappedFile& operator=(const OsMappedFile&) = delete;
 
-    explicit operator bool() const { return m_isThere; }
+    explicit operator bool() const { return m_isMapped; }
     // Returns the content, without a terminating NUL. It is valid as long as this object exists.
     std::string_view GetContent() const { return m_content; }
     // Reads a part of the content of a mapped file immediately. This is faster if all of that part
@@ -24,5 +24,5 @@ public:
 
 private:
     std::string_view m_content;
-    bool m_isThere = false;
+    bool m_isMapped = false;
 };

@@ -1,4 +1,4 @@
-// OsBase64, which encodes bytes in Base64.
+// OsEncodeBase64, which encodes bytes in Base64.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 #include "os/base/memory/os_cosmem.h"
 
 // Returns the bytes in Base64. Throws std::length_error if there are more than 512 MB.
-inline std::string OsBase64(std::string_view a_bytes)
+inline std::string OsEncodeBase64(std::string_view a_bytes)
 {
     if (a_bytes.size() > 0x20000000) {
         throw std::length_error("too long for Base64");

@@ -36,7 +36,7 @@ constexpr Language s_languages[] = {
 #undef OS_LANGUAGEROW
 };
 
-constexpr bool IsInOrder()
+constexpr bool HasRowForEachLanguage()
 {
     for (size_t i = 0; i < std::size(s_languages); ++i) {
         if (s_languages[i].id != static_cast<int>(i)) {
@@ -45,16 +45,20 @@ constexpr bool IsInOrder()
     }
     return std::size(s_languages) == OS_LANGUAGE_LAST + 1;
 }
-static_assert(IsInOrder(), "a row for each EOSLANGUAGE, in its order");
+static_assert(HasRowForEachLanguage(), "a row for each EOSLANGUAGE, in its order");
 
 // Returns whether the table has a row for this language. OS_LANGUAGE_LAST has a row, too.
-bool IsRow(int a_language) { return a_language >= 0 && a_language <= OS_LANGUAGE_LAST; }
+bool IsInLanguageTable(int a_language) { return a_language >= 0 && a_language <= OS_LANGUAGE_LAST; }
 // Returns whether the language can be selected, unlike OS_LANGUAGE_LAST.
-bool IsLanguage(int a_language) { return IsRow(a_language) && a_language != OS_LANGUAGE_LAST; }
+bool IsSelectable(int a_language)
+{
+    return IsInLanguageTable(a_language) && a_language != OS_LANGUAGE_LAST;
+}
 
 // Searches from a_first on for a language whose column a_column is equal to a_text, ignoring case.
 // Returns OS_LANGUAGE_LAST if there is none.
-EOSLANGUAGE FindRow(const char* Language::*a_column, const char* a_text, EOSLANGUAGE a_first)
+EOSLANGUAGE FindLanguageByColumn(const char* Language::*a_column, const char* a_text,
+                                 EOSLANGUAGE a_first)
 {
     for (int i = a_first; a_text != nullptr && i < OS_LANGUAGE_LAST; ++i) {
         if (strcasecmp(s_languages[i].*a_column, a_text) == 0) {
@@ -109,7 +113,7 @@ EOSSTS COsLocale::SetLanguage(EOSLANGUAGE a_language)
         OS_LOG_DEBUG("SetLanguage already %d", a_language);
         return OS_STS_SUCCESS;
     }
-    if (!IsLanguage(a_language)) {
+    if (!IsSelectable(a_language)) {
         OS_LOG_ERROR("SetLanguage bad arg...");
         return OS_STS_BADARGUMENT;
     }
@@ -136,9 +140,10 @@ EOSSTS COsLocale::SetLanguage(uint16_t a_twainCode)
 
 EOSSTS COsLocale::SetLanguage(const char* a_lexicon)
 {
-    const EOSLANGUAGE language = FindRow(&Language::lexicon, a_lexicon, OS_LANGUAGE_AUTO);
+    const EOSLANGUAGE language =
+        FindLanguageByColumn(&Language::lexicon, a_lexicon, OS_LANGUAGE_AUTO);
     if (language == OS_LANGUAGE_LAST) {
-        OS_LOG_ERROR("SetLanguage could not find language %s", OsStrOr(a_lexicon));
+        OS_LOG_ERROR("SetLanguage could not find language %s", OsStrOrDefault(a_lexicon));
         return OS_STS_FAILED;
     }
     return SetLanguage(language);
@@ -146,7 +151,7 @@ EOSSTS COsLocale::SetLanguage(const char* a_lexicon)
 
 EOSLANGUAGE COsLocale::CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const
 {
-    if (!IsRow(a_language)) {
+    if (!IsInLanguageTable(a_language)) {
         OS_LOG_SEVERE("SetLanguage overflow...");
         return OS_LANGUAGE_NONE;
     }
@@ -160,7 +165,7 @@ EOSLANGUAGE COsLocale::CheckLanguage(EOSLANGUAGE a_language, bool a_followParent
 EOSLANGUAGE COsLocale::CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                                const char** a_lexicon) const
 {
-    if (!IsLanguage(a_language) || (a_lexicon != nullptr && *a_lexicon == nullptr)) {
+    if (!IsSelectable(a_language) || (a_lexicon != nullptr && *a_lexicon == nullptr)) {
         OS_LOG_ERROR("CheckLanguageAndNeutral bad arg (%d)...", a_language);
         return OS_LANGUAGE_NONE;
     }
@@ -182,9 +187,9 @@ EOSLANGUAGE COsLocale::CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tr
 EOSLANGUAGE COsLocale::CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
                                                const char** a_lexicon) const
 {
-    const EOSLANGUAGE language = FindRow(&Language::lexicon, a_name, OS_LANGUAGE_NONE);
+    const EOSLANGUAGE language = FindLanguageByColumn(&Language::lexicon, a_name, OS_LANGUAGE_NONE);
     if (language == OS_LANGUAGE_LAST) {
-        OS_LOG_ERROR("CheckLanguageAndNeutral not found (%s)...", OsStrOr(a_name));
+        OS_LOG_ERROR("CheckLanguageAndNeutral not found (%s)...", OsStrOrDefault(a_name));
         return OS_LANGUAGE_NONE;
     }
     return CheckLanguageAndNeutral(language, a_tryNeutral, a_lexicon);
@@ -192,7 +197,7 @@ EOSLANGUAGE COsLocale::CheckLanguageAndNeutral(const char* a_name, bool a_tryNeu
 
 EOSSTS COsLocale::RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset)
 {
-    if (!IsRow(a_language)) {
+    if (!IsInLanguageTable(a_language)) {
         OS_LOG_ERROR("RegisterLanguage bad arg (%d)...", a_language);
         return OS_STS_BADARGUMENT;
     }
@@ -232,10 +237,10 @@ EOSSTS COsLocale::RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_r
 EOSSTS COsLocale::RegisterLanguage(const char* a_name, int a_flags, bool a_reset)
 {
     const bool isFolder = (a_flags & OS_LANGREGISTER_DOCUMENTATION) != 0;
-    const EOSLANGUAGE language =
-        FindRow(isFolder ? &Language::folder : &Language::lexicon, a_name, OS_LANGUAGE_NONE);
+    const EOSLANGUAGE language = FindLanguageByColumn(
+        isFolder ? &Language::folder : &Language::lexicon, a_name, OS_LANGUAGE_NONE);
     if (language == OS_LANGUAGE_LAST) {
-        OS_LOG_DEBUG("RegisterLanguage not found (%s)...", OsStrOr(a_name));
+        OS_LOG_DEBUG("RegisterLanguage not found (%s)...", OsStrOrDefault(a_name));
         return OS_STS_BADARGUMENT;
     }
     return RegisterLanguage(language, a_flags, a_reset);
@@ -243,7 +248,7 @@ EOSSTS COsLocale::RegisterLanguage(const char* a_name, int a_flags, bool a_reset
 
 EOSLANGUAGE COsLocale::GetRegisteredLanguage(EOSLANGUAGE a_after) const
 {
-    if (!IsLanguage(a_after)) {
+    if (!IsSelectable(a_after)) {
         OS_LOG_ERROR("GetRegisteredLanguage bad arg (%d)...", a_after);
         return OS_LANGUAGE_NONE;
     }
@@ -308,7 +313,7 @@ const char* COsLocale::FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode
 const char* COsLocale::GetLanguageLexicon(EOSLANGUAGE a_language) const
 {
     const EOSLANGUAGE language = a_language == OS_LANGUAGE_NONE ? m_language : a_language;
-    if (!IsLanguage(language)) {
+    if (!IsSelectable(language)) {
         OS_LOG_ERROR("SetLanguage out of range...");
         return s_languages[OS_LANGUAGE_EN_USA].lexicon;
     }
@@ -326,7 +331,8 @@ EOSLANGUAGE COsLocale::GetLanguageId(const char* a_lexicon) const
     if (a_lexicon == nullptr) {
         return m_language;
     }
-    const EOSLANGUAGE language = FindRow(&Language::lexicon, a_lexicon, OS_LANGUAGE_NONE);
+    const EOSLANGUAGE language =
+        FindLanguageByColumn(&Language::lexicon, a_lexicon, OS_LANGUAGE_NONE);
     if (language == OS_LANGUAGE_LAST) {
         OS_LOG_ERROR("GetLanguageId: not found (%s)...", a_lexicon);
         return OS_LANGUAGE_NONE;
@@ -336,9 +342,10 @@ EOSLANGUAGE COsLocale::GetLanguageId(const char* a_lexicon) const
 
 bool COsLocale::GetLanguageRtl(const char* a_lexicon) const
 {
-    const EOSLANGUAGE language = a_lexicon == nullptr
-                                     ? m_language
-                                     : FindRow(&Language::lexicon, a_lexicon, OS_LANGUAGE_AUTO);
+    const EOSLANGUAGE language =
+        a_lexicon == nullptr
+            ? m_language
+            : FindLanguageByColumn(&Language::lexicon, a_lexicon, OS_LANGUAGE_AUTO);
     if (language == OS_LANGUAGE_LAST) {
         OS_LOG_SEVERE("GetLanguageRtl: language not found %s", a_lexicon);
         return false;
@@ -351,7 +358,9 @@ bool COsLocale::GetLanguageRtl(const char* a_lexicon) const
 int COsLocale::GetLanguageWindowsLangId(const char* a_lexicon, int* a_id) const
 {
     *a_id = 0;
-    return FindRow(&Language::lexicon, a_lexicon, OS_LANGUAGE_NONE) == OS_LANGUAGE_LAST ? 1 : 0;
+    return FindLanguageByColumn(&Language::lexicon, a_lexicon, OS_LANGUAGE_NONE) == OS_LANGUAGE_LAST
+               ? 1
+               : 0;
 }
 
 const char* COsLocale::GetLangInfo()
@@ -378,10 +387,10 @@ OS_CATCH(nullptr)
 
 bool COsLocale::SearchSemiColonString(const char* a_list, const char* a_value)
 {
-    std::string_view left = OsStrOr(a_list);
+    std::string_view left = OsStrOrDefault(a_list);
     while (!left.empty()) {
-        const std::string_view name = OsStrTake(&left, ';');
-        if (!name.empty() && strncasecmp(name.data(), OsStrOr(a_value), name.size()) == 0) {
+        const std::string_view name = OsStrPopToken(&left, ';');
+        if (!name.empty() && strncasecmp(name.data(), OsStrOrDefault(a_value), name.size()) == 0) {
             return true;
         }
     }

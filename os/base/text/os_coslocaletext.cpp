@@ -37,7 +37,7 @@ bool IsCharacter(uint32_t a_value) { return !OsIsSurrogate(a_value) && a_value <
 // A character is written to a wide destination only if there are as many free elements as the
 // character has bytes in UTF-8. In a 16-bit destination, one free element is enough.
 template <class Unit>
-int FromUtf8(Unit* a_dst, int a_size, const char* a_src)
+int ConvertFromUtf8(Unit* a_dst, int a_size, const char* a_src)
 {
     constexpr bool isWide = sizeof(Unit) > 2;
     if (!Clear(a_dst, a_size, a_src)) {
@@ -61,12 +61,12 @@ int FromUtf8(Unit* a_dst, int a_size, const char* a_src)
     return written;
 }
 
-// Returns whether a_src has a character at the position a_at. The text ends at the NUL or after
-// a_length characters. If a_length is -1, it ends only at the NUL.
+// Returns whether a_src has a character at the position a_position. The text ends at the NUL or
+// after a_length characters. If a_length is -1, it ends only at the NUL.
 template <class Unit>
-bool IsMore(const Unit* a_src, int a_at, int a_length)
+bool HasCharacterAt(const Unit* a_src, int a_position, int a_length)
 {
-    return a_at != a_length && a_src[a_at] != 0;
+    return a_position != a_length && a_src[a_position] != 0;
 }
 
 int CopyText(char* a_dst, int a_size, const char* a_src)
@@ -80,7 +80,7 @@ int CopyText(char* a_dst, int a_size, const char* a_src)
 
 // Converts a text to UTF-8 for a log message. The encoding of the locale can't be used, because the
 // message reports that the conversion to this encoding has failed. Invalid characters become "?".
-std::string Utf8(const wchar_t* a_text)
+std::string ConvertToUtf8(const wchar_t* a_text)
 {
     std::string text;
     for (; *a_text != 0; ++a_text) {
@@ -95,12 +95,12 @@ std::string Utf8(const wchar_t* a_text)
 
 int COsLocale::CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src)
 {
-    return FromUtf8(a_dst, a_size, a_src);
+    return ConvertFromUtf8(a_dst, a_size, a_src);
 }
 
 int COsLocale::CopyUnicode2FromUtf8(uint16_t* a_dst, int a_size, const char* a_src)
 {
-    return FromUtf8(a_dst, a_size, a_src);
+    return ConvertFromUtf8(a_dst, a_size, a_src);
 }
 
 int COsLocale::CopyUtf8FromUnicode(char* a_dst, int a_size, const wchar_t* a_src, int a_length)
@@ -109,13 +109,13 @@ int COsLocale::CopyUtf8FromUnicode(char* a_dst, int a_size, const wchar_t* a_src
         return 0;
     }
     int written = 0;
-    for (int i = 0; IsMore(a_src, i, a_length); ++i) {
+    for (int i = 0; HasCharacterAt(a_src, i, a_length); ++i) {
         const auto value = static_cast<uint32_t>(a_src[i]);
         if (!IsCharacter(value)) {
             OS_LOG_ERROR("Illegal character...");
             return written;
         }
-        if (written + OsUtf8Size(value) >= a_size) {
+        if (written + OsGetUtf8Size(value) >= a_size) {
             OS_LOG_ERROR("Buffer overflow...");
             return 0;
         }
@@ -131,12 +131,12 @@ int COsLocale::CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_s
     }
     int written = 0;
     int read = 0;
-    for (; IsMore(a_src, read, a_length); ++read) {
+    for (; HasCharacterAt(a_src, read, a_length); ++read) {
         if (OsIsSurrogate(a_src[read])) {
             OS_LOG_SEVERE("Illegal character...");
             break;
         }
-        if (written + OsUtf8Size(a_src[read]) >= a_size) {
+        if (written + OsGetUtf8Size(a_src[read]) >= a_size) {
             OS_LOG_SEVERE("Buffer overflow...");
             break;
         }
@@ -148,13 +148,13 @@ int COsLocale::CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_s
 int COsLocale::GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length)
 {
     int bytes = 0;
-    for (int i = 0; a_src != nullptr && IsMore(a_src, i, a_length); ++i) {
+    for (int i = 0; a_src != nullptr && HasCharacterAt(a_src, i, a_length); ++i) {
         const auto value = static_cast<uint32_t>(a_src[i]);
         if (!IsCharacter(value)) {
             OS_LOG_SEVERE("Illegal character...");
             break;
         }
-        bytes += OsUtf8Size(value);
+        bytes += OsGetUtf8Size(value);
     }
     return bytes;
 }
@@ -185,7 +185,7 @@ int COsLocale::CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* 
     }
     const size_t count = std::wcstombs(a_dst, a_src, a_size - 1);
     if (count == static_cast<size_t>(-1)) {
-        OS_LOG_ERROR("wcstombs failed <%s>", Utf8(a_src).c_str());
+        OS_LOG_ERROR("wcstombs failed <%s>", ConvertToUtf8(a_src).c_str());
         return 0;
     }
     return static_cast<int>(count) + 1;

@@ -12,12 +12,12 @@
 
 namespace {
 
-constexpr size_t s_whole = SIZE_MAX; // the value of a_count for the complete string
+constexpr size_t s_noLimit = SIZE_MAX; // the value of a_count for the complete string
 
 // The log messages of a function, as formats for printf. The arguments of "missing" are the
 // destination, its size, the source and the count. The arguments of "overflow" are the count and
 // the source.
-struct Lines {
+struct LogFormats {
     const char* missing;
     const char* overflow;
 };
@@ -26,96 +26,98 @@ size_t Length(const char* a_text, size_t a_max) { return strnlen(a_text, a_max);
 size_t Length(const wchar_t* a_text, size_t a_max) { return wcsnlen(a_text, a_max); }
 
 template <class Char>
-bool IsMissing(const Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
-               const Lines& a_lines)
+bool LogIfArgumentMissing(const Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
+                          const LogFormats& a_logFormats)
 {
     if (a_dst != nullptr && a_size != 0 && a_src != nullptr && a_count != 0) {
         return false;
     }
-    OS_LOG_SEVERE(a_lines.missing, a_dst, a_size, a_src, a_count);
+    OS_LOG_SEVERE(a_logFormats.missing, a_dst, a_size, a_src, a_count);
     return true;
 }
 
 // Logs that a_src doesn't fit into the destination. Logs at most a_count characters of a_src,
 // because a_src may have no NUL if a_count limits its length.
 template <class Char>
-void LogOverflow(const Char* a_src, size_t a_count, const Lines& a_lines)
+void LogOverflow(const Char* a_src, size_t a_count, const LogFormats& a_logFormats)
 {
-    OS_LOG_SEVERE(a_lines.overflow, static_cast<int>(std::min<size_t>(a_count, INT_MAX)), a_src);
+    OS_LOG_SEVERE(a_logFormats.overflow, static_cast<int>(std::min<size_t>(a_count, INT_MAX)),
+                  a_src);
 }
 
-// Appends at most a_count characters of a_src, and a NUL, to the first a_used characters of a_dst.
-// If they don't fit, writes nothing, logs an error and returns false.
+// Appends at most a_count characters of a_src, and a NUL, to the first a_usedLength characters of
+// a_dst. If they don't fit, writes nothing, logs an error and returns false.
 template <class Char>
-bool Append(Char* a_dst, size_t a_size, size_t a_used, const Char* a_src, size_t a_count,
-            const Lines& a_lines)
+bool AppendCharacters(Char* a_dst, size_t a_size, size_t a_usedLength, const Char* a_src,
+                      size_t a_count, const LogFormats& a_logFormats)
 {
-    const size_t room = a_size - a_used;
+    const size_t room = a_size - a_usedLength;
     const size_t length = Length(a_src, std::min(room, a_count));
     if (length == room) {
-        LogOverflow(a_src, a_count, a_lines);
+        LogOverflow(a_src, a_count, a_logFormats);
         return false;
     }
-    std::memmove(a_dst + a_used, a_src, length * sizeof(Char));
-    a_dst[a_used + length] = 0;
+    std::memmove(a_dst + a_usedLength, a_src, length * sizeof(Char));
+    a_dst[a_usedLength + length] = 0;
     return true;
 }
 
 template <class Char>
-bool Copy(Char* a_dst, size_t a_size, const Char* a_src, const Lines& a_lines)
+bool Copy(Char* a_dst, size_t a_size, const Char* a_src, const LogFormats& a_logFormats)
 {
-    return !IsMissing(a_dst, a_size, a_src, s_whole, a_lines) &&
-           Append(a_dst, a_size, 0, a_src, s_whole, a_lines);
+    return !LogIfArgumentMissing(a_dst, a_size, a_src, s_noLimit, a_logFormats) &&
+           AppendCharacters(a_dst, a_size, 0, a_src, s_noLimit, a_logFormats);
 }
 
 template <class Char>
-void Join(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count, const Lines& a_lines)
+void AppendString(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
+                  const LogFormats& a_logFormats)
 {
-    if (!IsMissing(a_dst, a_size, a_src, a_count, a_lines)) {
-        Append(a_dst, a_size, Length(a_dst, a_size), a_src, a_count, a_lines);
+    if (!LogIfArgumentMissing(a_dst, a_size, a_src, a_count, a_logFormats)) {
+        AppendCharacters(a_dst, a_size, Length(a_dst, a_size), a_src, a_count, a_logFormats);
     }
 }
 
 // Like strncpy, fills the destination with NULs up to a_count characters, but adds no NUL if the
 // source is longer.
 template <class Char>
-void CopyLimited(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
-                 const Lines& a_lines)
+void CopyLikeStrncpy(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
+                     const LogFormats& a_logFormats)
 {
-    if (IsMissing(a_dst, a_size, a_src, a_count, a_lines)) {
+    if (LogIfArgumentMissing(a_dst, a_size, a_src, a_count, a_logFormats)) {
         return;
     }
     const size_t end = std::min(a_size, a_count);
     const size_t length = Length(a_src, end);
     if (length == a_size) {
-        LogOverflow(a_src, a_count, a_lines);
+        LogOverflow(a_src, a_count, a_logFormats);
         return;
     }
     std::memmove(a_dst, a_src, length * sizeof(Char));
     std::fill(a_dst + length, a_dst + end, Char{0});
 }
 
-// Appends formatted text to the first a_used characters of a_dst. Returns the length of the
+// Appends formatted text to the first a_usedLength characters of a_dst. Returns the length of the
 // complete string, or -1 if the text was cut.
-int Format(char* a_dst, size_t a_size, size_t a_used, const char* a_format, va_list a_args,
-           const char* a_overflow)
+int AppendFormattedText(char* a_dst, size_t a_size, size_t a_usedLength, const char* a_format,
+                        va_list a_args, const char* a_overflow)
 {
-    const size_t room = a_size - a_used;
-    const int length = vsnprintf(a_dst + a_used, room, a_format, a_args);
+    const size_t room = a_size - a_usedLength;
+    const int length = vsnprintf(a_dst + a_usedLength, room, a_format, a_args);
     if (length >= 0 && static_cast<size_t>(length) < room) {
-        return static_cast<int>(a_used) + length;
+        return static_cast<int>(a_usedLength) + length;
     }
     a_dst[a_size - 1] = 0;
     OS_LOG_SEVERE(a_overflow, a_format);
     return -1;
 }
 
-int FormatNew(char* a_dst, size_t a_size, const char* a_format, va_list a_args,
-              const Lines& a_lines)
+int FormatString(char* a_dst, size_t a_size, const char* a_format, va_list a_args,
+                 const LogFormats& a_logFormats)
 {
-    return IsMissing(a_dst, a_size, a_format, s_whole, a_lines)
+    return LogIfArgumentMissing(a_dst, a_size, a_format, s_noLimit, a_logFormats)
                ? -1
-               : Format(a_dst, a_size, 0, a_format, a_args, a_lines.overflow);
+               : AppendFormattedText(a_dst, a_size, 0, a_format, a_args, a_logFormats.overflow);
 }
 
 } // namespace
@@ -134,24 +136,26 @@ void COsString::SWcsCpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src)
 
 void COsString::SStrCat(char* a_dst, size_t a_size, const char* a_src)
 {
-    Join(a_dst, a_size, a_src, s_whole, {"SStrCat failed...%p %zu %p", "SStrCat failed...<%.*s>"});
+    AppendString(a_dst, a_size, a_src, s_noLimit,
+                 {"SStrCat failed...%p %zu %p", "SStrCat failed...<%.*s>"});
 }
 
 void COsString::SWcsCat(wchar_t* a_dst, size_t a_size, const wchar_t* a_src)
 {
-    Join(a_dst, a_size, a_src, s_whole, {"SWcsCat failed...%p %zu %p", "SWcsCat failed...<%.*ls>"});
+    AppendString(a_dst, a_size, a_src, s_noLimit,
+                 {"SWcsCat failed...%p %zu %p", "SWcsCat failed...<%.*ls>"});
 }
 
 void COsString::SStrNcpy(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
 {
-    CopyLimited(a_dst, a_size, a_src, a_count,
-                {"SStrNcpy failed...%p %zu %p %zu", "SStrNcpy failed...<%.*s>"});
+    CopyLikeStrncpy(a_dst, a_size, a_src, a_count,
+                    {"SStrNcpy failed...%p %zu %p %zu", "SStrNcpy failed...<%.*s>"});
 }
 
 void COsString::SWcsNcpy(wchar_t* a_dst, size_t a_size, const wchar_t* a_src, size_t a_count)
 {
-    CopyLimited(a_dst, a_size, a_src, a_count,
-                {"SWcsNcpy failed...%p %zu %p %zu", "SWcsNcpy failed...<%.*ls>"});
+    CopyLikeStrncpy(a_dst, a_size, a_src, a_count,
+                    {"SWcsNcpy failed...%p %zu %p %zu", "SWcsNcpy failed...<%.*ls>"});
 }
 
 void COsString::SStrNcat(char* a_dst, size_t a_size, const char* a_src, size_t a_count)
@@ -161,14 +165,14 @@ void COsString::SStrNcat(char* a_dst, size_t a_size, const char* a_src, size_t a
         a_src = "";
         a_count = 1;
     }
-    Join(a_dst, a_size, a_src, a_count,
-         {"SStrNcat failed...%p %zu %p %zu", "SStrNcat failed...<%.*s>"});
+    AppendString(a_dst, a_size, a_src, a_count,
+                 {"SStrNcat failed...%p %zu %p %zu", "SStrNcat failed...<%.*s>"});
 }
 
 void COsString::SWcsNcat(wchar_t* a_dst, size_t a_size, const wchar_t* a_src, size_t a_count)
 {
-    Join(a_dst, a_size, a_src, a_count,
-         {"SWcsNcat failed...%p %zu %p %zu", "SWcsNcat failed...<%.*ls>"});
+    AppendString(a_dst, a_size, a_src, a_count,
+                 {"SWcsNcat failed...%p %zu %p %zu", "SWcsNcat failed...<%.*ls>"});
 }
 
 void COsString::SMbsCpy(char* a_dst, size_t a_size, const char* a_src)
@@ -195,8 +199,8 @@ int COsString::SStrPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
 {
     va_list args;
     va_start(args, a_format);
-    const int length = FormatNew(a_dst, a_size, a_format, args,
-                                 {"SStrPrintf failed...%p %zu %p", "SStrPrintf failed...<%s>"});
+    const int length = FormatString(a_dst, a_size, a_format, args,
+                                    {"SStrPrintf failed...%p %zu %p", "SStrPrintf failed...<%s>"});
     va_end(args);
     return length;
 }
@@ -205,34 +209,37 @@ int COsString::SMbsPrintf(char* a_dst, size_t a_size, const char* a_format, ...)
 {
     va_list args;
     va_start(args, a_format);
-    const int length = FormatNew(a_dst, a_size, a_format, args,
-                                 {"SMbsPrintf failed...%p %zu %p", "SMbsPrintf failed...<%s>"});
+    const int length = FormatString(a_dst, a_size, a_format, args,
+                                    {"SMbsPrintf failed...%p %zu %p", "SMbsPrintf failed...<%s>"});
     va_end(args);
     return length;
 }
 
 int COsString::SStrVprintf(char* a_dst, size_t a_size, const char* a_format, va_list a_args)
 {
-    return FormatNew(a_dst, a_size, a_format, a_args,
-                     {"SStrVprintf failed...%p %zu %p", "SStrVprintf failed...<%s>"});
+    return FormatString(a_dst, a_size, a_format, a_args,
+                        {"SStrVprintf failed...%p %zu %p", "SStrVprintf failed...<%s>"});
 }
 
 int COsString::SStrCatf(char* a_dst, size_t a_size, const char* a_format, ...)
 {
-    if (IsMissing(a_dst, a_size, a_format, s_whole, {"SStrCatf failed...%p %zu %p", nullptr})) {
+    if (LogIfArgumentMissing(a_dst, a_size, a_format, s_noLimit,
+                             {"SStrCatf failed...%p %zu %p", nullptr})) {
         return -1;
     }
     va_list args;
     va_start(args, a_format);
     const size_t used = std::min(Length(a_dst, a_size), a_size - 1);
-    const int length = Format(a_dst, a_size, used, a_format, args, "SStrCatf failed...<%s>");
+    const int length =
+        AppendFormattedText(a_dst, a_size, used, a_format, args, "SStrCatf failed...<%s>");
     va_end(args);
     return length;
 }
 
 int COsString::SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format, ...)
 {
-    if (IsMissing(a_dst, a_size, a_format, s_whole, {"SWcsPrintf failed...%p %zu %p", nullptr})) {
+    if (LogIfArgumentMissing(a_dst, a_size, a_format, s_noLimit,
+                             {"SWcsPrintf failed...%p %zu %p", nullptr})) {
         return -1;
     }
     va_list args;
@@ -246,7 +253,7 @@ int COsString::SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format
     return length;
 }
 
-bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src)
+bool OsStrCopyTruncated(char* a_dst, size_t a_size, std::string_view a_src)
 {
     if (a_dst == nullptr || a_size == 0) {
         return false;
@@ -259,7 +266,7 @@ bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src)
     return length == a_src.size();
 }
 
-std::string_view OsStrTake(std::string_view* a_list, char a_separator)
+std::string_view OsStrPopToken(std::string_view* a_list, char a_separator)
 {
     const std::string_view part = a_list->substr(0, a_list->find(a_separator));
     a_list->remove_prefix(std::min(part.size() + 1, a_list->size()));
@@ -267,9 +274,9 @@ std::string_view OsStrTake(std::string_view* a_list, char a_separator)
 }
 
 // The algorithm is FNV-1a.
-uint64_t OsStrHash(std::string_view a_text, uint64_t a_before)
+uint64_t OsHashString(std::string_view a_text, uint64_t a_previousHash)
 {
-    uint64_t hash = a_before;
+    uint64_t hash = a_previousHash;
     for (const char character : a_text) {
         hash = (hash ^ static_cast<uint8_t>(character)) * 0x100000001b3;
     }

@@ -137,12 +137,12 @@ OS_GLOBAL(COsString, g_posstring);
 
 // Copies as much of a_src as fits, and always adds a NUL. Returns false if the text was cut.
 // Doesn't log that: use this function for text from outside the library that may be too long.
-bool OsStrCut(char* a_dst, size_t a_size, std::string_view a_src);
+bool OsStrCopyTruncated(char* a_dst, size_t a_size, std::string_view a_src);
 
 // Returns the part of a list before the first separator, or the complete list if there is no
 // separator. Removes this part and the separator from *a_list.
-std::string_view OsStrTake(std::string_view* a_list, char a_separator);
+std::string_view OsStrPopToken(std::string_view* a_list, char a_separator);
 
 // Returns a 64-bit hash, with which changes of a text can be detected. To hash a text in pieces,
-// pass the result for the preceding pieces as a_before.
-uint64_t OsStrHash(std::string_view a_text, uint64_t a_before = 0xcbf29ce484222325);
+// pass the result for the preceding pieces as a_previousHash.
+uint64_t OsHashString(std::string_view a_text, uint64_t a_previousHash = 0xcbf29ce484222325);

@@ -12,7 +12,7 @@ EOSSTS COsString::EncryptSHA256(char* a_dst, size_t a_size, const void* a_data, 
         OS_LOG_SEVERE("Bad argument...");
         return OS_STS_NOROOM;
     }
-    for (const uint8_t byte : OsSha256(a_data, a_length)) {
+    for (const uint8_t byte : OsCalculateSha256(a_data, a_length)) {
         *a_dst++ = "0123456789ABCDEF"[byte >> 4];
         *a_dst++ = "0123456789ABCDEF"[byte & 15];
     }

@@ -152,7 +152,8 @@ int COsString::SUtf8Len(const char* a_text)
     for (const char* next = a_text; *next != 0; ++characters) {
         uint32_t value = 0;
         const int bytes = OsUtf8Decode(next, &value);
-        if (bytes == 0 || bytes != OsUtf8Size(value) || value > 0x10FFFF || OsIsSurrogate(value)) {
+        if (bytes == 0 || bytes != OsGetUtf8Size(value) || value > 0x10FFFF ||
+            OsIsSurrogate(value)) {
             OS_LOG_SEVERE("MultiByteToWideChar failed <%s>", a_text);
             return 0;
         }
@@ -189,7 +190,7 @@ void COsString::SStrTrim(char* a_dst, size_t a_size, const char* a_src)
         OS_LOG_SEVERE("SStrTrim failed...<%s>", a_src);
         return;
     }
-    OsStrCut(a_dst, a_size, text);
+    OsStrCopyTruncated(a_dst, a_size, text);
 }
 
 EOSSTS COsString::SStrReplace(char* a_buffer, size_t a_size, const char* a_find,

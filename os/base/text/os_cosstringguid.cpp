@@ -12,7 +12,10 @@ namespace {
 constexpr size_t s_guidLength = 36; // in characters, without braces
 
 // Returns whether a GUID has a dash at this position. All other characters are hexadecimal digits.
-bool IsDash(size_t a_at) { return a_at == 8 || a_at == 13 || a_at == 18 || a_at == 23; }
+bool IsDashPosition(size_t a_position)
+{
+    return a_position == 8 || a_position == 13 || a_position == 18 || a_position == 23;
+}
 
 } // namespace
 
@@ -42,14 +45,14 @@ bool COsString::StrToGuid(GUID* a_guid, const char* a_text, bool a_braces)
     bool isShaped =
         text.size() == length && (!a_braces || (text.front() == '{' && text.back() == '}'));
     for (size_t i = 0; isShaped && i < s_guidLength; ++i) {
-        isShaped = !IsDash(i) || text[first + i] == '-';
+        isShaped = !IsDashPosition(i) || text[first + i] == '-';
     }
     if (!isShaped) {
         OS_LOG_DEBUG("invalid guid, not %zu characters...<%s>", length, a_text);
         return false;
     }
     for (size_t i = 0; i < s_guidLength; ++i) {
-        if (!IsDash(i) && std::isxdigit(static_cast<uint8_t>(text[first + i])) == 0) {
+        if (!IsDashPosition(i) && std::isxdigit(static_cast<uint8_t>(text[first + i])) == 0) {
             OS_LOG_DEBUG("invalid guid at %zu...<%s>", first + i, a_text);
             return false;
         }

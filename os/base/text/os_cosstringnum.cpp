@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint8_t s_noDigit = 255;
 
-constexpr std::array<uint8_t, 256> MakeHexDigits()
+constexpr std::array<uint8_t, 256> CreateHexDigitTable()
 {
     std::array<uint8_t, 256> digits{};
     digits.fill(s_noDigit);
@@ -24,7 +24,7 @@ constexpr std::array<uint8_t, 256> MakeHexDigits()
     }
     return digits;
 }
-constexpr std::array<uint8_t, 256> s_hexDigits = MakeHexDigits();
+constexpr std::array<uint8_t, 256> s_hexDigits = CreateHexDigitTable();
 
 // Reads a hexadecimal number. If it has too many digits for its type, only the last digits are
 // used.
@@ -45,7 +45,7 @@ Number ParseHex(const char* a_text, size_t a_count = SIZE_MAX)
     return value;
 }
 
-char* FromNum(int64_t a_value, uint64_t a_bits, char* a_dst, size_t a_size, int a_radix)
+char* FormatNumber(int64_t a_value, uint64_t a_bits, char* a_dst, size_t a_size, int a_radix)
 {
     switch (a_radix) {
     case 10:
@@ -57,7 +57,7 @@ char* FromNum(int64_t a_value, uint64_t a_bits, char* a_dst, size_t a_size, int 
     default:
         OS_LOG_SEVERE("SStrFromNum failed (must be 10 or 16)...<%.*s>",
                       static_cast<int>(strnlen(a_dst, a_size)), a_dst);
-        OsStrCut(a_dst, a_size, "@@@");
+        OsStrCopyTruncated(a_dst, a_size, "@@@");
     }
     return a_dst;
 }
@@ -70,7 +70,7 @@ char* COsString::SStrFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_
         OS_LOG_SEVERE("SStrFromNum failed...%p %zu", a_dst, a_size);
         return nullptr;
     }
-    return FromNum(a_value, static_cast<uint32_t>(a_value), a_dst, a_size, a_radix);
+    return FormatNumber(a_value, static_cast<uint32_t>(a_value), a_dst, a_size, a_radix);
 }
 
 char* COsString::SStrFromNum64(int64_t a_value, char* a_dst, size_t a_size, int a_radix)
@@ -79,7 +79,7 @@ char* COsString::SStrFromNum64(int64_t a_value, char* a_dst, size_t a_size, int 
         OS_LOG_SEVERE("SStrFromNum64 failed...%p %zu", a_dst, a_size);
         return nullptr;
     }
-    return FromNum(a_value, static_cast<uint64_t>(a_value), a_dst, a_size, a_radix);
+    return FormatNumber(a_value, static_cast<uint64_t>(a_value), a_dst, a_size, a_radix);
 }
 
 char* COsString::SMbsFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix)

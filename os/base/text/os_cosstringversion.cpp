@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t s_plainLength = 8; // length of a version like 03020000: four fields of two digits
 
-int Number(std::string_view a_digits)
+int ParseNumber(std::string_view a_digits)
 {
     int value = 0;
     std::from_chars(a_digits.data(), a_digits.data() + a_digits.size(), value);
@@ -39,7 +39,7 @@ EOSSTS COsString::StrConvertVersionToFields(const char* a_text, int* a_major, in
     std::string_view text = a_text;
     if (text.size() == s_plainLength && IsNum(a_text)) {
         for (int* field : fields) {
-            *field = Number(text.substr(0, 2));
+            *field = ParseNumber(text.substr(0, 2));
             text.remove_prefix(2);
         }
         return OS_STS_SUCCESS;
@@ -53,7 +53,7 @@ EOSSTS COsString::StrConvertVersionToFields(const char* a_text, int* a_major, in
         return OS_STS_BADARGUMENT;
     }
     for (int* field : fields) {
-        *field = Number(OsStrTake(&text, '.'));
+        *field = ParseNumber(OsStrPopToken(&text, '.'));
     }
     return OS_STS_SUCCESS;
 }
@@ -83,7 +83,7 @@ void COsString::StrConvertVersion(char* a_dst, size_t a_size, bool a_dotted, con
         return;
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("version not supported, use v0...<%s>", OsStrOr(a_text));
+        OS_LOG_ERROR("version not supported, use v0...<%s>", OsStrOrDefault(a_text));
     }
     StrConvertVersionFromFields(a_dst, a_size, a_dotted, fields[0], fields[1], fields[2],
                                 fields[3]);

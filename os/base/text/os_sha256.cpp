@@ -35,7 +35,7 @@ void WriteBigEndian(uint8_t* a_bytes, uint64_t a_value, size_t a_size)
     }
 }
 
-void AddBlock(State& a_state, const uint8_t* a_block)
+void AddBlockToHash(State& a_state, const uint8_t* a_block)
 {
     uint32_t w[64];
     for (int t = 0; t < 16; ++t) {
@@ -69,14 +69,14 @@ void AddBlock(State& a_state, const uint8_t* a_block)
 
 } // namespace
 
-OsSha256Digest OsSha256(const void* a_data, size_t a_length)
+OsSha256Digest OsCalculateSha256(const void* a_data, size_t a_length)
 {
     State state = {0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a,
                    0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19};
     const auto* data = static_cast<const uint8_t*>(a_data);
     size_t left = a_length;
     for (; left >= s_blockSize; left -= s_blockSize, data += s_blockSize) {
-        AddBlock(state, data);
+        AddBlockToHash(state, data);
     }
 
     uint8_t last[2 * s_blockSize] = {};
@@ -87,7 +87,7 @@ OsSha256Digest OsSha256(const void* a_data, size_t a_length)
     const size_t size = left + 1 + s_lengthSize <= s_blockSize ? s_blockSize : sizeof(last);
     WriteBigEndian(last + size - s_lengthSize, uint64_t{a_length} * 8, s_lengthSize);
     for (size_t at = 0; at < size; at += s_blockSize) {
-        AddBlock(state, last + at);
+        AddBlockToHash(state, last + at);
     }
 
     OsSha256Digest digest{};

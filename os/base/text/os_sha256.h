@@ -8,4 +8,4 @@
 
 using OsSha256Digest = std::array<uint8_t, 32>;
 
-OsSha256Digest OsSha256(const void* a_data, size_t a_length);
+OsSha256Digest OsCalculateSha256(const void* a_data, size_t a_length);

@@ -10,7 +10,7 @@
 
 // Copies a_text to the buffer of a caller. If the text doesn't fit, empties the buffer and returns
 // OS_STS_NOROOM. The caller thus never gets a part of the text, or the old content of the buffer.
-inline EOSSTS OsStrGive(char* a_buffer, size_t a_size, std::string_view a_text)
+inline EOSSTS OsStrCopyToBuffer(char* a_buffer, size_t a_size, std::string_view a_text)
 {
     if (a_buffer == nullptr || a_size == 0) {
         return OS_STS_BADARGUMENT;
@@ -20,8 +20,8 @@ inline EOSSTS OsStrGive(char* a_buffer, size_t a_size, std::string_view a_text)
     return fits ? OS_STS_SUCCESS : OS_STS_NOROOM;
 }
 
-// Returns a_text, or a_missing if a_text is null.
-constexpr const char* OsStrOr(const char* a_text, const char* a_missing = "")
+// Returns a_text, or a_default if a_text is null.
+constexpr const char* OsStrOrDefault(const char* a_text, const char* a_default = "")
 {
-    return a_text == nullptr ? a_missing : a_text;
+    return a_text == nullptr ? a_default : a_text;
 }

@@ -1,4 +1,4 @@
-// OsStrLower, which converts a string to lower case. It changes only ASCII letters, regardless of
+// OsToLower, which converts a string to lower case. It changes only ASCII letters, regardless of
 // the locale.
 
 #pragma once
@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-inline std::string OsStrLower(std::string_view a_text)
+inline std::string OsToLower(std::string_view a_text)
 {
     std::string text(a_text);
     for (char& c : text) {

@@ -1,4 +1,4 @@
-// OsStrNumber, which reads numbers that users or other programs have written.
+// OsStrToNumber, which reads numbers that users or other programs have written.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 // decimals, which are ignored. Returns nothing if a_text isn't a number or the value doesn't fit
 // into Number.
 template <class Number>
-std::optional<Number> OsStrNumber(std::string_view a_text)
+std::optional<Number> OsStrToNumber(std::string_view a_text)
 {
     constexpr std::string_view digits = "0123456789";
     a_text.remove_prefix(std::min(a_text.find_first_not_of(' '), a_text.size()));

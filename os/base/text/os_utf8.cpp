@@ -4,11 +4,11 @@
 
 #include <bit>
 
-int OsUtf8Decode(const char* a_text, uint32_t* a_value)
+int OsUtf8Decode(const char* a_text, uint32_t* a_codePoint)
 {
     const auto lead = static_cast<uint8_t>(a_text[0]);
     if (lead < 0x80) {
-        *a_value = lead;
+        *a_codePoint = lead;
         return 1;
     }
     const int bytes = std::countl_one(lead);
@@ -23,27 +23,27 @@ int OsUtf8Decode(const char* a_text, uint32_t* a_value)
         }
         value = value << 6 | (next & 0x3F);
     }
-    *a_value = value;
+    *a_codePoint = value;
     return bytes;
 }
 
-int OsUtf8Size(uint32_t a_value)
+int OsGetUtf8Size(uint32_t a_codePoint)
 {
     // Two bytes can contain 11 bits of a character, and each further byte adds 5 bits.
-    return a_value < 0x80 ? 1 : (static_cast<int>(std::bit_width(a_value)) + 3) / 5;
+    return a_codePoint < 0x80 ? 1 : (static_cast<int>(std::bit_width(a_codePoint)) + 3) / 5;
 }
 
-int OsUtf8Encode(uint32_t a_value, char* a_bytes)
+int OsUtf8Encode(uint32_t a_codePoint, char* a_bytes)
 {
-    const int bytes = OsUtf8Size(a_value);
+    const int bytes = OsGetUtf8Size(a_codePoint);
     if (bytes == 1) {
-        a_bytes[0] = static_cast<char>(a_value);
+        a_bytes[0] = static_cast<char>(a_codePoint);
         return 1;
     }
     for (int i = bytes - 1; i > 0; --i) {
-        a_bytes[i] = static_cast<char>(0x80 | (a_value & 0x3F));
-        a_value >>= 6;
+        a_bytes[i] = static_cast<char>(0x80 | (a_codePoint & 0x3F));
+        a_codePoint >>= 6;
     }
-    a_bytes[0] = static_cast<char>(0xFF00 >> bytes | a_value);
+    a_bytes[0] = static_cast<char>(0xFF00 >> bytes | a_codePoint);
     return bytes;
 }

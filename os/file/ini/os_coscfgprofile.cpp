@@ -16,21 +16,21 @@
 
 namespace {
 
-OsProfileCache s_cache;
+OsIniCache s_cache;
 
 // Returns true if a_text contains no line break. A name or value with a line break would be split
 // into two lines.
-bool IsLine(const char* a_text) { return std::strpbrk(a_text, "\r\n") == nullptr; }
+bool HasNoLineBreak(const char* a_text) { return std::strpbrk(a_text, "\r\n") == nullptr; }
 
 EOSSTS Change(const char* a_file, const char* a_section, const char* a_key,
               std::optional<std::string> a_value)
 {
-    if (a_section == nullptr || a_key == nullptr || *a_key == '\0' || !IsLine(a_section) ||
-        !IsLine(a_key) || (a_value && !OsIniText::CanHold(a_key))) {
-        OS_LOG_SEVERE("bad key...<%s>", OsStrOr(a_key));
+    if (a_section == nullptr || a_key == nullptr || *a_key == '\0' || !HasNoLineBreak(a_section) ||
+        !HasNoLineBreak(a_key) || (a_value && !OsIniText::IsValidKey(a_key))) {
+        OS_LOG_SEVERE("bad key...<%s>", OsStrOrDefault(a_key));
         return OS_STS_FAILED;
     }
-    return s_cache.Change(OsStrOr(a_file), {a_section, a_key, std::move(a_value)});
+    return s_cache.Change(OsStrOrDefault(a_file), {a_section, a_key, std::move(a_value)});
 }
 
 } // namespace
@@ -46,16 +46,16 @@ try {
     if (a_section == nullptr || a_key == nullptr) {
         return OS_STS_FAILED;
     }
-    const std::optional<std::string> value = s_cache.Get(OsStrOr(a_file), a_section, a_key);
-    return value ? OsStrGive(a_out, a_size, *value) : OS_STS_FAILED;
+    const std::optional<std::string> value = s_cache.Get(OsStrOrDefault(a_file), a_section, a_key);
+    return value ? OsStrCopyToBuffer(a_out, a_size, *value) : OS_STS_FAILED;
 }
 OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsCfg::ProfileSet(const char* a_file, const char* a_section, const char* a_key,
                           const char* a_value)
 try {
-    if (a_value == nullptr || !IsLine(a_value)) {
-        OS_LOG_SEVERE("bad value...<%s>", OsStrOr(a_key));
+    if (a_value == nullptr || !HasNoLineBreak(a_value)) {
+        OS_LOG_SEVERE("bad value...<%s>", OsStrOrDefault(a_key));
         return OS_STS_FAILED;
     }
     return Change(a_file, a_section, a_key, a_value);
@@ -70,7 +70,7 @@ OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsCfg::ProfileFlush(const char* a_file)
 try {
-    return s_cache.Flush(OsStrOr(a_file));
+    return s_cache.Flush(OsStrOrDefault(a_file));
 }
 OS_CATCH(OS_STS_FAILED)
 
@@ -88,22 +88,23 @@ EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out
 
 // Creates the user's own constants file as a copy of the shared file. Holds the lock because
 // another process may be creating the same file.
-static EOSSTS CreateOwn(const char* a_own, const char* a_shared)
+static EOSSTS CreateUserConstantsFile(const char* a_userPath, const char* a_sharedPath)
 {
-    const OsProfileLock lock(a_own);
-    if (!lock || COsFile::Exists(a_own)) {
+    const OsIniFolderLock lock(a_userPath);
+    if (!lock || COsFile::Exists(a_userPath)) {
         return lock ? OS_STS_SUCCESS : OS_STS_FAILED;
     }
-    const std::optional<std::string> content = OsIniRead(a_shared, OsIniText::ms_most);
-    if (!content && COsFile::Exists(a_shared)) {
+    const std::optional<std::string> content =
+        OsReadIniFile(a_sharedPath, OsIniText::ms_maxFileSize);
+    if (!content && COsFile::Exists(a_sharedPath)) {
         return OS_STS_FAILED;
     }
     const std::string text = content.value_or("");
-    if (text.size() > OsIniText::ms_most) {
-        OS_LOG_SEVERE("profile is too large to be changed...<%s>", a_shared);
+    if (text.size() > OsIniText::ms_maxFileSize) {
+        OS_LOG_SEVERE("profile is too large to be changed...<%s>", a_sharedPath);
         return OS_STS_FAILED;
     }
-    const EOSSTS status = COsFile::ReplaceFile(a_own, text.data(), text.size());
+    const EOSSTS status = COsFile::ReplaceFile(a_userPath, text.data(), text.size());
     return status == OS_STS_SUCCESS ? status : OS_STS_FAILED;
 }
 
@@ -114,7 +115,7 @@ EOSSTS COsCfg::ConstIniSet(const char* a_section, const char* a_key, const char*
         return OS_STS_FAILED;
     }
     if (!COsFile::Exists(own) &&
-        CreateOwn(own, GetText(OS_CFGTAG_CONST_INI_SHARED)) != OS_STS_SUCCESS) {
+        CreateUserConstantsFile(own, GetText(OS_CFGTAG_CONST_INI_SHARED)) != OS_STS_SUCCESS) {
         return OS_STS_FAILED;
     }
     return ProfileSet(own, a_section, a_key, a_value);
@@ -126,7 +127,7 @@ EOSSTS COsCfg::ConstIniFlush()
     if (own == nullptr) {
         return OS_STS_FAILED;
     }
-    const bool hasFile = COsFile::Exists(own) || s_cache.IsChanged(own);
+    const bool hasFile = COsFile::Exists(own) || s_cache.HasUnwrittenChanges(own);
     return hasFile ? ProfileFlush(own) : OS_STS_SUCCESS;
 }
 
@@ -147,7 +148,7 @@ EOSSTS COsCfg::GetRegistry(int a_kind, const char* a_key, char* a_out, size_t a_
         OS_LOG_SEVERE("bad a_eoscfgregistry...%d", a_kind);
         return OS_STS_BADARGUMENT;
     }
-    std::string key = OsStrOr(a_key);
+    std::string key = OsStrOrDefault(a_key);
     std::replace_if(
         key.begin(), key.end(), [](unsigned char a_each) { return !std::isalnum(a_each); }, '_');
     return ProfileGet(file.c_str(), sections[a_kind - 1], key.c_str(), a_out, a_size);

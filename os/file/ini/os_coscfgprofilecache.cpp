@@ -19,41 +19,42 @@
 
 static constexpr const char* s_tooLarge = "profile is too large to be changed...<%s>";
 
-OsProfileLock::OsProfileLock(const std::string& a_file)
+OsIniFolderLock::OsIniFolderLock(const std::string& a_iniPath)
 {
-    char resolved[PATH_MAX]; // if a_file is a link, its target will be replaced
-    const std::string file = realpath(a_file.c_str(), resolved) == nullptr ? a_file : resolved;
+    char resolved[PATH_MAX]; // if a_iniPath is a link, its target will be replaced
+    const std::string file =
+        realpath(a_iniPath.c_str(), resolved) == nullptr ? a_iniPath : resolved;
     const size_t slash = file.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : file.substr(0, slash + 1);
     m_folder = OsFd(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!m_folder) {
         // A folder that can't be opened can't be locked, either. Continue without the lock.
-        m_isOurs = true;
+        m_isLocked = true;
         return;
     }
     // Don't wait forever, because the process that holds the lock may be suspended.
     constexpr int limit = 10'000; // milliseconds
-    for (int waited = 0; waited < limit && !m_isOurs; ++waited) {
-        m_isOurs = flock(m_folder.Get(), LOCK_EX | LOCK_NB) == 0;
-        if (!m_isOurs) {
+    for (int waited = 0; waited < limit && !m_isLocked; ++waited) {
+        m_isLocked = flock(m_folder.Get(), LOCK_EX | LOCK_NB) == 0;
+        if (!m_isLocked) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
-    if (!m_isOurs) {
-        OS_LOG_ERROR("profile is locked...<%s>", a_file.c_str());
+    if (!m_isLocked) {
+        OS_LOG_ERROR("profile is locked...<%s>", a_iniPath.c_str());
     }
 }
 
 // Releases the lock explicitly. A child process that was forked while this object existed has a
 // copy of the descriptor, which would keep the lock.
-OsProfileLock::~OsProfileLock()
+OsIniFolderLock::~OsIniFolderLock()
 {
-    if (m_folder && m_isOurs) {
+    if (m_folder && m_isLocked) {
         flock(m_folder.Get(), LOCK_UN);
     }
 }
 
-bool OsProfileCache::Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
+bool OsIniCache::ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text)
 {
     bool isDone = true;
     for (const Edit& edit : a_edits) {
@@ -67,10 +68,11 @@ bool OsProfileCache::Apply(const std::vector<Edit>& a_edits, OsIniText& a_text)
 // Reads the file and applies the changes that haven't been written yet. Returns false if the file
 // exists but can't be read, or if the text becomes too large. If the file can't be read, the
 // previous text is kept, and the next Refresh tries again.
-bool OsProfileCache::Load(Profile& a_profile)
+bool OsIniCache::Load(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);
-    const std::optional<std::string> content = OsIniRead(a_profile.path, OsIniText::ms_most);
+    const std::optional<std::string> content =
+        OsReadIniFile(a_profile.path, OsIniText::ms_maxFileSize);
     if (!content) {
         OS_LOG_DEBUG("profile fopen failed...<%s>", a_profile.path.c_str());
         a_profile.state = {};
@@ -79,7 +81,7 @@ bool OsProfileCache::Load(Profile& a_profile)
     a_profile.text = OsIniText(*content);
     a_profile.state = state;
     // If the file has grown, the changes may no longer fit.
-    if (!Apply(a_profile.edits, a_profile.text)) {
+    if (!ApplyEdits(a_profile.edits, a_profile.text)) {
         OS_LOG_SEVERE(s_tooLarge, a_profile.path.c_str());
         return false;
     }
@@ -88,7 +90,7 @@ bool OsProfileCache::Load(Profile& a_profile)
 
 // Reads the file again if another process has changed it, and applies the changes of this process
 // to the new text. If the file no longer exists, the previous text is kept.
-void OsProfileCache::Refresh(Profile& a_profile)
+void OsIniCache::ReloadIfChanged(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);
     if (state && state != a_profile.state) {
@@ -99,7 +101,7 @@ void OsProfileCache::Refresh(Profile& a_profile)
     }
 }
 
-OsProfileCache::Profile* OsProfileCache::Find(const std::string& a_path)
+OsIniCache::Profile* OsIniCache::Find(const std::string& a_path)
 {
     const auto found = std::find_if(m_profiles.begin(), m_profiles.end(),
                                     [&](const Profile& a_each) { return a_each.path == a_path; });
@@ -108,7 +110,7 @@ OsProfileCache::Profile* OsProfileCache::Find(const std::string& a_path)
 
 // Writes all files and removes them from the cache. A file that can't be written remains in the
 // cache, because its folder may become available again.
-void OsProfileCache::MakeRoom()
+void OsIniCache::FlushAndEvictFiles()
 {
     std::erase_if(m_profiles, [](Profile& a_profile) {
         const bool isWritten = Flush(a_profile) == OS_STS_SUCCESS;
@@ -119,17 +121,17 @@ void OsProfileCache::MakeRoom()
     });
 }
 
-OsProfileCache::Profile* OsProfileCache::FindOrLoad(const std::string& a_path)
+OsIniCache::Profile* OsIniCache::FindOrLoad(const std::string& a_path)
 {
     if (a_path.empty() || a_path.size() >= g_osPathSize) {
         return nullptr;
     }
     if (Profile* const found = Find(a_path)) {
-        Refresh(*found);
+        ReloadIfChanged(*found);
         return found;
     }
-    if (m_profiles.size() >= ms_most) {
-        MakeRoom();
+    if (m_profiles.size() >= ms_maxFiles) {
+        FlushAndEvictFiles();
     }
     Profile& profile = m_profiles.emplace_back();
     profile.path = a_path;
@@ -137,8 +139,8 @@ OsProfileCache::Profile* OsProfileCache::FindOrLoad(const std::string& a_path)
     return &profile;
 }
 
-std::optional<std::string> OsProfileCache::Get(const std::string& a_path, const char* a_section,
-                                               const char* a_key)
+std::optional<std::string> OsIniCache::Get(const std::string& a_path, const char* a_section,
+                                           const char* a_key)
 {
     const OsGuard guard(m_lock);
     const Profile* const profile = FindOrLoad(a_path);
@@ -147,7 +149,7 @@ std::optional<std::string> OsProfileCache::Get(const std::string& a_path, const 
     return value ? std::optional(std::string(*value)) : std::nullopt;
 }
 
-EOSSTS OsProfileCache::Change(const std::string& a_path, Edit a_edit)
+EOSSTS OsIniCache::Change(const std::string& a_path, Edit a_edit)
 {
     const OsGuard guard(m_lock);
     Profile* const profile = FindOrLoad(a_path);
@@ -155,8 +157,8 @@ EOSSTS OsProfileCache::Change(const std::string& a_path, Edit a_edit)
         OS_LOG_SEVERE("failed to create profile...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    const bool isChange = a_edit.value || profile->text.Has(a_edit.section, a_edit.key);
-    if (!Apply({a_edit}, profile->text)) {
+    const bool isChange = a_edit.value || profile->text.HasKey(a_edit.section, a_edit.key);
+    if (!ApplyEdits({a_edit}, profile->text)) {
         OS_LOG_SEVERE(s_tooLarge, a_path.c_str());
         return OS_STS_FAILED;
     }
@@ -171,14 +173,14 @@ EOSSTS OsProfileCache::Change(const std::string& a_path, Edit a_edit)
     return OS_STS_SUCCESS;
 }
 
-bool OsProfileCache::IsChanged(const std::string& a_path)
+bool OsIniCache::HasUnwrittenChanges(const std::string& a_path)
 {
     const OsGuard guard(m_lock);
     const Profile* const profile = Find(a_path);
     return profile != nullptr && !profile->edits.empty();
 }
 
-EOSSTS OsProfileCache::Flush(const std::string& a_path)
+EOSSTS OsIniCache::Flush(const std::string& a_path)
 {
     const OsGuard guard(m_lock);
     Profile* const profile = Find(a_path);
@@ -189,23 +191,23 @@ EOSSTS OsProfileCache::Flush(const std::string& a_path)
     return Flush(*profile);
 }
 
-EOSSTS OsProfileCache::Flush(Profile& a_profile)
+EOSSTS OsIniCache::Flush(Profile& a_profile)
 {
     if (a_profile.edits.empty()) {
         return OS_STS_SUCCESS;
     }
     const char* const path = a_profile.path.c_str();
     OS_LOG_DEBUG("trying to write profile...<%s>", path);
-    const OsProfileLock lock(a_profile.path);
+    const OsIniFolderLock lock(a_profile.path);
     if (!lock || !Load(a_profile)) {
         return OS_STS_FAILED;
     }
-    const std::string content = a_profile.text.ToFile();
+    const std::string content = a_profile.text.ToFileContent();
     if (COsFile::ReplaceFile(path, content.data(), content.size()) != OS_STS_SUCCESS) {
         OS_LOG_DEBUG("Could not truncate the file, it might be readonly...<%s>", path);
         return OS_STS_FAILED;
     }
-    chmod(path, OsSharedFileMode()); // other users must be able to change the file, too
+    chmod(path, OsGetSharedFileMode()); // other users must be able to change the file, too
     a_profile.edits.clear();
     a_profile.state = OsFileState(a_profile.path);
     OS_LOG_DEBUG("profile successfully written...<%s>", path);

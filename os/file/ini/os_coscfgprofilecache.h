@@ -14,7 +14,7 @@
 
 // Reads and changes INI files, which are called profiles here. Changes are made in memory, and
 // Flush writes them to the file. Any thread may call the functions.
-class OsProfileCache {
+class OsIniCache {
 public:
     // A change that hasn't been written to the file yet.
     struct Edit {
@@ -30,7 +30,7 @@ public:
     // Sets or deletes a key. Call Flush to write the change to the file.
     EOSSTS Change(const std::string& a_path, Edit a_edit);
     // Returns true if the file has changes that Flush hasn't written yet.
-    bool IsChanged(const std::string& a_path);
+    bool HasUnwrittenChanges(const std::string& a_path);
     // Writes the changes to the file. Changes that other processes have made to other keys in the
     // meantime are kept. Fails if the file isn't in the cache: it was never read or changed, or it
     // was removed to make space for other files.
@@ -39,7 +39,7 @@ public:
 private:
     // The maximum number of files in the cache. It is exceeded only while some files can't be
     // written.
-    static constexpr size_t ms_most = 8;
+    static constexpr size_t ms_maxFiles = 8;
 
     struct Profile {
         std::string path;
@@ -48,13 +48,13 @@ private:
         std::vector<Edit> edits; // changes that haven't been written yet
     };
 
-    static bool Apply(const std::vector<Edit>& a_edits, OsIniText& a_text);
+    static bool ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text);
     static bool Load(Profile& a_profile);
-    static void Refresh(Profile& a_profile);
+    static void ReloadIfChanged(Profile& a_profile);
     static EOSSTS Flush(Profile& a_profile);
     Profile* Find(const std::string& a_path) OS_REQUIRES(m_lock);
     Profile* FindOrLoad(const std::string& a_path) OS_REQUIRES(m_lock);
-    void MakeRoom() OS_REQUIRES(m_lock);
+    void FlushAndEvictFiles() OS_REQUIRES(m_lock);
 
     OsMutex m_lock; // must not be a spin lock, because files are written while it is held
     std::vector<Profile> m_profiles OS_GUARDED_BY(m_lock);
@@ -63,18 +63,18 @@ private:
 // Locks the INI files in a folder, so that no other process can change them while this object
 // exists. Create this object before you read a file, and destroy it after you have written the
 // changed file. Otherwise changes that another process makes in between are lost.
-class OsProfileLock {
+class OsIniFolderLock {
 public:
-    // Locks the folder that contains a_file. Gives up if another process still holds the lock after
-    // 10 seconds. Use the conversion to bool to check this.
-    explicit OsProfileLock(const std::string& a_file);
-    ~OsProfileLock();
-    OsProfileLock(const OsProfileLock&) = delete;
-    OsProfileLock& operator=(const OsProfileLock&) = delete;
-    explicit operator bool() const { return m_isOurs; } // false if another process holds the lock
+    // Locks the folder that contains a_iniPath. Gives up if another process still holds the lock
+    // after 10 seconds. Use the conversion to bool to check this.
+    explicit OsIniFolderLock(const std::string& a_iniPath);
+    ~OsIniFolderLock();
+    OsIniFolderLock(const OsIniFolderLock&) = delete;
+    OsIniFolderLock& operator=(const OsIniFolderLock&) = delete;
+    explicit operator bool() const { return m_isLocked; } // false if another process holds the lock
 
 private:
     // The locked folder. A lock on the file itself would be lost when the file is replaced.
     OsFd m_folder;
-    bool m_isOurs = false;
+    bool m_isLocked = false;
 };

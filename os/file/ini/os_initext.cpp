@@ -14,23 +14,23 @@
 #include "os/base/text/os_utf8.h"
 #include "os/file/os_fileio.h"
 
-static bool IsSection(std::string_view a_line) { return a_line.starts_with('['); }
+static bool IsSectionLine(std::string_view a_line) { return a_line.starts_with('['); }
 
-static bool IsKey(std::string_view a_line)
+static bool IsKeyLine(std::string_view a_line)
 {
     return !a_line.starts_with(';') && a_line.find('=') != std::string_view::npos;
 }
 
-static std::string SectionLine(std::string_view a_section)
+static std::string FormatSectionLine(std::string_view a_section)
 {
     return '[' + std::string(a_section) + ']';
 }
 
-static std::string KeyStart(std::string_view a_key) { return std::string(a_key) + '='; }
+static std::string FormatKeyPrefix(std::string_view a_key) { return std::string(a_key) + '='; }
 
 // Returns the line number in a key such as "@2", or std::nullopt for other keys. If the number is
 // too large for size_t, returns SIZE_MAX, which is greater than any line number.
-static std::optional<size_t> LineNumber(std::string_view a_key)
+static std::optional<size_t> ParseLineNumber(std::string_view a_key)
 {
     size_t number = SIZE_MAX;
     const char* const end = a_key.data() + a_key.size();
@@ -39,7 +39,8 @@ static std::optional<size_t> LineNumber(std::string_view a_key)
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most, bool* a_isRoots)
+std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
+                                         bool* a_isWritableOnlyByRoot)
 {
     // Another process may replace the file at any time. So the size and the owner are read from the
     // open file, and not from the path.
@@ -48,10 +49,11 @@ std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most, b
     if (!file || fstat(file.Get(), &state) != 0 || !S_ISREG(state.st_mode)) {
         return std::nullopt;
     }
-    if (a_isRoots != nullptr) {
-        *a_isRoots = state.st_uid == 0 && (state.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+    if (a_isWritableOnlyByRoot != nullptr) {
+        *a_isWritableOnlyByRoot = state.st_uid == 0 && (state.st_mode & (S_IWGRP | S_IWOTH)) == 0;
     }
-    std::string content(std::min<uint64_t>(static_cast<uint64_t>(state.st_size), a_most) + 1, '\0');
+    std::string content(std::min<uint64_t>(static_cast<uint64_t>(state.st_size), a_maxBytes) + 1,
+                        '\0');
     size_t length = 0;
     if (!OsReadAll(file.Get(), content.data(), content.size(), &length)) {
         return std::nullopt;
@@ -60,15 +62,17 @@ std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most, b
     return content;
 }
 
-OsIniText::OsIniText(std::string_view a_file, size_t a_most) : m_isCut(a_file.size() > a_most)
+OsIniText::OsIniText(std::string_view a_fileContent, size_t a_maxBytes)
+    : m_isTruncated(a_fileContent.size() > a_maxBytes)
 {
     // Drop an incomplete last line, because its value would look complete.
-    if (m_isCut) {
-        a_file = a_file.substr(0, a_file.substr(0, a_most).rfind('\n') + 1);
+    if (m_isTruncated) {
+        a_fileContent =
+            a_fileContent.substr(0, a_fileContent.substr(0, a_maxBytes).rfind('\n') + 1);
     }
-    a_file = OsUtf8SkipMark(a_file);
-    while (!a_file.empty()) {
-        std::string line(OsStrTake(&a_file, '\n'));
+    a_fileContent = OsUtf8SkipByteOrderMark(a_fileContent);
+    while (!a_fileContent.empty()) {
+        std::string line(OsStrPopToken(&a_fileContent, '\n'));
         std::erase(line, '\r');
         if (!line.empty()) {
             m_lines.push_back(std::move(line));
@@ -76,19 +80,19 @@ OsIniText::OsIniText(std::string_view a_file, size_t a_most) : m_isCut(a_file.si
     }
 }
 
-bool OsIniText::CanHold(std::string_view a_key)
+bool OsIniText::IsValidKey(std::string_view a_key)
 {
     return !a_key.empty() && !a_key.starts_with('[') && !a_key.starts_with(';') &&
-           !LineNumber(a_key);
+           !ParseLineNumber(a_key);
 }
 
 void OsIniText::ForEachKey(const Visit& a_visit) const
 {
     std::string section;
     for (const std::string& line : m_lines) {
-        if (IsSection(line)) {
+        if (IsSectionLine(line)) {
             section = line.substr(1, line.find(']') - 1);
-        } else if (IsKey(line)) {
+        } else if (IsKeyLine(line)) {
             const size_t sign = line.find('=');
             a_visit(section, line.substr(0, sign), std::string_view(line).substr(sign + 1));
         }
@@ -98,11 +102,11 @@ void OsIniText::ForEachKey(const Visit& a_visit) const
 std::optional<std::string_view> OsIniText::Get(std::string_view a_section,
                                                std::string_view a_key) const
 {
-    const std::optional<Range> range = FindSection(a_section);
+    const std::optional<LineRange> range = FindSection(a_section);
     if (!range || a_key.empty()) {
         return std::nullopt;
     }
-    if (const std::optional<size_t> number = LineNumber(a_key)) {
+    if (const std::optional<size_t> number = ParseLineNumber(a_key)) {
         std::string_view line; // not a copy, because the result refers to the line
         if (*number < range->end - range->begin) {
             line = m_lines[range->begin + *number];
@@ -115,9 +119,9 @@ std::optional<std::string_view> OsIniText::Get(std::string_view a_section,
                 : std::nullopt;
 }
 
-bool OsIniText::Has(std::string_view a_section, std::string_view a_key) const
+bool OsIniText::HasKey(std::string_view a_section, std::string_view a_key) const
 {
-    const std::optional<Range> range = FindSection(a_section);
+    const std::optional<LineRange> range = FindSection(a_section);
     return range && FindKey(*range, a_key);
 }
 
@@ -125,17 +129,17 @@ bool OsIniText::Set(std::string_view a_section, std::string_view a_key, std::str
 {
     OsIniText changed = *this;
     std::vector<std::string>& lines = changed.m_lines;
-    const std::string line = KeyStart(a_key).append(a_value);
-    const std::optional<Range> range = FindSection(a_section);
+    const std::string line = FormatKeyPrefix(a_key).append(a_value);
+    const std::optional<LineRange> range = FindSection(a_section);
     const std::optional<size_t> found = range ? FindKey(*range, a_key) : std::nullopt;
     if (found) {
         lines[*found].replace(a_key.size() + 1, std::string::npos, a_value);
     } else if (range) {
-        lines.insert(lines.begin() + PlaceForKey(*range), line);
+        lines.insert(lines.begin() + FindLineForNewKey(*range), line);
     } else {
-        lines.insert(lines.end(), {SectionLine(a_section), line});
+        lines.insert(lines.end(), {FormatSectionLine(a_section), line});
     }
-    if (m_isCut || changed.ToFile().size() > ms_most) {
+    if (m_isTruncated || changed.ToFileContent().size() > ms_maxFileSize) {
         return false;
     }
     *this = std::move(changed);
@@ -144,23 +148,23 @@ bool OsIniText::Set(std::string_view a_section, std::string_view a_key, std::str
 
 bool OsIniText::Delete(std::string_view a_section, std::string_view a_key)
 {
-    const std::optional<Range> range = FindSection(a_section);
+    const std::optional<LineRange> range = FindSection(a_section);
     const std::optional<size_t> line = range ? FindKey(*range, a_key) : std::nullopt;
-    if (line && !m_isCut) {
+    if (line && !m_isTruncated) {
         m_lines.erase(m_lines.begin() + *line);
     }
-    return !m_isCut;
+    return !m_isTruncated;
 }
 
 // Inserts an empty line between sections, and between a key and a comment that follows it.
-std::string OsIniText::ToFile() const
+std::string OsIniText::ToFileContent() const
 {
     std::string file;
     bool isInSection = false;
     bool isAfterKey = false;
     for (const std::string& line : m_lines) {
-        const bool isSection = IsSection(line);
-        const bool isKey = !isSection && IsKey(line);
+        const bool isSection = IsSectionLine(line);
+        const bool isKey = !isSection && IsKeyLine(line);
         if ((isSection && isInSection) || (!isKey && isAfterKey)) {
             file += '\n';
         }
@@ -171,24 +175,24 @@ std::string OsIniText::ToFile() const
     return file;
 }
 
-std::optional<OsIniText::Range> OsIniText::FindSection(std::string_view a_section) const
+std::optional<OsIniText::LineRange> OsIniText::FindSection(std::string_view a_section) const
 {
-    const std::string wanted = SectionLine(a_section);
+    const std::string wanted = FormatSectionLine(a_section);
     const auto name = std::find_if(m_lines.begin(), m_lines.end(), [&](const std::string& a_line) {
         return strcasecmp(a_line.c_str(), wanted.c_str()) == 0;
     });
     if (name == m_lines.end()) {
         return std::nullopt;
     }
-    const auto next = std::find_if(name + 1, m_lines.end(), IsSection);
-    return Range{static_cast<size_t>(name + 1 - m_lines.begin()),
-                 static_cast<size_t>(next - m_lines.begin())};
+    const auto next = std::find_if(name + 1, m_lines.end(), IsSectionLine);
+    return LineRange{static_cast<size_t>(name + 1 - m_lines.begin()),
+                     static_cast<size_t>(next - m_lines.begin())};
 }
 
-std::optional<size_t> OsIniText::FindKey(Range a_range, std::string_view a_key) const
+std::optional<size_t> OsIniText::FindKey(LineRange a_section, std::string_view a_key) const
 {
-    const std::string start = KeyStart(a_key);
-    for (size_t i = a_range.begin; i < a_range.end; ++i) {
+    const std::string start = FormatKeyPrefix(a_key);
+    for (size_t i = a_section.begin; i < a_section.end; ++i) {
         if (strncasecmp(m_lines[i].c_str(), start.c_str(), start.size()) == 0) {
             return i;
         }
@@ -198,13 +202,13 @@ std::optional<size_t> OsIniText::FindKey(Range a_range, std::string_view a_key) 
 
 // Returns the index at which a new key is inserted: after the last key of the section. Comments
 // after the last key usually belong to the next section.
-size_t OsIniText::PlaceForKey(Range a_range) const
+size_t OsIniText::FindLineForNewKey(LineRange a_section) const
 {
-    if (a_range.end == m_lines.size()) {
-        return a_range.end;
+    if (a_section.end == m_lines.size()) {
+        return a_section.end;
     }
-    size_t place = a_range.end;
-    while (place > a_range.begin && !IsKey(m_lines[place - 1])) {
+    size_t place = a_section.end;
+    while (place > a_section.begin && !IsKeyLine(m_lines[place - 1])) {
         place--;
     }
     return place;

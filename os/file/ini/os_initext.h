@@ -14,15 +14,16 @@ class OsIniText {
 public:
     // The maximum size of a file in bytes. A larger file can be read up to this size, but it can't
     // be changed, because its end would be lost when it is written.
-    static constexpr size_t ms_most = 8192;
+    static constexpr size_t ms_maxFileSize = 8192;
 
     OsIniText() = default;
-    // a_file is the content of the file. If it is longer than a_most bytes, the end is ignored.
-    explicit OsIniText(std::string_view a_file, size_t a_most = ms_most);
+    // a_fileContent is the content of the file. If it is longer than a_maxBytes bytes, the end is
+    // ignored.
+    explicit OsIniText(std::string_view a_fileContent, size_t a_maxBytes = ms_maxFileSize);
 
     // Returns false if a_key isn't a valid name for a key: if it is empty, begins with '[' or ';',
     // or is a line number such as "@2" (see Get).
-    static bool CanHold(std::string_view a_key);
+    static bool IsValidKey(std::string_view a_key);
 
     // Calls a_visit for each key, in the order of the file. For keys before the first section,
     // a_section is an empty string.
@@ -34,33 +35,33 @@ public:
     // this object is changed. If a_key is a line number such as "@2", returns the value in this
     // line of the section, regardless of the key's name. The first line is "@0".
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
-    bool Has(std::string_view a_section, std::string_view a_key) const;
+    bool HasKey(std::string_view a_section, std::string_view a_key) const;
     // Set adds a key or changes its value. Delete deletes a key if it exists. If the file is too
     // large, or would become too large, both return false and don't change anything.
     bool Set(std::string_view a_section, std::string_view a_key, std::string_view a_value);
     bool Delete(std::string_view a_section, std::string_view a_key);
 
     // Returns the text to write to the file.
-    std::string ToFile() const;
+    std::string ToFileContent() const;
 
 private:
     // The indexes of the lines of a section, without the line that contains its name. end is the
     // index after the last line.
-    struct Range {
+    struct LineRange {
         size_t begin;
         size_t end;
     };
-    std::optional<Range> FindSection(std::string_view a_section) const;
-    std::optional<size_t> FindKey(Range a_range, std::string_view a_key) const;
-    size_t PlaceForKey(Range a_range) const;
+    std::optional<LineRange> FindSection(std::string_view a_section) const;
+    std::optional<size_t> FindKey(LineRange a_section, std::string_view a_key) const;
+    size_t FindLineForNewKey(LineRange a_section) const;
 
     std::vector<std::string> m_lines;
-    bool m_isCut = false; // the file is too large, and its end is missing
+    bool m_isTruncated = false; // the file is too large, and its end is missing
 };
 
 // Reads a file. Returns std::nullopt if the file doesn't exist or can't be read. If the file is
-// larger than a_most bytes, returns the first a_most + 1 bytes, so that the caller can detect this.
-// *a_isRoots receives true if the file belongs to root and no other user can write to it. a_isRoots
-// may be null.
-std::optional<std::string> OsIniRead(const std::string& a_path, size_t a_most,
-                                     bool* a_isRoots = nullptr);
+// larger than a_maxBytes bytes, returns the first a_maxBytes + 1 bytes, so that the caller can
+// detect this. *a_isWritableOnlyByRoot receives true if the file belongs to root and no other user
+// can write to it. a_isWritableOnlyByRoot may be null.
+std::optional<std::string> OsReadIniFile(const std::string& a_path, size_t a_maxBytes,
+                                         bool* a_isWritableOnlyByRoot = nullptr);

@@ -13,15 +13,15 @@
 #include "os/process/os_costhread.h"
 
 // Returns true if another file system is mounted anywhere below a_folder.
-static bool HoldsMount(const std::string& a_folder)
+static bool ContainsMountPoint(const std::string& a_folder)
 {
     bool holdsOne = false;
     OsForEachEntry(a_folder, [&holdsOne](const OsFolderEntry& a_entry) {
         struct statx state = {};
         if (a_entry.type == OS_FILETYPE_FOLDER) {
             statx(AT_FDCWD, a_entry.path.c_str(), AT_SYMLINK_NOFOLLOW, 0, &state);
-            holdsOne =
-                (state.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0 || HoldsMount(a_entry.path);
+            holdsOne = (state.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0 ||
+                       ContainsMountPoint(a_entry.path);
         }
         return !holdsOne;
     });
@@ -30,7 +30,7 @@ static bool HoldsMount(const std::string& a_folder)
 
 // Returns true if a_folder contains the home folder of a user. Home folders of services are
 // ignored, because they may be in a folder of the drivers.
-static bool HoldsHome(const std::string& a_folder)
+static bool ContainsHomeFolder(const std::string& a_folder)
 {
     constexpr uid_t firstPerson = 1000;
     bool holdsOne = false;
@@ -45,9 +45,9 @@ static bool HoldsHome(const std::string& a_folder)
 
 // A deletion, including everything that is deleted as a result of it. A dry run doesn't delete
 // anything, but continues as if it had.
-class OsRemoval {
+class OsDriverDeletion {
 public:
-    OsRemoval(bool a_isDryRun, std::vector<std::string>* a_steps)
+    OsDriverDeletion(bool a_isDryRun, std::vector<std::string>* a_steps)
         : m_isDryRun(a_isDryRun), m_steps(a_steps)
     {
         m_steps->clear();
@@ -56,8 +56,11 @@ public:
     bool IsDryRun() const { return m_isDryRun; }
     // Returns false if a_driver was already visited. This prevents an endless recursion, because
     // drivers can name each other as accessories.
-    bool Visit(const OsInstallDriverItem* a_driver) { return m_visited.insert(a_driver).second; }
-    void Record(const std::string& a_step) { m_steps->push_back(a_step); }
+    bool MarkIfNotVisited(const OsInstallDriverItem* a_driver)
+    {
+        return m_visited.insert(a_driver).second;
+    }
+    void RecordStep(const std::string& a_description) { m_steps->push_back(a_description); }
     // Returns true if a_path exists and hasn't been deleted by the dry run.
     bool Exists(const std::string& a_path) const
     {
@@ -67,7 +70,7 @@ public:
     // home folder of a user. For a symbolic link, deletes the link but not its target.
     EOSSTS DeleteFolder(const std::string& a_path)
     {
-        if (HoldsMount(a_path) || HoldsHome(a_path)) {
+        if (ContainsMountPoint(a_path) || ContainsHomeFolder(a_path)) {
             OS_LOG_ERROR("others have their files in it...<%s>", a_path.c_str());
             return OS_STS_BUSY;
         }
@@ -91,7 +94,7 @@ constexpr const char* s_brandFolders[] = {"/opt/morva", "/usr/local/lib/twain/mo
 constexpr const char* s_saneList = "/etc/sane.d/dll.conf";
 
 // Combines the results of several steps into one status.
-class Outcome {
+class CombinedStatus {
 public:
     void Add(EOSSTS a_status)
     {
@@ -120,51 +123,53 @@ EOSSTS Run(const std::string& a_program)
     return status == OS_STS_SUCCESS ? child.SpawnWait(limit) : status;
 }
 
-// Runs the driver's uninstall commands that begin with a_prefix. a_step is the start of the
-// recorded description.
-EOSSTS RunCommands(OsRemoval& a_removal, const OsInstallDriverItem& a_driver,
-                   const std::string& a_prefix, const std::string& a_step)
+// Runs the driver's uninstall commands that begin with a_commandPrefix. a_stepDescription is the
+// start of the recorded description.
+EOSSTS RunUninstallCommands(OsDriverDeletion& a_deletion, const OsInstallDriverItem& a_driver,
+                            const std::string& a_commandPrefix,
+                            const std::string& a_stepDescription)
 {
-    Outcome outcome;
+    CombinedStatus outcome;
     for (const std::string& command : a_driver.uninstallCommands) {
-        if (OsIsSameName(command.substr(0, a_prefix.size()), a_prefix)) {
-            const std::string program = command.substr(a_prefix.size());
-            a_removal.Record(a_step + a_driver.name + " - " + command);
+        if (OsEqualsIgnoringCase(command.substr(0, a_commandPrefix.size()), a_commandPrefix)) {
+            const std::string program = command.substr(a_commandPrefix.size());
+            a_deletion.RecordStep(a_stepDescription + a_driver.name + " - " + command);
             // A program that doesn't exist was deleted together with another driver.
-            outcome.Add(a_removal.IsDryRun() || !OsIsThere(program) ? OS_STS_SUCCESS
-                                                                    : Run(program));
+            outcome.Add(a_deletion.IsDryRun() || !OsPathExists(program) ? OS_STS_SUCCESS
+                                                                        : Run(program));
         }
     }
     return outcome.GetStatus();
 }
 
-EOSSTS DeleteModelFolders(OsRemoval& a_removal, const std::string& a_name,
-                          const std::vector<std::string>& a_locations)
+EOSSTS DeleteDriverFolders(OsDriverDeletion& a_deletion, const std::string& a_driverName,
+                           const std::vector<std::string>& a_parentFolders)
 {
-    Outcome outcome;
-    for (const std::string& location : a_locations) {
-        const std::string folder = location + '/' + a_name;
-        if (a_removal.Exists(folder)) {
-            a_removal.Record("delete modeldir folder..........." + a_name + " - " + folder);
-            outcome.Add(a_removal.DeleteFolder(folder));
+    CombinedStatus outcome;
+    for (const std::string& location : a_parentFolders) {
+        const std::string folder = location + '/' + a_driverName;
+        if (a_deletion.Exists(folder)) {
+            a_deletion.RecordStep("delete modeldir folder..........." + a_driverName + " - " +
+                                  folder);
+            outcome.Add(a_deletion.DeleteFolder(folder));
         }
     }
     return outcome.GetStatus();
 }
 
-void DeleteSaneBackend(OsRemoval& a_removal, const std::string& a_name)
+void DeleteSaneBackend(OsDriverDeletion& a_deletion, const std::string& a_driverName)
 {
     const struct {
         std::string path;
         bool isPattern;
     } files[] = {
-        {"/etc/sane.d/" + a_name + ".conf", false},
-        {"/usr/lib/sane/libsane-" + a_name + ".*", true},
-        {"/usr/lib64/sane/libsane-" + a_name + ".*", true},
+        {"/etc/sane.d/" + a_driverName + ".conf", false},
+        {"/usr/lib/sane/libsane-" + a_driverName + ".*", true},
+        {"/usr/lib64/sane/libsane-" + a_driverName + ".*", true},
     };
     for (const auto& [path, isPattern] : files) {
-        a_removal.Record("delete sane......................" + a_name + " - " + path);
-        if (!a_removal.IsDryRun()) {
+        a_deletion.RecordStep("delete sane......................" + a_driverName + " - " + path);
+        if (!a_deletion.IsDryRun()) {
             // An error is ignored: some of these files never exist, and files that remain do no
             // harm.
             std::ignore = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, isPattern);
@@ -173,34 +178,35 @@ void DeleteSaneBackend(OsRemoval& a_removal, const std::string& a_name)
 }
 
 // Deletes the line that contains only the driver's name from SANE's list of backends.
-void CleanSaneList(OsRemoval& a_removal, const std::string& a_name)
+void RemoveFromSaneList(OsDriverDeletion& a_deletion, const std::string& a_driverName)
 {
-    const std::string list = OsInstallReadFile(s_saneList);
+    const std::string list = OsReadFileOrEmpty(s_saneList);
     std::string rest;
     bool isLast = false;
     for (size_t begin = 0, end = 0; begin < list.size(); begin = end) {
         end = std::min(list.find('\n', begin), list.size() - 1) + 1;
         const std::string line = list.substr(begin, end - begin);
-        isLast = line == a_name;
-        rest += isLast || line == a_name + '\n' ? "" : line;
+        isLast = line == a_driverName;
+        rest += isLast || line == a_driverName + '\n' ? "" : line;
     }
     if (rest.size() == list.size()) {
         return;
     }
-    a_removal.Record("clean /etc/sane.d/dll.conf of...." + a_name +
-                     (isLast ? "" : " - \n" + a_name + '\n'));
-    if (!a_removal.IsDryRun()) {
+    a_deletion.RecordStep("clean /etc/sane.d/dll.conf of...." + a_driverName +
+                          (isLast ? "" : " - \n" + a_driverName + '\n'));
+    if (!a_deletion.IsDryRun()) {
         std::ignore = COsFile::ReplaceFile(s_saneList, rest.data(), rest.size()); // logs errors
     }
 }
 
-EOSSTS DeleteProgramGroups(OsRemoval& a_removal, const OsInstallDriverItem& a_driver)
+EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverItem& a_driver)
 {
-    Outcome outcome;
+    CombinedStatus outcome;
     for (const std::string& group : a_driver.programGroups) {
-        if (a_removal.Exists(group)) {
-            a_removal.Record("delete program group folder......" + a_driver.name + " - " + group);
-            outcome.Add(a_removal.DeleteFolder(group));
+        if (a_deletion.Exists(group)) {
+            a_deletion.RecordStep("delete program group folder......" + a_driver.name + " - " +
+                                  group);
+            outcome.Add(a_deletion.DeleteFolder(group));
         }
     }
     return outcome.GetStatus();
@@ -209,7 +215,7 @@ EOSSTS DeleteProgramGroups(OsRemoval& a_removal, const OsInstallDriverItem& a_dr
 // Returns true if this process may delete drivers, which requires root rights. On Windows,
 // PROCESSOR_ARCHITEW6432 is set for a 32-bit program on a 64-bit system. Such a program can't
 // access all folders, so it may not delete drivers, either.
-bool MayRemoveDrivers()
+bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
     return COsThread::IsProcessElevated() && (host == nullptr || *host == '\0');
@@ -217,20 +223,21 @@ bool MayRemoveDrivers()
 
 } // namespace
 
-bool COsInstallImpl::HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
-                                const std::string& a_kind) const
+bool COsInstallImpl::ContainsKnownDriver(const OsDriverDeletion& a_deletion,
+                                         const std::string& a_folder,
+                                         const std::string& a_driverKind) const
 {
-    const auto products = Products();
+    const auto products = GetProductsOfBrand();
     return std::any_of(products.begin(), products.end(), [&](const OsFileProductList* a_product) {
-        return (a_kind.empty() || OsIsSameName(a_product->kind, a_kind)) &&
-               a_removal.Exists(a_folder + '/' + a_product->folder);
+        return (a_driverKind.empty() || OsEqualsIgnoringCase(a_product->kind, a_driverKind)) &&
+               a_deletion.Exists(a_folder + '/' + a_product->folder);
     });
 }
 
-bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
+bool COsInstallImpl::ContainsUnknownDriver(const std::string& a_folder) const
 {
     std::set<std::string> known = {"vuscannerservice"}; // a program that all drivers use
-    for (const OsFileProductList* product : Products()) {
+    for (const OsFileProductList* product : GetProductsOfBrand()) {
         known.insert(product->folder);
     }
     bool hasOne = false;
@@ -243,116 +250,120 @@ bool COsInstallImpl::HasUnknownDriver(const std::string& a_folder) const
     return hasOne;
 }
 
-EOSSTS COsInstallImpl::RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a_driver)
+EOSSTS COsInstallImpl::DeleteDriverAndAccessories(OsDriverDeletion& a_deletion,
+                                                  OsInstallDriverItem* a_driver)
 {
-    if (a_driver == nullptr || !OsIsPlainName(a_driver->name)) {
+    if (a_driver == nullptr || !OsIsSafeFileName(a_driver->name)) {
         return OS_STS_BADARGUMENT;
     }
-    if (!MayRemoveDrivers()) {
+    if (!CanDeleteDrivers()) {
         return OS_STS_ACCESSDENIED;
     }
     if (!a_driver->processes.empty()) {
         return OS_STS_BUSY;
     }
-    if (!a_removal.Visit(a_driver)) {
+    if (!a_deletion.MarkIfNotVisited(a_driver)) {
         return OS_STS_FILENOTFOUND;
     }
     const OsInstallDriverItem& driver = *a_driver;
     const auto isWanted = [&driver](unsigned a_flag) {
         return (driver.deletionFlags & a_flag) != 0;
     };
-    Outcome outcome;
+    CombinedStatus outcome;
     if (isWanted(OS_INSTALLDELETE_ISIS)) {
-        outcome.Add(RunCommands(a_removal, driver, "ISIS=", "delete isis......................"));
+        outcome.Add(
+            RunUninstallCommands(a_deletion, driver, "ISIS=", "delete isis......................"));
     }
     if (isWanted(OS_INSTALLDELETE_BRISKPANEL)) {
-        outcome.Add(
-            RunCommands(a_removal, driver, "BRISKPANEL=", "delete briskpanel................"));
+        outcome.Add(RunUninstallCommands(a_deletion, driver,
+                                         "BRISKPANEL=", "delete briskpanel................"));
     }
     if (isWanted(OS_INSTALLDELETE_CD)) {
-        outcome.Add(RunCommands(a_removal, driver, "CD=", "delete cd........................"));
+        outcome.Add(
+            RunUninstallCommands(a_deletion, driver, "CD=", "delete cd........................"));
     }
     if (isWanted(OS_INSTALLDELETE_FOLDERS)) {
-        outcome.Add(DeleteModelFolders(a_removal, driver.name, m_locations));
-        DeleteSaneBackend(a_removal, driver.name);
+        outcome.Add(DeleteDriverFolders(a_deletion, driver.name, m_locations));
+        DeleteSaneBackend(a_deletion, driver.name);
     }
     if (isWanted(OS_INSTALLDELETE_SANELIST)) {
-        CleanSaneList(a_removal, driver.name);
+        RemoveFromSaneList(a_deletion, driver.name);
     }
     if (isWanted(OS_INSTALLDELETE_PROGRAMGROUPS)) {
-        outcome.Add(DeleteProgramGroups(a_removal, driver));
+        outcome.Add(DeleteProgramGroups(a_deletion, driver));
     }
-    outcome.Add(RemoveAccessories(a_removal, driver));
+    outcome.Add(DeleteAccessoryDrivers(a_deletion, driver));
     if (isWanted(OS_INSTALLDELETE_FLATBEDS)) {
-        outcome.Add(RemoveFlatbeds(a_removal));
+        outcome.Add(DeleteFlatbedDrivers(a_deletion));
     }
     if (isWanted(OS_INSTALLDELETE_BRAND)) {
-        outcome.Add(RemoveBrand(a_removal));
+        outcome.Add(DeleteBrandFolders(a_deletion));
     }
     return outcome.GetStatus();
 }
 
 // Deletes the flatbed drivers that belong to a_driver, unless another sheet-fed driver needs them.
-EOSSTS COsInstallImpl::RemoveAccessories(OsRemoval& a_removal, const OsInstallDriverItem& a_driver)
+EOSSTS COsInstallImpl::DeleteAccessoryDrivers(OsDriverDeletion& a_deletion,
+                                              const OsInstallDriverItem& a_driver)
 {
-    if (HasUnknownDriver(OsInstallDrivers())) {
+    if (ContainsUnknownDriver(OsGetDriversFolder())) {
         return OS_STS_FILENOTFOUND; // the unknown driver may need any of the flatbed drivers
     }
     const auto isNeeded = [&](const std::string& a_model) {
-        return std::any_of(m_drivers.begin(), m_drivers.end(),
-                           [&](const OsInstallDriverItem& a_other) {
-                               return &a_other != &a_driver && OsIsSameName(a_other.kind, "adf") &&
-                                      std::any_of(a_other.models.begin(), a_other.models.end(),
-                                                  [&a_model](const std::string& a_its) {
-                                                      return OsIsSameName(a_its, a_model);
-                                                  });
-                           });
+        return std::any_of(
+            m_drivers.begin(), m_drivers.end(), [&](const OsInstallDriverItem& a_other) {
+                return &a_other != &a_driver && OsEqualsIgnoringCase(a_other.kind, "adf") &&
+                       std::any_of(a_other.models.begin(), a_other.models.end(),
+                                   [&a_model](const std::string& a_its) {
+                                       return OsEqualsIgnoringCase(a_its, a_model);
+                                   });
+            });
     };
-    Outcome outcome;
+    CombinedStatus outcome;
     for (const std::string& model : a_driver.models) {
         OsInstallDriverItem* accessory = isNeeded(model) ? nullptr : FindDriver(model.c_str());
         if (accessory != nullptr && accessory != &a_driver &&
-            OsIsSameName(accessory->kind, "flatbed")) {
+            OsEqualsIgnoringCase(accessory->kind, "flatbed")) {
             accessory->deletionFlags = a_driver.deletionFlags;
-            outcome.Add(RemoveDriver(a_removal, accessory));
+            outcome.Add(DeleteDriverAndAccessories(a_deletion, accessory));
         }
     }
     return outcome.GetStatus();
 }
 
-EOSSTS COsInstallImpl::RemoveFlatbeds(OsRemoval& a_removal)
+EOSSTS COsInstallImpl::DeleteFlatbedDrivers(OsDriverDeletion& a_deletion)
 {
-    const std::string drivers = OsInstallDrivers();
-    if (HasProduct(a_removal, drivers, "adf") || HasUnknownDriver(drivers)) {
+    const std::string drivers = OsGetDriversFolder();
+    if (ContainsKnownDriver(a_deletion, drivers, "adf") || ContainsUnknownDriver(drivers)) {
         return OS_STS_FILENOTFOUND;
     }
-    Outcome outcome;
+    CombinedStatus outcome;
     for (OsInstallDriverItem& driver : m_drivers) {
-        if (OsIsSameName(driver.kind, "flatbed")) {
+        if (OsEqualsIgnoringCase(driver.kind, "flatbed")) {
             driver.deletionFlags = OS_INSTALLDELETE_ALL;
-            outcome.Add(RemoveDriver(a_removal, &driver));
+            outcome.Add(DeleteDriverAndAccessories(a_deletion, &driver));
         }
     }
     return outcome.GetStatus();
 }
 
-EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
+EOSSTS COsInstallImpl::DeleteBrandFolders(OsDriverDeletion& a_deletion)
 {
     const auto hasDriver = [&](const std::string& a_folder) {
-        return HasProduct(a_removal, a_folder, "") || HasUnknownDriver(a_folder);
+        return ContainsKnownDriver(a_deletion, a_folder, "") || ContainsUnknownDriver(a_folder);
     };
     // If the caller knows no product of the configured brand, the folders may belong to other
     // software. If a driver remains installed, it needs the files that all drivers share in these
     // folders.
-    if (Products().empty() || hasDriver(OsInstallDrivers())) {
+    if (GetProductsOfBrand().empty() || hasDriver(OsGetDriversFolder())) {
         return OS_STS_FILENOTFOUND;
     }
-    Outcome outcome;
-    for (const std::string& folder : OsBrandPaths(s_brandFolders)) {
-        if (a_removal.Exists(folder) && !hasDriver(folder)) {
-            a_removal.Record("delete brand folder.............." + OsInstallBrand() + " - " +
-                             folder);
-            outcome.Add(a_removal.DeleteFolder(folder));
+    CombinedStatus outcome;
+    for (const std::string& folder : OsReplaceBrandInPaths(s_brandFolders)) {
+        if (a_deletion.Exists(folder) && !hasDriver(folder)) {
+            a_deletion.RecordStep("delete brand folder.............." + OsGetInstallBrand() +
+                                  " - " + folder);
+            outcome.Add(a_deletion.DeleteFolder(folder));
         }
     }
     return outcome.GetStatus();
@@ -361,8 +372,8 @@ EOSSTS COsInstallImpl::RemoveBrand(OsRemoval& a_removal)
 EOSSTS COsInstallImpl::DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                                     const char* const** a_steps)
 {
-    OsRemoval removal(a_isDryRun, &m_steps);
-    const EOSSTS status = RemoveDriver(removal, a_driver);
+    OsDriverDeletion removal(a_isDryRun, &m_steps);
+    const EOSSTS status = DeleteDriverAndAccessories(removal, a_driver);
     if (a_steps != nullptr) {
         m_stepPointers.clear();
         for (const std::string& step : m_steps) {
@@ -376,14 +387,14 @@ EOSSTS COsInstallImpl::DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryR
 
 EOSSTS COsInstallImpl::DeleteFlatbeds(bool a_isDryRun)
 {
-    OsRemoval removal(a_isDryRun, &m_steps);
-    return RemoveFlatbeds(removal);
+    OsDriverDeletion removal(a_isDryRun, &m_steps);
+    return DeleteFlatbedDrivers(removal);
 }
 
 EOSSTS COsInstallImpl::DeleteBrand(bool a_isDryRun)
 {
-    OsRemoval removal(a_isDryRun, &m_steps);
-    return RemoveBrand(removal);
+    OsDriverDeletion removal(a_isDryRun, &m_steps);
+    return DeleteBrandFolders(removal);
 }
 
 EOSSTS COsInstallImpl::DeleteProgramGroup(OsInstallDriverItem* a_driver, bool a_isDryRun)
@@ -391,6 +402,6 @@ EOSSTS COsInstallImpl::DeleteProgramGroup(OsInstallDriverItem* a_driver, bool a_
     if (a_driver == nullptr) {
         return OS_STS_FAILED;
     }
-    OsRemoval removal(a_isDryRun, &m_steps);
+    OsDriverDeletion removal(a_isDryRun, &m_steps);
     return DeleteProgramGroups(removal, *a_driver);
 }

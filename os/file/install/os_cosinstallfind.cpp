@@ -13,23 +13,23 @@
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
 
-std::string OsInstallBrand()
+std::string OsGetInstallBrand()
 {
     return COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_COMPANY_NAME_SHORT);
 }
 
-std::string OsInstallReadFile(const std::string& a_path)
+std::string OsReadFileOrEmpty(const std::string& a_path)
 {
     char* text = nullptr;
     uint32_t length = 0;
     // If the file can't be read, the result is an empty string.
     std::ignore = COsFile::ReadFile(a_path.c_str(), &text, true, 0, &length);
-    const std::string result(OsStrOr(text), length);
+    const std::string result(OsStrOrDefault(text), length);
     OsMemFree(text);
     return result;
 }
 
-bool OsIsSameName(const std::string& a_left, const std::string& a_right)
+bool OsEqualsIgnoringCase(const std::string& a_left, const std::string& a_right)
 {
     return strcasecmp(a_left.c_str(), a_right.c_str()) == 0;
 }
@@ -48,22 +48,23 @@ constexpr const char* s_locations[] = {
     "/usr/local/lib64/libtwaindsm.so",
     "/var/morva",
 };
-constexpr std::string_view s_brandWord = "morva"; // the word that OsBrandPaths replaces
+constexpr std::string_view s_brandWord = "morva"; // the word that OsReplaceBrandInPaths replaces
 
-// Returns the folder in which old versions of the driver a_name wrote their logs.
-std::string LegacyLogFolder(const std::string& a_name)
+// Returns the folder in which old versions of the driver a_driverName wrote their logs.
+std::string GetLegacyLogFolder(const std::string& a_driverName)
 {
-    const std::string brand = OsInstallBrand();
-    return "/var/" + (OsIsSameName(brand, "morva") ? "tav_morva" : brand) + '/' + a_name;
+    const std::string brand = OsGetInstallBrand();
+    return "/var/" + (OsEqualsIgnoringCase(brand, "morva") ? "tav_morva" : brand) + '/' +
+           a_driverName;
 }
 
 // Returns the hardware IDs of all connected USB devices, such as "USB\VID_1234&PID_5678".
-std::vector<std::string> ReadUsbDevices()
+std::vector<std::string> ReadConnectedHardwareIds()
 {
     std::vector<std::string> ids;
     OsForEachEntry("/sys/bus/usb/devices", [&ids](const OsFolderEntry& a_entry) {
-        const std::string vendor = OsInstallReadFile(a_entry.path + "/idVendor").substr(0, 4);
-        const std::string product = OsInstallReadFile(a_entry.path + "/idProduct").substr(0, 4);
+        const std::string vendor = OsReadFileOrEmpty(a_entry.path + "/idVendor").substr(0, 4);
+        const std::string product = OsReadFileOrEmpty(a_entry.path + "/idProduct").substr(0, 4);
         if (!vendor.empty() && !product.empty()) {
             ids.push_back("USB\\VID_" + vendor + "&PID_" + product);
         }
@@ -73,16 +74,16 @@ std::vector<std::string> ReadUsbDevices()
 }
 
 template <size_t Size>
-std::vector<std::string> ReadList(const char (&a_texts)[Size][64])
+std::vector<std::string> ToStringVector(const char (&a_strings)[Size][64])
 {
     std::vector<std::string> result;
-    for (size_t i = 0; i < Size && a_texts[i][0] != '\0'; ++i) {
-        result.emplace_back(a_texts[i]);
+    for (size_t i = 0; i < Size && a_strings[i][0] != '\0'; ++i) {
+        result.emplace_back(a_strings[i]);
     }
     return result;
 }
 
-std::string WithoutHexPrefix(std::string a_id)
+std::string RemoveHexPrefix(std::string a_id)
 {
     for (size_t at; (at = a_id.find("0x")) != std::string::npos;) {
         a_id.erase(at, 2);
@@ -91,31 +92,32 @@ std::string WithoutHexPrefix(std::string a_id)
 }
 
 // Returns a description of the driver that contains only the data of the product list.
-OsInstallDriverItem Describe(const OsFileProductList& a_product)
+OsInstallDriverItem CreateDriverItem(const OsFileProductList& a_product)
 {
     OsInstallDriverItem item;
     item.name = a_product.folder;
     item.kind = a_product.kind;
-    item.models = ReadList(a_product.models);
+    item.models = ToStringVector(a_product.models);
     for (const OsFileProductList::Device& device : a_product.devices) {
         if (device.vendorId[0] == '\0') {
             break;
         }
         item.deviceNames.emplace_back(device.name);
-        item.hardwareIds.push_back("USB\\VID_" + WithoutHexPrefix(device.vendorId) + "&PID_" +
-                                   WithoutHexPrefix(device.productId));
+        item.hardwareIds.push_back("USB\\VID_" + RemoveHexPrefix(device.vendorId) + "&PID_" +
+                                   RemoveHexPrefix(device.productId));
     }
     return item;
 }
 
-void ReadSetupFile(const std::string& a_path, OsInstallDriverItem* a_item)
+void ReadSetupFile(const std::string& a_path, OsInstallDriverItem* a_driver)
 {
     const struct {
         const char* key;
         std::string* value;
-    } keys[] = {
-        {"CD=", &a_item->cd}, {"Dialog=", &a_item->dialog}, {"PublisherName=", &a_item->publisher}};
-    std::string text = OsInstallReadFile(a_path);
+    } keys[] = {{"CD=", &a_driver->cd},
+                {"Dialog=", &a_driver->dialog},
+                {"PublisherName=", &a_driver->publisher}};
+    std::string text = OsReadFileOrEmpty(a_path);
     char* rest = nullptr;
     for (const char* line = COsString::SStrTok(text.data(), "\r\n", &rest); line != nullptr;
          line = COsString::SStrTok(nullptr, "\r\n", &rest)) {
@@ -128,55 +130,58 @@ void ReadSetupFile(const std::string& a_path, OsInstallDriverItem* a_item)
 }
 
 // Reads the setup file in the driver's folder and searches for its uninstall script.
-void LookIntoFolder(const std::string& a_folder, OsInstallDriverItem* a_item)
+void ReadDriverFolder(const std::string& a_folder, OsInstallDriverItem* a_driver)
 {
-    ReadSetupFile(a_folder + "/lib/setup.txt", a_item);
+    ReadSetupFile(a_folder + "/lib/setup.txt", a_driver);
     const std::string script = a_folder + "/install/uninstall.sh";
     if (COsFile::Exists(script.c_str())) {
-        a_item->uninstallCommands = {"CD=" + script};
-        a_item->status = "uninstallcd";
+        a_driver->uninstallCommands = {"CD=" + script};
+        a_driver->status = "uninstallcd";
     }
 }
 
-// Adds the processes in a_users that have files of the driver open.
-void AttachProcesses(const std::vector<OsFileAndProcess>& a_users, OsInstallDriverItem* a_item)
+// Adds the processes in a_processes that have files of the driver open.
+void AddProcessesUsingDriver(const std::vector<OsFileAndProcess>& a_processes,
+                             OsInstallDriverItem* a_driver)
 {
-    const std::string folder = '/' + a_item->name + '/';
-    for (const OsFileAndProcess& user : a_users) {
+    const std::string folder = '/' + a_driver->name + '/';
+    for (const OsFileAndProcess& user : a_processes) {
         if (std::strstr(user.file, folder.c_str()) != nullptr &&
-            !OsHasProcess(a_item->processes, user.processId)) {
-            a_item->processes.push_back(user);
-            a_item->status = "inuse";
+            !OsContainsProcess(a_driver->processes, user.processId)) {
+            a_driver->processes.push_back(user);
+            a_driver->status = "inuse";
         }
     }
 }
 
-bool IsConnected(const OsInstallDriverItem& a_item, const std::vector<std::string>& a_usbDevices)
+bool IsScannerConnected(const OsInstallDriverItem& a_driver,
+                        const std::vector<std::string>& a_connectedHardwareIds)
 {
     return std::any_of(
-        a_item.hardwareIds.begin(), a_item.hardwareIds.end(), [&](const std::string& a_id) {
-            return std::any_of(
-                a_usbDevices.begin(), a_usbDevices.end(), [&a_id](const std::string& a_device) {
-                    return COsString::StrIstr(a_id.c_str(), a_device.c_str()) != nullptr;
-                });
+        a_driver.hardwareIds.begin(), a_driver.hardwareIds.end(), [&](const std::string& a_id) {
+            return std::any_of(a_connectedHardwareIds.begin(), a_connectedHardwareIds.end(),
+                               [&a_id](const std::string& a_device) {
+                                   return COsString::StrIstr(a_id.c_str(), a_device.c_str()) !=
+                                          nullptr;
+                               });
         });
 }
 
 } // namespace
 
-std::string OsInstallDrivers() { return "/opt/" + OsStrLower(OsInstallBrand()); }
+std::string OsGetDriversFolder() { return "/opt/" + OsToLower(OsGetInstallBrand()); }
 
-std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
+std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths)
 {
-    const std::string brand = OsInstallBrand();
+    const std::string brand = OsGetInstallBrand();
     std::vector<std::string> result;
-    if (!OsIsPlainName(brand)) {
+    if (!OsIsSafeFileName(brand)) {
         OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
         return result;
     }
     // The drivers' own installer uses the brand in lower case. Installers of other companies use
     // its original spelling, so both must be searched.
-    std::vector<std::string> names = {OsStrLower(brand)};
+    std::vector<std::string> names = {OsToLower(brand)};
     if (brand != names.front() && names.front() != s_brandWord) {
         names.push_back(brand);
     }
@@ -193,13 +198,13 @@ std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths)
     return result;
 }
 
-std::vector<const OsFileProductList*> COsInstallImpl::Products() const
+std::vector<const OsFileProductList*> COsInstallImpl::GetProductsOfBrand() const
 {
-    const std::string brand = OsInstallBrand();
+    const std::string brand = OsGetInstallBrand();
     std::vector<const OsFileProductList*> products;
     for (const OsFileProductList* product = m_products;
          product != nullptr && product->brand[0] != '\0'; ++product) {
-        if (OsIsSameName(product->brand, brand) && OsIsPlainName(product->folder)) {
+        if (OsEqualsIgnoringCase(product->brand, brand) && OsIsSafeFileName(product->folder)) {
             products.push_back(product);
         }
     }
@@ -209,7 +214,7 @@ std::vector<const OsFileProductList*> COsInstallImpl::Products() const
 EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
 {
     m_drivers.clear();
-    m_locations = OsBrandPaths(s_locations);
+    m_locations = OsReplaceBrandInPaths(s_locations);
     if (m_locations.empty()) {
         return OS_STS_FAILED;
     }
@@ -218,33 +223,33 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
                       [](const std::string& a_path) { return a_path.starts_with("/var/"); });
     }
     std::vector<OsFileAndProcess> users;
-    if (!OsFindFileUsers(m_locations, false, SIZE_MAX, &users)) {
+    if (!OsFindProcessesWithOpenFiles(m_locations, false, SIZE_MAX, &users)) {
         OS_LOG_ERROR("nobody can tell which programs use the drivers...");
     }
-    const std::vector<std::string> usbDevices = ReadUsbDevices();
+    const std::vector<std::string> usbDevices = ReadConnectedHardwareIds();
 
     // Each successful check overwrites the status, so the status describes the last of them.
-    for (const OsFileProductList* product : Products()) {
-        OsInstallDriverItem item = Describe(*product);
-        const std::string folder = OsInstallDrivers() + '/' + item.name;
+    for (const OsFileProductList* product : GetProductsOfBrand()) {
+        OsInstallDriverItem item = CreateDriverItem(*product);
+        const std::string folder = OsGetDriversFolder() + '/' + item.name;
         const bool hasFolder = COsFile::Exists(folder.c_str());
         if (hasFolder) {
             item.status = "folder";
         }
         item.hasLegacyLog =
-            !a_ignoreLogFolders && COsFile::Exists(LegacyLogFolder(item.name).c_str());
+            !a_ignoreLogFolders && COsFile::Exists(GetLegacyLogFolder(item.name).c_str());
         if (item.hasLegacyLog) {
             item.status = "legacylog";
         }
-        AttachProcesses(users, &item);
+        AddProcessesUsingDriver(users, &item);
         if (hasFolder) {
-            LookIntoFolder(folder, &item);
+            ReadDriverFolder(folder, &item);
         }
-        item.isOnline = IsConnected(item, usbDevices);
+        item.isOnline = IsScannerConnected(item, usbDevices);
         if (item.isOnline) {
             item.status = "online";
         }
-        if (item.status.empty() && IsMissingAccessory(item)) {
+        if (item.status.empty() && IsFlatbedWithMissingModel(item)) {
             item.status = "flatbed";
         }
         if (!item.status.empty()) {
@@ -256,10 +261,10 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
 
 // Returns true if the driver is for flatbeds, and at least one of its models hasn't been found yet.
 // Such a driver may have been installed together with another driver, without its own folder.
-bool COsInstallImpl::IsMissingAccessory(const OsInstallDriverItem& a_item)
+bool COsInstallImpl::IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver)
 {
-    return OsIsSameName(a_item.kind, "flatbed") &&
-           std::any_of(a_item.models.begin(), a_item.models.end(),
+    return OsEqualsIgnoringCase(a_driver.kind, "flatbed") &&
+           std::any_of(a_driver.models.begin(), a_driver.models.end(),
                        [this](const std::string& a_model) {
                            return FindDriver(a_model.c_str()) == nullptr;
                        });
@@ -271,7 +276,7 @@ OsInstallDriverItem* COsInstallImpl::FindDriver(const char* a_name)
         return nullptr;
     }
     const auto hasName = [a_name](const std::string& a_text) {
-        return OsIsSameName(a_text, a_name);
+        return OsEqualsIgnoringCase(a_text, a_name);
     };
     const auto found =
         std::find_if(m_drivers.begin(), m_drivers.end(), [&](const OsInstallDriverItem& a_item) {

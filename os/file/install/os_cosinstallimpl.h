@@ -8,21 +8,21 @@
 
 #include "os/file/install/os_cosinstall.h"
 
-class OsRemoval;
+class OsDriverDeletion;
 
 // The implementation of COsInstall. Functions without a comment are described there.
 class COsInstallImpl {
 public:
-    static constexpr const char* ms_missing = "m_posinstallimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posinstallimpl is null...";
 
     explicit COsInstallImpl(const OsFileProductList* a_products) : m_products(a_products) {}
 
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
-    // GetDriver, GetProcess and GetProgramGroup return the first element if a_isFirst is true,
-    // otherwise the next one. They return null after the last element.
-    OsInstallDriverItem* GetDriver(bool a_isFirst);
-    const OsFileAndProcess* GetProcess(const OsInstallDriverItem* a_driver, bool a_isFirst);
-    const char* GetProgramGroup(const OsInstallDriverItem* a_driver, bool a_isFirst);
+    // GetNextDriver, GetNextProcess and GetNextProgramGroup return the first element if a_restart
+    // is true, otherwise the next one. They return null after the last element.
+    OsInstallDriverItem* GetNextDriver(bool a_restart);
+    const OsFileAndProcess* GetNextProcess(const OsInstallDriverItem* a_driver, bool a_restart);
+    const char* GetNextProgramGroup(const OsInstallDriverItem* a_driver, bool a_restart);
     OsInstallDriverItem* FindDriver(const char* a_name);
 
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
@@ -33,24 +33,26 @@ public:
 
 private:
     // Returns the products in m_products that belong to the configured brand.
-    std::vector<const OsFileProductList*> Products() const;
-    // Returns true if a_folder contains the driver of a product of the configured brand. If a_kind
-    // is "adf" or "flatbed", only searches for drivers of this kind. If a_kind is empty, searches
-    // for all drivers. Drivers that a_removal has deleted in its dry run are ignored.
-    bool HasProduct(const OsRemoval& a_removal, const std::string& a_folder,
-                    const std::string& a_kind) const;
+    std::vector<const OsFileProductList*> GetProductsOfBrand() const;
+    // Returns true if a_folder contains the driver of a product of the configured brand. If
+    // a_driverKind is "adf" or "flatbed", only searches for drivers of this kind. If a_driverKind
+    // is empty, searches for all drivers. Drivers that a_deletion has deleted in its dry run are
+    // ignored.
+    bool ContainsKnownDriver(const OsDriverDeletion& a_deletion, const std::string& a_folder,
+                             const std::string& a_driverKind) const;
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
     // can happen if the caller is older than the driver.
-    bool HasUnknownDriver(const std::string& a_folder) const;
-    // Returns true if a_item is a flatbed driver and at least one of its models hasn't been found
+    bool ContainsUnknownDriver(const std::string& a_folder) const;
+    // Returns true if a_driver is a flatbed driver and at least one of its models hasn't been found
     // yet. Such a driver is listed even if it has no folder, because it may have been installed
     // together with another driver.
-    bool IsMissingAccessory(const OsInstallDriverItem& a_item);
+    bool IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver);
 
-    EOSSTS RemoveDriver(OsRemoval& a_removal, OsInstallDriverItem* a_driver);
-    EOSSTS RemoveAccessories(OsRemoval& a_removal, const OsInstallDriverItem& a_driver);
-    EOSSTS RemoveFlatbeds(OsRemoval& a_removal);
-    EOSSTS RemoveBrand(OsRemoval& a_removal);
+    EOSSTS DeleteDriverAndAccessories(OsDriverDeletion& a_deletion, OsInstallDriverItem* a_driver);
+    EOSSTS DeleteAccessoryDrivers(OsDriverDeletion& a_deletion,
+                                  const OsInstallDriverItem& a_driver);
+    EOSSTS DeleteFlatbedDrivers(OsDriverDeletion& a_deletion);
+    EOSSTS DeleteBrandFolders(OsDriverDeletion& a_deletion);
 
     const OsFileProductList* const m_products;
     std::vector<std::string> m_locations; // paths at which drivers can be installed
@@ -58,16 +60,18 @@ private:
     std::vector<std::string> m_steps;        // descriptions of the steps of the last deletion
     std::vector<const char*> m_stepPointers; // m_steps in the form that DeleteDriver returns
 
-    // The indexes of the elements that GetDriver, GetProcess and GetProgramGroup will return next.
-    size_t m_driver = 0;
-    size_t m_process = 0;
-    size_t m_programGroup = 0;
+    // The indexes of the elements that GetNextDriver, GetNextProcess and GetNextProgramGroup will
+    // return next.
+    size_t m_nextDriver = 0;
+    size_t m_nextProcess = 0;
+    size_t m_nextProgramGroup = 0;
 };
 
-std::string OsInstallBrand();   // returns the name of the configured brand
-std::string OsInstallDrivers(); // returns the folder that contains a folder for each driver
+std::string OsGetInstallBrand();  // returns the name of the configured brand
+std::string OsGetDriversFolder(); // returns the folder that contains a folder for each driver
 // Returns a_paths with the word "morva" replaced by the name of the configured brand. Returns an
 // empty list if this name can't be used in a path.
-std::vector<std::string> OsBrandPaths(std::span<const char* const> a_paths);
-bool OsIsSameName(const std::string& a_left, const std::string& a_right); // ignores the case
-std::string OsInstallReadFile(const std::string& a_path); // returns an empty string after an error
+std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths);
+bool OsEqualsIgnoringCase(const std::string& a_left,
+                          const std::string& a_right);    // ignores the case
+std::string OsReadFileOrEmpty(const std::string& a_path); // returns an empty string after an error

@@ -28,7 +28,7 @@
 #include <numeric>
 
 // The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
-struct OsRotationLevel {
+struct OsRotationTables {
     // The high and the low rotations, in groups with the same first symbol. Each group of high
     // rotations has an unused element at its end, and each group of low rotations has one at its
     // start. Sweep writes to this element even if the rotation doesn't belong to the group, and
@@ -59,13 +59,13 @@ struct Text {
 // Finds the valleys of a text (see the start of this file), and counts its high and low rotations
 // by their first symbol.
 template <class Symbol>
-void FindValleys(const Text<Symbol>& a_text, OsRotationLevel& a_level)
+void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
     const Symbol* const symbols = a_text.symbols;
     const uint32_t length = a_text.length;
-    a_level.highEnd.assign(a_text.alphabet, 0);
-    a_level.lowEnd.assign(a_text.alphabet, 0);
-    a_level.valleys.resize(length / 2 + 1);
+    a_tables.highEnd.assign(a_text.alphabet, 0);
+    a_tables.lowEnd.assign(a_text.alphabet, 0);
+    a_tables.valleys.resize(length / 2 + 1);
 
     uint32_t first = 0; // the start of a rotation that is certainly high
     while (symbols[first] <= symbols[first + 1]) {
@@ -75,76 +75,78 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationLevel& a_level)
     uint32_t isNextLow = 0;
     for (uint32_t start = first + length; start-- > first;) {
         const uint32_t isLow = symbols[start] < symbols[start + 1] + isNextLow;
-        a_level.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
+        a_tables.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
-        a_level.lowEnd[symbols[start]] += isLow;
-        ++a_level.highEnd[symbols[start]]; // counts all rotations; LayOut subtracts the low ones
+        a_tables.lowEnd[symbols[start]] += isLow;
+        ++a_tables.highEnd[symbols[start]]; // counts all rotations; ComputeGroupBounds subtracts
+                                            // the low ones
         isNextLow = isLow;
     }
-    a_level.valleys.resize(valleys);
+    a_tables.valleys.resize(valleys);
 }
 
 // Converts the numbers of high and low rotations, which FindValleys has counted, into the start and
 // the end of each group.
-void LayOut(OsRotationLevel& a_level)
+void ComputeGroupBounds(OsRotationTables& a_tables)
 {
-    const size_t alphabet = a_level.highEnd.size();
-    a_level.highBegin.resize(alphabet);
-    a_level.lowBegin.resize(alphabet);
+    const size_t alphabet = a_tables.highEnd.size();
+    a_tables.highBegin.resize(alphabet);
+    a_tables.lowBegin.resize(alphabet);
     uint32_t high = 0;
     uint32_t low = 0;
     for (size_t symbol = 0; symbol < alphabet; ++symbol) {
-        const uint32_t lows = a_level.lowEnd[symbol];
-        a_level.highBegin[symbol] = high;
-        high += a_level.highEnd[symbol] - lows + 1;
+        const uint32_t lows = a_tables.lowEnd[symbol];
+        a_tables.highBegin[symbol] = high;
+        high += a_tables.highEnd[symbol] - lows + 1;
         low += lows + 1;
-        a_level.lowEnd[symbol] = low;
+        a_tables.lowEnd[symbol] = low;
     }
-    a_level.highs.resize(high);
-    a_level.lows.resize(low);
+    a_tables.highs.resize(high);
+    a_tables.lows.resize(low);
 }
 
-// Sorts all rotations. The sorted valleys must be in a_level.sorted. Calls a_take for each
+// Sorts all rotations. The sorted valleys must be in a_tables.sorted. Calls a_visit for each
 // rotation, from the largest to the smallest, with three arguments: the start of the rotation, the
 // symbol before this start, and whether the rotation is a valley.
 template <class Symbol, class Take>
-void Sweep(const Text<Symbol>& a_text, OsRotationLevel& a_level, const Take& a_take)
+void SortRotationsFromValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables,
+                              const Take& a_visit)
 {
     const Symbol* const symbols = a_text.symbols;
     const auto previous = [last = a_text.length - 1](uint32_t a_start) {
         return a_start == 0 ? last : a_start - 1;
     };
-    a_level.highEnd = a_level.highBegin;
-    a_level.lowBegin = a_level.lowEnd;
-    uint32_t* const highs = a_level.highs.data();
-    uint32_t* const highEnd = a_level.highEnd.data();
-    const uint32_t* valley = a_level.sorted.data() + 1;
+    a_tables.highEnd = a_tables.highBegin;
+    a_tables.lowBegin = a_tables.lowEnd;
+    uint32_t* const highs = a_tables.highs.data();
+    uint32_t* const highEnd = a_tables.highEnd.data();
+    const uint32_t* valley = a_tables.sorted.data() + 1;
     for (uint32_t symbol = 0; symbol < a_text.alphabet; ++symbol) {
-        for (uint32_t i = a_level.highBegin[symbol]; i < highEnd[symbol]; ++i) {
+        for (uint32_t i = a_tables.highBegin[symbol]; i < highEnd[symbol]; ++i) {
             const uint32_t start = previous(highs[i]);
             const uint32_t before = symbols[start];
             highs[highEnd[before]] = start;
             highEnd[before] += before >= symbol;
         }
-        for (; valley <= a_level.sorted.data() + a_level.sortedEnd[symbol]; ++valley) {
+        for (; valley <= a_tables.sorted.data() + a_tables.sortedEnd[symbol]; ++valley) {
             const uint32_t start = previous(*valley);
             highs[highEnd[symbols[start]]++] = start;
         }
     }
-    uint32_t* const lows = a_level.lows.data();
-    uint32_t* const lowBegin = a_level.lowBegin.data();
+    uint32_t* const lows = a_tables.lows.data();
+    uint32_t* const lowBegin = a_tables.lowBegin.data();
     for (uint32_t symbol = a_text.alphabet; symbol-- > 0;) {
-        for (uint32_t i = a_level.lowEnd[symbol]; i-- > lowBegin[symbol];) {
+        for (uint32_t i = a_tables.lowEnd[symbol]; i-- > lowBegin[symbol];) {
             const uint32_t start = previous(lows[i]);
             const uint32_t before = symbols[start];
-            a_take(lows[i], before, before > symbol);
+            a_visit(lows[i], before, before > symbol);
             lows[lowBegin[before] - 1] = start;
             lowBegin[before] -= before <= symbol;
         }
-        for (uint32_t i = highEnd[symbol]; i-- > a_level.highBegin[symbol];) {
+        for (uint32_t i = highEnd[symbol]; i-- > a_tables.highBegin[symbol];) {
             const uint32_t start = previous(highs[i]);
             const uint32_t before = symbols[start];
-            a_take(highs[i], before, false);
+            a_visit(highs[i], before, false);
             lows[lowBegin[before] - 1] = start;
             lowBegin[before] -= before < symbol;
         }
@@ -153,17 +155,17 @@ void Sweep(const Text<Symbol>& a_text, OsRotationLevel& a_level, const Take& a_t
 
 // Sorts the valleys (see the start of this file) by their first symbol only.
 template <class Symbol>
-void SortByFirstSymbol(const Text<Symbol>& a_text, OsRotationLevel& a_level)
+void SortValleysByFirstSymbol(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
-    std::vector<uint32_t>& end = a_level.sortedEnd;
+    std::vector<uint32_t>& end = a_tables.sortedEnd;
     end.assign(a_text.alphabet + 1, 0);
-    for (const uint32_t valley : a_level.valleys) {
+    for (const uint32_t valley : a_tables.valleys) {
         ++end[a_text.symbols[valley] + 1];
     }
     std::partial_sum(end.begin(), end.end(), end.begin());
-    a_level.sorted.resize(a_level.valleys.size() + 1);
-    for (const uint32_t valley : a_level.valleys) {
-        a_level.sorted[++end[a_text.symbols[valley]]] = valley;
+    a_tables.sorted.resize(a_tables.valleys.size() + 1);
+    for (const uint32_t valley : a_tables.valleys) {
+        a_tables.sorted[++end[a_text.symbols[valley]]] = valley;
     }
 }
 
@@ -171,52 +173,53 @@ void SortByFirstSymbol(const Text<Symbol>& a_text, OsRotationLevel& a_level)
 // same text up to the next valley get the same number. Returns how many different numbers there
 // are.
 template <class Symbol>
-uint32_t Number(const Text<Symbol>& a_text, OsRotationLevel& a_level)
+uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 {
-    a_level.lengths.resize(a_text.length / 2 + 1);
-    a_level.numbers.resize(a_text.length / 2 + 1);
-    uint32_t next = a_level.valleys.back();
-    for (const uint32_t valley : a_level.valleys) {
-        a_level.lengths[valley / 2] = next > valley ? next - valley : next + a_text.length - valley;
+    a_tables.lengths.resize(a_text.length / 2 + 1);
+    a_tables.numbers.resize(a_text.length / 2 + 1);
+    uint32_t next = a_tables.valleys.back();
+    for (const uint32_t valley : a_tables.valleys) {
+        a_tables.lengths[valley / 2] =
+            next > valley ? next - valley : next + a_text.length - valley;
         next = valley;
     }
     uint32_t number = 0;
-    uint32_t last = a_level.sorted[1];
-    for (size_t row = 1; row < a_level.sorted.size(); ++row) {
-        const uint32_t valley = a_level.sorted[row];
-        const uint32_t length = a_level.lengths[valley / 2];
+    uint32_t last = a_tables.sorted[1];
+    for (size_t row = 1; row < a_tables.sorted.size(); ++row) {
+        const uint32_t valley = a_tables.sorted[row];
+        const uint32_t length = a_tables.lengths[valley / 2];
         const Symbol* const text = a_text.symbols + valley;
-        number += length != a_level.lengths[last / 2] ||
+        number += length != a_tables.lengths[last / 2] ||
                   !std::equal(text, text + length + 1, a_text.symbols + last);
-        a_level.numbers[valley / 2] = number;
+        a_tables.numbers[valley / 2] = number;
         last = valley;
     }
     return number + 1;
 }
 
-using Levels = std::vector<std::unique_ptr<OsRotationLevel>>;
+using Levels = std::vector<std::unique_ptr<OsRotationTables>>;
 
 // Sorts the valleys of a text, which Sweep needs to sort all rotations. a_depth is the depth of the
 // recursion and the index of the level that is returned.
 template <class Symbol>
-OsRotationLevel& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
+OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
     if (a_levels.size() == a_depth) {
-        a_levels.push_back(std::make_unique<OsRotationLevel>());
+        a_levels.push_back(std::make_unique<OsRotationTables>());
     }
-    OsRotationLevel& level = *a_levels[a_depth];
+    OsRotationTables& level = *a_levels[a_depth];
     FindValleys(a_text, level);
-    LayOut(level);
-    SortByFirstSymbol(a_text, level);
+    ComputeGroupBounds(level);
+    SortValleysByFirstSymbol(a_text, level);
     const uint32_t count = static_cast<uint32_t>(level.valleys.size());
     // Sweep has read level.sorted completely before it first calls the lambda, which overwrites it.
     uint32_t row = count;
-    Sweep(a_text, level, [&](uint32_t a_start, uint32_t, bool a_isValley) {
+    SortRotationsFromValleys(a_text, level, [&](uint32_t a_start, uint32_t, bool a_isValley) {
         level.sorted[row] = a_start;
         row -= a_isValley;
     });
 
-    const uint32_t numbers = Number(a_text, level);
+    const uint32_t numbers = NumberValleys(a_text, level);
     if (numbers == count) {
         return level;
     }
@@ -226,9 +229,10 @@ OsRotationLevel& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_
     }
     const Text<uint32_t> text = {level.text.data(), count, numbers};
     row = count;
-    Sweep(text, SortValleys(text, a_levels, a_depth + 1), [&](uint32_t a_index, uint32_t, bool) {
-        level.sorted[row--] = level.valleys[count - 1 - a_index];
-    });
+    SortRotationsFromValleys(text, SortValleys(text, a_levels, a_depth + 1),
+                             [&](uint32_t a_index, uint32_t, bool) {
+                                 level.sorted[row--] = level.valleys[count - 1 - a_index];
+                             });
     return level;
 }
 
@@ -275,19 +279,20 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
     uint32_t primary = 0;
     uint8_t* out = a_out + a_length;
     const Text<uint8_t> text = {m_text.data(), period, 256};
-    Sweep(text, SortValleys(text, m_levels, 0), [&](uint32_t a_start, uint32_t a_before, bool) {
-        out -= repeats;
-        std::memset(out, static_cast<int>(a_before), repeats);
-        primary = a_start == 0 ? static_cast<uint32_t>(out - a_out) : primary;
-    });
+    SortRotationsFromValleys(
+        text, SortValleys(text, m_levels, 0), [&](uint32_t a_start, uint32_t a_before, bool) {
+            out -= repeats;
+            std::memset(out, static_cast<int>(a_before), repeats);
+            primary = a_start == 0 ? static_cast<uint32_t>(out - a_out) : primary;
+        });
     return primary;
 }
 
-// m_next contains, for each row of the sorted rotations, the row of the rotation that starts one
-// position later. It is computed from the transformed block, which contains the last bytes of the
-// rotations. When these are sorted, they are the first bytes of the rotations. The nth occurrence
-// of a value among the first bytes is the same byte of the original block as its nth occurrence
-// among the last bytes.
+// m_nextRows contains, for each row of the sorted rotations, the row of the rotation that starts
+// one position later. It is computed from the transformed block, which contains the last bytes of
+// the rotations. When these are sorted, they are the first bytes of the rotations. The nth
+// occurrence of a value among the first bytes is the same byte of the original block as its nth
+// occurrence among the last bytes.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {
@@ -300,13 +305,13 @@ bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, ui
         ++places[a_bytes[i] + 1];
     }
     std::partial_sum(places, places + 256, places);
-    m_next.resize(a_length);
+    m_nextRows.resize(a_length);
     for (uint32_t i = 0; i < a_length; ++i) {
-        m_next[places[a_bytes[i]]++] = i;
+        m_nextRows[places[a_bytes[i]]++] = i;
     }
     uint32_t row = isSingle ? 0 : a_row;
     for (uint32_t i = 0; i < a_length; ++i) {
-        row = m_next[row];
+        row = m_nextRows[row];
         a_out[i] = a_bytes[row];
     }
     return true;

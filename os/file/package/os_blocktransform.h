@@ -12,7 +12,7 @@
 #include <memory>
 #include <vector>
 
-struct OsRotationLevel;
+struct OsRotationTables;
 
 // Transforms blocks of bytes with the Burrows-Wheeler transform, and restores them. Use the same
 // object for many blocks, because it reuses the memory for its tables.
@@ -30,6 +30,6 @@ public:
 
 private:
     std::vector<uint8_t> m_text; // the text that BWTTransform sorts, twice in succession
-    std::vector<std::unique_ptr<OsRotationLevel>> m_levels; // the tables of BWTTransform
-    std::vector<uint32_t> m_next;                           // the table of BWTUntransform
+    std::vector<std::unique_ptr<OsRotationTables>> m_levels; // the tables of BWTTransform
+    std::vector<uint32_t> m_nextRows;                        // the table of BWTUntransform
 };

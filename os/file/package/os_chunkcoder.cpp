@@ -25,7 +25,7 @@ constexpr uint32_t s_headerSize = 24;
 // compressed size.
 constexpr uint32_t s_blockHeaderSize = 16;
 
-constexpr uint8_t s_mostInGroup = 127; // see PackBits
+constexpr uint8_t s_maxGroupSize = 127; // see PackBits
 constexpr uint8_t s_runMark = 128;
 
 // All 256 byte values in the order of their last occurrence, starting with the most recent one.
@@ -44,7 +44,7 @@ public:
     }
 
     // Moves the byte value at the position a_rank to the front and returns it.
-    uint8_t Take(uint8_t a_rank)
+    uint8_t MoveRankToFront(uint8_t a_rank)
     {
         const uint8_t byte = m_bytes[a_rank];
         if (a_rank > 0) {
@@ -64,7 +64,7 @@ void MoveToFront(uint8_t* a_bytes, size_t a_length)
     RecentBytes recent;
     for (uint8_t& byte : std::span(a_bytes, a_length)) {
         const uint8_t rank = recent.GetRank(byte);
-        recent.Take(rank);
+        recent.MoveRankToFront(rank);
         byte = rank;
     }
 }
@@ -74,7 +74,7 @@ void UnmoveToFront(uint8_t* a_bytes, size_t a_length)
 {
     RecentBytes recent;
     for (uint8_t& byte : std::span(a_bytes, a_length)) {
-        byte = recent.Take(byte);
+        byte = recent.MoveRankToFront(byte);
     }
 }
 
@@ -95,7 +95,7 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
     while (a_in < end) {
         if (end - a_in < 3 || a_in[0] != a_in[1] || a_in[0] != a_in[2]) {
             *out++ = *a_in++;
-            if (++*control == s_mostInGroup) {
+            if (++*control == s_maxGroupSize) {
                 open();
             }
             continue;
@@ -105,7 +105,7 @@ uint32_t PackBits(uint8_t* a_out, const uint8_t* a_in, size_t a_length)
         }
         // The last of the equal bytes becomes part of the next group, as the file format requires.
         const uint8_t* const first = a_in++;
-        while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_mostInGroup) {
+        while (end - a_in > 1 && a_in[0] == a_in[1] && a_in - first < s_maxGroupSize) {
             ++a_in;
         }
         *control = static_cast<uint8_t>(s_runMark + (a_in - first));
@@ -141,7 +141,7 @@ bool UnpackBits(uint8_t* a_out, size_t a_length, const uint8_t* a_in, size_t a_p
 } // namespace
 
 // The header of a block.
-struct OsChunkCoder::Block {
+struct OsChunkCoder::BlockHeader {
     uint32_t method;
     uint32_t row; // from OsBlockTransform
     uint32_t length;
@@ -149,13 +149,13 @@ struct OsChunkCoder::Block {
 };
 
 // PackBits can replace three equal bytes by four bytes, so a block can grow by a third.
-size_t OsChunkCoder::GetRoom(size_t a_length)
+size_t OsChunkCoder::GetMaxStreamSize(size_t a_length)
 {
     return s_headerSize +
            (a_length / ms_blockSize + 1) * (s_blockHeaderSize + ms_blockSize * 3 / 2);
 }
 
-EOSSTS OsChunkCoder::CompressBlock(uint8_t* a_out, Block* a_block)
+EOSSTS OsChunkCoder::CompressBlock(uint8_t* a_out, BlockHeader* a_block)
 {
     switch (a_block->method) {
     case OS_FILECOMPRESSION_TEXT:
@@ -180,7 +180,7 @@ EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const Sour
     *a_written = s_headerSize;
     EOSSTS status = a_source(m_plain, ms_blockSize, &count);
     while (status == OS_STS_SUCCESS && count > 0) {
-        Block block = {a_method, 0, static_cast<uint32_t>(count), 0};
+        BlockHeader block = {a_method, 0, static_cast<uint32_t>(count), 0};
         uint8_t* const out = a_out + *a_written;
         status = CompressBlock(out + s_blockHeaderSize, &block);
         if (status == OS_STS_SUCCESS) {
@@ -189,23 +189,23 @@ EOSSTS OsChunkCoder::CompressChunk(uint8_t* a_out, size_t* a_written, const Sour
         if (status != OS_STS_SUCCESS) {
             break;
         }
-        OsWriteNumber<uint32_t>(out, block.method);
-        OsWriteNumber<uint32_t>(out + 4, block.row);
-        OsWriteNumber<uint32_t>(out + 8, block.length);
-        OsWriteNumber<uint32_t>(out + 12, block.packedLength);
+        OsWriteLittleEndian<uint32_t>(out, block.method);
+        OsWriteLittleEndian<uint32_t>(out + 4, block.row);
+        OsWriteLittleEndian<uint32_t>(out + 8, block.length);
+        OsWriteLittleEndian<uint32_t>(out + 12, block.packedLength);
         *a_written += s_blockHeaderSize + block.packedLength;
         length += count;
         status = a_source(m_plain, ms_blockSize, &count);
     }
     std::memcpy(a_out, s_magic, s_magicSize);
-    OsWriteNumber<uint32_t>(a_out + 8, s_headerSize);
-    OsWriteNumber<uint32_t>(a_out + 12, s_blockHeaderSize);
-    OsWriteNumber<uint64_t>(a_out + 16, length);
+    OsWriteLittleEndian<uint32_t>(a_out + 8, s_headerSize);
+    OsWriteLittleEndian<uint32_t>(a_out + 12, s_blockHeaderSize);
+    OsWriteLittleEndian<uint64_t>(a_out + 16, length);
     return status == OS_STS_SUCCESS && length == 0 ? OS_STS_NOTHING : status;
 }
 
 // Decompresses a block into m_plain.
-EOSSTS OsChunkCoder::DecompressBlock(const Block& a_block, const uint8_t* a_in)
+EOSSTS OsChunkCoder::DecompressBlock(const BlockHeader& a_block, const uint8_t* a_in)
 {
     if (a_block.length > ms_blockSize) {
         OS_LOG_ERROR("PackBits failed...");
@@ -243,9 +243,9 @@ EOSSTS OsChunkCoder::Decompress(const Target& a_target, const uint8_t* a_stream,
         return OS_STS_FAILED;
     }
     // Later versions may have added fields at the end of the headers.
-    const size_t headerSize = OsReadNumber<uint32_t>(a_stream + 8);
-    const size_t blockHeaderSize = OsReadNumber<uint32_t>(a_stream + 12);
-    if (OsReadNumber<uint64_t>(a_stream + 16) == 0) {
+    const size_t headerSize = OsReadLittleEndian<uint32_t>(a_stream + 8);
+    const size_t blockHeaderSize = OsReadLittleEndian<uint32_t>(a_stream + 12);
+    if (OsReadLittleEndian<uint64_t>(a_stream + 16) == 0) {
         return OS_STS_SUCCESS;
     }
     const uint8_t* const end = a_stream + a_length;
@@ -257,8 +257,9 @@ EOSSTS OsChunkCoder::Decompress(const Target& a_target, const uint8_t* a_stream,
             OS_LOG_ERROR("Not a compression file...");
             return OS_STS_FAILED;
         }
-        const Block block = {OsReadNumber<uint32_t>(in), OsReadNumber<uint32_t>(in + 4),
-                             OsReadNumber<uint32_t>(in + 8), OsReadNumber<uint32_t>(in + 12)};
+        const BlockHeader block = {
+            OsReadLittleEndian<uint32_t>(in), OsReadLittleEndian<uint32_t>(in + 4),
+            OsReadLittleEndian<uint32_t>(in + 8), OsReadLittleEndian<uint32_t>(in + 12)};
         in += blockHeaderSize;
         if (block.packedLength > left - blockHeaderSize) {
             OS_LOG_ERROR("PackBits failed...");

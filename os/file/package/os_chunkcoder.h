@@ -22,12 +22,12 @@ public:
     using Target = std::function<EOSSTS(const uint8_t* a_from, size_t a_count)>;
 
     // Returns the maximum size of the compressed stream for a_length bytes of data.
-    static size_t GetRoom(size_t a_length);
+    static size_t GetMaxStreamSize(size_t a_length);
 
-    // Compresses all data that a_source provides. a_out must have the size that GetRoom returns.
-    // *a_written receives the size of the stream. Returns OS_STS_NOTHING if a_source provides no
-    // data, because a stream can't be empty. Reports each block to a_progress. If a_progress
-    // cancels the compression, *a_written doesn't include the last block.
+    // Compresses all data that a_source provides. a_out must have the size that GetMaxStreamSize
+    // returns. *a_written receives the size of the stream. Returns OS_STS_NOTHING if a_source
+    // provides no data, because a stream can't be empty. Reports each block to a_progress. If
+    // a_progress cancels the compression, *a_written doesn't include the last block.
     EOSSTS CompressChunk(uint8_t* a_out, size_t* a_written, const Source& a_source,
                          EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
 
@@ -37,10 +37,10 @@ public:
 
 private:
     static constexpr size_t ms_blockSize = 65536;
-    struct Block;
+    struct BlockHeader;
 
-    EOSSTS CompressBlock(uint8_t* a_out, Block* a_block);
-    EOSSTS DecompressBlock(const Block& a_block, const uint8_t* a_in);
+    EOSSTS CompressBlock(uint8_t* a_out, BlockHeader* a_block);
+    EOSSTS DecompressBlock(const BlockHeader& a_block, const uint8_t* a_in);
 
     OsBlockTransform m_transform;
     uint8_t m_plain[ms_blockSize];

@@ -25,8 +25,8 @@ public:
     }
 
     using Exclusions = decltype(OsFilePackageDetails::exclusions);
-    EOSSTS Add(const char* a_path, const char* a_folder, bool a_recurse, bool a_delete,
-               const Exclusions& a_exclusions);
+    EOSSTS Add(const char* a_path, const char* a_folderInPackage, bool a_recurse,
+               bool a_deleteSource, const Exclusions& a_exclusions);
     EOSSTS Create(const char* a_package, bool a_overwrite);
 
 private:
@@ -41,15 +41,16 @@ private:
     };
 
     EOSSTS AddItem(const Item& a_item);
-    EOSSTS AddListed(const OsFoundFile& a_file, const std::string& a_name, bool a_delete);
-    bool IsWanted(const OsFoundFile& a_file) const;
+    EOSSTS AddFoundFile(const OsFileProperties& a_file, const std::string& a_pathInPackage,
+                        bool a_deleteSource);
+    bool IsFileIncluded(const OsFileProperties& a_file) const;
     EOSSTS WriteItem(OsPackageWriter& a_package, const Item& a_item);
     EOSSTS WriteFolder(OsPackageWriter& a_package, OsPackageEntry a_entry, const Item& a_item);
     EOSSTS WriteFile(OsPackageWriter& a_package, OsPackageEntry a_entry, const Item& a_item);
 
     const bool m_withImages;
     std::vector<Item> m_items;
-    std::vector<std::string> m_finished; // files to delete when the package is complete
+    std::vector<std::string> m_filesToDelete; // files to delete when the package is complete
     OsFilePackageProgress m_record;
     OsFileProgress m_progress;
 };
@@ -67,73 +68,73 @@ EOSSTS OsFilePackageData::AddItem(const Item& a_item)
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsFilePackageData::AddListed(const OsFoundFile& a_file, const std::string& a_name,
-                                    bool a_delete)
+EOSSTS OsFilePackageData::AddFoundFile(const OsFileProperties& a_file,
+                                       const std::string& a_pathInPackage, bool a_deleteSource)
 {
-    if (!OsFitsInPackage(a_name)) {
+    if (!OsIsValidPathInPackage(a_pathInPackage)) {
         return OS_STS_NOTHING;
     }
-    return AddItem({a_file.path, a_name, a_file.size, a_file.type, a_file.access,
-                    a_delete && a_file.type == OS_FILETYPE_FILE});
+    return AddItem({a_file.path, a_pathInPackage, a_file.size, a_file.type, a_file.access,
+                    a_deleteSource && a_file.type == OS_FILETYPE_FILE});
 }
 
-bool OsFilePackageData::IsWanted(const OsFoundFile& a_file) const
+bool OsFilePackageData::IsFileIncluded(const OsFileProperties& a_file) const
 {
     const std::string& path = a_file.path;
     const bool isMoreStamps =
         path.find("profiles") != path.npos && path.find("more stamps") != path.npos;
-    return !isMoreStamps && OsStrLower(a_file.name) != "desktop.ini" &&
-           !OsIsLeftOut(a_file, m_withImages);
+    return !isMoreStamps && OsToLower(a_file.name) != "desktop.ini" &&
+           !OsIsExcludedFromPackage(a_file, m_withImages);
 }
 
-static bool IsExcluded(const OsFilePackageData::Exclusions& a_exclusions,
-                       const OsWalkEntry& a_entry)
+static bool IsFolderExcluded(const OsFilePackageData::Exclusions& a_exclusions,
+                             const OsWalkEntry& a_folder)
 {
     return std::any_of(std::begin(a_exclusions), std::end(a_exclusions), [&](const auto& a_one) {
         const bool isLevel =
-            a_one.level == OsFilePackageDetails::ms_everyLevel || a_one.level == a_entry.level;
-        return isLevel && strcasecmp(a_one.name, a_entry.file.name.c_str()) == 0;
+            a_one.level == OsFilePackageDetails::ms_everyLevel || a_one.level == a_folder.level;
+        return isLevel && strcasecmp(a_one.name, a_folder.file.name.c_str()) == 0;
     });
 }
 
-EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folder, bool a_recurse,
-                              bool a_delete, const Exclusions& a_exclusions)
+EOSSTS OsFilePackageData::Add(const char* a_path, const char* a_folderInPackage, bool a_recurse,
+                              bool a_deleteSource, const Exclusions& a_exclusions)
 {
-    const bool isInFolder = a_folder != nullptr && *a_folder != '\0';
+    const bool isInFolder = a_folderInPackage != nullptr && *a_folderInPackage != '\0';
     std::string front = ".";
     EOSSTS status = OS_STS_SUCCESS;
     if (isInFolder) {
-        front = a_folder;
+        front = a_folderInPackage;
         status = AddItem({"", front, 0, OS_FILETYPE_FOLDER, OS_FILEACCESS_READWRITE, false});
     }
-    OsWalk walk;
+    OsFolderWalker walk;
     walk.pattern = a_path;
     walk.recurse = a_recurse;
-    walk.levels = 32;
-    OsFoundFile file;
-    if (status == OS_STS_SUCCESS && !OsIsPattern(walk.pattern)) {
-        status = OsFindFile(walk.pattern, &file);
+    walk.maxDepth = 32;
+    OsFileProperties file;
+    if (status == OS_STS_SUCCESS && !OsHasWildcards(walk.pattern)) {
+        status = OsGetFilePropertiesAndName(walk.pattern, &file);
     }
     if (status == OS_STS_SUCCESS && file.type == OS_FILETYPE_FOLDER) {
         walk.pattern = file.path + "/*";
-        const std::string name = OsNameInPackage(file);
+        const std::string name = OsGetFolderNameInPackage(file);
         if (!name.empty()) {
             front = isInFolder ? front + '/' + name : name;
-            status = AddListed(file, front, false);
+            status = AddFoundFile(file, front, false);
         }
     }
     walk.visit = [&](const OsWalkEntry& a_entry) {
         const bool isFile = a_entry.step == OsWalkStep::FILE;
-        if (isFile ? !IsWanted(a_entry.file) : IsExcluded(a_exclusions, a_entry)) {
+        if (isFile ? !IsFileIncluded(a_entry.file) : IsFolderExcluded(a_exclusions, a_entry)) {
             return OS_STS_NOTHING;
         }
-        return AddListed(a_entry.file, front + '/' + a_entry.path, a_delete);
+        return AddFoundFile(a_entry.file, front + '/' + a_entry.path, a_deleteSource);
     };
     if (status == OS_STS_SUCCESS) {
         status = walk.Run();
     }
     if (status == OS_STS_SUCCESS) {
-        return walk.GetMissing();
+        return walk.GetFirstReadError();
     }
     if (status == OS_STS_FILENOTFOUND) {
         OS_LOG_ERROR("FindFirst failed...<%s>", a_path);
@@ -147,8 +148,8 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
                                       const Item& a_item)
 {
     if (!a_item.source.empty()) {
-        OsFoundFile folder;
-        if (OsLookAt(a_item.source, &folder) != OS_STS_SUCCESS) {
+        OsFileProperties folder;
+        if (OsGetFileProperties(a_item.source, &folder) != OS_STS_SUCCESS) {
             OS_LOG_ERROR("Cannot find directory...<%s>", a_item.source.c_str());
             return m_progress.EndFile();
         }
@@ -161,22 +162,22 @@ EOSSTS OsFilePackageData::WriteFolder(OsPackageWriter& a_package, OsPackageEntry
 // Returns the content of an INI file with all passwords and other secrets replaced, because users
 // send packages with logs to other people. Returns an empty string if the file contains no secrets
 // and can be added as it is.
-static std::string WithoutSecrets(const std::string& a_path)
+static std::string ReadIniWithoutSecrets(const std::string& a_path)
 {
     std::string text;
     uid_t owner = 0;
-    if (!OsStrLower(a_path).ends_with(".ini") ||
-        OsReadOwnedFile(a_path, -1, &text, &owner) != OS_STS_SUCCESS) {
+    if (!OsToLower(a_path).ends_with(".ini") ||
+        OsReadFileAndOwner(a_path, -1, &text, &owner) != OS_STS_SUCCESS) {
         return {};
     }
     std::string cleaned;
     bool hasSecret = false;
     for (std::string_view rest = text; !rest.empty();) {
-        const std::string_view line = OsStrTake(&rest, '\n');
+        const std::string_view line = OsStrPopToken(&rest, '\n');
         const size_t value = line.find('=') + 1;
-        const bool isSecret = value != 0 && OsCfgIsSecret(line.substr(0, value));
+        const bool isSecret = value != 0 && OsHasSecretValue(line.substr(0, value));
         cleaned.append(isSecret ? line.substr(0, value) : line);
-        cleaned.append(isSecret ? g_osCfgSecret : "").append("\n");
+        cleaned.append(isSecret ? g_osHiddenValue : "").append("\n");
         hasSecret = hasSecret || isSecret;
     }
     return hasSecret ? cleaned : "";
@@ -186,13 +187,13 @@ EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a
                                     const Item& a_item)
 {
     const std::string& source = a_item.source;
-    if (a_package.IsPackage(source)) {
+    if (a_package.IsPackagePath(source)) {
         return m_progress.EndFile();
     }
     COsFile content;
-    const std::string cleaned = WithoutSecrets(source);
-    if ((cleaned.empty() ? OsOpenForPackage(&content, source)
-                         : OsOpenTextForPackage(&content, cleaned)) != OS_STS_SUCCESS) {
+    const std::string cleaned = ReadIniWithoutSecrets(source);
+    if ((cleaned.empty() ? OsOpenFileOrErrorText(&content, source)
+                         : OsCreateTemporaryTextFile(&content, cleaned)) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Cannot get file contents...<%s>", source.c_str());
         const EOSSTS status = a_package.Add(a_entry);
         return status == OS_STS_SUCCESS ? m_progress.EndFile() : status;
@@ -203,7 +204,7 @@ EOSSTS OsFilePackageData::WriteFile(OsPackageWriter& a_package, OsPackageEntry a
     const EOSSTS status =
         a_package.AddFile(a_entry, content, OS_FILECOMPRESSION_AUTOMATIC, m_progress);
     if (a_item.isTemporary && (!cleaned.empty() || content.GetName() == source)) {
-        m_finished.push_back(source);
+        m_filesToDelete.push_back(source);
     }
     return status;
 }
@@ -214,7 +215,7 @@ EOSSTS OsFilePackageData::WriteItem(OsPackageWriter& a_package, const Item& a_it
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    m_progress.Expect(a_item.size);
+    m_progress.SetFileSize(a_item.size);
     OsPackageEntry entry;
     entry.name = a_item.name;
     entry.type = a_item.type;
@@ -229,8 +230,8 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
 {
     m_record.filesDone = 0;
     m_record.bytesDone = 0;
-    m_finished.clear();
-    if (!a_overwrite && OsIsThere(a_package)) {
+    m_filesToDelete.clear();
+    if (!a_overwrite && OsPathExists(a_package)) {
         return OS_STS_ALREADYEXISTS;
     }
     OsPackageWriter package;
@@ -244,7 +245,7 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    for (const std::string& file : m_finished) {
+    for (const std::string& file : m_filesToDelete) {
         if (unlink(file.c_str()) != 0) {
             OS_LOG_ERROR("DeleteFile failed...%s", file.c_str());
         }
@@ -252,7 +253,7 @@ EOSSTS OsFilePackageData::Create(const char* a_package, bool a_overwrite)
     return OS_STS_SUCCESS;
 }
 
-static bool IsValid(const OsFilePackageDetails* a_details)
+static bool AreValidDetails(const OsFilePackageDetails* a_details)
 {
     return a_details != nullptr && a_details->size == sizeof(OsFilePackageDetails);
 }
@@ -260,7 +261,7 @@ static bool IsValid(const OsFilePackageDetails* a_details)
 EOSSTS COsFile::PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                              OsFilePackageCallback a_callback, void* a_argument)
 try {
-    if (!IsValid(a_details)) {
+    if (!AreValidDetails(a_details)) {
         return OS_STS_BADARGUMENT;
     }
     *a_details = {};
@@ -270,19 +271,21 @@ try {
 OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
-                           const char* a_folder, bool a_recurse, bool a_delete)
+                           const char* a_folderInPackage, bool a_recurse, bool a_deleteSource)
 try {
-    if (!IsValid(a_details) || a_details->data == nullptr || a_path == nullptr || *a_path == '\0') {
+    if (!AreValidDetails(a_details) || a_details->data == nullptr || a_path == nullptr ||
+        *a_path == '\0') {
         return OS_STS_BADARGUMENT;
     }
-    return a_details->data->Add(a_path, a_folder, a_recurse, a_delete, a_details->exclusions);
+    return a_details->data->Add(a_path, a_folderInPackage, a_recurse, a_deleteSource,
+                                a_details->exclusions);
 }
 OS_CATCH(OS_STS_FAILED)
 
 EOSSTS COsFile::PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
                               bool a_overwrite)
 try {
-    if (!IsValid(a_details) || a_details->data == nullptr || a_package == nullptr ||
+    if (!AreValidDetails(a_details) || a_details->data == nullptr || a_package == nullptr ||
         *a_package == '\0') {
         OS_LOG_DEBUG("pointer is null");
         return OS_STS_BADARGUMENT;
@@ -298,5 +301,5 @@ void COsFile::PackageEnd(OsFilePackageDetails* a_details)
         return;
     }
     const OsPtr<OsFilePackageData> data(std::exchange(a_details->data, nullptr),
-                                        OsObjectDelete(OS_SOURCE, __LINE__));
+                                        OsLoggingDelete(OS_SOURCE, __LINE__));
 }

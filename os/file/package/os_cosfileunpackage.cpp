@@ -17,10 +17,10 @@ namespace {
 
 // Writes a list of the package's content to a text file in the log folder. Does nothing if Open
 // wasn't called.
-class PackageDump {
+class PackageContentList {
 public:
     EOSSTS Open();
-    void AddHeader(const std::string& a_package, const OsPackageHeader& a_header);
+    void AddHeader(const std::string& a_packagePath, const OsPackageHeader& a_header);
     void AddEntry(const OsPackageEntry& a_entry, uint64_t a_offset);
 
 private:
@@ -28,7 +28,7 @@ private:
     int m_entries = 0;
 };
 
-EOSSTS PackageDump::Open()
+EOSSTS PackageContentList::Open()
 {
     const std::string path =
         COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/ospackagedump.txt");
@@ -40,12 +40,13 @@ EOSSTS PackageDump::Open()
     return status;
 }
 
-void PackageDump::AddHeader(const std::string& a_package, const OsPackageHeader& a_header)
+void PackageContentList::AddHeader(const std::string& a_packagePath,
+                                   const OsPackageHeader& a_header)
 {
     if (!m_file.IsOpen()) {
         return;
     }
-    m_file.Printf("Package: %s\r\n", a_package.c_str());
+    m_file.Printf("Package: %s\r\n", a_packagePath.c_str());
     for (const char* title : {"Package Common Header", "Package Header"}) {
         m_file.Printf("\r\n%s\r\n"
                       " au8Tag...................%8.8s\r\n"
@@ -57,7 +58,7 @@ void PackageDump::AddHeader(const std::string& a_package, const OsPackageHeader&
                   static_cast<unsigned long long>(a_header.totalBytes));
 }
 
-void PackageDump::AddEntry(const OsPackageEntry& a_entry, uint64_t a_offset)
+void PackageContentList::AddEntry(const OsPackageEntry& a_entry, uint64_t a_offset)
 {
     if (!m_file.IsOpen()) {
         return;
@@ -83,50 +84,53 @@ void PackageDump::AddEntry(const OsPackageEntry& a_entry, uint64_t a_offset)
 
 class Unpackager {
 public:
-    Unpackager(const fs::path& a_folder, bool a_keep, OsFilePackageCallback a_callback)
-        : m_folder(a_folder), m_keep(a_keep), m_progress(a_callback, &m_record)
+    Unpackager(const fs::path& a_folder, bool a_keepExistingFolder,
+               OsFilePackageCallback a_callback)
+        : m_folder(a_folder), m_keepExistingFolder(a_keepExistingFolder),
+          m_progress(a_callback, &m_record)
     {
     }
 
     EOSSTS Open(const char* a_package);
-    EOSSTS Run(PackageDump& a_dump);
+    EOSSTS Run(PackageContentList& a_dump);
 
 private:
-    fs::path FindPlace(const std::string& a_name) const;
-    fs::path FindWorkPlace(const fs::path& a_place) const;
+    fs::path GetTargetPath(const std::string& a_pathInPackage) const;
+    fs::path GetTemporaryPath(const fs::path& a_targetPath) const;
     EOSSTS Unpack(const OsPackageEntry& a_entry);
-    EOSSTS MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry);
-    EOSSTS MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry);
+    EOSSTS UnpackFolder(const fs::path& a_path, const OsPackageEntry& a_entry);
+    EOSSTS UnpackFile(const fs::path& a_path, const OsPackageEntry& a_entry);
 
     const fs::path m_folder;
-    bool m_keep;
+    bool m_keepExistingFolder;
     // The path of the first folder in the package, if this folder already exists. The existing
     // folder is replaced when everything is unpacked.
-    std::string m_replaced;
-    OsSuccessor m_successor;
+    std::string m_replacedFolder;
+    OsFileReplacer m_replacer;
     OsFilePackageProgress m_record;
     OsFileProgress m_progress;
     COsFile m_package;
     OsFileCompressor m_compressor;
 };
 
-EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_entry)
+EOSSTS Unpackager::UnpackFolder(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
     std::error_code error;
-    const bool replaces = !m_keep && a_path != m_folder && fs::is_directory(a_path, error);
-    m_keep = true; // only the first folder is replaced
+    const bool replaces =
+        !m_keepExistingFolder && a_path != m_folder && fs::is_directory(a_path, error);
+    m_keepExistingFolder = true; // only the first folder is replaced
     if (replaces) {
-        m_replaced = a_path;
-        const EOSSTS status = m_successor.Begin(m_replaced, OS_FILETYPE_FOLDER);
+        m_replacedFolder = a_path;
+        const EOSSTS status = m_replacer.CreateTemporary(m_replacedFolder, OS_FILETYPE_FOLDER);
         if (status != OS_STS_SUCCESS) {
             return status;
         }
     }
-    const fs::path path = FindWorkPlace(a_path);
+    const fs::path path = GetTemporaryPath(a_path);
     fs::create_directories(path, error); // with the default permissions of this process
     if (error) {
         OS_LOG_ERROR("OsFileCreateDirectory failed...<%s>", a_path.c_str());
-        return OsIsThere(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(error.value());
+        return OsPathExists(path) ? OS_STS_ALREADYEXISTS : OsStatusFromErrno(error.value());
     }
     const OsFd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (COsFileImpl::SetTimes(folder.Get(), &a_entry.accessed, &a_entry.modified) !=
@@ -136,7 +140,7 @@ EOSSTS Unpackager::MakeFolder(const fs::path& a_path, const OsPackageEntry& a_en
     return m_progress.EndFile();
 }
 
-EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entry)
+EOSSTS Unpackager::UnpackFile(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
     // The package may contain no entry for the folder. If it can't be created, Decompress fails.
     std::error_code ignored;
@@ -168,12 +172,12 @@ EOSSTS Unpackager::MakeFile(const fs::path& a_path, const OsPackageEntry& a_entr
 
 // Returns the path to which an entry must be unpacked. Returns an empty path if it would be outside
 // m_folder.
-fs::path Unpackager::FindPlace(const std::string& a_name) const
+fs::path Unpackager::GetTargetPath(const std::string& a_pathInPackage) const
 {
     fs::path place = m_folder;
-    for (const fs::path& part : fs::path(a_name)) {
+    for (const fs::path& part : fs::path(a_pathInPackage)) {
         if (part == ".." || part == "/") {
-            OS_LOG_ERROR("the name of an entry leads elsewhere...<%s>", a_name.c_str());
+            OS_LOG_ERROR("the name of an entry leads elsewhere...<%s>", a_pathInPackage.c_str());
             return {};
         }
         if (part != "." && !part.empty()) {
@@ -184,13 +188,16 @@ fs::path Unpackager::FindPlace(const std::string& a_name) const
 }
 
 // Returns the path to which a file is written first. For files in the folder that will be replaced,
-// this is a path in the temporary folder, otherwise it is a_place.
-fs::path Unpackager::FindWorkPlace(const fs::path& a_place) const
+// this is a path in the temporary folder, otherwise it is a_targetPath.
+fs::path Unpackager::GetTemporaryPath(const fs::path& a_targetPath) const
 {
-    const std::string& place = a_place.native();
-    const bool isReplaced = !m_replaced.empty() && place.starts_with(m_replaced) &&
-                            (place.size() == m_replaced.size() || place[m_replaced.size()] == '/');
-    return isReplaced ? fs::path(m_successor.GetPath() + place.substr(m_replaced.size())) : a_place;
+    const std::string& place = a_targetPath.native();
+    const bool isReplaced =
+        !m_replacedFolder.empty() && place.starts_with(m_replacedFolder) &&
+        (place.size() == m_replacedFolder.size() || place[m_replacedFolder.size()] == '/');
+    return isReplaced
+               ? fs::path(m_replacer.GetTemporaryPath() + place.substr(m_replacedFolder.size()))
+               : a_targetPath;
 }
 
 EOSSTS Unpackager::Open(const char* a_package)
@@ -210,7 +217,7 @@ EOSSTS Unpackager::Open(const char* a_package)
 
 EOSSTS Unpackager::Unpack(const OsPackageEntry& a_entry)
 {
-    const fs::path place = FindPlace(a_entry.name);
+    const fs::path place = GetTargetPath(a_entry.name);
     if (place.empty()) {
         return OS_STS_FAILED;
     }
@@ -219,13 +226,13 @@ EOSSTS Unpackager::Unpack(const OsPackageEntry& a_entry)
         return status;
     }
     if (a_entry.type == OS_FILETYPE_FOLDER) {
-        return MakeFolder(place, a_entry);
+        return UnpackFolder(place, a_entry);
     }
     // Skip entries without a name. Old packages contain them for files whose names were too long.
-    return place == m_folder ? OS_STS_SUCCESS : MakeFile(FindWorkPlace(place), a_entry);
+    return place == m_folder ? OS_STS_SUCCESS : UnpackFile(GetTemporaryPath(place), a_entry);
 }
 
-EOSSTS Unpackager::Run(PackageDump& a_dump)
+EOSSTS Unpackager::Run(PackageContentList& a_dump)
 {
     OsPackageReader reader(m_package);
     EOSSTS status = reader.ReadHeader();
@@ -235,8 +242,8 @@ EOSSTS Unpackager::Run(PackageDump& a_dump)
     m_record.totalBytes = reader.GetHeader().totalBytes;
     a_dump.AddHeader(m_package.GetName(), reader.GetHeader());
     OsPackageEntry entry;
-    while ((status = reader.ReadEntry(&entry)) == OS_STS_SUCCESS) {
-        a_dump.AddEntry(entry, reader.GetOffset());
+    while ((status = reader.ReadNextEntryHeader(&entry)) == OS_STS_SUCCESS) {
+        a_dump.AddEntry(entry, reader.GetEntryOffset());
         status = Unpack(entry);
         if (status != OS_STS_SUCCESS) {
             return status;
@@ -245,24 +252,24 @@ EOSSTS Unpackager::Run(PackageDump& a_dump)
     if (status != OS_STS_NOTHING) {
         return status;
     }
-    return m_replaced.empty() ? OS_STS_SUCCESS : m_successor.TakePlace();
+    return m_replacedFolder.empty() ? OS_STS_SUCCESS : m_replacer.Commit();
 }
 
 } // namespace
 
-EOSSTS COsFile::Unpackage(const char* a_folder, const char* a_package, bool a_keep,
-                          OsFilePackageCallback a_callback, bool a_dump)
+EOSSTS COsFile::Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
+                          OsFilePackageCallback a_callback, bool a_writeContentList)
 try {
     if (a_folder == nullptr || a_package == nullptr) {
         OS_LOG_ERROR("null argument...");
         return OS_STS_BADARGUMENT;
     }
-    PackageDump dump;
-    EOSSTS status = a_dump ? dump.Open() : OS_STS_SUCCESS;
+    PackageContentList dump;
+    EOSSTS status = a_writeContentList ? dump.Open() : OS_STS_SUCCESS;
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    Unpackager unpackager(a_folder, a_keep, a_callback);
+    Unpackager unpackager(a_folder, a_keepExistingFolder, a_callback);
     status = unpackager.Open(a_package);
     return status == OS_STS_SUCCESS ? unpackager.Run(dump) : status;
 }

@@ -37,12 +37,12 @@ bool BeginsWithText(COsFile& a_file)
 
 // Returns OS_FILECOMPRESSION_TEXT for text files that aren't too large, otherwise
 // OS_FILECOMPRESSION_RUNS.
-EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
+EOSFILECOMPRESSION ChooseCompressionMethod(COsFile& a_file, uint64_t a_fileSize)
 {
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",
                                           ".log", ".profile", ".txt", ".xml"};
     constexpr uint64_t mostText = 128 * 1024 * 1024;
-    const std::string path = OsStrLower(a_file.GetName());
+    const std::string path = OsToLower(a_file.GetName());
     const size_t dot = path.rfind('.');
     const std::string_view ending =
         dot == std::string::npos ? "" : std::string_view(path).substr(dot);
@@ -51,7 +51,7 @@ EOSFILECOMPRESSION ChooseMethod(COsFile& a_file, uint64_t a_size)
     }
     const bool mayBeTrace = ending == ".log" && (path.find("trace_") != std::string::npos ||
                                                  path.find("dsp") != std::string::npos);
-    const bool isText = mayBeTrace ? BeginsWithText(a_file) : a_size <= mostText;
+    const bool isText = mayBeTrace ? BeginsWithText(a_file) : a_fileSize <= mostText;
     return isText ? OS_FILECOMPRESSION_TEXT : OS_FILECOMPRESSION_RUNS;
 }
 
@@ -62,7 +62,7 @@ struct OsFileCompressor::Header {
     uint64_t size = 0;                  // size of the original file in bytes
     uint32_t lengthSize = s_lengthSize; // size of the number in front of each piece
 
-    bool IsSmall() const { return size < 2; }
+    bool IsTooSmallToCompress() const { return size < 2; }
     void Write(uint8_t* a_bytes) const;
     EOSSTS Read(COsFile& a_input);
 };
@@ -94,10 +94,10 @@ EOSSTS OsFileCompressor::Job::Write(const uint8_t* a_bytes, size_t a_count)
 void OsFileCompressor::Header::Write(uint8_t* a_bytes) const
 {
     std::copy(s_magic.begin(), s_magic.end(), a_bytes);
-    OsWriteNumber<uint32_t>(a_bytes + 8, s_headerSize);
-    OsWriteNumber<uint32_t>(a_bytes + 12, lengthSize);
-    OsWriteNumber<uint64_t>(a_bytes + 16, size);
-    OsWriteNumber<uint32_t>(a_bytes + 24, IsSmall() ? 0 : s_pieceSize);
+    OsWriteLittleEndian<uint32_t>(a_bytes + 8, s_headerSize);
+    OsWriteLittleEndian<uint32_t>(a_bytes + 12, lengthSize);
+    OsWriteLittleEndian<uint64_t>(a_bytes + 16, size);
+    OsWriteLittleEndian<uint32_t>(a_bytes + 24, IsTooSmallToCompress() ? 0 : s_pieceSize);
 }
 
 // Later versions may have added fields at the end of the header. They are skipped.
@@ -109,25 +109,25 @@ EOSSTS OsFileCompressor::Header::Read(COsFile& a_input)
         OS_LOG_ERROR("Read failed...");
         return status;
     }
-    const uint32_t headerSize = OsReadNumber<uint32_t>(bytes + 8);
-    lengthSize = std::min(OsReadNumber<uint32_t>(bytes + 12), s_lengthSize);
-    size = OsReadNumber<uint64_t>(bytes + 16);
-    const uint32_t pieceSize = OsReadNumber<uint32_t>(bytes + 24);
+    const uint32_t headerSize = OsReadLittleEndian<uint32_t>(bytes + 8);
+    lengthSize = std::min(OsReadLittleEndian<uint32_t>(bytes + 12), s_lengthSize);
+    size = OsReadLittleEndian<uint64_t>(bytes + 16);
+    const uint32_t pieceSize = OsReadLittleEndian<uint32_t>(bytes + 24);
     if (!std::equal(s_magic.begin(), s_magic.end(), bytes) || headerSize < s_headerSize ||
-        pieceSize > s_pieceSize || (pieceSize == 0) != IsSmall()) {
+        pieceSize > s_pieceSize || (pieceSize == 0) != IsTooSmallToCompress()) {
         OS_LOG_ERROR("Not a split file...");
         return OS_STS_FAILED;
     }
     return a_input.SetFilePointer64(OS_FILEPOINTER_CURRENT, headerSize - s_headerSize);
 }
 
-// Ensures that m_packed is large enough for a compressed piece of a file with a_size bytes.
-bool OsFileCompressor::Reserve(uint64_t a_size)
+// Ensures that m_packed is large enough for a compressed piece of a file with a_fileSize bytes.
+bool OsFileCompressor::EnsureBufferSize(uint64_t a_fileSize)
 {
     constexpr uint64_t least = 256 * 1024; // so that the buffer rarely has to grow
-    const size_t piece = static_cast<size_t>(std::clamp<uint64_t>(a_size, least, s_pieceSize));
-    const size_t room = s_headerSize + s_lengthSize + OsChunkCoder::GetRoom(piece);
-    if (m_packed.Count() >= room || m_packed.Alloc(room, OS_SOURCE, __LINE__)) {
+    const size_t piece = static_cast<size_t>(std::clamp<uint64_t>(a_fileSize, least, s_pieceSize));
+    const size_t room = s_headerSize + s_lengthSize + OsChunkCoder::GetMaxStreamSize(piece);
+    if (m_packed.GetCount() >= room || m_packed.Alloc(room, OS_SOURCE, __LINE__)) {
         return true;
     }
     OS_LOG_ERROR("OsMemAlloc failed...");
@@ -145,7 +145,7 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
         const size_t wanted = static_cast<size_t>(
             std::min<uint64_t>(a_most, std::min(end, a_job->header.size) - a_job->done));
         const EOSSTS status = a_job->input.Read(a_to, wanted, a_count);
-        m_hasBadInput = status != OS_STS_SUCCESS;
+        m_hasReadError = status != OS_STS_SUCCESS;
         a_job->done += *a_count;
         if (*a_count < wanted) {
             a_job->header.size = a_job->done;
@@ -156,7 +156,8 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
     uint8_t* const stream = length + s_lengthSize;
     size_t packed = 0;
     EOSSTS status = m_coder.CompressChunk(stream, &packed, source, a_job->method, a_job->progress);
-    if (status == OS_STS_NOTHING || (status == OS_STS_SUCCESS && a_job->header.IsSmall())) {
+    if (status == OS_STS_NOTHING ||
+        (status == OS_STS_SUCCESS && a_job->header.IsTooSmallToCompress())) {
         return OS_STS_SUCCESS;
     }
     if (status != OS_STS_SUCCESS) {
@@ -166,7 +167,7 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
     if (isFirst) {
         a_job->header.Write(m_packed.Get());
     }
-    OsWriteNumber<uint32_t>(length, static_cast<uint32_t>(packed));
+    OsWriteLittleEndian<uint32_t>(length, static_cast<uint32_t>(packed));
     return a_job->Write(m_packed.Get(), static_cast<size_t>(stream - m_packed.Get()) + packed);
 }
 
@@ -180,14 +181,14 @@ EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
     if (status == OS_STS_SUCCESS) {
         status = a_job->input.Read(length + s_lengthSize, a_job->header.size, &count);
     }
-    m_hasBadInput = status != OS_STS_SUCCESS;
-    if (m_hasBadInput) {
+    m_hasReadError = status != OS_STS_SUCCESS;
+    if (m_hasReadError) {
         OS_LOG_ERROR("Read failed...<%s>", a_job->input.GetName().c_str());
         return status;
     }
     a_job->header.size = count;
     a_job->header.Write(bytes);
-    OsWriteNumber<uint32_t>(length, static_cast<uint32_t>(count));
+    OsWriteLittleEndian<uint32_t>(length, static_cast<uint32_t>(count));
     return a_job->Write(bytes, s_headerSize + s_lengthSize + count);
 }
 
@@ -212,7 +213,7 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
                                   EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
     *a_written = 0;
-    m_hasBadInput = false;
+    m_hasReadError = false;
     Job job = {a_output, a_input, a_progress, a_method};
     EOSSTS status = a_input.Size64(&job.header.size);
     if (status != OS_STS_SUCCESS) {
@@ -220,16 +221,17 @@ EOSSTS OsFileCompressor::Compress(COsFile& a_output, uint64_t* a_written, COsFil
         return status;
     }
     const uint64_t size = job.header.size;
-    if (!Reserve(size)) {
+    if (!EnsureBufferSize(size)) {
         return OS_STS_FAILED;
     }
     if (a_method == OS_FILECOMPRESSION_AUTOMATIC) {
-        job.method = ChooseMethod(a_input, size);
+        job.method = ChooseCompressionMethod(a_input, size);
     }
-    while (status == OS_STS_SUCCESS && !job.header.IsSmall() && job.done < job.header.size) {
+    while (status == OS_STS_SUCCESS && !job.header.IsTooSmallToCompress() &&
+           job.done < job.header.size) {
         status = CompressPiece(&job);
     }
-    if (status == OS_STS_SUCCESS && job.header.IsSmall()) {
+    if (status == OS_STS_SUCCESS && job.header.IsTooSmallToCompress()) {
         status = WriteSmallFile(&job);
     } else if (status == OS_STS_SUCCESS && job.header.size != size) {
         status = RewriteHeader(&job);
@@ -244,9 +246,9 @@ EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
     uint8_t lengthBytes[s_lengthSize] = {};
     size_t count = 0;
     const EOSSTS read = a_job->input.Read(lengthBytes, header.lengthSize, &count);
-    const size_t length = OsReadNumber<uint32_t>(lengthBytes);
-    if (read != OS_STS_SUCCESS || count != header.lengthSize || length > m_packed.Count() ||
-        (header.IsSmall() && length != header.size) ||
+    const size_t length = OsReadLittleEndian<uint32_t>(lengthBytes);
+    if (read != OS_STS_SUCCESS || count != header.lengthSize || length > m_packed.GetCount() ||
+        (header.IsTooSmallToCompress() && length != header.size) ||
         a_job->input.Read(m_packed.Get(), length, &count) != OS_STS_SUCCESS || count != length) {
         OS_LOG_ERROR("Error reading chunk...");
         return OS_STS_FAILED;
@@ -262,7 +264,7 @@ EOSSTS OsFileCompressor::DecompressPiece(Job* a_job)
         const EOSSTS status = a_job->Write(a_from, a_count);
         return status == OS_STS_SUCCESS ? a_job->progress.AddBytes(a_count) : status;
     };
-    if (header.IsSmall()) {
+    if (header.IsTooSmallToCompress()) {
         return target(m_packed.Get(), length);
     }
     const EOSSTS status = m_coder.Decompress(target, m_packed.Get(), length);
@@ -282,7 +284,7 @@ EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, C
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    if (!Reserve(job.header.size)) {
+    if (!EnsureBufferSize(job.header.size)) {
         return OS_STS_FAILED;
     }
     status = output.Open(a_output, OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE);
@@ -290,7 +292,7 @@ EOSSTS OsFileCompressor::Decompress(const char* a_output, uint64_t* a_written, C
         OS_LOG_ERROR("Open failed...<%s>", a_output);
         return status;
     }
-    a_progress.Expect(job.header.size);
+    a_progress.SetFileSize(job.header.size);
     do {
         status = DecompressPiece(&job);
     } while (status == OS_STS_SUCCESS && job.done < job.header.size);

@@ -18,7 +18,7 @@ public:
     EOSSTS Compress(COsFile& a_output, uint64_t* a_written, COsFile& a_input,
                     EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
     // Returns true if the last call of Compress failed because a_input could not be read.
-    bool HasBadInput() const { return m_hasBadInput; }
+    bool HasReadError() const { return m_hasReadError; }
 
     // Decompresses the data at the current position of a_input and writes it to the new file
     // a_output. *a_written receives the size of this file. On return, the position of a_input is
@@ -30,7 +30,7 @@ private:
     struct Header;
     struct Job;
 
-    bool Reserve(uint64_t a_size);
+    bool EnsureBufferSize(uint64_t a_fileSize);
     EOSSTS CompressPiece(Job* a_job);
     EOSSTS WriteSmallFile(Job* a_job);
     EOSSTS RewriteHeader(Job* a_job);
@@ -38,5 +38,5 @@ private:
 
     OsChunkCoder m_coder;
     OsBuffer<uint8_t> m_packed; // a compressed piece
-    bool m_hasBadInput = false;
+    bool m_hasReadError = false;
 };

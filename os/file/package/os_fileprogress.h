@@ -20,28 +20,28 @@ public:
 
     EOSSTS BeginFile(const char* a_path)
     {
-        OsStrCut(m_record->currentFile, sizeof(m_record->currentFile), a_path);
-        return Tell();
+        OsStrCopyTruncated(m_record->currentFile, sizeof(m_record->currentFile), a_path);
+        return NotifyCallback();
     }
 
     // Sets the number of bytes that the current file adds to bytesDone. If the file turns out to be
     // shorter or longer, AddBytes and EndFile still add exactly this number.
-    void Expect(uint64_t a_bytes) { m_expected = a_bytes; }
+    void SetFileSize(uint64_t a_bytes) { m_remainingFileBytes = a_bytes; }
     EOSSTS AddBytes(uint64_t a_bytes)
     {
-        const uint64_t counted = std::min(a_bytes, m_expected);
-        m_expected -= counted;
+        const uint64_t counted = std::min(a_bytes, m_remainingFileBytes);
+        m_remainingFileBytes -= counted;
         m_record->bytesDone += counted;
-        return Tell();
+        return NotifyCallback();
     }
     EOSSTS EndFile()
     {
         ++m_record->filesDone;
-        return AddBytes(m_expected);
+        return AddBytes(m_remainingFileBytes);
     }
 
 private:
-    EOSSTS Tell()
+    EOSSTS NotifyCallback()
     {
         const EOSSTS answer = m_callback == nullptr ? OS_STS_SUCCESS : m_callback(m_record);
         if (answer != OS_STS_SUCCESS) {
@@ -52,5 +52,5 @@ private:
 
     OsFilePackageCallback m_callback;
     OsFilePackageProgress* m_record;
-    uint64_t m_expected = 0;
+    uint64_t m_remainingFileBytes = 0;
 };

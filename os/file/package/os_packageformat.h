@@ -19,7 +19,7 @@ struct OsPackageHeader {
 // The entry for a file or folder.
 struct OsPackageEntry {
     static constexpr uint32_t ms_size = 304;
-    static constexpr size_t ms_mostName = 255;
+    static constexpr size_t ms_maxNameLength = 255;
     uint64_t size = 0; // of the compressed content that follows this entry
     std::string name;  // the path of the file or folder in the package
     EOSFILETYPE type = OS_FILETYPE_FOLDER;
@@ -29,11 +29,11 @@ struct OsPackageEntry {
 };
 
 // These functions write to the current position of a_package.
-EOSSTS OsWritePackageHeader(COsFile& a_package, uint64_t a_totalBytes);
-EOSSTS OsWritePackageEntry(COsFile& a_package, const OsPackageEntry& a_entry);
+EOSSTS OsWritePackageHeader(COsFile& a_package, uint64_t a_uncompressedBytes);
+EOSSTS OsWritePackageEntryHeader(COsFile& a_package, const OsPackageEntry& a_entry);
 
-// Reads the header and the entries of a package. Call ReadHeader first, then ReadEntry until it no
-// longer returns OS_STS_SUCCESS.
+// Reads the header and the entries of a package. Call ReadHeader first, then ReadNextEntryHeader
+// until it no longer returns OS_STS_SUCCESS.
 class OsPackageReader {
 public:
     // a_package must remain open as long as this object is used.
@@ -43,17 +43,17 @@ public:
     // Reads the next entry. On return, the position of the file is the start of the content that
     // follows the entry. Returns OS_STS_NOTHING at the end of the package, and OS_STS_FAILED if the
     // package is damaged.
-    EOSSTS ReadEntry(OsPackageEntry* a_entry);
+    EOSSTS ReadNextEntryHeader(OsPackageEntry* a_entry);
 
     const OsPackageHeader& GetHeader() const { return m_header; }
-    // Returns the position of the last entry that ReadEntry has tried to read.
-    uint64_t GetOffset() const { return m_offset; }
+    // Returns the position of the last entry that ReadNextEntryHeader has tried to read.
+    uint64_t GetEntryOffset() const { return m_entryOffset; }
     uint64_t GetSize() const { return m_size; } // size of the package in bytes
 
 private:
     COsFile& m_package;
     OsPackageHeader m_header;
     uint64_t m_size = 0;
-    uint64_t m_offset = 0;
-    uint64_t m_next = 0;
+    uint64_t m_entryOffset = 0;
+    uint64_t m_nextEntryOffset = 0;
 };

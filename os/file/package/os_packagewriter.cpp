@@ -8,28 +8,28 @@
 
 OsPackageWriter::~OsPackageWriter()
 {
-    if (m_isMade && m_old.IsStillNamed()) {
-        unlink(m_successor.GetTarget().c_str());
+    if (m_hasCreatedLockFile && m_existingPackage.IsStillAtPath()) {
+        unlink(m_replacer.GetTargetPath().c_str());
     }
 }
 
-bool OsPackageWriter::IsPackage(const std::string& a_path) const
+bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
 {
-    return a_path == m_successor.GetTarget() || a_path == m_successor.GetPath();
+    return a_path == m_replacer.GetTargetPath() || a_path == m_replacer.GetTemporaryPath();
 }
 
 EOSSTS OsPackageWriter::Create(const char* a_path)
 {
-    EOSSTS status = m_successor.Begin(a_path, OS_FILETYPE_FILE);
+    EOSSTS status = m_replacer.CreateTemporary(a_path, OS_FILETYPE_FILE);
     if (status == OS_STS_SUCCESS) {
-        status = m_file.Open(m_successor.GetPath().c_str(), OS_FILEOPEN_EXISTING,
+        status = m_file.Open(m_replacer.GetTemporaryPath().c_str(), OS_FILEOPEN_EXISTING,
                              OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Open failed...<%s>", a_path);
         return status;
     }
-    m_end = OsPackageHeader::ms_size;
+    m_endOffset = OsPackageHeader::ms_size;
     return OsWritePackageHeader(m_file, 0);
 }
 
@@ -37,32 +37,32 @@ EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
 {
     constexpr int patience = 10 * 60 * 1'000; // milliseconds; writing a large package takes minutes
     uint64_t size = 0;
-    const bool isThere = OsIsThere(a_path);
-    EOSSTS status = OsOpenLocked(&m_old, a_path, OS_FILEOPEN_ALWAYS, OS_FILEACCESS_READWRITE,
-                                 OS_LOGFLAG_ERROR, patience);
+    const bool isThere = OsPathExists(a_path);
+    EOSSTS status = OsOpenAndLockFile(&m_existingPackage, a_path, OS_FILEOPEN_ALWAYS,
+                                      OS_FILEACCESS_READWRITE, OS_LOGFLAG_ERROR, patience);
     if (status == OS_STS_SUCCESS) {
-        status = m_old.Size(&size);
+        status = m_existingPackage.Size(&size);
     }
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    m_isMade = !isThere && size == 0;
+    m_hasCreatedLockFile = !isThere && size == 0;
     status = Create(a_path);
     m_isNew = size == 0;
-    return status == OS_STS_SUCCESS && size > 0 ? CopyOld(a_firstFolder) : status;
+    return status == OS_STS_SUCCESS && size > 0 ? CopyExistingPackage(a_firstFolder) : status;
 }
 
 // Returns true if the entry is complete. An entry is written after its content, so it contains only
 // zeros if the program was killed before that.
-static bool IsWhole(const OsPackageEntry& a_entry)
+static bool IsCompleteEntry(const OsPackageEntry& a_entry)
 {
     return a_entry.type == OS_FILETYPE_FILE || a_entry.type == OS_FILETYPE_FOLDER;
 }
 
-EOSSTS OsPackageWriter::CopyOld(std::string* a_firstFolder)
+EOSSTS OsPackageWriter::CopyExistingPackage(std::string* a_firstFolder)
 {
-    const std::string& old = m_successor.GetTarget();
-    EOSSTS status = COsFile::Copy(old.c_str(), m_successor.GetPath().c_str());
+    const std::string& old = m_replacer.GetTargetPath();
+    EOSSTS status = COsFile::Copy(old.c_str(), m_replacer.GetTemporaryPath().c_str());
     OsPackageReader reader(m_file);
     if (status == OS_STS_SUCCESS) {
         status = reader.ReadHeader();
@@ -76,12 +76,13 @@ EOSSTS OsPackageWriter::CopyOld(std::string* a_firstFolder)
     }
     m_totalBytes = header.totalBytes;
     OsPackageEntry entry;
-    while ((status = reader.ReadEntry(&entry)) == OS_STS_SUCCESS && IsWhole(entry)) {
+    while ((status = reader.ReadNextEntryHeader(&entry)) == OS_STS_SUCCESS &&
+           IsCompleteEntry(entry)) {
         if (a_firstFolder->empty() && entry.type == OS_FILETYPE_FOLDER) {
             *a_firstFolder = entry.name;
         }
     }
-    m_end = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetOffset();
+    m_endOffset = status == OS_STS_NOTHING ? reader.GetSize() : reader.GetEntryOffset();
     if (status != OS_STS_NOTHING) {
         // The last entry is incomplete, because the program that wrote it was killed. The next
         // entry overwrites it.
@@ -90,23 +91,23 @@ EOSSTS OsPackageWriter::CopyOld(std::string* a_firstFolder)
     return OS_STS_SUCCESS;
 }
 
-// Writes an entry at m_end. If a_entry.size isn't 0, the content has already been written after the
-// position of the entry.
+// Writes an entry at m_endOffset. If a_entry.size isn't 0, the content has already been written
+// after the position of the entry.
 EOSSTS OsPackageWriter::Add(const OsPackageEntry& a_entry)
 {
-    EOSSTS status = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_end);
+    EOSSTS status = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_endOffset);
     if (status == OS_STS_SUCCESS) {
-        status = OsWritePackageEntry(m_file, a_entry);
+        status = OsWritePackageEntryHeader(m_file, a_entry);
     }
     if (status != OS_STS_SUCCESS) {
-        OS_LOG_ERROR("Write failed...<%s>", m_successor.GetTarget().c_str());
+        OS_LOG_ERROR("Write failed...<%s>", m_replacer.GetTargetPath().c_str());
         return status;
     }
-    m_end += OsPackageEntry::ms_size + a_entry.size;
+    m_endOffset += OsPackageEntry::ms_size + a_entry.size;
     return OS_STS_SUCCESS;
 }
 
-EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text)
+EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text)
 {
     char path[g_osPathSize] = {};
     EOSSTS status = COsFile::GetTempName(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY), path,
@@ -127,12 +128,12 @@ EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text)
     return a_file->SetFilePointer64(OS_FILEPOINTER_START, 0);
 }
 
-// Opens a temporary file with a message that contains the status a_reason.
-static EOSSTS OpenReason(COsFile* a_file, EOSSTS a_reason)
+// Opens a temporary file with a message that contains the status a_error.
+static EOSSTS CreateErrorTextFile(COsFile* a_file, EOSSTS a_error)
 {
     char text[64];
-    COsString::SStrPrintf(text, sizeof text, "Unable to package file: eossts=0x%x\r\n", a_reason);
-    return OsOpenTextForPackage(a_file, text);
+    COsString::SStrPrintf(text, sizeof text, "Unable to package file: eossts=0x%x\r\n", a_error);
+    return OsCreateTemporaryTextFile(a_file, text);
 }
 
 // Compresses a_content, and writes the result after the position at which Add will write the entry.
@@ -143,7 +144,8 @@ EOSSTS OsPackageWriter::Compress(OsPackageEntry* a_entry, COsFile& a_content,
     uint64_t size = 0;
     EOSSTS status = a_content.Size64(&size);
     if (status == OS_STS_SUCCESS && size > 0) {
-        status = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_end + OsPackageEntry::ms_size);
+        status =
+            m_file.SetFilePointer64(OS_FILEPOINTER_START, m_endOffset + OsPackageEntry::ms_size);
     }
     if (status != OS_STS_SUCCESS) {
         OS_LOG_ERROR("Size64 failed...<%s>", a_content.GetName().c_str());
@@ -158,9 +160,9 @@ EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
                                 EOSFILECOMPRESSION a_method, OsFileProgress& a_progress)
 {
     EOSSTS status = Compress(&a_entry, a_content, a_method, a_progress);
-    if (status != OS_STS_SUCCESS && m_compressor.HasBadInput()) {
+    if (status != OS_STS_SUCCESS && m_compressor.HasReadError()) {
         // A read error in one file must not prevent the other files from being packaged.
-        status = OpenReason(&a_content, OS_STS_IOERROR);
+        status = CreateErrorTextFile(&a_content, OS_STS_IOERROR);
         if (status == OS_STS_SUCCESS) {
             status = Compress(&a_entry, a_content, a_method, a_progress);
         }
@@ -168,45 +170,47 @@ EOSSTS OsPackageWriter::AddFile(OsPackageEntry a_entry, COsFile& a_content,
     return status == OS_STS_SUCCESS ? Add(a_entry) : status;
 }
 
-EOSSTS OsPackageWriter::Finish(uint64_t a_bytes, bool a_mayReplace)
+EOSSTS OsPackageWriter::Finish(uint64_t a_uncompressedBytes, bool a_overwrite)
 {
-    // After m_end, there may be a part of a file that could not be read completely. SetEndOfFile
-    // deletes it.
-    const bool isWritten = m_file.SetFilePointer64(OS_FILEPOINTER_START, m_end) == OS_STS_SUCCESS &&
-                           m_file.SetEndOfFile() == OS_STS_SUCCESS &&
-                           m_file.SetFilePointer64(OS_FILEPOINTER_START, 0) == OS_STS_SUCCESS &&
-                           OsWritePackageHeader(m_file, m_totalBytes + a_bytes) == OS_STS_SUCCESS &&
-                           m_file.Close() == OS_STS_SUCCESS;
+    // After m_endOffset, there may be a part of a file that could not be read completely.
+    // SetEndOfFile deletes it.
+    const bool isWritten =
+        m_file.SetFilePointer64(OS_FILEPOINTER_START, m_endOffset) == OS_STS_SUCCESS &&
+        m_file.SetEndOfFile() == OS_STS_SUCCESS &&
+        m_file.SetFilePointer64(OS_FILEPOINTER_START, 0) == OS_STS_SUCCESS &&
+        OsWritePackageHeader(m_file, m_totalBytes + a_uncompressedBytes) == OS_STS_SUCCESS &&
+        m_file.Close() == OS_STS_SUCCESS;
     if (!isWritten) {
-        OS_LOG_ERROR("Write failed...<%s>", m_successor.GetTarget().c_str());
+        OS_LOG_ERROR("Write failed...<%s>", m_replacer.GetTargetPath().c_str());
         return OS_STS_FAILED;
     }
-    if (m_old.IsOpen() && !m_old.IsStillNamed()) {
-        OS_LOG_ERROR("somebody has replaced the package...<%s>", m_successor.GetTarget().c_str());
+    if (m_existingPackage.IsOpen() && !m_existingPackage.IsStillAtPath()) {
+        OS_LOG_ERROR("somebody has replaced the package...<%s>",
+                     m_replacer.GetTargetPath().c_str());
         return OS_STS_BUSY;
     }
-    return m_successor.TakePlace(a_mayReplace);
+    return m_replacer.Commit(a_overwrite);
 }
 
 // Uses the real name of the folders "." and "..", because Unpackage refuses the name "..".
-std::string OsNameInPackage(const OsFoundFile& a_folder)
+std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder)
 {
     const std::string& name = a_folder.name;
     return name == "." || name == ".." ? OsSplitPath(a_folder.path).second : name;
 }
 
-bool OsFitsInPackage(const std::string& a_name)
+bool OsIsValidPathInPackage(const std::string& a_path)
 {
-    const bool fits = a_name.size() <= OsPackageEntry::ms_mostName;
+    const bool fits = a_path.size() <= OsPackageEntry::ms_maxNameLength;
     if (!fits) {
-        OS_LOG_ERROR("the name is too long for a package...<%s>", a_name.c_str());
+        OS_LOG_ERROR("the name is too long for a package...<%s>", a_path.c_str());
     }
     return fits;
 }
 
-bool OsIsLeftOut(const OsFoundFile& a_file, bool a_withImages)
+bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImages)
 {
-    const std::string name = OsStrLower(a_file.name);
+    const std::string name = OsToLower(a_file.name);
     const std::string_view path = a_file.path;
     const auto isIn = [](std::string_view a_text) {
         return [a_text](std::string_view a_part) { return a_text.find(a_part) != a_text.npos; };
@@ -215,12 +219,12 @@ bool OsIsLeftOut(const OsFoundFile& a_file, bool a_withImages)
     const bool isImage = std::any_of(std::begin(images), std::end(images), isIn(name));
     return name == "thumbs.db" || isIn(name)(".nolog") || isIn(name)(".socket") ||
            isIn(path)(".socket") || isIn(path)("mirel/tmp") || isIn(path)("mirel\\tmp") ||
-           (isImage && !a_withImages && !isIn(path)("profiles"));
+           (isImage && !a_includeImages && !isIn(path)("profiles"));
 }
 
-EOSSTS OsOpenForPackage(COsFile* a_file, const std::string& a_path)
+EOSSTS OsOpenFileOrErrorText(COsFile* a_file, const std::string& a_path)
 {
     const EOSSTS status = a_file->Open(a_path.c_str(), OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ,
                                        OS_FILESHARE_READWRITE);
-    return status == OS_STS_SUCCESS ? status : OpenReason(a_file, status);
+    return status == OS_STS_SUCCESS ? status : CreateErrorTextFile(a_file, status);
 }

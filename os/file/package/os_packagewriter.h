@@ -22,10 +22,10 @@ public:
     // Locks the package, so that other processes can't add to it until this object is destroyed.
     // Waits up to 10 minutes for the lock.
     EOSSTS Append(const char* a_path, std::string* a_firstFolder);
-    bool IsNew() const { return m_isNew; } // returns false if Append has found a package
+    bool IsNewPackage() const { return m_isNew; } // returns false if Append has found a package
     // Returns true if a_path is the absolute path of the package or of its temporary file. Callers
     // use this to avoid adding the package to itself.
-    bool IsPackage(const std::string& a_path) const;
+    bool IsPackagePath(const std::string& a_path) const;
 
     // Adds a folder or an empty file.
     EOSSTS Add(const OsPackageEntry& a_entry);
@@ -35,22 +35,22 @@ public:
     EOSSTS AddFile(OsPackageEntry a_entry, COsFile& a_content, EOSFILECOMPRESSION a_method,
                    OsFileProgress& a_progress);
 
-    // Completes the package and gives it its final name. a_bytes is the total size of the
-    // uncompressed files that were added. If a_mayReplace is false and a file with this name
+    // Completes the package and gives it its final name. a_uncompressedBytes is the total size of
+    // the uncompressed files that were added. If a_overwrite is false and a file with this name
     // exists, returns OS_STS_ALREADYEXISTS.
-    EOSSTS Finish(uint64_t a_bytes, bool a_mayReplace = true);
+    EOSSTS Finish(uint64_t a_uncompressedBytes, bool a_overwrite = true);
 
 private:
-    EOSSTS CopyOld(std::string* a_firstFolder);
+    EOSSTS CopyExistingPackage(std::string* a_firstFolder);
     EOSSTS Compress(OsPackageEntry* a_entry, COsFile& a_content, EOSFILECOMPRESSION a_method,
                     OsFileProgress& a_progress);
 
-    OsSuccessor m_successor;
-    COsFile m_file;        // the temporary file
-    COsFileImpl m_old;     // the existing package, which Append has locked
-    bool m_isMade = false; // Append has created m_old as an empty file, only to lock it
+    OsFileReplacer m_replacer;
+    COsFile m_file;                    // the temporary file
+    COsFileImpl m_existingPackage;     // the existing package, which Append has locked
+    bool m_hasCreatedLockFile = false; // Append has created m_old as an empty file, only to lock it
     bool m_isNew = true;
-    uint64_t m_end = 0;        // position for the next entry in m_file
+    uint64_t m_endOffset = 0;  // position for the next entry in m_file
     uint64_t m_totalBytes = 0; // size of the uncompressed files in the existing package
     OsFileCompressor m_compressor;
 };
@@ -58,20 +58,20 @@ private:
 // Returns the name that a folder gets in a package. Returns an empty string if a_folder.name is
 // empty, because the path of the folder was specified with a slash at its end. In this case only
 // the content of the folder is added.
-std::string OsNameInPackage(const OsFoundFile& a_folder);
+std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder);
 
-// Returns true if the path a_name is short enough for an entry. Otherwise logs an error and returns
+// Returns true if the path a_path is short enough for an entry. Otherwise logs an error and returns
 // false.
-bool OsFitsInPackage(const std::string& a_name);
+bool OsIsValidPathInPackage(const std::string& a_path);
 
 // Returns true if a file must not be added to any package, such as a socket or a temporary file of
-// the imaging component. If a_withImages is false, also returns true for images, except for those
-// in folders of profiles.
-bool OsIsLeftOut(const OsFoundFile& a_file, bool a_withImages);
+// the imaging component. If a_includeImages is false, also returns true for images, except for
+// those in folders of profiles.
+bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImages);
 
 // Opens a file that will be added to a package. If the file can't be opened, opens a temporary file
 // with an error message instead, so that the other files can still be packaged.
-EOSSTS OsOpenForPackage(COsFile* a_file, const std::string& a_path);
+EOSSTS OsOpenFileOrErrorText(COsFile* a_file, const std::string& a_path);
 // Opens a temporary file that contains a_text, which will be added to a package instead of a real
 // file. The temporary file is deleted when it is closed.
-EOSSTS OsOpenTextForPackage(COsFile* a_file, std::string_view a_text);
+EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text);

@@ -10,7 +10,7 @@
 
 class CPackageImpl {
 public:
-    static constexpr const char* ms_missing = "m_ppackageimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_ppackageimpl is null...";
 
     EPGSTS OpenFile(const char* a_path);
     EPGSTS OpenScript(const char* a_path);
@@ -28,28 +28,28 @@ public:
 
 private:
     // The progress of GetPacket through the files for one destination. All sizes are in bytes.
-    struct Stream {
-        size_t file = 0;       // index of the current file in m_package.files
-        uint32_t fileRead = 0; // already read from the current file
-        uint64_t read = 0;     // already read from all files
-        uint64_t total = 0;    // total size of these files
+    struct ReadProgress {
+        size_t file = 0;            // index of the current file in m_package.files
+        uint32_t fileBytesRead = 0; // already read from the current file
+        uint64_t read = 0;          // already read from all files
+        uint64_t totalBytes = 0;    // total size of these files
     };
 
     EPGSTS Fail(const char* a_operation, const std::string& a_what); // stores and logs an error
-    void UseFolderNames(const std::string& a_path);
-    std::string GetText(EPGFIELD a_field, const PgFile& a_file) const;
-    // Returns the path of the file a_name in the folder of the package.
-    std::string PathBeside(const std::string& a_name) const;
-    // Returns true if a_name is the name of the package file itself.
-    bool IsOwnName(const std::string& a_name) const;
-    bool BeginStream(EPGDESTINATION a_destination);
-    EPGSTS ReadPacket(const PgFile& a_file, unsigned char* a_buffer, size_t a_size);
-    void EndStream();
+    void SetPropertiesFromScriptPath(const std::string& a_scriptPath);
+    std::string GetFieldText(EPGFIELD a_field, const PgFile& a_file) const;
+    // Returns the path of the file a_fileName in the folder of the package.
+    std::string GetPathInPackageFolder(const std::string& a_fileName) const;
+    // Returns true if a_fileName is the name of the package file itself.
+    bool IsPackageFileName(const std::string& a_fileName) const;
+    bool BeginReadingFiles(EPGDESTINATION a_destination);
+    EPGSTS ReadNextBytes(const PgFile& a_file, unsigned char* a_buffer, size_t a_size);
+    void EndReadingFiles();
 
     std::string m_path;  // of the package
     std::string m_error; // the message of the last error
     PgPackage m_package;
-    size_t m_current = 0; // index of the file to which Get refers
-    COsFile m_packets;    // the package, which is open while GetPacket reads it
-    Stream m_stream;
+    size_t m_currentFile = 0; // index of the file to which Get refers
+    COsFile m_packageFile;    // the package, which is open while GetPacket reads it
+    ReadProgress m_readProgress;
 };

@@ -46,28 +46,29 @@ struct PgPackage {
 inline constexpr char g_pgFormat = 1;
 inline constexpr size_t g_pgTableSize = 32'768;
 inline constexpr size_t g_pgDataStart = 1 + g_pgTableSize;
-inline constexpr size_t g_pgMostFiles = 127;
+inline constexpr size_t g_pgMaxFiles = 127;
 // The maximum length of strings in the table.
-inline constexpr size_t g_pgLongestName = 63; // for names and descriptions
-inline constexpr size_t g_pgLongestVersion = 31;
+inline constexpr size_t g_pgMaxNameLength = 63; // for names and descriptions
+inline constexpr size_t g_pgMaxVersionLength = 31;
 
-// PgWriteTable converts the description of a package to the table of a package file, and
-// PgReadTable converts it back. a_table must have g_pgTableSize bytes.
-std::string PgWriteTable(const PgPackage& a_package);
-PgPackage PgReadTable(std::string_view a_table);
+// PgFormatTable converts the description of a package to the table of a package file, and
+// PgParseTable converts it back. a_table must have g_pgTableSize bytes.
+std::string PgFormatTable(const PgPackage& a_package);
+PgPackage PgParseTable(std::string_view a_table);
 
 // Reads the description of a package from the text of a script. If the script contains an error,
 // returns false and stores a message with the line in *a_error.
-bool PgReadScript(std::string_view a_script, PgPackage* a_package, std::string* a_error);
+bool PgParseScript(std::string_view a_scriptText, PgPackage* a_package, std::string* a_error);
 
 // Returns the file name extension of a package of this type, such as ".qnpgfw". Returns an empty
 // string for types that have none.
-std::string_view PgExtension(uint32_t a_packageType);
+std::string_view PgGetFileExtension(uint32_t a_packageType);
 
-// PgReadFile reads a complete file, and PgReadPiece reads a_size bytes of a file. After an error,
-// they return false and store a message with the path in *a_error.
+// PgReadFile reads a complete file, and PgReadFilePart reads a_size bytes of a file. After an
+// error, they return false and store a message with the path in *a_error.
 bool PgReadFile(const std::string& a_path, std::string* a_content, std::string* a_error);
-bool PgReadPiece(const std::string& a_path, uint32_t a_offset, size_t a_size, char* a_buffer,
-                 std::string* a_error);
+bool PgReadFilePart(const std::string& a_path, uint32_t a_offset, size_t a_size, char* a_buffer,
+                    std::string* a_error);
 // Reads the description of a package from the package file. Also fails if the file is incomplete.
-bool PgReadHead(const std::string& a_path, PgPackage* a_package, std::string* a_error);
+bool PgReadPackageDescription(const std::string& a_packagePath, PgPackage* a_package,
+                              std::string* a_error);

@@ -18,15 +18,15 @@ constexpr ModelRange s_taggedModels[] = {
 };
 constexpr size_t s_tagStart = 70; // position of the tag in a file
 
-std::array<char, 16> ReadTag(uint32_t a_model, const std::string& a_data)
+std::array<char, 16> GetFileTag(uint32_t a_model, const std::string& a_fileContent)
 {
     std::array<char, 16> tag = {};
     const bool isTagged = std::any_of(
         std::begin(s_taggedModels), std::end(s_taggedModels), [a_model](const ModelRange& a_range) {
             return a_model >= a_range.first && a_model <= a_range.last;
         });
-    if (isTagged && a_data.size() > s_tagStart) {
-        a_data.copy(tag.data(), tag.size(), s_tagStart);
+    if (isTagged && a_fileContent.size() > s_tagStart) {
+        a_fileContent.copy(tag.data(), tag.size(), s_tagStart);
     }
     return tag;
 }
@@ -53,7 +53,7 @@ bool Read(COsFile* a_file, const std::string& a_path, char* a_buffer, size_t a_s
 }
 
 // Returns true if the data of all files fills the package file exactly, without gaps and overlaps.
-bool IsComplete(const PgPackage& a_package, uint64_t a_fileSize)
+bool IsPackageFileComplete(const PgPackage& a_package, uint64_t a_fileSize)
 {
     uint64_t end = g_pgDataStart;
     for (const PgFile& file : a_package.files) {
@@ -82,8 +82,8 @@ bool PgReadFile(const std::string& a_path, std::string* a_content, std::string* 
     return Read(&file, a_path, a_content->data(), size, a_error);
 }
 
-bool PgReadPiece(const std::string& a_path, uint32_t a_offset, size_t a_size, char* a_buffer,
-                 std::string* a_error)
+bool PgReadFilePart(const std::string& a_path, uint32_t a_offset, size_t a_size, char* a_buffer,
+                    std::string* a_error)
 {
     COsFile file;
     if (!Open(&file, a_path, a_error)) {
@@ -96,34 +96,36 @@ bool PgReadPiece(const std::string& a_path, uint32_t a_offset, size_t a_size, ch
     return Read(&file, a_path, a_buffer, a_size, a_error);
 }
 
-bool PgReadHead(const std::string& a_path, PgPackage* a_package, std::string* a_error)
+bool PgReadPackageDescription(const std::string& a_packagePath, PgPackage* a_package,
+                              std::string* a_error)
 {
     COsFile file;
     uint64_t size = 0;
     std::string head(g_pgDataStart, '\0');
-    if (!Open(&file, a_path, a_error) || !Read(&file, a_path, head.data(), head.size(), a_error)) {
+    if (!Open(&file, a_packagePath, a_error) ||
+        !Read(&file, a_packagePath, head.data(), head.size(), a_error)) {
         return false;
     }
     if (head[0] != g_pgFormat) {
-        *a_error = "Not a package: " + a_path;
+        *a_error = "Not a package: " + a_packagePath;
         return false;
     }
-    *a_package = PgReadTable(std::string_view(head).substr(1));
-    if (file.Size64(&size) != OS_STS_SUCCESS || !IsComplete(*a_package, size)) {
-        *a_error = "Corrupt package (data missing): " + a_path;
+    *a_package = PgParseTable(std::string_view(head).substr(1));
+    if (file.Size64(&size) != OS_STS_SUCCESS || !IsPackageFileComplete(*a_package, size)) {
+        *a_error = "Corrupt package (data missing): " + a_packagePath;
         return false;
     }
     return true;
 }
 
-std::string CPackageImpl::PathBeside(const std::string& a_name) const
+std::string CPackageImpl::GetPathInPackageFolder(const std::string& a_fileName) const
 {
-    return m_path.substr(0, m_path.rfind('/') + 1) + a_name; // npos + 1 is 0
+    return m_path.substr(0, m_path.rfind('/') + 1) + a_fileName; // npos + 1 is 0
 }
 
-bool CPackageImpl::IsOwnName(const std::string& a_name) const
+bool CPackageImpl::IsPackageFileName(const std::string& a_fileName) const
 {
-    return PathBeside(a_name) == m_path;
+    return GetPathInPackageFolder(a_fileName) == m_path;
 }
 
 // Writes the package file only when the content of all files is complete.
@@ -135,10 +137,10 @@ EPGSTS CPackageImpl::Pack()
     std::string data(g_pgDataStart, '\0');
     for (PgFile& file : m_package.files) {
         std::string content;
-        if (IsOwnName(file.name)) {
+        if (IsPackageFileName(file.name)) {
             return Fail("Pack", "Unable to write to file: " + m_path);
         }
-        if (!PgReadFile(PathBeside(file.name), &content, &m_error)) {
+        if (!PgReadFile(GetPathInPackageFolder(file.name), &content, &m_error)) {
             return Fail("Pack", m_error);
         }
         if (data.size() + uint64_t{content.size()} > UINT32_MAX) {
@@ -146,10 +148,10 @@ EPGSTS CPackageImpl::Pack()
         }
         file.offset = static_cast<uint32_t>(data.size());
         file.size = static_cast<uint32_t>(content.size());
-        file.tag = ReadTag(m_package.model, content);
+        file.tag = GetFileTag(m_package.model, content);
         data += content;
     }
-    data.replace(0, g_pgDataStart, g_pgFormat + PgWriteTable(m_package));
+    data.replace(0, g_pgDataStart, g_pgFormat + PgFormatTable(m_package));
     if (COsFile::ReplaceFile(m_path.c_str(), data.data(), data.size()) != OS_STS_SUCCESS) {
         return Fail("Pack", "Unable to write to file: " + m_path);
     }
@@ -165,14 +167,14 @@ EPGSTS CPackageImpl::Unpack()
     }
     for (const PgFile& file : m_package.files) {
         if (file.name.find_first_of("/\\") != std::string::npos || file.name == "." ||
-            file.name == ".." || IsOwnName(file.name)) {
+            file.name == ".." || IsPackageFileName(file.name)) {
             return Fail("Unpack", "Unable to open file: " + file.name);
         }
     }
     for (const PgFile& file : m_package.files) {
-        const std::string path = PathBeside(file.name);
+        const std::string path = GetPathInPackageFolder(file.name);
         std::string content(file.size, '\0');
-        if (!PgReadPiece(m_path, file.offset, content.size(), content.data(), &m_error)) {
+        if (!PgReadFilePart(m_path, file.offset, content.size(), content.data(), &m_error)) {
             return Fail("Unpack", m_error);
         }
         if (COsFile::ReplaceFile(path.c_str(), content.data(), content.size()) != OS_STS_SUCCESS) {

@@ -15,13 +15,13 @@ namespace {
 constexpr std::string_view s_blanks = " \t";
 
 // A type of packages or files, and its name in scripts.
-struct TypeWord {
+struct TypeName {
     std::string_view word;
     uint32_t type;
     bool isForPackages;         // false if only files can have this type
     std::string_view extension; // extension of package files with this type
 };
-constexpr TypeWord s_types[] = {
+constexpr TypeName s_types[] = {
     {"COLORTABLE", 1, true, ".qnpgct"}, {"FIRMWARE", 2, true, ".qnpgfw"},
     {"GAMMATABLE", 3, false, ""},       {"INFO", 4, false, ""},
     {"LANGUAGE", 5, true, ".qnpglg"},   {"MISCELLANEOUS", 6, true, ""},
@@ -30,21 +30,22 @@ constexpr TypeWord s_types[] = {
     {"ECDO", 11, true, ".qnpgcd"},      {"MCDO", 12, true, ".qnpgcd"},
 };
 
-struct DestinationWord {
+struct DestinationName {
     std::string_view word;
     uint32_t destination;
 };
-constexpr DestinationWord s_destinations[] = {
+constexpr DestinationName s_destinations[] = {
     {"SCANNER", PG_DESTINATION_SCANNER},
     {"MIREL", PG_DESTINATION_MIREL},
     {"NONE", PG_DESTINATION_NONE},
 };
 
 template <class Table>
-auto FindWord(const Table& a_table, std::string_view a_word)
+auto FindRowByKeyword(const Table& a_table, std::string_view a_keyword)
 {
-    const auto found = std::find_if(std::begin(a_table), std::end(a_table),
-                                    [a_word](const auto& a_row) { return a_row.word == a_word; });
+    const auto found =
+        std::find_if(std::begin(a_table), std::end(a_table),
+                     [a_keyword](const auto& a_row) { return a_row.word == a_keyword; });
     return found == std::end(a_table) ? nullptr : &*found;
 }
 
@@ -72,16 +73,17 @@ public:
     const std::string& GetError() const { return m_error; }
 
 private:
-    bool ReadLine();
-    bool ReadSection();
-    bool ReadPackageKey(std::string_view a_key, std::string_view a_value);
-    bool ReadFileKey(PgFile* a_file, std::string_view a_key, std::string_view a_value);
-    bool ReadType(uint32_t* a_type, std::string_view a_value);
-    bool Check();
+    bool ParseLine();
+    bool ParseSectionLine();
+    bool ParsePackageKey(std::string_view a_key, std::string_view a_value);
+    bool ParseFileKey(PgFile* a_file, std::string_view a_key, std::string_view a_value);
+    bool ParseType(uint32_t* a_type, std::string_view a_value);
+    bool CheckRequiredKeys();
 
     // Stores a value. Ignores a value that is too long for the table of the package file, so that
     // Check reports it as missing if it is required.
-    static bool Store(std::string* a_field, size_t a_longest, std::string_view a_value);
+    static bool StoreIfShortEnough(std::string* a_field, size_t a_maxLength,
+                                   std::string_view a_value);
     bool Fail(std::string_view a_what, std::string_view a_text);
 
     PgPackage* const m_package;
@@ -97,9 +99,10 @@ bool ScriptReader::Fail(std::string_view a_what, std::string_view a_text)
     return false;
 }
 
-bool ScriptReader::Store(std::string* a_field, size_t a_longest, std::string_view a_value)
+bool ScriptReader::StoreIfShortEnough(std::string* a_field, size_t a_maxLength,
+                                      std::string_view a_value)
 {
-    if (a_value.size() > a_longest) {
+    if (a_value.size() > a_maxLength) {
         OS_LOG_SEVERE("SStrCpy failed...<%.*s>", static_cast<int>(a_value.size()), a_value.data());
     } else {
         *a_field = a_value;
@@ -116,20 +119,20 @@ bool ScriptReader::Read(std::string_view a_script)
         if (const std::string_view line = Trim(text.substr(0, text.find(';'))); !line.empty()) {
             m_line = line;
             m_number = number;
-            if (!ReadLine()) {
+            if (!ParseLine()) {
                 return false;
             }
         }
         number += end < a_script.size() && a_script[end] == '\n';
         a_script.remove_prefix(std::min(end + 1, a_script.size()));
     }
-    return Check();
+    return CheckRequiredKeys();
 }
 
-bool ScriptReader::ReadLine()
+bool ScriptReader::ParseLine()
 {
     if (m_line.starts_with('[')) {
-        return ReadSection();
+        return ParseSectionLine();
     }
     const size_t equals = m_line.find('=');
     if (equals == m_line.npos) {
@@ -137,24 +140,24 @@ bool ScriptReader::ReadLine()
     }
     const std::string_view key = Trim(m_line.substr(0, equals));
     const std::string_view value = Unquote(Trim(m_line.substr(equals + 1)));
-    return m_isInFile ? ReadFileKey(&m_package->files.back(), key, value)
-                      : ReadPackageKey(key, value);
+    return m_isInFile ? ParseFileKey(&m_package->files.back(), key, value)
+                      : ParsePackageKey(key, value);
 }
 
-bool ScriptReader::ReadSection()
+bool ScriptReader::ParseSectionLine()
 {
     m_isInFile = m_line == "[FILE]";
     if (!m_isInFile) {
         return m_line == "[PACKAGE]" || Fail("Unexpected '[' on line", m_line);
     }
-    if (m_package->files.size() == g_pgMostFiles) {
+    if (m_package->files.size() == g_pgMaxFiles) {
         return Fail("Too many files on line", m_line);
     }
     m_package->files.emplace_back();
     return true;
 }
 
-bool ScriptReader::ReadPackageKey(std::string_view a_key, std::string_view a_value)
+bool ScriptReader::ParsePackageKey(std::string_view a_key, std::string_view a_value)
 {
     if (a_key == "MODEL") {
         m_package->model =
@@ -162,25 +165,25 @@ bool ScriptReader::ReadPackageKey(std::string_view a_key, std::string_view a_val
         return true;
     }
     if (a_key == "TYPE") {
-        return ReadType(&m_package->type, a_value);
+        return ParseType(&m_package->type, a_value);
     }
     if (a_key == "VERSION") {
-        return Store(&m_package->version, g_pgLongestVersion, a_value);
+        return StoreIfShortEnough(&m_package->version, g_pgMaxVersionLength, a_value);
     }
     if (a_key == "DESCRIPTION") {
-        return Store(&m_package->description, g_pgLongestName, a_value);
+        return StoreIfShortEnough(&m_package->description, g_pgMaxNameLength, a_value);
     }
     const bool isForFiles = a_key == "NAME" || a_key == "DESTINATION";
     return Fail(isForFiles ? "Invalid field on line" : "Unrecognized field on line", m_line);
 }
 
-bool ScriptReader::ReadFileKey(PgFile* a_file, std::string_view a_key, std::string_view a_value)
+bool ScriptReader::ParseFileKey(PgFile* a_file, std::string_view a_key, std::string_view a_value)
 {
     if (a_key == "NAME") {
-        return Store(&a_file->name, g_pgLongestName, a_value);
+        return StoreIfShortEnough(&a_file->name, g_pgMaxNameLength, a_value);
     }
     if (a_key == "DESTINATION") {
-        const DestinationWord* found = FindWord(s_destinations, a_value);
+        const DestinationName* found = FindRowByKeyword(s_destinations, a_value);
         if (found == nullptr) {
             return Fail("Unrecognized value on line", a_value);
         }
@@ -188,20 +191,20 @@ bool ScriptReader::ReadFileKey(PgFile* a_file, std::string_view a_key, std::stri
         return true;
     }
     if (a_key == "TYPE") {
-        return ReadType(&a_file->type, a_value);
+        return ParseType(&a_file->type, a_value);
     }
     if (a_key == "VERSION") {
-        return Store(&a_file->version, g_pgLongestVersion, a_value);
+        return StoreIfShortEnough(&a_file->version, g_pgMaxVersionLength, a_value);
     }
     if (a_key == "DESCRIPTION") {
-        return Store(&a_file->description, g_pgLongestName, a_value);
+        return StoreIfShortEnough(&a_file->description, g_pgMaxNameLength, a_value);
     }
     return Fail(a_key == "MODEL" ? "Invalid field on line" : "Unrecognized field on line", m_line);
 }
 
-bool ScriptReader::ReadType(uint32_t* a_type, std::string_view a_value)
+bool ScriptReader::ParseType(uint32_t* a_type, std::string_view a_value)
 {
-    const TypeWord* found = FindWord(s_types, a_value);
+    const TypeName* found = FindRowByKeyword(s_types, a_value);
     if (found == nullptr) {
         return Fail("Unrecognized value on line", a_value);
     }
@@ -212,7 +215,7 @@ bool ScriptReader::ReadType(uint32_t* a_type, std::string_view a_value)
     return true;
 }
 
-bool ScriptReader::Check()
+bool ScriptReader::CheckRequiredKeys()
 {
     if (m_package->description.empty()) {
         return Fail("Missing", m_line);
@@ -236,11 +239,11 @@ bool ScriptReader::Check()
 
 } // namespace
 
-bool PgReadScript(std::string_view a_script, PgPackage* a_package, std::string* a_error)
+bool PgParseScript(std::string_view a_scriptText, PgPackage* a_package, std::string* a_error)
 {
     OS_LOG(OS_LOGFLAG_TRACE, ">>> CPackage::ParseScriptData()");
     ScriptReader reader(a_package);
-    if (reader.Read(a_script)) {
+    if (reader.Read(a_scriptText)) {
         return true;
     }
     *a_error = reader.GetError();
@@ -248,10 +251,10 @@ bool PgReadScript(std::string_view a_script, PgPackage* a_package, std::string* 
     return false;
 }
 
-std::string_view PgExtension(uint32_t a_packageType)
+std::string_view PgGetFileExtension(uint32_t a_packageType)
 {
     const auto* found = std::find_if(
         std::begin(s_types), std::end(s_types),
-        [a_packageType](const TypeWord& a_row) { return a_row.type == a_packageType; });
+        [a_packageType](const TypeName& a_row) { return a_row.type == a_packageType; });
     return found == std::end(s_types) ? "" : found->extension;
 }

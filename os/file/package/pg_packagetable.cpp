@@ -10,7 +10,7 @@
 namespace {
 
 constexpr size_t s_recordSize = 256;
-static_assert((1 + g_pgMostFiles) * s_recordSize == g_pgTableSize);
+static_assert((1 + g_pgMaxFiles) * s_recordSize == g_pgTableSize);
 
 // The positions of the fields in the record of the package, and in the record of a file.
 enum PackageField : size_t {
@@ -30,62 +30,62 @@ enum FileField : size_t {
     TAG = 176,
 };
 
-// Reads a string of up to a_longest characters, which ends with a NUL if it is shorter.
-std::string ReadText(const char* a_field, size_t a_longest)
+// Reads a string of up to a_maxLength characters, which ends with a NUL if it is shorter.
+std::string ReadText(const char* a_field, size_t a_maxLength)
 {
-    return {a_field, strnlen(a_field, a_longest)};
+    return {a_field, strnlen(a_field, a_maxLength)};
 }
 
-void WriteText(char* a_field, size_t a_longest, const std::string& a_text)
+void WriteText(char* a_field, size_t a_maxLength, const std::string& a_text)
 {
-    a_text.copy(a_field, a_longest);
+    a_text.copy(a_field, a_maxLength);
 }
 
 } // namespace
 
-std::string PgWriteTable(const PgPackage& a_package)
+std::string PgFormatTable(const PgPackage& a_package)
 {
     std::string table(g_pgTableSize, '\0');
     char* record = table.data();
-    OsWriteNumber<uint32_t>(record + MODEL, a_package.model);
-    OsWriteNumber<uint32_t>(record + PACKAGETYPE, a_package.type);
-    WriteText(record + PACKAGEDESCRIPTION, g_pgLongestName, a_package.description);
-    WriteText(record + PACKAGEVERSION, g_pgLongestVersion, a_package.version);
+    OsWriteLittleEndian<uint32_t>(record + MODEL, a_package.model);
+    OsWriteLittleEndian<uint32_t>(record + PACKAGETYPE, a_package.type);
+    WriteText(record + PACKAGEDESCRIPTION, g_pgMaxNameLength, a_package.description);
+    WriteText(record + PACKAGEVERSION, g_pgMaxVersionLength, a_package.version);
     for (const PgFile& file : a_package.files) {
         record += s_recordSize;
-        WriteText(record + NAME, g_pgLongestName, file.name);
-        OsWriteNumber<uint32_t>(record + TYPE, file.type);
-        OsWriteNumber<uint32_t>(record + DESTINATION, file.destination);
-        OsWriteNumber<uint32_t>(record + OFFSET, file.offset);
-        OsWriteNumber<uint32_t>(record + SIZE, file.size);
-        WriteText(record + DESCRIPTION, g_pgLongestName, file.description);
-        WriteText(record + VERSION, g_pgLongestVersion, file.version);
+        WriteText(record + NAME, g_pgMaxNameLength, file.name);
+        OsWriteLittleEndian<uint32_t>(record + TYPE, file.type);
+        OsWriteLittleEndian<uint32_t>(record + DESTINATION, file.destination);
+        OsWriteLittleEndian<uint32_t>(record + OFFSET, file.offset);
+        OsWriteLittleEndian<uint32_t>(record + SIZE, file.size);
+        WriteText(record + DESCRIPTION, g_pgMaxNameLength, file.description);
+        WriteText(record + VERSION, g_pgMaxVersionLength, file.version);
         std::memcpy(record + TAG, file.tag.data(), file.tag.size());
     }
     return table;
 }
 
-PgPackage PgReadTable(std::string_view a_table)
+PgPackage PgParseTable(std::string_view a_table)
 {
     PgPackage package;
     const char* record = a_table.data();
-    package.model = OsReadNumber<uint32_t>(record + MODEL);
-    package.type = OsReadNumber<uint32_t>(record + PACKAGETYPE);
-    package.description = ReadText(record + PACKAGEDESCRIPTION, g_pgLongestName);
-    package.version = ReadText(record + PACKAGEVERSION, g_pgLongestVersion);
-    while (package.files.size() < g_pgMostFiles) {
+    package.model = OsReadLittleEndian<uint32_t>(record + MODEL);
+    package.type = OsReadLittleEndian<uint32_t>(record + PACKAGETYPE);
+    package.description = ReadText(record + PACKAGEDESCRIPTION, g_pgMaxNameLength);
+    package.version = ReadText(record + PACKAGEVERSION, g_pgMaxVersionLength);
+    while (package.files.size() < g_pgMaxFiles) {
         record += s_recordSize;
         PgFile file;
-        file.name = ReadText(record + NAME, g_pgLongestName);
+        file.name = ReadText(record + NAME, g_pgMaxNameLength);
         if (file.name.empty()) {
             break;
         }
-        file.type = OsReadNumber<uint32_t>(record + TYPE);
-        file.destination = OsReadNumber<uint32_t>(record + DESTINATION);
-        file.offset = OsReadNumber<uint32_t>(record + OFFSET);
-        file.size = OsReadNumber<uint32_t>(record + SIZE);
-        file.description = ReadText(record + DESCRIPTION, g_pgLongestName);
-        file.version = ReadText(record + VERSION, g_pgLongestVersion);
+        file.type = OsReadLittleEndian<uint32_t>(record + TYPE);
+        file.destination = OsReadLittleEndian<uint32_t>(record + DESTINATION);
+        file.offset = OsReadLittleEndian<uint32_t>(record + OFFSET);
+        file.size = OsReadLittleEndian<uint32_t>(record + SIZE);
+        file.description = ReadText(record + DESCRIPTION, g_pgMaxNameLength);
+        file.version = ReadText(record + VERSION, g_pgMaxVersionLength);
         std::memcpy(file.tag.data(), record + TAG, file.tag.size());
         package.files.push_back(file);
     }

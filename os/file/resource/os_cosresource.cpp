@@ -30,7 +30,7 @@ std::string COsResource::GetPath(const char* a_file)
 
 class COsResourceImpl {
 public:
-    static constexpr const char* ms_missing = "m_posresourceimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_posresourceimpl is null...";
 
     EOSSTS Open(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type);
     std::string_view GetData() const { return m_data; }
@@ -42,18 +42,18 @@ public:
 
     EOSSTS FindFirst(const char* a_file, char* a_name, size_t a_size);
     EOSSTS FindNext(char* a_name, size_t a_size);
-    void FindClose() { m_listing.reset(); }
+    void FindClose() { m_remainingResources.reset(); }
 
 private:
     std::shared_ptr<const OsMappedFile> m_file; // null if no resource is open
     std::string_view m_data;
-    std::optional<std::vector<OsResource>> m_listing; // what FindNext will return
+    std::optional<std::vector<OsResource>> m_remainingResources; // what FindNext will return
 };
 
 // Returns a mapping of this library in memory. Several resources of this library are usually read
 // one after the other, so the mapping is kept for later calls. If the library file has been
 // replaced, the new file is mapped.
-static std::shared_ptr<const OsMappedFile> MapOwn(const std::string& a_path)
+static std::shared_ptr<const OsMappedFile> MapThisLibrary(const std::string& a_path)
 {
     static OsMutex s_lock;
     static std::shared_ptr<const OsMappedFile> s_file;
@@ -67,14 +67,15 @@ static std::shared_ptr<const OsMappedFile> MapOwn(const std::string& a_path)
     return s_file;
 }
 
-static EOSSTS ReadDirectory(const char* a_name, const std::string& a_path,
-                            const OsMappedFile& a_file, OsResourceDirectory* a_directory)
+static EOSSTS ReadResourceDirectory(const char* a_resourceName, const std::string& a_path,
+                                    const OsMappedFile& a_mappedFile,
+                                    OsResourceDirectory* a_directory)
 {
-    if (!a_file) {
-        OS_LOG_DEBUG("open failed...<%s> <%s>", a_name, a_path.c_str());
+    if (!a_mappedFile) {
+        OS_LOG_DEBUG("open failed...<%s> <%s>", a_resourceName, a_path.c_str());
         return OS_STS_FAILED;
     }
-    const EOSSTS status = a_directory->Read(a_file.GetContent());
+    const EOSSTS status = a_directory->Read(a_mappedFile.GetContent());
     if (status == OS_STS_FAILED) {
         OS_LOG_ERROR("resource directory is damaged...<%s>", a_path.c_str());
     }
@@ -93,10 +94,10 @@ EOSSTS COsResourceImpl::Open(const char* a_file, const char* a_name, EOSRESOURCE
     }
     const std::string path = COsResource::GetPath(a_file);
     m_file = std::strcmp(a_file, g_osResourceLocal) == 0
-                 ? MapOwn(path)
+                 ? MapThisLibrary(path)
                  : std::make_shared<const OsMappedFile>(path.c_str());
     OsResourceDirectory directory;
-    EOSSTS status = ReadDirectory(a_name, path, *m_file, &directory);
+    EOSSTS status = ReadResourceDirectory(a_name, path, *m_file, &directory);
     if (status == OS_STS_SUCCESS) {
         OS_LOG_DEBUG("opened...<%s> <%s>", a_name, path.c_str());
         if (const OsResource* resource = directory.Find(a_name)) {
@@ -115,33 +116,33 @@ EOSSTS COsResourceImpl::Open(const char* a_file, const char* a_name, EOSRESOURCE
 
 EOSSTS COsResourceImpl::FindFirst(const char* a_file, char* a_name, size_t a_size)
 {
-    m_listing.reset();
+    m_remainingResources.reset();
     const std::string path = a_file == nullptr ? "" : COsResource::GetPath(a_file);
     const OsMappedFile file(path.c_str());
     OsResourceDirectory directory;
-    const EOSSTS status = ReadDirectory("", path, file, &directory);
+    const EOSSTS status = ReadResourceDirectory("", path, file, &directory);
     if (status == OS_STS_NOTAVAILABLE) {
         OS_LOG_DEBUG("footer is invalid...<%s> <%s>", a_file, path.c_str());
     }
     if (status != OS_STS_SUCCESS || directory.resources.empty()) {
         return OS_STS_NOTHING;
     }
-    m_listing = std::move(directory.resources);
+    m_remainingResources = std::move(directory.resources);
     return FindNext(a_name, a_size);
 }
 
 EOSSTS COsResourceImpl::FindNext(char* a_name, size_t a_size)
 {
-    if (!m_listing) {
+    if (!m_remainingResources) {
         OS_LOG_ERROR("must call FindFirst first...");
         return OS_STS_FAILED;
     }
-    if (m_listing->empty()) {
+    if (m_remainingResources->empty()) {
         return OS_STS_NOTHING;
     }
-    const EOSSTS status = OsStrGive(a_name, a_size, m_listing->front().name);
+    const EOSSTS status = OsStrCopyToBuffer(a_name, a_size, m_remainingResources->front().name);
     if (status == OS_STS_SUCCESS) { // after an error, the next call returns the same name
-        m_listing->erase(m_listing->begin());
+        m_remainingResources->erase(m_remainingResources->begin());
     }
     return status;
 }
@@ -151,28 +152,28 @@ COsResource::~COsResource() = default;
 
 EOSSTS COsResource::Open(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type)
 {
-    return Forward(m_impl, &COsResourceImpl::Open, a_file, a_name, a_type);
+    return OsCallImpl(m_impl, &COsResourceImpl::Open, a_file, a_name, a_type);
 }
 const char* COsResource::GetPointer() const
 {
-    return Forward(m_impl, &COsResourceImpl::GetData).data();
+    return OsCallImpl(m_impl, &COsResourceImpl::GetData).data();
 }
-size_t COsResource::GetSize() const { return Forward(m_impl, &COsResourceImpl::GetData).size(); }
+size_t COsResource::GetSize() const { return OsCallImpl(m_impl, &COsResourceImpl::GetData).size(); }
 std::string_view COsResource::GetText() const
 {
-    return OsUtf8SkipMark(Forward(m_impl, &COsResourceImpl::GetData));
+    return OsUtf8SkipByteOrderMark(OsCallImpl(m_impl, &COsResourceImpl::GetData));
 }
-void COsResource::Close() { Forward(m_impl, &COsResourceImpl::Close); }
+void COsResource::Close() { OsCallImpl(m_impl, &COsResourceImpl::Close); }
 
 EOSSTS COsResource::FindFirst(const char* a_file, char* a_name, size_t a_size)
 {
-    return Forward(m_impl, &COsResourceImpl::FindFirst, a_file, a_name, a_size);
+    return OsCallImpl(m_impl, &COsResourceImpl::FindFirst, a_file, a_name, a_size);
 }
 EOSSTS COsResource::FindNext(char* a_name, size_t a_size)
 {
-    return Forward(m_impl, &COsResourceImpl::FindNext, a_name, a_size);
+    return OsCallImpl(m_impl, &COsResourceImpl::FindNext, a_name, a_size);
 }
-void COsResource::FindClose() { Forward(m_impl, &COsResourceImpl::FindClose); }
+void COsResource::FindClose() { OsCallImpl(m_impl, &COsResourceImpl::FindClose); }
 
 EOSSTS COsResource::Update(const char* a_file, const char* a_name, EOSRESOURCETYPE a_type,
                            size_t a_size, void* a_data, bool a_read, size_t* a_outSize)
@@ -193,7 +194,7 @@ try {
         return OS_STS_FAILED;
     }
     OsResourceDirectory directory;
-    if (ReadDirectory(a_name, path, file, &directory) == OS_STS_FAILED) {
+    if (ReadResourceDirectory(a_name, path, file, &directory) == OS_STS_FAILED) {
         return OS_STS_FAILED;
     }
 

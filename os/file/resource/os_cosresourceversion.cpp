@@ -26,7 +26,7 @@ try {
         char version[64];
         COsString::StrConvertVersion(version, sizeof version, true,
                                      std::string(resource.GetText()).c_str());
-        return OsStrGive(a_buffer, a_size, version);
+        return OsStrCopyToBuffer(a_buffer, a_size, version);
     }
     if (!a_noFallback) {
         return GetVersionInfo(a_file, a_buffer, a_size, false);
@@ -38,8 +38,8 @@ OS_CATCH(OS_STS_FAILED)
 
 // Runs a program with an option and the path of a file, and searches its output for a_word. Returns
 // true if the word is found. *a_rest then receives the rest of the line after this word.
-static bool FindInOutput(const char* a_program, const char* a_option, const std::string& a_path,
-                         const char* a_word, std::string* a_rest)
+static bool FindInProgramOutput(const char* a_program, const char* a_option,
+                                const std::string& a_path, const char* a_word, std::string* a_rest)
 {
     constexpr int timeout = 5000; // milliseconds
     COsThread program;
@@ -72,12 +72,12 @@ try {
     }
     const std::string path = GetPath(a_file);
     std::string version;
-    if (!FindInOutput("/usr/bin/file", "--brief", path, ".Net assembly", &version)) {
+    if (!FindInProgramOutput("/usr/bin/file", "--brief", path, ".Net assembly", &version)) {
         OS_LOG_DEBUG("Not a .NET assembly so cannot determine version...<%s> <%s>", a_file,
                      path.c_str());
         return OS_STS_NOTAVAILABLE;
     }
-    if (!FindInOutput("/usr/bin/monodis", "--assembly", path, "Version:", &version)) {
+    if (!FindInProgramOutput("/usr/bin/monodis", "--assembly", path, "Version:", &version)) {
         OS_LOG_DEBUG("Version: not found...<%s>", path.c_str());
         return OS_STS_NOTAVAILABLE;
     }

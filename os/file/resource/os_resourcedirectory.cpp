@@ -17,29 +17,30 @@
 static constexpr size_t s_entrySize = 56;
 static constexpr size_t s_entryCount = 64;
 static constexpr size_t s_size = s_entrySize * s_entryCount;
-static constexpr size_t s_mostResources = s_entryCount - 2;
+static constexpr size_t s_maxResources = s_entryCount - 2;
 static constexpr size_t s_nameSize = 32;
 static constexpr size_t s_offsetAt = 32;
 static constexpr size_t s_sizeAt = 40;
 static constexpr std::string_view s_mark = "@!@tav@!@";
 
-EOSSTS OsResourceDirectory::Read(std::string_view a_file)
+EOSSTS OsResourceDirectory::Read(std::string_view a_fileContent)
 {
-    image = a_file;
+    image = a_fileContent;
     resources.clear();
-    if (a_file.size() < s_size || !a_file.substr(a_file.size() - s_entrySize).starts_with(s_mark)) {
+    if (a_fileContent.size() < s_size ||
+        !a_fileContent.substr(a_fileContent.size() - s_entrySize).starts_with(s_mark)) {
         return OS_STS_NOTAVAILABLE;
     }
-    const std::string_view content = a_file.substr(0, a_file.size() - s_size);
+    const std::string_view content = a_fileContent.substr(0, a_fileContent.size() - s_size);
     image = content;
-    for (size_t index = 1; index <= s_mostResources; ++index) {
-        const char* entry = a_file.data() + a_file.size() - (index + 1) * s_entrySize;
+    for (size_t index = 1; index <= s_maxResources; ++index) {
+        const char* entry = a_fileContent.data() + a_fileContent.size() - (index + 1) * s_entrySize;
         const size_t nameLength = strnlen(entry, s_nameSize);
         if (nameLength == 0) {
             break;
         }
-        const uint64_t offset = OsReadNumber<uint64_t>(entry + s_offsetAt);
-        const uint64_t size = OsReadNumber<uint64_t>(entry + s_sizeAt);
+        const uint64_t offset = OsReadLittleEndian<uint64_t>(entry + s_offsetAt);
+        const uint64_t size = OsReadLittleEndian<uint64_t>(entry + s_sizeAt);
         if (offset > content.size() || size > content.size() - offset) {
             return OS_STS_FAILED;
         }
@@ -68,7 +69,7 @@ bool OsResourceDirectory::Set(std::string_view a_name, std::string_view a_data)
         resource->data = a_data;
         return true;
     }
-    if (a_name.empty() || a_name.size() >= s_nameSize || resources.size() == s_mostResources) {
+    if (a_name.empty() || a_name.size() >= s_nameSize || resources.size() == s_maxResources) {
         return false;
     }
     resources.push_back({std::string(a_name), a_data});
@@ -84,8 +85,8 @@ std::string OsResourceDirectory::Write() const
     for (const OsResource& resource : resources) {
         entry -= s_entrySize;
         resource.name.copy(entry, s_nameSize - 1);
-        OsWriteNumber<uint64_t>(entry + s_offsetAt, file.size());
-        OsWriteNumber<uint64_t>(entry + s_sizeAt, resource.data.size());
+        OsWriteLittleEndian<uint64_t>(entry + s_offsetAt, file.size());
+        OsWriteLittleEndian<uint64_t>(entry + s_sizeAt, resource.data.size());
         file += resource.data;
     }
     return file + directory;

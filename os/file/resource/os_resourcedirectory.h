@@ -22,10 +22,10 @@ struct OsResourceDirectory {
     std::string_view image; // the content of the file without its resources
     std::vector<OsResource> resources;
 
-    // Reads the directory at the end of a_file, which is the complete content of the library file.
-    // Returns OS_STS_NOTAVAILABLE if there is no directory, and OS_STS_FAILED if the directory
-    // contains a position outside the file.
-    EOSSTS Read(std::string_view a_file);
+    // Reads the directory at the end of a_fileContent, which is the complete content of the library
+    // file. Returns OS_STS_NOTAVAILABLE if there is no directory, and OS_STS_FAILED if the
+    // directory contains a position outside the file.
+    EOSSTS Read(std::string_view a_fileContent);
     // Returns the resource with this name, or null.
     OsResource* Find(std::string_view a_name);
     // Replaces the resource with this name, or adds it. Returns false if the directory is full or

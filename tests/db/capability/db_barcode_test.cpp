@@ -17,15 +17,15 @@ class Barcodes : public ModelSettings {
 protected:
     using ModelSettings::ModelSettings;
 
-    static std::vector<int> Types(int a_bin)
+    static std::vector<int> GetTypes(int a_bin)
     {
         const OsGuard guard(g_dbLock);
-        const auto list = DbAt(DB_ID_BARCODETYPE, a_bin, 0).List();
+        const auto list = DbGetSetting(DB_ID_BARCODETYPE, a_bin, 0).GetValueList();
         return {list.begin(), list.end()};
     }
     static void SetTypes(int a_bin, const std::vector<int>& a_types)
     {
-        const DbSetting types = DbAt(DB_ID_BARCODETYPE, a_bin, 0);
+        const DbSetting types = DbGetSetting(DB_ID_BARCODETYPE, a_bin, 0);
         EXPECT_EQ(types.SetList(a_types), DB_STS_SUCCESS);
         EXPECT_EQ(types.Set(a_types[0]), DB_STS_SUCCESS);
     }
@@ -37,58 +37,61 @@ protected:
 
 } // namespace
 
-TEST_F(Barcodes, BothImagesOfASideLookForTheSame)
+TEST_F(Barcodes, BothImageTypesOfASideHaveTheSameSettings)
 {
-    EXPECT_THAT(Values(DB_ID_BARCODEENABLE), Each(1));
-    EXPECT_THAT(Sent("barcodetype"), IsEmpty());
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODEENABLE), Each(1));
+    EXPECT_THAT(GetSentValues("barcodetype"), IsEmpty());
     Set(DB_ID_BARCODEENABLE, on, DB_BIN_BITONAL_FRONT);
-    EXPECT_THAT(Values(DB_ID_BARCODEENABLE), ElementsAre(on, 1, on, 1));
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODEENABLE), ElementsAre(on, 1, on, 1));
     for (const EDBID id : {DB_ID_BARCODECOUNT, DB_ID_BARCODESEARCHAREA, DB_ID_BARCODESEARCHMODE,
                            DB_ID_BARCODETYPE}) {
-        EXPECT_THAT(Accesses(id), ElementsAre(open, shut, open, shut)) << id;
+        EXPECT_THAT(GetCameraAccesses(id), ElementsAre(open, shut, open, shut)) << id;
     }
     Set(DB_ID_BARCODECOUNT, 4, DB_BIN_COLOR_FRONT);
-    EXPECT_THAT(Values(DB_ID_BARCODECOUNT), ElementsAre(4, 1, 4, 1));
-    EXPECT_EQ(DbAt(DB_ID_BARCODECOUNT, DB_BIN_COLOR_FRONT, 0).Limits().max, 10);
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODECOUNT), ElementsAre(4, 1, 4, 1));
+    EXPECT_EQ(DbGetSetting(DB_ID_BARCODECOUNT, DB_BIN_COLOR_FRONT, 0).GetLimits().max, 10);
 
     SetTypes(DB_BIN_COLOR_FRONT, {5, 10});
-    EXPECT_THAT(Types(DB_BIN_BITONAL_FRONT), ElementsAre(5, 10));
-    EXPECT_EQ(Types(DB_BIN_BITONAL_REAR).size(), 10U);
-    EXPECT_THAT(Sent("barcodetype"), ElementsAre("code128", "ean8"));
+    EXPECT_THAT(GetTypes(DB_BIN_BITONAL_FRONT), ElementsAre(5, 10));
+    EXPECT_EQ(GetTypes(DB_BIN_BITONAL_REAR).size(), 10U);
+    EXPECT_THAT(GetSentValues("barcodetype"), ElementsAre("code128", "ean8"));
     Set(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT);
     Set(DB_ID_INPUTDOCUMENT, DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED);
-    EXPECT_THAT(Types(DB_BIN_COLOR_REAR), ElementsAre(5, 10));
+    EXPECT_THAT(GetTypes(DB_BIN_COLOR_REAR), ElementsAre(5, 10));
 }
 
-TEST_F(Barcodes, ARegionStaysOnTheSheet)
+TEST_F(Barcodes, SearchRegionsAreLimitedToTheSheet)
 {
     constexpr int front = DB_BIN_BITONAL_FRONT;
     constexpr int part = DB_ID_BARCODESEARCHAREA_ENUM_PARTIALDOCUMENT;
-    const int longest = DbAt(DB_ID_PHYSICALHEIGHTADJUST).Number();
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONHEIGHT), Each(longest));
+    const int longest = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST).GetNumber();
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONHEIGHT), Each(longest));
     Set(DB_ID_BARCODEENABLE, on, front);
-    EXPECT_THAT(Accesses(DB_ID_BARCODESEARCHREGIONWIDTH), Each(shut));
+    EXPECT_THAT(GetCameraAccesses(DB_ID_BARCODESEARCHREGIONWIDTH), Each(shut));
     Set(DB_ID_BARCODESEARCHAREA, part, front);
-    EXPECT_THAT(Accesses(DB_ID_BARCODESEARCHREGIONWIDTH), ElementsAre(open, shut, open, shut));
+    EXPECT_THAT(GetCameraAccesses(DB_ID_BARCODESEARCHREGIONWIDTH),
+                ElementsAre(open, shut, open, shut));
 
     Set(DB_ID_BARCODESEARCHREGIONOFFSETY, 1000, front);
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONHEIGHT),
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONHEIGHT),
                 ElementsAre(longest - 1000, longest, longest - 1000, longest));
     Set(DB_ID_BARCODESEARCHREGIONHEIGHT, 12000, DB_BIN_COLOR_FRONT);
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONHEIGHT),
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONHEIGHT),
                 ElementsAre(12000, longest, 12000, longest));
     Set(DB_ID_BARCODESEARCHREGIONOFFSETY, 8000, front);
     Set(DB_ID_PHYSICALHEIGHTADJUST, 8400);
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONHEIGHT), ElementsAre(600, 8400, 600, 8400));
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONOFFSETY), ElementsAre(7800, 0, 7800, 0));
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONHEIGHT),
+                ElementsAre(600, 8400, 600, 8400));
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONOFFSETY), ElementsAre(7800, 0, 7800, 0));
 
     db.SetBarcodeSearchRegion(2, front, 100, 200, 3000, 50000);
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONHEIGHT), ElementsAre(8200, 8400, 8200, 8400));
-    EXPECT_THAT(Values(DB_ID_BARCODESEARCHREGIONWIDTH)[2], 3000);
-    EXPECT_THAT(Sent("region"), testing::SizeIs(1));
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONHEIGHT),
+                ElementsAre(8200, 8400, 8200, 8400));
+    EXPECT_THAT(GetCameraValues(DB_ID_BARCODESEARCHREGIONWIDTH)[2], 3000);
+    EXPECT_THAT(GetSentValues("region"), testing::SizeIs(1));
 }
 
-TEST_F(BarcodesOfASimpleModel, TheImagingComponentReadsThem)
+TEST_F(BarcodesOfASimpleModel, AreOfferedIfTheImagingComponentReadsThem)
 {
     EXPECT_FALSE(db.IsIdSupported(DB_ID_BARCODEENABLE));
     EXPECT_FALSE(db.IsIdSupported(DB_ID_BARCODETYPE));
@@ -99,16 +102,16 @@ TEST_F(BarcodesOfASimpleModel, TheImagingComponentReadsThem)
     db.Config().EnumAdd("mirel_barcodetype", "code128", DB_CONFIGTARGET_FLATBED);
     for (const EDBID id : {DB_ID_BARCODEENABLE, DB_ID_BARCODETYPE}) {
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            At(id, bin).SetAccess(DB_ACCESS_READWRITE);
+            GetSettingObject(id, bin).SetAccess(DB_ACCESS_READWRITE);
         }
     }
     db.FixDefaultAll();
-    EXPECT_THAT(Types(DB_BIN_BITONAL_FRONT), testing::UnorderedElementsAre(21, 5));
+    EXPECT_THAT(GetTypes(DB_BIN_BITONAL_FRONT), testing::UnorderedElementsAre(21, 5));
     Set(DB_ID_BARCODEENABLE, on, DB_BIN_BITONAL_FRONT);
-    EXPECT_EQ(DbAt(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT, 0).Access(),
+    EXPECT_EQ(DbGetSetting(DB_ID_BARCODETYPE, DB_BIN_BITONAL_FRONT, 0).GetAccess(),
               DB_ACCESS_READWRITEDISABLED);
     EXPECT_FALSE(db.IsIdSupported(DB_ID_BARCODESEARCHREGIONWIDTH)) << "only the scanner has these";
     db.Config().Add("modeldirectoryflatbed");
     db.FixDefaultAll();
-    EXPECT_THAT(Types(DB_BIN_BITONAL_FRONT), ElementsAre(5)) << "the flatbed knows no more";
+    EXPECT_THAT(GetTypes(DB_BIN_BITONAL_FRONT), ElementsAre(5)) << "the flatbed knows no more";
 }

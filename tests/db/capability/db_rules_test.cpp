@@ -20,7 +20,7 @@ class Capabilities : public testing::Test, public LoadedDatabase {
 protected:
     Capabilities() : LoadedDatabase("tav900") {}
 
-    CDbEnum& Enum(EDBID a_id, EDBBIN a_bin = DB_BIN_MACHINE)
+    CDbEnum& GetEnum(EDBID a_id, EDBBIN a_bin = DB_BIN_MACHINE)
     {
         return *static_cast<CDbEnum*>(CDbDatum::DbDatumFind(0, a_id, a_bin));
     }
@@ -37,7 +37,7 @@ protected:
         a_enum.FixDefault();
     }
 
-    std::string Sent(CDbDatum& a_datum)
+    std::string GetSentXml(CDbDatum& a_datum)
     {
         db.GetDbMakeXml()->StartTask(0, 0, nullptr);
         db.GetDbMakeXml()->StartCommand("setconfig", 1);
@@ -48,9 +48,9 @@ protected:
     }
 };
 
-TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
+TEST_F(Capabilities, PaperSourcesDependOnTheFlatbed)
 {
-    CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
+    CDbEnum& source = GetEnum(DB_ID_PAPERSOURCE);
     for (const char* key : {"modeldirectoryflatbed", "inquiryflatbed"}) {
         db.Config().Delete(key);
     }
@@ -68,55 +68,56 @@ TEST_F(Capabilities, PaperSourcesComeWithAndWithoutTheFlatbed)
 
     // Only the feeder detects patch codes, so it becomes a paper source in addition to the flatbed.
     ASSERT_EQ(DbSetting(&source).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED), DB_STS_SUCCESS);
-    ASSERT_EQ(DbAt(DB_ID_TOGGLEPATCH).Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_TOGGLEPATCH).Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES),
+              DB_STS_SUCCESS);
     EXPECT_EQ(source.GetCurrentLong(), DB_ID_PAPERSOURCE_ENUM_ADFFLATBED);
     // The task for the feeder's device library doesn't mention the flatbed.
-    EXPECT_THAT(Sent(source), HasSubstr("<papersource>adf</papersource>"));
+    EXPECT_THAT(GetSentXml(source), HasSubstr("<papersource>adf</papersource>"));
 }
 
-TEST_F(Capabilities, PatchTogglingGivesWay)
+TEST_F(Capabilities, PatchTogglingIsTurnedOffByOtherSettings)
 {
-    CDbEnum& toggle = Enum(DB_ID_TOGGLEPATCH);
-    CDbEnum& split = Enum(DB_ID_SPLITDOCUMENTCOUNT);
+    CDbEnum& toggle = GetEnum(DB_ID_TOGGLEPATCH);
+    CDbEnum& split = GetEnum(DB_ID_SPLITDOCUMENTCOUNT);
     split.SetAccess(DB_ACCESS_READWRITE);
-    const auto start = [&] { toggle.Put(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES); };
+    const auto start = [&] { toggle.StoreValue(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES); };
 
     start();
-    split.Put(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE);
-    g_dbTable.FixCurrentAll(&split);
+    split.StoreValue(DB_ID_SPLITDOCUMENTCOUNT_ENUM_NONE);
+    g_dbSettingTable.FixCurrentAll(&split);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES);
-    split.Put(2);
+    split.StoreValue(2);
     split.SetAccess(DB_ACCESS_READONLY);
-    g_dbTable.FixCurrentAll(&split);
+    g_dbSettingTable.FixCurrentAll(&split);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES) << "split can't be set";
     split.SetAccess(DB_ACCESS_READWRITE);
-    g_dbTable.FixCurrentAll(&split);
+    g_dbSettingTable.FixCurrentAll(&split);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_NONE);
 
     start();
-    CDbEnum& cropping = Enum(DB_ID_CROPPINGMODE, DB_BIN_BITONAL_REAR);
-    cropping.Put(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
-    g_dbTable.FixCurrentAll(&cropping);
+    CDbEnum& cropping = GetEnum(DB_ID_CROPPINGMODE, DB_BIN_BITONAL_REAR);
+    cropping.StoreValue(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
+    g_dbSettingTable.FixCurrentAll(&cropping);
     EXPECT_EQ(toggle.GetCurrentLong(), DB_ID_TOGGLEPATCH_ENUM_NONE) << "any camera counts";
 
     start();
-    EXPECT_THAT(Sent(toggle), HasSubstr(">bothsides<"));
-    Enum(DB_ID_PREVIEWMODE).Put(DB_ID_PREVIEWMODE_ENUM_TRUE);
-    EXPECT_THAT(Sent(toggle), HasSubstr(">none<"));
+    EXPECT_THAT(GetSentXml(toggle), HasSubstr(">bothsides<"));
+    GetEnum(DB_ID_PREVIEWMODE).StoreValue(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    EXPECT_THAT(GetSentXml(toggle), HasSubstr(">none<"));
 }
 
-TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
+TEST_F(Capabilities, DependentSettingsAreEnabledBySwitches)
 {
     CDbDatum* const thickness =
         CDbDatum::DbDatumFind(0, DB_ID_STAMPBORDERTHICKNESS, DB_BIN_MACHINE);
-    CDbEnum& border = Enum(DB_ID_STAMPBORDER);
+    CDbEnum& border = GetEnum(DB_ID_STAMPBORDER);
     thickness->SetAccess(DB_ACCESS_READWRITE);
     border.SetAccess(DB_ACCESS_READWRITE);
     for (const auto& [value, access] :
          {std::pair(DB_ID_STAMPBORDER_ENUM_OFF, DB_ACCESS_DISABLED),
           std::pair(DB_ID_STAMPBORDER_ENUM_ON, DB_ACCESS_READWRITE)}) {
-        border.Put(value);
-        g_dbTable.FixCurrentAll(&border);
+        border.StoreValue(value);
+        g_dbSettingTable.FixCurrentAll(&border);
         EXPECT_EQ(thickness->GetAccess(), access);
     }
     db.Config().Delete("stamp");
@@ -124,20 +125,20 @@ TEST_F(Capabilities, AFollowerCanBeSetWhileItsSwitchIsOn)
     EXPECT_FALSE(thickness->IsSupported());
 }
 
-TEST_F(Capabilities, TheLogTellsWhatShutASetting)
+TEST_F(Capabilities, TheLogContainsWhichChangeDisabledASetting)
 {
     const std::string path = Tree().Path("tav.log");
     g_poslog->Setup(path.c_str(), 1, nullptr, nullptr);
-    ASSERT_EQ(DbAt(DB_ID_STAMPBORDER).Set(DB_ID_STAMPBORDER_ENUM_ON), DB_STS_SUCCESS);
-    ASSERT_EQ(DbAt(DB_ID_STAMPBORDER).Set(DB_ID_STAMPBORDER_ENUM_OFF), DB_STS_SUCCESS);
-    EXPECT_THAT(InstalledTree::Read(path),
+    ASSERT_EQ(DbGetSetting(DB_ID_STAMPBORDER).Set(DB_ID_STAMPBORDER_ENUM_ON), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_STAMPBORDER).Set(DB_ID_STAMPBORDER_ENUM_OFF), DB_STS_SUCCESS);
+    EXPECT_THAT(TemporaryRoot::Read(path),
                 HasSubstr("=== STAMPBORDERTHICKNESS(0,1) access:disabled "
                           "was:readwrite by:STAMPBORDER"));
 }
 
 // Settings for diagnostics and meters are available if the selected device (DB_ID_FIRMWARE) has
 // them.
-TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
+TEST_F(Capabilities, ServiceSettingsDependOnTheSelectedDevice)
 {
     const auto ask = [&](EDBID a_id) {
         return CDbDatum::DbDatumFind(0, a_id, DB_BIN_MACHINE)->GetAccess();
@@ -145,12 +146,12 @@ TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
     db.Config().EnumAdd("diagnostictype", "diagflatbed", DB_CONFIGTARGET_FLATBED);
     db.Config().EnumDelete("diagnostictype", "diagflatbed", DB_CONFIGTARGET_ADF);
     db.Config().Delete("metertypeenabled", DB_CONFIGTARGET_FLATBED);
-    Enum(DB_ID_FIRMWARE).AddCurrentItem(DB_ID_FIRMWARE_ENUM_FLATBED);
+    GetEnum(DB_ID_FIRMWARE).AddCurrentItem(DB_ID_FIRMWARE_ENUM_FLATBED);
 
-    ASSERT_EQ(DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_ADF), DB_STS_SUCCESS);
     db.FixAccessAll();
     EXPECT_EQ(ask(DB_ID_DIAGFLATBED), DB_ACCESS_HIDDEN);
-    ASSERT_EQ(DbAt(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_FIRMWARE).Set(DB_ID_FIRMWARE_ENUM_FLATBED), DB_STS_SUCCESS);
     EXPECT_EQ(ask(DB_ID_DIAGFLATBED), DB_ACCESS_READWRITE);
     EXPECT_EQ(ask(DB_ID_METERPOWER), DB_ACCESS_HIDDEN);
     EXPECT_EQ(ask(DB_ID_METERPAGECOUNT), DB_ACCESS_READWRITE);
@@ -159,7 +160,7 @@ TEST_F(Capabilities, ServiceSeesWhatThePartInUseHas)
 
 // After any change, the access of every setting is correct, even if it depends on the change only
 // indirectly.
-TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
+TEST_F(Capabilities, EachChangeUpdatesTheAccessOfAllSettings)
 {
     for (const char* key :
          {"inquiryflatbed", "flatbedmultidoclocate", "sleevemultidoclocate", "dualstacking"}) {
@@ -174,7 +175,7 @@ TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
     std::minstd_rand random;
     for (int turn = 0; turn < 3000 && !HasFailure(); ++turn) {
         const DbSetting setting = all[random() % all.size()];
-        const std::span<const int> values = setting.List();
+        const std::span<const int> values = setting.GetValueList();
         if (values.size() > 1 && setting->GetId() != DB_ID_LANGUAGE &&
             setting.Set(values[random() % values.size()]) == DB_STS_SUCCESS) {
             std::vector<EDBACCESS> accesses;
@@ -182,34 +183,35 @@ TEST_F(Capabilities, NoAccessIsStaleAfterAChange)
             db.FixAccessAll();
             for (size_t i = 0; i < all.size(); ++i) {
                 EXPECT_EQ(all[i]->GetAccess(), accesses[i])
-                    << setting->GetName() << " " << setting.Number() << ": " << all[i]->GetName();
+                    << setting->GetName() << " " << setting.GetNumber() << ": "
+                    << all[i]->GetName();
             }
         }
     }
 }
 
-TEST_F(Capabilities, WhatIsShutAlsoStops)
+TEST_F(Capabilities, DisabledSettingsAreTurnedOff)
 {
     db.Config().Add("flatbedmultidoclocate");
-    CDbEnum& locate = Enum(DB_ID_FLATBEDMULTIDOCLOCATE);
-    CDbEnum& source = Enum(DB_ID_PAPERSOURCE);
+    CDbEnum& locate = GetEnum(DB_ID_FLATBEDMULTIDOCLOCATE);
+    CDbEnum& source = GetEnum(DB_ID_PAPERSOURCE);
     locate.SetAccess(DB_ACCESS_READWRITE);
-    locate.Put(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON);
-    source.Put(DB_ID_PAPERSOURCE_ENUM_ADF);
-    g_dbTable.FixCurrentAll(&source);
+    locate.StoreValue(DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_ON);
+    source.StoreValue(DB_ID_PAPERSOURCE_ENUM_ADF);
+    g_dbSettingTable.FixCurrentAll(&source);
     EXPECT_EQ(locate.GetAccess(), DB_ACCESS_DISABLED);
     EXPECT_EQ(locate.GetCurrentLong(), DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF);
-    source.Put(DB_ID_PAPERSOURCE_ENUM_FLATBED);
-    g_dbTable.FixCurrentAll(&source);
+    source.StoreValue(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+    g_dbSettingTable.FixCurrentAll(&source);
     EXPECT_EQ(locate.GetAccess(), DB_ACCESS_READWRITE);
     EXPECT_EQ(locate.GetCurrentLong(), DB_ID_FLATBEDMULTIDOCLOCATE_ENUM_OFF);
 }
 
-TEST_F(Capabilities, ListsAreCutToTheModel)
+TEST_F(Capabilities, ListsContainOnlySupportedValues)
 {
-    CDbEnum& guardian = Enum(DB_ID_FEEDGUARDIAN);
+    CDbEnum& guardian = GetEnum(DB_ID_FEEDGUARDIAN);
     const auto setWords = [&](std::initializer_list<const char*> a_words) {
-        for (const DbLookupEnum& value : guardian.GetLookup()->values) {
+        for (const DbValueNames& value : guardian.GetLookupRecord()->values) {
             db.Config().EnumDelete("feedguardian", value.lexicon);
         }
         for (const char* word : a_words) {
@@ -217,7 +219,7 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
         }
         Fix(guardian, {1, 2});
     };
-    const auto& values = guardian.GetLookup()->values;
+    const auto& values = guardian.GetLookupRecord()->values;
     setWords({values[0].lexicon, values[1].lexicon});
     EXPECT_EQ(guardian.GetAccess(), DB_ACCESS_READWRITE);
     setWords({values[1].lexicon});
@@ -226,48 +228,50 @@ TEST_F(Capabilities, ListsAreCutToTheModel)
     setWords({});
     EXPECT_FALSE(guardian.IsSupported());
 
-    const DbSetting feed = DbAt(DB_ID_ADFACTIVEFEED);
-    ASSERT_EQ(feed.Number(DbOf::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NORMAL);
+    const DbSetting feed = DbGetSetting(DB_ID_ADFACTIVEFEED);
+    ASSERT_EQ(feed.GetNumber(DbValueKind::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NORMAL);
     db.Config().EnumDelete("adfactivefeed", "normal");
     db.FixDefaultAll();
-    EXPECT_EQ(feed.Number(DbOf::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NONE);
-    EXPECT_EQ(feed.Number(), DB_ID_ADFACTIVEFEED_ENUM_NONE);
+    EXPECT_EQ(feed.GetNumber(DbValueKind::DEFAULT), DB_ID_ADFACTIVEFEED_ENUM_NONE);
+    EXPECT_EQ(feed.GetNumber(), DB_ID_ADFACTIVEFEED_ENUM_NONE);
 }
 
-TEST_F(Capabilities, AnApplicationCanCutThemForOneSession)
+TEST_F(Capabilities, FrontEndsCanRestrictListsForASession)
 {
-    const auto listOf = [](int a_id, DbOf a_which) {
+    const auto listOf = [](int a_id, DbValueKind a_which) {
         const OsGuard guard(g_dbLock);
-        const std::span<const int> list = DbAt(a_id).List(a_which);
+        const std::span<const int> list = DbGetSetting(a_id).GetValueList(a_which);
         return std::vector<int>(list.begin(), list.end());
     };
-    const std::vector<int> all = listOf(DB_ID_COMPRESSION, DbOf::NOW);
+    const std::vector<int> all = listOf(DB_ID_COMPRESSION, DbValueKind::CURRENT);
     ASSERT_LT(1u, all.size());
     db.Config().EnumAdd("app_compressionmode_action", "remove");
     db.Config().EnumAdd("app_compressionmode", "group4");
-    db.StartOver();
+    db.ResetForNewSession();
     db.FixDefaultAll();
-    EXPECT_FALSE(DbAt(DB_ID_COMPRESSION).Offers(DB_ID_COMPRESSION_ENUM_GROUP4));
-    EXPECT_EQ(all.size() - 1, listOf(DB_ID_COMPRESSION, DbOf::NOW).size());
+    EXPECT_FALSE(DbGetSetting(DB_ID_COMPRESSION).ListContains(DB_ID_COMPRESSION_ENUM_GROUP4));
+    EXPECT_EQ(all.size() - 1, listOf(DB_ID_COMPRESSION, DbValueKind::CURRENT).size());
 
-    for (const DbLookupEnum& value : DbAt(DB_ID_COMPRESSION)->GetLookup()->values) {
+    for (const DbValueNames& value : DbGetSetting(DB_ID_COMPRESSION)->GetLookupRecord()->values) {
         db.Config().EnumAdd("app_compressionmode", value.lexicon);
     }
-    db.StartOver();
+    db.ResetForNewSession();
     db.FixDefaultAll();
-    EXPECT_EQ(all, listOf(DB_ID_COMPRESSION, DbOf::NOW)) << "nothing would be left";
-    EXPECT_TRUE(DbAt(DB_ID_COMPRESSION).Offers(DbAt(DB_ID_COMPRESSION).Number()));
+    EXPECT_EQ(all, listOf(DB_ID_COMPRESSION, DbValueKind::CURRENT)) << "nothing would be left";
+    EXPECT_TRUE(
+        DbGetSetting(DB_ID_COMPRESSION).ListContains(DbGetSetting(DB_ID_COMPRESSION).GetNumber()));
 
-    const std::vector<int> languages = listOf(DB_ID_LANGUAGE, DbOf::DEFAULT);
+    const std::vector<int> languages = listOf(DB_ID_LANGUAGE, DbValueKind::DEFAULT);
     db.Config().EnumDelete("app_compressionmode_action", "remove");
-    std::ignore = DbAt(DB_ID_XFERCOUNT).Set(3);
-    db.StartOver();
+    std::ignore = DbGetSetting(DB_ID_XFERCOUNT).Set(3);
+    db.ResetForNewSession();
     db.FixDefaultAll();
-    EXPECT_EQ(all, listOf(DB_ID_COMPRESSION, DbOf::NOW));
-    EXPECT_EQ(languages, listOf(DB_ID_LANGUAGE, DbOf::DEFAULT));
-    EXPECT_EQ(0, DbAt(DB_ID_XFERCOUNT).Number());
-    EXPECT_EQ(3u, listOf(DB_ID_INDICATORSMODE, DbOf::NOW).size()) << "neither info nor error";
-    EXPECT_EQ(5u, listOf(DB_ID_INDICATORSMODE, DbOf::DEFAULT).size());
+    EXPECT_EQ(all, listOf(DB_ID_COMPRESSION, DbValueKind::CURRENT));
+    EXPECT_EQ(languages, listOf(DB_ID_LANGUAGE, DbValueKind::DEFAULT));
+    EXPECT_EQ(0, DbGetSetting(DB_ID_XFERCOUNT).GetNumber());
+    EXPECT_EQ(3u, listOf(DB_ID_INDICATORSMODE, DbValueKind::CURRENT).size())
+        << "neither info nor error";
+    EXPECT_EQ(5u, listOf(DB_ID_INDICATORSMODE, DbValueKind::DEFAULT).size());
 }
 
 TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
@@ -275,20 +279,21 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
     db.Config().Add("dualstacking");
     db.Config().Delete("dualstackingpatchtype10thru15");
     db.FixDefaultAll();
-    const DbSetting first = DbAt(DB_ID_DUALSTACKINGLENGTH1);
-    const DbSetting second = DbAt(DB_ID_DUALSTACKINGLENGTH2);
+    const DbSetting first = DbGetSetting(DB_ID_DUALSTACKINGLENGTH1);
+    const DbSetting second = DbGetSetting(DB_ID_DUALSTACKINGLENGTH2);
     ASSERT_TRUE(first && second);
     EXPECT_EQ(first->GetAccess(), DB_ACCESS_DISABLED);
     EXPECT_EQ(second->GetAccess(), DB_ACCESS_HIDDEN);
-    ASSERT_EQ(DbAt(DB_ID_DUALSTACKINGENABLED).Set(DB_ID_DUALSTACKINGENABLED_ENUM_TRUE),
+    ASSERT_EQ(DbGetSetting(DB_ID_DUALSTACKINGENABLED).Set(DB_ID_DUALSTACKINGENABLED_ENUM_TRUE),
               DB_STS_SUCCESS);
-    ASSERT_EQ(DbAt(DB_ID_DUALSTACKINGLENGTHMODE).Set(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN),
-              DB_STS_SUCCESS);
+    ASSERT_EQ(
+        DbGetSetting(DB_ID_DUALSTACKINGLENGTHMODE).Set(DB_ID_DUALSTACKINGLENGTHMODE_ENUM_BETWEEN),
+        DB_STS_SUCCESS);
     ASSERT_EQ(first.Set(5000), DB_STS_SUCCESS);
-    EXPECT_EQ(second.Number(), 5000);
+    EXPECT_EQ(second.GetNumber(), 5000);
     ASSERT_EQ(second.Set(4000), DB_STS_SUCCESS);
-    EXPECT_EQ(first.Number(), 4000);
-    EXPECT_EQ(DbAt(DB_ID_DUALSTACKINGPATCHTYPE12, DB_BIN_MACHINE), nullptr)
+    EXPECT_EQ(first.GetNumber(), 4000);
+    EXPECT_EQ(DbGetSetting(DB_ID_DUALSTACKINGPATCHTYPE12, DB_BIN_MACHINE), nullptr)
         << "only some models have these";
 
     db.Config().Delete("dualstacking");
@@ -297,15 +302,15 @@ TEST_F(Capabilities, StackingLengthsKeepTheirOrder)
     EXPECT_FALSE(db.IsIdSupported(DB_ID_DUALSTACKINGSTACK));
 }
 
-TEST_F(Capabilities, LongPaperIsForAllCamerasOrNone)
+TEST_F(Capabilities, LongPaperModeAppliesToAllCameras)
 {
     const auto set = [](EDBID a_id, int a_value, EDBBIN a_bin = DB_BIN_MACHINE) {
-        EXPECT_EQ(DbAt(a_id, a_bin, 0).Set(a_value), DB_STS_SUCCESS) << a_id;
+        EXPECT_EQ(DbGetSetting(a_id, a_bin, 0).Set(a_value), DB_STS_SUCCESS) << a_id;
     };
     const auto modes = [] {
         std::vector<int> all;
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            all.push_back(DbAt(DB_ID_CROPPINGMODE, bin, 0).Number());
+            all.push_back(DbGetSetting(DB_ID_CROPPINGMODE, bin, 0).GetNumber());
         }
         return all;
     };
@@ -326,21 +331,22 @@ TEST_F(Capabilities, LongPaperIsForAllCamerasOrNone)
     EXPECT_THAT(modes(), testing::Each(fixed)) << "any number of sheets ends it";
 }
 
-TEST_F(Capabilities, BothImagesOfASideFindColorAlike)
+TEST_F(Capabilities, BothImageTypesOfASideDetectColorInTheSameWay)
 {
     const auto read = [](EDBID a_id) {
         std::vector<int> all;
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
-            all.push_back(DbAt(a_id, bin, 0).Number());
+            all.push_back(DbGetSetting(a_id, bin, 0).GetNumber());
         }
         return all;
     };
     const auto set = [](EDBID a_id, int a_value) {
-        EXPECT_EQ(DbAt(a_id, DB_BIN_COLOR_FRONT, 0).Set(a_value), DB_STS_SUCCESS) << a_id;
+        EXPECT_EQ(DbGetSetting(a_id, DB_BIN_COLOR_FRONT, 0).Set(a_value), DB_STS_SUCCESS) << a_id;
     };
     set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_MEDIUM);
     EXPECT_THAT(read(DB_ID_AUTOCOLORAMOUNT), ElementsAre(47, 1, 47, 1));
-    EXPECT_EQ(DbAt(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_FRONT, 0)->GetAccess(), DB_ACCESS_DISABLED);
+    EXPECT_EQ(DbGetSetting(DB_ID_AUTOCOLORAMOUNT, DB_BIN_COLOR_FRONT, 0)->GetAccess(),
+              DB_ACCESS_DISABLED);
     set(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_CUSTOM);
     set(DB_ID_AUTOCOLORAMOUNT, 150);
     EXPECT_THAT(read(DB_ID_AUTOCOLORAMOUNT), ElementsAre(150, 1, 150, 1));
@@ -350,12 +356,12 @@ TEST_F(Capabilities, BothImagesOfASideFindColorAlike)
 
 // Both sides can be merged into one image only if each of them has a single image, and if no other
 // setting adds or removes images.
-TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
+TEST_F(Capabilities, MergingRequiresOneImagePerSide)
 {
     const auto put = [](EDBID a_id, int a_bin, int a_value) {
-        const DbSetting setting = DbAt(a_id, a_bin, 0);
-        setting->Put(a_value);
-        g_dbTable.FixCurrentAll(setting.Datum());
+        const DbSetting setting = DbGetSetting(a_id, a_bin, 0);
+        setting->StoreValue(a_value);
+        g_dbSettingTable.FixCurrentAll(setting.GetSettingObject());
     };
     const auto turn = [&](int a_bin, int a_value) { put(DB_ID_CAMERAENABLE, a_bin, a_value); };
     const auto turnAll = [&] {
@@ -365,10 +371,10 @@ TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
         }
     };
     turnAll();
-    CDbEnum& merge = Enum(DB_ID_IMAGEMERGE);
+    CDbEnum& merge = GetEnum(DB_ID_IMAGEMERGE);
     ASSERT_EQ(DbSetting(&merge).Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
     EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE);
-    EXPECT_THAT(Sent(merge), HasSubstr(">frontontop<"));
+    EXPECT_THAT(GetSentXml(merge), HasSubstr(">frontontop<"));
 
     const struct {
         EDBID id;
@@ -382,51 +388,52 @@ TEST_F(Capabilities, SidesAreMergedWhileNothingElseIsMadeOfThem)
         {DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, DB_ID_CAMERAENABLE_ENUM_TRUE},
     };
     for (const auto& [id, bin, value] : causes) {
-        const int before = DbAt(id, bin, 0).Number();
+        const int before = DbGetSetting(id, bin, 0).GetNumber();
         put(id, bin, value);
         EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITEDISABLED) << id;
-        EXPECT_THAT(Sent(merge), HasSubstr(">none<")) << id;
+        EXPECT_THAT(GetSentXml(merge), HasSubstr(">none<")) << id;
         put(id, bin, before);
         turnAll(); // some of the settings turn cameras off
         EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE) << id;
     }
 }
 
-TEST_F(Capabilities, WhatLiesOnASheetEndsWithIt)
+TEST_F(Capabilities, PositionsAreLimitedToTheSheet)
 {
-    const DbSetting sheet = DbAt(DB_ID_PHYSICALHEIGHTADJUST);
-    const DbSetting position = DbAt(DB_ID_PRINTERPOSITION);
-    const int longest = position.Limits(DbOf::DEFAULT).max;
-    position->Put(20000);
+    const DbSetting sheet = DbGetSetting(DB_ID_PHYSICALHEIGHTADJUST);
+    const DbSetting position = DbGetSetting(DB_ID_PRINTERPOSITION);
+    const int longest = position.GetLimits(DbValueKind::DEFAULT).max;
+    position->StoreValue(20000);
     ASSERT_EQ(sheet.Set(14000), DB_STS_SUCCESS);
-    EXPECT_EQ(position.Number(), 14000);
-    EXPECT_EQ(position.Limits().max, 14000);
-    ASSERT_EQ(sheet.Set(sheet.Limits().max), DB_STS_SUCCESS);
-    EXPECT_EQ(position.Limits().max, longest);
+    EXPECT_EQ(position.GetNumber(), 14000);
+    EXPECT_EQ(position.GetLimits().max, 14000);
+    ASSERT_EQ(sheet.Set(sheet.GetLimits().max), DB_STS_SUCCESS);
+    EXPECT_EQ(position.GetLimits().max, longest);
 }
 
-TEST_F(Capabilities, APrintedTextFitsWithEachNewFormat)
+TEST_F(Capabilities, RefusesATimeFormatThatMakesThePrintedTextTooLong)
 {
-    const DbSetting time = DbAt(DB_ID_PRINTERTIMEFORMAT);
+    const DbSetting time = DbGetSetting(DB_ID_PRINTERTIMEFORMAT);
     EXPECT_EQ(time->GetAccess(), DB_ACCESS_DISABLED) << "nothing is printed";
-    ASSERT_EQ(DbAt(DB_ID_PRINTERENABLED).Set(DB_ID_PRINTERENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_PRINTERENABLED).Set(DB_ID_PRINTERENABLED_ENUM_TRUE),
+              DB_STS_SUCCESS);
     EXPECT_EQ(time.Set(DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSS24), DB_STS_SUCCESS);
 
-    const DbSetting sequence = DbAt(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const DbSetting sequence = DbGetSetting(DB_ID_PRINTERWRITESEQUENCESTRING);
     const std::string times(sequence->GetSizetMaxString() / 8, 'T');
     ASSERT_EQ(sequence->ForceCurrentString(times.c_str()), DB_STS_SUCCESS);
     EXPECT_EQ(time.Set(DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSSXX24), DB_STS_BADVALUE);
-    EXPECT_EQ(time.Number(), DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSS24);
+    EXPECT_EQ(time.GetNumber(), DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMSS24);
 }
 
-TEST_F(Capabilities, APatchActionBelongsToTheLastThatTookIt)
+TEST_F(Capabilities, APatchActionIsAssignedToOnePatchTypeOnly)
 {
-    const DbSetting first = DbAt(DB_ID_PATCHTYPE10);
-    const DbSetting second = DbAt(DB_ID_PATCHTYPE12);
+    const DbSetting first = DbGetSetting(DB_ID_PATCHTYPE10);
+    const DbSetting second = DbGetSetting(DB_ID_PATCHTYPE12);
     ASSERT_EQ(first.Set(DB_ID_PATCHTYPE10_ENUM_ENDJOB), DB_STS_SUCCESS);
     ASSERT_EQ(second.Set(DB_ID_PATCHTYPE12_ENUM_ENDJOB), DB_STS_SUCCESS);
-    EXPECT_EQ(first.Number(), DB_ID_PATCHTYPE10_ENUM_NONE);
-    EXPECT_EQ(second.Number(), DB_ID_PATCHTYPE12_ENUM_ENDJOB);
+    EXPECT_EQ(first.GetNumber(), DB_ID_PATCHTYPE10_ENUM_NONE);
+    EXPECT_EQ(second.GetNumber(), DB_ID_PATCHTYPE12_ENUM_ENDJOB);
 
     for (const char* word : {"none", "multifeedoffonesheet", "multifeedoffbetween", "endjob"}) {
         db.Config().EnumDelete("patchtypeaction", word);
@@ -435,10 +442,10 @@ TEST_F(Capabilities, APatchActionBelongsToTheLastThatTookIt)
     EXPECT_FALSE(db.IsIdSupported(DB_ID_PATCHTYPE10));
 }
 
-TEST_F(Capabilities, WindowAndCameraFollowEachOther)
+TEST_F(Capabilities, CurrentWindowAndCameraStayConsistent)
 {
     const auto set = [&](EDBID a_id, int a_value) {
-        EXPECT_EQ(DbAt(a_id).Set(a_value), DB_STS_SUCCESS) << a_id << " " << a_value;
+        EXPECT_EQ(DbGetSetting(a_id).Set(a_value), DB_STS_SUCCESS) << a_id << " " << a_value;
     };
     set(DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00);
     set(DB_ID_WINDOW, DB_ID_WINDOW_ENUM_3);
@@ -452,27 +459,28 @@ TEST_F(Capabilities, WindowAndCameraFollowEachOther)
 
     db.Config().Delete("duplex");
     db.FixDefaultAll();
-    EXPECT_FALSE(DbAt(DB_ID_WINDOWBIN).Offers(DB_ID_WINDOWBIN_ENUM_REARCOLOR_00));
-    EXPECT_TRUE(DbAt(DB_ID_WINDOWBIN).Offers(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00));
+    EXPECT_FALSE(DbGetSetting(DB_ID_WINDOWBIN).ListContains(DB_ID_WINDOWBIN_ENUM_REARCOLOR_00));
+    EXPECT_TRUE(DbGetSetting(DB_ID_WINDOWBIN).ListContains(DB_ID_WINDOWBIN_ENUM_FRONTCOLOR_00));
 }
 
-TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
+TEST_F(Capabilities, SettingAnImageAddressTurnsThemOn)
 {
     for (const char* format : {"none", "singlepage", "imageaddress"}) {
         db.Config().EnumAdd("indexingformat", format);
     }
     db.FixDefaultAll();
-    CDbEnum& format = Enum(DB_ID_INDEXINGFORMAT);
+    CDbEnum& format = GetEnum(DB_ID_INDEXINGFORMAT);
     const auto start = [&] {
         ASSERT_EQ(DbSetting(&format).Set(DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE), DB_STS_SUCCESS);
     };
     start();
     EXPECT_EQ(CDbDatum::DbDatumFind(0, DB_ID_PATCHLEVEL2, DB_BIN_MACHINE)->GetAccess(),
               DB_ACCESS_READWRITEDISABLED);
-    ASSERT_EQ(DbAt(DB_ID_BATCHCOUNTENABLED).Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_BATCHCOUNTENABLED).Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE),
+              DB_STS_SUCCESS);
     EXPECT_EQ(format.GetCurrentLong(), DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
-    EXPECT_EQ(DbAt(DB_ID_IMAGEADDRESS_B).Force(""), DB_STS_SUCCESS);
-    EXPECT_EQ(DbAt(DB_ID_IMAGEADDRESS_B).Set("12"), DB_STS_BADVALUE);
+    EXPECT_EQ(DbGetSetting(DB_ID_IMAGEADDRESS_B).SetFromScanner(""), DB_STS_SUCCESS);
+    EXPECT_EQ(DbGetSetting(DB_ID_IMAGEADDRESS_B).Set("12"), DB_STS_BADVALUE);
 
     for (const char* word : {"none", "singlepage", "imageaddress"}) {
         db.Config().EnumDelete("indexingformat", word);
@@ -482,10 +490,10 @@ TEST_F(Capabilities, WhoSetsImageAddressesWantsThem)
     EXPECT_FALSE(db.IsIdSupported(DB_ID_IMAGEADDRESS_A));
 }
 
-TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
+TEST_F(Capabilities, CompressionIsTranslatedForTheOtherImageType)
 {
-    CDbEnum& bitonal = Enum(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR);
-    CDbEnum& color = Enum(DB_ID_COMPRESSION, DB_BIN_COLOR_FRONT);
+    CDbEnum& bitonal = GetEnum(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR);
+    CDbEnum& color = GetEnum(DB_ID_COMPRESSION, DB_BIN_COLOR_FRONT);
     EXPECT_FALSE(color.Compare(DB_ID_COMPRESSION_ENUM_GROUP4, DB_ID_COMPRESSION_ENUM_JPEG));
     EXPECT_TRUE(color.Compare(DB_ID_COMPRESSION_ENUM_NONE, DB_ID_COMPRESSION_ENUM_GROUP4));
     color.Copy(DB_ID_COMPRESSION_ENUM_GROUP4);
@@ -498,23 +506,23 @@ TEST_F(Capabilities, CompressionIsTheSameForBothImagesInItsOwnWay)
     EXPECT_THAT(color.CurrentList(), ElementsAre(DB_ID_COMPRESSION_ENUM_NONE));
 }
 
-TEST_F(Capabilities, APreviewIsRough)
+TEST_F(Capabilities, PreviewsHaveALowResolution)
 {
-    CDbEnum& resolution = Enum(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
-    resolution.Put(DB_ID_XRESOLUTION_ENUM_600_DPI);
-    EXPECT_THAT(Sent(resolution), HasSubstr(">600_dpi<"));
-    Enum(DB_ID_PREVIEWMODE).Put(DB_ID_PREVIEWMODE_ENUM_TRUE);
-    Enum(DB_ID_PREVIEWQUALITY).Put(DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
-    EXPECT_THAT(Sent(resolution), HasSubstr(">150_dpi<"));
-    Enum(DB_ID_PREVIEWQUALITY).Put(DB_ID_PREVIEWQUALITY_ENUM_HIGH);
-    EXPECT_THAT(Sent(resolution), HasSubstr(">600_dpi<"));
+    CDbEnum& resolution = GetEnum(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
+    resolution.StoreValue(DB_ID_XRESOLUTION_ENUM_600_DPI);
+    EXPECT_THAT(GetSentXml(resolution), HasSubstr(">600_dpi<"));
+    GetEnum(DB_ID_PREVIEWMODE).StoreValue(DB_ID_PREVIEWMODE_ENUM_TRUE);
+    GetEnum(DB_ID_PREVIEWQUALITY).StoreValue(DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
+    EXPECT_THAT(GetSentXml(resolution), HasSubstr(">150_dpi<"));
+    GetEnum(DB_ID_PREVIEWQUALITY).StoreValue(DB_ID_PREVIEWQUALITY_ENUM_HIGH);
+    EXPECT_THAT(GetSentXml(resolution), HasSubstr(">600_dpi<"));
 }
 
-TEST_F(Capabilities, TheLanguageIsTheLocales)
+TEST_F(Capabilities, TheLanguageSettingChangesTheLocale)
 {
-    const DbSetting language = DbAt(DB_ID_LANGUAGE);
+    const DbSetting language = DbGetSetting(DB_ID_LANGUAGE);
     ASSERT_EQ(language.Set(DB_ID_LANGUAGE_ENUM_DE_DEU), DB_STS_SUCCESS);
     EXPECT_STREQ(g_poslocale->GetLanguageName(), "de_deu");
     ASSERT_EQ(language.Set(DB_ID_LANGUAGE_ENUM_AUTO), DB_STS_SUCCESS);
-    EXPECT_EQ(language.Number(), g_poslocale->GetLanguageId(nullptr));
+    EXPECT_EQ(language.GetNumber(), g_poslocale->GetLanguageId(nullptr));
 }

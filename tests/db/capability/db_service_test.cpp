@@ -9,70 +9,70 @@ using testing::UnorderedElementsAre;
 
 class Service : public ModelSettings {
 protected:
-    static std::vector<int> List(EDBID a_id)
+    static std::vector<int> GetList(EDBID a_id)
     {
         const OsGuard guard(g_dbLock);
-        const std::span<const int> list = DbAt(a_id).List();
+        const std::span<const int> list = DbGetSetting(a_id).GetValueList();
         return {list.begin(), list.end()};
     }
 };
 
-TEST_F(Service, CalibratesThePartInUse)
+TEST_F(Service, CalibrationTypesDependOnTheSelectedDevice)
 {
-    EXPECT_THAT(List(DB_ID_FIRMWARE), ElementsAre(DB_ID_FIRMWARE_ENUM_ADF));
-    EXPECT_EQ(Access(DB_ID_FIRMWARE), DB_ACCESS_READWRITEDISABLED);
+    EXPECT_THAT(GetList(DB_ID_FIRMWARE), ElementsAre(DB_ID_FIRMWARE_ENUM_ADF));
+    EXPECT_EQ(GetAccess(DB_ID_FIRMWARE), DB_ACCESS_READWRITEDISABLED);
     db.Config().Add("inquiryflatbed");
-    db.StartOver();
+    db.ResetForNewSession();
     db.FixDefaultAll();
-    EXPECT_THAT(List(DB_ID_CALIBRATIONTYPE), UnorderedElementsAre(1, 3, 4, 9));
+    EXPECT_THAT(GetList(DB_ID_CALIBRATIONTYPE), UnorderedElementsAre(1, 3, 4, 9));
     Set(DB_ID_CALIBRATIONTYPE, DB_ID_CALIBRATIONTYPE_ENUM_UDDS);
-    EXPECT_EQ(Access(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_DISABLED);
+    EXPECT_EQ(GetAccess(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_DISABLED);
     db.Config().Delete("calibrationtypeenabled", DB_CONFIGTARGET_FLATBED);
     Set(DB_ID_FIRMWARE, DB_ID_FIRMWARE_ENUM_FLATBED);
-    EXPECT_THAT(List(DB_ID_CALIBRATIONTYPE), ElementsAre(1, 2, 6, 7, 10, 11));
-    EXPECT_EQ(Number(DB_ID_CALIBRATIONTYPE), DB_ID_CALIBRATIONTYPE_ENUM_IMAGE);
-    EXPECT_EQ(Access(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_READWRITE);
+    EXPECT_THAT(GetList(DB_ID_CALIBRATIONTYPE), ElementsAre(1, 2, 6, 7, 10, 11));
+    EXPECT_EQ(GetNumber(DB_ID_CALIBRATIONTYPE), DB_ID_CALIBRATIONTYPE_ENUM_IMAGE);
+    EXPECT_EQ(GetAccess(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_READWRITE);
     Set(DB_ID_CALIBRATIONTYPE, DB_ID_CALIBRATIONTYPE_ENUM_GETRAWIMAGE);
-    EXPECT_EQ(Number(DB_ID_CALIBRATEKEEPIMAGE), DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE);
-    EXPECT_EQ(Access(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_DISABLED);
+    EXPECT_EQ(GetNumber(DB_ID_CALIBRATEKEEPIMAGE), DB_ID_CALIBRATEKEEPIMAGE_ENUM_TRUE);
+    EXPECT_EQ(GetAccess(DB_ID_CALIBRATEKEEPIMAGE), DB_ACCESS_DISABLED);
 }
 
-TEST_F(Service, TurnsTheScannerOffWhenItIsIdle)
+TEST_F(Service, SendsThePowerOffTimeout)
 {
     Set(DB_ID_POWEROFFTIMEOUT, 15);
-    EXPECT_THAT(Sent("powerofftimeout"), ElementsAre("15"));
+    EXPECT_THAT(GetSentValues("powerofftimeout"), ElementsAre("15"));
     Set(DB_ID_POWEROFFTIMEOUTENABLED, DB_ID_POWEROFFTIMEOUTENABLED_ENUM_FALSE);
-    EXPECT_EQ(Access(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_DISABLED);
-    EXPECT_THAT(Sent("ecdocustomlearn"), IsEmpty()) << "only while colors are learnt";
+    EXPECT_EQ(GetAccess(DB_ID_POWEROFFTIMEOUT), DB_ACCESS_DISABLED);
+    EXPECT_THAT(GetSentValues("ecdocustomlearn"), IsEmpty()) << "only while colors are learnt";
 }
 
-TEST_F(Service, WritesTheSerialNumberWithItsWindow)
+TEST_F(Service, TheSerialNumberCanBeSetOnlyInTheSettingsWindow)
 {
-    const DbSetting number = DbAt(DB_ID_SERIALNUMBER);
+    const DbSetting number = DbGetSetting(DB_ID_SERIALNUMBER);
     EXPECT_EQ(number.Set("1"), DB_STS_BADVALUE);
-    EXPECT_EQ(number.Force("2"), DB_STS_SUCCESS) << "the scanner tells it";
-    const CDbDoing ui(DB_STATE_UI);
+    EXPECT_EQ(number.SetFromScanner("2"), DB_STS_SUCCESS) << "the scanner tells it";
+    const CDbStateScope ui(DB_STATE_UI);
     EXPECT_EQ(number.Set("3"), DB_STS_SUCCESS);
-    EXPECT_EQ(number.Text(), "3");
+    EXPECT_EQ(number.GetString(), "3");
 }
 
 // For old front ends, only warnings and the warm-up of the lamps are shown by default. For front
 // ends with a newer protocol, INDICATORS is on, so all kinds of messages are shown.
-TEST_F(Service, LetsTheFrontEndShowMessages)
+TEST_F(Service, DefaultMessagesDependOnTheFrontEndsProtocol)
 {
-    EXPECT_EQ(Number(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_TRUE);
-    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 3, 5));
+    EXPECT_EQ(GetNumber(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_TRUE);
+    EXPECT_THAT(GetList(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 3, 5));
     Set(DB_ID_INDICATORS, DB_ID_INDICATORS_ENUM_TRUE);
-    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 2, 3, 4, 5));
+    EXPECT_THAT(GetList(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 2, 3, 4, 5));
     Set(DB_ID_INDICATORS, DB_ID_INDICATORS_ENUM_FALSE);
-    EXPECT_EQ(Number(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_FALSE);
+    EXPECT_EQ(GetNumber(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_FALSE);
     Set(DB_ID_INDICATORSWARMUP, DB_ID_INDICATORSWARMUP_ENUM_TRUE);
-    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 3, 5));
+    EXPECT_THAT(GetList(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 3, 5));
     Set(DB_ID_INDICATORSWARMUP, DB_ID_INDICATORSWARMUP_ENUM_FALSE);
-    EXPECT_THAT(List(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 2));
+    EXPECT_THAT(GetList(DB_ID_INDICATORSMODE), UnorderedElementsAre(1, 2));
 
     ASSERT_EQ(COsCfg::SetEnv("TAV_APPPROTOCOL", "203"), OS_STS_SUCCESS);
-    db.StartOver();
+    db.ResetForNewSession();
     db.FixDefaultAll();
-    EXPECT_EQ(Number(DB_ID_INDICATORS), DB_ID_INDICATORS_ENUM_TRUE);
+    EXPECT_EQ(GetNumber(DB_ID_INDICATORS), DB_ID_INDICATORS_ENUM_TRUE);
 }

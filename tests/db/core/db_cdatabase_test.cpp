@@ -24,12 +24,12 @@ protected:
     Database() : LoadedDatabase("tav900") {}
 
     // Counts how often a value is exchanged with the device.
-    struct Calls final : DbDevice {
+    struct CallCounter final : DbDeviceCallback {
         int count = 0;
         void Exchange(CDbDatum&) override { ++count; }
     };
 
-    std::vector<std::string> Marked(EDBNOTIFY a_kind)
+    std::vector<std::string> GetMarkedSettings(EDBNOTIFY a_kind)
     {
         std::vector<std::string> names;
         for (DbSetting setting = db.NotifyGetFirst(a_kind); setting;
@@ -40,54 +40,55 @@ protected:
     }
 };
 
-TEST_F(Database, AValueIsCheckedStoredAndTold)
+TEST_F(Database, ValidatesStoresAndSendsValues)
 {
-    const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
+    const DbSetting batch = DbGetSetting(DB_ID_BATCHCOUNTENABLED);
     ASSERT_TRUE(batch);
-    Calls calls;
+    CallCounter calls;
     batch->RegisterCallback(DB_CALLBACK_SETLONG, &calls);
 
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
-    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    EXPECT_EQ(batch.GetNumber(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     EXPECT_EQ(calls.count, 1);
-    EXPECT_THAT(Marked(DB_NOTIFY_VALUE), testing::Contains("BATCHCOUNTENABLED1"));
+    EXPECT_THAT(GetMarkedSettings(DB_NOTIFY_VALUE), testing::Contains("BATCHCOUNTENABLED1"));
 
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_EQ(calls.count, 1) << "an unchanged value isn't told again";
     CDatabase::SetDbState(DB_STATE_COMMAND);
-    batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    batch.SetFromScanner(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
     CDatabase::ClearDbState(DB_STATE_COMMAND);
     EXPECT_EQ(calls.count, 2) << "unless a command wants it";
 
     EXPECT_EQ(batch.Set(77), DB_STS_BADVALUE);
     batch->SetAccess(DB_ACCESS_READONLY);
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE), DB_STS_NOTMODIFIABLE);
-    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
-    batch.Force(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
-    EXPECT_EQ(batch.Number(), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
+    EXPECT_EQ(batch.GetNumber(), DB_ID_BATCHCOUNTENABLED_ENUM_TRUE);
+    batch.SetFromScanner(DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
+    EXPECT_EQ(batch.GetNumber(), DB_ID_BATCHCOUNTENABLED_ENUM_FALSE);
 
     EXPECT_EQ(DbSetting().Set(1), DB_STS_FAILED);
-    EXPECT_EQ(DbAt(DB_ID_PRINTERDATE).Set(1), DB_STS_BADCONTAINER);
+    EXPECT_EQ(DbGetSetting(DB_ID_PRINTERDATE).Set(1), DB_STS_BADCONTAINER);
 }
 
-TEST_F(Database, ATimeOutTakesTheNearestValueAndSaysSo)
+TEST_F(Database, LimitsTimeoutsAndReportsABadValue)
 {
-    const DbSetting timeout = DbAt(DB_ID_POWEROFFTIMEOUT);
+    const DbSetting timeout = DbGetSetting(DB_ID_POWEROFFTIMEOUT);
     ASSERT_TRUE(timeout);
-    const int max = timeout.Limits().max;
+    const int max = timeout.GetLimits().max;
     EXPECT_EQ(timeout.Set(max + 1000), DB_STS_BADVALUE);
-    EXPECT_EQ(timeout.Number(), max);
+    EXPECT_EQ(timeout.GetNumber(), max);
 }
 
-TEST_F(Database, TextsAreLimited)
+TEST_F(Database, RefusesTextsThatAreTooLong)
 {
-    ASSERT_EQ(DbAt(DB_ID_PRINTERENABLED).Set(DB_ID_PRINTERENABLED_ENUM_TRUE), DB_STS_SUCCESS);
-    const DbSetting message = DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
+    ASSERT_EQ(DbGetSetting(DB_ID_PRINTERENABLED).Set(DB_ID_PRINTERENABLED_ENUM_TRUE),
+              DB_STS_SUCCESS);
+    const DbSetting message = DbGetSetting(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
     ASSERT_TRUE(message);
     const std::string longest(static_cast<int>(message->GetSizetMaxString()), 'x');
     EXPECT_EQ(message.Set(longest), DB_STS_SUCCESS);
     EXPECT_EQ(message.Set((longest + "x")), DB_STS_BADVALUE);
-    EXPECT_EQ(message.Text(), longest);
+    EXPECT_EQ(message.GetString(), longest);
     // This string is also one character too long. Its last character is "ä" in Latin-1.
     EXPECT_EQ(message.Set(longest + "\xE4"), DB_STS_BADVALUE);
 
@@ -103,16 +104,17 @@ TEST_F(Database, TextsAreLimited)
 
     message->SetAccess(DB_ACCESS_READONLY);
     EXPECT_EQ(message.Set("no"), DB_STS_SUCCESS);
-    EXPECT_EQ(message.Text(), umlauts.substr(0, 1000));
-    EXPECT_EQ(DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).Force("by the device"), DB_STS_SUCCESS);
-    EXPECT_EQ(message.Text(), "by the device");
+    EXPECT_EQ(message.GetString(), umlauts.substr(0, 1000));
+    EXPECT_EQ(DbGetSetting(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).SetFromScanner("by the device"),
+              DB_STS_SUCCESS);
+    EXPECT_EQ(message.GetString(), "by the device");
 }
 
-TEST_F(Database, FindsTheMachinesCapabilityBeforeTheCameras)
+TEST_F(Database, FindsMachineSettingsBeforeCameraSettings)
 {
-    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE)->GetBin(), DB_BIN_MACHINE);
-    EXPECT_EQ(DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT)->GetBin(), DB_BIN_COLOR_FRONT);
-    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE, DB_BIN_COLOR_REAR)->GetBin(), DB_BIN_MACHINE);
+    EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE)->GetBin(), DB_BIN_MACHINE);
+    EXPECT_EQ(DbGetSetting(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT)->GetBin(), DB_BIN_COLOR_FRONT);
+    EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE, DB_BIN_COLOR_REAR)->GetBin(), DB_BIN_MACHINE);
     for (const char* name : {"xresolution", "imageresolutionx"}) {
         const DbSetting found = db.FindFromName(DB_BIN_BITONAL_REAR, name);
         ASSERT_TRUE(found) << name;
@@ -122,23 +124,24 @@ TEST_F(Database, FindsTheMachinesCapabilityBeforeTheCameras)
     EXPECT_EQ(db.FindFromName(DB_BIN_MACHINE, "printer")->GetId(), DB_ID_PRINTER);
     EXPECT_EQ(db.FindFromName(DB_BIN_MACHINE, "nonsense"), nullptr);
 
-    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
+    const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
     source->SetAccess(DB_ACCESS_HIDDEN);
     EXPECT_TRUE(db.IsIdSupported(DB_ID_PAPERSOURCE));
     EXPECT_FALSE(db.IsIdSupportedAndNotHidden(DB_ID_PAPERSOURCE));
     source->SetAccess(DB_ACCESS_UNDEFINED);
-    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE), nullptr);
-    EXPECT_EQ(CDbDatum::DbDatumFind(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE), source.Datum());
+    EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE), nullptr);
+    EXPECT_EQ(CDbDatum::DbDatumFind(0, DB_ID_PAPERSOURCE, DB_BIN_MACHINE),
+              source.GetSettingObject());
     for (const int id : {-1, 0, 157, int(DB_ID_LAST), 5000}) {
-        EXPECT_EQ(DbAt(id), nullptr) << id;
+        EXPECT_EQ(DbGetSetting(id), nullptr) << id;
         EXPECT_FALSE(db.IsIdSupported(id)) << id;
     }
-    EXPECT_EQ(DbAt(DB_ID_PAPERSOURCE, DB_BIN_SEARCH), nullptr);
+    EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE, DB_BIN_SEARCH), nullptr);
 }
 
-TEST_F(Database, ListsFollowTheirValuesAndDefaults)
+TEST_F(Database, ListsAndTheirValuesStayConsistent)
 {
-    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
+    const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
     auto& sourceList = static_cast<CDbEnum&>(*source);
     sourceList.InitEnumLong(DB_ACCESS_READWRITE, DB_DEVICEDATA_NONE, 5);
     for (const int value : {5, 7, 7, 6}) {
@@ -147,9 +150,9 @@ TEST_F(Database, ListsFollowTheirValuesAndDefaults)
     }
     EXPECT_THAT(sourceList.CurrentList(), ElementsAre(5, 7, 6));
     sourceList.DeleteCurrentItem(5);
-    EXPECT_EQ(source.Number(), 7);
+    EXPECT_EQ(source.GetNumber(), 7);
     sourceList.DeleteDefaultItem(5);
-    EXPECT_EQ(source.Number(DbOf::DEFAULT), 7);
+    EXPECT_EQ(source.GetNumber(DbValueKind::DEFAULT), 7);
     EXPECT_EQ(sourceList.GetCurrentItem(2), 3) << "what callers get behind the end";
     EXPECT_TRUE(sourceList.Compare(5, 6));
     EXPECT_FALSE(sourceList.Compare(6, 5))
@@ -158,14 +161,14 @@ TEST_F(Database, ListsFollowTheirValuesAndDefaults)
     EXPECT_EQ(source.Set(6), DB_STS_SUCCESS);
     EXPECT_EQ(source.SetList({7, 6, 9}), DB_STS_SUCCESS);
     EXPECT_EQ(source.Reset(), DB_STS_SUCCESS);
-    EXPECT_EQ(source.Number(), 7);
+    EXPECT_EQ(source.GetNumber(), 7);
     EXPECT_THAT(sourceList.CurrentList(), ElementsAre(7, 6));
-    EXPECT_EQ(DbAt(DB_ID_POWEROFFTIMEOUT).SetList({1}), DB_STS_BADCONTAINER);
+    EXPECT_EQ(DbGetSetting(DB_ID_POWEROFFTIMEOUT).SetList({1}), DB_STS_BADCONTAINER);
 }
 
-TEST_F(Database, LimitsAreKeptConsistent)
+TEST_F(Database, RefusesInconsistentLimits)
 {
-    const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
+    const DbSetting range = DbGetSetting(DB_ID_POWEROFFTIMEOUT);
     static_cast<CDbRange&>(*range).SetDefault(0, 0, 100, 1);
     const struct {
         int value, min, max, step;
@@ -179,9 +182,9 @@ TEST_F(Database, LimitsAreKeptConsistent)
         {3, 0, 10, 3, DB_STS_SUCCESS, 3},
     };
     for (const auto& row : cases) {
-        EXPECT_EQ(range.SetLimits(row.value, {row.min, row.max, row.step}), row.status)
+        EXPECT_EQ(range.SetValueAndLimits(row.value, {row.min, row.max, row.step}), row.status)
             << row.value << " " << row.min << " " << row.max << " " << row.step;
-        EXPECT_EQ(range.Limits().step, row.storedStep);
+        EXPECT_EQ(range.GetLimits().step, row.storedStep);
     }
     for (const int value : {0, 6, 9, 10}) { // 10 isn't a multiple of the step, but the maximum
         EXPECT_EQ(range->Validate({}, value), DB_STS_SUCCESS) << value;
@@ -193,95 +196,97 @@ TEST_F(Database, LimitsAreKeptConsistent)
 
 // ---- Windows and sides
 
-TEST_F(Database, AWindowHasValuesOfItsOwnAndTheRestFromTheBase)
+TEST_F(Database, WindowsUseTheBaseWindowForSharedSettings)
 {
     CDbDatum* const base = CDbDatum::DbDatumFind(0, DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT);
     CDbDatum* const third = CDbDatum::DbDatumFind(3, DB_ID_CAMERAENABLE, DB_BIN_COLOR_FRONT);
     ASSERT_NE(base, third);
     EXPECT_EQ(CDbDatum::DbDatumFind(3, DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT)->GetWindow(), 0);
-    EXPECT_EQ(DbSetting(third).Number(), DB_ID_CAMERAENABLE_ENUM_FALSE);
+    EXPECT_EQ(DbSetting(third).GetNumber(), DB_ID_CAMERAENABLE_ENUM_FALSE);
     EXPECT_EQ(third->GetAccess(), base->GetAccess());
     third->SetAccess(DB_ACCESS_READONLY);
     EXPECT_EQ(third->GetAccess(), DB_ACCESS_READONLY);
     EXPECT_NE(base->GetAccess(), DB_ACCESS_READONLY);
 
-    const int before = DbSetting(base).Number();
+    const int before = DbSetting(base).GetNumber();
     EXPECT_EQ(DbSetting(third).Set(DB_ID_CAMERAENABLE_ENUM_TRUE), DB_STS_SUCCESS);
-    EXPECT_EQ(DbSetting(base).Number(), before);
-    EXPECT_EQ(DbSetting(third).List().size(), DbSetting(base).List().size());
+    EXPECT_EQ(DbSetting(base).GetNumber(), before);
+    EXPECT_EQ(DbSetting(third).GetValueList().size(), DbSetting(base).GetValueList().size());
     EXPECT_EQ(DbSetting(third).Reset(), DB_STS_SUCCESS);
-    EXPECT_EQ(DbSetting(third).Number(), DB_ID_CAMERAENABLE_ENUM_FALSE);
+    EXPECT_EQ(DbSetting(third).GetNumber(), DB_ID_CAMERAENABLE_ENUM_FALSE);
 
     db.Config().EnumAdd("app_imageformat_action", "remove");
     db.Config().EnumAdd("app_imageformat", "rgb_24");
     db.FixDefaultAll();
-    EXPECT_EQ(DbAt(DB_ID_IMAGEFORMAT, DB_BIN_COLOR_FRONT, 3).Number(),
+    EXPECT_EQ(DbGetSetting(DB_ID_IMAGEFORMAT, DB_BIN_COLOR_FRONT, 3).GetNumber(),
               DB_ID_IMAGEFORMAT_ENUM_GRAY_8);
 }
 
 TEST_F(Database, DifferencesBetweenSidesAndImagesAreCounted)
 {
-    const DbSetting front = DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
-    const DbSetting rear = DbAt(DB_ID_XRESOLUTION, DB_BIN_COLOR_REAR);
-    const int sides = g_dbTable.notify.GetSidesCount();
+    const DbSetting front = DbGetSetting(DB_ID_XRESOLUTION, DB_BIN_COLOR_FRONT);
+    const DbSetting rear = DbGetSetting(DB_ID_XRESOLUTION, DB_BIN_COLOR_REAR);
+    const int sides = g_dbSettingTable.notify.GetSidesCount();
     ASSERT_EQ(front.Set(DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
-    EXPECT_EQ(g_dbTable.notify.GetSidesCount(), sides + 1);
-    EXPECT_THAT(Marked(DB_NOTIFY_IMAGES), testing::Contains("XRESOLUTION4"));
+    EXPECT_EQ(g_dbSettingTable.notify.GetSidesCount(), sides + 1);
+    EXPECT_THAT(GetMarkedSettings(DB_NOTIFY_IMAGES), testing::Contains("XRESOLUTION4"));
     ASSERT_EQ(rear.Set(DB_ID_XRESOLUTION_ENUM_300_DPI), DB_STS_SUCCESS);
-    EXPECT_EQ(g_dbTable.notify.GetSidesCount(), sides);
+    EXPECT_EQ(g_dbSettingTable.notify.GetSidesCount(), sides);
 }
 
-TEST_F(Database, ACameraThatTheModelLacksTakesItsCapabilitiesAway)
+TEST_F(Database, MissingCamerasHaveNoSettings)
 {
     EXPECT_TRUE(db.IsIdColor(DB_ID_XRESOLUTION));
-    ASSERT_NE(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
+    ASSERT_NE(DbGetSetting(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
     db.Config().Delete("duplex");
     db.Config().EnumDelete("imageformat", "rgb_24");
     db.FixDefaultAll();
     EXPECT_FALSE(db.IsIdColor(DB_ID_XRESOLUTION));
-    EXPECT_EQ(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
-    EXPECT_NE(DbAt(DB_ID_XRESOLUTION, DB_BIN_BITONAL_FRONT), nullptr);
+    EXPECT_EQ(DbGetSetting(DB_ID_XRESOLUTION, DB_BIN_BITONAL_REAR), nullptr);
+    EXPECT_NE(DbGetSetting(DB_ID_XRESOLUTION, DB_BIN_BITONAL_FRONT), nullptr);
 }
 
 // ---- All settings
 
-TEST_F(Database, WhatWasRememberedComesBackWhole)
+TEST_F(Database, SnapshotsAreRestoredCompletely)
 {
-    const DbSetting source = DbAt(DB_ID_PAPERSOURCE);
-    const DbSetting range = DbAt(DB_ID_POWEROFFTIMEOUT);
+    const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
+    const DbSetting range = DbGetSetting(DB_ID_POWEROFFTIMEOUT);
     CDbDatum* const window = CDbDatum::DbDatumFind(2, DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT);
-    const std::vector<int> list(source.List().begin(), source.List().end());
-    const int values[] = {source.Number(), range.Number(), DbSetting(window).Number()};
-    const int max = range.Limits().max;
+    const std::vector<int> list(source.GetValueList().begin(), source.GetValueList().end());
+    const int values[] = {source.GetNumber(), range.GetNumber(), DbSetting(window).GetNumber()};
+    const int max = range.GetLimits().max;
     // These two settings exclude each other. The one that was set first remains available.
-    const DbSetting merge = DbAt(DB_ID_IMAGEMERGE);
+    const DbSetting merge = DbGetSetting(DB_ID_IMAGEMERGE);
     ASSERT_EQ(merge.Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
-    ASSERT_EQ(DbAt(DB_ID_SPLITDOCUMENTCOUNT).Set(DB_ID_SPLITDOCUMENTCOUNT_ENUM_INTOTWOIMAGES),
-              DB_STS_SUCCESS);
-    ASSERT_EQ(merge.Access(), DB_ACCESS_READWRITE);
-    db.RememberAll(DbMemory::TASK);
+    ASSERT_EQ(
+        DbGetSetting(DB_ID_SPLITDOCUMENTCOUNT).Set(DB_ID_SPLITDOCUMENTCOUNT_ENUM_INTOTWOIMAGES),
+        DB_STS_SUCCESS);
+    ASSERT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE);
+    db.RememberAll(DbSnapshotKind::TASK);
 
     ASSERT_EQ(source.SetList({12}), DB_STS_SUCCESS);
     ASSERT_EQ(source.Set(12), DB_STS_SUCCESS);
-    const int min = range.Limits().min;
-    ASSERT_EQ(range.SetLimits(min, {min, min + 1, 1}), DB_STS_SUCCESS);
-    window->Put(values[2] + 1);
+    const int min = range.GetLimits().min;
+    ASSERT_EQ(range.SetValueAndLimits(min, {min, min + 1, 1}), DB_STS_SUCCESS);
+    window->StoreValue(values[2] + 1);
     {
-        const CDbDoing exchange(DB_STATE_DEVICEEXCHANGE);
+        const CDbStateScope exchange(DB_STATE_DEVICEEXCHANGE);
         window->ForceCurrentLong(values[2] + 1); // as when the scanner confirms a value
     }
-    ASSERT_EQ(DbAt(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED), DB_STS_SUCCESS);
-    db.RestoreAll(DbMemory::TASK);
+    ASSERT_EQ(DbGetSetting(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED),
+              DB_STS_SUCCESS);
+    db.RestoreAll(DbSnapshotKind::TASK);
 
-    EXPECT_THAT(source.List(), testing::ElementsAreArray(list));
-    EXPECT_EQ(source.Number(), values[0]);
-    EXPECT_EQ(range.Number(), values[1]);
-    EXPECT_EQ(range.Limits().max, max);
-    EXPECT_EQ(DbSetting(window).Number(), values[2]);
-    EXPECT_EQ(merge.Access(), DB_ACCESS_READWRITE);
+    EXPECT_THAT(source.GetValueList(), testing::ElementsAreArray(list));
+    EXPECT_EQ(source.GetNumber(), values[0]);
+    EXPECT_EQ(range.GetNumber(), values[1]);
+    EXPECT_EQ(range.GetLimits().max, max);
+    EXPECT_EQ(DbSetting(window).GetNumber(), values[2]);
+    EXPECT_EQ(merge.GetAccess(), DB_ACCESS_READWRITE);
 }
 
-TEST_F(Database, TheStatusReplyCarriesTheTasksNumbers)
+TEST_F(Database, TheStatusReplyContainsTheIdsOfTaskAndReply)
 {
     db.SetTaskId(5);
     db.SetReplyId(12);
@@ -291,16 +296,16 @@ TEST_F(Database, TheStatusReplyCarriesTheTasksNumbers)
                                HasSubstr("<status>success</status>"), HasSubstr("</task>")));
 }
 
-TEST_F(Database, TheDumpShowsWhatChanged)
+TEST_F(Database, TheDumpContainsChangedValues)
 {
-    const DbSetting timeout = DbAt(DB_ID_POWEROFFTIMEOUT);
-    const int value = timeout.Limits().max;
+    const DbSetting timeout = DbGetSetting(DB_ID_POWEROFFTIMEOUT);
+    const int value = timeout.GetLimits().max;
     ASSERT_EQ(timeout.Set(value), DB_STS_SUCCESS);
     db.Dump("Changed.txt");
     std::string dump;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(Tree().Root())) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(Tree().RootPath())) {
         if (entry.path().filename().string().starts_with("Changed_")) {
-            dump = InstalledTree::Read(entry.path());
+            dump = TemporaryRoot::Read(entry.path());
         }
     }
     EXPECT_THAT(dump, HasSubstr(" 212 POWEROFFTIMEOUT                  range(readwrite,long,"));
@@ -308,59 +313,62 @@ TEST_F(Database, TheDumpShowsWhatChanged)
     EXPECT_THAT(dump, HasSubstr("(DB_NOTIFY_VALUE,DB_NOTIFY_PROFILES)\r\n"));
 }
 
-TEST_F(Database, OneLivesAtATime)
+TEST_F(Database, OnlyTheFirstDatabaseIsUsed)
 {
     {
         CDatabase second;
-        EXPECT_TRUE(DbAt(DB_ID_PAPERSOURCE));
+        EXPECT_TRUE(DbGetSetting(DB_ID_PAPERSOURCE));
     }
-    EXPECT_EQ(DbAt(DB_ID_BATCHCOUNTENABLED).Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
+    EXPECT_EQ(DbGetSetting(DB_ID_BATCHCOUNTENABLED).Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE),
+              DB_STS_SUCCESS);
 }
 
 // ---- Threads
 
 // While a thread waits for the device, other threads can change settings. The waiting thread then
 // uses their changes.
-TEST_F(Database, NobodyWaitsForAnothersDevice)
+TEST_F(Database, ReleasesItsLockDuringDeviceCalls)
 {
-    struct Device final : DbDevice {
+    struct Device final : DbDeviceCallback {
         std::atomic<bool> isDone = false;
         void Exchange(CDbDatum&) override
         {
             std::thread([this] {
-                std::ignore = DbAt(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED);
+                std::ignore = DbGetSetting(DB_ID_PAPERSOURCE).Set(DB_ID_PAPERSOURCE_ENUM_FLATBED);
                 isDone = true;
             }).join();
         }
     } device;
-    const DbSetting toggle = DbAt(DB_ID_TOGGLEPATCH);
+    const DbSetting toggle = DbGetSetting(DB_ID_TOGGLEPATCH);
     ASSERT_TRUE(toggle);
-    static_cast<CDbEnum&>(*DbAt(DB_ID_PAPERSOURCE).Datum())
+    static_cast<CDbEnum&>(*DbGetSetting(DB_ID_PAPERSOURCE).GetSettingObject())
         .AddCurrentItem(DB_ID_PAPERSOURCE_ENUM_FLATBED);
     ASSERT_EQ(toggle.Set(DB_ID_TOGGLEPATCH_ENUM_BOTHSIDES), DB_STS_SUCCESS);
 
-    const DbSetting batch = DbAt(DB_ID_BATCHCOUNTENABLED);
+    const DbSetting batch = DbGetSetting(DB_ID_BATCHCOUNTENABLED);
     db.RegisterCallback(DB_CALLBACK_SETLONG, DB_ID_BATCHCOUNTENABLED, DB_BIN_MACHINE, &device);
     EXPECT_EQ(batch.Set(DB_ID_BATCHCOUNTENABLED_ENUM_TRUE), DB_STS_SUCCESS);
     EXPECT_TRUE(device.isDone);
-    EXPECT_EQ(toggle.Number(), DB_ID_TOGGLEPATCH_ENUM_NONE);
+    EXPECT_EQ(toggle.GetNumber(), DB_ID_TOGGLEPATCH_ENUM_NONE);
 }
 
-TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
+TEST_F(Database, SupportsSeveralThreads)
 {
     std::atomic<int> faults = 0;
     std::vector<std::thread> threads;
     for (int number = 1; number <= 4; ++number) {
         threads.emplace_back([&, number] {
             const std::string mine = "thread" + std::to_string(number);
-            const DbSetting camera = DbAt(DB_ID_XRESOLUTION, number + 1);
+            const DbSetting camera = DbGetSetting(DB_ID_XRESOLUTION, number + 1);
             for (int i = 0; i < 300; ++i) {
                 const int value =
                     i % 2 == 0 ? DB_ID_XRESOLUTION_ENUM_200_DPI : DB_ID_XRESOLUTION_ENUM_300_DPI;
                 faults += camera.Set(value) != DB_STS_SUCCESS;
-                faults += camera.Number() != value;
-                std::ignore = DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).Force(mine);
-                faults += !DbAt(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).Text().starts_with("thread");
+                faults += camera.GetNumber() != value;
+                std::ignore = DbGetSetting(DB_ID_PRINTERWRITESEQUENCEMESSAGE1).SetFromScanner(mine);
+                faults += !DbGetSetting(DB_ID_PRINTERWRITESEQUENCEMESSAGE1)
+                               .GetString()
+                               .starts_with("thread");
                 db.CreateTaskReportStatus(mine.c_str(), nullptr, true);
                 faults += std::string_view(db.GetXmlTask()->GetTaskBuffer()).find(mine) ==
                           std::string_view::npos;
@@ -381,7 +389,7 @@ TEST_F(Database, ThreadsSetReadAndWriteDocumentsAtOnce)
 
 // ---- Resources
 
-TEST_F(Database, BrokenResourcesFail)
+TEST_F(Database, RefusesDamagedResources)
 {
     COsResource resource;
     for (const char* name : {"LOOKUP", "DATABASE"}) {

@@ -21,7 +21,7 @@ constexpr EDBCONFIGTARGET s_flatbed = DB_CONFIGTARGET_FLATBED;
 
 class Config : public testing::Test {
 protected:
-    std::string Members(const char* a_id, EDBCONFIGTARGET a_target = s_common) const
+    std::string ListEnumValues(const char* a_id, EDBCONFIGTARGET a_target = s_common) const
     {
         std::string all;
         for (const char* member = m_config.EnumGetFirst(a_id, a_target); member != nullptr;
@@ -43,7 +43,7 @@ protected:
     CDbConfig m_config;
 };
 
-TEST_F(Config, KeysHoldTextsNumbersOrNothing)
+TEST_F(Config, StoresStringsNumbersAndFlags)
 {
     EXPECT_FALSE(m_config.Exists("flag", s_adf));
     EXPECT_EQ(UINT64_MAX, m_config.GetNumber("flag", s_adf));
@@ -78,25 +78,25 @@ TEST_F(Config, KeysHoldTextsNumbersOrNothing)
     }
 }
 
-TEST_F(Config, ListsAreInTheOrderOfTheAlphabet)
+TEST_F(Config, ListsAreSortedAlphabetically)
 {
     for (const char* member : {"rear", "front", "both", "front"}) {
         m_config.EnumAdd("side", member, s_common);
     }
     m_config.EnumAdd("side", "other", s_adf);
     m_config.EnumAdd("sidecar", "no", s_common);
-    EXPECT_EQ("both front rear ", Members("side"));
-    EXPECT_EQ("other ", Members("side", s_adf));
-    EXPECT_EQ("", Members("nosuch"));
+    EXPECT_EQ("both front rear ", ListEnumValues("side"));
+    EXPECT_EQ("other ", ListEnumValues("side", s_adf));
+    EXPECT_EQ("", ListEnumValues("nosuch"));
     EXPECT_EQ(nullptr, m_config.EnumGetNext("side", "nosuch", s_common));
     m_config.EnumDelete("side", "front", s_common);
-    EXPECT_EQ("both rear ", Members("side"));
+    EXPECT_EQ("both rear ", ListEnumValues("side"));
     EXPECT_FALSE(m_config.EnumExists("side", "", s_common));
 }
 
-TEST_F(Config, ReportsBecomeKeys)
+TEST_F(Config, StoresTheValuesOfReports)
 {
-    ASSERT_TRUE(DbConfigRead(m_config, R"(<reportinquiry>
+    ASSERT_TRUE(DbReadConfigDocument(m_config, R"(<reportinquiry>
         <range><id>sheetwidth</id><rangemin>5</rangemin><rangemax>10</rangemax></range>
         <range><id>thinthickenamount</id><rangemin>-5</rangemin></range>
         <enum><comment>x</comment><id>language</id><value>en_usa</value><value>de_deu</value></enum>
@@ -115,18 +115,18 @@ TEST_F(Config, ReportsBecomeKeys)
             </device></flatbedviaadf></devdevicelist>
         <unknown><range>x</range></unknown>
         </reportinquiry>)",
-                             {}));
+                                     {}));
     EXPECT_EQ(5u, m_config.RangeGetMin("sheetwidth", s_adf));
     EXPECT_EQ(10u, m_config.RangeGetMax("sheetwidth", s_adf));
     EXPECT_EQ(-5, static_cast<int>(m_config.RangeGetMin("thinthickenamount", s_common)));
-    EXPECT_EQ("de_deu en_usa ", Members("language", s_adf));
-    EXPECT_EQ("fr_fra ", Members("language", s_flatbed));
-    EXPECT_EQ("A1 ", Members("serialnumber", s_adf));
+    EXPECT_EQ("de_deu en_usa ", ListEnumValues("language", s_adf));
+    EXPECT_EQ("fr_fra ", ListEnumValues("language", s_flatbed));
+    EXPECT_EQ("A1 ", ListEnumValues("serialnumber", s_adf));
     EXPECT_STREQ("<R&D>", m_config.GetString("name", s_common));
-    EXPECT_EQ("imageaddress none ", Members("indexingformat"));
+    EXPECT_EQ("imageaddress none ", ListEnumValues("indexingformat"));
     EXPECT_STREQ("\t\t<sortpatch><x>1</x></sortpatch>\n",
                  m_config.GetString("sortpatch", s_common));
-    EXPECT_EQ("meterpower ", Members("metertype", s_adf));
+    EXPECT_EQ("meterpower ", ListEnumValues("metertype", s_adf));
     EXPECT_STREQ("Glass", m_config.GetString("devicefriendlyname", s_flatbed));
 
     const struct {
@@ -145,15 +145,15 @@ TEST_F(Config, ReportsBecomeKeys)
     // Keys from an inquiry of the imaging component get the prefix "mirel".
     const char* list = "<reportinquiry><enum><id>language</id><value>x</value></enum>"
                        "<range><id>a</id><rangemax>7</rangemax></range></reportinquiry>";
-    ASSERT_TRUE(DbConfigRead(m_config, list, {.isImaging = true}));
-    EXPECT_EQ("x ", Members("mirellanguage", s_adf));
+    ASSERT_TRUE(DbReadConfigDocument(m_config, list, {.isImaging = true}));
+    EXPECT_EQ("x ", ListEnumValues("mirellanguage", s_adf));
     ASSERT_TRUE(m_config.ProcessReportInquiryXml("mirel", std::string("<task>") + list + "</task>",
                                                  DB_ID_FIRMWARE_ENUM_FLATBED));
-    EXPECT_EQ("x ", Members("mirel_language", s_flatbed));
+    EXPECT_EQ("x ", ListEnumValues("mirel_language", s_flatbed));
     EXPECT_EQ(7u, m_config.RangeGetMax("mirel_a", s_common));
 }
 
-TEST_F(Config, ReportsThatMakeNoSenseFail)
+TEST_F(Config, RefusesInvalidReports)
 {
     const std::string longId(64, 'i');
     const std::string bodies[] = {
@@ -167,7 +167,7 @@ TEST_F(Config, ReportsThatMakeNoSenseFail)
     };
     for (const std::string& body : bodies) {
         const std::string report = "<reportinquiry>" + body + "</reportinquiry>";
-        EXPECT_FALSE(DbConfigRead(m_config, report, {})) << body;
+        EXPECT_FALSE(DbReadConfigDocument(m_config, report, {})) << body;
         EXPECT_FALSE(m_config.ProcessReportInquiryXml("", report, DB_ID_FIRMWARE_ENUM_ADF)) << body;
     }
     for (const char* text : {"", "<a></a>", "<reportinquiry>", "</reportinquiry>"}) {
@@ -175,7 +175,7 @@ TEST_F(Config, ReportsThatMakeNoSenseFail)
     }
 }
 
-TEST_F(Config, ModelsNeedNoDevice)
+TEST_F(Config, LoadsModelsWithoutADevice)
 {
     EXPECT_EQ(17700u, m_config.RangeGetMax("zoomtofitwidth", s_common)); // the same for all models
     EXPECT_FALSE(Process("tav900")); // the device hasn't reported anything yet
@@ -188,7 +188,7 @@ TEST_F(Config, ModelsNeedNoDevice)
     EXPECT_STREQ("Morva", m_config.GetString("vendor", s_common));
     EXPECT_EQ(14400u, m_config.RangeGetMax("sheetwidth", s_common));
     EXPECT_EQ(40800u, m_config.RangeGetMax("sheetheight", s_common));
-    EXPECT_EQ("adf ", Members("papersource"));
+    EXPECT_EQ("adf ", ListEnumValues("papersource"));
     EXPECT_FALSE(m_config.Exists("printer", s_common)) << "which a scanner can lack";
     EXPECT_FALSE(m_config.Exists("duplex", s_common));
     EXPECT_EQ(0u, m_config.GetNumber("multifeedcount", s_common));
@@ -202,7 +202,7 @@ TEST_F(Config, ModelsNeedNoDevice)
     EXPECT_EQ(3u, m_config.GetNumber("multifeedcount", s_common));
 }
 
-TEST_F(Config, TheDeviceHasTheLastWord)
+TEST_F(Config, ReportsOfTheDeviceOverrideTheModel)
 {
     m_config.SetString("model", "tav100", s_adf);
     m_config.Add("modeldirectoryflatbed", s_common);
@@ -216,10 +216,10 @@ TEST_F(Config, TheDeviceHasTheLastWord)
     ASSERT_TRUE(Process(nullptr));
     EXPECT_EQ(14000u, m_config.RangeGetMax("sheetheight", s_common));
     EXPECT_EQ(11700u, m_config.RangeGetMax("sheetwidth", s_common));
-    EXPECT_EQ("bw gray_8 new rgb_24 ", Members("imageformat"));
+    EXPECT_EQ("bw gray_8 new rgb_24 ", ListEnumValues("imageformat"));
     EXPECT_STREQ("preimagefront", m_config.GetString("printer", s_common));
     EXPECT_TRUE(m_config.Exists("duplex", s_common));
-    EXPECT_EQ("fr_fra ", Members("language", s_flatbed));
+    EXPECT_EQ("fr_fra ", ListEnumValues("language", s_flatbed));
 
     // If the flatbed is disconnected while the scanner is being opened, its limits aren't used.
     CDbConfig without;
@@ -230,7 +230,7 @@ TEST_F(Config, TheDeviceHasTheLastWord)
     EXPECT_EQ(10300u, without.RangeGetMax("sheetwidth", s_common));
 }
 
-TEST_F(Config, LanguagesAreThoseThatTheOtherSideSpeaks)
+TEST_F(Config, UsesALanguageThatTheDeviceSupports)
 {
     const auto use = [this](const char* a_language) {
         return m_config.UseLanguage(a_language, true, DB_ID_FIRMWARE_ENUM_ADF);
@@ -247,7 +247,7 @@ TEST_F(Config, LanguagesAreThoseThatTheOtherSideSpeaks)
     EXPECT_STREQ("en_usa", use("sv_swe"));
 }
 
-TEST_F(Config, DamagedTextsEndInAFailure)
+TEST_F(Config, SurvivesDamagedTexts)
 {
     COsResource resource;
     ASSERT_EQ(OS_STS_SUCCESS, resource.Open(g_osResourceLocal, "DBCONFIG"));
@@ -256,7 +256,7 @@ TEST_F(Config, DamagedTextsEndInAFailure)
     const std::string report = whole.substr(whole.find("<reportinquiry>", model), 9000);
 
     const std::string library = m_services.Tree().Path("library.so");
-    InstalledTree::Write(library, "library");
+    TemporaryRoot::Write(library, "library");
     ASSERT_EQ(OS_STS_SUCCESS,
               g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DRIVER_PATH, library.c_str()));
     std::minstd_rand random(1);
@@ -264,20 +264,21 @@ TEST_F(Config, DamagedTextsEndInAFailure)
         // Damage the descriptions of the models only in some rounds, because it is slow to write
         // them into the library file.
         if (round % 50 == 0) {
-            std::string damaged = Damage(whole, random) + " ";
+            std::string damaged = DamageText(whole, random) + " ";
             ASSERT_EQ(OS_STS_SUCCESS,
                       COsResource::Update(library.c_str(), "DBCONFIG", OS_RESOURCETYPE_TEXT,
                                           damaged.size(), damaged.data(), false, nullptr));
         }
         g_poslog->SetHopeless(round % 50 != 0);
         CDbConfig config;
-        config.LoadReportInquiry(Damage(report, random), round % 2 == 0, false,
+        config.LoadReportInquiry(DamageText(report, random), round % 2 == 0, false,
                                  DB_ID_FIRMWARE_ENUM_FLATBED);
-        config.LoadReportInquiry(Damage(report, random), false, false, DB_ID_FIRMWARE_ENUM_ADF);
+        config.LoadReportInquiry(DamageText(report, random), false, false, DB_ID_FIRMWARE_ENUM_ADF);
         if (!config.ProcessReportInquiry("tav900", true, nullptr)) {
             EXPECT_FALSE(config.Exists("processreportinquirydone", s_common));
         }
-        config.ProcessReportInquiryXml("mirel", Damage(report, random), DB_ID_FIRMWARE_ENUM_ADF);
+        config.ProcessReportInquiryXml("mirel", DamageText(report, random),
+                                       DB_ID_FIRMWARE_ENUM_ADF);
     }
 }
 

@@ -15,7 +15,7 @@ namespace {
 
 class Label : public testing::Test {
 protected:
-    void Speak(const char* a_language)
+    void SetLanguage(const char* a_language)
     {
         ASSERT_EQ(OS_STS_SUCCESS, g_poslocale->SetLanguage(a_language));
     }
@@ -30,7 +30,7 @@ constexpr const char* s_texts =
     "<a>on</a><c>On</c><d>Oui</d><a>from</a><c><![CDATA[<From></c><a> %s]]></c><d>De %s</d>"
     "<a>cut</a><c>Cut</c></labels>";
 
-TEST_F(Label, IsInTheNearestLanguageThatThereIs)
+TEST_F(Label, UsesTheClosestAvailableLanguage)
 {
     const struct {
         const char* language;
@@ -44,38 +44,38 @@ TEST_F(Label, IsInTheNearestLanguageThatThereIs)
         {"de_deu", "On"},
     };
     for (const auto& [language, text] : cases) {
-        Speak(language);
+        SetLanguage(language);
         ASSERT_EQ(OS_STS_SUCCESS, m_labels.Open(s_texts));
         EXPECT_STREQ(text, m_labels.Get("on")) << language;
     }
-    Speak("en_usa");
+    SetLanguage("en_usa");
     ASSERT_EQ(OS_STS_SUCCESS, m_labels.Open(s_texts));
     const char* english = m_labels.Get("from");
-    Speak("fr_fra");
+    SetLanguage("fr_fra");
     ASSERT_EQ(OS_STS_SUCCESS, m_labels.Open(s_texts));
     EXPECT_STREQ("De %s", m_labels.Get("from"));
     EXPECT_STREQ("", m_labels.Get("cut"));
     EXPECT_STREQ("<From></c><a> %s", english); // strings that were returned before remain valid
     EXPECT_EQ(nullptr, m_labels.Get("nosuch"));
-    EXPECT_EQ("cut", m_labels.GetAt(0)->name);
-    EXPECT_EQ(nullptr, m_labels.GetAt(3));
+    EXPECT_EQ("cut", m_labels.FindByIndex(0)->name);
+    EXPECT_EQ(nullptr, m_labels.FindByIndex(3));
 }
 
-TEST_F(Label, ComesFromTheLibrary)
+TEST_F(Label, IsReadFromTheLibrary)
 {
     EXPECT_EQ(nullptr, m_labels.Get("adfactivefeed"));
     ASSERT_EQ(OS_STS_SUCCESS, m_labels.Open());
     EXPECT_STREQ("Active Feed:", m_labels.Get("adfactivefeed"));
-    for (int index = 1; m_labels.GetAt(index) != nullptr; ++index) {
-        EXPECT_LT(m_labels.GetAt(index - 1)->name, m_labels.GetAt(index)->name);
+    for (int index = 1; m_labels.FindByIndex(index) != nullptr; ++index) {
+        EXPECT_LT(m_labels.FindByIndex(index - 1)->name, m_labels.FindByIndex(index)->name);
     }
-    m_labels.Dump(m_services.Tree().Root().c_str());
-    const std::string dump = InstalledTree::Read(m_services.Tree().Path("TavLabel.txt"));
+    m_labels.Dump(m_services.Tree().RootPath().c_str());
+    const std::string dump = TemporaryRoot::Read(m_services.Tree().Path("TavLabel.txt"));
     EXPECT_NE(dump.npos,
               dump.find("\nadfactivefeed                            0000 <Active Feed:>\r"));
 }
 
-TEST_F(Label, DamagedTextsEndInAFailure)
+TEST_F(Label, SurvivesDamagedTexts)
 {
     COsResource resource;
     ASSERT_EQ(OS_STS_SUCCESS, resource.Open(g_osResourceLocal, "LABELS"));
@@ -86,9 +86,9 @@ TEST_F(Label, DamagedTextsEndInAFailure)
         // Log only the errors of the first rounds, because logging is slow.
         g_poslog->SetHopeless(round > 20);
         CDbLabel labels;
-        const std::string damaged = Damage(few, random);
+        const std::string damaged = DamageText(few, random);
         if (labels.Open(damaged + " ") != OS_STS_SUCCESS) {
-            EXPECT_EQ(nullptr, labels.GetAt(0));
+            EXPECT_EQ(nullptr, labels.FindByIndex(0));
         }
         labels.Get("adfactivefeed");
     }

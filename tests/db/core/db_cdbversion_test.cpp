@@ -7,7 +7,7 @@
 #include "os/file/resource/os_cosresource.h"
 #include "tests/support/running_services.h"
 
-TEST(DbVersion, ComesFromTheProgramUntilSomebodyTellsIt)
+TEST(DbVersion, IsReadFromTheProgramUnlessItWasSet)
 {
     RunningServices services;
     CDbVersion versions;
@@ -22,7 +22,7 @@ TEST(DbVersion, ComesFromTheProgramUntilSomebodyTellsIt)
     ASSERT_EQ(OS_STS_SUCCESS,
               g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_HOME_DIRECTORY, home.c_str()));
     EXPECT_EQ("", versions.GetVersionUi());
-    InstalledTree::Write(home + "/pellogui", "program");
+    TemporaryRoot::Write(home + "/pellogui", "program");
     char version[] = "03020000";
     ASSERT_EQ(OS_STS_SUCCESS,
               COsResource::Update((home + "/pellogui").c_str(), "VERSION", OS_RESOURCETYPE_TEXT, 8,

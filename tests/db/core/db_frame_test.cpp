@@ -11,12 +11,12 @@
 
 namespace {
 
-class Frames : public testing::Test, public PlacedValues {
+class Frames : public testing::Test, public DirectAccessDatabase {
 protected:
-    Frames() : PlacedValues("tav900") {}
+    Frames() : DirectAccessDatabase("tav900") {}
 };
 
-TEST_F(Frames, FramesLieOnThePage)
+TEST_F(Frames, FramesMustFitOnThePage)
 {
     const auto fits = [](int a_x, int a_y, int a_width, int a_height, int a_angle) {
         return CDbFrame::IsValidFrame(a_x, a_y, a_width, a_height, a_angle, 100, 100, 10200, 16800);
@@ -34,7 +34,7 @@ TEST_F(Frames, FramesLieOnThePage)
     EXPECT_EQ(12000, CDbFrame::GetMaxHeight(0, 100, 12000, 13200, 900000)) << "its width is down";
 }
 
-TEST_F(Frames, PaperSizesHaveNames)
+TEST_F(Frames, FramesAreConvertedToPaperSizesAndBack)
 {
     const int a4 = DB_ID_SUPPORTEDSIZES_ENUM_A4;
     EXPECT_EQ(a4, CDbFrame::SupportedSizesFromCurrentFrame(77, 0, 9912, 14028));
@@ -71,92 +71,97 @@ TEST_F(Frames, PaperSizesHaveNames)
 
     db.Config().RangeSetMax("sheetwidth", 10200);
     db.Config().RangeSetMax("sheetheight", 12000);
-    PutList(DB_ID_SUPPORTEDSIZES,
-            {DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL,
-             DB_ID_SUPPORTEDSIZES_ENUM_A5});
-    db.EnumSizeConstrainDefaultList(&At(DB_ID_SUPPORTEDSIZES));
-    EXPECT_EQ(1U, DbSetting(&At(DB_ID_SUPPORTEDSIZES)).List(DbOf::DEFAULT).size());
+    SetListDirectly(DB_ID_SUPPORTEDSIZES,
+                    {DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL,
+                     DB_ID_SUPPORTEDSIZES_ENUM_A5});
+    db.EnumSizeConstrainDefaultList(&GetSettingObject(DB_ID_SUPPORTEDSIZES));
+    EXPECT_EQ(1U, DbSetting(&GetSettingObject(DB_ID_SUPPORTEDSIZES))
+                      .GetValueList(DbValueKind::DEFAULT)
+                      .size());
 }
 
-TEST_F(Frames, FramesFollowTheSheet)
+TEST_F(Frames, FramesAreLimitedToTheSheet)
 {
     const EDBBIN bin = DB_BIN_COLOR_FRONT;
-    auto& height = static_cast<CDbRange&>(At(DB_ID_FRAMEHEIGHT, bin));
+    auto& height = static_cast<CDbRange&>(GetSettingObject(DB_ID_FRAMEHEIGHT, bin));
     height.SetDefault(14028, 100, 40800, 1);
     height.FixDefaultReset();
     db.SetFrameAngle(0, bin, 0, 0, 10200, 14028, 0);
-    Put(DB_ID_PHYSICALHEIGHTADJUST, 13200);
+    SetNumberDirectly(DB_ID_PHYSICALHEIGHTADJUST, 13200);
     db.FixRangeFromPhysicalHeightAdjust(&height, false);
     EXPECT_EQ(13200, height.GetCurrentLong());
-    EXPECT_EQ(13200, DbSetting(&height).Limits().max);
+    EXPECT_EQ(13200, DbSetting(&height).GetLimits().max);
 
     db.Config().RangeSetMax("sheetwidth", 10200, DB_CONFIGTARGET_ADF);
-    At(DB_ID_FRAMEXOFFSET, bin).CopyCurrentLong(1000);
-    At(DB_ID_FRAMEWIDTH, bin).CopyCurrentLong(9800);
-    EXPECT_EQ(9200, db.GetAdjustedFrame(&At(DB_ID_FRAMEWIDTH, bin)));
-    EXPECT_EQ(1000, db.GetAdjustedFrame(&At(DB_ID_FRAMEXOFFSET, bin)));
+    GetSettingObject(DB_ID_FRAMEXOFFSET, bin).CopyCurrentLong(1000);
+    GetSettingObject(DB_ID_FRAMEWIDTH, bin).CopyCurrentLong(9800);
+    EXPECT_EQ(9200, db.GetAdjustedFrame(&GetSettingObject(DB_ID_FRAMEWIDTH, bin)));
+    EXPECT_EQ(1000, db.GetAdjustedFrame(&GetSettingObject(DB_ID_FRAMEXOFFSET, bin)));
 
-    PutList(DB_ID_SUPPORTEDSIZES,
-            {DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL, DB_ID_SUPPORTEDSIZES_ENUM_USLETTER,
-             DB_ID_SUPPORTEDSIZES_ENUM_A5});
-    Put(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL);
-    db.FixImagePresetFromPhysicalHeightAdjust(&At(DB_ID_SUPPORTEDSIZES));
-    EXPECT_EQ(2U, DbSetting(&At(DB_ID_SUPPORTEDSIZES)).List().size());
-    EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DbAt(DB_ID_SUPPORTEDSIZES).Number());
+    SetListDirectly(DB_ID_SUPPORTEDSIZES,
+                    {DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL, DB_ID_SUPPORTEDSIZES_ENUM_USLETTER,
+                     DB_ID_SUPPORTEDSIZES_ENUM_A5});
+    SetNumberDirectly(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_USLEGAL);
+    db.FixImagePresetFromPhysicalHeightAdjust(&GetSettingObject(DB_ID_SUPPORTEDSIZES));
+    EXPECT_EQ(2U, DbSetting(&GetSettingObject(DB_ID_SUPPORTEDSIZES)).GetValueList().size());
+    EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_USLETTER, DbGetSetting(DB_ID_SUPPORTEDSIZES).GetNumber());
 }
 
-TEST_F(Frames, ACameraThatMayWakeUpNeedsAFrame)
+TEST_F(Frames, CamerasForAutomaticColorNeedAFrame)
 {
-    TurnOn({DB_BIN_COLOR_FRONT});
+    TurnOnCameras({DB_BIN_COLOR_FRONT});
     const EDBBIN other = DB_BIN_BITONAL_FRONT;
-    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, other);
-    Put(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE, other);
-    Put(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE, DB_BIN_COLOR_FRONT);
+    SetNumberDirectly(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, other);
+    SetNumberDirectly(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE, other);
+    SetNumberDirectly(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_NONE, DB_BIN_COLOR_FRONT);
     EXPECT_FALSE(db.IsDefinedCropbox(other));
-    Put(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_BIN_COLOR_FRONT);
+    SetNumberDirectly(DB_ID_AUTOCOLORCONTENT, DB_ID_AUTOCOLORCONTENT_ENUM_LOW, DB_BIN_COLOR_FRONT);
     EXPECT_TRUE(db.IsDefinedCropbox(other));
-    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_PHOTO, other);
+    SetNumberDirectly(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_PHOTO, other);
     EXPECT_FALSE(db.IsDefinedCropbox(other));
 }
 
 // Windows that aren't used still have the default frame, which must not affect the paper size.
-TEST_F(Frames, OnlyWindowsThatAreUsedCount)
+TEST_F(Frames, ThePaperSizeDoesNotDependOnUnusedWindows)
 {
     constexpr int size = DB_ID_SUPPORTEDSIZES_ENUM_A5;
     const auto length = [&](int a_id) {
         return db.Convert1200FromSupportedSizes(size, false, 0, 0, a_id);
     };
-    Put(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
+    SetNumberDirectly(DB_ID_SIDESDIFFERENT, DB_ID_SIDESDIFFERENT_ENUM_TRUE);
     for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
         db.SetFrameAngle(0, bin, 0, 0, length(DB_ID_FRAMEWIDTH), length(DB_ID_FRAMEHEIGHT), 0);
     }
     EXPECT_EQ(size, db.ConvertSupportedSizesFromCurrentFrame());
-    EXPECT_EQ(0, g_dbTable.notify.GetSidesCount());
-    EXPECT_EQ(0, g_dbTable.notify.GetImagesCount());
+    EXPECT_EQ(0, g_dbSettingTable.notify.GetSidesCount());
+    EXPECT_EQ(0, g_dbSettingTable.notify.GetImagesCount());
 
-    At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3).Put(DB_ID_CAMERAENABLE_ENUM_TRUE);
+    GetSettingObject(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3)
+        .StoreValue(DB_ID_CAMERAENABLE_ENUM_TRUE);
     EXPECT_EQ(DB_ID_SUPPORTEDSIZES_ENUM_NONE, db.ConvertSupportedSizesFromCurrentFrame());
-    EXPECT_LT(0, g_dbTable.notify.GetSidesCount());
-    At(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3).Put(DB_ID_CAMERAENABLE_ENUM_FALSE);
-    EXPECT_EQ(0, g_dbTable.notify.GetSidesCount());
+    EXPECT_LT(0, g_dbSettingTable.notify.GetSidesCount());
+    GetSettingObject(DB_ID_CAMERAENABLE, DB_BIN_COLOR_REAR, 3)
+        .StoreValue(DB_ID_CAMERAENABLE_ENUM_FALSE);
+    EXPECT_EQ(0, g_dbSettingTable.notify.GetSidesCount());
 }
 
-TEST_F(Frames, TheLowestOneCounts)
+TEST_F(Frames, ThePageHeightDependsOnTheLowestFrame)
 {
     const EDBBIN bin = DB_BIN_COLOR_FRONT;
-    TurnOn({bin});
-    Put(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
-    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, bin);
+    TurnOnCameras({bin});
+    SetNumberDirectly(DB_ID_TOGGLEPATCH, DB_ID_TOGGLEPATCH_ENUM_NONE);
+    SetNumberDirectly(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, bin);
     db.SetFrameAngle(0, bin, 0, 600, 10200, 13200, 0);
     db.SetFrameAngle(2, bin, 0, 12000, 1200, 2400, 0);
-    EXPECT_EQ(13800, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin))) << "nobody uses window 2";
-    TurnOn({bin}, 2);
-    EXPECT_EQ(14400, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin)));
-    Put(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_A4);
-    EXPECT_EQ(14028, db.GetHeightMax(&At(DB_ID_SUPPORTEDSIZES)));
-    EXPECT_EQ(0, db.GetHeightMax(&At(DB_ID_UNITS)));
-    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_PHOTO, bin);
-    EXPECT_EQ(0, db.GetHeightMax(&At(DB_ID_FRAMEHEIGHT, bin)));
+    EXPECT_EQ(13800, db.GetHeightMax(&GetSettingObject(DB_ID_FRAMEHEIGHT, bin)))
+        << "nobody uses window 2";
+    TurnOnCameras({bin}, 2);
+    EXPECT_EQ(14400, db.GetHeightMax(&GetSettingObject(DB_ID_FRAMEHEIGHT, bin)));
+    SetNumberDirectly(DB_ID_SUPPORTEDSIZES, DB_ID_SUPPORTEDSIZES_ENUM_A4);
+    EXPECT_EQ(14028, db.GetHeightMax(&GetSettingObject(DB_ID_SUPPORTEDSIZES)));
+    EXPECT_EQ(0, db.GetHeightMax(&GetSettingObject(DB_ID_UNITS)));
+    SetNumberDirectly(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_PHOTO, bin);
+    EXPECT_EQ(0, db.GetHeightMax(&GetSettingObject(DB_ID_FRAMEHEIGHT, bin)));
 }
 
 } // namespace

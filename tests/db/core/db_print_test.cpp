@@ -11,30 +11,31 @@ using testing::ElementsAre;
 
 namespace {
 
-class Print : public testing::Test, public PlacedValues {
+class Print : public testing::Test, public DirectAccessDatabase {
 protected:
-    Print() : PlacedValues("tav900") {}
+    Print() : DirectAccessDatabase("tav900") {}
 
     void Open(std::initializer_list<int> a_ids)
     {
         for (const int id : a_ids) {
-            At(id).SetAccess(DB_ACCESS_READWRITE);
+            GetSettingObject(id).SetAccess(DB_ACCESS_READWRITE);
         }
     }
 
     // Returns print codes of the maximum length, in which the last quarter begins with a_last. With
     // image addresses, each quarter of the codes creates a separate text.
-    std::string Sequence(const std::string& a_last)
+    std::string CreatePrintCodes(const std::string& a_last)
     {
-        const size_t length = At(DB_ID_PRINTERWRITESEQUENCESTRING).GetSizetMaxString();
+        const size_t length =
+            GetSettingObject(DB_ID_PRINTERWRITESEQUENCESTRING).GetSizetMaxString();
         std::string codes(length - length / 4, 'Z');
         codes += a_last;
         codes.resize(length, 'Z');
         return codes;
     }
-    std::string LastText()
+    std::string GetLastTextCodes()
     {
-        const std::string codes = DbText(DB_ID_PRINTERWRITESEQUENCESTRING);
+        const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
         const std::string last = codes.substr(codes.size() - codes.size() / 4);
         return last.substr(0, last.find_last_not_of('Z') + 1);
     }
@@ -42,9 +43,9 @@ protected:
 
 // ---- Imprinter and stamps
 
-TEST_F(Print, CodesStandForTexts)
+TEST_F(Print, CodesAreReplacedByTexts)
 {
-    DbPrintFields fields = {.delimiter = DB_ID_PRINTERDATEDELIMITER_ENUM_HYPHEN,
+    DbPrintedText fields = {.delimiter = DB_ID_PRINTERDATEDELIMITER_ENUM_HYPHEN,
                             .dateFormat = DB_ID_PRINTERDATEFORMAT_ENUM_YYYYMMDD,
                             .timeFormat = DB_ID_PRINTERTIMEFORMAT_ENUM_HHMMTT,
                             .counter = 120,
@@ -85,25 +86,25 @@ TEST_F(Print, CodesStandForTexts)
 }
 
 // Reading an index calls the device, which may also report new codes.
-TEST_F(Print, CodesAreThoseAfterTheDeviceWasCalled)
+TEST_F(Print, UsesTheCodesThatTheDeviceHasJustReported)
 {
-    struct Device final : DbDevice {
+    struct Device final : DbDeviceCallback {
         void Exchange(CDbDatum&) override
         {
-            PutText(DB_ID_PRINTERWRITESEQUENCESTRING, std::string(40, 'Z').c_str());
+            SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, std::string(40, 'Z').c_str());
         }
     } device;
     Open({DB_ID_PRINTERWRITESEQUENCESTRING, DB_ID_INDEXINGSHEET});
-    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, "S");
-    At(DB_ID_INDEXINGSHEET).RegisterCallback(DB_CALLBACK_GETLONG, &device);
-    EXPECT_EQ(db.GetPrinterFields().codes, std::string(40, 'Z'));
+    SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, "S");
+    GetSettingObject(DB_ID_INDEXINGSHEET).RegisterCallback(DB_CALLBACK_GETLONG, &device);
+    EXPECT_EQ(db.GetImprinterText().codes, std::string(40, 'Z'));
 }
 
-TEST_F(Print, EachTextHasItsLimit)
+TEST_F(Print, RefusesTextsThatAreTooLong)
 {
-    At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(160);
+    GetSettingObject(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(160);
     Open({DB_ID_IMAGEADDRESS});
-    DbPrintFields fields = {.delimiter = 1};
+    DbPrintedText fields = {.delimiter = 1};
     const std::string longest(20, 'm');
     fields.messages[0] = longest.c_str();
     std::string codes(40, 'Z');
@@ -123,7 +124,7 @@ TEST_F(Print, EachTextHasItsLimit)
     // Codes after the fourth text belong to the fourth text. If the maximum length is too small for
     // four texts, all codes create a single text. Neither is an error.
     for (const size_t length : {163, 3}) {
-        At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(length);
+        GetSettingObject(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(length);
         codes.assign(200, 'Z');
         fields.codes = codes.c_str();
         EXPECT_EQ(DB_STS_SUCCESS, db.ConstructPrinterStrings(&lines, fields));
@@ -132,7 +133,7 @@ TEST_F(Print, EachTextHasItsLimit)
 
 TEST_F(Print, AStampHasThreeLines)
 {
-    DbPrintFields fields = db.GetStampFields();
+    DbPrintedText fields = db.GetStampedText();
     fields.messages = {"one", "two", "three", "four"};
     fields.codes = "1N2n3N4";
     std::array<std::string, 3> lines;
@@ -143,7 +144,7 @@ TEST_F(Print, AStampHasThreeLines)
         EXPECT_EQ(DB_STS_BADVALUE, db.ConstructStampTextStrings(&lines, fields)) << codes;
     }
     const std::string longest(
-        static_cast<int>(DbAt(DB_ID_STAMPTEXTTEMPLATE)->GetSizetMaxString()) + 1, 'x');
+        static_cast<int>(DbGetSetting(DB_ID_STAMPTEXTTEMPLATE)->GetSizetMaxString()) + 1, 'x');
     fields.codes = "N1";
     EXPECT_EQ(DB_STS_SUCCESS, db.ValidateStampTextStrings(fields));
     fields.messages[0] = longest.c_str();
@@ -152,12 +153,13 @@ TEST_F(Print, AStampHasThreeLines)
     EXPECT_EQ(DB_STS_FAILED, db.ValidateStampTextStrings(fields));
 }
 
-TEST_F(Print, TheIndexIsPrintedAsItsFormatWants)
+TEST_F(Print, IndexCodesDependOnTheIndexFormat)
 {
     constexpr int none = DB_ID_INDEXINGFORMAT_ENUM_NONE;
     constexpr int document = DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE;
     constexpr int both = DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE;
-    At(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(32); // four texts of eight codes
+    GetSettingObject(DB_ID_PRINTERWRITESEQUENCESTRING)
+        .SetSizetMaxString(32); // four texts of eight codes
     Open({DB_ID_IMAGEADDRESS, DB_ID_PRINTERWRITESEQUENCESTRING});
     const struct {
         const char* before;
@@ -185,34 +187,34 @@ TEST_F(Print, TheIndexIsPrintedAsItsFormatWants)
         {"EZZ34567", both, "E F34567"},
     };
     for (const auto& [before, format, after] : cases) {
-        PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence(before).c_str());
+        SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, CreatePrintCodes(before).c_str());
         db.UpdatePrintString(format);
-        EXPECT_EQ(after, LastText()) << before << " " << format;
-        EXPECT_EQ(32u, std::string_view(DbText(DB_ID_PRINTERWRITESEQUENCESTRING)).size());
+        EXPECT_EQ(after, GetLastTextCodes()) << before << " " << format;
+        EXPECT_EQ(32u, std::string_view(DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING)).size());
     }
 }
 
-TEST_F(Print, PrintingGoesOnAndOffWithTheIndex)
+TEST_F(Print, IndexingTurnsPrintingOnAndOff)
 {
-    CDbDatum& printer = At(DB_ID_PRINTERENABLED);
+    CDbDatum& printer = GetSettingObject(DB_ID_PRINTERENABLED);
     db.Config().Add("printer");
     Open({DB_ID_PRINTERENABLED});
-    Put(DB_ID_PRINTERENABLED, DB_ID_PRINTERENABLED_ENUM_FALSE);
-    Put(DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEFRONT_ENUM_FALSE);
-    Put(DB_ID_PRINTONIMAGEREAR, DB_ID_PRINTONIMAGEREAR_ENUM_FALSE);
-    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E").c_str());
+    SetNumberDirectly(DB_ID_PRINTERENABLED, DB_ID_PRINTERENABLED_ENUM_FALSE);
+    SetNumberDirectly(DB_ID_PRINTONIMAGEFRONT, DB_ID_PRINTONIMAGEFRONT_ENUM_FALSE);
+    SetNumberDirectly(DB_ID_PRINTONIMAGEREAR, DB_ID_PRINTONIMAGEREAR_ENUM_FALSE);
+    SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, CreatePrintCodes("E").c_str());
 
     db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
     EXPECT_TRUE(db.IsPhysicalPrintingEnabled());
-    CDbDatum& message = At(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
-    Put(DB_ID_PRINTERTEST, DB_ID_PRINTERTEST_ENUM_FALSE);
+    CDbDatum& message = GetSettingObject(DB_ID_PRINTERWRITESEQUENCEMESSAGE1);
+    SetNumberDirectly(DB_ID_PRINTERTEST, DB_ID_PRINTERTEST_ENUM_FALSE);
     message.FixAccess();
     EXPECT_EQ(DB_ACCESS_READWRITE, message.GetAccess());
 
-    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E1").c_str());
+    SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, CreatePrintCodes("E1").c_str());
     db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_NONE);
     EXPECT_TRUE(db.IsPhysicalPrintingEnabled()) << "there is more to print";
-    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("E").c_str());
+    SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, CreatePrintCodes("E").c_str());
     db.TurnPrintingOnOff(&printer, DB_ID_INDEXINGFORMAT_ENUM_NONE);
     EXPECT_FALSE(db.IsPhysicalPrintingEnabled());
     message.FixAccess();
@@ -226,29 +228,29 @@ protected:
     Addresses()
     {
         for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
-            At(id).SetAccess(DB_ACCESS_READWRITE);
+            GetSettingObject(id).SetAccess(DB_ACCESS_READWRITE);
         }
         Open({DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESSTEMPLATES, DB_ID_IMAGEADDRESSTEMPLATES_PREV,
               DB_ID_LEVELTOFOLLOW2, DB_ID_BATCHSTARTFUNCTION, DB_ID_PATCHCODEDETECTIONENABLED,
               DB_ID_PRINTERWRITESEQUENCESTRING});
-        Put(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+        SetNumberDirectly(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
     }
 
     // Changes a setting, and applies the rules for image addresses to the settings that depend on
     // it.
-    void Change(EDBID a_id, int a_value)
+    void ChangeSetting(EDBID a_id, int a_value)
     {
-        At(a_id).CopyCurrentLong(a_value);
-        Pass(At(a_id));
+        GetSettingObject(a_id).CopyCurrentLong(a_value);
+        ApplyRules(GetSettingObject(a_id));
     }
-    void Change(EDBID a_id, const char* a_text)
+    void ChangeSetting(EDBID a_id, const char* a_text)
     {
-        At(a_id).CopyCurrentString(a_text);
-        Pass(At(a_id));
+        GetSettingObject(a_id).CopyCurrentString(a_text);
+        ApplyRules(GetSettingObject(a_id));
     }
-    void Pass(CDbDatum& a_changed)
+    void ApplyRules(CDbDatum& a_changed)
     {
-        const CDbPass pass(a_changed);
+        const CDbReactionPass pass(a_changed);
         for (const auto& [first, last] :
              {std::pair<int, int>(DB_ID_BATCHCOUNT, DB_ID_BATCHSTARTFUNCTION),
               std::pair<int, int>(DB_ID_IMAGEADDRESS, DB_ID_IMAGEADDRESS_D),
@@ -257,22 +259,22 @@ protected:
               std::pair<int, int>(DB_ID_PRINTERWRITESEQUENCESTRING,
                                   DB_ID_PRINTERWRITESEQUENCESTRING)}) {
             for (int id = first; id <= last; ++id) {
-                m_rules.React(At(id), a_changed);
+                m_rules.ReactToChange(GetSettingObject(id), a_changed);
             }
         }
     }
-    void PutFields(const char* a_a, const char* a_b, const char* a_c, const char* a_d)
+    void SetFields(const char* a_a, const char* a_b, const char* a_c, const char* a_d)
     {
         int id = DB_ID_IMAGEADDRESS_A;
         for (const char* field : {a_a, a_b, a_c, a_d}) {
-            PutText(id++, field);
+            SetTextDirectly(id++, field);
         }
     }
-    std::string Fields()
+    std::string GetFields()
     {
         std::string all;
         for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
-            all += DbText(id) + std::string(",");
+            all += DbGetString(id) + std::string(",");
         }
         return all;
     }
@@ -293,66 +295,67 @@ TEST_F(Addresses, ATemplateSetsFieldsAndAddress)
         {1, "FFFFFFFFF,111111111,,,", "A.1"}, // user-defined template: the fields don't change
     };
     for (const auto& [value, fields, address] : cases) {
-        Change(DB_ID_IMAGEADDRESSTEMPLATES, value);
-        EXPECT_EQ(fields, Fields());
-        EXPECT_STREQ(address, DbText(DB_ID_IMAGEADDRESS));
-        EXPECT_EQ(value, DbAt(DB_ID_IMAGEADDRESSTEMPLATES_PREV).Number());
+        ChangeSetting(DB_ID_IMAGEADDRESSTEMPLATES, value);
+        EXPECT_EQ(fields, GetFields());
+        EXPECT_STREQ(address, DbGetString(DB_ID_IMAGEADDRESS));
+        EXPECT_EQ(value, DbGetSetting(DB_ID_IMAGEADDRESSTEMPLATES_PREV).GetNumber());
     }
 
-    Change(DB_ID_IMAGEADDRESSTEMPLATES, 3);
-    Put(DB_ID_LEVELTOFOLLOW2, DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL3);
-    PutText(DB_ID_PRINTERWRITESEQUENCESTRING, Sequence("AB").c_str());
-    Change(DB_ID_IMAGEADDRESS_B, "");
-    EXPECT_EQ(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM, DbAt(DB_ID_IMAGEADDRESSTEMPLATES).Number());
-    EXPECT_STREQ("", DbText(DB_ID_IMAGEADDRESS));
-    EXPECT_EQ(DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL1, DbAt(DB_ID_LEVELTOFOLLOW2).Number());
+    ChangeSetting(DB_ID_IMAGEADDRESSTEMPLATES, 3);
+    SetNumberDirectly(DB_ID_LEVELTOFOLLOW2, DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL3);
+    SetTextDirectly(DB_ID_PRINTERWRITESEQUENCESTRING, CreatePrintCodes("AB").c_str());
+    ChangeSetting(DB_ID_IMAGEADDRESS_B, "");
+    EXPECT_EQ(DB_ID_IMAGEADDRESSTEMPLATES_ENUM_CUSTOM,
+              DbGetSetting(DB_ID_IMAGEADDRESSTEMPLATES).GetNumber());
+    EXPECT_STREQ("", DbGetString(DB_ID_IMAGEADDRESS));
+    EXPECT_EQ(DB_ID_LEVELTOFOLLOW2_ENUM_LEVEL1, DbGetSetting(DB_ID_LEVELTOFOLLOW2).GetNumber());
     EXPECT_NE("", db.GetLastImageAddressError());
 
-    Change(DB_ID_IMAGEADDRESSTEMPLATES, 5);
-    EXPECT_EQ("AB", LastText());
-    PutFields("FFF", "", "", "");
-    Change(DB_ID_IMAGEADDRESSTEMPLATES, 1);
-    EXPECT_EQ("", LastText()) << "it named a field that isn't used";
+    ChangeSetting(DB_ID_IMAGEADDRESSTEMPLATES, 5);
+    EXPECT_EQ("AB", GetLastTextCodes());
+    SetFields("FFF", "", "", "");
+    ChangeSetting(DB_ID_IMAGEADDRESSTEMPLATES, 1);
+    EXPECT_EQ("", GetLastTextCodes()) << "it named a field that isn't used";
 }
 
-TEST_F(Addresses, TheScannersAddressLosesItsFilling)
+TEST_F(Addresses, RemovesPaddingFromTheScannersAddress)
 {
     const struct {
         const char* scanner;
         const char* address;
     } cases[] = {
         {"AB12.0007.000.  5", "AB12.7.0.5"}, {"X..", "X"}, {"00.0100", "00.100"}, {"", ""}};
-    PutFields("FFFF", "1111", "222", "333");
+    SetFields("FFFF", "1111", "222", "333");
     for (const auto& [scanner, address] : cases) {
-        Change(DB_ID_IMAGEADDRESSSCANNER, scanner);
-        EXPECT_STREQ(address, DbText(DB_ID_IMAGEADDRESS));
+        ChangeSetting(DB_ID_IMAGEADDRESSSCANNER, scanner);
+        EXPECT_STREQ(address, DbGetString(DB_ID_IMAGEADDRESS));
     }
-    PutText(DB_ID_IMAGEADDRESS, "X.1");
-    Change(DB_ID_IMAGEADDRESSSCANNER, "");
-    EXPECT_STREQ("X.1", DbText(DB_ID_IMAGEADDRESS)) << "it still has none, which is no news";
+    SetTextDirectly(DB_ID_IMAGEADDRESS, "X.1");
+    ChangeSetting(DB_ID_IMAGEADDRESSSCANNER, "");
+    EXPECT_STREQ("X.1", DbGetString(DB_ID_IMAGEADDRESS)) << "it still has none, which is no news";
 }
 
-TEST_F(Addresses, PatchesAreLookedForOnlyWhileTheyCount)
+TEST_F(Addresses, DetectsPatchesOnlyForImageAddresses)
 {
     Open({DB_ID_PATCHFEATURE1});
-    Change(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
+    ChangeSetting(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_IMAGEADDRESS);
     EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE,
-              DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number());
-    EXPECT_EQ(DB_ACCESS_READWRITE, At(DB_ID_PATCHCODEDETECTIONENABLED).GetAccess());
-    EXPECT_EQ(DB_ACCESS_READWRITE, At(DB_ID_PATCHFEATURE1).GetAccess());
-    Change(DB_ID_PATCHCODEDETECTIONENABLED, DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
-    EXPECT_EQ(DB_ACCESS_DISABLED, At(DB_ID_PATCHFEATURE1).GetAccess());
-    Change(DB_ID_PAPERSOURCE, DB_ID_PAPERSOURCE_ENUM_ADF);
+              DbGetSetting(DB_ID_PATCHCODEDETECTIONENABLED).GetNumber());
+    EXPECT_EQ(DB_ACCESS_READWRITE, GetSettingObject(DB_ID_PATCHCODEDETECTIONENABLED).GetAccess());
+    EXPECT_EQ(DB_ACCESS_READWRITE, GetSettingObject(DB_ID_PATCHFEATURE1).GetAccess());
+    ChangeSetting(DB_ID_PATCHCODEDETECTIONENABLED, DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE);
+    EXPECT_EQ(DB_ACCESS_DISABLED, GetSettingObject(DB_ID_PATCHFEATURE1).GetAccess());
+    ChangeSetting(DB_ID_PAPERSOURCE, DB_ID_PAPERSOURCE_ENUM_ADF);
     EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE,
-              DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number())
+              DbGetSetting(DB_ID_PATCHCODEDETECTIONENABLED).GetNumber())
         << "any change brings it back";
-    Change(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    ChangeSetting(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
     EXPECT_EQ(DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE,
-              DbAt(DB_ID_PATCHCODEDETECTIONENABLED).Number());
-    EXPECT_EQ(DB_ACCESS_READWRITEDISABLED, At(DB_ID_PATCHFEATURE1).GetAccess());
+              DbGetSetting(DB_ID_PATCHCODEDETECTIONENABLED).GetNumber());
+    EXPECT_EQ(DB_ACCESS_READWRITEDISABLED, GetSettingObject(DB_ID_PATCHFEATURE1).GetAccess());
 }
 
-TEST_F(Addresses, TextsAreChecked)
+TEST_F(Addresses, RefuseInvalidTexts)
 {
     const struct {
         std::array<const char*, 4> fields;
@@ -377,30 +380,31 @@ TEST_F(Addresses, TextsAreChecked)
         {{"", "", "", ""}, DB_ID_UNITS, "", DB_STS_FAILED},
     };
     for (const auto& each : cases) {
-        PutFields(each.fields[0], each.fields[1], each.fields[2], each.fields[3]);
+        SetFields(each.fields[0], each.fields[1], each.fields[2], each.fields[3]);
         db.SetLastImageAddressError(nullptr);
         const char* const text = each.text == nullptr ? "null" : each.text;
-        EXPECT_EQ(each.status, m_rules.Validate(At(each.id), {}, each.text)) << each.id << text;
+        EXPECT_EQ(each.status, m_rules.Validate(GetSettingObject(each.id), {}, each.text))
+            << each.id << text;
         const bool hasReason = each.status == DB_STS_BADVALUE && each.text != nullptr;
         EXPECT_EQ(hasReason, db.GetLastImageAddressError() != "") << text;
     }
 
     // The field for level 2 can't be removed while there is one for level 3.
-    PutFields("FFF", "222", "333", "");
-    PutText(DB_ID_IMAGEADDRESS_B, "22");
-    EXPECT_EQ(DB_STS_BADVALUE, m_rules.Validate(At(DB_ID_IMAGEADDRESS_B), {}, ""));
-    EXPECT_EQ(DB_STS_SUCCESS, m_rules.Validate(At(DB_ID_IMAGEADDRESS_C), {}, ""));
+    SetFields("FFF", "222", "333", "");
+    SetTextDirectly(DB_ID_IMAGEADDRESS_B, "22");
+    EXPECT_EQ(DB_STS_BADVALUE, m_rules.Validate(GetSettingObject(DB_ID_IMAGEADDRESS_B), {}, ""));
+    EXPECT_EQ(DB_STS_SUCCESS, m_rules.Validate(GetSettingObject(DB_ID_IMAGEADDRESS_C), {}, ""));
     CDatabase::SetDbState(DB_STATE_PROFILE);
-    EXPECT_EQ(DB_STS_SUCCESS, m_rules.Validate(At(DB_ID_IMAGEADDRESS_B), {}, "FX12"));
+    EXPECT_EQ(DB_STS_SUCCESS, m_rules.Validate(GetSettingObject(DB_ID_IMAGEADDRESS_B), {}, "FX12"));
     CDatabase::ClearDbState(DB_STATE_PROFILE);
 }
 
-TEST_F(Addresses, LevelsNeedAFieldAndOneHeadStaysOn)
+TEST_F(Addresses, RefusesLevelsWithoutFieldAndTurningOffAllPatchHeads)
 {
-    PutFields("FFF", "222", "", "");
+    SetFields("FFF", "222", "", "");
     const auto check = [&](EDBID a_id, int a_value) {
         Open({a_id});
-        return m_rules.Validate(At(a_id), {}, a_value);
+        return m_rules.Validate(GetSettingObject(a_id), {}, a_value);
     };
     EXPECT_EQ(DB_STS_SUCCESS, check(DB_ID_LEVELTOFOLLOW1, 2));
     db.SetLastImageAddressError(nullptr);
@@ -412,7 +416,7 @@ TEST_F(Addresses, LevelsNeedAFieldAndOneHeadStaysOn)
     for (const EDBID id : {DB_ID_PATCHHEAD1, DB_ID_PATCHHEAD2, DB_ID_PATCHHEAD3}) {
         Open({id, DB_ID_PATCHHEAD4});
         EXPECT_EQ(DB_STS_SUCCESS, check(id, DB_ID_PATCHHEAD1_ENUM_FALSE));
-        Put(id, DB_ID_PATCHHEAD1_ENUM_FALSE);
+        SetNumberDirectly(id, DB_ID_PATCHHEAD1_ENUM_FALSE);
     }
     EXPECT_EQ(DB_STS_BADVALUE, check(DB_ID_PATCHHEAD4, DB_ID_PATCHHEAD1_ENUM_FALSE));
 }

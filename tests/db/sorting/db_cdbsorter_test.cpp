@@ -17,15 +17,15 @@ using testing::Not;
 
 namespace {
 
-std::string Element(const std::string& a_name, const std::string& a_content)
+std::string CreateElement(const std::string& a_name, const std::string& a_content)
 {
     return "<" + a_name + ">" + a_content + "</" + a_name + ">";
 }
-std::string Id(int a_id) { return Element("sortmgrid", std::to_string(a_id)); }
+std::string CreateIdElement(int a_id) { return CreateElement("sortmgrid", std::to_string(a_id)); }
 
-class Sorter : public testing::Test, public PlacedValues {
+class Sorter : public testing::Test, public DirectAccessDatabase {
 protected:
-    Sorter() : PlacedValues("tav900")
+    Sorter() : DirectAccessDatabase("tav900")
     {
         Report("<sortbarcode><sortmultifeed><sortpatch><sortsize>");
     }
@@ -38,17 +38,17 @@ protected:
     }
     DbSorterReply Send(const std::string& a_command, const std::string& a_rules)
     {
-        return sorter.ProcessSortmgrSend(Element("sortmgr" + a_command, a_rules));
+        return sorter.ProcessSortmgrSend(CreateElement("sortmgr" + a_command, a_rules));
     }
     // Sends a command to the sorter. Returns the status that the front end would receive.
-    std::string Do(const std::string& a_command, const std::string& a_rules)
+    std::string ExecuteCommand(const std::string& a_command, const std::string& a_rules)
     {
         const DbSorterReply reply = Send(a_command, a_rules);
-        return !reply.isDone ? "fail" : reply.isBadValue ? "badvalue" : "success";
+        return !reply.isSuccessful ? "fail" : reply.isBadValue ? "badvalue" : "success";
     }
-    static std::string Barcode(const std::string& a_rule)
+    static std::string CreateBarcodeRules(const std::string& a_rule)
     {
-        return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_rule));
+        return CreateElement("sortbarcodeconfig", CreateElement("sortbarcoderulegroup", a_rule));
     }
     // Sets the rules as when a profile is loaded. Returns false if some of them aren't supported.
     static bool Load(int a_scope, const std::string& a_rules)
@@ -56,19 +56,22 @@ protected:
         return DbSetSortingRules(a_scope, a_rules, a_rules);
     }
     // Saves and loads the current rules, and returns "success" if they are still the same.
-    std::string KeepAndLoad()
+    std::string SaveAndLoad()
     {
-        const std::string rules = Rules();
+        const std::string rules = GetRules();
         const bool isTaken = Load(g_dbSorterAll, rules);
-        return !isTaken ? "refused" : Rules() != rules ? "changed: " + Rules() : "success";
+        return !isTaken ? "refused" : GetRules() != rules ? "changed: " + GetRules() : "success";
     }
-    std::string Rules() const { return sorter.GetAll(false); }
+    std::string GetRules() const { return sorter.GetAll(false); }
     // Returns the values of an element in the rules, such as "5 6 ".
-    std::string Values(const std::string& a_element) const { return Values(Rules(), a_element); }
-    static std::string Values(const std::string& a_xml, const std::string& a_element)
+    std::string GetValues(const std::string& a_element) const
+    {
+        return GetValues(GetRules(), a_element);
+    }
+    static std::string GetValues(const std::string& a_xml, const std::string& a_element)
     {
         std::string values;
-        for (OsXmlElements elements(a_xml, a_element); elements.Next();) {
+        for (OsXmlElementIterator elements(a_xml, a_element); elements.Next();) {
             values += std::string(elements.Content()) + " ";
         }
         return values;
@@ -77,8 +80,8 @@ protected:
     static std::string Report(const std::string& a_xml, const std::string& a_id,
                               const std::string& a_element)
     {
-        const size_t at = a_xml.find(Element("id", a_id));
-        return at == a_xml.npos ? "(none)" : OsXmlElement(a_xml.substr(at), a_element);
+        const size_t at = a_xml.find(CreateElement("id", a_id));
+        return at == a_xml.npos ? "(none)" : OsXmlReadElement(a_xml.substr(at), a_element);
     }
 
     CDbSorter& sorter = *db.GetDbSorter();
@@ -94,27 +97,30 @@ struct ListCase {
     std::string setting;
     std::string first;
     std::string second;
-    size_t most;
+    size_t maxCount;
     const char* replyToEnd;
 };
 void PrintTo(const ListCase& a_case, std::ostream* a_stream) { *a_stream << a_case.name; }
 
 class SorterList : public Sorter, public testing::WithParamInterface<ListCase> {
 protected:
-    std::string Do(const std::string& a_command, const std::string& a_content,
-                   const std::string& a_also = "")
+    std::string ExecuteCommand(const std::string& a_command, const std::string& a_content,
+                               const std::string& a_otherElements = "")
     {
         const ListCase& list = GetParam();
-        return Sorter::Do(a_command,
-                          list.begin + Element(list.rule, a_content) + list.end + a_also);
+        return Sorter::ExecuteCommand(a_command, list.begin + CreateElement(list.rule, a_content) +
+                                                     list.end + a_otherElements);
     }
-    std::string Setting(const std::string& a_value) { return Element(GetParam().setting, a_value); }
+    std::string CreateSettingElement(const std::string& a_value)
+    {
+        return CreateElement(GetParam().setting, a_value);
+    }
     void Add(const std::string& a_value)
     {
-        ASSERT_EQ("success", Do("addbegin", Setting(a_value)));
-        ASSERT_EQ("success", Do("addend", ""));
+        ASSERT_EQ("success", ExecuteCommand("addbegin", CreateSettingElement(a_value)));
+        ASSERT_EQ("success", ExecuteCommand("addend", ""));
     }
-    std::string Values() const { return Sorter::Values(GetParam().setting); }
+    std::string GetValues() const { return Sorter::GetValues(GetParam().setting); }
     static constexpr const char* ms_cancel = "<cancel>true</cancel>";
 };
 INSTANTIATE_TEST_SUITE_P(
@@ -132,65 +138,70 @@ INSTANTIATE_TEST_SUITE_P(
                  4, "completeitem"}),
     [](const auto& a_info) { return std::string(a_info.param.name); });
 
-TEST_P(SorterList, TakesRulesUntilItIsFull)
+TEST_P(SorterList, AcceptsRulesUntilItIsFull)
 {
     const ListCase& list = GetParam();
     if (!list.before.empty()) {
-        ASSERT_EQ("success", Sorter::Do("addbegin", list.before));
-        ASSERT_EQ("success", Sorter::Do("addend", list.before));
+        ASSERT_EQ("success", Sorter::ExecuteCommand("addbegin", list.before));
+        ASSERT_EQ("success", Sorter::ExecuteCommand("addend", list.before));
     }
     Add(list.first);
-    EXPECT_EQ(list.first + " ", Values());
+    EXPECT_EQ(list.first + " ", GetValues());
 
     // A change can be cancelled or confirmed.
-    ASSERT_EQ("success", Do("changebegin", Id(0)));
-    EXPECT_EQ("success", Do("settingchanged", Id(0) + Setting(list.second)));
-    EXPECT_EQ("success", Do("changeend", Id(0), ms_cancel));
-    EXPECT_EQ(list.first + " ", Values());
-    ASSERT_EQ("success", Do("changebegin", Id(0)));
-    EXPECT_EQ("fail", Do("changebegin", Id(0))) << "somebody is at it";
-    EXPECT_EQ("success", Do("settingchanged", Id(0) + Setting(list.second)));
+    ASSERT_EQ("success", ExecuteCommand("changebegin", CreateIdElement(0)));
+    EXPECT_EQ("success", ExecuteCommand("settingchanged",
+                                        CreateIdElement(0) + CreateSettingElement(list.second)));
+    EXPECT_EQ("success", ExecuteCommand("changeend", CreateIdElement(0), ms_cancel));
+    EXPECT_EQ(list.first + " ", GetValues());
+    ASSERT_EQ("success", ExecuteCommand("changebegin", CreateIdElement(0)));
+    EXPECT_EQ("fail", ExecuteCommand("changebegin", CreateIdElement(0))) << "somebody is at it";
+    EXPECT_EQ("success", ExecuteCommand("settingchanged",
+                                        CreateIdElement(0) + CreateSettingElement(list.second)));
     const DbSorterReply reply =
-        Send("changeend", list.begin + Element(list.rule, Id(0)) + list.end);
+        Send("changeend", list.begin + CreateElement(list.rule, CreateIdElement(0)) + list.end);
     EXPECT_STREQ(list.replyToEnd, reply.kind);
-    EXPECT_EQ(list.second + " ", Values());
+    EXPECT_EQ(list.second + " ", GetValues());
 
     // If the user cancels a new rule, nothing of it remains, regardless of what it contained.
-    for (const std::string& content : {Setting(list.first), std::string()}) {
-        const std::string before = Rules();
-        ASSERT_EQ("success", Do("addbegin", content));
-        EXPECT_NE(before, Rules());
-        EXPECT_EQ("success", Do("addend", "", ms_cancel));
-        EXPECT_EQ(before, Rules());
-        EXPECT_EQ("success", Do("addend", "", ms_cancel)) << "there is nothing more to take back";
-        EXPECT_EQ(before, Rules());
+    for (const std::string& content : {CreateSettingElement(list.first), std::string()}) {
+        const std::string before = GetRules();
+        ASSERT_EQ("success", ExecuteCommand("addbegin", content));
+        EXPECT_NE(before, GetRules());
+        EXPECT_EQ("success", ExecuteCommand("addend", "", ms_cancel));
+        EXPECT_EQ(before, GetRules());
+        EXPECT_EQ("success", ExecuteCommand("addend", "", ms_cancel))
+            << "there is nothing more to take back";
+        EXPECT_EQ(before, GetRules());
     }
-    EXPECT_EQ("fail", Do("changebegin", Id(7)));
-    EXPECT_EQ("fail", Do("changeend", Id(0), ms_cancel)) << "nobody has begun";
-    EXPECT_EQ("success", Do("changebegin", Id(0))) << "that failure is over";
-    EXPECT_EQ("success", Do("changeend", Id(0)));
+    EXPECT_EQ("fail", ExecuteCommand("changebegin", CreateIdElement(7)));
+    EXPECT_EQ("fail", ExecuteCommand("changeend", CreateIdElement(0), ms_cancel))
+        << "nobody has begun";
+    EXPECT_EQ("success", ExecuteCommand("changebegin", CreateIdElement(0)))
+        << "that failure is over";
+    EXPECT_EQ("success", ExecuteCommand("changeend", CreateIdElement(0)));
 
-    while (Do("addbegin", "") == "success") {
-        ASSERT_EQ("success", Do("addend", ""));
+    while (ExecuteCommand("addbegin", "") == "success") {
+        ASSERT_EQ("success", ExecuteCommand("addend", ""));
     }
     const auto count = [&] {
-        const std::string values = Values();
+        const std::string values = GetValues();
         return static_cast<size_t>(std::ranges::count(values, ' '));
     };
-    EXPECT_EQ(list.most, count());
-    EXPECT_EQ("success", Do("delete", Id(0), ms_cancel));
-    EXPECT_EQ("fail", Do("delete", ""));
-    EXPECT_EQ("fail", Do("delete", Id(list.most)));
-    EXPECT_EQ(list.most, count());
-    EXPECT_EQ("success", Do("delete", Id(list.most - 1)));
-    EXPECT_EQ(list.most - 1, count());
+    EXPECT_EQ(list.maxCount, count());
+    EXPECT_EQ("success", ExecuteCommand("delete", CreateIdElement(0), ms_cancel));
+    EXPECT_EQ("fail", ExecuteCommand("delete", ""));
+    EXPECT_EQ("fail", ExecuteCommand("delete", CreateIdElement(list.maxCount)));
+    EXPECT_EQ(list.maxCount, count());
+    EXPECT_EQ("success", ExecuteCommand("delete", CreateIdElement(list.maxCount - 1)));
+    EXPECT_EQ(list.maxCount - 1, count());
 
     // After the rules were saved and loaded, they are the same.
-    const std::string rules = Rules();
+    const std::string rules = GetRules();
     sorter.Clear(g_dbSorterAll);
-    EXPECT_EQ("", Values());
+    EXPECT_EQ("", GetValues());
     ASSERT_TRUE(Load(g_dbSorterAll, rules));
-    EXPECT_EQ(rules, Rules());
+    EXPECT_EQ(rules, GetRules());
     EXPECT_FALSE(sorter.IsProfileModified());
 }
 
@@ -204,15 +215,16 @@ TEST_F(Sorter, BeginsWithoutRules)
               "</sortmultifeedconfig>\n"
               "<sortpatchconfig>\n\t<sortpatchenable>false</sortpatchenable>\n</sortpatchconfig>\n"
               "<sortsizeconfig>\n\t<sortsizeenable>false</sortsizeenable>\n</sortsizeconfig>\n",
-              Rules());
+              GetRules());
     EXPECT_FALSE(sorter.IsProfileModified());
 }
 
 // ---- Strings in rules
 
-TEST_F(Sorter, KeepsTextsThatLookLikeXmlOrRefusesThem)
+TEST_F(Sorter, EscapesTextsAndRefusesInvalidOnes)
 {
-    ASSERT_EQ("success", Do("set", Barcode(Element("sortbarcoderule", ""))));
+    ASSERT_EQ("success",
+              ExecuteCommand("set", CreateBarcodeRules(CreateElement("sortbarcoderule", ""))));
     std::string umlauts;
     for (int i = 0; i < 32; ++i) {
         umlauts += "\xC3\xBC";
@@ -231,48 +243,54 @@ TEST_F(Sorter, KeepsTextsThatLookLikeXmlOrRefusesThem)
     };
     std::string kept = "?";
     for (const auto& [text, isTaken] : cases) {
-        const std::string rule =
-            Element("sortbarcoderule", Element("sortbarcodecomparemode", "string") +
-                                           OsXmlMake("sortbarcodecomparestring", text, true));
-        const DbSorterReply reply = Send("settingchanged", Barcode(rule));
-        EXPECT_EQ(isTaken || text.empty() ? !text.empty() : true, reply.isDone) << text;
-        EXPECT_EQ(isTaken, reply.isDone && !reply.isBadValue) << text;
+        const std::string rule = CreateElement(
+            "sortbarcoderule", CreateElement("sortbarcodecomparemode", "string") +
+                                   OsXmlCreateElement("sortbarcodecomparestring", text, true));
+        const DbSorterReply reply = Send("settingchanged", CreateBarcodeRules(rule));
+        EXPECT_EQ(isTaken || text.empty() ? !text.empty() : true, reply.isSuccessful) << text;
+        EXPECT_EQ(isTaken, reply.isSuccessful && !reply.isBadValue) << text;
         kept = isTaken ? text : kept;
-        EXPECT_EQ(kept + " ", Values("sortbarcodecomparestring"));
-        EXPECT_EQ("success", KeepAndLoad());
+        EXPECT_EQ(kept + " ", GetValues("sortbarcodecomparestring"));
+        EXPECT_EQ("success", SaveAndLoad());
     }
     // A string with "]]>" can't be stored, so it is refused.
-    EXPECT_EQ("badvalue",
-              Do("settingchanged", Barcode(Element("sortbarcoderule",
-                                                   Element("sortbarcodecomparestring", "a]]>b")))));
-    EXPECT_EQ(kept + " ", Values("sortbarcodecomparestring"));
+    EXPECT_EQ("badvalue", ExecuteCommand("settingchanged",
+                                         CreateBarcodeRules(CreateElement(
+                                             "sortbarcoderule",
+                                             CreateElement("sortbarcodecomparestring", "a]]>b")))));
+    EXPECT_EQ(kept + " ", GetValues("sortbarcodecomparestring"));
 
     // A value can look like the end of the rules. The rules must still be saved and loaded
     // correctly.
     for (const char* const setting : {"sortmultifeedpaperdestination", "sortmultifeedenable"}) {
-        std::ignore = Do("set", Element("sortmultifeedconfig",
-                                        OsXmlMake(setting, "</sortmultifeedconfig>", true)));
-        EXPECT_EQ("success", KeepAndLoad()) << setting;
+        std::ignore = ExecuteCommand(
+            "set", CreateElement("sortmultifeedconfig",
+                                 OsXmlCreateElement(setting, "</sortmultifeedconfig>", true)));
+        EXPECT_EQ("success", SaveAndLoad()) << setting;
     }
-    EXPECT_EQ("false ", Values("sortmultifeedenable"));
-    EXPECT_EQ("</sortmultifeedconfig> ", Values("sortmultifeedpaperdestination"));
+    EXPECT_EQ("false ", GetValues("sortmultifeedenable"));
+    EXPECT_EQ("</sortmultifeedconfig> ", GetValues("sortmultifeedpaperdestination"));
 }
 
-TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
+TEST_F(Sorter, HandlesRandomCommands)
 {
     const std::string commands[] = {
-        Element("sortmgrset", "<sortbarcodeconfig><sortbarcodeenable>true</sortbarcodeenable>"
-                              "<sortbarcoderulegroup><sortmgrid>0</sortmgrid><sortbarcoderule>"
-                              "<barcode><region><imagewidth>2400</imagewidth></region></barcode>"
-                              "</sortbarcoderule></sortbarcoderulegroup></sortbarcodeconfig>"),
-        Element("sortmgraddbegin", "<sortpatchconfig><sortpatchrule/></sortpatchconfig>"),
-        Element("sortmgraddend", "<sortpatchconfig><sortpatchrule/></sortpatchconfig>"),
-        Element("sortmgrsettingchanged", "<sortsizeconfig><sortsizerule><sortsizelength1>9"
-                                         "</sortsizelength1></sortsizerule></sortsizeconfig>"),
-        Element("sortmgrdelete", "<sortbarcodeconfig><sortbarcoderulegroup><sortmgrid>0</sortmgrid>"
-                                 "</sortbarcoderulegroup></sortbarcodeconfig>"),
-        Element("sortmgrmoveup", "<sortbarcodeconfig><sortbarcoderulegroup><sortmgrid>0</sortmgrid>"
-                                 "</sortbarcoderulegroup></sortbarcodeconfig>"),
+        CreateElement("sortmgrset",
+                      "<sortbarcodeconfig><sortbarcodeenable>true</sortbarcodeenable>"
+                      "<sortbarcoderulegroup><sortmgrid>0</sortmgrid><sortbarcoderule>"
+                      "<barcode><region><imagewidth>2400</imagewidth></region></barcode>"
+                      "</sortbarcoderule></sortbarcoderulegroup></sortbarcodeconfig>"),
+        CreateElement("sortmgraddbegin", "<sortpatchconfig><sortpatchrule/></sortpatchconfig>"),
+        CreateElement("sortmgraddend", "<sortpatchconfig><sortpatchrule/></sortpatchconfig>"),
+        CreateElement("sortmgrsettingchanged",
+                      "<sortsizeconfig><sortsizerule><sortsizelength1>9"
+                      "</sortsizelength1></sortsizerule></sortsizeconfig>"),
+        CreateElement("sortmgrdelete",
+                      "<sortbarcodeconfig><sortbarcoderulegroup><sortmgrid>0</sortmgrid>"
+                      "</sortbarcoderulegroup></sortbarcodeconfig>"),
+        CreateElement("sortmgrmoveup",
+                      "<sortbarcodeconfig><sortbarcoderulegroup><sortmgrid>0</sortmgrid>"
+                      "</sortbarcoderulegroup></sortbarcodeconfig>"),
     };
     for (const std::string& command : commands) {
         for (size_t length = 0; length < command.size(); length += 5) {
@@ -280,7 +298,7 @@ TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
             std::ignore = sorter.ProcessSortmgrSend(command.substr(length));
         }
     }
-    ASSERT_EQ("success", KeepAndLoad());
+    ASSERT_EQ("success", SaveAndLoad());
 
     // Send random combinations of commands, rules and settings.
     const struct {
@@ -320,28 +338,30 @@ TEST_F(Sorter, AnswersWhateverItIsToldAndStaysWhole)
     int done = 0;
     for (int i = 0; i < 2000; ++i) {
         const auto& [begin, settings, end] = lists[random() % std::size(lists)];
-        std::string rule = random() % 4 == 0 ? "" : Id(random() % 3);
+        std::string rule = random() % 4 == 0 ? "" : CreateIdElement(random() % 3);
         for (size_t count = random() % 3; count > 0; --count) {
             rule += pick(settings);
         }
         const char* const cancel = random() % 4 == 0 ? "<cancel>true</cancel>" : "";
-        const std::string before = Rules();
+        const std::string before = GetRules();
         const DbSorterReply reply = Send(pick(words), begin + rule + end + cancel);
-        done += reply.isDone && !reply.isBadValue ? 1 : 0;
-        ASSERT_TRUE(reply.isDone || before == Rules()) << "a failure changes nothing: " << rule;
-        ASSERT_EQ("success", KeepAndLoad()) << rule;
+        done += reply.isSuccessful && !reply.isBadValue ? 1 : 0;
+        ASSERT_TRUE(reply.isSuccessful || before == GetRules())
+            << "a failure changes nothing: " << rule;
+        ASSERT_EQ("success", SaveAndLoad()) << rule;
     }
     EXPECT_GT(done, 500);
 }
 
 // ---- Rules for each way to sort
 
-TEST_F(Sorter, RulesBySizeStayApart)
+TEST_F(Sorter, RulesBySizeDoNotOverlap)
 {
     const auto rule = [](const char* a_mode, int a_length1, int a_length2) {
-        return Element("sortsizerule", Element("sortsizelengthmode", a_mode) +
-                                           Element("sortsizelength1", std::to_string(a_length1)) +
-                                           Element("sortsizelength2", std::to_string(a_length2)));
+        return CreateElement("sortsizerule",
+                             CreateElement("sortsizelengthmode", a_mode) +
+                                 CreateElement("sortsizelength1", std::to_string(a_length1)) +
+                                 CreateElement("sortsizelength2", std::to_string(a_length2)));
     };
     const struct {
         std::string first;
@@ -358,110 +378,131 @@ TEST_F(Sorter, RulesBySizeStayApart)
          "9000 9000 / 18000 3000 "},
     };
     for (const auto& [first, second, lengths] : cases) {
-        ASSERT_EQ("success", Do("set", Element("sortsizeconfig", first + second)));
-        EXPECT_EQ(lengths, Values("sortsizelength1") + "/ " + Values("sortsizelength2"));
-        EXPECT_EQ("success", KeepAndLoad());
+        ASSERT_EQ("success",
+                  ExecuteCommand("set", CreateElement("sortsizeconfig", first + second)));
+        EXPECT_EQ(lengths, GetValues("sortsizelength1") + "/ " + GetValues("sortsizelength2"));
+        EXPECT_EQ("success", SaveAndLoad());
     }
 }
-TEST_F(Sorter, PatchesThatAllRulesCatchComeLast)
+TEST_F(Sorter, TheRuleForAllPatchesComesLast)
 {
     const auto rule = [](const std::string& a_content) {
-        return Element("sortpatchconfig", Element("sortpatchrule", a_content));
+        return CreateElement("sortpatchconfig", CreateElement("sortpatchrule", a_content));
     };
-    ASSERT_EQ("success", Do("set", Element("sortpatchconfig", Element("sortpatchenable", "true"))));
-    ASSERT_EQ("success", Do("addbegin", rule("")));
-    ASSERT_EQ("success", Do("addend", rule("")));
-    EXPECT_EQ("all ", Values("sortpatchtype"));
+    ASSERT_EQ("success",
+              ExecuteCommand("set", CreateElement("sortpatchconfig",
+                                                  CreateElement("sortpatchenable", "true"))));
+    ASSERT_EQ("success", ExecuteCommand("addbegin", rule("")));
+    ASSERT_EQ("success", ExecuteCommand("addend", rule("")));
+    EXPECT_EQ("all ", GetValues("sortpatchtype"));
 
     // A patch type that another rule uses isn't offered, and isn't accepted.
-    DbSorterReply reply = Send("addbegin", rule(Element("sortpatchtype", "all")));
+    DbSorterReply reply = Send("addbegin", rule(CreateElement("sortpatchtype", "all")));
     EXPECT_STREQ("completeitem", reply.kind);
     EXPECT_EQ("patchtransfer", Report(reply.rules, "sortpatchtype", "valuecurrent"));
     EXPECT_THAT(reply.rules, Not(HasSubstr("<value>all</value>\n\t\t\t\t<text><![CDATA[All]]>")));
-    EXPECT_EQ("1 ", Values(reply.rules, "sortmgrid"));
+    EXPECT_EQ("1 ", GetValues(reply.rules, "sortmgrid"));
 
-    reply = Send("settingchanged", rule(Id(1) + Element("sortpatchfollowingmode", "some") +
-                                        Element("sortpatchfollowingcount", "3")));
+    reply = Send("settingchanged",
+                 rule(CreateIdElement(1) + CreateElement("sortpatchfollowingmode", "some") +
+                      CreateElement("sortpatchfollowingcount", "3")));
     EXPECT_STREQ("changes", reply.kind);
     EXPECT_EQ("enabled", Report(reply.rules, "sortpatchfollowingcount", "access"));
     EXPECT_EQ("(none)", Report(reply.rules, "sortpatchtype", "access"));
-    EXPECT_EQ("fail", Do("settingchanged", rule(Id(1) + Element("sortpatchfollowingcount", "9"))));
-    EXPECT_EQ("fail", Do("settingchanged", rule(Id(1) + Element("sortpatchtype", "patchtype99"))));
-    ASSERT_EQ("success", Do("addend", rule("")));
-    EXPECT_EQ("patchtransfer all ", Values("sortpatchtype"));
-    EXPECT_EQ("3 1 ", Values("sortpatchfollowingcount"));
+    EXPECT_EQ("fail", ExecuteCommand("settingchanged",
+                                     rule(CreateIdElement(1) +
+                                          CreateElement("sortpatchfollowingcount", "9"))));
+    EXPECT_EQ("fail", ExecuteCommand("settingchanged",
+                                     rule(CreateIdElement(1) +
+                                          CreateElement("sortpatchtype", "patchtype99"))));
+    ASSERT_EQ("success", ExecuteCommand("addend", rule("")));
+    EXPECT_EQ("patchtransfer all ", GetValues("sortpatchtype"));
+    EXPECT_EQ("3 1 ", GetValues("sortpatchfollowingcount"));
 
     // Cancelling a change doesn't move the rule to another position.
     const auto patch = [](const char* a_type) {
-        return Element("sortpatchrule", Element("sortpatchtype", a_type));
+        return CreateElement("sortpatchrule", CreateElement("sortpatchtype", a_type));
     };
-    ASSERT_EQ("success", Do("set", Element("sortpatchconfig", patch("all") + patch("patchtype1"))));
-    ASSERT_EQ("success", Do("changebegin", rule(Id(1))));
-    EXPECT_EQ("success", Do("changeend", rule(Id(1)) + "<cancel>true</cancel>"));
-    EXPECT_EQ("all patchtype1 ", Values("sortpatchtype"));
+    ASSERT_EQ("success", ExecuteCommand("set", CreateElement("sortpatchconfig",
+                                                             patch("all") + patch("patchtype1"))));
+    ASSERT_EQ("success", ExecuteCommand("changebegin", rule(CreateIdElement(1))));
+    EXPECT_EQ("success",
+              ExecuteCommand("changeend", rule(CreateIdElement(1)) + "<cancel>true</cancel>"));
+    EXPECT_EQ("all patchtype1 ", GetValues("sortpatchtype"));
 }
 
-TEST_F(Sorter, GroupsOfBarcodeRulesMove)
+TEST_F(Sorter, GroupsOfBarcodeRulesCanBeMoved)
 {
     const auto group = [](const std::string& a_content) {
-        return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_content));
+        return CreateElement("sortbarcodeconfig", CreateElement("sortbarcoderulegroup", a_content));
     };
     const auto destination = [](const char* a_tray) {
-        return Element("sortbarcoderulegroup", Element("sortbarcodepaperdestination", a_tray));
+        return CreateElement("sortbarcoderulegroup",
+                             CreateElement("sortbarcodepaperdestination", a_tray));
     };
-    const DbSorterReply set =
-        Send("set", Element("sortbarcodeconfig",
-                            Element("sortbarcodeenable", "true") + destination("uppertray") +
-                                destination("lowertray") + destination("rearexit")));
-    EXPECT_EQ("disabled enabled enabled ", Values(set.rules, "sortmgraccessmoveup"));
-    EXPECT_EQ("enabled enabled disabled ", Values(set.rules, "sortmgraccessmovedown"));
+    const DbSorterReply set = Send(
+        "set", CreateElement("sortbarcodeconfig",
+                             CreateElement("sortbarcodeenable", "true") + destination("uppertray") +
+                                 destination("lowertray") + destination("rearexit")));
+    EXPECT_EQ("disabled enabled enabled ", GetValues(set.rules, "sortmgraccessmoveup"));
+    EXPECT_EQ("enabled enabled disabled ", GetValues(set.rules, "sortmgraccessmovedown"));
 
-    const DbSorterReply moved = Send("movedown", group(Id(0)));
-    EXPECT_EQ("1", OsXmlElement(moved.rules, "sortmgridselected"));
-    EXPECT_EQ("lowertray uppertray rearexit ", Values("sortbarcodepaperdestination"));
-    EXPECT_EQ("fail", Do("moveup", group(Id(0))));
-    EXPECT_EQ("fail", Do("movedown", group(Id(2))));
-    EXPECT_EQ("success", Do("moveup", group(Id(2)) + "<cancel>true</cancel>"));
-    EXPECT_EQ("fail", Do("moveup", "<sortpatchconfig><sortpatchrule><sortmgrid>1</sortmgrid>"
-                                   "</sortpatchrule></sortpatchconfig>"));
-    EXPECT_EQ("lowertray uppertray rearexit ", Values("sortbarcodepaperdestination"));
+    const DbSorterReply moved = Send("movedown", group(CreateIdElement(0)));
+    EXPECT_EQ("1", OsXmlReadElement(moved.rules, "sortmgridselected"));
+    EXPECT_EQ("lowertray uppertray rearexit ", GetValues("sortbarcodepaperdestination"));
+    EXPECT_EQ("fail", ExecuteCommand("moveup", group(CreateIdElement(0))));
+    EXPECT_EQ("fail", ExecuteCommand("movedown", group(CreateIdElement(2))));
+    EXPECT_EQ("success",
+              ExecuteCommand("moveup", group(CreateIdElement(2)) + "<cancel>true</cancel>"));
+    EXPECT_EQ("fail",
+              ExecuteCommand("moveup", "<sortpatchconfig><sortpatchrule><sortmgrid>1</sortmgrid>"
+                                       "</sortpatchrule></sortpatchconfig>"));
+    EXPECT_EQ("lowertray uppertray rearexit ", GetValues("sortbarcodepaperdestination"));
 }
 
 // While a group is being changed, its rules can be changed, too. Cancelling the change of the group
 // also restores these rules.
-TEST_F(Sorter, AGroupComesBackWithItsRules)
+TEST_F(Sorter, CancellingAGroupChangeRestoresItsRules)
 {
     const auto group = [](const std::string& a_content) {
-        return Element("sortbarcodeconfig", Element("sortbarcoderulegroup", a_content));
+        return CreateElement("sortbarcodeconfig", CreateElement("sortbarcoderulegroup", a_content));
     };
     const auto rule = [&](const std::string& a_content) {
-        return group(Id(0) + Element("sortbarcoderule", a_content));
+        return group(CreateIdElement(0) + CreateElement("sortbarcoderule", a_content));
     };
+    ASSERT_EQ(
+        "success",
+        ExecuteCommand("set", CreateElement("sortbarcodeconfig",
+                                            CreateElement("sortbarcoderulegroup",
+                                                          CreateElement("sortbarcoderule", "")) +
+                                                "<sortbarcoderulegroup/>")));
+    const std::string before = GetRules();
+    ASSERT_EQ("success", ExecuteCommand("changebegin", group(CreateIdElement(0))));
     ASSERT_EQ("success",
-              Do("set", Element("sortbarcodeconfig",
-                                Element("sortbarcoderulegroup", Element("sortbarcoderule", "")) +
-                                    "<sortbarcoderulegroup/>")));
-    const std::string before = Rules();
-    ASSERT_EQ("success", Do("changebegin", group(Id(0))));
-    ASSERT_EQ("success", Do("addbegin", rule(Element("sortbarcodetype", "ean13"))));
-    ASSERT_EQ("success", Do("addend", rule("")));
-    ASSERT_EQ("success", Do("changebegin", rule(Id(0))));
-    ASSERT_EQ("success", Do("settingchanged", rule(Id(0) + Element("sortbarcodetype", "upce"))));
-    ASSERT_EQ("success", Do("changeend", rule(Id(0))));
-    EXPECT_EQ("upce ean13 ", Values("sortbarcodetype"));
-    ASSERT_EQ("success", Do("delete", rule(Id(0))));
-    EXPECT_EQ("ean13 ", Values("sortbarcodetype"));
-    ASSERT_EQ("success", Do("changeend", group(Id(0)) + "<cancel>true</cancel>"));
-    EXPECT_EQ(before, Rules());
+              ExecuteCommand("addbegin", rule(CreateElement("sortbarcodetype", "ean13"))));
+    ASSERT_EQ("success", ExecuteCommand("addend", rule("")));
+    ASSERT_EQ("success", ExecuteCommand("changebegin", rule(CreateIdElement(0))));
+    ASSERT_EQ("success",
+              ExecuteCommand("settingchanged",
+                             rule(CreateIdElement(0) + CreateElement("sortbarcodetype", "upce"))));
+    ASSERT_EQ("success", ExecuteCommand("changeend", rule(CreateIdElement(0))));
+    EXPECT_EQ("upce ean13 ", GetValues("sortbarcodetype"));
+    ASSERT_EQ("success", ExecuteCommand("delete", rule(CreateIdElement(0))));
+    EXPECT_EQ("ean13 ", GetValues("sortbarcodetype"));
+    ASSERT_EQ("success",
+              ExecuteCommand("changeend", group(CreateIdElement(0)) + "<cancel>true</cancel>"));
+    EXPECT_EQ(before, GetRules());
 }
 
-TEST_F(Sorter, LengthsOfABarcodeDrawEachOtherAlong)
+TEST_F(Sorter, BarcodeLengthsStayInOrder)
 {
-    ASSERT_EQ("success", Do("set", Barcode("<sortbarcoderule/>")));
+    ASSERT_EQ("success", ExecuteCommand("set", CreateBarcodeRules("<sortbarcoderule/>")));
     const auto set = [this](const std::string& a_setting, const char* a_value) {
-        EXPECT_EQ("success", Do("settingchanged",
-                                Barcode(Element("sortbarcoderule", Element(a_setting, a_value)))));
-        return Values("sortbarcodelength1") + Values("sortbarcodelength2");
+        EXPECT_EQ("success",
+                  ExecuteCommand("settingchanged",
+                                 CreateBarcodeRules(CreateElement(
+                                     "sortbarcoderule", CreateElement(a_setting, a_value)))));
+        return GetValues("sortbarcodelength1") + GetValues("sortbarcodelength2");
     };
     EXPECT_EQ("", set("sortbarcodelength1", "10"));
     EXPECT_EQ("10 ", set("sortbarcodelengthmode", "equal"));
@@ -470,35 +511,36 @@ TEST_F(Sorter, LengthsOfABarcodeDrawEachOtherAlong)
     EXPECT_EQ("3 3 ", set("sortbarcodelength2", "3"));
     EXPECT_EQ("", set("sortbarcodetype", "nonedetected"));
 
-    const DbSorterReply refused = Send(
-        "settingchanged", Barcode(Element("sortbarcoderule", Element("sortbarcodelength1", "33"))));
-    EXPECT_TRUE(refused.isDone && refused.isBadValue);
+    const DbSorterReply refused =
+        Send("settingchanged", CreateBarcodeRules(CreateElement(
+                                   "sortbarcoderule", CreateElement("sortbarcodelength1", "33"))));
+    EXPECT_TRUE(refused.isSuccessful && refused.isBadValue);
     EXPECT_EQ("3", Report(refused.rules, "sortbarcodelength1", "valuecurrent"));
 }
 
 // ---- Profiles
 
-TEST_F(Sorter, KeptRulesFollowTheLongestSheet)
+TEST_F(Sorter, LoadedRulesAreLimitedToTheLongestSheet)
 {
     const std::string region =
-        Element("sortbarcoderule", "<barcode><barcodesearcharea>partialdocument"
-                                   "</barcodesearcharea><region><imageoffsety>9600"
-                                   "</imageoffsety></region></barcode>");
-    Put(DB_ID_PHYSICALHEIGHTADJUST, 20400);
-    ASSERT_EQ("success", Do("set", Barcode(region)));
-    EXPECT_EQ("9600 ", Values("imageoffsety"));
-    EXPECT_EQ("20400 ", Values("imageheight"));
-    const std::string kept = Rules();
+        CreateElement("sortbarcoderule", "<barcode><barcodesearcharea>partialdocument"
+                                         "</barcodesearcharea><region><imageoffsety>9600"
+                                         "</imageoffsety></region></barcode>");
+    SetNumberDirectly(DB_ID_PHYSICALHEIGHTADJUST, 20400);
+    ASSERT_EQ("success", ExecuteCommand("set", CreateBarcodeRules(region)));
+    EXPECT_EQ("9600 ", GetValues("imageoffsety"));
+    EXPECT_EQ("20400 ", GetValues("imageheight"));
+    const std::string kept = GetRules();
 
-    Put(DB_ID_PHYSICALHEIGHTADJUST, 8400);
+    SetNumberDirectly(DB_ID_PHYSICALHEIGHTADJUST, 8400);
     EXPECT_TRUE(Load(g_dbSorterAll, kept));
-    EXPECT_EQ("7200 ", Values("imageoffsety"));
-    EXPECT_EQ("8400 ", Values("imageheight"));
+    EXPECT_EQ("7200 ", GetValues("imageoffsety"));
+    EXPECT_EQ("8400 ", GetValues("imageheight"));
     EXPECT_TRUE(sorter.IsProfileModified());
-    EXPECT_EQ("badvalue", Do("set", Barcode(region))) << "people are told";
+    EXPECT_EQ("badvalue", ExecuteCommand("set", CreateBarcodeRules(region))) << "people are told";
 }
 
-TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
+TEST_F(Sorter, RulesOfAProfileCanBeLoadedSeparately)
 {
     const std::string patch = "<sortpatchconfig>\n\t<sortpatchenable>true</sortpatchenable>\n"
                               "</sortpatchconfig>\n";
@@ -508,17 +550,18 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
     // Loading only the barcode rules doesn't change the others.
     ASSERT_TRUE(Load(g_dbSorterAll, patch));
     ASSERT_TRUE(Load(g_dbSorterBarcode, (barcode + patch)));
-    EXPECT_EQ("true false true false ", Values("sortbarcodeenable") +
-                                            Values("sortmultifeedenable") +
-                                            Values("sortpatchenable") + Values("sortsizeenable"));
+    EXPECT_EQ("true false true false ",
+              GetValues("sortbarcodeenable") + GetValues("sortmultifeedenable") +
+                  GetValues("sortpatchenable") + GetValues("sortsizeenable"));
     EXPECT_FALSE(sorter.IsProfileModified());
     sorter.Clear(g_dbSorterBarcode);
-    EXPECT_EQ("false true ", Values("sortbarcodeenable") + Values("sortpatchenable"));
+    EXPECT_EQ("false true ", GetValues("sortbarcodeenable") + GetValues("sortpatchenable"));
 
     // If a rule of the profile is turned off, the profile is reported as modified until it is
     // saved.
-    ASSERT_EQ("success", Do("settingchanged",
-                            Element("sortpatchconfig", Element("sortpatchenable", "false"))));
+    ASSERT_EQ("success", ExecuteCommand("settingchanged",
+                                        CreateElement("sortpatchconfig",
+                                                      CreateElement("sortpatchenable", "false"))));
     EXPECT_TRUE(sorter.IsProfileModified());
     sorter.SaveProfile();
     EXPECT_FALSE(sorter.IsProfileModified());
@@ -527,22 +570,23 @@ TEST_F(Sorter, ProfilesHaveRulesOfTheirOwn)
     const std::string strange = "<sortpatchconfig><sortpatchrule><sortpatchtype>patchtype99"
                                 "</sortpatchtype></sortpatchrule></sortpatchconfig>";
     EXPECT_FALSE(Load(g_dbSorterAll, strange));
-    EXPECT_EQ("", Values("sortpatchtype"));
+    EXPECT_EQ("", GetValues("sortpatchtype"));
     EXPECT_TRUE(sorter.IsProfileModified());
 }
 
 // The scan history stores the rules in packed form.
 TEST_F(Sorter, RulesCanBePacked)
 {
-    ASSERT_EQ("success", Do("set", Barcode(Element("sortbarcoderule", ""))));
-    const std::string rules = Element("sortmgr", Rules());
+    ASSERT_EQ("success",
+              ExecuteCommand("set", CreateBarcodeRules(CreateElement("sortbarcoderule", ""))));
+    const std::string rules = CreateElement("sortmgr", GetRules());
     unsigned char* packed = nullptr;
     unsigned length = 0;
     ASSERT_TRUE(COsXml::Pack(&packed, &length, rules.c_str(), CDbSorter::GetStringList()));
     EXPECT_LT(length, rules.size() / 10);
     char* unpacked = nullptr;
     ASSERT_TRUE(COsXml::Unpack(&unpacked, packed, length, CDbSorter::GetStringList(), 0));
-    EXPECT_EQ(Values("sortbarcodetype"), Values(unpacked, "sortbarcodetype"));
+    EXPECT_EQ(GetValues("sortbarcodetype"), GetValues(unpacked, "sortbarcodetype"));
     EXPECT_TRUE(sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_CURRENT, unpacked) == OS_STS_SUCCESS);
     OsMemFree(packed);
     OsMemFree(unpacked);

@@ -29,9 +29,9 @@ SECOND_PROCESS(DataCounter)
 {
     OsServicesStart(nullptr);
     for (int i = 0; i < std::stoi(a_args[0]); ++i) {
-        DevDataFolder folder;
+        DevDataFolderLock folder;
         if (folder.Open("tav100", "A1") != OS_STS_SUCCESS ||
-            DevSetAccumulators(folder, {1, {}, 2}, true) != OS_STS_SUCCESS) {
+            DevWriteAccumulators(folder, {1, {}, 2}, true) != OS_STS_SUCCESS) {
             return 1;
         }
     }
@@ -42,33 +42,33 @@ SECOND_PROCESS(DataCounter)
 SECOND_PROCESS(DataHolder)
 {
     OsServicesStart(nullptr);
-    DevDataFolder folder;
+    DevDataFolderLock folder;
     std::puts(folder.Open("tav100", "A1") == OS_STS_SUCCESS ? "held" : "refused");
     std::fflush(stdout);
     pause();
     return 0;
 }
 
-TEST(DeviceData, ProcessesLoseNoCountAndAKilledOneHoldsNobodyUp)
+TEST(DeviceData, CountersWorkWithSeveralAndKilledProcesses)
 {
     const RunningServices services;
     {
         SecondProcess one("DataCounter", {"200"});
         SecondProcess other("DataCounter", {"200"});
-        EXPECT_EQ(one.Wait(), 0);
-        EXPECT_EQ(other.Wait(), 0);
+        EXPECT_EQ(one.WaitForExit(), 0);
+        EXPECT_EQ(other.WaitForExit(), 0);
     }
     SecondProcess holder("DataHolder");
     EXPECT_EQ(holder.ReadLine(), "held");
     holder.Kill();
-    holder.Wait();
-    DevDataFolder folder;
+    holder.WaitForExit();
+    DevDataFolderLock folder;
     ASSERT_EQ(folder.Open("tav100", "A1"), OS_STS_SUCCESS);
-    EXPECT_EQ(InstalledTree::Read(folder.Path("accumulators.xml")),
+    EXPECT_EQ(TemporaryRoot::Read(folder.GetPath("accumulators.xml")),
               "<accumulators>\n\t<multifeedcount>400</multifeedcount>\n"
               "\t<paperjamcount>0</paperjamcount>\n\t<othererrorcount>800</othererrorcount>\n"
               "</accumulators>");
-    EXPECT_EQ(DevDataFolder().Open("tav100", "../other"), OS_STS_BADARGUMENT);
+    EXPECT_EQ(DevDataFolderLock().Open("tav100", "../other"), OS_STS_BADARGUMENT);
 }
 
 // ---- The history
@@ -78,16 +78,16 @@ protected:
     void SetUp() override
     {
         ASSERT_EQ(m_session.Open(), DEV_STS_SUCCESS);
-        m_number = DbAt(DB_ID_SERIALNUMBER).Text();
+        m_number = DbGetSetting(DB_ID_SERIALNUMBER).GetString();
     }
 
-    void Scan(unsigned a_images)
+    void RecordScan(unsigned a_images)
     {
-        m_session.device.GetDevData()->KeepScan(
+        m_session.device.GetDevData()->SaveScanResult(
             s_part, m_session.database,
             {.status = DEV_STS_ENDOFJOB, .start = OsSystemTime(), .images = a_images, .sheets = 1});
     }
-    fs::path File() const
+    fs::path FindHistoryPath() const
     {
         const fs::path folder = m_session.Tree().Path("var/morva/tav100/data/" + m_number);
         for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
@@ -97,28 +97,29 @@ protected:
         }
         return {};
     }
-    std::string Do(const std::string& a_command)
+    std::string ExecuteCommand(const std::string& a_command)
     {
         const char* reply = nullptr;
         m_session.device.GetDevData()->DataEntry(("<task id='7'>" + a_command + "</task>").c_str(),
                                                  &reply, &m_session.device);
-        return OsXmlElement(reply, "status");
+        return OsXmlReadElement(reply, "status");
     }
-    std::string Report(const std::string& a_more = "")
+    std::string ReadReport(const std::string& a_otherElements = "")
     {
         const std::string file = m_session.Tree().Path("report.xml");
         fs::remove(file);
-        m_status = Do("<manageget><id>historyforserialnumber</id><serialnumber>" + m_number +
-                      "</serialnumber><filename>" + file + "</filename>" + a_more + "</manageget>");
-        return InstalledTree::Read(file);
+        m_status = ExecuteCommand("<manageget><id>historyforserialnumber</id><serialnumber>" +
+                                  m_number + "</serialnumber><filename>" + file + "</filename>" +
+                                  a_otherElements + "</manageget>");
+        return TemporaryRoot::Read(file);
     }
-    std::vector<std::string> Images(const std::string& a_more = "")
+    std::vector<std::string> Images(const std::string& a_otherElements = "")
     {
-        return XmlValues(Report(a_more), "totalimagecount");
+        return GetXmlValues(ReadReport(a_otherElements), "totalimagecount");
     }
     // Runs a_work in a child process, so that a crash doesn't end the test.
     template <class Work>
-    static void Apart(Work a_work)
+    static void RunInChildProcess(Work a_work)
     {
         const pid_t child = fork();
         if (child == 0) {
@@ -133,36 +134,36 @@ protected:
     std::string m_status;
 };
 
-TEST_F(DeviceHistory, TellsEachScanWithItsSettings)
+TEST_F(DeviceHistory, ReportsEachScanWithItsSettings)
 {
     EXPECT_THAT(Images(), ElementsAre());
     EXPECT_EQ(m_status, "nodata");
-    Scan(255);
-    const uintmax_t size = fs::file_size(File());
-    Scan(256);
-    EXPECT_LT(fs::file_size(File()), size + 50) << "the settings are the same";
-    ASSERT_EQ(DbAt(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT).Set(-10), DB_STS_SUCCESS);
-    Scan(65536);
-    const std::string report = Report();
+    RecordScan(255);
+    const uintmax_t size = fs::file_size(FindHistoryPath());
+    RecordScan(256);
+    EXPECT_LT(fs::file_size(FindHistoryPath()), size + 50) << "the settings are the same";
+    ASSERT_EQ(DbGetSetting(DB_ID_CONTRAST, DB_BIN_COLOR_FRONT).Set(-10), DB_STS_SUCCESS);
+    RecordScan(65536);
+    const std::string report = ReadReport();
     EXPECT_EQ(m_status, "success");
-    EXPECT_THAT(XmlValues(report, "totalimagecount"), ElementsAre("255", "256", "65536"));
-    EXPECT_THAT(XmlValues(report, "status"), ElementsAre("success", "success", "success"));
-    EXPECT_THAT(XmlValues(report, "contrast.fc00"), ElementsAre("0", "0", "-10"));
+    EXPECT_THAT(GetXmlValues(report, "totalimagecount"), ElementsAre("255", "256", "65536"));
+    EXPECT_THAT(GetXmlValues(report, "status"), ElementsAre("success", "success", "success"));
+    EXPECT_THAT(GetXmlValues(report, "contrast.fc00"), ElementsAre("0", "0", "-10"));
     EXPECT_THAT(Images("<timedate>2999/01/01 00:00:00</timedate>"), ElementsAre());
     EXPECT_EQ(m_status, "nodata");
-    EXPECT_EQ(Do("<manageclear><id>historyforserialnumber</id><serialnumber>" + m_number +
-                 "</serialnumber></manageclear>"),
+    EXPECT_EQ(ExecuteCommand("<manageclear><id>historyforserialnumber</id><serialnumber>" +
+                             m_number + "</serialnumber></manageclear>"),
               "success");
     EXPECT_THAT(Images(), ElementsAre());
 }
 
-TEST_F(DeviceHistory, CutAnywhereGivesAllScansBeforeTheCut)
+TEST_F(DeviceHistory, ATruncatedFileReturnsAllCompleteScans)
 {
     for (const unsigned images : {1, 2, 3}) {
-        Scan(images);
+        RecordScan(images);
     }
-    const fs::path file = File();
-    const std::string whole = InstalledTree::Read(file);
+    const fs::path file = FindHistoryPath();
+    const std::string whole = TemporaryRoot::Read(file);
     std::vector<size_t> cuts = {0, 1, 100, 272, 273, 274, 1000, whole.size() / 2};
     constexpr size_t lastScans = 100;
     for (size_t cut = whole.size() - lastScans; cut <= whole.size(); ++cut) {
@@ -170,7 +171,7 @@ TEST_F(DeviceHistory, CutAnywhereGivesAllScansBeforeTheCut)
     }
     size_t before = 0;
     for (const size_t cut : cuts) {
-        InstalledTree::Write(file, whole.substr(0, cut));
+        TemporaryRoot::Write(file, whole.substr(0, cut));
         const size_t scans = Images().size();
         EXPECT_LE(before, scans) << cut;
         EXPECT_EQ(m_status, cut == 0 ? "nodata" : scans == 0 ? "fail" : "success") << cut;
@@ -180,64 +181,66 @@ TEST_F(DeviceHistory, CutAnywhereGivesAllScansBeforeTheCut)
 }
 
 // A request with a mistyped serial number must not create a folder for that scanner.
-TEST_F(DeviceHistory, OfAScannerThatNobodyHasIsEmpty)
+TEST_F(DeviceHistory, IsEmptyForAnUnknownSerialNumber)
 {
     const fs::path data = m_session.Tree().Path("var/morva/tav100/data");
     m_number = "TYPO";
-    EXPECT_EQ(Report(), "<history>\n</history>");
+    EXPECT_EQ(ReadReport(), "<history>\n</history>");
     EXPECT_EQ(m_status, "nodata");
-    EXPECT_EQ(Do("<manageclear><id>historyforserialnumber</id><serialnumber>TYPO</serialnumber>"
-                 "</manageclear>"),
+    EXPECT_EQ(ExecuteCommand(
+                  "<manageclear><id>historyforserialnumber</id><serialnumber>TYPO</serialnumber>"
+                  "</manageclear>"),
               "success");
     EXPECT_TRUE(fs::exists(data));
     EXPECT_FALSE(fs::exists(data / "TYPO"));
 }
 
-TEST_F(DeviceHistory, AWriterThatFailsCostsItsOwnScanOnly)
+TEST_F(DeviceHistory, AFailedWriteLosesOnlyItsOwnScan)
 {
-    Scan(1);
-    const uintmax_t size = fs::file_size(File());
-    Apart([&] {
-        DieWhenWriting(size + 10);
-        Scan(2);
+    RecordScan(1);
+    const uintmax_t size = fs::file_size(FindHistoryPath());
+    RunInChildProcess([&] {
+        KillWhenFileExceeds(size + 10);
+        RecordScan(2);
     });
-    EXPECT_EQ(fs::file_size(File()), size + 10) << "half a record";
-    Scan(3);
-    Apart([&] {
-        FillDisk(fs::file_size(File()) + 10);
-        Scan(4);
+    EXPECT_EQ(fs::file_size(FindHistoryPath()), size + 10) << "half a record";
+    RecordScan(3);
+    RunInChildProcess([&] {
+        LimitFileSize(fs::file_size(FindHistoryPath()) + 10);
+        RecordScan(4);
     });
-    Scan(5);
+    RecordScan(5);
     EXPECT_THAT(Images(), ElementsAre("1", "3", "5"));
 }
 
-TEST_F(DeviceHistory, ADamagedOneIsPutAside)
+TEST_F(DeviceHistory, ADamagedFileIsRenamed)
 {
-    Scan(1);
-    const fs::path file = File();
+    RecordScan(1);
+    const fs::path file = FindHistoryPath();
     fs::resize_file(file, 200);
-    Scan(2);
+    RecordScan(2);
     EXPECT_FALSE(fs::exists(file));
-    Scan(3);
+    RecordScan(3);
     EXPECT_THAT(Images(), ElementsAre("3"));
 }
 
-TEST_F(DeviceHistory, AFolderOfHistoriesBecomesReports)
+TEST_F(DeviceHistory, ConvertsAllHistoriesOfAFolderToXml)
 {
-    Scan(1);
+    RecordScan(1);
     const fs::path folder = m_session.Tree().Path("histories");
     fs::create_directories(folder / "a.hst/b");
-    fs::copy_file(File(), folder / "a.hst/b/ONE.HST");
-    fs::copy_file(File(), folder / "two.hst.old");
-    InstalledTree::Write(folder / "none.hst", "To whom it may concern: this is something else.");
+    fs::copy_file(FindHistoryPath(), folder / "a.hst/b/ONE.HST");
+    fs::copy_file(FindHistoryPath(), folder / "two.hst.old");
+    TemporaryRoot::Write(folder / "none.hst", "To whom it may concern: this is something else.");
     const std::string source =
         "<export><id>historytoxml</id><source>" + folder.string() + "</source>";
-    EXPECT_EQ(Do(source + "</export>"), "success");
-    EXPECT_THAT(InstalledTree::Read(folder / "a.hst/b/ONE.xml"), HasSubstr("<scan>"));
+    EXPECT_EQ(ExecuteCommand(source + "</export>"), "success");
+    EXPECT_THAT(TemporaryRoot::Read(folder / "a.hst/b/ONE.xml"), HasSubstr("<scan>"));
     const fs::path reports = m_session.Tree().Path("reports/new");
     for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(Do(source + "<destination>" + reports.string() + "</destination></export>"),
-                  "success");
+        EXPECT_EQ(
+            ExecuteCommand(source + "<destination>" + reports.string() + "</destination></export>"),
+            "success");
     }
     EXPECT_TRUE(fs::exists(reports / "ONE.000000.xml"));
     EXPECT_TRUE(fs::exists(reports / "ONE.000001.xml"));
@@ -245,7 +248,7 @@ TEST_F(DeviceHistory, AFolderOfHistoriesBecomesReports)
     EXPECT_FALSE(fs::exists(folder / "none.xml"));
 }
 
-TEST_F(DeviceHistory, OddTasksEndInAStatus)
+TEST_F(DeviceHistory, InvalidTasksReturnAStatus)
 {
     const std::string get = "<manageget><id>historyforserialnumber</id>";
     const std::string file = "<filename>" + m_session.Tree().Path("x.xml") + "</filename>";
@@ -265,25 +268,26 @@ TEST_F(DeviceHistory, OddTasksEndInAStatus)
         "<manageclear><id>historyforserialnumber</id><serialnumber>*</serialnumber></manageclear>",
     };
     for (const std::string& command : odd) {
-        EXPECT_EQ(Do(command), "fail") << command;
+        EXPECT_EQ(ExecuteCommand(command), "fail") << command;
     }
-    EXPECT_EQ(Do("<setaccumulators><serialnumber>B2</serialnumber><accumulators><paperjamcount>5"
-                 "</paperjamcount></accumulators></setaccumulators>"),
+    EXPECT_EQ(ExecuteCommand(
+                  "<setaccumulators><serialnumber>B2</serialnumber><accumulators><paperjamcount>5"
+                  "</paperjamcount></accumulators></setaccumulators>"),
               "success");
     EXPECT_THAT(
-        InstalledTree::Read(m_session.Tree().Path("var/morva/tav100/data/B2/accumulators.xml")),
+        TemporaryRoot::Read(m_session.Tree().Path("var/morva/tav100/data/B2/accumulators.xml")),
         HasSubstr("<paperjamcount>5</paperjamcount>"));
 }
 
 // ---- From a front end
 
-TEST(DeviceData, AScanOfTheDriverLeavesItsRecord)
+TEST(DeviceData, ScansAreRecordedInHistoryAndMetrics)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
-    driver.Control("sheets 2");
-    driver.Scan();
-    driver.Do("<scanend/>");
+    driver.ControlSimulator("sheets 2");
+    driver.RunScan();
+    driver.SendCommands("<scanend/>");
     std::string history;
     std::string metrics;
     for (const fs::directory_entry& entry :
@@ -292,16 +296,16 @@ TEST(DeviceData, AScanOfTheDriverLeavesItsRecord)
         metrics = entry.path().filename() == "metrics.txt" ? entry.path().string() : metrics;
     }
     EXPECT_TRUE(fs::exists(history));
-    EXPECT_EQ(InstalledTree::Read(metrics),
+    EXPECT_EQ(TemporaryRoot::Read(metrics),
               "<metrics><sheetcount>2</sheetcount><imagecount>4</imagecount></metrics>");
 }
 
-TEST(DeviceData, KeepsCountsThatCantBeReadNow)
+TEST(DeviceData, KeepsCountersIfTheirFileCannotBeRead)
 {
     const RunningServices services;
-    DevDataFolder folder;
+    DevDataFolderLock folder;
     ASSERT_EQ(folder.Open("tav100", "A1"), OS_STS_SUCCESS);
-    ASSERT_EQ(DevSetAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
-    BreakFile(folder.Path("accumulators.xml"));
-    EXPECT_NE(DevSetAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
+    ASSERT_EQ(DevWriteAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
+    MakeFileUnreadable(folder.GetPath("accumulators.xml"));
+    EXPECT_NE(DevWriteAccumulators(folder, {1, {}, 2}, true), OS_STS_SUCCESS);
 }

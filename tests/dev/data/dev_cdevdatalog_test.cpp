@@ -29,7 +29,7 @@ namespace fs = std::filesystem;
 
 // ---- Layouts
 
-TEST(DeviceLog, TellsPeopleAndProgramsTheSame)
+TEST(DeviceLog, HasTheSameDataAsTextAndXml)
 {
     LoadedDatabase loaded("tav100");
     const DevScannerFacts facts = {.device = {{"cdname", "Scanners"},
@@ -50,10 +50,10 @@ TEST(DeviceLog, TellsPeopleAndProgramsTheSame)
                                               {"reportconsumablemeters", "<tire>\n\t<used>1</used>"
                                                                          "\n</tire>"}},
                                    .flatbed = {{"model", "glass1"}, {"versionfirmware", "2.0"}}};
-    EXPECT_EQ(DevWriteLog(GLI_TYPE_TEXT, facts, &loaded.db),
+    EXPECT_EQ(DevFormatScannerLog(GLI_TYPE_TEXT, facts, &loaded.db),
               "Scanner:\ntav<1> / glass1\nSerial Number:\nA1\n\n\nDriver.dll:\n11.2\n"
               "Firmware:\n1.4 / 2.0");
-    EXPECT_THAT(DevWriteLog(GLI_TYPE_COLUMNS, facts, &loaded.db),
+    EXPECT_THAT(DevFormatScannerLog(GLI_TYPE_COLUMNS, facts, &loaded.db),
                 HasSubstr("Scanners\n\nVersion:  7.1\n\n"
                           "Scanner:                    tav<1> (usb)\n"
                           "Serial Number:              A1\n"
@@ -63,7 +63,7 @@ TEST(DeviceLog, TellsPeopleAndProgramsTheSame)
                           "Turned On: 12.3 hours\n"
                           "Lamps: 5.0 hours in front, 6.1 hours in the rear\nTotal Pages: 9\n\n"));
 
-    const std::string remembered = DevWriteLog(GLI_TYPE_DEVICEXML, facts, nullptr);
+    const std::string remembered = DevFormatScannerLog(GLI_TYPE_DEVICEXML, facts, nullptr);
     EXPECT_EQ(remembered, "<device>\n\t<model><![CDATA[tav<1>]]></model>\n"
                           "\t<connection>usb</connection>\n\t<serialnumber>A1</serialnumber>\n"
                           "\t<flatbed>true</flatbed>\n"
@@ -77,13 +77,14 @@ TEST(DeviceLog, TellsPeopleAndProgramsTheSame)
                           "\t<meterpagecount>9</meterpagecount>\n\t<reportconsumablemeters>\n"
                           "\t\t<tire>\n\t\t\t<used>1</used>\n\t\t</tire>\n"
                           "\t</reportconsumablemeters>\n</device>");
-    EXPECT_EQ(DevWriteLog(GLI_TYPE_DEVICEXML, {.device = DevReadDeviceXml(remembered)}, nullptr),
-              remembered);
+    EXPECT_EQ(
+        DevFormatScannerLog(GLI_TYPE_DEVICEXML, {.device = DevParseDeviceXml(remembered)}, nullptr),
+        remembered);
 
-    EXPECT_THAT(DevWriteLog(GLI_TYPE_XML, facts, nullptr),
+    EXPECT_THAT(DevFormatScannerLog(GLI_TYPE_XML, facts, nullptr),
                 HasSubstr("\n\t<meterpower>123</meterpower>"));
     std::ignore = g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_METERS_REAL, "1");
-    EXPECT_THAT(DevWriteLog(GLI_TYPE_XML, facts, nullptr),
+    EXPECT_THAT(DevFormatScannerLog(GLI_TYPE_XML, facts, nullptr),
                 HasSubstr("\n\t<meterpower>12.3</meterpower>"));
 }
 
@@ -91,8 +92,11 @@ TEST(DeviceLog, TellsPeopleAndProgramsTheSame)
 
 class DeviceDescription : public testing::Test {
 protected:
-    std::string DeviceXml() const { return InstalledTree::Read(Folder() + "/device.xml"); }
-    std::string Folder() const
+    std::string ReadDeviceXml() const
+    {
+        return TemporaryRoot::Read(GetFolderPath() + "/device.xml");
+    }
+    std::string GetFolderPath() const
     {
         return m_session.Tree().Path("var/morva/tav100/data/") + "SIM00001";
     }
@@ -107,47 +111,47 @@ protected:
     DeviceLog m_log;
 };
 
-TEST_F(DeviceDescription, FollowsTheMetersWhileTheScannerAnswers)
+TEST_F(DeviceDescription, IsUpdatedIfTheMetersCanBeRead)
 {
     ASSERT_EQ(m_session.Open(), DEV_STS_SUCCESS);
-    EXPECT_EQ(OsXmlElement(DeviceXml(), "model"), "tav100");
-    EXPECT_EQ(OsXmlElement(DeviceXml(), "meterpagecount"), "1000");
-    ASSERT_EQ(m_session.Begin(), DEV_STS_SUCCESS);
-    EXPECT_EQ(m_session.Finish(), DEV_STS_ENDOFJOB);
+    EXPECT_EQ(OsXmlReadElement(ReadDeviceXml(), "model"), "tav100");
+    EXPECT_EQ(OsXmlReadElement(ReadDeviceXml(), "meterpagecount"), "1000");
+    ASSERT_EQ(m_session.BeginScan(), DEV_STS_SUCCESS);
+    EXPECT_EQ(m_session.ReleaseRemainingImages(), DEV_STS_ENDOFJOB);
     m_session.device.Scan().End();
-    EXPECT_EQ(OsXmlElement(DeviceXml(), "meterpagecount"), "1002");
+    EXPECT_EQ(OsXmlReadElement(ReadDeviceXml(), "meterpagecount"), "1002");
 
-    const std::string before = DeviceXml();
+    const std::string before = ReadDeviceXml();
     CDevData& data = *m_session.device.GetDevData();
-    m_session.Control("config meterpagecount 5");
-    m_session.Control("on getconfig answer fail");
+    m_session.ControlSimulator("config meterpagecount 5");
+    m_session.ControlSimulator("on getconfig answer fail");
     data.UpdateDeviceXml(DB_ID_FIRMWARE_ENUM_ADF, m_session.database, m_session.device);
-    EXPECT_EQ(DeviceXml(), before);
-    m_session.Control("offline");
+    EXPECT_EQ(ReadDeviceXml(), before);
+    m_session.ControlSimulator("offline");
     data.UpdateDeviceXml(DB_ID_FIRMWARE_ENUM_ADF, m_session.database, m_session.device);
-    EXPECT_EQ(DeviceXml(), before);
+    EXPECT_EQ(ReadDeviceXml(), before);
 }
 
-TEST_F(DeviceDescription, IsLoggedFromMemoryUntilAMeterIsSet)
+TEST_F(DeviceDescription, MetersAreReadAgainOnlyAfterAChange)
 {
     ASSERT_EQ(m_session.Open(), DEV_STS_SUCCESS);
     std::ignore = m_session.device.SetUpdateMeters(false);
-    const int asked = CountOf(m_session.Log(), "<id>meterpagecount</id>");
+    const int asked = CountOccurrences(m_session.Log(), "<id>meterpagecount</id>");
     EXPECT_THAT(Log(DB_ID_LOG_ENUM_INFO), HasSubstr("\nTotal Pages: 1000"));
-    EXPECT_EQ(CountOf(m_session.Log(), "<id>meterpagecount</id>"), asked);
-    std::ignore = DbAt(DB_ID_METERPAGECOUNT).Set(7);
+    EXPECT_EQ(CountOccurrences(m_session.Log(), "<id>meterpagecount</id>"), asked);
+    std::ignore = DbGetSetting(DB_ID_METERPAGECOUNT).Set(7);
     const std::string log = Log(DB_ID_LOG_ENUM_GENERAL_XML);
-    EXPECT_EQ(OsXmlElement(log, "meterpagecount"), "7");
-    EXPECT_EQ(OsXmlElement(log, "paperjamcount"), "0");
-    EXPECT_EQ(OsXmlElement(DeviceXml(), "meterpagecount"), "7");
+    EXPECT_EQ(OsXmlReadElement(log, "meterpagecount"), "7");
+    EXPECT_EQ(OsXmlReadElement(log, "paperjamcount"), "0");
+    EXPECT_EQ(OsXmlReadElement(ReadDeviceXml(), "meterpagecount"), "7");
     EXPECT_EQ(m_session.device.SetUpdateMeters(false), false);
 }
 
-TEST_F(DeviceDescription, NamesThePackageThatWasInstalled)
+TEST_F(DeviceDescription, ContainsTheInstalledPackage)
 {
     const std::string home = m_session.Tree().Path("home");
     fs::create_directory(home);
-    InstalledTree::Write(home + "/setup.txt",
+    TemporaryRoot::Write(home + "/setup.txt",
                          "[Info]\nDialog=The Package\n[Versions]\nCD=07010000");
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_HOME_DIRECTORY, home.c_str());
     ASSERT_EQ(m_session.Open(), DEV_STS_SUCCESS);
@@ -156,12 +160,12 @@ TEST_F(DeviceDescription, NamesThePackageThatWasInstalled)
     EXPECT_EQ(m_log.packageVersion, "7.1");
     EXPECT_THAT(Log(DB_ID_LOG_ENUM_INFO), testing::StartsWith("The Package\n"));
     EXPECT_EQ(m_log.packageName, "");
-    EXPECT_THAT(DeviceXml(), Not(HasSubstr("The Package")));
+    EXPECT_THAT(ReadDeviceXml(), Not(HasSubstr("The Package")));
     m_log.kind = DB_ID_LOG_ENUM_VERSION;
     EXPECT_EQ(m_session.device.GetVersionInfo(&m_log, false), DEV_STS_FAIL);
 }
 
-TEST(DeviceLogs, TellOfTheFlatbedBesideTheFeeder)
+TEST(DeviceLogs, DescribeFeederAndFlatbedSeparately)
 {
     DeviceSession session({"flatbed"}, "tav900");
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
@@ -171,16 +175,16 @@ TEST(DeviceLogs, TellOfTheFlatbedBesideTheFeeder)
         return log.text;
     };
     const std::string feeder = get(DB_ID_FIRMWARE_ENUM_ADF);
-    EXPECT_EQ(OsXmlElement(feeder, "model"), "tav900");
-    EXPECT_EQ(OsXmlElement(feeder, "flatbed"), "true");
-    EXPECT_EQ(OsXmlElement(feeder, "feedroller"), "1200");
+    EXPECT_EQ(OsXmlReadElement(feeder, "model"), "tav900");
+    EXPECT_EQ(OsXmlReadElement(feeder, "flatbed"), "true");
+    EXPECT_EQ(OsXmlReadElement(feeder, "feedroller"), "1200");
     const std::string flatbed = get(DB_ID_FIRMWARE_ENUM_FLATBED);
-    EXPECT_EQ(OsXmlElement(flatbed, "model"), "tav900flatbed");
-    EXPECT_EQ(OsXmlElement(flatbed, "flatbed"), "");
+    EXPECT_EQ(OsXmlReadElement(flatbed, "model"), "tav900flatbed");
+    EXPECT_EQ(OsXmlReadElement(flatbed, "flatbed"), "");
     EXPECT_THAT(flatbed, Not(HasSubstr("backgroundrear")));
 }
 
-TEST(DeviceLogs, AreThereForFrontEnds)
+TEST(DeviceLogs, CanBeReadByFrontEnds)
 {
     RunningDriver driver;
     ASSERT_EQ(driver.Open().Status(), "success");
@@ -189,7 +193,7 @@ TEST(DeviceLogs, AreThereForFrontEnds)
         SCOPED_TRACE(id);
         const DriverReply reply = driver.Get(id);
         EXPECT_EQ(reply.Status(), "success");
-        const std::string log = InstalledTree::Read(reply["filename"]);
+        const std::string log = TemporaryRoot::Read(reply["filename"]);
         EXPECT_THAT(log, HasSubstr(start));
         EXPECT_THAT(log, HasSubstr("SIM00001"));
         EXPECT_EQ(reply["datasize"], std::to_string(log.size()));
@@ -198,13 +202,13 @@ TEST(DeviceLogs, AreThereForFrontEnds)
 
 // GetFileSetScanIni() finds the log of other ISIS drivers. It ignores a log in the folder of this
 // model's driver.
-TEST(IsisLog, IsFoundWhereItsSettingsSay)
+TEST(IsisLog, IsFoundThroughItsSettingsFile)
 {
     const RunningServices services;
     const std::string root = services.Tree().Path("appdata");
     const std::string own = COsCfg::GetText(OS_CFGTAG_ROOT_MODEL_DIRECTORY) + std::string("/a.log");
     const auto find = [&](const std::string& a_settings) {
-        InstalledTree::Write(root + "/ISIS Drivers/setscan.ini", "[Scanner]\n" + a_settings);
+        TemporaryRoot::Write(root + "/ISIS Drivers/setscan.ini", "[Scanner]\n" + a_settings);
         return CDevData::GetFileSetScanIni();
     };
     unsetenv("APPDATA");
@@ -231,42 +235,42 @@ SECOND_PROCESS(ScannerKeeper)
     return 0;
 }
 
-TEST_F(DeviceDescription, IsListedWithWhoeverHasItOpen)
+TEST_F(DeviceDescription, IsListedAsBusyWhileAProcessUsesTheScanner)
 {
     const std::string list = m_session.Tree().Path("list.xml");
     const auto read = [&](const char* a_element) {
         EXPECT_EQ(DevWriteDeviceList(list), OS_STS_SUCCESS);
-        return XmlValues(InstalledTree::Read(list), a_element);
+        return GetXmlValues(TemporaryRoot::Read(list), a_element);
     };
     EXPECT_THAT(read("device"), ElementsAre());
     m_session.database.Config().Add("monitorbuttonevents");
     ASSERT_EQ(m_session.Open(), DEV_STS_SUCCESS);
-    const std::string mark = Folder() + "/online";
+    const std::string mark = GetFolderPath() + "/online";
     EXPECT_TRUE(fs::exists(mark));
     EXPECT_THAT(read("deviceonline"), ElementsAre("true"));
     EXPECT_THAT(read("meterpagecount"), ElementsAre("1000"));
-    EXPECT_THAT(InstalledTree::Read(list),
+    EXPECT_THAT(TemporaryRoot::Read(list),
                 HasSubstr("\n\t<device>\n\t\t<deviceonline>true</deviceonline>\n\t\t<devicebusy>"));
 
     m_session.device.InterfaceClose();
     EXPECT_FALSE(fs::exists(mark));
     EXPECT_THAT(read("deviceonline"), ElementsAre("false"));
     EXPECT_THAT(read("devicebusy"), ElementsAre("false"));
-    fs::create_directory(Folder() + "/../.7.1.new"); // as if left by a killed program
+    fs::create_directory(GetFolderPath() + "/../.7.1.new"); // as if left by a killed program
     EXPECT_THAT(read("serialnumber"), ElementsAre("SIM00001"));
 
     SecondProcess keeper("ScannerKeeper", {mark});
     EXPECT_EQ(keeper.ReadLine(), "open");
     EXPECT_THAT(read("deviceonline"), ElementsAre("true"));
     keeper.Kill();
-    keeper.Wait();
+    keeper.WaitForExit();
     EXPECT_TRUE(fs::exists(mark));
     EXPECT_THAT(read("deviceonline"), ElementsAre("false"));
     EXPECT_FALSE(fs::exists(mark));
 
-    const std::string process = Folder() + "/a.pnp.list";
-    InstalledTree::Write(process, "<pid>" + std::to_string(getpid()) + "</pid>");
+    const std::string process = GetFolderPath() + "/a.pnp.list";
+    TemporaryRoot::Write(process, "<pid>" + std::to_string(getpid()) + "</pid>");
     EXPECT_THAT(read("deviceonline"), ElementsAre("true"));
-    InstalledTree::Write(process, "<pid>0</pid>");
+    TemporaryRoot::Write(process, "<pid>0</pid>");
     EXPECT_THAT(read("deviceonline"), ElementsAre("false"));
 }

@@ -30,44 +30,45 @@ protected:
     }
 
     // Scans until the scanner's question has been shown to the user.
-    void Ask()
+    void ScanUntilQuestion()
     {
-        ASSERT_EQ(driver.Do("<scanbegin/>").Status(), "success");
-        Take(s_imagesOfASheet);
+        ASSERT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
+        FetchImages(s_imagesOfASheet);
         ASSERT_TRUE(program->Connect());
-        EXPECT_THAT(program->Hear(), HasSubstr("<interfaceopen>"));
-        program->Say("<reportinterfaceopen><getlabels><labels>mainform</labels></getlabels>"
-                     "</reportinterfaceopen>");
-        const std::string session = program->Hear();
+        EXPECT_THAT(program->ReceiveTask(), HasSubstr("<interfaceopen>"));
+        program->SendTask("<reportinterfaceopen><getlabels><labels>mainform</labels></getlabels>"
+                          "</reportinterfaceopen>");
+        const std::string session = program->ReceiveTask();
         EXPECT_THAT(session, HasSubstr("<mainform><![CDATA[Morva tav100]]></mainform>"));
         EXPECT_THAT(session, HasSubstr("<label>mainform</label>"));
-        program->Say("<reportsessionbegin/>");
-        EXPECT_THAT(program->Hear(), HasSubstr("<useraction>showkeep</useraction>"));
+        program->SendTask("<reportsessionbegin/>");
+        EXPECT_THAT(program->ReceiveTask(), HasSubstr("<useraction>showkeep</useraction>"));
         for (size_t i = 0; i < s_imagesOfASheet; ++i) {
-            shown.push_back(OsXmlElement(program->HearUntil("<showimage>"), "imagefilename"));
-            EXPECT_FALSE(InstalledTree::Read(shown.back()).empty());
+            shownImages.push_back(
+                OsXmlReadElement(program->ReceiveTaskContaining("<showimage>"), "imagefilename"));
+            EXPECT_FALSE(TemporaryRoot::Read(shownImages.back()).empty());
         }
-        EXPECT_THAT(program->Hear(), HasSubstr("<showend>"));
-        EXPECT_THAT(program->Hear(), HasSubstr("<useraction>keep</useraction>"));
+        EXPECT_THAT(program->ReceiveTask(), HasSubstr("<showend>"));
+        EXPECT_THAT(program->ReceiveTask(), HasSubstr("<useraction>keep</useraction>"));
         const auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(driver.Do("<getoutput/>").Status(), "noimageready");
+        EXPECT_EQ(driver.SendCommands("<getoutput/>").Status(), "noimageready");
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
     }
-    void Take(size_t a_images)
+    void FetchImages(size_t a_images)
     {
         for (size_t i = 0; i < a_images; ++i) {
             const DriverReply image = driver.Next();
             ASSERT_EQ(image.Status(), "success") << i;
-            driver.Release(image);
+            driver.ReleaseImage(image);
         }
     }
     // Fetches the remaining images, and returns their number.
-    size_t Finish()
+    size_t FetchRemainingImages()
     {
         size_t images = 0;
         DriverReply last = driver.Next();
         for (; last.Status() == "success"; last = driver.Next()) {
-            driver.Release(last);
+            driver.ReleaseImage(last);
             ++images;
         }
         EXPECT_EQ(last.Status(), "endofoutput");
@@ -75,62 +76,64 @@ protected:
     }
 
     RunningDriver driver{{"sheets 3", "sheet 2 question keep"}, GetParam()};
-    std::optional<PlayedProgram> program; // must be destroyed before the driver's OS services
-    std::vector<std::string> shown;
+    std::optional<FakeUiProgram> program; // must be destroyed before the driver's OS services
+    std::vector<std::string> shownImages;
 };
 INSTANTIATE_TEST_SUITE_P(Driver, Assistant, testing::Values(nullptr, ""), [](const auto& a_info) {
     return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
 });
 
-TEST_P(Assistant, APersonDecides)
+TEST_P(Assistant, TheUserDecidesAboutADoubtfulSheet)
 {
     for (const auto& [answer, images] : {std::pair("keep", 2), {"drop", 1}, {"stop", 0}}) {
-        Ask();
-        for (const std::string& image : shown) {
-            program->Say("<imageend>" + OsXmlMake("imagefilename", image) + "</imageend>");
-            EXPECT_THAT(program->Hear(), HasSubstr("<status>success</status>"));
-            EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(image).empty(); }));
+        ScanUntilQuestion();
+        for (const std::string& image : shownImages) {
+            program->SendTask("<imageend>" + OsXmlCreateElement("imagefilename", image) +
+                              "</imageend>");
+            EXPECT_THAT(program->ReceiveTask(), HasSubstr("<status>success</status>"));
+            EXPECT_TRUE(WaitUntil([&] { return TemporaryRoot::Read(image).empty(); }));
         }
-        program->Say("<userinput>" + OsXmlMake("useraction", answer) + "</userinput>");
-        EXPECT_EQ(Finish(), images * s_imagesOfASheet) << answer;
+        program->SendTask("<userinput>" + OsXmlCreateElement("useraction", answer) +
+                          "</userinput>");
+        EXPECT_EQ(FetchRemainingImages(), images * s_imagesOfASheet) << answer;
         std::thread leaver([&] {
-            EXPECT_THAT(program->HearUntil("<interfaceclose>"), Not(""));
-            program->Leave();
+            EXPECT_THAT(program->ReceiveTaskContaining("<interfaceclose>"), Not(""));
+            program->CloseConnections();
         });
-        EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
         leaver.join();
-        shown.clear();
-        driver.Control("sheets 3");
+        shownImages.clear();
+        driver.ControlSimulator("sheets 3");
     }
 }
 
-TEST_P(Assistant, WithoutAnAnswerTheScannersProposalCounts)
+TEST_P(Assistant, UsesTheScannersProposalWithoutAnAnswer)
 {
-    Ask();
-    program->Leave();
-    EXPECT_EQ(Finish(), 2 * s_imagesOfASheet);
-    for (const std::string& image : shown) {
-        EXPECT_EQ(InstalledTree::Read(image), "") << "the scanner has it back";
+    ScanUntilQuestion();
+    program->CloseConnections();
+    EXPECT_EQ(FetchRemainingImages(), 2 * s_imagesOfASheet);
+    for (const std::string& image : shownImages) {
+        EXPECT_EQ(TemporaryRoot::Read(image), "") << "the scanner has it back";
     }
-    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
 
     setenv("TAV_FORCETOLLMERENUI", "none", 1); // as if no assistant were installed
-    driver.Control("sheets 3");
-    EXPECT_EQ(driver.Scan().size(), 3 * s_imagesOfASheet + 1);
+    driver.ControlSimulator("sheets 3");
+    EXPECT_EQ(driver.RunScan().size(), 3 * s_imagesOfASheet + 1);
 }
 
-TEST_P(Assistant, TheSessionEndsWithAQuestionOpen)
+TEST_P(Assistant, TheSessionCanEndDuringAQuestion)
 {
-    Ask();
+    ScanUntilQuestion();
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
-    EXPECT_THAT(program->HearUntil("<interfaceclose>"), Not(""));
+    EXPECT_THAT(program->ReceiveTaskContaining("<interfaceclose>"), Not(""));
 
     setenv("TAV_FORCETOLLMERENUI", "none", 1);
-    EXPECT_EQ(driver.Do("<sessionbegin/>").Status(), "success");
-    driver.Control("sheets 3");
-    EXPECT_EQ(driver.Scan().size(), 3 * s_imagesOfASheet + 1) << "the next one is as good";
+    EXPECT_EQ(driver.SendCommands("<sessionbegin/>").Status(), "success");
+    driver.ControlSimulator("sheets 3");
+    EXPECT_EQ(driver.RunScan().size(), 3 * s_imagesOfASheet + 1) << "the next one is as good";
 }
 
 } // namespace

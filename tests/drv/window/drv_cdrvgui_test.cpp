@@ -22,87 +22,90 @@ static const std::string s_preview =
 
 // ---- Messages
 
-TEST(Messages, TellOfAJamAndTheBatchGoesOn)
+TEST(Messages, ReportAJamAfterWhichTheScanContinues)
 {
-    WindowedDriver driver({"sheets 3"});
-    driver.OpenWindow();
-    driver.Jam();
+    DriverWithSettingsWindow driver({"sheets 3"});
+    driver.OpenSettingsWindow();
+    driver.ScanUntilJam();
     for (int i = 0; i < 3; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(driver.Do("<getoutput/>").Status(), "noimageready");
+        EXPECT_EQ(driver.SendCommands("<getoutput/>").Status(), "noimageready");
         EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
     }
-    driver.program->Say("<dialogcleared><dialogtype>calibrate</dialogtype><button>ok</button>"
-                        "</dialogcleared>");
-    EXPECT_THAT(driver.Reply("<dialogcleared><dialogtype>scanning</dialogtype><button>ok</button>"
-                             "</dialogcleared>"),
-                HasSubstr("<status>success</status>"));
+    driver.program->SendTask("<dialogcleared><dialogtype>calibrate</dialogtype><button>ok</button>"
+                             "</dialogcleared>");
+    EXPECT_THAT(
+        driver.SendAndReceive("<dialogcleared><dialogtype>scanning</dialogtype><button>ok</button>"
+                              "</dialogcleared>"),
+        HasSubstr("<status>success</status>"));
     EXPECT_EQ(driver.Next().Status(), "paperjam");
-    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
 }
 
 // Without a settings window, no user can answer a message, so the driver doesn't wait.
-TEST(Messages, KeepNobodyWaitingWithoutAProgram)
+TEST(Messages, DoNotBlockWithoutASettingsWindow)
 {
     RunningDriver driver({"sheets 3", "on getoutput 4 answer paperjam"});
     ASSERT_EQ(driver.Open().Status(), "success");
     EXPECT_EQ(driver.Set("uiprogress", "true").Status(), "success");
-    EXPECT_EQ(driver.Do("<uibegin><uimode>setup</uimode></uibegin>").Status(), "fail");
-    EXPECT_EQ(driver.Scan().back().Status(), "paperjam");
+    EXPECT_EQ(driver.SendCommands("<uibegin><uimode>setup</uimode></uibegin>").Status(), "fail");
+    EXPECT_EQ(driver.RunScan().back().Status(), "paperjam");
 }
 
-TEST(Messages, EndWithWhatTheyAreAbout)
+TEST(Messages, AreClosedWithTheirScan)
 {
-    WindowedDriver driver({"sheets 9"});
+    DriverWithSettingsWindow driver({"sheets 9"});
     for (const char* const command : {"<scanend/>", "<scanbegin/>", "<sessionbounce/>"}) {
-        driver.OpenWindow();
-        driver.Jam();
-        EXPECT_EQ(driver.Do(command).Status(), "success") << command;
-        EXPECT_THAT(driver.program->HearUntil("<dialogclear>"), HasSubstr("scanning")) << command;
-        driver.program->Leave();
+        driver.OpenSettingsWindow();
+        driver.ScanUntilJam();
+        EXPECT_EQ(driver.SendCommands(command).Status(), "success") << command;
+        EXPECT_THAT(driver.program->ReceiveTaskContaining("<dialogclear>"), HasSubstr("scanning"))
+            << command;
+        driver.program->CloseConnections();
         driver.BeginSession();
     }
-    driver.OpenWindow();
-    driver.Jam();
-    driver.program->Leave();
+    driver.OpenSettingsWindow();
+    driver.ScanUntilJam();
+    driver.program->CloseConnections();
     EXPECT_EQ(driver.Next().Status(), "paperjam") << "nobody will answer any more";
     EXPECT_TRUE(WaitUntil([&] { return driver.Event() == "uibutton cancel"; }));
-    EXPECT_EQ(driver.Do("<scanend/><uiend/>").Status(), "success");
-    driver.OpenWindow(); // starts a new window
-    driver.Jam();
+    EXPECT_EQ(driver.SendCommands("<scanend/><uiend/>").Status(), "success");
+    driver.OpenSettingsWindow(); // starts a new window
+    driver.ScanUntilJam();
 }
 
 // The user must be able to close this message, because there is no scan whose end would close it.
-TEST(Messages, OfAScannerThatIsAwayCanBeClosed)
+TEST(Messages, AboutAnOfflineScannerCanBeClosed)
 {
-    WindowedDriver driver({"sheets 1"});
-    driver.OpenWindow();
-    RunningDriver::Control("offline");
+    DriverWithSettingsWindow driver({"sheets 1"});
+    driver.OpenSettingsWindow();
+    RunningDriver::ControlSimulator("offline");
     EXPECT_EQ(driver.Event(), "deviceoffline ");
-    EXPECT_THAT(driver.program->HearUntil("<messagetype>deviceoffline"), HasSubstr("cancel"));
-    driver.program->Say("<requestscancancel></requestscancancel>");
+    EXPECT_THAT(driver.program->ReceiveTaskContaining("<messagetype>deviceoffline"),
+                HasSubstr("cancel"));
+    driver.program->SendTask("<requestscancancel></requestscancancel>");
     std::string heard;
     do {
-        heard = driver.program->HearUntil("<dialog");
+        heard = driver.program->ReceiveTaskContaining("<dialog");
     } while (heard.find("deviceoffline") != heard.npos); // the message may be shown twice
     EXPECT_THAT(heard, HasSubstr("<dialogclear>"));
 }
 
 // The program of the settings window may start after an operation has begun. It then shows the
 // current messages, but none that are outdated.
-TEST(Messages, StartTheProgramThatTellsThem)
+TEST(Messages, StartTheProgramThatShowsThem)
 {
-    WindowedDriver driver({"sheets 2"});
+    DriverWithSettingsWindow driver({"sheets 2"});
     EXPECT_EQ(driver.Set("uiprogress", "true").Status(), "success");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
-    RunningDriver::Control("sheets 2");
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
+    RunningDriver::ControlSimulator("sheets 2");
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
     ASSERT_TRUE(driver.program->Connect());
-    driver.program->Say("<uiready></uiready>");
+    driver.program->SendTask("<uiready></uiready>");
     std::string heard;
     for (const char* const type : {"none", "initializing", "scanadf"}) {
-        EXPECT_THAT(heard = driver.program->HearUntil("<dialog"),
+        EXPECT_THAT(heard = driver.program->ReceiveTaskContaining("<dialog"),
                     HasSubstr("<messagetype>" + std::string(type) + "</messagetype>"));
     }
 
@@ -110,48 +113,52 @@ TEST(Messages, StartTheProgramThatTellsThem)
     // and started again for the next one.
     ASSERT_EQ(g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_GUI_BOUNCE, "1"),
               OS_STS_SUCCESS);
-    auto ended = std::async(std::launch::async, [&] { return driver.Do("<scanend/>").Status(); });
-    EXPECT_THAT(driver.program->HearUntil("<uiexit>"), Not(""));
-    driver.program->Leave();
+    auto ended =
+        std::async(std::launch::async, [&] { return driver.SendCommands("<scanend/>").Status(); });
+    EXPECT_THAT(driver.program->ReceiveTaskContaining("<uiexit>"), Not(""));
+    driver.program->CloseConnections();
     EXPECT_EQ(ended.get(), "success");
-    EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
     EXPECT_TRUE(driver.program->Connect());
 }
 
 // ---- The preview
 
-TEST(Preview, ShowsOneImageAndLeavesTheScannerToOthers)
+TEST(Preview, ReturnsOneImageAndAllowsAScanAfterwards)
 {
-    WindowedDriver driver({"sheets 5"});
-    driver.OpenWindow();
-    const std::string reply = driver.Reply(s_preview);
+    DriverWithSettingsWindow driver({"sheets 5"});
+    driver.OpenSettingsWindow();
+    const std::string reply = driver.SendAndReceive(s_preview);
     ASSERT_THAT(reply, HasSubstr("<reportimage>"));
     const std::string image = DriverReply{reply}["imagefilename"];
     EXPECT_TRUE(std::filesystem::exists(image));
-    EXPECT_EQ(driver.Do("<getoutput/>").Status(), "invalidstate") << "it isn't the front end's";
-    EXPECT_THAT(driver.Reply("<imageend></imageend>"), HasSubstr("<status>success</status>"));
+    EXPECT_EQ(driver.SendCommands("<getoutput/>").Status(), "invalidstate")
+        << "it isn't the front end's";
+    EXPECT_THAT(driver.SendAndReceive("<imageend></imageend>"),
+                HasSubstr("<status>success</status>"));
     EXPECT_TRUE(WaitUntil([&] { return !std::filesystem::exists(image); }));
 
-    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_THAT(driver.SendAndReceive("<requestscan></requestscan>"), HasSubstr("success"));
     EXPECT_EQ(driver.Event(), "imageavailable ");
-    EXPECT_THAT(driver.Reply(s_preview), Not(HasSubstr("<reportimage>"))) << "a batch goes on";
+    EXPECT_THAT(driver.SendAndReceive(s_preview), Not(HasSubstr("<reportimage>")))
+        << "a batch goes on";
     DriverReply next = driver.Next();
     for (; next.Status() == "success" || next.Status() == "endofsheet"; next = driver.Next()) {
-        driver.Release(next);
+        driver.ReleaseImage(next);
     }
     EXPECT_EQ(next.Status(), "endofoutput");
-    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
 }
 
 // The user and the front end can end a preview that is still waiting for its image.
-TEST(Preview, EndsWhenPeopleOrTheFrontEndWant)
+TEST(Preview, CanBeEndedByTheUserAndTheFrontEnd)
 {
-    WindowedDriver driver({"sheets 5"});
-    driver.OpenWindow();
+    DriverWithSettingsWindow driver({"sheets 5"});
+    driver.OpenSettingsWindow();
     const auto begin = [&] {
         const size_t before = driver.Log().size();
-        RunningDriver::Control("pace 5000");
-        driver.program->Say(s_preview);
+        RunningDriver::ControlSimulator("pace 5000");
+        driver.program->SendTask(s_preview);
         EXPECT_TRUE(
             WaitUntil([&] { return driver.Log().find("scanbegin", before) != std::string::npos; }));
     };
@@ -159,159 +166,165 @@ TEST(Preview, EndsWhenPeopleOrTheFrontEndWant)
     const auto asked = std::chrono::steady_clock::now();
     EXPECT_EQ(driver.Get("contrast").Status(), "success");
     EXPECT_LT(std::chrono::steady_clock::now() - asked, 2s) << "others can work meanwhile";
-    driver.program->Say("<requestscancancel></requestscancancel>");
-    EXPECT_THAT(driver.program->HearUntil("<reportimage>"), HasSubstr("<imagesize>0</imagesize>"));
+    driver.program->SendTask("<requestscancancel></requestscancancel>");
+    EXPECT_THAT(driver.program->ReceiveTaskContaining("<reportimage>"),
+                HasSubstr("<imagesize>0</imagesize>"));
 
     begin();
-    RunningDriver::Control("sheets 3\npace 0");
-    EXPECT_EQ(driver.Do("<get><id>contrast</id></get><scanbegin/>").Status(), "success");
+    RunningDriver::ControlSimulator("sheets 3\npace 0");
+    EXPECT_EQ(driver.SendCommands("<get><id>contrast</id></get><scanbegin/>").Status(), "success");
     int images = 0;
     for (auto image = driver.Next(); image.Status() == "success"; image = driver.Next()) {
-        driver.Release(image);
+        driver.ReleaseImage(image);
         ++images;
     }
     EXPECT_EQ(images, 6) << "the preview has taken none";
-    EXPECT_EQ(driver.Do("<scanend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<scanend/>").Status(), "success");
 
-    RunningDriver::Control("sheets 5");
+    RunningDriver::ControlSimulator("sheets 5");
     begin();
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(driver.Do("<sessionend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<sessionend/>").Status(), "success");
     EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
     driver.BeginSession();
-    RunningDriver::Control("pace 0");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    RunningDriver::ControlSimulator("pace 0");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
 }
 
-TEST(Preview, FailsOnceTheJamHasBeenRead)
+TEST(Preview, FailsAfterTheUserHasReadTheMessage)
 {
-    WindowedDriver driver({"sheets 5"});
-    driver.OpenWindow();
-    RunningDriver::Control("on getoutput 1 answer paperjam");
-    const std::string number = std::to_string(driver.program->Say(s_preview));
-    ASSERT_THAT(driver.program->HearUntil("<messagetype>jam"), HasSubstr("Paper is jammed"));
-    driver.program->Say("<messagecleared><button>ok</button></messagecleared>");
-    EXPECT_THAT(driver.program->HearUntil(number + "'>\n\t<reportstatus>\n\t\t<status>fail"),
-                Not(""));
+    DriverWithSettingsWindow driver({"sheets 5"});
+    driver.OpenSettingsWindow();
+    RunningDriver::ControlSimulator("on getoutput 1 answer paperjam");
+    const std::string number = std::to_string(driver.program->SendTask(s_preview));
+    ASSERT_THAT(driver.program->ReceiveTaskContaining("<messagetype>jam"),
+                HasSubstr("Paper is jammed"));
+    driver.program->SendTask("<messagecleared><button>ok</button></messagecleared>");
+    EXPECT_THAT(
+        driver.program->ReceiveTaskContaining(number + "'>\n\t<reportstatus>\n\t\t<status>fail"),
+        Not(""));
 }
 
 // The user can still press Cancel after the image was delivered. The preview must be over then.
 TEST(Preview, IsOverAfterACancel)
 {
-    WindowedDriver driver({"sheets 5"});
-    driver.OpenWindow();
-    ASSERT_THAT(driver.Reply(s_preview), HasSubstr("<reportimage>"));
-    EXPECT_EQ(driver.Get("previewmode").Value(), "true");
-    EXPECT_THAT(driver.Reply("<requestscancancel></requestscancancel>"), HasSubstr("success"));
-    EXPECT_EQ(driver.Get("previewmode").Value(), "false") << "changes ask for no new one";
+    DriverWithSettingsWindow driver({"sheets 5"});
+    driver.OpenSettingsWindow();
+    ASSERT_THAT(driver.SendAndReceive(s_preview), HasSubstr("<reportimage>"));
+    EXPECT_EQ(driver.Get("previewmode").GetSettingValue(), "true");
+    EXPECT_THAT(driver.SendAndReceive("<requestscancancel></requestscancancel>"),
+                HasSubstr("success"));
+    EXPECT_EQ(driver.Get("previewmode").GetSettingValue(), "false") << "changes ask for no new one";
 }
 
 // ---- Scans and the window
 
 // If the settings window ends, the scan continues, because the user hasn't cancelled it.
-TEST(SettingsWindow, MayGoWhileAScanBegins)
+TEST(SettingsWindow, CanCloseWhileAScanBegins)
 {
-    WindowedDriver driver({"sheets 1"});
-    driver.OpenWindow();
+    DriverWithSettingsWindow driver({"sheets 1"});
+    driver.OpenSettingsWindow();
     const size_t before = driver.Log().size();
-    RunningDriver::Control("on setupend delay 1000");
-    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
+    RunningDriver::ControlSimulator("on setupend delay 1000");
+    auto begun = std::async(std::launch::async,
+                            [&] { return driver.SendCommands("<scanbegin/>").Status(); });
     EXPECT_TRUE(
         WaitUntil([&] { return driver.Log().find("setupbegin", before) != std::string::npos; }));
-    driver.program->Leave();
+    driver.program->CloseConnections();
     EXPECT_EQ(begun.get(), "success");
     EXPECT_EQ(driver.Next().Status(), "success");
 }
 
 // While a scan is waiting for paper, the settings window can't begin another operation. The scan
 // would use the sheet that is meant for that operation.
-TEST(SettingsWindow, TakesTheScannerFromNoScan)
+TEST(SettingsWindow, DoesNotDisturbAWaitingScan)
 {
-    WindowedDriver driver({"sheets 0"});
-    driver.OpenWindow();
+    DriverWithSettingsWindow driver({"sheets 0"});
+    driver.OpenSettingsWindow();
     for (const std::string command :
          {"calibratebegin", "diagnosticbegin", "ecdocustombegin", "requestok"}) {
         SCOPED_TRACE(command);
         const size_t before = driver.Log().size();
-        EXPECT_EQ(driver.Do("<scanbegin/>").Status(), "success");
+        EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "success");
         EXPECT_TRUE(WaitUntil(
             [&] { return driver.Log().find("paperdetected", before) != std::string::npos; }));
-        EXPECT_THAT(driver.Reply("<" + command + "></" + command + ">"),
+        EXPECT_THAT(driver.SendAndReceive("<" + command + "></" + command + ">"),
                     HasSubstr(command == "requestok" ? "success" : "fail"));
-        RunningDriver::Control("sheets 1");
+        RunningDriver::ControlSimulator("sheets 1");
         EXPECT_EQ(driver.Next().Status(), "success");
-        driver.Do("<scanend/>");
-        RunningDriver::Control("sheets 0");
+        driver.SendCommands("<scanend/>");
+        RunningDriver::ControlSimulator("sheets 0");
     }
 
     // After the front end has fetched this event and closed the window, clicks are refused.
     EXPECT_EQ(driver.Event(), "uibutton ok");
-    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
+    EXPECT_EQ(driver.SendCommands("<uiend/>").Status(), "success");
     const size_t before = driver.Log().size();
-    EXPECT_THAT(driver.Reply("<requestok></requestok>"), HasSubstr("fail"));
+    EXPECT_THAT(driver.SendAndReceive("<requestok></requestok>"), HasSubstr("fail"));
     EXPECT_EQ(driver.Log().find("setupbegin", before), std::string::npos);
 }
 
-TEST(SettingsWindow, HasTheScannerForAsLongAsItIsOpen)
+TEST(SettingsWindow, LocksTheScannerWhileItIsOpen)
 {
-    WindowedDriver driver({"sheets 3"});
-    driver.OpenWindow();
-    RunningDriver::Control("on windowadd 1 answer fail");
-    auto begun = std::async(std::launch::async, [&] { return driver.Do("<scanbegin/>").Status(); });
-    ASSERT_THAT(driver.program->HearUntil("<buttons>ok"), HasSubstr("error"));
-    driver.program->Say("<messagecleared><button>ok</button></messagecleared>");
+    DriverWithSettingsWindow driver({"sheets 3"});
+    driver.OpenSettingsWindow();
+    RunningDriver::ControlSimulator("on windowadd 1 answer fail");
+    auto begun = std::async(std::launch::async,
+                            [&] { return driver.SendCommands("<scanbegin/>").Status(); });
+    ASSERT_THAT(driver.program->ReceiveTaskContaining("<buttons>ok"), HasSubstr("error"));
+    driver.program->SendTask("<messagecleared><button>ok</button></messagecleared>");
     EXPECT_EQ(begun.get(), "fail");
-    EXPECT_THAT(driver.Reply(s_preview), HasSubstr("<reportimage>"));
-    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
-    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success") << "in the middle of a scan";
+    EXPECT_THAT(driver.SendAndReceive(s_preview), HasSubstr("<reportimage>"));
+    EXPECT_THAT(driver.SendAndReceive("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_EQ(driver.SendCommands("<uiend/>").Status(), "success") << "in the middle of a scan";
     const auto last = [&] {
         const std::string log = driver.Log();
         return log.substr(log.rfind("locks="));
     };
     EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
-    RunningDriver::Control("sheets 3");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    RunningDriver::ControlSimulator("sheets 3");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
 
     // With this configuration value, the settings window doesn't reserve the scanner. Each scan
     // reserves it separately.
     std::ignore =
         g_poscfg->Set(DB_CFGSECTION_DSIDENTITY, DB_CFGTAG_FORCE_UI_RESOURCE_BEGIN_END, "0");
-    EXPECT_EQ(driver.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
-    RunningDriver::Control("sheets 1");
-    EXPECT_EQ(driver.Scan().back().Status(), "endofoutput");
+    EXPECT_EQ(driver.SendCommands("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
+    RunningDriver::ControlSimulator("sheets 1");
+    EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
     EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
     // After this status, the driver must reserve the scanner again.
-    RunningDriver::Control("on setupbegin 1 answer disconnected");
-    EXPECT_THAT(driver.Reply("<requestok></requestok>"), HasSubstr("success"));
-    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
+    RunningDriver::ControlSimulator("on setupbegin 1 answer disconnected");
+    EXPECT_THAT(driver.SendAndReceive("<requestok></requestok>"), HasSubstr("success"));
+    EXPECT_EQ(driver.SendCommands("<uiend/>").Status(), "success");
     EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
 }
 
-TEST(SettingsWindow, TellsWhatPeopleHaveDecided)
+TEST(SettingsWindow, ReportsWhetherTheUserHasCancelled)
 {
-    WindowedDriver driver({"sheets 1"});
-    driver.OpenWindow();
-    driver.Reply("<register><id>contrast</id></register>");
+    DriverWithSettingsWindow driver({"sheets 1"});
+    driver.OpenSettingsWindow();
+    driver.SendAndReceive("<register><id>contrast</id></register>");
     const std::string change = "<setvalue><id>contrast</id><value>7</value></setvalue>";
-    EXPECT_THAT(driver.Reply(change), HasSubstr("<value>7</value>"));
-    driver.Reply("<requestcancel></requestcancel>");
+    EXPECT_THAT(driver.SendAndReceive(change), HasSubstr("<value>7</value>"));
+    driver.SendAndReceive("<requestcancel></requestcancel>");
     EXPECT_EQ(driver.Event(), "uibutton cancel");
-    const DriverReply ended = driver.Do("<uiend/>");
-    EXPECT_EQ(driver.Get("contrast").Value(), "0") << "as it was before";
+    const DriverReply ended = driver.SendCommands("<uiend/>");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "0") << "as it was before";
     EXPECT_THAT(ended.text, AllOf(HasSubstr("<reportuiend>"), HasSubstr("<id>sheets</id>")));
-    EXPECT_THAT(driver.program->HearUntil("<uidestroy>"), Not(""));
+    EXPECT_THAT(driver.program->ReceiveTaskContaining("<uidestroy>"), Not(""));
 
-    EXPECT_EQ(driver.Do("<uibegin><uimode>setup</uimode></uibegin>").Status(), "success");
-    EXPECT_THAT(driver.Reply(change), HasSubstr("<value>7</value>"));
-    driver.Reply("<requestok></requestok>");
+    EXPECT_EQ(driver.SendCommands("<uibegin><uimode>setup</uimode></uibegin>").Status(), "success");
+    EXPECT_THAT(driver.SendAndReceive(change), HasSubstr("<value>7</value>"));
+    driver.SendAndReceive("<requestok></requestok>");
     EXPECT_EQ(driver.Event(), "uibutton ok");
-    EXPECT_EQ(driver.Do("<uiend/>").Status(), "success");
-    EXPECT_EQ(driver.Get("contrast").Value(), "7");
+    EXPECT_EQ(driver.SendCommands("<uiend/>").Status(), "success");
+    EXPECT_EQ(driver.Get("contrast").GetSettingValue(), "7");
 
-    EXPECT_EQ(driver.Do("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
-    EXPECT_THAT(driver.Reply("<setvalue><id>contrast</id><value>9</value></setvalue>"),
+    EXPECT_EQ(driver.SendCommands("<uibegin><uimode>scan</uimode></uibegin>").Status(), "success");
+    EXPECT_THAT(driver.SendAndReceive("<setvalue><id>contrast</id><value>9</value></setvalue>"),
                 HasSubstr("<value>9</value>"));
-    EXPECT_THAT(driver.Reply("<requestscan></requestscan>"), HasSubstr("success"));
+    EXPECT_THAT(driver.SendAndReceive("<requestscan></requestscan>"), HasSubstr("success"));
     EXPECT_EQ(driver.Next().Status(), "success");
     EXPECT_THAT(driver.Log(), HasSubstr("<contrast>9</contrast>"));
 }

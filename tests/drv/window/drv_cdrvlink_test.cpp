@@ -34,10 +34,11 @@ SECOND_PROCESS(UiProgram)
     if (way == "strays") {
         std::ignore = setuid(65'534);
     }
-    PlayedProgram program(true);
+    FakeUiProgram program(true);
     program.Connect();
     if (way == "dies") {
-        program.Write(program.Task("<whole/>") + "<task bytes='00000000000000000099' id='0000");
+        program.Write(program.CreateTask("<whole/>") +
+                      "<task bytes='00000000000000000099' id='0000");
         raise(SIGKILL);
     }
     if (way == "babbles") {
@@ -45,20 +46,20 @@ SECOND_PROCESS(UiProgram)
     } else if (way == "lies") {
         program.Write("<task bytes='00000000000000000000' id='00000000000000000001'></task>");
     } else if (way == "stumbles") {
-        program.Say("<open>");
+        program.SendTask("<open>");
     } else if (way == "hurries") {
         for (int i = 0; i < s_settings; ++i) {
-            program.Say("<setvalue><id>contrast</id><value>5</value></setvalue>");
+            program.SendTask("<setvalue><id>contrast</id><value>5</value></setvalue>");
         }
         for (int i = 0; i < s_settings; ++i) {
-            program.Hear();
+            program.ReceiveTask();
         }
     } else if (way == "freezes") {
-        program.Say("<ready>" + std::to_string(getpid()) + "</ready>");
+        program.SendTask("<ready>" + std::to_string(getpid()) + "</ready>");
         raise(SIGSTOP);
     }
-    program.Say("<ready/>");
-    program.HearUntil("<leave/>");
+    program.SendTask("<ready/>");
+    program.ReceiveTaskContaining("<leave/>");
     return 0;
 }
 
@@ -69,28 +70,31 @@ class Link : public testing::Test, public RunningServices, public DrvLinkOwner {
 protected:
     void TearDown() override { link.Stop({}); } // the threads of the link call this object
 
-    void Do(const DrvLinkTask& a_task) override
+    void ExecuteQueuedTask(const DrvLinkTask& a_task) override
     {
-        for (OsXmlNode one = a_task.task.First(); one; one = one.Next()) {
+        for (OsXmlNode one = a_task.task.GetFirstChild(); one; one = one.Next()) {
             const OsGuard guard(lock);
             done.push_back(std::to_string(a_task.id) + " " + std::string(one.Name()));
             size += one.Content().size();
             last = one.Text();
         }
-        link.Reply(a_task.id, "<done/>");
+        link.QueueReply(a_task.id, "<done/>");
     }
-    bool DoAtOnce(const DrvLinkTask& a_task) override { return a_task.task["now"].operator bool(); }
-    void Ended() override { ++ends; }
+    bool TryExecuteImmediately(const DrvLinkTask& a_task) override
+    {
+        return a_task.task["now"].operator bool();
+    }
+    void OnProgramEnded() override { ++endedProgramCount; }
 
-    size_t Count()
+    size_t CountCommands()
     {
         const OsGuard guard(lock);
         return done.size();
     }
-    bool Start(const std::string& a_way)
+    bool Start(const std::string& a_behavior)
     {
         return link.Start({.path = "/proc/self/exe",
-                           .arguments = {"--role", "UiProgram", a_way},
+                           .arguments = {"--role", "UiProgram", a_behavior},
                            .environment = {}});
     }
 
@@ -98,79 +102,82 @@ protected:
     std::vector<std::string> done;
     size_t size = 0;  // total size of the content of all commands
     std::string last; // the content of the last command
-    std::atomic<int> ends = 0;
+    std::atomic<int> endedProgramCount = 0;
     CDrvLink link{*this, s_names};
 };
 
-TEST_F(Link, TakesTasksHoweverTheyArrive)
+TEST_F(Link, AcceptsTasksInPieces)
 {
-    PlayedProgram program;
+    FakeUiProgram program;
     ASSERT_TRUE(link.Start({.path = "*", .arguments = {}, .environment = {}}));
-    link.Tell("<early/>");
+    link.QueueMessage("<early/>");
     ASSERT_TRUE(program.Connect());
-    const std::string first = program.Task("<a/>");
-    program.Write(first + program.Task("<b/><c/>"));
-    const std::string halves = program.Task("<d>" + std::string(100'000, 'x') + "</d>");
+    const std::string first = program.CreateTask("<a/>");
+    program.Write(first + program.CreateTask("<b/><c/>"));
+    const std::string halves = program.CreateTask("<d>" + std::string(100'000, 'x') + "</d>");
     for (size_t at = 0; at < halves.size(); at += 30'000) {
         program.Write(halves.substr(at, 30'000));
     }
-    program.Say("<now/>"); // handled by DoAtOnce, not by Do
+    program.SendTask("<now/>"); // handled by TryExecuteImmediately, not by Do
     program.Write("<task bytes='00000000000000000071' reply='00000000000000000000'></task>");
-    program.Say("<e/>");
-    ASSERT_TRUE(WaitUntil([&] { return Count() == 5; }));
+    program.SendTask("<e/>");
+    ASSERT_TRUE(WaitUntil([&] { return CountCommands() == 5; }));
     EXPECT_THAT(done, ElementsAre("1 a", "2 b", "2 c", "3 d", "5 e"));
     EXPECT_EQ(size, 100'000u);
 
-    EXPECT_THAT(program.Hear(), MatchesRegex("<task id='0{19}1' reply='0{20}' bytes='0{17}106'>\n"
-                                             "<early/></task>"));
-    EXPECT_THAT(program.Hear(), MatchesRegex("<task bytes='0{17}105' id='0{19}2' reply='0{19}1'>\n"
-                                             "<done/></task>"));
-    link.Reply(-5, "<x/>");
-    EXPECT_THAT(program.HearUntil("<x/>"), testing::HasSubstr("reply='-0000000000000000005'>"));
+    EXPECT_THAT(program.ReceiveTask(),
+                MatchesRegex("<task id='0{19}1' reply='0{20}' bytes='0{17}106'>\n"
+                             "<early/></task>"));
+    EXPECT_THAT(program.ReceiveTask(),
+                MatchesRegex("<task bytes='0{17}105' id='0{19}2' reply='0{19}1'>\n"
+                             "<done/></task>"));
+    link.QueueReply(-5, "<x/>");
+    EXPECT_THAT(program.ReceiveTaskContaining("<x/>"),
+                testing::HasSubstr("reply='-0000000000000000005'>"));
 
     std::thread leaver([&] {
-        EXPECT_THAT(program.HearUntil("<leave/>"), StartsWith("<task id="));
-        program.Leave();
+        EXPECT_THAT(program.ReceiveTaskContaining("<leave/>"), StartsWith("<task id="));
+        program.CloseConnections();
     });
     link.Stop("<leave/>");
     leaver.join();
-    EXPECT_EQ(ends, 1);
+    EXPECT_EQ(endedProgramCount, 1);
     EXPECT_FALSE(link.IsRunning());
-    link.Tell("<late/>"); // there is no program, so nothing happens
+    link.QueueMessage("<late/>"); // there is no program, so nothing happens
 }
 
-TEST_F(Link, EndsWhateverItsProgramDoes)
+TEST_F(Link, EndsAfterAnyFailureOfItsProgram)
 {
     for (const char* const sockets : {"0", "1"}) {
         ASSERT_EQ(g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, sockets),
                   OS_STS_SUCCESS);
         for (const char* const way : {"leaves", "dies", "babbles", "lies", "stumbles"}) {
-            ends = 0;
+            endedProgramCount = 0;
             ASSERT_TRUE(Start(way));
-            EXPECT_TRUE(WaitUntil([&] { return ends == 1; })) << way;
+            EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 1; })) << way;
             EXPECT_FALSE(link.IsRunning());
         }
         ASSERT_TRUE(link.Start({.path = "/no/program", .arguments = {}, .environment = {}}));
-        EXPECT_TRUE(WaitUntil([&] { return ends == 2; }));
+        EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 2; }));
 
         done.clear(); // after the failures, another program can be started
         ASSERT_TRUE(Start("hurries"));
         // Tasks are logged, which is slow on a busy disk. Wait as long as the number of tasks
         // increases.
         size_t before = 0;
-        while (before <= s_settings && WaitUntil([&] { return Count() != before; })) {
-            before = Count();
+        while (before <= s_settings && WaitUntil([&] { return CountCommands() != before; })) {
+            before = CountCommands();
         }
-        ASSERT_EQ(s_settings + 1, Count());
+        ASSERT_EQ(s_settings + 1, CountCommands());
         EXPECT_EQ(done.back(), std::to_string(s_settings + 1) + " ready");
         const auto start = std::chrono::steady_clock::now();
         link.Stop("<leave/>");
         EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
-        EXPECT_EQ(ends, 3);
+        EXPECT_EQ(endedProgramCount, 3);
     }
 }
 
-TEST_F(Link, HearsNoProcessOfAnotherUserAtItsPorts)
+TEST_F(Link, RefusesProcessesOfOtherUsers)
 {
     if (geteuid() != 0) {
         GTEST_SKIP() << "only root can be somebody else";
@@ -178,26 +185,26 @@ TEST_F(Link, HearsNoProcessOfAnotherUserAtItsPorts)
     ASSERT_EQ(g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_GUI_SOCKETS, "1"),
               OS_STS_SUCCESS);
     ASSERT_TRUE(Start("strays"));
-    EXPECT_TRUE(WaitUntil([&] { return ends == 1; }));
-    EXPECT_EQ(Count(), 0u);
+    EXPECT_TRUE(WaitUntil([&] { return endedProgramCount == 1; }));
+    EXPECT_EQ(CountCommands(), 0u);
 }
 
-TEST_F(Link, IsStoppedWhateverItWaitsFor)
+TEST_F(Link, CanAlwaysBeStopped)
 {
     const auto start = std::chrono::steady_clock::now();
     ASSERT_TRUE(link.Start({.path = "*", .arguments = {}, .environment = {}}));
     link.Stop("<leave/>");
-    EXPECT_EQ(ends, 1) << "nobody came";
+    EXPECT_EQ(endedProgramCount, 1) << "nobody came";
 
     ASSERT_TRUE(Start("freezes"));
-    ASSERT_TRUE(WaitUntil([&] { return Count() == 1; }));
+    ASSERT_TRUE(WaitUntil([&] { return CountCommands() == 1; }));
     const pid_t program = std::stoi(last);
     EXPECT_EQ(getpgid(program), program) << "Ctrl-C in the front end is for that alone";
     for (int i = 0; i < 1'000; ++i) {
-        link.Tell("<more>" + std::string(1'000, 'x') + "</more>");
+        link.QueueMessage("<more>" + std::string(1'000, 'x') + "</more>");
     }
     link.Stop("<leave/>");
-    EXPECT_EQ(ends, 2);
+    EXPECT_EQ(endedProgramCount, 2);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
     EXPECT_TRUE(WaitUntil([&] { return !OsProcessIsAlive(std::stoul(last)); }))
         << "nobody could tell it that it isn't needed any more";

@@ -26,51 +26,52 @@ protected:
 
 } // namespace
 
-TEST_F(UiSettings, AreToldOfTheCurrentCameraAndTheMachine)
+TEST_F(UiSettings, ReportsContainTheCurrentCameraAndTheMachine)
 {
-    EXPECT_THAT(reports.Values(), HasSubstr("<reportvalues>\n\t</reportvalues>"));
-    EXPECT_THAT(reports.All(), Not(HasSubstr("<reportallcamerawindowvalues>")));
+    EXPECT_THAT(reports.ReportValues(), HasSubstr("<reportvalues>\n\t</reportvalues>"));
+    EXPECT_THAT(reports.CreateFullReport(), Not(HasSubstr("<reportallcamerawindowvalues>")));
 
-    reports.Register({"papersource", "contrast", "nonsense", "imageheight", "windowtag"});
-    const std::string all = reports.All();
-    EXPECT_THAT(XmlValues(reports.Undefined(), "id"), ElementsAre("nonsense"));
-    EXPECT_THAT(XmlValues(reports.Values(), "id"),
+    reports.RegisterSettings({"papersource", "contrast", "nonsense", "imageheight", "windowtag"});
+    const std::string all = reports.CreateFullReport();
+    EXPECT_THAT(GetXmlValues(reports.ReportUnknownKeywords(), "id"), ElementsAre("nonsense"));
+    EXPECT_THAT(GetXmlValues(reports.ReportValues(), "id"),
                 ElementsAre("contrast", "imageheight", "papersource", "windowtag"));
     EXPECT_THAT(all, HasSubstr("<text><![CDATA["));
     EXPECT_THAT(all, HasSubstr("<id>imageheight</id>\n\t\t<rangemin>"));
-    EXPECT_THAT(all, HasSubstr("<rangemax>" + std::to_string(Number(DB_ID_PHYSICALHEIGHTADJUST)) +
-                               "</rangemax>"))
+    EXPECT_THAT(all,
+                HasSubstr("<rangemax>" + std::to_string(GetNumber(DB_ID_PHYSICALHEIGHTADJUST)) +
+                          "</rangemax>"))
         << "the sheet";
     EXPECT_THAT(all, HasSubstr("<windowid>")) << "since the window shows it";
-    EXPECT_THAT(XmlValues(reports.AllCameras(DB_ID_BACKGROUND), "cameratype"),
+    EXPECT_THAT(GetXmlValues(reports.ReportValuesForAllCameras(DB_ID_BACKGROUND), "cameratype"),
                 ElementsAre("front", "rear", "front", "rear"));
 
-    const std::string some = reports.AllOf({"XRESOLUTION", "nothing"});
+    const std::string some = reports.CreateFullReportForSettings({"XRESOLUTION", "nothing"});
     EXPECT_THAT(some, HasSubstr("<id>imageresolutionx</id>"));
     EXPECT_THAT(some, Not(HasSubstr("<id>contrast</id>")));
-    EXPECT_THAT(XmlValues(reports.Undefined(), "id"), ElementsAre("nothing"));
-    reports.Register({"contrast"});
-    EXPECT_THAT(reports.Undefined(), IsEmpty());
+    EXPECT_THAT(GetXmlValues(reports.ReportUnknownKeywords(), "id"), ElementsAre("nothing"));
+    reports.RegisterSettings({"contrast"});
+    EXPECT_THAT(reports.ReportUnknownKeywords(), IsEmpty());
 }
 
-TEST_F(UiSettings, TellWhatHasChanged)
+TEST_F(UiSettings, OnlyChangedValuesAreReported)
 {
-    reports.Register({"papersource", "contrast"});
-    const EDBBIN current = DbBinOf(db.GetWindowBin());
-    Set(DB_ID_CONTRAST, 7, DbOppositeImage(current));
-    EXPECT_THAT(reports.ValueChanges(), IsEmpty()) << "of a camera that nobody looks at";
+    reports.RegisterSettings({"papersource", "contrast"});
+    const EDBBIN current = DbGetBin(db.GetWindowBin());
+    Set(DB_ID_CONTRAST, 7, DbOtherImageOtherSide(current));
+    EXPECT_THAT(reports.ReportValueChanges(), IsEmpty()) << "of a camera that nobody looks at";
     Set(DB_ID_CONTRAST, 7, current);
     Set(DB_ID_PAPERSOURCE, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100);
     Set(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, current);
-    const std::string changes = reports.ValueChanges();
-    EXPECT_THAT(XmlValues(changes, "id"), ElementsAre("papersource", "contrast"));
-    EXPECT_THAT(XmlValues(changes, "reportvalues").size(), 2u) << "each has an element";
+    const std::string changes = reports.ReportValueChanges();
+    EXPECT_THAT(GetXmlValues(changes, "id"), ElementsAre("papersource", "contrast"));
+    EXPECT_THAT(GetXmlValues(changes, "reportvalues").size(), 2u) << "each has an element";
     db.NotifyResetAll();
-    EXPECT_THAT(reports.Changes(), IsEmpty());
+    EXPECT_THAT(reports.ReportAllChanges(), IsEmpty());
 }
 
 // The report about all settings can be of any length.
-TEST_F(UiSettings, AreNeverCut)
+TEST_F(UiSettings, ReportsAreNeverTruncated)
 {
     std::vector<std::string> words;
     for (int id = 1; id < DB_ID_LAST; ++id) {
@@ -81,12 +82,12 @@ TEST_F(UiSettings, AreNeverCut)
     for (int i = 0; i < 20'000; ++i) {
         words.push_back("nonsense" + std::to_string(i));
     }
-    reports.Register(words);
-    EXPECT_GE(XmlValues(reports.Undefined(), "id").size(), 20'000u);
-    EXPECT_THAT(reports.All(), testing::EndsWith("</reportwindowlist>\n"));
+    reports.RegisterSettings(words);
+    EXPECT_GE(GetXmlValues(reports.ReportUnknownKeywords(), "id").size(), 20'000u);
+    EXPECT_THAT(reports.CreateFullReport(), testing::EndsWith("</reportwindowlist>\n"));
 }
 
-TEST_F(UiSettings, AskForANewPreviewWhereItWouldDiffer)
+TEST_F(UiSettings, RequestANewPreviewIfItWouldDiffer)
 {
     struct Case {
         EDBID id;
@@ -96,8 +97,9 @@ TEST_F(UiSettings, AskForANewPreviewWhereItWouldDiffer)
         bool isScan;
         bool isQuestion;
     };
-    Put(DB_ID_PREVIEWMODE, DB_ID_PREVIEWMODE_ENUM_TRUE);
-    Put(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT, DbBinOf(db.GetWindowBin()));
+    SetNumberDirectly(DB_ID_PREVIEWMODE, DB_ID_PREVIEWMODE_ENUM_TRUE);
+    SetNumberDirectly(DB_ID_CROPPINGMODE, DB_ID_CROPPINGMODE_ENUM_TRANSPORT,
+                      DbGetBin(db.GetWindowBin()));
     stamps.RememberText();
     for (const Case& one : std::initializer_list<Case>{
              {DB_ID_DOCUMENTTYPE, 1, true, false, true, true},
@@ -118,33 +120,34 @@ TEST_F(UiSettings, AskForANewPreviewWhereItWouldDiffer)
              {DB_ID_WINDOWBIN, DB_ID_WINDOWBIN_ENUM_REARCOLOR_00, true, false, true, false},
              {DB_ID_PAPERDESTINATION, 1, false, true, false, false},
          }) {
-        Put(DB_ID_PREVIEWUPDATE,
-            one.isFollowed ? DB_ID_PREVIEWUPDATE_ENUM_TRUE : DB_ID_PREVIEWUPDATE_ENUM_FALSE);
-        Put(DB_ID_PREVIEWQUALITY,
-            one.isHigh ? DB_ID_PREVIEWQUALITY_ENUM_HIGH : DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
-        CDrvUiPreview::Wanted wanted;
-        const DbSetting setting = DbAt(one.id);
-        DrvUiWantPreview(db, stamps, setting, one.value, &wanted);
-        EXPECT_EQ(wanted.isScan, one.isScan) << setting->GetName() << " " << one.value;
-        EXPECT_EQ(wanted.isQuestion, one.isQuestion) << setting->GetName() << " " << one.value;
+        SetNumberDirectly(DB_ID_PREVIEWUPDATE, one.isFollowed ? DB_ID_PREVIEWUPDATE_ENUM_TRUE
+                                                              : DB_ID_PREVIEWUPDATE_ENUM_FALSE);
+        SetNumberDirectly(DB_ID_PREVIEWQUALITY, one.isHigh ? DB_ID_PREVIEWQUALITY_ENUM_HIGH
+                                                           : DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
+        CDrvUiPreview::PendingUpdate wanted;
+        const DbSetting setting = DbGetSetting(one.id);
+        DrvUiAddPreviewUpdateIfNeeded(db, stamps, setting, one.value, &wanted);
+        EXPECT_EQ(wanted.needsScan, one.isScan) << setting->GetName() << " " << one.value;
+        EXPECT_EQ(wanted.asksUser, one.isQuestion) << setting->GetName() << " " << one.value;
     }
     db.SetScanSource(DB_SCANSOURCE_FLATBED);
-    CDrvUiPreview::Wanted wanted;
-    Put(DB_ID_PREVIEWQUALITY, DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
-    DrvUiWantPreview(db, stamps, DbAt(DB_ID_WINDOWBIN), DB_ID_WINDOWBIN_ENUM_REARCOLOR_00, &wanted);
-    EXPECT_TRUE(wanted.isQuestion) << "somebody has to turn the sheet over";
+    CDrvUiPreview::PendingUpdate wanted;
+    SetNumberDirectly(DB_ID_PREVIEWQUALITY, DB_ID_PREVIEWQUALITY_ENUM_NORMAL);
+    DrvUiAddPreviewUpdateIfNeeded(db, stamps, DbGetSetting(DB_ID_WINDOWBIN),
+                                  DB_ID_WINDOWBIN_ENUM_REARCOLOR_00, &wanted);
+    EXPECT_TRUE(wanted.asksUser) << "somebody has to turn the sheet over";
 }
 
-TEST_F(UiSettings, OfStampsComeBack)
+TEST_F(UiSettings, RestoresStampSettings)
 {
     Set(DB_ID_STAMPTEXT, DB_ID_STAMPTEXT_ENUM_ON);
     stamps.RestoreText(); // does nothing, because no text was stored
-    const auto text = [](EDBID a_id) { return DbAt(a_id).Text(); };
-    ASSERT_EQ(DbAt(DB_ID_STAMPTEXTMESSAGE1).Set("first"), DB_STS_SUCCESS);
+    const auto text = [](EDBID a_id) { return DbGetSetting(a_id).GetString(); };
+    ASSERT_EQ(DbGetSetting(DB_ID_STAMPTEXTMESSAGE1).Set("first"), DB_STS_SUCCESS);
     stamps.RememberText();
     EXPECT_FALSE(stamps.CheckIfValuesChanged());
-    ASSERT_EQ(DbAt(DB_ID_STAMPTEXTMESSAGE1).Set("second"), DB_STS_SUCCESS);
-    ASSERT_EQ(DbAt(DB_ID_STAMPTEXTMESSAGE3).Set("abc"), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_STAMPTEXTMESSAGE1).Set("second"), DB_STS_SUCCESS);
+    ASSERT_EQ(DbGetSetting(DB_ID_STAMPTEXTMESSAGE3).Set("abc"), DB_STS_SUCCESS);
     Set(DB_ID_STAMPTEXTINDEXDIGITS, 5);
     EXPECT_TRUE(stamps.CheckIfValuesChanged());
     stamps.RestoreText();

@@ -18,7 +18,7 @@ int CompareKey(const void* a_element, const void* a_key, unsigned)
     return static_cast<const Record*>(a_element)->key - static_cast<const Record*>(a_key)->key;
 }
 
-std::vector<int> Serials(COsLnk& a_list)
+std::vector<int> GetSerials(COsLnk& a_list)
 {
     std::vector<int> serials;
     for (void* record = a_list.GetFirstAndLock(__func__, __FILE__, __LINE__); record != nullptr;
@@ -39,7 +39,7 @@ TEST(Lnk, ComparesAsUnsignedBytes)
 
 // Makes random changes to a list with small pools of four records, and compares the list with a
 // vector after each change.
-TEST(Lnk, KeepsItsOrderThroughAnyChange)
+TEST(Lnk, StaysSortedAfterRandomChanges)
 {
     COsLnk list(sizeof(Record), 4, CompareKey);
     std::vector<Record> model;
@@ -89,16 +89,16 @@ TEST(Lnk, KeepsItsOrderThroughAnyChange)
         for (const Record& each : model) {
             expected.push_back(each.serial);
         }
-        ASSERT_EQ(expected, Serials(list));
+        ASSERT_EQ(expected, GetSerials(list));
     }
     list.Remove(nullptr, true, true);
     EXPECT_TRUE(list.IsEmpty());
     const Record last = {1, 1};
     EXPECT_TRUE(list.Add(&last));
-    EXPECT_EQ(std::vector<int>{1}, Serials(list));
+    EXPECT_EQ(std::vector<int>{1}, GetSerials(list));
 }
 
-TEST(Lnk, AddsAtTheEndWhenTheRecordBeforeHasGone)
+TEST(Lnk, AddsAtTheEndIfThePreviousRecordWasRemoved)
 {
     COsLnk list(sizeof(Record), 4);
     const Record records[] = {{1, 1}, {2, 2}, {3, 3}};
@@ -108,10 +108,10 @@ TEST(Lnk, AddsAtTheEndWhenTheRecordBeforeHasGone)
     list.Remove(gone, false, true);
     list.GetFirstAndLock(__func__, __FILE__, __LINE__);
     list.Add(&records[2], gone);
-    EXPECT_EQ((std::vector<int>{2, 3}), Serials(list));
+    EXPECT_EQ((std::vector<int>{2, 3}), GetSerials(list));
 }
 
-TEST(Lnk, HoldsItsLockOnlyWhereTheCallerMustRelease)
+TEST(Lnk, KeepsItsLockOnlyWhenDocumented)
 {
     COsLnk list(sizeof(int), 4);
     const int one = 1;
@@ -135,7 +135,7 @@ TEST(Lnk, HoldsItsLockOnlyWhereTheCallerMustRelease)
     EXPECT_TRUE(unusable.IsEmpty());
 }
 
-TEST(Lnk, ServesManyThreads)
+TEST(Lnk, CanBeUsedByManyThreads)
 {
     COsLnk list(sizeof(Record), 8, CompareKey);
     std::vector<std::thread> threads;
@@ -153,7 +153,7 @@ TEST(Lnk, ServesManyThreads)
     for (std::thread& thread : threads) {
         thread.join();
     }
-    EXPECT_EQ(4u * 1250, Serials(list).size());
+    EXPECT_EQ(4u * 1250, GetSerials(list).size());
 }
 
 } // namespace

@@ -41,13 +41,13 @@ protected:
     {
         g_poslog->Message(a_file, 1, a_flag, "%s", a_text);
     }
-    std::string Log() const { return InstalledTree::Read(m_path); }
+    std::string Log() const { return TemporaryRoot::Read(m_path); }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_path = m_tree.Path("tav.log");
 };
 
-TEST_F(LogTest, ALineShowsWhereItComesFromAndLeavesErrno)
+TEST_F(LogTest, LinesContainTheirSourceAndErrnoIsPreserved)
 {
     Start();
     errno = ENOENT;
@@ -57,9 +57,9 @@ TEST_F(LogTest, ALineShowsWhereItComesFromAndLeavesErrno)
                                      "failed...<x>\r\n$"));
 }
 
-TEST_F(LogTest, AFileBeginsWithInformationAndWithoutTheOldLines)
+TEST_F(LogTest, ANewLogBeginsWithSystemInformation)
 {
-    InstalledTree::Write(m_path, "old\n");
+    TemporaryRoot::Write(m_path, "old\n");
     Start();
     Write("first");
     EXPECT_THAT(
@@ -74,13 +74,13 @@ TEST_F(LogTest, AFileBeginsWithInformationAndWithoutTheOldLines)
     Write("same file");
     EXPECT_THAT(Log(), HasSubstr("\r\n00005 "));
     m_path = m_tree.Path("other.log");
-    InstalledTree::Write(m_path, "old\n");
+    TemporaryRoot::Write(m_path, "old\n");
     g_poslog->Setup(m_path.c_str(), 2, nullptr, nullptr);
     Write("preserved");
     EXPECT_THAT(Log(), testing::StartsWith("old\n00000 "));
 }
 
-TEST_F(LogTest, LevelAndFilterDecideWhatIsKept)
+TEST_F(LogTest, LevelAndFilterSelectTheMessages)
 {
     const struct {
         unsigned level;
@@ -121,7 +121,7 @@ TEST_F(LogTest, LevelAndFilterDecideWhatIsKept)
     }
 }
 
-TEST_F(LogTest, TextsOfAnyLengthKeepTheirLine)
+TEST_F(LogTest, WritesLongTextsToOneLine)
 {
     Start();
     Write("first");
@@ -134,7 +134,7 @@ TEST_F(LogTest, TextsOfAnyLengthKeepTheirLine)
     EXPECT_TRUE(Log().ends_with(" VP\r\n"));
 }
 
-TEST_F(LogTest, ComparableLogsShowNoCounters)
+TEST_F(LogTest, CanOmitCountersForComparison)
 {
     Start(0x20);
     errno = 5;
@@ -142,7 +142,7 @@ TEST_F(LogTest, ComparableLogsShowNoCounters)
     EXPECT_THAT(Log(), ContainsRegex("\r\n00000 000000000 test  *1     0 T.* line"));
 }
 
-TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
+TEST_F(LogTest, WritesNothingUntilItsFolderExists)
 {
     m_path = m_tree.Path("logs/deep/tav.log");
     Start();
@@ -159,18 +159,18 @@ TEST_F(LogTest, NothingIsWrittenBeforeItsFolderIsThere)
     EXPECT_THAT(Log(), EndsWith("again\r\n"));
 }
 
-TEST_F(LogTest, OnlyLinesWithoutMemoryAreLost)
+TEST_F(LogTest, ALackOfMemoryLosesOnlySingleLines)
 {
     Start();
     {
-        const ScarceMemory scarce(0);
+        const FailingAllocations scarce(0);
         Write("lost");
     }
     Write("kept");
     EXPECT_THAT(Log(), EndsWith(" kept\r\n"));
 }
 
-TEST_F(LogTest, AFileThatCannotBeOpenedIsReplaced)
+TEST_F(LogTest, UsesAFallbackFileIfTheLogCannotBeOpened)
 {
     const char* fallback = "/tmp/tav.log";
     // All processes on this computer use the same fallback file, so tests that run at the same time
@@ -179,20 +179,20 @@ TEST_F(LogTest, AFileThatCannotBeOpenedIsReplaced)
     ASSERT_EQ(0, flock(turn.Get(), LOCK_EX));
     unlink(fallback);
     ASSERT_EQ(0, symlink(m_tree.Path("victim").c_str(), fallback));
-    m_path = m_tree.Root();
+    m_path = m_tree.RootPath();
     Start();
     Write("line");
     EXPECT_FALSE(std::filesystem::exists(m_tree.Path("victim")));
     unlink(fallback);
     Start();
     Write("line");
-    EXPECT_THAT(InstalledTree::Read(fallback), EndsWith(" line\r\n"));
+    EXPECT_THAT(TemporaryRoot::Read(fallback), EndsWith(" line\r\n"));
     unlink(fallback);
 }
 
-TEST_F(LogTest, APathMayBeginWithAVariable)
+TEST_F(LogTest, ThePathCanBeginWithAnEnvironmentVariable)
 {
-    setenv("LOGHOME", (m_tree.Root() + "/j.doe").c_str(), 1);
+    setenv("LOGHOME", (m_tree.RootPath() + "/j.doe").c_str(), 1);
     char name[512];
     const auto pathOf = [&](const char* a_text) {
         COsLog log("test", a_text, 0, nullptr);
@@ -211,7 +211,7 @@ TEST_F(LogTest, APathMayBeginWithAVariable)
     EXPECT_EQ(OS_STS_BADARGUMENT, g_poslog->GetLogFile(name, std::strlen(name) + 1));
 }
 
-TEST_F(LogTest, EachStartMayHaveAFileInTheDebugFolder)
+TEST_F(LogTest, EachStartCanCreateAFileInTheDebugFolder)
 {
     const std::string folder = m_tree.Path("debug/logs");
     setenv("TAV_DEBUGDIR", folder.c_str(), 1);
@@ -221,11 +221,11 @@ TEST_F(LogTest, EachStartMayHaveAFileInTheDebugFolder)
     char name[512];
     ASSERT_EQ(OS_STS_SUCCESS, g_poslog->GetLogFile(name, sizeof(name)));
     EXPECT_THAT(name, ContainsRegex("/debug/logs/20[0-9]{15}[.]log$"));
-    EXPECT_THAT(InstalledTree::Read(name), EndsWith(" line\r\n"));
+    EXPECT_THAT(TemporaryRoot::Read(name), EndsWith(" line\r\n"));
     EXPECT_FALSE(std::filesystem::exists(m_path));
 }
 
-TEST_F(LogTest, ThreadsWriteWholeLinesEachWithItsNumber)
+TEST_F(LogTest, ThreadsWriteCompleteLinesWithUniqueNumbers)
 {
     constexpr int threads = 8;
     constexpr int lines = 500;
@@ -253,7 +253,7 @@ TEST_F(LogTest, ThreadsWriteWholeLinesEachWithItsNumber)
     EXPECT_EQ(size_t{threads * lines}, numbers.size());
 }
 
-TEST_F(LogTest, SixtyFourThreadsHaveRoom)
+TEST_F(LogTest, SupportsSixtyFourThreads)
 {
     Start();
     std::mutex mutex;
@@ -296,7 +296,7 @@ TEST_F(LogTest, ACancelledThreadLeavesTheLogUsable)
         const std::string text(10'000, 'x');
         for (;;) {
             Write(text.c_str());
-            OsCancelPoint();
+            OsExitIfCancelled();
         }
     };
     COsThread thread;

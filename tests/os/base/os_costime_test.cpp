@@ -13,7 +13,7 @@ namespace {
 
 const OsTimeRecord s_moment = {2024, 1, 2, 2, 3, 4, 5, 6}; // Tuesday, 2024-01-02 03:04:05.006
 
-TEST(Time, BecomesDigits)
+TEST(Time, IsFormattedAsDigits)
 {
     char text[32];
     EXPECT_EQ(OS_STS_FAILED, COsTime::GetStringTime(&s_moment, text, 18));
@@ -25,7 +25,7 @@ TEST(Time, BecomesDigits)
     EXPECT_EQ(17u, std::strlen(OsTimeDigits(OsSystemTime()).text));
 }
 
-TEST(Time, ConvertsBothWays)
+TEST(Time, IsConvertedToSecondsAndBack)
 {
     int64_t seconds = 0;
     ASSERT_EQ(OS_STS_SUCCESS, COsTime::ConvertSystemToTimet(&s_moment, &seconds));
@@ -46,7 +46,7 @@ TEST(Time, ConvertsBothWays)
     EXPECT_EQ(2, back.hour);
 }
 
-TEST(Time, KnowsTheDistanceOfTwoRecords)
+TEST(Time, CalculatesTheDifferenceOfTwoRecords)
 {
     const OsTimeRecord late = {2024, 1, 2, 2, 10, 0, 0, 500};
     const OsTimeRecord early = {2024, 1, 2, 2, 9, 59, 59, 0};
@@ -57,7 +57,7 @@ TEST(Time, KnowsTheDistanceOfTwoRecords)
     EXPECT_EQ(-1, COsTime::GetDifference(nullptr, &early));
 }
 
-TEST(Time, ReadsItsText)
+TEST(Time, IsParsedFromText)
 {
     OsTimeRecord record{};
     EXPECT_EQ(OS_STS_SUCCESS,
@@ -96,7 +96,7 @@ TEST(Time, AppliesTheOffsetOfATimeServer)
     EXPECT_EQ(OS_STS_BADARGUMENT, COsTime::ParseNetworkTime(empty.data(), &record));
 }
 
-TEST(Time, GivesTheEndOfAWait)
+TEST(Time, CalculatesTheEndOfAWait)
 {
     const timespec base = {.tv_sec = 1, .tv_nsec = 600'000'000};
     timespec end{};
@@ -113,39 +113,40 @@ TEST(Time, GivesTheEndOfAWait)
     EXPECT_GE(OsTimeGetPerformanceDiff(start), 0.019);
 }
 
-// Counts down the calls of a timer. When `left` reaches 0, Call returns an error status, which ends
-// the timer.
+// Counts down the calls of a timer. When `remainingCalls` reaches 0, Call returns an error status,
+// which ends the timer.
 struct Countdown {
-    std::atomic<int> left;
-    static EOSSTS Call(void* a_self)
+    std::atomic<int> remainingCalls;
+    static EOSSTS OnTimer(void* a_self)
     {
-        return --static_cast<Countdown*>(a_self)->left == 0 ? OS_STS_FAILED : OS_STS_SUCCESS;
+        return --static_cast<Countdown*>(a_self)->remainingCalls == 0 ? OS_STS_FAILED
+                                                                      : OS_STS_SUCCESS;
     }
 };
 
-TEST(Timer, CallsBackUntilItIsToldToEnd)
+TEST(Timer, CallsItsCallbackUntilItIsStopped)
 {
     COsTime timer;
     const auto hasEnded = [&timer] { return timer.TimerStatus() == 1; };
     EXPECT_EQ(1, timer.TimerStatus());
-    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(0, &Countdown::Call, nullptr));
+    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(0, &Countdown::OnTimer, nullptr));
     EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, nullptr, nullptr));
 
     for (int round = 0; round < 2; ++round) { // a timer that ended can start again
         Countdown three{3};
-        ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(2, &Countdown::Call, &three));
+        ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(2, &Countdown::OnTimer, &three));
         EXPECT_TRUE(WaitUntil(hasEnded));
-        EXPECT_EQ(0, three.left);
+        EXPECT_EQ(0, three.remainingCalls);
     }
 
     Countdown never{1};
-    ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(600'000, &Countdown::Call, &never));
+    ASSERT_EQ(OS_STS_SUCCESS, timer.TimerStart(600'000, &Countdown::OnTimer, &never));
     EXPECT_EQ(2, timer.TimerStatus());
     EXPECT_EQ(&never, timer.TimerGetArg());
-    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, &Countdown::Call, &never));
+    EXPECT_EQ(OS_STS_FAILED, timer.TimerStart(1, &Countdown::OnTimer, &never));
     EXPECT_EQ(OS_STS_SUCCESS, timer.TimerStop());
     EXPECT_TRUE(WaitUntil(hasEnded));
-    EXPECT_EQ(1, never.left);
+    EXPECT_EQ(1, never.remainingCalls);
     EXPECT_EQ(nullptr, timer.TimerGetArg());
 }
 

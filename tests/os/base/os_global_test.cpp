@@ -22,9 +22,9 @@
 
 namespace {
 
-TEST(Services, StopWhileOtherThreadsWork)
+TEST(Services, CanStopWhileOtherThreadsUseThem)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     std::atomic<bool> isOver = false;
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i) {
@@ -33,7 +33,7 @@ TEST(Services, StopWhileOtherThreadsWork)
                 OS_LOG_ERROR("still here");
                 OsBuffer<char> buffer;
                 EXPECT_TRUE(buffer.Alloc(100, OS_SOURCE, __LINE__));
-                EXPECT_LT(OsCfgText(OS_CFGTAG_TAV_LOG).size(), 1000U);
+                EXPECT_LT(OsGetCfgText(OS_CFGTAG_TAV_LOG).size(), 1000U);
                 EXPECT_LE(0, COsCfg::GetLong(OS_CFGTAG_VERSION_MAJOR_NUM, 0));
             }
         });
@@ -45,16 +45,16 @@ TEST(Services, StopWhileOtherThreadsWork)
     isOver = true;
 }
 
-TEST(Services, ABufferMayOutliveThem)
+TEST(Services, ABufferCanBeFreedAfterARestart)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     OsBuffer<char> buffer;
     OsServicesStart(nullptr);
     ASSERT_TRUE(buffer.Alloc(100, OS_SOURCE, __LINE__));
     OsServicesStop();
     OsServicesStart(nullptr);
     buffer.Free();
-    const std::string log = InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG));
+    const std::string log = TemporaryRoot::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG));
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("Can't find managed item")));
     OsServicesStop();
 }
@@ -62,19 +62,19 @@ TEST(Services, ABufferMayOutliveThem)
 // Repeats a_work while memory is short. At first, all allocations fail. In each round, more of them
 // succeed. a_work must never throw an exception.
 template <class Work>
-void ExpectAnAnswerWithoutMemory(Work a_work)
+void ExpectNoExceptionWithoutMemory(Work a_work)
 {
     constexpr int most = 100'000;
     int good = 0;
     do {
-        const ScarceMemory scarce(good);
+        const FailingAllocations scarce(good);
         ASSERT_NO_THROW(a_work()) << good;
-    } while (ScarceMemory::HasFailed() && (good += 1 + good / 100) < most);
+    } while (FailingAllocations::HasFailed() && (good += 1 + good / 100) < most);
     EXPECT_GT(good, 5);
     EXPECT_LT(good, most);
 }
 
-TEST(Services, NeverThrowAtACallerWithoutMemory)
+TEST(Services, ThrowNoExceptionsWithoutMemory)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer allocates";
@@ -97,17 +97,17 @@ TEST(Services, NeverThrowAtACallerWithoutMemory)
         std::ignore = file.Close();
         OS_LOG_ERROR("%s", text.c_str());
     };
-    ExpectAnAnswerWithoutMemory(work);
+    ExpectNoExceptionWithoutMemory(work);
 }
 
 // If memory is short, the functions for files must not throw exceptions, either.
-TEST(Services, AnswerForFilesWithoutMemory)
+TEST(Services, FileFunctionsThrowNoExceptionsWithoutMemory)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer allocates";
 #endif
     const RunningServices services;
-    const InstalledTree& tree = services.Tree();
+    const TemporaryRoot& tree = services.Tree();
     const std::string folder = tree.Path("a folder with a name that no small text holds/below");
     const std::string file = folder + "/file.txt";
     const std::string ini = folder + "/file.ini";
@@ -125,7 +125,7 @@ TEST(Services, AnswerForFilesWithoutMemory)
         std::ignore = COsFile::Unpackage(unpacked.c_str(), package.c_str(), false, nullptr, false);
         std::ignore = COsFile::Delete(folder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
     };
-    ExpectAnAnswerWithoutMemory(work);
+    ExpectNoExceptionWithoutMemory(work);
 }
 
 } // namespace

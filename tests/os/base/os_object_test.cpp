@@ -9,7 +9,7 @@ namespace {
 
 class CFooImpl {
 public:
-    static constexpr const char* ms_missing = "m_pfooimpl is null...";
+    static constexpr const char* ms_noImplMessage = "m_pfooimpl is null...";
     EOSSTS Open(const char* a_name)
     {
         return a_name == nullptr ? OS_STS_BADARGUMENT : OS_STS_SUCCESS;
@@ -18,25 +18,25 @@ public:
     void Close() {}
 };
 
-TEST(Facade, ForwardsOrGivesThePlainAnswer)
+TEST(Facade, ForwardsOrReturnsADefault)
 {
-    static_assert(OsClassName<COsMem>() == "COsMem");
+    static_assert(OsGetClassName<COsMem>() == "COsMem");
     OsPtr<CFooImpl> impl = OS_NEW(CFooImpl);
-    EXPECT_EQ(OS_STS_SUCCESS, Forward(impl, &CFooImpl::Open, "name"));
-    EXPECT_EQ(OS_STS_BADARGUMENT, Forward(impl, &CFooImpl::Open, nullptr));
-    EXPECT_EQ(3, Forward(impl, &CFooImpl::Count));
-    Forward(impl, &CFooImpl::Close);
+    EXPECT_EQ(OS_STS_SUCCESS, OsCallImpl(impl, &CFooImpl::Open, "name"));
+    EXPECT_EQ(OS_STS_BADARGUMENT, OsCallImpl(impl, &CFooImpl::Open, nullptr));
+    EXPECT_EQ(3, OsCallImpl(impl, &CFooImpl::Count));
+    OsCallImpl(impl, &CFooImpl::Close);
 
     impl.reset();
-    EXPECT_EQ(OS_STS_FAILED, Forward(impl, &CFooImpl::Open, "name"));
-    EXPECT_EQ(0, Forward(impl, &CFooImpl::Count));
-    EXPECT_EQ(-1, ForwardOr(-1, impl, &CFooImpl::Count));
-    Forward(impl, &CFooImpl::Close);
+    EXPECT_EQ(OS_STS_FAILED, OsCallImpl(impl, &CFooImpl::Open, "name"));
+    EXPECT_EQ(0, OsCallImpl(impl, &CFooImpl::Count));
+    EXPECT_EQ(-1, OsCallImplOr(-1, impl, &CFooImpl::Count));
+    OsCallImpl(impl, &CFooImpl::Close);
 }
 
-TEST(SpinWord, TellsThatItIsHeld)
+TEST(SpinWord, ReportsWhetherItIsLocked)
 {
-    OsSpinWord word;
+    OsRawSpinLock word;
     EXPECT_EQ(OS_STS_SUCCESS, COsSync::SpinLockNoWait(word));
     EXPECT_EQ(OS_STS_BUSY, COsSync::SpinLockNoWait(word));
     EXPECT_TRUE(word.IsHeld());

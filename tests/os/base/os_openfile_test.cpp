@@ -28,10 +28,10 @@ class SharedFolder : public testing::Test {
 protected:
     // Creates a link in the shared folder that belongs to a_user. It points to a file of root,
     // whose path is m_secret.
-    std::string Link(uid_t a_user)
+    std::string CreateLinkOf(uid_t a_user)
     {
-        InstalledTree::Write(m_secret, "secret");
-        const std::string link = OsServiceFile("lists", "link");
+        TemporaryRoot::Write(m_secret, "secret");
+        const std::string link = OsServiceFilePath("lists", "link");
         fs::remove(link);
         fs::create_symlink(m_secret, link);
         EXPECT_EQ(0, lchown(link.c_str(), a_user, a_user));
@@ -50,66 +50,66 @@ protected:
     const uid_t m_other = getpwnam("daemon")->pw_uid;
 };
 
-TEST_F(SharedFolder, LinksOfOthersLeadNowhere)
+TEST_F(SharedFolder, DoesNotFollowLinksOfOtherUsers)
 {
-    EXPECT_EQ("", Read(Link(m_other)));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(Link(m_other).c_str(), "new", 3));
-    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
-    EXPECT_EQ("new", Read(OsServiceFile("lists", "link")));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Link(m_other).c_str(), "new"));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", Link(m_other).c_str()));
-    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+    EXPECT_EQ("", Read(CreateLinkOf(m_other)));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(CreateLinkOf(m_other).c_str(), "new", 3));
+    EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
+    EXPECT_EQ("new", Read(OsServiceFilePath("lists", "link")));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(CreateLinkOf(m_other).c_str(), "new"));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::Copy("/etc/hostname", CreateLinkOf(m_other).c_str()));
+    EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
 
     // The log file is opened with the same check.
     char log[512];
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
-    fs::rename(Link(m_other), log);
+    fs::rename(CreateLinkOf(m_other), log);
     OS_LOG_ERROR("hello");
     g_poslog->Flush();
-    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
-    EXPECT_NE(std::string::npos, InstalledTree::Read(log).find("hello"));
+    EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
+    EXPECT_NE(std::string::npos, TemporaryRoot::Read(log).find("hello"));
 
     // A link of this user to a link of another user isn't followed either.
-    const std::string theirs = Link(m_other);
-    const std::string ours = OsServiceFile("lists", "ours");
+    const std::string theirs = CreateLinkOf(m_other);
+    const std::string ours = OsServiceFilePath("lists", "ours");
     fs::create_symlink("link", ours);
     EXPECT_EQ("", Read(ours));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(ours.c_str(), "new"));
     EXPECT_EQ("new", Read(theirs)) << "a file now";
-    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+    EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
 
     // A link in place of the lock file for named events isn't followed either.
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     fs::remove(common + "/ossync.lock");
-    fs::rename(Link(m_other), common + "/ossync.lock");
+    fs::rename(CreateLinkOf(m_other), common + "/ossync.lock");
     EXPECT_EQ(OS_STS_SUCCESS, COsSync().EventCreate("event"));
-    EXPECT_EQ("secret", InstalledTree::Read(m_secret));
+    EXPECT_EQ("secret", TemporaryRoot::Read(m_secret));
 }
 
 // Users may have moved a folder to another disk and replaced it by a link. If the link belongs to
 // another user, the library doesn't follow the link, but it must not delete or replace it either.
-TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
+TEST_F(SharedFolder, DoesNotFollowFolderLinksOfOtherUsers)
 {
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
     const std::string moved = m_services.Tree().Path("moved");
-    const std::string file = OsServiceFile("lists", "file");
+    const std::string file = OsServiceFilePath("lists", "file");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "kept"));
     fs::rename(common, moved);
     fs::create_directory_symlink(moved, common);
     ASSERT_EQ(0, lchown(common.c_str(), m_other, m_other));
 
     EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::Create(common.c_str()));
-    EXPECT_EQ(file, OsServiceFile("lists", "file"));
+    EXPECT_EQ(file, OsServiceFilePath("lists", "file"));
     EXPECT_EQ("", Read(file));
     EXPECT_NE(OS_STS_SUCCESS, COsFile::WriteFile(file.c_str(), "new"));
     EXPECT_EQ(OS_STS_ACCESSDENIED, COsFile::ReplaceFile(file.c_str(), "new", 3));
     EXPECT_NE(OS_STS_SUCCESS, COsSync().EventCreate("event"));
-    EXPECT_EQ("kept", InstalledTree::Read(file));
+    EXPECT_EQ("kept", TemporaryRoot::Read(file));
     EXPECT_TRUE(fs::is_symlink(common));
     EXPECT_FALSE(fs::exists(moved + "/event_event"));
     char log[512];
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
-    EXPECT_NE(std::string::npos, InstalledTree::Read(log).find("isn't followed...<" + common));
+    EXPECT_NE(std::string::npos, TemporaryRoot::Read(log).find("isn't followed...<" + common));
 
     // If the parent folder belongs to the owner of the link, the link is followed: this user could
     // replace everything there anyway.
@@ -123,13 +123,13 @@ TEST_F(SharedFolder, LinksOfOthersToFoldersStayAndLeadNowhere)
 }
 
 // Another process may replace a folder by a link at any moment, even after the folder was checked.
-TEST_F(SharedFolder, LeadsNowhereWhileSomebodyExchangesWhatIsThere)
+TEST_F(SharedFolder, DoesNotFollowLinksThatReplaceAFolder)
 {
     if (IsEmulated()) {
         GTEST_SKIP() << "the emulator doesn't know openat2";
     }
-    const std::string folder = OsServiceFile("lists", "folder");
-    const std::string link = OsServiceFile("lists", "link");
+    const std::string folder = OsServiceFilePath("lists", "folder");
+    const std::string link = OsServiceFilePath("lists", "link");
     fs::create_directory(folder);
     fs::create_directory(m_secret);
     fs::create_directory_symlink(m_secret, link);
@@ -148,24 +148,24 @@ TEST_F(SharedFolder, LeadsNowhereWhileSomebodyExchangesWhatIsThere)
 SECOND_PROCESS(KilledMaker)
 {
     OsServicesStart(nullptr);
-    DieWhenSharing();
+    ExitBeforePermissionChange();
     return a_args[0] == "folder" ? COsFile::Create(a_args[1].c_str())
                                  : COsFile::WriteFile(a_args[1].c_str(), "");
 }
 
 // Other users may open a new file or folder at any moment. It must get its permissions before it
 // gets its name, even if the process that creates it is killed.
-TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
+TEST_F(SharedFolder, CreatesFilesWithTheirFinalPermissions)
 {
     umask(077);
     for (const char* const kind : {"folder", "file"}) {
-        const std::string path = OsServiceFile("lists", kind);
-        EXPECT_EQ(0, SecondProcess("KilledMaker", {kind, path}).Wait());
+        const std::string path = OsServiceFilePath("lists", kind);
+        EXPECT_EQ(0, SecondProcess("KilledMaker", {kind, path}).WaitForExit());
         EXPECT_FALSE(fs::exists(path)) << kind;
     }
-    const std::string list = OsServiceFile("lists", "list");
+    const std::string list = OsServiceFilePath("lists", "list");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
-    EXPECT_EQ(0777u, InstalledTree::Mode(list));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(list));
 
     // The permissions are also set if root has moved the folder to another disk.
     const std::string common = COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY);
@@ -174,16 +174,16 @@ TEST_F(SharedFolder, WhatIsMadeThereIsOpenToOthersOrNotThereYet)
     fs::rename(common, moved);
     fs::create_directory_symlink(moved, common);
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(list.c_str(), "new", 3));
-    EXPECT_EQ(0777u, InstalledTree::Mode(list));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(list));
 }
 
-TEST_F(SharedFolder, OnesOwnLinksAreFollowed)
+TEST_F(SharedFolder, FollowsLinksOfTheSameUser)
 {
-    EXPECT_EQ("secret", Read(Link(0)));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(Link(0).c_str(), "new", 3));
-    EXPECT_EQ("new", InstalledTree::Read(m_secret));
-    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Link(0).c_str(), "newer"));
-    EXPECT_EQ("newer", InstalledTree::Read(m_secret));
+    EXPECT_EQ("secret", Read(CreateLinkOf(0)));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(CreateLinkOf(0).c_str(), "new", 3));
+    EXPECT_EQ("new", TemporaryRoot::Read(m_secret));
+    EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(CreateLinkOf(0).c_str(), "newer"));
+    EXPECT_EQ("newer", TemporaryRoot::Read(m_secret));
 
     // In a folder that only this user can write, links of all users are followed.
     const std::string own = m_services.Tree().Path("link");

@@ -17,7 +17,7 @@
 namespace {
 
 // Returns an address with a free port, because several tests may run at the same time.
-std::string FreeAddress()
+std::string FindFreeAddress()
 {
     COsSocket socket;
     char port[16];
@@ -28,7 +28,7 @@ std::string FreeAddress()
 
 SECOND_PROCESS(SecondCollector)
 {
-    const MeetingPlace place(a_args[1]);
+    const SharedObjectFolder place(a_args[1]);
     COsLogCollector collector(a_args[0].c_str());
     const EOSSTS status = collector.Start();
     std::printf("%d %s\n", status, collector.Show(false));
@@ -54,7 +54,7 @@ SECOND_PROCESS(ProgramOfAnotherName)
 // Runs a collector in a process that has also forked a child. The child does nothing.
 SECOND_PROCESS(ForkingCollector)
 {
-    const MeetingPlace place(a_args[1]);
+    const SharedObjectFolder place(a_args[1]);
     COsLogCollector collector(a_args[0].c_str());
     std::printf("%d\n", collector.Start());
     if (fork() == 0) {
@@ -68,20 +68,20 @@ protected:
     LogCollector() { std::filesystem::create_directories(folder); }
 
     // Sends a_data for the log file a_path, and returns the content of the file afterwards.
-    std::string Collected(const std::string& a_path, const std::string& a_data)
+    std::string SendAndRead(const std::string& a_path, const std::string& a_data)
     {
         EXPECT_EQ(OS_STS_SUCCESS, collector.Send(a_path.c_str(), a_data.data(), a_data.size()));
-        return InstalledTree::Read(a_path);
+        return TemporaryRoot::Read(a_path);
     }
 
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string folder = tree.Path("logs/log.1");
-    const MeetingPlace place{folder};
-    const std::string address = FreeAddress();
+    const SharedObjectFolder place{folder};
+    const std::string address = FindFreeAddress();
     COsLogCollector collector{address.c_str()};
 };
 
-TEST_F(LogCollector, AppendsWhatOthersSend)
+TEST_F(LogCollector, AppendsReceivedData)
 {
     EXPECT_STREQ("notavailable", collector.Show(false));
     ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
@@ -89,10 +89,10 @@ TEST_F(LogCollector, AppendsWhatOthersSend)
     EXPECT_STREQ("success", collector.Show(false));
 
     const std::string other = tree.Path("logs/log.2/gui/gui.log");
-    EXPECT_EQ("one\r\n", Collected(other, "one\r\n"));
-    EXPECT_EQ("one\r\ntwo\r\n", Collected(other, std::string("two\r\n\0", 6)));
+    EXPECT_EQ("one\r\n", SendAndRead(other, "one\r\n"));
+    EXPECT_EQ("one\r\ntwo\r\n", SendAndRead(other, std::string("two\r\n\0", 6)));
     const std::string large(1'000'000, 'x');
-    EXPECT_EQ(large, Collected(folder + "/tav.log", large));
+    EXPECT_EQ(large, SendAndRead(folder + "/tav.log", large));
 
     // A collector with another log folder detects the running one, because both use the same
     // address.
@@ -106,7 +106,7 @@ TEST_F(LogCollector, AppendsWhatOthersSend)
     EXPECT_EQ("0 success", next.ReadLine());
 }
 
-TEST_F(LogCollector, TakesTheLogsOfEveryProgram)
+TEST_F(LogCollector, AcceptsTheLogsOfEveryProgram)
 {
     const std::string root = tree.Path("var/morva");
     EXPECT_EQ(OS_STS_SUCCESS,
@@ -116,41 +116,41 @@ TEST_F(LogCollector, TakesTheLogsOfEveryProgram)
     EXPECT_EQ("0", other.ReadLine());
     const std::string log = other.ReadLine();
     EXPECT_EQ(root + "/tav100/isis/log/setup/sent.log", log);
-    EXPECT_EQ("from another program", InstalledTree::Read(log));
+    EXPECT_EQ("from another program", TemporaryRoot::Read(log));
 }
 
-TEST_F(LogCollector, IdleConnectionsKeepNobodyOut)
+TEST_F(LogCollector, AcceptsClientsInSpiteOfIdleConnections)
 {
     ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
-    const std::string port = OsXmlElement(address, "port");
+    const std::string port = OsXmlReadElement(address, "port");
     COsSocket idle[70];
     for (COsSocket& socket : idle) {
         ASSERT_EQ(OS_STS_SUCCESS, socket.Connect("127.0.0.1", port.c_str()));
     }
-    EXPECT_EQ("heard", Collected(folder + "/tav.log", "heard"));
+    EXPECT_EQ("heard", SendAndRead(folder + "/tav.log", "heard"));
 }
 
-TEST_F(LogCollector, ForkedProcessDoesNotKeepThePlaceOfADeadOne)
+TEST_F(LogCollector, CanStartAfterAnotherOneWasKilledWithAForkedChild)
 {
     SecondProcess host("ForkingCollector", {address, folder});
     ASSERT_EQ("0", host.ReadLine());
     const pid_t child = std::stoi(host.ReadLine());
     EXPECT_EQ(OS_STS_BUSY, collector.Start());
     host.Kill();
-    host.Wait();
+    host.WaitForExit();
     EXPECT_EQ(OS_STS_SUCCESS, collector.Start());
     kill(child, SIGKILL);
 }
 
 // Any program on the computer can send a path to the collector, which may run as root. The
 // collector must therefore write only to log files.
-TEST_F(LogCollector, RefusesFilesThatAreNoLogs)
+TEST_F(LogCollector, WritesOnlyToLogFiles)
 {
     const std::string outside = tree.Path("outside.log");
-    InstalledTree::Write(outside, "mine");
+    TemporaryRoot::Write(outside, "mine");
     std::filesystem::create_symlink(outside, folder + "/link.log");
     std::filesystem::create_hard_link(outside, folder + "/second.log");
-    std::filesystem::create_directory_symlink(tree.Root(), folder + "/out");
+    std::filesystem::create_directory_symlink(tree.RootPath(), folder + "/out");
     mkfifo((folder + "/pipe.log").c_str(), 0666);
     ASSERT_EQ(OS_STS_SUCCESS, collector.Start());
     for (const std::string& path :
@@ -166,13 +166,13 @@ TEST_F(LogCollector, RefusesFilesThatAreNoLogs)
     for (const std::string& path : {folder + "/const.ini" + '\0' + ".log", deep + "/x.log"}) {
         COsSocket socket;
         ASSERT_EQ(OS_STS_SUCCESS,
-                  socket.Connect("127.0.0.1", OsXmlElement(address, "port").c_str()));
+                  socket.Connect("127.0.0.1", OsXmlReadElement(address, "port").c_str()));
         EXPECT_EQ(OS_STS_SUCCESS,
                   WriteText(socket, "<log><logfile><![CDATA[" + path + "]]></logfile></log>bad"));
         socket.Close(true);
     }
-    EXPECT_EQ("good", Collected(folder + "/good.log", "good")) << "the service goes on";
-    EXPECT_EQ("mine", InstalledTree::Read(outside));
+    EXPECT_EQ("good", SendAndRead(folder + "/good.log", "good")) << "the service goes on";
+    EXPECT_EQ("mine", TemporaryRoot::Read(outside));
     EXPECT_FALSE(std::filesystem::exists(tree.Path("new")));
     EXPECT_FALSE(std::filesystem::exists(folder + "/const.ini"));
     EXPECT_FALSE(std::filesystem::exists(folder + "/d"));

@@ -9,7 +9,7 @@ namespace {
 
 class RingBuffer : public testing::Test {
 protected:
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string path = tree.Path("ring");
     COsMem mem{OS_MEM_METHOD_MALLOC, 0};
     COsRingBuffer creator;
@@ -17,7 +17,7 @@ protected:
     size_t count = 0;
 };
 
-TEST_F(RingBuffer, CarriesWhatFits)
+TEST_F(RingBuffer, TransfersOnlyWhatFits)
 {
     EXPECT_EQ(OS_STS_BADARGUMENT, creator.Write("x", 1, &count)) << "not open";
     ASSERT_EQ(OS_STS_SUCCESS, creator.Create(path.c_str(), 16));
@@ -37,30 +37,30 @@ TEST_F(RingBuffer, CarriesWhatFits)
         ASSERT_EQ(OS_STS_SUCCESS, connector.Read(buffer, sizeof buffer, &count));
     }
 
-    EXPECT_TRUE(connector.HasPeerCome() && !connector.HasPeerGone());
+    EXPECT_TRUE(connector.HasPeerConnected() && !connector.HasPeerEnded());
     creator.Close();
-    EXPECT_TRUE(connector.HasPeerCome() && connector.HasPeerGone());
+    EXPECT_TRUE(connector.HasPeerConnected() && connector.HasPeerEnded());
     EXPECT_NE(OS_STS_SUCCESS, COsRingBuffer().Connect(path.c_str())) << "its file has gone";
 }
 
 // Another process may write anything into the shared memory. This process must not access memory
 // outside the block.
-TEST_F(RingBuffer, RefusesWhatIsNoRing)
+TEST_F(RingBuffer, RefusesInvalidSharedMemory)
 {
     EXPECT_EQ(OS_STS_FILENOTFOUND, connector.Connect(path.c_str()));
     for (const uint32_t size : {0U, 63U, 128U, 1U << 31}) {
         std::string block(320 + 64, '\0');
         block.replace(0, sizeof size, reinterpret_cast<const char*>(&size), sizeof size);
-        InstalledTree::Write(path, block);
+        TemporaryRoot::Write(path, block);
         EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str())) << size;
     }
-    InstalledTree::Write(path, "short");
+    TemporaryRoot::Write(path, "short");
     EXPECT_EQ(OS_STS_FAILED, connector.Connect(path.c_str()));
 
     std::string block(320 + 64, '\xff'); // impossible read and write positions
     block.replace(0, 4, std::string("\x40\0\0\0", 4));
     block.replace(64, 4, std::string(4, '\0'));
-    InstalledTree::Write(path, block);
+    TemporaryRoot::Write(path, block);
     ASSERT_EQ(OS_STS_SUCCESS, connector.Connect(path.c_str()));
     char buffer[100];
     EXPECT_EQ(OS_STS_FAILED, connector.Read(buffer, sizeof buffer, &count));

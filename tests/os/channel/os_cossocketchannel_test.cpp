@@ -32,7 +32,7 @@ using Clock = std::chrono::steady_clock;
 // closed.
 SECOND_PROCESS(Echo)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     COsSocket socket;
     EOSSTS status = socket.Connect(a_args[1].c_str(), a_args[2].c_str());
     std::string text;
@@ -55,8 +55,8 @@ protected:
     }
     bool IsTcp() const { return GetParam() == OS_SOCKETTYPE_TCP; }
 
-    InstalledTree tree;
-    const MeetingPlace place{tree.Path("log")};
+    TemporaryRoot tree;
+    const SharedObjectFolder place{tree.Path("log")};
     COsSocket server;
     COsSocket client;
     char address[64] = {};
@@ -64,10 +64,10 @@ protected:
     std::string text;
 };
 
-TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
+TEST_P(Channel, SendsAStreamToASecondProcessAndBack)
 {
     Create(GetParam());
-    SecondProcess echo("Echo", {place.Folder(), address, port});
+    SecondProcess echo("Echo", {place.Path(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
 
     // Some of the pieces are smaller than a message and the ring buffer, and others are larger.
@@ -90,7 +90,7 @@ TEST_P(Channel, CarriesAStreamToASecondProcessAndBack)
 // is killed.
 SECOND_PROCESS(DyingClient)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     COsSocket socket;
     const EOSSTS status = socket.Connect(a_args[1].c_str(), a_args[2].c_str());
     std::printf("%d\n", status == OS_STS_SUCCESS ? WriteText(socket, "last words") : status);
@@ -100,7 +100,7 @@ SECOND_PROCESS(DyingClient)
 TEST_P(Channel, NoticesThatThePeerWasKilled)
 {
     Create(GetParam());
-    SecondProcess dying("DyingClient", {place.Folder(), address, port});
+    SecondProcess dying("DyingClient", {place.Path(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
     server.MonitorChildProcess(dying.Pid());
     ASSERT_EQ("0", dying.ReadLine());
@@ -115,7 +115,7 @@ TEST_P(Channel, NoticesThatThePeerWasKilled)
 
 // Starts a process with the id a_pid, which no other process may have. Returns a negative number if
 // this isn't permitted.
-pid_t ForkAs(pid_t a_pid)
+pid_t ForkWithId(pid_t a_pid)
 {
     clone_args arguments{};
     arguments.exit_signal = SIGCHLD;
@@ -128,18 +128,18 @@ pid_t ForkAs(pid_t a_pid)
     return static_cast<pid_t>(child);
 }
 
-TEST_P(Channel, TakesNobodyElseForItsPeer)
+TEST_P(Channel, DetectsThatAnotherProcessHasThePeersId)
 {
     Create(GetParam());
-    SecondProcess dying("DyingClient", {place.Folder(), address, port});
+    SecondProcess dying("DyingClient", {place.Path(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
     server.MonitorChildProcess(dying.Pid());
     ASSERT_EQ("0", dying.ReadLine());
     const pid_t number = dying.Pid();
     dying.Kill();
-    dying.Wait();
+    dying.WaitForExit();
     std::this_thread::sleep_for(20ms); // start times of processes are measured in units of 10 ms
-    const pid_t other = ForkAs(number);
+    const pid_t other = ForkWithId(number);
     if (other < 0) {
         GTEST_SKIP() << "only root can choose the number of a process";
     }
@@ -153,7 +153,7 @@ TEST_P(Channel, TakesNobodyElseForItsPeer)
 // waits until it is killed.
 SECOND_PROCESS(DyingServer)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     COsSocket socket;
     char address[64];
     char port[512];
@@ -169,18 +169,18 @@ SECOND_PROCESS(DyingServer)
 
 TEST_P(Channel, ClientNoticesThatItsServerWasKilled)
 {
-    SecondProcess dying("DyingServer", {place.Folder(), std::to_string(GetParam())});
+    SecondProcess dying("DyingServer", {place.Path(), std::to_string(GetParam())});
     const std::string serverAddress = dying.ReadLine();
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(serverAddress.c_str(), dying.ReadLine().c_str()));
     std::thread reader(
         [&] { EXPECT_EQ(OS_STS_PEERDIED, ReadText(client, COsSocket::ms_forever, &text)); });
     std::this_thread::sleep_for(100ms);
     dying.Kill();
-    dying.Wait();
+    dying.WaitForExit();
     reader.join();
 }
 
-TEST_P(Channel, TakesWhatAClientLeftThatHasGone)
+TEST_P(Channel, ReadsDataOfAClientThatHasClosed)
 {
     Create(GetParam());
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
@@ -192,7 +192,7 @@ TEST_P(Channel, TakesWhatAClientLeftThatHasGone)
 }
 
 // If the child process ends before it has connected, Accept returns instead of waiting forever.
-TEST_P(Channel, AcceptEndsWithTheChild)
+TEST_P(Channel, AcceptReturnsIfTheChildProcessHasEnded)
 {
     Create(GetParam());
     COsThread own; // has started no program
@@ -207,7 +207,7 @@ TEST_P(Channel, AcceptEndsWithTheChild)
     EXPECT_EQ(OS_STS_PEERDIED, server.Accept(COsSocket::ms_forever, &child, nullptr));
 }
 
-TEST_P(Channel, EndsTheWaitsOfItsOwnSideOnly)
+TEST_P(Channel, CancelSelectEndsOnlyItsOwnWaits)
 {
     Create(GetParam());
     const auto start = Clock::now();
@@ -240,10 +240,10 @@ class LocalChannel : public Channel {
 protected:
     // Returns true if a file or a message queue with the name of the process's channel still
     // exists.
-    bool IsNamed(pid_t a_pid, const std::string& a_port) const
+    bool HasNamedFiles(pid_t a_pid, const std::string& a_port) const
     {
         const std::string mark = "_pid" + std::to_string(a_pid);
-        const std::filesystem::recursive_directory_iterator files(place.Folder());
+        const std::filesystem::recursive_directory_iterator files(place.Path());
         const mqd_t queue = mq_open(("/" + a_port.substr(0, a_port.find(';'))).c_str(), O_RDONLY);
         return mq_close(queue) == 0 ||
                std::any_of(begin(files), end(files), [&mark](const auto& a_file) {
@@ -252,46 +252,46 @@ protected:
     }
 };
 
-TEST_P(LocalChannel, LeavesNoNamesBehind)
+TEST_P(LocalChannel, DeletesItsNamedFiles)
 {
-    SecondProcess killed("DyingServer", {place.Folder(), std::to_string(GetParam())});
+    SecondProcess killed("DyingServer", {place.Path(), std::to_string(GetParam())});
     killed.ReadLine();
     const std::string killedPort = killed.ReadLine();
     const pid_t pid = killed.Pid();
     killed.Kill();
-    killed.Wait();
-    EXPECT_TRUE(IsNamed(pid, killedPort));
+    killed.WaitForExit();
+    EXPECT_TRUE(HasNamedFiles(pid, killedPort));
     Create(GetParam());
-    EXPECT_FALSE(IsNamed(pid, killedPort)) << "the next server removes them";
+    EXPECT_FALSE(HasNamedFiles(pid, killedPort)) << "the next server removes them";
 
-    EXPECT_TRUE(IsNamed(getpid(), port));
+    EXPECT_TRUE(HasNamedFiles(getpid(), port));
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(1000, nullptr, nullptr));
-    EXPECT_FALSE(IsNamed(getpid(), port)) << "both ends are open";
+    EXPECT_FALSE(HasNamedFiles(getpid(), port)) << "both ends are open";
 }
 
 TEST_P(LocalChannel, SurvivesALackOfMemory)
 {
-    std::filesystem::create_directories(place.Folder());
+    std::filesystem::create_directories(place.Path());
     int good = 0;
     do {
         {
             COsSocket socket;
-            const ScarceMemory scarce(good++, 1);
+            const FailingAllocations scarce(good++, 1);
             std::ignore = socket.Create(nullptr, "", GetParam(), "TEST");
         }
-        ASSERT_FALSE(IsNamed(getpid(), "")) << good;
-    } while (ScarceMemory::HasFailed());
+        ASSERT_FALSE(HasNamedFiles(getpid(), "")) << good;
+    } while (FailingAllocations::HasFailed());
     // In this loop, only the first `good` allocations succeed, and all later ones fail.
     while (good-- > 0) {
-        const ScarceMemory scarce(good);
+        const FailingAllocations scarce(good);
         COsSocket socket;
         std::ignore = socket.Create(nullptr, "", GetParam(), "TEST");
     }
 }
 
 // The peer is running, but doesn't read. Write must time out.
-TEST_P(LocalChannel, WaitsForABusyPeerButNotForEver)
+TEST_P(LocalChannel, WriteTimesOutIfThePeerDoesNotRead)
 {
     Create(GetParam());
     ASSERT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
@@ -305,7 +305,7 @@ TEST_P(LocalChannel, WaitsForABusyPeerButNotForEver)
 // Connects as a user who isn't permitted to delete the files of the server.
 SECOND_PROCESS(ClientOfAnotherUser)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     COsSocket socket;
     std::string text;
     EOSSTS status =
@@ -315,14 +315,14 @@ SECOND_PROCESS(ClientOfAnotherUser)
     return 0;
 }
 
-static void MeetAnotherUser(EOSSOCKETTYPE a_type, long a_user)
+static void ExpectPeerUser(EOSSOCKETTYPE a_type, long a_user)
 {
     if (geteuid() != 0) {
         GTEST_SKIP() << "only root can be somebody else";
     }
     umask(0); // as in a service for all users
-    const InstalledTree tree;
-    const MeetingPlace place(tree.Path("log"));
+    const TemporaryRoot tree;
+    const SharedObjectFolder place(tree.Path("log"));
     COsSocket server;
     char address[64];
     char port[512];
@@ -331,18 +331,18 @@ static void MeetAnotherUser(EOSSOCKETTYPE a_type, long a_user)
     ASSERT_EQ(OS_STS_SUCCESS, server.GetAddress(address, sizeof address, port, sizeof port));
     ASSERT_EQ(OS_STS_SUCCESS, server.Listen(1));
     EXPECT_EQ(-1, server.GetPeerUser());
-    SecondProcess client("ClientOfAnotherUser", {place.Folder(), address, port});
+    SecondProcess client("ClientOfAnotherUser", {place.Path(), address, port});
     ASSERT_EQ(OS_STS_SUCCESS, server.Accept(10'000, nullptr, nullptr));
     EXPECT_EQ(a_user, server.GetPeerUser());
     EXPECT_EQ(OS_STS_SUCCESS, WriteText(server, "hello"));
     EXPECT_EQ("0 hello", client.ReadLine());
 }
-TEST(MessageQueue, SeesAClientOfAnotherUser) { MeetAnotherUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
-TEST(TcpPeer, IsTheUserWhoHasConnected) { MeetAnotherUser(OS_SOCKETTYPE_TCP, 65'534); }
+TEST(MessageQueue, DetectsTheUserOfItsClient) { ExpectPeerUser(OS_SOCKETTYPE_MESSAGEQUEUE, -1); }
+TEST(TcpPeer, IsTheUserWhoHasConnected) { ExpectPeerUser(OS_SOCKETTYPE_TCP, 65'534); }
 
 // Tests channels for one direction. The first letter of the port tells the client whether the
 // server reads ("r") or writes ("w").
-TEST_P(LocalChannel, GoesOneWay)
+TEST_P(LocalChannel, CanTransferInOneDirectionOnly)
 {
     const bool isShared = GetParam() == OS_SOCKETTYPE_SHAREDMEMORY;
     const int readOnly =
@@ -389,7 +389,7 @@ TEST_P(LocalChannel, RefusesBadNames)
     EXPECT_EQ(OS_STS_SUCCESS, client.Connect(address, port));
 }
 
-std::string KindName(const testing::TestParamInfo<EOSSOCKETTYPE>& a_info)
+std::string GetSocketTypeName(const testing::TestParamInfo<EOSSOCKETTYPE>& a_info)
 {
     return a_info.param == OS_SOCKETTYPE_TCP            ? "Tcp"
            : a_info.param == OS_SOCKETTYPE_SHAREDMEMORY ? "SharedMemory"
@@ -399,9 +399,9 @@ std::string KindName(const testing::TestParamInfo<EOSSOCKETTYPE>& a_info)
 INSTANTIATE_TEST_SUITE_P(, Channel,
                          testing::Values(OS_SOCKETTYPE_TCP, OS_SOCKETTYPE_SHAREDMEMORY,
                                          OS_SOCKETTYPE_MESSAGEQUEUE),
-                         KindName);
+                         GetSocketTypeName);
 INSTANTIATE_TEST_SUITE_P(, LocalChannel,
                          testing::Values(OS_SOCKETTYPE_SHAREDMEMORY, OS_SOCKETTYPE_MESSAGEQUEUE),
-                         KindName);
+                         GetSocketTypeName);
 
 } // namespace

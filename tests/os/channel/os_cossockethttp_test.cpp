@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-std::string Echo(const std::string& a_request)
+std::string CreateEchoReply(const std::string& a_request)
 {
     return "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + a_request;
 }
@@ -26,15 +26,15 @@ struct Reply {
     std::string text;
 };
 
-Reply Request(COsSocket& a_socket, const std::string& a_url, const char* a_method = "GET",
-              const std::string& a_body = "", unsigned a_milliseconds = 5000)
+Reply SendRequest(COsSocket& a_socket, const std::string& a_url, const char* a_method = "GET",
+                  const std::string& a_body = "", unsigned a_timeoutMs = 5000)
 {
     Reply reply;
     void* block = &reply;
     unsigned size = 12345;
     reply.status =
         a_socket.HttpRequest(a_url.c_str(), a_method, a_body.data(), a_body.size(), &block, &size,
-                             a_milliseconds, nullptr, nullptr, &reply.httpStatus);
+                             a_timeoutMs, nullptr, nullptr, &reply.httpStatus);
     if (block != nullptr) {
         reply.text = static_cast<const char*>(block); // read up to the NUL, as callers do
         EXPECT_EQ(reply.text.size(), size);
@@ -51,28 +51,29 @@ protected:
     COsSocket socket;
 };
 
-TEST_F(Http, SendsWhatTheMethodAsksFor)
+TEST_F(Http, SendsARequestForEachMethod)
 {
-    const HttpServer server(Echo);
-    Reply reply = Request(socket, server.Url("/api?x=1"), "get");
+    const HttpServer server(CreateEchoReply);
+    Reply reply = SendRequest(socket, server.GetUrl("/api?x=1"), "get");
     EXPECT_EQ(OS_STS_SUCCESS, reply.status);
     EXPECT_EQ(200, reply.httpStatus);
     EXPECT_THAT(reply.text, StartsWith("GET /api?x=1 HTTP/1.1\r\n"));
 
     const std::string body(5000, 'b');
-    reply = Request(socket, server.Url("/"), "post", body);
+    reply = SendRequest(socket, server.GetUrl("/"), "post", body);
     EXPECT_THAT(reply.text, StartsWith("POST / "));
     EXPECT_THAT(reply.text, HasSubstr("Content-Type: application/json\r\n"));
     EXPECT_THAT(reply.text, HasSubstr("\r\n\r\n" + body));
-    EXPECT_THAT(Request(socket, server.Url("/"), "POST").text, HasSubstr("Content-Length: 0\r\n"));
+    EXPECT_THAT(SendRequest(socket, server.GetUrl("/"), "POST").text,
+                HasSubstr("Content-Length: 0\r\n"));
 
-    reply = Request(socket, server.Url("/"), "Delete");
+    reply = SendRequest(socket, server.GetUrl("/"), "Delete");
     EXPECT_THAT(reply.text, StartsWith("DELETE / "));
     EXPECT_THAT(reply.text, HasSubstr("Accept: text / html, */*; q=0.01\r\n"));
-    EXPECT_THAT(Request(socket, server.Url("/"), "put").text, StartsWith("GET / "));
+    EXPECT_THAT(SendRequest(socket, server.GetUrl("/"), "put").text, StartsWith("GET / "));
 }
 
-TEST_F(Http, ReportsWhatTheServerDoes)
+TEST_F(Http, ReportsTheServersReplyAndErrors)
 {
     const HttpServer server([](const std::string& a_request) -> std::string {
         const auto asksFor = [&](const char* a_path) {
@@ -99,7 +100,7 @@ TEST_F(Http, ReportsWhatTheServerDoes)
         {"/odd", OS_STS_FAILED, 0, ""},
     };
     for (const auto& row : rows) {
-        const Reply reply = Request(socket, server.Url(row.path));
+        const Reply reply = SendRequest(socket, server.GetUrl(row.path));
         EXPECT_EQ(row.status, reply.status) << row.path;
         EXPECT_EQ(row.httpStatus, reply.httpStatus) << row.path;
         EXPECT_EQ(row.text, reply.text) << row.path;
@@ -108,26 +109,27 @@ TEST_F(Http, ReportsWhatTheServerDoes)
 
 // HttpCancel ends a request that another thread is waiting for. Later requests on the same object
 // work normally.
-TEST_F(Http, CancelsWhatRuns)
+TEST_F(Http, CancelsARunningRequest)
 {
     std::atomic<bool> isPolled = false;
     const HttpServer server([&isPolled](const std::string& a_request) {
         const bool isPoll = a_request.find("/poll") != std::string::npos;
         isPolled = isPolled || isPoll;
-        return isPoll ? "" : Echo(a_request);
+        return isPoll ? "" : CreateEchoReply(a_request);
     });
     socket.HttpCancel(false);
     const auto start = std::chrono::steady_clock::now();
     std::thread poll([&] {
-        const Reply reply = Request(socket, server.Url("/poll"), "GET", "", 35'000);
+        const Reply reply = SendRequest(socket, server.GetUrl("/poll"), "GET", "", 35'000);
         EXPECT_EQ(OS_STS_DISCONNECTED, reply.status);
     });
     EXPECT_TRUE(WaitUntil([&] { return isPolled.load(); }));
-    EXPECT_EQ(200, Request(socket, server.Url("/")).httpStatus) << "while the other one waits";
+    EXPECT_EQ(200, SendRequest(socket, server.GetUrl("/")).httpStatus)
+        << "while the other one waits";
     socket.HttpCancel(false);
     poll.join();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
-    EXPECT_EQ(200, Request(socket, server.Url("/")).httpStatus);
+    EXPECT_EQ(200, SendRequest(socket, server.GetUrl("/")).httpStatus);
 }
 
 } // namespace

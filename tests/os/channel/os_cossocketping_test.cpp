@@ -6,7 +6,7 @@
 #include "os/config/os_coscfg.h"
 #include "tests/support/installed_tree.h"
 
-TEST(Ping, HearsThisMachine)
+TEST(Ping, ReachesThisComputer)
 {
     if (geteuid() != 0) {
         GTEST_SKIP() << "raw sockets are for root";
@@ -15,7 +15,7 @@ TEST(Ping, HearsThisMachine)
     EXPECT_EQ(OS_STS_TIMEOUT, COsSocket::Ping("127.0.0.1", 0, 1000)) << "nothing was sent";
 }
 
-TEST(Ping, GivesNamesToAddresses)
+TEST(Ping, ResolvesAddressesToNames)
 {
     char name[256] = {};
     EXPECT_EQ(OS_STS_SUCCESS, COsSocket::GetDnsName("127.0.0.1", name, sizeof name));
@@ -23,10 +23,10 @@ TEST(Ping, GivesNamesToAddresses)
     EXPECT_EQ(OS_STS_FAILED, COsSocket::GetDnsName("localhost", name, sizeof name));
 }
 
-TEST(PreferredSocketType, FollowsTheConfiguration)
+TEST(PreferredSocketType, DependsOnTheConfiguration)
 {
     EXPECT_EQ(OS_SOCKETTYPE_MESSAGEQUEUE, COsSocket::GetPreferredSocketType()) << "without one";
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     COsCfg cfg("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
     for (const auto& [value, type] : {std::pair{"1", 1},
                                       {"3", 5},

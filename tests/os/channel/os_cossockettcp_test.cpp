@@ -89,7 +89,7 @@ TEST_F(Tcp, WritesEverythingOrFails)
     EXPECT_EQ(OS_STS_DISCONNECTED, WriteText(server, frame, 1000)) << "no signal, just a status";
 }
 
-TEST_F(Tcp, EndsWaitsOnRequest)
+TEST_F(Tcp, WaitsCanBeCancelled)
 {
     Open();
     int readable = 0;
@@ -110,7 +110,7 @@ TEST_F(Tcp, EndsWaitsOnRequest)
     EXPECT_EQ(OS_STS_PEERDIED, ReadText(server, 30'000, &text)) << "the one after runs normally";
 }
 
-TEST_F(Tcp, SelectTellsWhatIsPossible)
+TEST_F(Tcp, SelectReportsWhetherReadsAndWritesArePossible)
 {
     Open();
     int readable = 1;
@@ -147,7 +147,7 @@ TEST_F(Tcp, ClosesGracefully)
     EXPECT_LT(Clock::now() - start, 1s) << "it goes when the peer has gone";
 }
 
-TEST_F(Tcp, GivesAPortBackAtOnce)
+TEST_F(Tcp, APortCanBeReusedImmediately)
 {
     Open();
     // The server closes first, so its port stays in the state TIME_WAIT. It must be possible to use
@@ -159,7 +159,7 @@ TEST_F(Tcp, GivesAPortBackAtOnce)
     Open();
 }
 
-TEST_F(Tcp, ConnectFailsInTime)
+TEST_F(Tcp, ConnectTimesOut)
 {
     server.Close(false);
     EXPECT_EQ(OS_STS_FAILED, client.Connect(address, port)) << "refused";
@@ -178,15 +178,15 @@ TEST_F(Tcp, ConnectFailsInTime)
 
 // When a busy thread is cancelled, it ends in the next call that can wait. If that call were in a
 // destructor, the whole process would end.
-TEST(SocketWait, LeavesACancelledThreadInPeace)
+TEST(SocketWait, ToleratesACancelInItsDestructor)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the address sanitizer can't follow a cancel";
 #endif
     const auto wait = [](void*) -> void* {
-        OsWaitGate gate;
-        const OsWait ended(gate);
-        gate.EndWaits();
+        OsWaitCanceller gate;
+        const OsCancellableWait ended(gate);
+        gate.CancelRunningOrNext();
         for (const auto end = Clock::now() + 200ms; Clock::now() < end;) {
         }
         return nullptr;

@@ -64,7 +64,7 @@ protected:
     std::string text;
 };
 
-TEST_F(Tls, SecuresOrFails)
+TEST_F(Tls, EncryptsTheConnectionOrFails)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Connect("localhost", OS_SOCKETTLS_ON));
     EXPECT_EQ(304, client.IsSecure());
@@ -98,7 +98,7 @@ TEST_F(Tls, SecuresOrFails)
 }
 
 // This server accepts connections, but never sends anything.
-TEST(TlsSilence, IsBounded)
+TEST(TlsSilence, ConnectTimesOutIfTheServerIsSilent)
 {
     COsSocket server;
     char port[16];

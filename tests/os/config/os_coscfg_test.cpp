@@ -11,9 +11,9 @@
 
 namespace {
 
-const OsCfgName s_sections[] = {
+const OsCfgNamedId s_sections[] = {
     {"dsIdentity", 1001}, {"Images", 1002}, {"EncryptionProfiles", 1003}, {nullptr, 1000}};
-const OsCfgName s_tags[] = {{"ForceUnits", 1001}, {"Debug", 1002}, {nullptr, 1000}};
+const OsCfgNamedId s_tags[] = {{"ForceUnits", 1001}, {"Debug", 1002}, {nullptr, 1000}};
 const char* s_values[4 * 3] = {};
 
 // A configuration as the OS services create it, with additional keys of a caller.
@@ -34,12 +34,12 @@ protected:
         EXPECT_EQ(OS_STS_SUCCESS, m_config->Set(a_section, a_tag, a_value));
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     char m_table[256];
     std::unique_ptr<COsCfg> m_config;
 };
 
-TEST_F(Configuration, RefusesAddressesThatDoNotExist)
+TEST_F(Configuration, RefusesUnknownSectionsAndTags)
 {
     const struct {
         unsigned section;
@@ -58,7 +58,7 @@ TEST_F(Configuration, RefusesAddressesThatDoNotExist)
     }
 }
 
-TEST_F(Configuration, ReadsByNumberNameAndKind)
+TEST_F(Configuration, ReadsValuesByNumberAndByName)
 {
     EXPECT_STREQ("511", m_config->Get("DSIDENTITY", "forcefilecreationmask"));
     EXPECT_STREQ("", m_config->Get("dsIdentity", "NoSuchKey"));
@@ -79,7 +79,7 @@ TEST_F(Configuration, ReadsByNumberNameAndKind)
 // array of values.
 TEST_F(Configuration, ReadsConstantsFiles)
 {
-    InstalledTree::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"), "ForceTiffVersion=1\r\n"
+    TemporaryRoot::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"), "ForceTiffVersion=1\r\n"
                                                                           "[dsIdentity]\r\n"
                                                                           ";ForceTiffVersion=2\r\n"
                                                                           " ForceTiffVersion=3\r\n"
@@ -109,10 +109,10 @@ TEST_F(Configuration, ReadsConstantsFiles)
 }
 
 // If other users can write to the file, root must not run programs that are named there.
-TEST_F(Configuration, NamesProgramsForRootOnlyWhereRootAloneWrites)
+TEST_F(Configuration, RootIgnoresProgramsInFilesThatOthersCanWrite)
 {
     const std::string file = m_config->Get("dsIdentity", "CONST.INI.SHARED");
-    InstalledTree::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceTiffVersion=6\n");
+    TemporaryRoot::Write(file, "[dsIdentity]\nForceGUI=/bin/other\nForceTiffVersion=6\n");
     for (const mode_t mode : {0666, 0644}) {
         chmod(file.c_str(), mode);
         m_config->Load();
@@ -122,10 +122,10 @@ TEST_F(Configuration, NamesProgramsForRootOnlyWhereRootAloneWrites)
     }
 }
 
-TEST_F(Configuration, ClaimsTheVersionOfAConstantsFile)
+TEST_F(Configuration, TakesItsVersionFromAConstantsFile)
 {
     EXPECT_STREQ("3.2", m_config->GetVersion()); // version of the library
-    InstalledTree::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"),
+    TemporaryRoot::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"),
                          "[dsIdentity]\nVersion.MinorNum=09\n");
     m_config->Load();
     EXPECT_STREQ("0.9", m_config->GetVersion());
@@ -133,7 +133,7 @@ TEST_F(Configuration, ClaimsTheVersionOfAConstantsFile)
 
 // If the start arguments are invalid, the configuration has no folders, but the keys of a caller
 // still work.
-TEST_F(Configuration, TakesACallersTableWithoutFolders)
+TEST_F(Configuration, AcceptsACallersTableWithoutFolders)
 {
     COsCfg config("tav", OS_CFGENTITY_UNDEFINED, nullptr, nullptr, false, nullptr);
     config.AddCallerTable(m_table);
@@ -143,17 +143,17 @@ TEST_F(Configuration, TakesACallersTableWithoutFolders)
 
 TEST_F(Configuration, DumpsNoPasswords)
 {
-    setenv("TAV_OSCFGDIR", m_tree.Root().c_str(), 1);
+    setenv("TAV_OSCFGDIR", m_tree.RootPath().c_str(), 1);
     Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "secret");
     Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_PDFRASTER_PFX_FILE00, "file");
     m_config->Dump("test");
-    const std::string dump = InstalledTree::Read(m_tree.Path("tavoscfg_test.txt"));
+    const std::string dump = TemporaryRoot::Read(m_tree.Path("tavoscfg_test.txt"));
     EXPECT_THAT(dump, testing::HasSubstr("PdfrasterPfxFile00=<file>"));
     EXPECT_THAT(dump, testing::HasSubstr("PdfrasterPfxPassword00=<"));
     EXPECT_THAT(dump, testing::Not(testing::HasSubstr("secret")));
 }
 
-TEST(NoConfiguration, GivesTheFallback)
+TEST(NoConfiguration, ReturnsTheDefault)
 {
     EXPECT_STREQ("", COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
     EXPECT_EQ(511, COsCfg::GetLong(OS_CFGTAG_FORCE_FILE_CREATION_MASK, 511));

@@ -16,7 +16,7 @@ using testing::Contains;
 using testing::Not;
 using testing::StartsWith;
 
-TEST(Environment, CopiesWhatFits)
+TEST(Environment, TruncatesValuesThatDoNotFit)
 {
     const struct {
         const char* variable; // null: the variable isn't set
@@ -62,14 +62,14 @@ TEST(Environment, ReadsNumbersAndSwitches)
 
 const char* s_arguments = "<arguments>\n\t<logpath>/tmp/log</logpath>\n</arguments>";
 
-std::string Variable(const char* a_name)
+std::string GetEnvironmentValue(const char* a_name)
 {
     const char* value = getenv(a_name);
     return value == nullptr ? "" : value;
 }
 
 // Other threads may read the environment at any time, for example in localtime.
-TEST(Environment, GrowsUnderThoseWhoReadIt)
+TEST(Environment, CanGrowWhileOtherThreadsReadIt)
 {
     std::atomic<bool> isOver = false;
     std::vector<std::jthread> readers;
@@ -94,7 +94,7 @@ TEST(Environment, GrowsUnderThoseWhoReadIt)
     EXPECT_EQ(nullptr, getenv("SCANCORE_0"));
 }
 
-TEST(Environment, KeepsWhatFollowsANameThatGoes)
+TEST(Environment, KeepsVariablesAfterADeletedOne)
 {
     const auto name = [](int a_i) { return "SCANCORE_" + std::to_string(a_i); };
     constexpr int count = 2'000;
@@ -114,7 +114,7 @@ TEST(Environment, KeepsWhatFollowsANameThatGoes)
     isOver = true;
 }
 
-TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
+TEST(InheritedArguments, ArePassedToChildProcesses)
 {
     setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);
     COsCfg::OsCfgServicesArgumentsGet(nullptr, 0, false);
@@ -127,14 +127,14 @@ TEST(InheritedArguments, ReachChildrenThroughTheirOwnEnvironment)
     EXPECT_THAT(child, Contains("TAV_TEST=theirs"));
     EXPECT_THAT(child, Contains("TAV_OTHER=new"));
     EXPECT_THAT(child, Not(Contains("TAV_TEST=ours")));
-    EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTS"));
-    EXPECT_EQ("ours", Variable("TAV_TEST"));
+    EXPECT_EQ("", GetEnvironmentValue("TAV_OSSERVICESARGUMENTS"));
+    EXPECT_EQ("ours", GetEnvironmentValue("TAV_TEST"));
 
     COsCfg::OsCfgServicesArgumentsClear(1);
     EXPECT_THAT(COsCfg::ChildEnvironment(), Not(Contains(StartsWith("TAV_OSSERVICESARGUMENTS"))));
 }
 
-TEST(InheritedArguments, AreTakenOnlyWhole)
+TEST(InheritedArguments, AreIgnoredIfIncomplete)
 {
     char text[128] = "garbage";
     setenv("TAV_OSSERVICESARGUMENTS", "<arguments> cut", 1);
@@ -147,12 +147,12 @@ TEST(InheritedArguments, AreTakenOnlyWhole)
     setenv("TAV_OSSERVICESARGUMENTSDISABLED", "1", 1);
     COsCfg::OsCfgServicesArgumentsGet(text, sizeof text, false);
     EXPECT_STREQ("", text);
-    EXPECT_EQ("", Variable("TAV_OSSERVICESARGUMENTSDISABLED"));
+    EXPECT_EQ("", GetEnvironmentValue("TAV_OSSERVICESARGUMENTSDISABLED"));
 }
 
 // Several drivers in one process share its environment. The arguments that a thread has published
 // remain valid for this thread while others publish theirs, even if a library reads them later.
-TEST(InheritedArguments, AreEachThreadsOwnUntilTheyAreCleared)
+TEST(InheritedArguments, AreStoredSeparatelyForEachThread)
 {
     const auto publish = [] {
         COsCfg::OsCfgServicesArgumentsSetAndLock(true);

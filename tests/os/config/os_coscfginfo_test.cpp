@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(CfgInfo, KnowsTheMachine)
+TEST(CfgInfo, DescribesTheComputer)
 {
     const COsCfgInfo info;
     utsname system{};
@@ -34,7 +34,7 @@ TEST(CfgInfo, KnowsTheMachine)
     EXPECT_LT(free, info.GetNumber(OS_CFGINFO_MEM_PHYSICALTOTAL));
 }
 
-TEST(CfgInfo, AnswersForWhatDoesNotExist)
+TEST(CfgInfo, ReturnsADefaultForUnknownValues)
 {
     const COsCfgInfo info;
     for (const int index : {-1, 1, 1 << 30}) {

@@ -12,31 +12,31 @@
 namespace {
 
 template <size_t N>
-void Put(char (&a_field)[N], const char* a_text)
+void CopyToField(char (&a_field)[N], const char* a_text)
 {
     strncpy(a_field, a_text, N - 1);
 }
 
-OsUsbFind UsbDevice(const char* a_serialNumber = "")
+OsUsbFind CreateUsbDevice(const char* a_serialNumber = "")
 {
     OsUsbFind device = {};
     device.eosusbwire = OS_USBWIRE_USB;
     device.vid = 0x1209;
     device.pid = 1;
-    Put(device.serialnumber, a_serialNumber);
+    CopyToField(device.serialnumber, a_serialNumber);
     return device;
 }
 
 class DeviceList : public testing::Test {
 protected:
-    bool Finds(const OsUsbFind& a_device, bool a_identityOnly = false, bool a_idOnly = false)
+    bool IsFound(const OsUsbFind& a_device, bool a_identityOnly = false, bool a_idOnly = false)
     {
         const OsUsbFind* const found =
             m_list.FindAndLock(__func__, __FILE__, __LINE__, &a_device, a_identityOnly, a_idOnly);
         m_list.LinkUnlock();
         return found != nullptr;
     }
-    int Count()
+    int CountDevices()
     {
         int count = 0;
         for ([[maybe_unused]] const OsUsbFind& device : m_list.Walk()) {
@@ -49,7 +49,7 @@ protected:
     COsDeviceList m_list;
 };
 
-TEST_F(DeviceList, MatchesWhatBothRecordsKnow)
+TEST_F(DeviceList, ComparesOnlyFieldsThatBothRecordsContain)
 {
     using Change = std::function<void(OsUsbFind & a_known, OsUsbFind & a_device)>;
     struct Case {
@@ -59,9 +59,9 @@ TEST_F(DeviceList, MatchesWhatBothRecordsKnow)
     };
     const auto range = [](const char* a_minimum, const char* a_maximum, const char* a_number) {
         return [=](OsUsbFind& a_known, OsUsbFind& a_device) {
-            Put(a_known.minimumserialnumber, a_minimum);
-            Put(a_known.maximumserialnumber, a_maximum);
-            Put(a_device.serialnumber, a_number);
+            CopyToField(a_known.minimumserialnumber, a_minimum);
+            CopyToField(a_known.maximumserialnumber, a_maximum);
+            CopyToField(a_device.serialnumber, a_number);
         };
     };
     const Case cases[] = {
@@ -77,71 +77,71 @@ TEST_F(DeviceList, MatchesWhatBothRecordsKnow)
          }},
         {"another serial number", false,
          [](OsUsbFind& k, OsUsbFind& d) {
-             Put(k.serialnumber, "1324");
-             Put(d.serialnumber, "1423");
+             CopyToField(k.serialnumber, "1324");
+             CopyToField(d.serialnumber, "1423");
          }},
         {"a range and no number", true, range("100", "200", "")},
         {"in the range", true, range("100", "200", "150")},
         {"below the range", false, range("201", "300", "150")},
         {"a minimum alone", true, range("100", "", "99999999999")},
-        {"not ad hoc", false, [](OsUsbFind&, OsUsbFind& d) { Put(d.ssidadhoc, "false"); }},
+        {"not ad hoc", false, [](OsUsbFind&, OsUsbFind& d) { CopyToField(d.ssidadhoc, "false"); }},
         {"another Wi-Fi network", false,
          [](OsUsbFind& k, OsUsbFind& d) {
-             Put(d.ssidadhoc, "true");
-             Put(k.ssid.hex, "41");
+             CopyToField(d.ssidadhoc, "true");
+             CopyToField(k.ssid.hex, "41");
          }},
         {"one device file known", true,
-         [](OsUsbFind& k, OsUsbFind&) { Put(k.devicefilename, "scanner0"); }},
+         [](OsUsbFind& k, OsUsbFind&) { CopyToField(k.devicefilename, "scanner0"); }},
         {"another device file", false,
          [](OsUsbFind& k, OsUsbFind& d) {
-             Put(k.devicefilename, "scanner0");
-             Put(d.devicefilename, "scanner1");
+             CopyToField(k.devicefilename, "scanner0");
+             CopyToField(d.devicefilename, "scanner1");
          }},
     };
-    EXPECT_FALSE(Finds(UsbDevice())) << "in an empty list";
+    EXPECT_FALSE(IsFound(CreateUsbDevice())) << "in an empty list";
     for (const Case& row : cases) {
-        OsUsbFind known = UsbDevice(), device = UsbDevice();
+        OsUsbFind known = CreateUsbDevice(), device = CreateUsbDevice();
         row.change(known, device);
         m_list.LinkRemoveAll();
         ASSERT_TRUE(m_list.LinkCreate(&known));
-        EXPECT_EQ(row.matches, Finds(device)) << row.name;
+        EXPECT_EQ(row.matches, IsFound(device)) << row.name;
     }
 }
 
-TEST_F(DeviceList, TellsDevicesApartByTheirSerialNumbers)
+TEST_F(DeviceList, DistinguishesDevicesBySerialNumber)
 {
-    const OsUsbFind known = UsbDevice("1324");
+    const OsUsbFind known = CreateUsbDevice("1324");
     m_list.LinkCreate(&known);
-    EXPECT_TRUE(Finds(UsbDevice("1324"), true));
-    EXPECT_FALSE(Finds(UsbDevice("1423"), true));
-    EXPECT_TRUE(Finds(UsbDevice("1423"), true, true)) << "by ids alone";
-    EXPECT_TRUE(Finds(UsbDevice("0000"), true)) << "a device without a number of its own";
+    EXPECT_TRUE(IsFound(CreateUsbDevice("1324"), true));
+    EXPECT_FALSE(IsFound(CreateUsbDevice("1423"), true));
+    EXPECT_TRUE(IsFound(CreateUsbDevice("1423"), true, true)) << "by ids alone";
+    EXPECT_TRUE(IsFound(CreateUsbDevice("0000"), true)) << "a device without a number of its own";
 
-    const OsUsbFind other = UsbDevice("1423");
+    const OsUsbFind other = CreateUsbDevice("1423");
     m_list.LinkRemove(&other, true);
-    EXPECT_EQ(1, Count());
+    EXPECT_EQ(1, CountDevices());
     m_list.LinkRemove(&known, true);
     EXPECT_TRUE(m_list.LinkIsEmpty());
 
     m_list.LinkCreate(&known);
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_USB_SKIP_SERIAL_NUMBER_LOCK, "1");
-    EXPECT_TRUE(Finds(UsbDevice("1423"), true));
-    EXPECT_TRUE(
-        m_list.Change(known, [](OsUsbFind& a_known) { Put(a_known.maximumserialnumber, "1400"); }));
-    EXPECT_FALSE(Finds(UsbDevice("1423"), true)) << "a model that has ended";
+    EXPECT_TRUE(IsFound(CreateUsbDevice("1423"), true));
+    EXPECT_TRUE(m_list.Change(
+        known, [](OsUsbFind& a_known) { CopyToField(a_known.maximumserialnumber, "1400"); }));
+    EXPECT_FALSE(IsFound(CreateUsbDevice("1423"), true)) << "a model that has ended";
 }
 
-TEST_F(DeviceList, MergesWhatIsKnown)
+TEST_F(DeviceList, MergesTwoRecordsOfADevice)
 {
-    OsUsbFind target = UsbDevice("1324"), source = {};
-    Put(target.mfg, "a maker with a long name");
+    OsUsbFind target = CreateUsbDevice("1324"), source = {};
+    CopyToField(target.mfg, "a maker with a long name");
     target.cached = true;
     target.surprisecountdown = 2;
-    Put(source.mfg, "Maker");
+    CopyToField(source.mfg, "Maker");
     source.speed = OS_USBVERSION_30;
     source.inquiry.data[255] = 7;
-    Put(source.ssid.name, "a name without its octets");
+    CopyToField(source.ssid.name, "a name without its octets");
     EXPECT_TRUE(COsDeviceList::Update(&target, &source));
     EXPECT_STREQ("1324", target.serialnumber);
     EXPECT_STREQ("Maker", target.mfg);
@@ -152,7 +152,7 @@ TEST_F(DeviceList, MergesWhatIsKnown)
     EXPECT_TRUE(target.cached);
     EXPECT_EQ(2, target.surprisecountdown);
 
-    Put(source.usbserialnumber, "777");
+    CopyToField(source.usbserialnumber, "777");
     EXPECT_TRUE(COsDeviceList::Update(&target, &source));
     EXPECT_STREQ("777", target.usbserialnumber);
     EXPECT_STREQ("777", target.serialnumber);
@@ -160,7 +160,7 @@ TEST_F(DeviceList, MergesWhatIsKnown)
 
     // Update also accepts all fields as separate arguments. Callers pass null for strings that they
     // don't know.
-    OsUsbFind other = UsbDevice("1324");
+    OsUsbFind other = CreateUsbDevice("1324");
     const auto value = [](const auto& a_field) -> decltype(auto) {
         if constexpr (std::is_convertible_v<decltype(a_field), const char*>) {
             return *a_field == '\0' ? nullptr : static_cast<const char*>(a_field);
@@ -177,9 +177,10 @@ TEST_F(DeviceList, MergesWhatIsKnown)
     EXPECT_EQ(0, memcmp(&target, &other, sizeof target));
 }
 
-TEST_F(DeviceList, SweepsAwayWhatWasNotSeen)
+TEST_F(DeviceList, RemovesDevicesThatWereNotFoundAgain)
 {
-    OsUsbFind seen = UsbDevice("1"), gone = UsbDevice("2"), address = UsbDevice("3");
+    OsUsbFind seen = CreateUsbDevice("1"), gone = CreateUsbDevice("2"),
+              address = CreateUsbDevice("3");
     address.eosusbwire = OS_USBWIRE_STATICIP;
     seen.found = gone.found = address.found = true;
     for (const OsUsbFind* const device : {&seen, &gone, &address}) {
@@ -203,7 +204,7 @@ TEST_F(DeviceList, SweepsAwayWhatWasNotSeen)
         },
         &removed);
     EXPECT_EQ("2", removed.serialNumbers);
-    EXPECT_EQ(2, Count());
+    EXPECT_EQ(2, CountDevices());
 
     OsUsbFind filter = {};
     filter.eosusbwire = OS_USBWIRE_WIFI;
@@ -217,11 +218,11 @@ TEST_F(DeviceList, SweepsAwayWhatWasNotSeen)
     }
 }
 
-TEST_F(DeviceList, ForgivesTheFirstRemovals)
+TEST_F(DeviceList, IgnoresTheFirstSurpriseRemovals)
 {
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_NET_SURPRISE_COUNTDOWN, "2");
-    OsUsbFind device = UsbDevice();
+    OsUsbFind device = CreateUsbDevice();
     COsDeviceList::SetSurpriseRemoval(&device, false);
     bool isForgiven = true;
     EXPECT_FALSE(COsDeviceList::GetSurpriseRemoval(&device, &isForgiven));
@@ -231,7 +232,7 @@ TEST_F(DeviceList, ForgivesTheFirstRemovals)
         EXPECT_EQ(!forgives, COsDeviceList::GetSurpriseRemoval(&device, &isForgiven));
         EXPECT_EQ(forgives, isForgiven);
     }
-    OsUsbFind address = UsbDevice();
+    OsUsbFind address = CreateUsbDevice();
     address.eosusbwire = OS_USBWIRE_STATICIP;
     COsDeviceList::SetSurpriseRemoval(&address, true);
     EXPECT_FALSE(address.surpriseremoval);

@@ -19,9 +19,9 @@
 namespace {
 
 // Returns the device record of the last event in a_text, or an empty record if there is no event.
-OsUsbFind Parse(bool a_isUsb, const std::string& a_text)
+OsUsbFind ParseLastEvent(bool a_isUsb, const std::string& a_text)
 {
-    OsUdevEvents events(a_isUsb);
+    OsUdevEventParser events(a_isUsb);
     OsUsbFind device = {};
     OsUsbFind last = {};
     std::istringstream lines(a_text);
@@ -41,9 +41,10 @@ constexpr const char* s_scanner = " /devices/pci0000:00/usb1/1-2 (usb)\n"
                                   "ID_SERIAL_SHORT=1324\r\n"
                                   "\n";
 
-TEST(UdevEvents, OfScanners)
+TEST(UdevEvents, ConnectionsOfScannersAreParsed)
 {
-    const OsUsbFind added = Parse(true, std::string("UDEV  [5823.9] add     ") + s_scanner);
+    const OsUsbFind added =
+        ParseLastEvent(true, std::string("UDEV  [5823.9] add     ") + s_scanner);
     EXPECT_EQ(OS_USBMONITORACTION_ADDED, added.pnp);
     EXPECT_EQ(OS_USBWIRE_USB, added.eosusbwire);
     EXPECT_EQ(0x1209, added.vid);
@@ -52,7 +53,7 @@ TEST(UdevEvents, OfScanners)
     EXPECT_STREQ("1324", added.serialnumber);
     EXPECT_STREQ("1324", added.usbserialnumber);
     EXPECT_EQ(OS_USBMONITORACTION_REMOVED,
-              Parse(true, std::string("UDEV  [5823.9] remove  ") + s_scanner).pnp);
+              ParseLastEvent(true, std::string("UDEV  [5823.9] remove  ") + s_scanner).pnp);
 
     const char* const nothing[] = {
         "UDEV  [5823.9] bind    ",
@@ -61,43 +62,48 @@ TEST(UdevEvents, OfScanners)
         "",
     };
     for (const char* const start : nothing) {
-        EXPECT_EQ(OS_USBMONITORACTION_NONE, Parse(true, start + std::string(s_scanner)).pnp)
+        EXPECT_EQ(OS_USBMONITORACTION_NONE,
+                  ParseLastEvent(true, start + std::string(s_scanner)).pnp)
             << start;
     }
-    EXPECT_EQ(0, Parse(true, "UDEV  [1.1] add      /devices/x (block)\nID_VENDOR_ID=1209\n"
-                             "ID_MODEL_ID=1\n\n")
+    EXPECT_EQ(0, ParseLastEvent(true, "UDEV  [1.1] add      /devices/x (block)\nID_VENDOR_ID=1209\n"
+                                      "ID_MODEL_ID=1\n\n")
                      .vid)
         << "the disk in it";
-    EXPECT_EQ(0, Parse(true, "UDEV  [1.1] add      /devices/x (usb)\nID_VENDOR_ID=1209\n\n").vid);
+    EXPECT_EQ(
+        0,
+        ParseLastEvent(true, "UDEV  [1.1] add      /devices/x (usb)\nID_VENDOR_ID=1209\n\n").vid);
 
     std::minstd_rand random(1);
     for (int i = 0; i < 10'000; ++i) {
-        Parse(true, Damage(std::string("UDEV  [5823.9] add     ") + s_scanner, random));
+        ParseLastEvent(true,
+                       DamageText(std::string("UDEV  [5823.9] add     ") + s_scanner, random));
     }
 }
 
 // The file "serial" of a device contains the serial number as the device reports it. In the events
 // of udev, some characters of the serial number are replaced.
-TEST(UdevEvents, HaveTheirOwnSerialNumbers)
+TEST(UdevEvents, SerialNumbersAreConvertedToThoseOfUdev)
 {
     const char* const cases[][2] = {
         {"1324\n", "1324"},       {" A  1324 ", "A_1324"}, {"A_1324", "A_1324"},
         {"a/b\\c\xC3", "a_b_c_"}, {"#+-.:=@", "#+-.:=@"},  {"  ", ""},
     };
     for (const auto& [device, udev] : cases) {
-        EXPECT_EQ(udev, OsUdevSerialNumber(device));
+        EXPECT_EQ(udev, OsToUdevSerialNumber(device));
     }
 }
 
-TEST(UdevEvents, OfNetworkInterfaces)
+TEST(UdevEvents, NetworkInterfacesAreParsed)
 {
     const auto parse = [](const std::string& a_interface) {
-        return Parse(false, "UDEV  [1.1] add      /devices/x (net)\n"
-                            "ID_OUI_FROM_DATABASE=Somebody\n"
-                            "ID_MODEL_FROM_DATABASE=A card = good\n"
-                            "ID_OUI_FROM_DATABASE=Somebody else\n"
-                            "INTERFACE=" +
-                                a_interface + "\nIFINDEX=3\nID_NET_NAME_MAC=enx001122334455\n\n");
+        return ParseLastEvent(false, "UDEV  [1.1] add      /devices/x (net)\n"
+                                     "ID_OUI_FROM_DATABASE=Somebody\n"
+                                     "ID_MODEL_FROM_DATABASE=A card = good\n"
+                                     "ID_OUI_FROM_DATABASE=Somebody else\n"
+                                     "INTERFACE=" +
+                                         a_interface +
+                                         "\nIFINDEX=3\nID_NET_NAME_MAC=enx001122334455\n\n");
     };
     const OsUsbFind ether = parse("eth0");
     EXPECT_EQ(OS_USBWIRE_ETHER, ether.eosusbwire);
@@ -110,22 +116,22 @@ TEST(UdevEvents, OfNetworkInterfaces)
 }
 
 // The result depends on this computer: the list is empty if there is no interface "eth0".
-TEST(UdevMonitor, ListsTheInterfacesThatAreThere)
+TEST(UdevMonitor, ListsTheNetworkInterfaces)
 {
     RunningServices services;
-    const std::string path = OsServiceFile("lists", "nic.list");
+    const std::string path = OsServiceFilePath("lists", "nic.list");
     const bool hasNic = std::filesystem::exists("/sys/class/net/eth0");
     const auto isListed = [&] {
-        const std::string list = InstalledTree::Read(path);
+        const std::string list = TemporaryRoot::Read(path);
         return !list.empty() && (list.find("[eth0]") != list.npos) == hasNic;
     };
     COsLinuxUdevadm monitor;
     ASSERT_TRUE(monitor.MonitorStart(OS_USBWIRE_WIFI));
     EXPECT_TRUE(WaitUntil(isListed));
     std::filesystem::remove(path);
-    monitor.UpdateNics();
+    monitor.RequestNicListUpdate();
     EXPECT_TRUE(WaitUntil(isListed)) << "told anew";
-    monitor.UpdateNics();
+    monitor.RequestNicListUpdate();
     const auto start = std::chrono::steady_clock::now();
     monitor.MonitorStop();
     EXPECT_GT(std::chrono::seconds(30), std::chrono::steady_clock::now() - start);

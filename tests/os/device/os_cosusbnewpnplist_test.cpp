@@ -21,24 +21,24 @@ SECOND_PROCESS(ScannerService)
     OsServicesStart(nullptr);
     COsDeviceList::ms_isUpdateFileArmed = true;
     COsFile online;
-    std::ignore = online.Open(OsServiceFile("lists", "online").c_str(), OS_FILEOPEN_ALWAYS,
+    std::ignore = online.Open(OsServiceFilePath("lists", "online").c_str(), OS_FILEOPEN_ALWAYS,
                               OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE);
     std::ignore = online.Lock(0, 1, 3000, nullptr, false, false);
     char line[200];
     while (std::fgets(line, sizeof line, stdin) != nullptr) {
         std::string text(line, strcspn(line, "\n"));
         if (text.starts_with("events ")) {
-            std::ignore = COsFile::WriteFile(OsClientFile(".events").c_str(), text.c_str(), false,
-                                             false, 1000);
+            std::ignore = COsFile::WriteFile(OsClientFilePath(".events").c_str(), text.c_str(),
+                                             false, false, 1000);
             continue;
         }
         COsDeviceList list;
         for (char* number = strtok(text.data(), " "); number != nullptr;
              number = strtok(nullptr, " ")) {
-            const OsUsbFind device = ScannerRecord(OS_USBWIRE_USB, number);
+            const OsUsbFind device = CreateScannerRecord(OS_USBWIRE_USB, number);
             list.LinkCreate(&device);
         }
-        const std::string name = OsClientFile(".pnp.list");
+        const std::string name = OsClientFilePath(".pnp.list");
         std::ignore = COsDeviceList::UpdateFile(name.c_str() + name.rfind('/') + 1, &list);
     }
     return 0;
@@ -46,40 +46,41 @@ SECOND_PROCESS(ScannerService)
 
 class ServiceClient : public testing::Test {
 protected:
-    // Appends a record to m_heard: the given event, then "+1" or "-1" for each scanner that was
-    // connected or disconnected since the last call.
-    void Hear(std::string a_heard)
+    // Appends a record to m_recordedChanges: the given event, then "+1" or "-1" for each scanner
+    // that was connected or disconnected since the last call.
+    void RecordChanges(std::string a_heard)
     {
         for (const OsUsbFind& device : m_client.Poll()) {
             a_heard += device.pnp == OS_USBMONITORACTION_ADDED ? "+" : "-";
             a_heard += device.serialnumber;
         }
         const std::lock_guard guard(m_lock);
-        m_heard += a_heard + ";";
+        m_recordedChanges += a_heard + ";";
     }
     EOSSTS Start()
     {
-        return m_client.MonitorStart([this](const std::string& a_event) { Hear(a_event); });
+        return m_client.MonitorStart(
+            [this](const std::string& a_event) { RecordChanges(a_event); });
     }
-    bool Hears(const std::string& a_text)
+    bool WaitForRecord(const std::string& a_text)
     {
         const bool isHeard = WaitUntil([&] {
             const std::lock_guard guard(m_lock);
-            return m_heard.find(a_text) != m_heard.npos;
+            return m_recordedChanges.find(a_text) != m_recordedChanges.npos;
         });
         const std::lock_guard guard(m_lock);
-        EXPECT_EQ(a_text, m_heard);
-        m_heard.clear();
+        EXPECT_EQ(a_text, m_recordedChanges);
+        m_recordedChanges.clear();
         return isHeard;
     }
 
     RunningServices m_services;
     std::mutex m_lock;
-    std::string m_heard;
+    std::string m_recordedChanges;
     COsUsbNewPnpList m_client;
 };
 
-TEST_F(ServiceClient, HearsOfScannersButtonsAndTheEnd)
+TEST_F(ServiceClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
 {
     // The client detects the service by these names in its command line.
     auto service = std::make_unique<SecondProcess>(
@@ -87,29 +88,29 @@ TEST_F(ServiceClient, HearsOfScannersButtonsAndTheEnd)
         std::vector<std::string>{"vuscannerservice",
                                  COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)});
     service->WriteLine("1 2");
-    ASSERT_TRUE(WaitUntil([] { return OsIsThere(OsClientFile(".pnp.list")); }));
+    ASSERT_TRUE(WaitUntil([] { return OsPathExists(OsClientFilePath(".pnp.list")); }));
     ASSERT_EQ(OS_STS_SUCCESS, Start());
     EXPECT_EQ(OS_STS_FAILED, Start());
-    EXPECT_TRUE(Hears("+1;")) << "what is there at the start";
+    EXPECT_TRUE(WaitForRecord("+1;")) << "what is there at the start";
     service->WriteLine("events a");
-    EXPECT_TRUE(Hears("events a;"));
+    EXPECT_TRUE(WaitForRecord("events a;"));
     service->WriteLine("3 2");
-    EXPECT_TRUE(Hears("-1+3;"));
+    EXPECT_TRUE(WaitForRecord("-1+3;"));
     service->WriteLine("3 4");
-    EXPECT_TRUE(Hears(";")) << "only the first one counts";
+    EXPECT_TRUE(WaitForRecord(";")) << "only the first one counts";
     EXPECT_TRUE(m_client.Poll().empty());
     service->Kill();
-    service->Wait();
-    EXPECT_TRUE(Hears("-3;"));
+    service->WaitForExit();
+    EXPECT_TRUE(WaitForRecord("-3;"));
     m_client.MonitorStop();
 }
 
-TEST_F(ServiceClient, TakesNoOldListForTheTruth)
+TEST_F(ServiceClient, IgnoresListsIfNoServiceRuns)
 {
-    InstalledTree::Write(OsClientFile(".pnp.list"), "<devicelist></devicelist>");
-    InstalledTree::Write(OsServiceFile("lists", "online"), "");
+    TemporaryRoot::Write(OsClientFilePath(".pnp.list"), "<devicelist></devicelist>");
+    TemporaryRoot::Write(OsServiceFilePath("lists", "online"), "");
     ASSERT_EQ(OS_STS_SUCCESS, Start());
-    EXPECT_EQ("", m_heard);
+    EXPECT_EQ("", m_recordedChanges);
 }
 
 } // namespace

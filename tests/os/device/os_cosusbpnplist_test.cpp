@@ -20,27 +20,28 @@
 
 namespace {
 
-OsUsbFind Device(const std::string& a_name, EOSUSBWIRE a_wire = OS_USBWIRE_USB)
+OsUsbFind CreateDevice(const std::string& a_name, EOSUSBWIRE a_wire = OS_USBWIRE_USB)
 {
-    OsUsbFind device = ScannerRecord(a_wire, a_name);
-    OsSetField(device.devicefilename, a_name);
-    OsSetField(device.mdnsname, a_name);
+    OsUsbFind device = CreateScannerRecord(a_wire, a_name);
+    OsStrCopyToField(device.devicefilename, a_name);
+    OsStrCopyToField(device.mdnsname, a_name);
     return device;
 }
 
-std::string Entry(const std::string& a_name)
+std::string CreateEntry(const std::string& a_name)
 {
-    return COsDeviceList::CreateDeviceList(Device(a_name), {.isPnpList = true});
+    return COsDeviceList::CreateDeviceList(CreateDevice(a_name), {.isPnpList = true});
 }
 
 // Returns the changes in a list from Poll, such as "added 1, removed 2".
-std::string Changes(const std::string& a_text)
+std::string DescribeChanges(const std::string& a_text)
 {
     std::string changes;
-    for (OsXmlElements devices(a_text, "device"); devices.Next();) {
+    for (OsXmlElementIterator devices(a_text, "device"); devices.Next();) {
         const std::string device(devices.Content());
         changes += changes.empty() ? "" : ", ";
-        changes += OsXmlElement(device, "pnp") + " " + OsXmlElement(device, "devicefilename");
+        changes +=
+            OsXmlReadElement(device, "pnp") + " " + OsXmlReadElement(device, "devicefilename");
     }
     return changes;
 }
@@ -49,7 +50,7 @@ std::string Poll(COsUsbPnpList& a_list)
 {
     std::string text;
     EXPECT_EQ(OS_STS_SUCCESS, a_list.Poll(&text));
-    return Changes(text);
+    return DescribeChanges(text);
 }
 
 // Adds an entry to the list and prints "there". Keeps the entry until a line of input arrives.
@@ -58,7 +59,7 @@ SECOND_PROCESS(PnpClient)
     OsServicesStart(nullptr);
     {
         COsUsbPnpList list;
-        std::puts(list.Open(Entry(a_args[0]).c_str()) == OS_STS_SUCCESS ? "there" : "failed");
+        std::puts(list.Open(CreateEntry(a_args[0]).c_str()) == OS_STS_SUCCESS ? "there" : "failed");
         std::fflush(stdout);
         if (a_args.size() > 1 && fork() == 0) {
             std::puts(std::to_string(getpid()).c_str());
@@ -71,64 +72,64 @@ SECOND_PROCESS(PnpClient)
     return 0;
 }
 
-void Kill(SecondProcess& a_process)
+void KillAndWait(SecondProcess& a_process)
 {
     a_process.Kill();
-    a_process.Wait(); // wait until its locks are released
+    a_process.WaitForExit(); // wait until its locks are released
 }
 
 class PnpList : public testing::Test {
 protected:
-    std::string Path() const
+    std::string GetListPath() const
     {
         return COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED) + std::string("/pnp.list");
     }
-    std::string Content() const { return InstalledTree::Read(Path()); }
+    std::string ReadListFile() const { return TemporaryRoot::Read(GetListPath()); }
 
     RunningServices m_services;
 };
 
 // The layout of the file must not change, because other versions of the library read it, too.
-TEST_F(PnpList, IsLaidOutAsEver)
+TEST_F(PnpList, KeepsItsFileLayout)
 {
     COsUsbPnpList reader;
     ASSERT_EQ(OS_STS_SUCCESS, reader.Open());
-    EXPECT_EQ(4097u, Content().size());
+    EXPECT_EQ(4097u, ReadListFile().size());
     EXPECT_STREQ(
         "<header><version>1</version><slotsize>4096</slotsize><locksize>8</locksize></header>",
-        Content().c_str() + 8);
+        ReadListFile().c_str() + 8);
 
     COsUsbPnpList first;
     ASSERT_EQ(OS_STS_SUCCESS, first.Open("<device>1</device>"));
-    EXPECT_EQ(8208u, Content().size());
-    EXPECT_STREQ("<device>1</device>", Content().c_str() + 4112);
+    EXPECT_EQ(8208u, ReadListFile().size());
+    EXPECT_STREQ("<device>1</device>", ReadListFile().c_str() + 4112);
     // This entry fills its slot in the file completely, so the slot has no space for a NUL.
     const std::string full = "<device>" + std::string(4096 - 17, 'x') + "</device>";
     COsUsbPnpList second;
     ASSERT_EQ(OS_STS_SUCCESS, second.Open(full.c_str()));
-    EXPECT_EQ(4 * 4104u, Content().size());
-    EXPECT_EQ(full + std::string(8, '\0') + '\0', Content().substr(8216, 4096 + 8 + 1));
+    EXPECT_EQ(4 * 4104u, ReadListFile().size());
+    EXPECT_EQ(full + std::string(8, '\0') + '\0', ReadListFile().substr(8216, 4096 + 8 + 1));
 
     first.Remove();
-    EXPECT_EQ('\0', Content()[4112]);
+    EXPECT_EQ('\0', ReadListFile()[4112]);
     ASSERT_EQ(OS_STS_SUCCESS, first.Add("<device>3</device>"));
-    EXPECT_STREQ("<device>3</device>", Content().c_str() + 4112) << "the free slot";
+    EXPECT_STREQ("<device>3</device>", ReadListFile().c_str() + 4112) << "the free slot";
     ASSERT_EQ(OS_STS_SUCCESS, first.Add("<device>4</device>"));
-    EXPECT_EQ('\0', Content()[4112]) << "an object has one entry";
+    EXPECT_EQ('\0', ReadListFile()[4112]) << "an object has one entry";
 
-    const auto before = std::filesystem::last_write_time(Path());
+    const auto before = std::filesystem::last_write_time(GetListPath());
     std::string change;
     ASSERT_EQ(OS_STS_SUCCESS, reader.Poll(&change));
-    EXPECT_EQ(before, std::filesystem::last_write_time(Path())) << "watchers would wake up";
+    EXPECT_EQ(before, std::filesystem::last_write_time(GetListPath())) << "watchers would wake up";
 }
 
-TEST_F(PnpList, RefusesAForeignFile)
+TEST_F(PnpList, RefusesIncompatibleFiles)
 {
     const auto open = [this](const std::string& a_header) {
-        InstalledTree::Write(Path(), std::string(8, '\0') + a_header);
+        TemporaryRoot::Write(GetListPath(), std::string(8, '\0') + a_header);
         COsUsbPnpList list;
         const bool isOpen = list.Open() == OS_STS_SUCCESS;
-        EXPECT_TRUE(isOpen || Content().substr(8) == a_header);
+        EXPECT_TRUE(isOpen || ReadListFile().substr(8) == a_header);
         return isOpen;
     };
     const auto header = [](const char* a_version, const char* a_slot, const char* a_lock) {
@@ -145,11 +146,12 @@ TEST_F(PnpList, RefusesAForeignFile)
 
     std::minstd_rand random(1);
     for (int i = 0; i < 100; ++i) {
-        open(Damage(header("1", "4096", "8") + std::string(9000, '\0') + Entry("1"), random));
+        open(DamageText(header("1", "4096", "8") + std::string(9000, '\0') + CreateEntry("1"),
+                        random));
     }
 }
 
-TEST_F(PnpList, TellsOfTheProcessesThatComeAndGo)
+TEST_F(PnpList, ReportsStartedAndEndedProcesses)
 {
     COsUsbPnpList list;
     ASSERT_EQ(OS_STS_SUCCESS, list.Open());
@@ -162,14 +164,14 @@ TEST_F(PnpList, TellsOfTheProcessesThatComeAndGo)
         const std::string both = Poll(list);
         EXPECT_TRUE(both == "added 1, added 2" || both == "added 2, added 1") << both;
         EXPECT_EQ("", Poll(list));
-        EXPECT_EQ(OS_STS_SUCCESS, list.Find(Device("1")));
-        EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(Device("3")));
-        EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(Device("1", OS_USBWIRE_ETHER)));
+        EXPECT_EQ(OS_STS_SUCCESS, list.Find(CreateDevice("1")));
+        EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(CreateDevice("3")));
+        EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(CreateDevice("1", OS_USBWIRE_ETHER)));
 
         first.WriteLine("");
-        ASSERT_EQ(0, first.Wait());
+        ASSERT_EQ(0, first.WaitForExit());
         EXPECT_EQ("removed 1", Poll(list));
-        Kill(second);
+        KillAndWait(second);
         EXPECT_EQ("removed 2", Poll(list));
     }
     // If a process ends, its entry is removed, even if a child process that it has forked is still
@@ -178,38 +180,38 @@ TEST_F(PnpList, TellsOfTheProcessesThatComeAndGo)
     ASSERT_EQ("there", parent.ReadLine());
     const int child = std::stoi(parent.ReadLine());
     EXPECT_EQ("added 3", Poll(list));
-    Kill(parent);
+    KillAndWait(parent);
     EXPECT_EQ("removed 3", Poll(list));
     kill(child, SIGKILL);
 }
 
 // A process may be killed at any moment. Its entry is then removed, and other processes can still
 // use the list.
-TEST_F(PnpList, SurvivesItsClients)
+TEST_F(PnpList, RemovesTheEntriesOfKilledProcesses)
 {
     COsUsbPnpList list;
-    ASSERT_EQ(OS_STS_SUCCESS, list.Open(Entry("own").c_str()));
+    ASSERT_EQ(OS_STS_SUCCESS, list.Open(CreateEntry("own").c_str()));
     EXPECT_EQ("added own", Poll(list));
     for (int round = 0; round < 30; ++round) {
         SecondProcess client("PnpClient", {"1"});
         std::this_thread::sleep_for(std::chrono::milliseconds(2 * round));
-        Kill(client);
+        KillAndWait(client);
         EXPECT_EQ("", Poll(list));
     }
     EXPECT_EQ(std::vector<std::string>{"own"}, list.PnpGetSerialNumbers());
 }
 
-TEST_F(PnpList, AccessoriesButtonsAndSlots)
+TEST_F(PnpList, ReportsAccessoriesAndButtonEvents)
 {
     COsUsbPnpList flatbed;
     COsUsbPnpList scanner;
-    ASSERT_EQ(OS_STS_SUCCESS, flatbed.Open(Entry("flatbed").c_str()));
+    ASSERT_EQ(OS_STS_SUCCESS, flatbed.Open(CreateEntry("flatbed").c_str()));
     EXPECT_EQ(OS_STS_SUCCESS, flatbed.IsResourceAvailable("flatbed"));
     EXPECT_EQ(OS_STS_FILENOTFOUND, flatbed.IsResourceAvailable("flat"));
-    OsUsbFind device = Device("scanner");
-    OsSetField(device.resourcemodelname, "tav900flatbed");
-    OsSetField(device.resourcedevicetype, "flatbedaccessory");
-    OsSetField(device.resourcedevicefilename, "flatbed");
+    OsUsbFind device = CreateDevice("scanner");
+    OsStrCopyToField(device.resourcemodelname, "tav900flatbed");
+    OsStrCopyToField(device.resourcedevicetype, "flatbedaccessory");
+    OsStrCopyToField(device.resourcedevicefilename, "flatbed");
     const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
     ASSERT_EQ(OS_STS_SUCCESS, scanner.Open(entry.c_str()));
     EXPECT_EQ(OS_STS_BUSY, flatbed.IsResourceAvailable("flatbed"));
@@ -229,16 +231,16 @@ TEST_F(PnpList, AccessoriesButtonsAndSlots)
 }
 
 // Other programs create their entries with BuildPnpListEntry, with or without a device record.
-TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
+TEST_F(PnpList, AcceptsTheEntriesOfOtherPrograms)
 {
     char entry[2048];
     const auto build = [&](const OsUsbFind* a_device, unsigned a_size, const char* a_resource) {
         return BuildPnpListEntry(entry, a_size, a_device, "a <model>", nullptr, "adf", "file", "7",
                                  a_resource, "flatbedaccessory", "flatbed");
     };
-    const OsUsbFind device = Device("1");
+    const OsUsbFind device = CreateDevice("1");
     ASSERT_TRUE(build(&device, sizeof entry, nullptr));
-    EXPECT_EQ(Entry("1"), entry);
+    EXPECT_EQ(CreateEntry("1"), entry);
     EXPECT_FALSE(build(&device, 100, nullptr));
     EXPECT_STREQ("", entry);
 
@@ -260,16 +262,16 @@ TEST_F(PnpList, TakesTheEntriesOfOtherPrograms)
 // created by the scanner itself. The search must still find the entry.
 TEST_F(PnpList, FindsAScannerInAWirelessNetwork)
 {
-    const OsUsbFind device = Device("1", OS_USBWIRE_WIFI);
+    const OsUsbFind device = CreateDevice("1", OS_USBWIRE_WIFI);
     const std::string entry = COsDeviceList::CreateDeviceList(device, {.isPnpList = true});
     EXPECT_NE(entry.npos, entry.find("<ssidadhoc>false</ssidadhoc>"));
     COsUsbPnpList list;
     ASSERT_EQ(OS_STS_SUCCESS, list.Open(entry.c_str()));
     EXPECT_EQ(OS_STS_SUCCESS, list.Find(device));
-    EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(Device("2", OS_USBWIRE_WIFI)));
+    EXPECT_EQ(OS_STS_FILENOTFOUND, list.Find(CreateDevice("2", OS_USBWIRE_WIFI)));
 }
 
-TEST_F(PnpList, IsWatched)
+TEST_F(PnpList, NotifiesItsListenerOfChanges)
 {
     std::atomic<int> calls = 0;
     COsUsbPnpList list;
@@ -279,12 +281,12 @@ TEST_F(PnpList, IsWatched)
     EXPECT_EQ(1, calls) << "for what is there already";
     EXPECT_EQ(OS_STS_FAILED, list.MonitorStart(listener));
     COsUsbPnpList other;
-    ASSERT_EQ(OS_STS_SUCCESS, other.Open(Entry("1").c_str()));
+    ASSERT_EQ(OS_STS_SUCCESS, other.Open(CreateEntry("1").c_str()));
     EXPECT_TRUE(WaitUntil([&calls] { return calls > 1; }));
     list.MonitorStop();
 }
 
-TEST_F(PnpList, Comparisons)
+TEST_F(PnpList, FindsAddedAndRemovedDevices)
 {
     const auto entry = [](const std::string& a_name, const std::string& a_more = "") {
         return "<device><model>m</model><devicefilename>" + a_name + "</devicefilename>" + a_more +
@@ -310,11 +312,11 @@ TEST_F(PnpList, Comparisons)
     for (const Case& c : cases) {
         for (const bool isAll : {true, false}) {
             std::vector<bool> reported;
-            OsPnpChange({}, c.before, &reported, true);
+            OsCreatePnpChangeXml({}, c.before, &reported, true);
             EXPECT_EQ(isAll ? c.all : c.flatbeds,
-                      Changes(OsPnpChange(c.before, c.now, &reported, isAll)))
+                      DescribeChanges(OsCreatePnpChangeXml(c.before, c.now, &reported, isAll)))
                 << c.name << isAll;
-            EXPECT_EQ("", OsPnpChange(c.now, c.now, &reported, isAll)) << c.name << isAll;
+            EXPECT_EQ("", OsCreatePnpChangeXml(c.now, c.now, &reported, isAll)) << c.name << isAll;
         }
     }
 }

@@ -23,12 +23,12 @@ namespace {
 
 using Form = OsDeviceListForm;
 
-OsUsbFind Device(EOSUSBWIRE a_wire, const char* a_serialNumber = "00001324")
+OsUsbFind CreateDevice(EOSUSBWIRE a_wire, const char* a_serialNumber = "00001324")
 {
-    return ScannerRecord(a_wire, a_serialNumber, 0xFFFE);
+    return CreateScannerRecord(a_wire, a_serialNumber, 0xFFFE);
 }
 
-std::vector<OsUsbFind> Records(COsDeviceList& a_list)
+std::vector<OsUsbFind> CopyRecords(COsDeviceList& a_list)
 {
     std::vector<OsUsbFind> records;
     for (const OsUsbFind& device : a_list.Walk()) {
@@ -39,9 +39,9 @@ std::vector<OsUsbFind> Records(COsDeviceList& a_list)
 
 class DeviceLists : public testing::Test {
 protected:
-    std::string File(const std::string& a_name)
+    std::string ReadListFile(const std::string& a_name)
     {
-        return InstalledTree::Read(OsServiceFile("lists", a_name));
+        return TemporaryRoot::Read(OsServiceFilePath("lists", a_name));
     }
 
     RunningServices m_services;
@@ -50,30 +50,30 @@ protected:
 
 TEST_F(DeviceLists, ReadWhatTheyWrote)
 {
-    OsUsbFind usb = Device(OS_USBWIRE_USB);
+    OsUsbFind usb = CreateDevice(OS_USBWIRE_USB);
     usb.speed = OS_USBVERSION_30;
-    OsSetField(usb.devicefriendlyname, "A <b>scanner</b> & \xC3\xBC");
-    OsSetField(usb.devicefilename, "tav100");
-    OsSetField(usb.mfg, std::string(255, 'm'));
-    OsSetField(usb.minimumserialnumber, "100");
+    OsStrCopyToField(usb.devicefriendlyname, "A <b>scanner</b> & \xC3\xBC");
+    OsStrCopyToField(usb.devicefilename, "tav100");
+    OsStrCopyToField(usb.mfg, std::string(255, 'm'));
+    OsStrCopyToField(usb.minimumserialnumber, "100");
 
-    OsUsbFind wifi = Device(OS_USBWIRE_WIFI, "a]] >b");
+    OsUsbFind wifi = CreateDevice(OS_USBWIRE_WIFI, "a]] >b");
     wifi.adapterindex = 4'000'000'000;
     wifi.tls = OS_SOCKETTLS_TRY;
     wifi.mdnsneeded = OS_MDNSNEEDED_FALSE;
-    OsSetField(wifi.nicguid, "<enx001122334455>");
-    OsSetField(wifi.ipv4, "192.0.2.7");
-    OsSetField(wifi.address, "192.0.2.7");
-    OsSetField(wifi.mdnsname, "scanner._scanner._tcp.local");
-    OsSetField(wifi.lockportin, "</wifi>");
-    ASSERT_TRUE(OsSsidFromOctets(&wifi.ssid, "caf\xE9 </ssidname>"));
+    OsStrCopyToField(wifi.nicguid, "<enx001122334455>");
+    OsStrCopyToField(wifi.ipv4, "192.0.2.7");
+    OsStrCopyToField(wifi.address, "192.0.2.7");
+    OsStrCopyToField(wifi.mdnsname, "scanner._scanner._tcp.local");
+    OsStrCopyToField(wifi.lockportin, "</wifi>");
+    ASSERT_TRUE(OsSetSsidFromBytes(&wifi.ssid, "caf\xE9 </ssidname>"));
 
-    OsUsbFind fixed = Device(OS_USBWIRE_STATICIP);
+    OsUsbFind fixed = CreateDevice(OS_USBWIRE_STATICIP);
     fixed.tls = OS_SOCKETTLS_OFF;
-    OsSetField(fixed.hostname, "host");
-    OsSetField(fixed.ipdns, "192.0.2.9");
-    OsSetField(fixed.ipv4, "192.0.2.9");
-    OsSetField(fixed.address, "192.0.2.9");
+    OsStrCopyToField(fixed.hostname, "host");
+    OsStrCopyToField(fixed.ipdns, "192.0.2.9");
+    OsStrCopyToField(fixed.ipv4, "192.0.2.9");
+    OsStrCopyToField(fixed.address, "192.0.2.9");
 
     const std::vector<OsUsbFind> written = {usb, wifi, fixed};
     for (const OsUsbFind& device : written) {
@@ -81,7 +81,7 @@ TEST_F(DeviceLists, ReadWhatTheyWrote)
     }
     COsDeviceList loaded;
     ASSERT_EQ(OS_STS_SUCCESS, loaded.Load(false, COsDeviceList::CreateDeviceList(m_list).c_str()));
-    const std::vector<OsUsbFind> read = Records(loaded);
+    const std::vector<OsUsbFind> read = CopyRecords(loaded);
     ASSERT_EQ(written.size(), read.size());
     for (size_t i = 0; i < read.size(); ++i) {
         EXPECT_EQ(0, std::memcmp(&written[i], &read[i], sizeof read[i]))
@@ -92,48 +92,48 @@ TEST_F(DeviceLists, ReadWhatTheyWrote)
 
 // Scanners and networks may have any names. These names must not change the structure of the XML
 // text.
-TEST_F(DeviceLists, NoTextEndsItsElement)
+TEST_F(DeviceLists, EscapeNamesInXml)
 {
-    OsUsbFind device = Device(OS_USBWIRE_USB, "1]]></serialnumber></usb></device>");
+    OsUsbFind device = CreateDevice(OS_USBWIRE_USB, "1]]></serialnumber></usb></device>");
     ASSERT_TRUE(m_list.LinkCreate(&device));
-    device = Device(OS_USBWIRE_USB, "2");
+    device = CreateDevice(OS_USBWIRE_USB, "2");
     ASSERT_TRUE(m_list.LinkCreate(&device));
     COsDeviceList loaded;
     ASSERT_EQ(OS_STS_SUCCESS, loaded.Load(false, COsDeviceList::CreateDeviceList(m_list).c_str()));
-    const std::vector<OsUsbFind> read = Records(loaded);
+    const std::vector<OsUsbFind> read = CopyRecords(loaded);
     ASSERT_EQ(2u, read.size());
     EXPECT_STREQ("1]] ></serialnumber></usb></device>", read[0].serialnumber);
 }
 
-TEST_F(DeviceLists, LeaveOut)
+TEST_F(DeviceLists, LeaveOutUnwantedDevices)
 {
     const auto count = [](const OsUsbFind& a_device, const Form& a_form) {
         COsDeviceList list;
-        const OsUsbFind found = Device(OS_USBWIRE_ETHER);
+        const OsUsbFind found = CreateDevice(OS_USBWIRE_ETHER);
         EXPECT_TRUE(list.LinkCreate(&found) && list.LinkCreate(&a_device));
         const std::string text = COsDeviceList::CreateDeviceList(list, a_form);
         int devices = -1;
-        for (OsXmlElements elements(text, "device"); elements.Next();) {
+        for (OsXmlElementIterator elements(text, "device"); elements.Next();) {
             devices++;
         }
         return devices;
     };
-    OsUsbFind fixed = Device(OS_USBWIRE_STATICIP);
-    OsSetField(fixed.ipdns, "192.0.2.9");
+    OsUsbFind fixed = CreateDevice(OS_USBWIRE_STATICIP);
+    OsStrCopyToField(fixed.ipdns, "192.0.2.9");
     EXPECT_EQ(1, count(fixed, {}));
-    EXPECT_EQ(0, count(fixed, {.skipsStaticIp = true})) << "the model was found";
+    EXPECT_EQ(0, count(fixed, {.omitsFoundStaticIp = true})) << "the model was found";
     EXPECT_EQ(0, count(fixed, {.refreshesStaticIp = true})) << "no host name";
-    OsSetField(fixed.ipdns, "");
+    OsStrCopyToField(fixed.ipdns, "");
     EXPECT_EQ(0, count(fixed, {})) << "no address";
 
-    OsUsbFind device = Device(OS_USBWIRE_USB);
+    OsUsbFind device = CreateDevice(OS_USBWIRE_USB);
     device.complete = false;
     EXPECT_EQ(0, count(device, {}));
-    device = Device(OS_USBWIRE_USB);
-    OsSetField(device.group, "");
+    device = CreateDevice(OS_USBWIRE_USB);
+    OsStrCopyToField(device.group, "");
     EXPECT_EQ(0, count(device, {}));
-    device = Device(OS_USBWIRE_USB);
-    OsSetField(device.folder, "tav900");
+    device = CreateDevice(OS_USBWIRE_USB);
+    OsStrCopyToField(device.folder, "tav900");
     EXPECT_EQ(0, count(device, {.folder = "tav100"}));
 }
 
@@ -156,90 +156,90 @@ TEST_F(DeviceLists, ChooseTheAddressOfAConfiguredScanner)
         {"host", "192.0.2.9", "", refresh, "192.0.2.9", "192.0.2.9", "use raw ip"},
     };
     for (const Case& c : cases) {
-        OsUsbFind device = Device(OS_USBWIRE_STATICIP);
-        OsSetField(device.hostname, c.hostname);
-        OsSetField(device.ipdns, c.ipdns);
-        OsSetField(device.ipv4, c.ipv4);
+        OsUsbFind device = CreateDevice(OS_USBWIRE_STATICIP);
+        OsStrCopyToField(device.hostname, c.hostname);
+        OsStrCopyToField(device.ipdns, c.ipdns);
+        OsStrCopyToField(device.ipv4, c.ipv4);
         const std::string text = COsDeviceList::CreateDeviceList(device, c.form);
-        EXPECT_EQ(c.writtenDns, OsXmlElement(text, "ipdns")) << c.ipdns;
-        EXPECT_EQ(c.writtenIpv4, OsXmlElement(text, "ipv4")) << c.ipdns;
-        EXPECT_EQ(c.comment, OsXmlElement(text, "comment")) << c.ipdns;
+        EXPECT_EQ(c.writtenDns, OsXmlReadElement(text, "ipdns")) << c.ipdns;
+        EXPECT_EQ(c.writtenIpv4, OsXmlReadElement(text, "ipv4")) << c.ipdns;
+        EXPECT_EQ(c.comment, OsXmlReadElement(text, "comment")) << c.ipdns;
     }
 }
 
-TEST_F(DeviceLists, FilesAreWrittenWhenTheyChange)
+TEST_F(DeviceLists, FilesAreWrittenOnlyAfterChanges)
 {
-    const OsUsbFind device = Device(OS_USBWIRE_USB);
+    const OsUsbFind device = CreateDevice(OS_USBWIRE_USB);
     ASSERT_TRUE(m_list.LinkCreate(&device));
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
-    EXPECT_EQ("", File("usb.list")) << "only the service writes";
+    EXPECT_EQ("", ReadListFile("usb.list")) << "only the service writes";
 
     COsDeviceList::ms_isUpdateFileArmed = true;
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
     const std::string text = COsDeviceList::CreateDeviceList(m_list);
-    EXPECT_EQ(text, File("usb.list"));
-    const std::string path = OsServiceFile("lists", "usb.list");
-    InstalledTree::Write(path, "ours");
+    EXPECT_EQ(text, ReadListFile("usb.list"));
+    const std::string path = OsServiceFilePath("lists", "usb.list");
+    TemporaryRoot::Write(path, "ours");
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
-    EXPECT_EQ("ours", File("usb.list")) << "nothing has changed";
+    EXPECT_EQ("ours", ReadListFile("usb.list")) << "nothing has changed";
     std::filesystem::remove(path);
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
-    EXPECT_EQ(text, File("usb.list"));
+    EXPECT_EQ(text, ReadListFile("usb.list"));
 
     // The new list differs from the previous one only in the order of some digits.
     m_list.LinkRemoveAll();
-    const OsUsbFind other = Device(OS_USBWIRE_USB, "00002413");
+    const OsUsbFind other = CreateDevice(OS_USBWIRE_USB, "00002413");
     ASSERT_TRUE(m_list.LinkCreate(&other));
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
-    EXPECT_EQ("00002413", OsXmlElement(File("usb.list"), "serialnumber"));
+    EXPECT_EQ("00002413", OsXmlReadElement(ReadListFile("usb.list"), "serialnumber"));
 
     EXPECT_EQ(OS_STS_BADARGUMENT, COsDeviceList::UpdateFile("../usb.list", &m_list));
 }
 
-TEST_F(DeviceLists, ClientsHaveACopyBesideTheirData)
+TEST_F(DeviceLists, AreCopiedToTheDataFolderOfTheScanner)
 {
     COsDeviceList::ms_isUpdateFileArmed = true;
     const std::string data =
         COsCfg::GetText(OS_CFGTAG_ROOT_PATH_LEGACY) + std::string("/tav100/data/");
     const std::string name = std::string("/") + COsCfg::GetText(OS_CFGTAG_USERNAME) + ".pnp.list";
-    const OsUsbFind device = Device(OS_USBWIRE_USB, "42");
+    const OsUsbFind device = CreateDevice(OS_USBWIRE_USB, "42");
     ASSERT_TRUE(m_list.LinkCreate(&device));
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("tav100.pnp.list", &m_list));
     // UpdateFile also writes a copy of the list to the data folder of the scanner. The first <pid>
     // element in this copy contains the id of this process. The USB product id comes later.
     EXPECT_EQ(std::to_string(getpid()),
-              OsXmlElement(InstalledTree::Read(data + "42" + name), "pid"));
-    EXPECT_EQ("0xfffe", OsXmlElement(File("tav100.pnp.list"), "pid"));
+              OsXmlReadElement(TemporaryRoot::Read(data + "42" + name), "pid"));
+    EXPECT_EQ("0xfffe", OsXmlReadElement(ReadListFile("tav100.pnp.list"), "pid"));
 
-    OsUsbFind fixed = Device(OS_USBWIRE_STATICIP);
+    OsUsbFind fixed = CreateDevice(OS_USBWIRE_STATICIP);
     fixed.online = true;
     COsDeviceList online;
     ASSERT_TRUE(online.LinkCreate(&fixed));
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("*.pnp.list", nullptr, {}, &online));
-    EXPECT_FALSE(Records(online)[0].online);
-    EXPECT_EQ("", File("tav100.pnp.list"));
-    EXPECT_EQ("", InstalledTree::Read(data + "42" + name));
+    EXPECT_FALSE(CopyRecords(online)[0].online);
+    EXPECT_EQ("", ReadListFile("tav100.pnp.list"));
+    EXPECT_EQ("", TemporaryRoot::Read(data + "42" + name));
 
     // A scanner may report anything as its serial number, also a path.
     m_list.LinkRemoveAll();
-    const OsUsbFind evil = Device(OS_USBWIRE_USB, "../../../evil");
+    const OsUsbFind evil = CreateDevice(OS_USBWIRE_USB, "../../../evil");
     ASSERT_TRUE(m_list.LinkCreate(&evil));
     EXPECT_EQ(OS_STS_BADARGUMENT, COsDeviceList::UpdateFile("tav100.pnp.list", &m_list));
-    EXPECT_NE("", File("tav100.pnp.list"));
+    EXPECT_NE("", ReadListFile("tav100.pnp.list"));
     EXPECT_FALSE(std::filesystem::exists(data + "../../../evil"));
 }
 
-TEST_F(DeviceLists, DamagedTextsEndInAStatus)
+TEST_F(DeviceLists, SurviveDamagedTexts)
 {
     for (const EOSUSBWIRE wire : {OS_USBWIRE_USB, OS_USBWIRE_ETHER, OS_USBWIRE_WIFI}) {
-        const OsUsbFind device = Device(wire);
+        const OsUsbFind device = CreateDevice(wire);
         ASSERT_TRUE(m_list.LinkCreate(&device));
     }
     const std::string text = COsDeviceList::CreateDeviceList(m_list);
     std::minstd_rand random(1);
     for (int i = 0; i < 200; ++i) {
         COsDeviceList list;
-        const std::string damaged = Damage(text, random);
+        const std::string damaged = DamageText(text, random);
         const bool isLoaded = list.Load(false, damaged.c_str()) == OS_STS_SUCCESS;
         EXPECT_TRUE(isLoaded || list.LinkIsEmpty()) << damaged;
     }
@@ -255,7 +255,7 @@ SECOND_PROCESS(ListWriter)
     COsDeviceList one;
     COsDeviceList many;
     for (int i = 0; i < 40; ++i) {
-        const OsUsbFind device = Device(OS_USBWIRE_USB, std::to_string(i).c_str());
+        const OsUsbFind device = CreateDevice(OS_USBWIRE_USB, std::to_string(i).c_str());
         many.LinkCreate(&device);
         if (i == 0) {
             one.LinkCreate(&device);
@@ -266,18 +266,18 @@ SECOND_PROCESS(ListWriter)
     }
 }
 
-TEST_F(DeviceLists, AreWholeWhoeverIsKilled)
+TEST_F(DeviceLists, AreCompleteAfterTheirWriterWasKilled)
 {
     for (int round = 0; round < 10; ++round) {
         SecondProcess writer("ListWriter");
-        ASSERT_TRUE(WaitUntil([&] { return !File("usb.list").empty(); }));
+        ASSERT_TRUE(WaitUntil([&] { return !ReadListFile("usb.list").empty(); }));
         size_t counts[2] = {};
         for (int i = 0; i < 200 + 37 * round; ++i) {
             if (i == 150 + 37 * round) {
                 writer.Kill();
             }
-            ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, File("usb.list").c_str()));
-            const size_t count = Records(m_list).size();
+            ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, ReadListFile("usb.list").c_str()));
+            const size_t count = CopyRecords(m_list).size();
             ASSERT_TRUE(count == 1 || count == 40) << count;
             counts[count == 40]++;
         }
@@ -285,10 +285,10 @@ TEST_F(DeviceLists, AreWholeWhoeverIsKilled)
     }
 }
 
-TEST_F(DeviceLists, DeviceConfigurations)
+TEST_F(DeviceLists, AreReadFromDeviceLibraries)
 {
-    EXPECT_EQ("tav100", OsXmlElement(OsUsbDeviceConfig(), "devicefilename"));
-    EXPECT_EQ("", OsUsbDeviceConfig("/bin/true"));
+    EXPECT_EQ("tav100", OsXmlReadElement(OsReadDeviceConfig(), "devicefilename"));
+    EXPECT_EQ("", OsReadDeviceConfig("/bin/true"));
     const std::string library = m_services.Tree().Path("model/lib/device.so");
     EXPECT_FALSE(COsDeviceList::IsVuScannerServiceSupported(library.c_str()));
 
@@ -297,7 +297,7 @@ TEST_F(DeviceLists, DeviceConfigurations)
     EXPECT_TRUE(COsDeviceList::IsVuScannerServiceSupported(nullptr, &text, &isNetworkCapable));
     EXPECT_FALSE(isNetworkCapable);
     ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, text.c_str()));
-    EXPECT_EQ(0x1209, Records(m_list).at(0).vid);
+    EXPECT_EQ(0x1209, CopyRecords(m_list).at(0).vid);
 
     // A device without data is ignored, as in the lists of models that don't use the scanner
     // service.
@@ -305,11 +305,11 @@ TEST_F(DeviceLists, DeviceConfigurations)
     EXPECT_TRUE(m_list.LinkIsEmpty());
 }
 
-TEST_F(DeviceLists, TheWayToLookForScanners)
+TEST_F(DeviceLists, ForceProbeSelectsTheSearchMethod)
 {
     const std::string file = m_services.Tree().Path("const.ini");
     EXPECT_EQ(3, GetForceProbe(file.c_str()));
-    InstalledTree::Write(file, "[dsidentity]\nForceProbe=1\n");
+    TemporaryRoot::Write(file, "[dsidentity]\nForceProbe=1\n");
     EXPECT_EQ(1, GetForceProbe(file.c_str()));
     EXPECT_TRUE(UseNewPnpList(nullptr));
     const char* const wanted = "<folder>tav100</folder><usenewpnplist>true</usenewpnplist>";
@@ -330,19 +330,19 @@ SECOND_PROCESS(DeviceOwner)
     return std::getchar();
 }
 
-TEST_F(DeviceLists, BusyScanners)
+TEST_F(DeviceLists, DetectScannersInUse)
 {
     const std::string folder = m_services.Tree().Path("Device");
-    EXPECT_EQ(-1, OsUsbIsBusy(folder.c_str()));
-    EXPECT_EQ(-1, OsUsbIsBusy("/"));
+    EXPECT_EQ(-1, OsIsAnyScannerInUse(folder.c_str()));
+    EXPECT_EQ(-1, OsIsAnyScannerInUse("/"));
     std::filesystem::create_directory(folder);
-    EXPECT_EQ(0, OsUsbIsBusy(folder.c_str()));
+    EXPECT_EQ(0, OsIsAnyScannerInUse(folder.c_str()));
     SecondProcess owner("DeviceOwner", {folder + "/1209_0001.lock"});
     ASSERT_EQ("locked", owner.ReadLine());
-    EXPECT_EQ(1, OsUsbIsBusy(folder.c_str()));
+    EXPECT_EQ(1, OsIsAnyScannerInUse(folder.c_str()));
     owner.Kill();
-    owner.Wait();
-    EXPECT_EQ(0, OsUsbIsBusy(folder.c_str()));
+    owner.WaitForExit();
+    EXPECT_EQ(0, OsIsAnyScannerInUse(folder.c_str()));
 }
 
 } // namespace

@@ -15,24 +15,24 @@
 
 namespace {
 
-OsUsbFind Device(const char* a_serialNumber, const char* a_group = "models", int a_pid = 1,
-                 EOSUSBWIRE a_wire = OS_USBWIRE_USB)
+OsUsbFind CreateDevice(const char* a_serialNumber, const char* a_group = "models", int a_pid = 1,
+                       EOSUSBWIRE a_wire = OS_USBWIRE_USB)
 {
     OsUsbFind device = {};
     device.eosusbwire = a_wire;
     device.vid = 0x1209;
     device.pid = a_pid;
     device.complete = true;
-    OsSetField(device.group, a_group);
-    OsSetField(device.devicetype, "adf");
-    OsSetField(device.model, "model" + std::to_string(a_pid));
-    OsSetField(device.devicefriendlyname, "A scanner");
-    OsSetField(device.devicefilename, "file");
-    OsSetField(device.serialnumber, a_serialNumber);
+    OsStrCopyToField(device.group, a_group);
+    OsStrCopyToField(device.devicetype, "adf");
+    OsStrCopyToField(device.model, "model" + std::to_string(a_pid));
+    OsStrCopyToField(device.devicefriendlyname, "A scanner");
+    OsStrCopyToField(device.devicefilename, "file");
+    OsStrCopyToField(device.serialnumber, a_serialNumber);
     return device;
 }
 
-std::string List(const std::vector<OsUsbFind>& a_devices)
+std::string CreateDeviceList(const std::vector<OsUsbFind>& a_devices)
 {
     COsDeviceList list;
     for (const OsUsbFind& device : a_devices) {
@@ -42,7 +42,7 @@ std::string List(const std::vector<OsUsbFind>& a_devices)
 }
 
 // Returns the serial numbers of all devices that the search has found.
-std::string Found(OsUsbProbeVariant& a_probe)
+std::string GetFoundNumbers(OsUsbProbeBase& a_probe)
 {
     std::string numbers;
     OsUsbFind device;
@@ -59,30 +59,32 @@ protected:
     const std::string m_file = m_services.Tree().Path("model.pnp.list");
 };
 
-TEST_F(UsbProbe, FindsWhatTheServiceListsForThisModel)
+TEST_F(UsbProbe, FindsScannersInTheListOfTheService)
 {
     COsUsbProbeNewPnpList probe(m_file);
-    const std::string accepted = List({Device("", "models", 1), Device("", "flatbed", 2)});
+    const std::string accepted =
+        CreateDeviceList({CreateDevice("", "models", 1), CreateDevice("", "flatbed", 2)});
     ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe(accepted.c_str(), ""));
     OsUsbFind device;
     EXPECT_FALSE(probe.GetFirst(&device));
     EXPECT_TRUE(probe.GetFirstFilter(&device) && probe.GetNextFilter(&device));
     EXPECT_FALSE(probe.GetNextFilter(&device));
 
-    InstalledTree::Write(m_file, List({Device("9", "models", 3), Device("8", "flatbed", 2),
-                                       Device("123"), Device("124")}));
+    TemporaryRoot::Write(
+        m_file, CreateDeviceList({CreateDevice("9", "models", 3), CreateDevice("8", "flatbed", 2),
+                                  CreateDevice("123"), CreateDevice("124")}));
     ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
-    EXPECT_EQ("123 124 ", Found(probe));
+    EXPECT_EQ("123 124 ", GetFoundNumbers(probe));
     EXPECT_FALSE(probe.GetNextOnline(&device));
     EXPECT_TRUE(probe.GetFirstOnline(&device));
 
     EXPECT_TRUE(probe.Online(&device, nullptr));
     EXPECT_STREQ("123", device.serialnumber);
-    InstalledTree::Write(m_file, List({Device("124")}));
+    TemporaryRoot::Write(m_file, CreateDeviceList({CreateDevice("124")}));
     EXPECT_FALSE(probe.Online(&device, nullptr)) << "another scanner";
-    InstalledTree::Write(m_file, List({Device("123")}));
+    TemporaryRoot::Write(m_file, CreateDeviceList({CreateDevice("123")}));
     EXPECT_TRUE(probe.Online(&device, nullptr));
-    InstalledTree::Write(m_file, "");
+    TemporaryRoot::Write(m_file, "");
     EXPECT_FALSE(probe.Online(&device, nullptr));
 }
 
@@ -100,7 +102,7 @@ SECOND_PROCESS(PnpTeller)
     return 0;
 }
 
-TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
+TEST_F(UsbProbe, FindsScannersThatOtherProcessesHaveListed)
 {
     const auto entry = [](const OsUsbFind& a_device) {
         return COsDeviceList::CreateDeviceList(a_device, {.isPnpList = true});
@@ -111,22 +113,23 @@ TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
         return process;
     };
     COsUsbProbePnpList probe;
-    const std::string accepted = List({Device("", "models", 1), Device("", "flatbed", 2),
-                                       Device("", "models", 1, OS_USBWIRE_ETHER)});
+    const std::string accepted =
+        CreateDeviceList({CreateDevice("", "models", 1), CreateDevice("", "flatbed", 2),
+                          CreateDevice("", "models", 1, OS_USBWIRE_ETHER)});
     ASSERT_EQ(OS_STS_SUCCESS, probe.RegisterDevicesForProbe(accepted.c_str(), ""));
     EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
 
     COsUsbPnpList own;
-    ASSERT_EQ(OS_STS_SUCCESS, own.Open(entry(Device("4")).c_str()));
-    EXPECT_EQ(OS_STS_SUCCESS, own.Find(Device("4")));
+    ASSERT_EQ(OS_STS_SUCCESS, own.Open(entry(CreateDevice("4")).c_str()));
+    EXPECT_EQ(OS_STS_SUCCESS, own.Find(CreateDevice("4")));
     EXPECT_EQ(OS_STS_NOTHING, probe.Probe()) << "it was we who said so";
 
-    const auto flatbed = tell(Device("2", "flatbed", 2));
-    auto scanner = tell(Device("1"));
-    const auto nameless = tell(Device("3", "models", 1, OS_USBWIRE_ETHER));
+    const auto flatbed = tell(CreateDevice("2", "flatbed", 2));
+    auto scanner = tell(CreateDevice("1"));
+    const auto nameless = tell(CreateDevice("3", "models", 1, OS_USBWIRE_ETHER));
     for (int round = 0; round < 2; ++round) { // nothing has changed in the second round
         ASSERT_EQ(OS_STS_SUCCESS, probe.Probe());
-        EXPECT_EQ("1 2 ", Found(probe));
+        EXPECT_EQ("1 2 ", GetFoundNumbers(probe));
     }
     OsUsbFind device;
     EXPECT_TRUE(probe.Online(&device, nullptr));
@@ -134,14 +137,14 @@ TEST_F(UsbProbe, FindsWhatProcessesTellOfEachOther)
     scanner.reset();
     EXPECT_FALSE(probe.Online(&device, nullptr));
     EXPECT_EQ(OS_STS_NOTHING, probe.Probe());
-    EXPECT_EQ("2 ", Found(probe));
+    EXPECT_EQ("2 ", GetFoundNumbers(probe));
 }
 
-TEST_F(UsbProbe, Simulates)
+TEST_F(UsbProbe, FindsSimulatedScanners)
 {
-    OsUsbFind usual = Device("5", "models", 2);
+    OsUsbFind usual = CreateDevice("5", "models", 2);
     usual.simdefault = true;
-    const std::string accepted = List({Device("4", "models", 1), usual});
+    const std::string accepted = CreateDeviceList({CreateDevice("4", "models", 1), usual});
     // CreateDeviceList doesn't write the element <simdefault>, so it is added here.
     std::string marked = accepted;
     marked.insert(marked.find("</vuscannerservice>", marked.find("model2")) + 19,
@@ -171,10 +174,11 @@ TEST_F(UsbProbe, Simulates)
 
 // If the list of supported devices contains a device of an unknown type, only the devices before it
 // are used.
-TEST_F(UsbProbe, StopsAtAScannerOfAnUnknownKind)
+TEST_F(UsbProbe, IgnoresDevicesAfterAnUnknownType)
 {
     for (const char* const kind : {"<group>models", "<devicetype>adf"}) {
-        std::string list = List({Device("", "models", 1), Device("", "models", 2), Device("3")});
+        std::string list = CreateDeviceList(
+            {CreateDevice("", "models", 1), CreateDevice("", "models", 2), CreateDevice("3")});
         const size_t second = list.find(kind, list.find(kind) + 1) + std::strlen(kind);
         list.insert(second, "x");
         COsUsbProbeLegacy probe(nullptr);

@@ -37,7 +37,7 @@ protected:
     uint64_t m_position = 0;
 };
 
-TEST_F(Json, AnswersValuesByPath)
+TEST_F(Json, FindsValuesByPath)
 {
     ASSERT_TRUE(Load(R"( {"a": {"b": "x\ny", 'c' : [1, -2.5e+3, [true, null], {"d": "\u00e4"}]},
                           bare_$1: {}, \"q\": \"v\", "empty": "", "list": [ ] } )"));
@@ -81,7 +81,7 @@ TEST_F(Json, AnswersValuesByPath)
     EXPECT_STREQ("", small);
 }
 
-TEST_F(Json, AnswersFromAnArray)
+TEST_F(Json, FindsValuesInAnArray)
 {
     const std::string text = R"([{"id": 1}, {"name": "x"}, {}, {"name": "y"}, 5, {"name": "z"}])";
     ASSERT_TRUE(Load(text));
@@ -99,7 +99,7 @@ TEST_F(Json, AnswersFromAnArray)
     EXPECT_STREQ("y", value);
 }
 
-TEST_F(Json, SaysWhereATextIsWrong)
+TEST_F(Json, ReportsThePositionOfAnError)
 {
     const struct {
         const char* text;
@@ -123,7 +123,7 @@ TEST_F(Json, SaysWhereATextIsWrong)
     EXPECT_EQ(0u, m_position);
 }
 
-TEST_F(Json, BoundsItsDepth)
+TEST_F(Json, LimitsItsDepth)
 {
     const auto nested = [](int a_levels) {
         return std::string(a_levels, '[') + std::string(a_levels, ']');
@@ -143,7 +143,7 @@ TEST_F(Json, BoundsItsDepth)
     EXPECT_EQ("(none)", Get((path + ".k").c_str()));
 }
 
-TEST_F(Json, GivesXml)
+TEST_F(Json, IsConvertedToXml)
 {
     // The XML text is much longer than the JSON text, so it wouldn't fit into a buffer that is
     // based on the size of the JSON text.
@@ -193,21 +193,21 @@ TEST_F(Json, WritesTheEditListAsJson)
     OsMemFree(text);
 }
 
-TEST_F(Json, CarriesAnyText)
+TEST_F(Json, EscapesAndUnescapesTexts)
 {
     const std::string text = "DOMAIN\\user \"a\"\t/\n\x01 \u00e9";
-    ASSERT_TRUE(Load("{" + OsJsonMember("t", text) + "}"));
+    ASSERT_TRUE(Load("{" + OsJsonCreateMember("t", text) + "}"));
     EXPECT_EQ(text, OsJsonText(m_json, "t"));
-    EXPECT_EQ("\u20ac \U0001F600 /", OsJsonUnescaped(R"(\u20ac \ud83d\ude00 \/)"));
+    EXPECT_EQ("\u20ac \U0001F600 /", OsJsonUnescape(R"(\u20ac \ud83d\ude00 \/)"));
     for (const char* odd :
          {R"(\q)", R"(\u12)", R"(\ud83d)", R"(\ud83d\u0041)", R"(\u0000)", "\\"}) {
-        EXPECT_EQ(0u, OsJsonUnescaped(odd).find('\\')) << odd;
+        EXPECT_EQ(0u, OsJsonUnescape(odd).find('\\')) << odd;
     }
 }
 
 // Loads incomplete, changed and random texts. This must not crash, and all elements of a loaded
 // document must be readable.
-TEST_F(Json, TakesAnyText)
+TEST_F(Json, SurvivesRandomTexts)
 {
     const std::string good = R"({"a": [1, -2.5e+3, {"b": 'x\n\u12aF'}], c_$: \"q\", d: [[], {}]})";
     std::mt19937 random(11);

@@ -13,7 +13,7 @@
 #include "os/document/os_cosxml.h"
 #include "os/document/os_xmlelement.h"
 
-static std::string Nested(int a_depth)
+static std::string CreateNestedXml(int a_depth)
 {
     std::string text;
     for (int depth = 0; depth < a_depth; ++depth) {
@@ -25,21 +25,21 @@ static std::string Nested(int a_depth)
     return text;
 }
 
-static std::string Name(const COsXml& a_xml)
+static std::string GetNodeName(const COsXml& a_xml)
 {
     char name[64] = "";
     EXPECT_EQ(OS_STS_SUCCESS, a_xml.NodeGetName(name, sizeof(name)));
     return name;
 }
 
-static std::string Content(const COsXml& a_xml, bool a_keepCdata = false)
+static std::string GetNodeContent(const COsXml& a_xml, bool a_keepCdata = false)
 {
     char content[256] = "";
     EXPECT_EQ(OS_STS_SUCCESS, a_xml.NodeGetContent(content, sizeof(content), a_keepCdata));
     return content;
 }
 
-TEST(COsXml, LoadsOnlyWhatTheSystemWrites)
+TEST(COsXml, LoadsOnlyTheSupportedSubsetOfXml)
 {
     struct Case {
         std::string text;
@@ -52,14 +52,14 @@ TEST(COsXml, LoadsOnlyWhatTheSystemWrites)
         {"<a></a><b></b>", OS_STS_SUCCESS},
         {"<a b='1' \r\n c='2'></a>", OS_STS_SUCCESS},
         {"<?xml version='1.0'?><r/>", OS_STS_SUCCESS},
-        {Nested(64), OS_STS_SUCCESS},
+        {CreateNestedXml(64), OS_STS_SUCCESS},
 
         {"", OS_STS_FAILED},
         {"<a/>", OS_STS_FAILED}, // shorter than any valid document
         {"       ", OS_STS_FAILED},
         {"\xEF\xBB\xBF<a></a>", OS_STS_FAILED},
         {"text <a></a>", OS_STS_FAILED},
-        {Nested(65), OS_STS_FAILED},
+        {CreateNestedXml(65), OS_STS_FAILED},
         {"<a><b></a></b>", OS_STS_FAILED},
         {"<a></a></a>", OS_STS_FAILED},
         {"<a></a >", OS_STS_FAILED},
@@ -103,30 +103,30 @@ TEST(COsXml, CursorMoves)
     EXPECT_EQ(8, xml.GetAtomsInuse());
 
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeChild());
-    EXPECT_EQ("a", Name(xml));
+    EXPECT_EQ("a", GetNodeName(xml));
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodePush());
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeChild());
-    EXPECT_EQ("b", Name(xml));
+    EXPECT_EQ("b", GetNodeName(xml));
     EXPECT_EQ(2, xml.NodeGetDepth());
     // If a move fails, the cursor keeps its position.
     EXPECT_EQ(OS_STS_NOTHING, xml.NodeChild());
     EXPECT_EQ(OS_STS_NOTHING, xml.NodeSibling());
-    EXPECT_EQ("b", Name(xml));
+    EXPECT_EQ("b", GetNodeName(xml));
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodePop());
-    EXPECT_EQ("a", Name(xml));
+    EXPECT_EQ("a", GetNodeName(xml));
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeSibling());
-    EXPECT_EQ("c", Name(xml));
+    EXPECT_EQ("c", GetNodeName(xml));
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodePop());
-    EXPECT_EQ("c", Name(xml));
+    EXPECT_EQ("c", GetNodeName(xml));
 
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeRewind());
-    EXPECT_EQ("r", Name(xml));
+    EXPECT_EQ("r", GetNodeName(xml));
     for (int depth = 1; depth < 64; ++depth) {
         EXPECT_EQ(OS_STS_SUCCESS, xml.NodePush());
     }
     EXPECT_EQ(OS_STS_NOROOM, xml.NodePush());
     EXPECT_EQ(OS_STS_SUCCESS, xml.NodeSibling());
-    EXPECT_EQ("s", Name(xml));
+    EXPECT_EQ("s", GetNodeName(xml));
 }
 
 TEST(COsXml, ContentIsTheTextBetweenTheTags)
@@ -134,10 +134,10 @@ TEST(COsXml, ContentIsTheTextBetweenTheTags)
     COsXml xml;
     const char* text = "\n\n<r>\n\t<c>1</c>\n\t<d> <![CDATA[x<y]]]> </d></r>";
     ASSERT_EQ(OS_STS_SUCCESS, xml.DocumentLoad(text));
-    EXPECT_EQ("\n\t<c>1</c>\n\t<d> <![CDATA[x<y]]]> </d>", Content(xml));
+    EXPECT_EQ("\n\t<c>1</c>\n\t<d> <![CDATA[x<y]]]> </d>", GetNodeContent(xml));
     ASSERT_EQ(OS_STS_SUCCESS, xml.NodeChild());
-    EXPECT_EQ("1", Content(xml));
-    EXPECT_EQ("1", Content(xml, true));
+    EXPECT_EQ("1", GetNodeContent(xml));
+    EXPECT_EQ("1", GetNodeContent(xml, true));
 
     // The offset is relative to the start of the loaded text.
     int offset = 0;
@@ -146,8 +146,8 @@ TEST(COsXml, ContentIsTheTextBetweenTheTags)
     EXPECT_EQ("1", std::string(text + offset, static_cast<size_t>(length)));
 
     ASSERT_EQ(OS_STS_SUCCESS, xml.NodeSibling());
-    EXPECT_EQ("x<y]", Content(xml));
-    EXPECT_EQ("<![CDATA[x<y]]]>", Content(xml, true));
+    EXPECT_EQ("x<y]", GetNodeContent(xml));
+    EXPECT_EQ("<![CDATA[x<y]]]>", GetNodeContent(xml, true));
 
     // If a text doesn't fit into the buffer, the buffer isn't changed.
     char small[5] = "kept";
@@ -179,7 +179,7 @@ TEST(COsXml, PropertiesMatchByTheirWholeName)
     EXPECT_EQ(OS_STS_NOTHING, xml.DocumentGetProperty("xml version", value, sizeof(value)));
 }
 
-TEST(COsXml, ListsOfPropertiesEnd)
+TEST(COsXml, ListsOfPropertiesAreLimited)
 {
     COsMem mem(OS_MEM_METHOD_MALLOC, 1);
     std::string text = "<r";
@@ -201,7 +201,7 @@ TEST(COsXml, ListsOfPropertiesEnd)
     OsMemFree(list);
 }
 
-TEST(COsXml, TaskNumbers)
+TEST(COsXml, ReadsTheNumbersOfATask)
 {
     COsXml xml;
     ASSERT_EQ(OS_STS_SUCCESS, xml.DocumentLoad("<task bytes='00000000000000000123' "
@@ -213,7 +213,7 @@ TEST(COsXml, TaskNumbers)
     EXPECT_EQ(-1, xml.GetTaskPropertyLong("reply", 4));
 }
 
-TEST(COsXml, StateHandsADocumentToAnotherThread)
+TEST(COsXml, DocumentsCanBePassedToAnotherThread)
 {
     constexpr int documents = 2000;
     COsXml xml;
@@ -230,7 +230,7 @@ TEST(COsXml, StateHandsADocumentToAnotherThread)
         while (xml.DocumentGetState() != OS_XMLSTATE_LOADED) {
             std::this_thread::yield();
         }
-        EXPECT_EQ(std::to_string(number), Content(xml));
+        EXPECT_EQ(std::to_string(number), GetNodeContent(xml));
         xml.DocumentFree();
     }
     reader.join();
@@ -241,7 +241,7 @@ TEST(COsXml, StateHandsADocumentToAnotherThread)
 
 // Visits all elements from the cursor on, and reads everything that the cursor offers. Returns the
 // number of elements.
-static int ReadAll(COsXml& a_xml)
+static int ReadAllElements(COsXml& a_xml)
 {
     char buffer[512];
     int elements = 0;
@@ -252,7 +252,7 @@ static int ReadAll(COsXml& a_xml)
         std::ignore = a_xml.NodeGetProperty("id", buffer, sizeof(buffer));
         if (a_xml.NodePush() == OS_STS_SUCCESS) {
             if (a_xml.NodeChild() == OS_STS_SUCCESS) {
-                elements += ReadAll(a_xml);
+                elements += ReadAllElements(a_xml);
             }
             std::ignore = a_xml.NodePop();
         }
@@ -260,7 +260,7 @@ static int ReadAll(COsXml& a_xml)
     return elements;
 }
 
-TEST(COsXml, ATextInSeveralPartsArrivesWhole)
+TEST(COsXml, JoinsContentThatHasSeveralParts)
 {
     struct Case {
         const char* element;
@@ -281,32 +281,32 @@ TEST(COsXml, ATextInSeveralPartsArrivesWhole)
         COsXml xml;
         const std::string text = std::string("\n<r>") + element + "<w>1</w></r>";
         ASSERT_EQ(OS_STS_SUCCESS, xml.DocumentLoad(text.c_str())) << element;
-        EXPECT_EQ(element + std::string("<w>1</w>"), Content(xml)) << "as it was written";
+        EXPECT_EQ(element + std::string("<w>1</w>"), GetNodeContent(xml)) << "as it was written";
         ASSERT_EQ(OS_STS_SUCCESS, xml.NodeChild());
-        EXPECT_EQ(content, Content(xml)) << element;
+        EXPECT_EQ(content, GetNodeContent(xml)) << element;
         // Other functions that read the element must return the same content. This also applies to
         // `kept`, a text that was created from the content.
-        const std::string kept = "<v>" + Content(xml, true) + "</v>";
+        const std::string kept = "<v>" + GetNodeContent(xml, true) + "</v>";
         for (const std::string& written : {text, kept}) {
             char found[64] = "";
             COsXml::GetContent(written.c_str(), "<v>", "</v>", found, sizeof found, true);
             const bool isPlain = written.find("<v>") != written.npos;
             EXPECT_EQ(isPlain ? content : "", std::string(found)) << written;
-            EXPECT_EQ(isPlain ? content : "", OsXmlElement(written, "v")) << written;
+            EXPECT_EQ(isPlain ? content : "", OsXmlReadElement(written, "v")) << written;
         }
         COsXml again;
         ASSERT_EQ(OS_STS_SUCCESS, again.DocumentLoad(kept.c_str())) << kept;
-        EXPECT_EQ(content, Content(again)) << kept;
+        EXPECT_EQ(content, GetNodeContent(again)) << kept;
         int offset = 0;
         int length = 0;
         EXPECT_EQ(OS_STS_SUCCESS, xml.NodeGetContentLocation(&offset, &length));
         EXPECT_LE(static_cast<size_t>(offset + length), text.find("<w>"));
         ASSERT_EQ(OS_STS_SUCCESS, xml.NodeSibling());
-        EXPECT_EQ("1", Content(xml));
+        EXPECT_EQ("1", GetNodeContent(xml));
     }
 }
 
-TEST(COsXml, BrokenTextsEndInAStatus)
+TEST(COsXml, SurvivesInvalidXml)
 {
     std::mt19937 random(20240229);
     const auto below = [&random](size_t a_end) { return random() % a_end; };
@@ -332,7 +332,7 @@ TEST(COsXml, BrokenTextsEndInAStatus)
         const std::vector<char> exact(text.begin(), text.end() - static_cast<long>(below(3)));
         if (xml.DocumentLoad(exact.data(), exact.size()) == OS_STS_SUCCESS) {
             ++loaded;
-            EXPECT_LE(ReadAll(xml), xml.GetAtomsInuse() + 1) << text;
+            EXPECT_LE(ReadAllElements(xml), xml.GetAtomsInuse() + 1) << text;
         }
     }
     EXPECT_GT(loaded, 100);

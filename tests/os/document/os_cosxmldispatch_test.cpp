@@ -12,20 +12,20 @@
 // Records which handlers were called for which elements.
 class XmlRecorder {
 public:
-    OS_XML_HANDLER(XmlRecorder, Enter) { return Note("+", a_callback); }
-    OS_XML_HANDLER(XmlRecorder, Exit) { return Note("-", a_callback); }
-    OS_XML_HANDLER(XmlRecorder, Unknown) { return Note("?", a_callback); }
-    OS_XML_HANDLER(XmlRecorder, Unordered) { return Note("~", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Enter) { return RecordCall("+", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Exit) { return RecordCall("-", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Unknown) { return RecordCall("?", a_callback); }
+    OS_XML_HANDLER(XmlRecorder, Unordered) { return RecordCall("~", a_callback); }
 
-    std::string Take() { return std::exchange(m_calls, {}); }
+    std::string TakeCalls() { return std::exchange(m_calls, {}); }
 
-    std::function<EOSSTS(OsXmlCallback*)> m_also;
+    std::function<EOSSTS(OsXmlCallback*)> m_action;
 
 private:
-    EOSSTS Note(const char* a_kind, OsXmlCallback* a_callback)
+    EOSSTS RecordCall(const char* a_kind, OsXmlCallback* a_callback)
     {
         m_calls += a_kind + std::string(a_callback->name) + std::to_string(a_callback->depth) + " ";
-        return m_also ? m_also(a_callback) : OS_STS_SUCCESS;
+        return m_action ? m_action(a_callback) : OS_STS_SUCCESS;
     }
 
     std::string m_calls;
@@ -38,14 +38,14 @@ protected:
         EXPECT_EQ(OS_STS_SUCCESS, m_xml.DispatchAddObject("this", "XmlRecorder", &m_recorder));
     }
 
-    EOSSTS Template(const std::string& a_text)
+    EOSSTS LoadTemplate(const std::string& a_text)
     {
         return m_xml.DispatchLoad(a_text.c_str(), dlopen(nullptr, RTLD_NOW));
     }
-    std::string Walk(const char* a_text)
+    std::string DispatchAndGetCalls(const char* a_text)
     {
         EXPECT_EQ(OS_STS_SUCCESS, m_xml.DocumentLoadAndDispatch(a_text, nullptr));
-        return m_recorder.Take();
+        return m_recorder.TakeCalls();
     }
 
     COsXml m_xml;
@@ -57,10 +57,10 @@ static const std::string s_both = " enter='this.Enter' exit='this.Exit'";
 TEST_F(COsXmlDispatch, CallsHandlersInTheOrderOfTheDocument)
 {
     ASSERT_EQ(OS_STS_SUCCESS,
-              Template("<a" + s_both +
-                       " unknown='this.Unknown' unordered="
-                       "'this.Unordered'><b" +
-                       s_both + "><d" + s_both + "/></b><c" + s_both + "/><e/></a>"));
+              LoadTemplate("<a" + s_both +
+                           " unknown='this.Unknown' unordered="
+                           "'this.Unordered'><b" +
+                           s_both + "><d" + s_both + "/></b><c" + s_both + "/><e/></a>"));
     struct Case {
         const char* document;
         const char* calls;
@@ -79,25 +79,25 @@ TEST_F(COsXmlDispatch, CallsHandlersInTheOrderOfTheDocument)
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(test.document);
-        EXPECT_EQ(test.calls, Walk(test.document));
+        EXPECT_EQ(test.calls, DispatchAndGetCalls(test.document));
     }
 }
 
-TEST_F(COsXmlDispatch, FindsRepeatedNamesFromWhereItStands)
+TEST_F(COsXmlDispatch, MatchesRepeatedNamesInTheirOrder)
 {
     // The template contains <b> twice, with different child elements.
-    ASSERT_EQ(OS_STS_SUCCESS, Template("<a unknown='this.Unknown'><b><x" + s_both +
-                                       "/></b><c/><b><y" + s_both + "/></b></a>"));
-    EXPECT_EQ("+x2 -x2 +y2 -y2 ", Walk("<a><b><x/></b><b><y/></b></a>"));
+    ASSERT_EQ(OS_STS_SUCCESS, LoadTemplate("<a unknown='this.Unknown'><b><x" + s_both +
+                                           "/></b><c/><b><y" + s_both + "/></b></a>"));
+    EXPECT_EQ("+x2 -x2 +y2 -y2 ", DispatchAndGetCalls("<a><b><x/></b><b><y/></b></a>"));
 }
 
-TEST_F(COsXmlDispatch, HandlerSeesItsElement)
+TEST_F(COsXmlDispatch, HandlersReceiveTheirElement)
 {
     ASSERT_EQ(OS_STS_SUCCESS,
-              Template("<a><b enter='this.Enter' user='0x1F'/><c exit='this.Exit'/></a>"));
+              LoadTemplate("<a><b enter='this.Enter' user='0x1F'/><c exit='this.Exit'/></a>"));
     const std::string text = "<a x='1'><b id='7'>one<i/></b><c><![CDATA[<two>]]></c></a>";
     std::string seen;
-    m_recorder.m_also = [&](OsXmlCallback* a_callback) {
+    m_recorder.m_action = [&](OsXmlCallback* a_callback) {
         EXPECT_EQ(&m_recorder, a_callback->object);
         EXPECT_EQ(&m_xml, a_callback->xml);
         EXPECT_EQ(&seen, a_callback->argument);
@@ -128,32 +128,32 @@ TEST_F(COsXmlDispatch, HandlerSeesItsElement)
 
 TEST_F(COsXmlDispatch, StartsAtTheCursor)
 {
-    ASSERT_EQ(OS_STS_SUCCESS, Template("<b" + s_both + "/>"));
+    ASSERT_EQ(OS_STS_SUCCESS, LoadTemplate("<b" + s_both + "/>"));
     EXPECT_EQ(OS_STS_FAILED, m_xml.Dispatch(nullptr));
     ASSERT_EQ(OS_STS_SUCCESS, m_xml.DocumentLoad("<a><b/><b/></a>"));
     ASSERT_EQ(OS_STS_SUCCESS, m_xml.NodeChild());
     EXPECT_EQ(OS_STS_SUCCESS, m_xml.Dispatch(nullptr));
-    EXPECT_EQ("+b0 -b0 ", m_recorder.Take());
+    EXPECT_EQ("+b0 -b0 ", m_recorder.TakeCalls());
 }
 
-TEST_F(COsXmlDispatch, HandlerEndsTheWalk)
+TEST_F(COsXmlDispatch, HandlersCanEndTheDispatch)
 {
-    ASSERT_EQ(OS_STS_SUCCESS, Template("<a" + s_both + "><b" + s_both + "/></a>"));
-    m_recorder.m_also = [](OsXmlCallback* a_callback) {
+    ASSERT_EQ(OS_STS_SUCCESS, LoadTemplate("<a" + s_both + "><b" + s_both + "/></a>"));
+    m_recorder.m_action = [](OsXmlCallback* a_callback) {
         return a_callback->name[0] == 'b' ? OS_STS_BUSY : OS_STS_SUCCESS;
     };
     EXPECT_EQ(OS_STS_BUSY, m_xml.DocumentLoadAndDispatch("<a><b/></a>", nullptr));
-    EXPECT_EQ("+a0 +b1 ", m_recorder.Take());
+    EXPECT_EQ("+a0 +b1 ", m_recorder.TakeCalls());
 
     // A handler can't load another document. If it frees the document, the dispatch ends.
-    m_recorder.m_also = [](OsXmlCallback* a_callback) {
+    m_recorder.m_action = [](OsXmlCallback* a_callback) {
         EXPECT_EQ(OS_STS_FAILED, a_callback->xml->DocumentLoad("<c></c>"));
         EXPECT_EQ(OS_STS_FAILED, a_callback->xml->DispatchFree());
         a_callback->xml->DocumentFree();
         return OS_STS_SUCCESS;
     };
     EXPECT_EQ(OS_STS_FAILED, m_xml.DocumentLoadAndDispatch("<a><b/></a>", nullptr));
-    EXPECT_EQ("+a0 ", m_recorder.Take());
+    EXPECT_EQ("+a0 ", m_recorder.TakeCalls());
 
     EXPECT_EQ(OS_STS_BADTASK, m_xml.DocumentLoadAndDispatch("<a><b></a>", nullptr));
     EXPECT_EQ(OS_STS_BADTASK, m_xml.DocumentLoadAndDispatch(nullptr, nullptr));
@@ -161,7 +161,7 @@ TEST_F(COsXmlDispatch, HandlerEndsTheWalk)
     EXPECT_EQ(OS_STS_FAILED, m_xml.Dispatch(nullptr));
 }
 
-TEST_F(COsXmlDispatch, TemplatesNameWhatExists)
+TEST_F(COsXmlDispatch, RefusesTemplatesWithUnknownHandlers)
 {
     const char* const bad[] = {
         "<a enter='nosuch.Enter'/>", "<a enter='thi.Enter'/>", "<a enter='this'/>",
@@ -170,7 +170,7 @@ TEST_F(COsXmlDispatch, TemplatesNameWhatExists)
     };
     for (const char* text : bad) {
         SCOPED_TRACE(text);
-        EXPECT_EQ(OS_STS_FAILED, Template(text));
+        EXPECT_EQ(OS_STS_FAILED, LoadTemplate(text));
         EXPECT_EQ(OS_STS_FAILED, m_xml.DocumentLoadAndDispatch("<a></a>", nullptr));
     }
     EXPECT_EQ(OS_STS_FAILED, m_xml.DispatchLoad(nullptr));
@@ -181,6 +181,6 @@ TEST_F(COsXmlDispatch, TemplatesNameWhatExists)
     char address[64];
     snprintf(address, sizeof(address), "<a enter='%p.XmlRecorder_Enter'/>",
              static_cast<void*>(&m_recorder));
-    EXPECT_EQ(OS_STS_SUCCESS, Template(address));
-    EXPECT_EQ("+a0 ", Walk("<a></a>"));
+    EXPECT_EQ(OS_STS_SUCCESS, LoadTemplate(address));
+    EXPECT_EQ("+a0 ", DispatchAndGetCalls("<a></a>"));
 }

@@ -43,7 +43,7 @@ protected:
 
 using namespace std::string_literals;
 
-TEST_F(COsXmlPack, ContentsComeBackAsTheyWere)
+TEST_F(COsXmlPack, UnpackingRestoresTheContent)
 {
     struct Case {
         const char* content;
@@ -97,7 +97,7 @@ TEST_F(COsXmlPack, DictionaryShortensNamesAndContents)
     EXPECT_EQ("failed", Pack(xml, far.c_str()));
 }
 
-TEST_F(COsXmlPack, LongTextsAndDeepDocuments)
+TEST_F(COsXmlPack, SupportsLongTextsAndLimitsTheDepth)
 {
     const std::string text(100000, 't');
     EXPECT_EQ("<a><![CDATA[" + text + "]]></a>", Unpack(Pack("<a>" + text + "</a>")));
@@ -112,7 +112,7 @@ TEST_F(COsXmlPack, LongTextsAndDeepDocuments)
     EXPECT_EQ("failed", Pack("<n>"));
 }
 
-TEST_F(COsXmlPack, BrokenTokensEndInAStatus)
+TEST_F(COsXmlPack, SurvivesDamagedData)
 {
     for (const std::string& tokens :
          {"\x04"s, "\x0F"s, "\x05text\0"s, "\x07\x01"s, "\x02name\0"s, "\0name\0"s, "\x02name"s,

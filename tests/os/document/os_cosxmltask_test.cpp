@@ -16,7 +16,7 @@ constexpr const char* s_envelopeOfNothing = "<task bytes='00000000000000000099' 
 class XmlTask : public testing::Test {
 protected:
     // Returns the text between <task> and </task>.
-    std::string Body()
+    std::string GetTaskBody()
     {
         const std::string text = m_task.GetTaskBuffer();
         const size_t begin = text.find('\n') + 1;
@@ -75,11 +75,11 @@ TEST_F(XmlTask, WritesCommandsAndArguments)
               "\t\t\t<size>1</size>\n"
               "\t\t</inner>\n"
               "\t</report>\n",
-              Body());
+              GetTaskBody());
     EXPECT_FALSE(m_task.IsError(false));
 }
 
-TEST_F(XmlTask, WritesValuesThatEveryReaderUnderstands)
+TEST_F(XmlTask, FormatsAndEscapesValues)
 {
     m_task.StartTask(1, 0, nullptr);
     m_task.StartCommand("r", 1);
@@ -102,10 +102,10 @@ TEST_F(XmlTask, WritesValuesThatEveryReaderUnderstands)
                   "\t\t<company><![CDATA[a & b]]></company>\n"
                   "\t\t<safe><![CDATA[x]] >y]]] >]]]]></safe>\n"
                   "\t</r>\n",
-              Body());
+              GetTaskBody());
 }
 
-TEST_F(XmlTask, PassesReadyTextThrough)
+TEST_F(XmlTask, AddsExistingXml)
 {
     const struct {
         const char* text;
@@ -126,7 +126,7 @@ TEST_F(XmlTask, PassesReadyTextThrough)
         m_task.StartTask(1, 0, nullptr);
         m_task.AddPassThrough(each.text, each.length, each.tabs);
         m_task.FinalizeTask();
-        EXPECT_EQ(each.expected, Body());
+        EXPECT_EQ(each.expected, GetTaskBody());
         EXPECT_FALSE(m_task.IsError(false));
     }
 }
@@ -157,7 +157,7 @@ TEST_F(XmlTask, WritesDocumentsWithoutAnEnvelope)
     EXPECT_EQ(0, std::strncmp("\t<report>", m_task.GetTaskBuffer(), 9));
 }
 
-TEST_F(XmlTask, RefusesWhatIsOutOfOrder)
+TEST_F(XmlTask, RefusesCallsInTheWrongOrder)
 {
     const struct {
         const char* what;
@@ -208,7 +208,7 @@ TEST_F(XmlTask, StaysWithinItsBuffer)
     EXPECT_EQ(0, m_task.SetTaskBuffer(tooLong.c_str() + 1));
 }
 
-TEST_F(XmlTask, RewritesTasksFromElsewhere)
+TEST_F(XmlTask, ChangesIdsOfExistingTasks)
 {
     std::string text = s_envelopeOfNothing;
     text.insert(text.find('\n') + 1, "<x id='1'/>\n");
@@ -230,7 +230,7 @@ TEST_F(XmlTask, RewritesTasksFromElsewhere)
     EXPECT_TRUE(m_task.IsError(true));
 }
 
-TEST(XmlTaskText, GivesTheNumberOfATask)
+TEST(XmlTaskText, ReadsTheIdOfATask)
 {
     EXPECT_EQ(42, COsXmlTask::GetTaskId(" \r\n\t<task id='00000000000000000042'>"));
     // An id with 19 digits instead of 20 can be read, too.
@@ -241,7 +241,7 @@ TEST(XmlTaskText, GivesTheNumberOfATask)
     EXPECT_EQ(0, COsXmlTask::GetTaskId(nullptr));
 }
 
-TEST(XmlTaskText, HasReadyReplies)
+TEST(XmlTaskText, ProvidesRepliesThatContainOnlyAStatus)
 {
     EXPECT_STREQ("<task bytes='00000000000000000158' id='00000000000000000000' "
                  "reply='00000000000000000000'>\n\t<reportstatus>\n\t\t<status>success</status>\n"
@@ -265,7 +265,7 @@ TEST(XmlTaskText, HasReadyReplies)
     }
 }
 
-TEST_F(XmlTask, PassesAComponentsReplyOn)
+TEST_F(XmlTask, ForwardsRepliesWithNewIds)
 {
     const char* const request = "<task bytes='0' id='00000000000000000021'>";
     int counter = 8;
@@ -294,7 +294,7 @@ TEST_F(XmlTask, PassesAComponentsReplyOn)
     EXPECT_EQ("<task>", shortReply);
 }
 
-TEST(XmlTaskText, ThreadsThatReplyCountTogether)
+TEST(XmlTaskText, SeveralThreadsCanNumberReplies)
 {
     constexpr int each = 100000;
     int counter = 0;
@@ -313,7 +313,7 @@ TEST(XmlTaskText, ThreadsThatReplyCountTogether)
     EXPECT_EQ(2 * each, counter);
 }
 
-TEST(XmlTaskText, KeepsThreadsApart)
+TEST(XmlTaskText, EachThreadHasASeparateBuffer)
 {
     COsXmlTask task("Reply", 0);
     task.StartTask(1, 0, nullptr);

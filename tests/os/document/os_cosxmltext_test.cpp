@@ -93,7 +93,7 @@ TEST(COsXmlText, ReplaceContentWithinTheBuffer)
     EXPECT_STREQ("<r><s></s><t>1</t></r>", text);
 }
 
-TEST(COsXmlText, CheckForCommandMindsItsLimit)
+TEST(COsXmlText, CheckForCommandObeysItsLimit)
 {
     const char* task = "<task id='1'><scan><mode>adf</mode></scan></task>";
     EXPECT_TRUE(COsXml::CheckForCommand(task, "<scan>", -1));

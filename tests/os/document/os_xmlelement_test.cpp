@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(XmlElements, ComeInTurnUntilTheTextEndsOrBreaks)
+TEST(XmlElements, AreIteratedUntilTheEndOrAnError)
 {
     const struct {
         const char* xml;
@@ -22,7 +22,7 @@ TEST(XmlElements, ComeInTurnUntilTheTextEndsOrBreaks)
     };
     for (const auto& [xml, expected] : cases) {
         std::vector<std::string> contents;
-        for (OsXmlElements elements(xml, "d"); elements.Next();) {
+        for (OsXmlElementIterator elements(xml, "d"); elements.Next();) {
             contents.emplace_back(elements.Content());
         }
         EXPECT_EQ(expected, contents) << xml;
@@ -42,17 +42,17 @@ TEST(XmlReply, HasAStatusAndABody)
     EXPECT_FALSE(OsXmlReply("<task id='1'></task>").IsSuccess());
 }
 
-TEST(XmlCallback, LeadsToTheObjectThatRegisteredIt)
+TEST(XmlCallback, ContainsTheRegisteredObject)
 {
     int object = 0;
     char text[256];
     std::snprintf(text, sizeof text,
                   "<callbackname>buttonevent</callbackname><userargumentptr>%p</userargumentptr>",
                   static_cast<void*>(&object));
-    EXPECT_EQ(&object, OsXmlCallbackObject(text, "buttonevent"));
-    EXPECT_EQ(nullptr, OsXmlCallbackObject(text, "button"));
-    EXPECT_EQ(nullptr, OsXmlCallbackObject("<callbackname>button</callbackname>", "button"));
-    EXPECT_EQ(nullptr, OsXmlCallbackObject(nullptr, "button"));
+    EXPECT_EQ(&object, OsXmlGetCallbackObject(text, "buttonevent"));
+    EXPECT_EQ(nullptr, OsXmlGetCallbackObject(text, "button"));
+    EXPECT_EQ(nullptr, OsXmlGetCallbackObject("<callbackname>button</callbackname>", "button"));
+    EXPECT_EQ(nullptr, OsXmlGetCallbackObject(nullptr, "button"));
 }
 
 } // namespace

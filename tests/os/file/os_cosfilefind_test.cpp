@@ -16,9 +16,9 @@ class FindFiles : public testing::Test {
 protected:
     FindFiles()
     {
-        InstalledTree::Write(m_tree.Path("lists/Tav100.list"), "12345");
-        InstalledTree::Write(m_tree.Path("lists/b.list"), "");
-        InstalledTree::Write(m_tree.Path("lists/sub/c.txt"), "");
+        TemporaryRoot::Write(m_tree.Path("lists/Tav100.list"), "12345");
+        TemporaryRoot::Write(m_tree.Path("lists/b.list"), "");
+        TemporaryRoot::Write(m_tree.Path("lists/sub/c.txt"), "");
         EXPECT_EQ(0, symlink("nothing", m_tree.Path("lists/a.list").c_str()));
         EXPECT_EQ(0, symlink("sub", m_tree.Path("lists/link").c_str()));
         EXPECT_EQ(0, mkfifo(m_tree.Path("lists/pipe").c_str(), 0666));
@@ -37,13 +37,13 @@ protected:
         return names;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     OsFileInfo m_info;
 };
 
 // The order of the files depends on the system. A broken link must not end the search, wherever it
 // is in the list.
-TEST_F(FindFiles, ListsWhatMatchesAndPassesOverDeadLinks)
+TEST_F(FindFiles, ListsMatchingFilesAndIgnoresBrokenLinks)
 {
     EXPECT_THAT(Find("lists/*.list"), UnorderedElementsAre("2Tav100.list", "2b.list"));
     EXPECT_THAT(Find("lists/?[a-z]*"), UnorderedElementsAre());
@@ -78,12 +78,12 @@ TEST_F(FindFiles, DescribesOneFile)
               COsFile::FindFirst(m_tree.Path("lists/a.list").c_str(), &m_info));
 }
 
-TEST_F(FindFiles, DeletesTreesWithTheirLinksAndNothingBehindThem)
+TEST_F(FindFiles, DeletesFoldersWithoutFollowingLinks)
 {
     const std::string lists = m_tree.Path("lists");
     const std::string outside = m_tree.Path("outside/keep.txt");
-    InstalledTree::Write(outside, "keep");
-    InstalledTree::Write(m_tree.Path("lists/sub/a*b"), "");
+    TemporaryRoot::Write(outside, "keep");
+    TemporaryRoot::Write(m_tree.Path("lists/sub/a*b"), "");
     ASSERT_EQ(0, symlink("../outside", m_tree.Path("lists/out").c_str()));
 
     EXPECT_EQ(OS_STS_FAILED, COsFile::Delete(lists.c_str(), OS_FILETYPE_FILE));
@@ -102,15 +102,15 @@ TEST_F(FindFiles, DeletesTreesWithTheirLinksAndNothingBehindThem)
     ASSERT_EQ(0, symlink("outside", m_tree.Path("link").c_str()));
     EXPECT_EQ(OS_STS_SUCCESS,
               COsFile::Delete(m_tree.Path("link").c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE));
-    EXPECT_EQ("keep", InstalledTree::Read(outside));
+    EXPECT_EQ("keep", TemporaryRoot::Read(outside));
 }
 
-TEST_F(FindFiles, ChangesTheAccessOfATree)
+TEST_F(FindFiles, ChangesThePermissionsOfAFolderAndItsContent)
 {
     const auto modes = [this] {
         std::vector<unsigned> found;
         for (const char* name : {"lists", "lists/sub", "lists/sub/c.txt"}) {
-            found.push_back(InstalledTree::Mode(m_tree.Path(name)));
+            found.push_back(TemporaryRoot::GetPermissions(m_tree.Path(name)));
         }
         return found;
     };

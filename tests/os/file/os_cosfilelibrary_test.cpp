@@ -34,10 +34,10 @@ protected:
         void* const library = dlopen("libm.so.6", RTLD_LAZY);
         link_map* map = nullptr;
         EXPECT_EQ(0, dlinfo(library, RTLD_DI_LINKMAP, &map));
-        InstalledTree::Write(m_path + ".so", InstalledTree::Read(map->l_name));
+        TemporaryRoot::Write(m_path + ".so", TemporaryRoot::Read(map->l_name));
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_path;
     COsFile m_file;
 };

@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(OS_STS_SUCCESS, Open(m_file, m_name));
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_name;
     COsFile m_file;
 };
@@ -54,7 +54,7 @@ protected:
 TEST_F(FileLock, WaitsForAnotherProcessUpToTheTimeOut)
 {
     using Clock = std::chrono::steady_clock;
-    InstalledTree::Write(m_name, "content");
+    TemporaryRoot::Write(m_name, "content");
     SecondProcess holder("LockHolder", {m_name});
     ASSERT_EQ("0", holder.ReadLine());
 
@@ -63,13 +63,13 @@ TEST_F(FileLock, WaitsForAnotherProcessUpToTheTimeOut)
     EXPECT_EQ(OS_STS_BUSY, Lock(m_file, 200));
     EXPECT_LE(std::chrono::milliseconds(200), Clock::now() - start);
     EXPECT_EQ(OS_STS_BUSY, COsFile::WriteFile(m_name.c_str(), "new", true, false, 0));
-    EXPECT_EQ("content", InstalledTree::Read(m_name));
+    EXPECT_EQ("content", TemporaryRoot::Read(m_name));
 
     holder.WriteLine("release");
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 30'000));
 }
 
-TEST_F(FileLock, EndsWithItsOwner)
+TEST_F(FileLock, IsReleasedWhenItsProcessEnds)
 {
     SecondProcess holder("LockHolder", {m_name});
     ASSERT_EQ("0", holder.ReadLine());
@@ -88,7 +88,7 @@ TEST_F(FileLock, EndsWithItsOwner)
 
 // A host process may fork at any moment. The child process has copies of all open files. It must
 // not keep the locks, whether it closes the copies or not.
-TEST_F(FileLock, BelongsToTheProcessThatOpenedTheFile)
+TEST_F(FileLock, IsNotInheritedByForkedProcesses)
 {
     const std::string alone = m_tree.Path("alone");
     const auto openAlone = [&alone](COsFile& a_file) {
@@ -162,7 +162,7 @@ TEST_F(FileLock, ReadersShareAndWritersDoNot)
     EXPECT_EQ(OS_STS_BUSY, Lock(m_file));
 }
 
-TEST_F(FileLock, HoldsSixtyFourRanges)
+TEST_F(FileLock, SupportsSixtyFourRanges)
 {
     for (uint32_t i = 0; i < 64; ++i) {
         EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file, 0, i));
@@ -176,10 +176,10 @@ TEST_F(FileLock, HoldsSixtyFourRanges)
 
 // Another process deletes the file while this one waits for its lock. A writer must then create a
 // new file, instead of writing to the deleted one. A reader must report that there is no file.
-TEST_F(FileLock, WhoWaitedForADeletedFileGoesByItsName)
+TEST_F(FileLock, OpensTheFileAgainIfItWasDeletedWhileWaiting)
 {
     for (const bool isWriter : {false, true}) {
-        InstalledTree::Write(m_name, "old");
+        TemporaryRoot::Write(m_name, "old");
         SecondProcess holder("LockHolder", {m_name});
         ASSERT_EQ("0", holder.ReadLine());
         std::thread remover([&] {
@@ -192,7 +192,7 @@ TEST_F(FileLock, WhoWaitedForADeletedFileGoesByItsName)
                   isWriter ? COsFile::WriteFile(m_name.c_str(), "new", true, false, 30'000)
                            : COsFile::ReadFile(m_name.c_str(), &text, true, 0, nullptr, 30'000));
         remover.join();
-        EXPECT_EQ(isWriter ? "new" : "", InstalledTree::Read(m_name));
+        EXPECT_EQ(isWriter ? "new" : "", TemporaryRoot::Read(m_name));
     }
 }
 

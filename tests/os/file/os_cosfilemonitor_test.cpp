@@ -23,11 +23,11 @@ using namespace std::chrono_literals;
 
 // Counts the callbacks of a monitor and can execute an action in them. The initial callback is
 // counted separately.
-class Owner {
+class MonitorOwner {
 public:
-    static EOSSTS Called(void* a_file)
+    static EOSSTS OnChange(void* a_file)
     {
-        Owner* owner = static_cast<Owner*>(OsMonitorOwner(a_file));
+        MonitorOwner* owner = static_cast<MonitorOwner*>(OsGetMonitorCallbackArgument(a_file));
         if (owner == nullptr) {
             EXPECT_EQ(OS_STS_SUCCESS,
                       static_cast<COsFile*>(a_file)->MonitorGetInfo(
@@ -52,7 +52,7 @@ public:
         std::unique_lock lock(m_mutex);
         return m_changed.wait_for(lock, 10s, [&] { return m_calls >= a_count; });
     }
-    int Calls()
+    int GetCallCount()
     {
         std::lock_guard guard(m_mutex);
         return m_calls;
@@ -73,33 +73,35 @@ protected:
     FileMonitor() : m_folder(m_services.Tree().Path("lists"))
     {
         fs::create_directory(m_folder);
-        Put("a.list", "one");
+        ReplaceFileAtomically("a.list", "one");
     }
 
     std::string Path(const std::string& a_name) const { return m_folder + "/" + a_name; }
     // Writes a file in one step, so that only one change is reported.
-    void Put(const std::string& a_name, const std::string& a_content)
+    void ReplaceFileAtomically(const std::string& a_name, const std::string& a_content)
     {
         const std::string whole = m_services.Tree().Path("whole");
-        InstalledTree::Write(whole, a_content);
+        TemporaryRoot::Write(whole, a_content);
         fs::rename(whole, Path(a_name));
     }
     EOSSTS WatchFolder(COsFile& a_file, const char* a_patterns = "*.list;Online")
     {
-        return a_file.MonitorStart("test", m_folder.c_str(), a_patterns, Owner::Called, &m_owner);
+        return a_file.MonitorStart("test", m_folder.c_str(), a_patterns, MonitorOwner::OnChange,
+                                   &m_owner);
     }
     EOSSTS WatchFile(COsFile& a_file)
     {
-        return a_file.MonitorStart("test", Path("a.list").c_str(), Owner::Called, &m_owner);
+        return a_file.MonitorStart("test", Path("a.list").c_str(), MonitorOwner::OnChange,
+                                   &m_owner);
     }
 
     RunningServices m_services;
     std::string m_folder;
-    Owner m_owner;
+    MonitorOwner m_owner;
     COsFile m_file;
 };
 
-TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
+TEST_F(FileMonitor, ReportsEachChangeOfMatchingFilesOnce)
 {
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
     EXPECT_EQ(1, m_owner.initialCalls);
@@ -109,17 +111,17 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
         std::function<void()> act;
         bool isChange;
     } steps[] = {
-        {"one byte, same size", [&] { Put("a.list", "two"); }, true},
-        {"the same content", [&] { Put("a.list", "two"); }, false},
-        {"words exchanged", [&] { Put("a.list", "owt"); }, true},
-        {"another name", [&] { Put("a.txt", "x"); }, false},
-        {"an empty marker", [&] { Put("online", ""); }, true},
-        {"upper case", [&] { Put("B.LIST", "x"); }, true},
+        {"one byte, same size", [&] { ReplaceFileAtomically("a.list", "two"); }, true},
+        {"the same content", [&] { ReplaceFileAtomically("a.list", "two"); }, false},
+        {"words exchanged", [&] { ReplaceFileAtomically("a.list", "owt"); }, true},
+        {"another name", [&] { ReplaceFileAtomically("a.txt", "x"); }, false},
+        {"an empty marker", [&] { ReplaceFileAtomically("online", ""); }, true},
+        {"upper case", [&] { ReplaceFileAtomically("B.LIST", "x"); }, true},
         {"a folder", [&] { fs::create_directory(Path("c.list")); }, false},
         {"a pipe", [&] { mkfifo(Path("d.list").c_str(), 0600); }, false},
         {"renamed", [&] { fs::rename(Path("a.list"), Path("e.list")); }, true},
         {"deleted", [&] { fs::remove(Path("e.list")); }, true},
-        {"back again", [&] { Put("e.list", "owt"); }, true},
+        {"back again", [&] { ReplaceFileAtomically("e.list", "owt"); }, true},
     };
     int expected = 0;
     for (const auto& step : steps) {
@@ -127,18 +129,18 @@ TEST_F(FileMonitor, TellsEveryChangeOfTheMatchingFilesOnce)
         expected += step.isChange;
         ASSERT_TRUE(m_owner.WaitForCalls(expected)) << step.what;
         std::this_thread::sleep_for(20ms);
-        ASSERT_EQ(expected, m_owner.Calls()) << step.what;
+        ASSERT_EQ(expected, m_owner.GetCallCount()) << step.what;
     }
     m_file.MonitorStop();
-    Put("a.list", "after the end");
+    ReplaceFileAtomically("a.list", "after the end");
     std::this_thread::sleep_for(20ms);
-    EXPECT_EQ(expected, m_owner.Calls());
+    EXPECT_EQ(expected, m_owner.GetCallCount());
 }
 
 // A program that writes a file usually empties it first. The monitor must not report this as a
 // separate change. On a busy machine, the writer may be interrupted for too long; such a round
 // isn't evaluated.
-TEST_F(FileMonitor, TakesAWriteForOneChange)
+TEST_F(FileMonitor, ReportsAWriteAsOneChange)
 {
     int rounds = 0;
     int calls = 0;
@@ -152,21 +154,21 @@ TEST_F(FileMonitor, TakesAWriteForOneChange)
         }
         const bool isInTime = std::chrono::steady_clock::now() < start + 50ms;
         // This single change is reported after the other one.
-        Put("b.list", std::to_string(calls));
+        ReplaceFileAtomically("b.list", std::to_string(calls));
         EXPECT_TRUE(m_owner.WaitForCalls(calls + 1));
         m_file.MonitorStop();
         if (isInTime) {
-            EXPECT_EQ(calls + 1, m_owner.Calls());
+            EXPECT_EQ(calls + 1, m_owner.GetCallCount());
             ++rounds;
         }
-        calls = m_owner.Calls();
+        calls = m_owner.GetCallCount();
         return rounds == 3;
     }));
 }
 
-TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)
+TEST_F(FileMonitor, ReportsWritesToTheTargetOfALink)
 {
-    Put("elsewhere", "one");
+    ReplaceFileAtomically("elsewhere", "one");
     fs::remove(Path("a.list"));
     fs::create_symlink("elsewhere", Path("a.list"));
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
@@ -175,16 +177,16 @@ TEST_F(FileMonitor, SeesWritesToOneFileByAnotherName)
 }
 
 // Users may be able to open files in a folder that they aren't permitted to list.
-TEST_F(FileMonitor, SeesOneFileInAFolderThatItCannotList)
+TEST_F(FileMonitor, WatchesAFileInAFolderThatCannotBeListed)
 {
-    ObeyPermissions();
+    DropCapabilities();
     fs::permissions(m_folder, fs::perms::owner_write | fs::perms::owner_exec);
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(Path("a.list").c_str(), "two"));
     EXPECT_TRUE(m_owner.WaitForCalls(1));
-    Put("a.list", "another file in its place");
+    ReplaceFileAtomically("a.list", "another file in its place");
     EXPECT_TRUE(m_owner.WaitForCalls(2));
-    Put("a.list", "and once more");
+    ReplaceFileAtomically("a.list", "and once more");
     EXPECT_TRUE(m_owner.WaitForCalls(3));
     m_file.MonitorStop();
     fs::permissions(m_folder, fs::perms::owner_all);
@@ -199,18 +201,18 @@ TEST_F(FileMonitor, RefusesAPathThatIsTooLong)
     EXPECT_EQ(OS_STS_FAILED, WatchFolder(m_file));
 }
 
-TEST_F(FileMonitor, MissesNothingAfterItsStart)
+TEST_F(FileMonitor, ReportsChangesImmediatelyAfterItsStart)
 {
     for (int i = 1; i <= 100; ++i) {
         ASSERT_EQ(OS_STS_SUCCESS, i % 2 == 0 ? WatchFolder(m_file) : WatchFile(m_file));
-        Put("a.list", std::to_string(i));
+        ReplaceFileAtomically("a.list", std::to_string(i));
         ASSERT_TRUE(m_owner.WaitForCalls(i));
         m_file.MonitorStop();
-        ASSERT_EQ(i, m_owner.Calls());
+        ASSERT_EQ(i, m_owner.GetCallCount());
     }
 }
 
-TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
+TEST_F(FileMonitor, ReportsSeveralWritesWithinOneSecond)
 {
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
     COsFile writer;
@@ -221,12 +223,12 @@ TEST_F(FileMonitor, SeesWritesToOneFileWithinOneSecond)
         EXPECT_EQ(OS_STS_SUCCESS, writer.SetFilePointer(OS_FILEPOINTER_START, 0));
         EXPECT_EQ(OS_STS_SUCCESS, writer.Write(text.data(), text.size(), nullptr));
         ASSERT_TRUE(m_owner.WaitForCalls(i));
-        Put("neighbour", text);
-        ASSERT_EQ(i, m_owner.Calls());
+        ReplaceFileAtomically("neighbour", text);
+        ASSERT_EQ(i, m_owner.GetCallCount());
     }
 }
 
-TEST_F(FileMonitor, EndsWithAStatusWhenTheFileHasGoneAndStartsAnew)
+TEST_F(FileMonitor, CanRestartAfterTheFileWasDeleted)
 {
     EOSSTS status = OS_STS_SUCCESS;
     m_owner.action = [&] {
@@ -239,9 +241,9 @@ TEST_F(FileMonitor, EndsWithAStatusWhenTheFileHasGoneAndStartsAnew)
     EXPECT_EQ(OS_STS_FILENOTFOUND, status);
     EXPECT_EQ(OS_STS_FILENOTFOUND, WatchFile(m_file));
 
-    Put("a.list", "new");
+    ReplaceFileAtomically("a.list", "new");
     ASSERT_EQ(OS_STS_SUCCESS, WatchFile(m_file));
-    Put("a.list", "newer");
+    ReplaceFileAtomically("a.list", "newer");
     ASSERT_TRUE(m_owner.WaitForCalls(2));
     EXPECT_EQ(OS_STS_SUCCESS, status);
 }
@@ -267,7 +269,7 @@ int OpenDescriptors()
     return static_cast<int>(std::distance(begin(all), end(all)));
 }
 
-TEST_F(FileMonitor, ObeysItsOwnCallback)
+TEST_F(FileMonitor, CanBeStoppedAndDeletedInItsCallback)
 {
     auto file = std::make_unique<COsFile>();
     const int descriptors = OpenDescriptors();
@@ -288,31 +290,31 @@ TEST_F(FileMonitor, ObeysItsOwnCallback)
     };
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
     const auto start = std::chrono::steady_clock::now();
-    Put("a.list", "stops the watch");
+    ReplaceFileAtomically("a.list", "stops the watch");
     ASSERT_TRUE(m_owner.WaitForCalls(1));
-    Put("a.list", "unseen");
+    ReplaceFileAtomically("a.list", "unseen");
 
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
-    Put("a.list", "stops, and watches the file");
+    ReplaceFileAtomically("a.list", "stops, and watches the file");
     ASSERT_TRUE(m_owner.WaitForCalls(2));
-    Put("b.list", "unseen");
-    Put("a.list", "deletes the file object");
+    ReplaceFileAtomically("b.list", "unseen");
+    ReplaceFileAtomically("a.list", "deletes the file object");
     ASSERT_TRUE(m_owner.WaitForCalls(3));
     EXPECT_GT(start + 4s, std::chrono::steady_clock::now());
     EXPECT_TRUE(WaitUntil([&] { return OpenDescriptors() <= descriptors; }));
-    EXPECT_EQ(3, m_owner.Calls());
+    EXPECT_EQ(3, m_owner.GetCallCount());
 }
 
-TEST_F(FileMonitor, ObeysItsFirstCall)
+TEST_F(FileMonitor, CanBeStoppedAndDeletedInItsInitialCallback)
 {
     auto file = std::make_unique<COsFile>();
     m_owner.initialAction = [&file] { file->MonitorStop(); };
     EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
     m_owner.initialAction = [&file] { file.reset(); };
     EXPECT_EQ(OS_STS_SUCCESS, WatchFolder(*file));
-    Put("a.list", "unseen");
+    ReplaceFileAtomically("a.list", "unseen");
     std::this_thread::sleep_for(20ms);
-    EXPECT_EQ(0, m_owner.Calls());
+    EXPECT_EQ(0, m_owner.GetCallCount());
 }
 
 // After MonitorStop has returned, the owner may be destroyed. MonitorStop must therefore wait for a
@@ -330,14 +332,14 @@ TEST_F(FileMonitor, StopWaitsForACallbackThatStoppedItself)
         isOut = true;
     };
     ASSERT_EQ(OS_STS_SUCCESS, WatchFolder(m_file));
-    Put("a.list", "two");
+    ReplaceFileAtomically("a.list", "two");
     EXPECT_TRUE(WaitUntil([&] { return isIn.load(); }));
     m_file.MonitorStop();
     EXPECT_TRUE(isOut);
     EXPECT_FALSE(m_file.SnapshotCompare(nullptr)) << "something is still watched";
 }
 
-TEST_F(FileMonitor, HandsOutWhatItKnows)
+TEST_F(FileMonitor, ReturnsItsSnapshot)
 {
     OsFileSnapshot* files = nullptr;
     EXPECT_FALSE(m_file.SnapshotCompare(&files));

@@ -30,12 +30,12 @@ protected:
         return buffer;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_name;
     COsFile m_file;
 };
 
-TEST_F(OpenFile, EachModeCreatesAndCutsOnlyWhatItShould)
+TEST_F(OpenFile, EachModeCreatesOrTruncatesFilesCorrectly)
 {
     const struct {
         EOSFILEOPEN open;
@@ -60,9 +60,9 @@ TEST_F(OpenFile, EachModeCreatesAndCutsOnlyWhatItShould)
         EXPECT_EQ(row.missing == OS_STS_SUCCESS, m_file.IsOpen());
         EXPECT_EQ(row.missing == OS_STS_SUCCESS, COsFile::Exists(m_name.c_str()));
         EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
-        InstalledTree::Write(m_name, "old");
+        TemporaryRoot::Write(m_name, "old");
         EXPECT_EQ(OS_STS_SUCCESS, Open(row.open, row.access));
-        EXPECT_EQ(row.content, InstalledTree::Read(m_name));
+        EXPECT_EQ(row.content, TemporaryRoot::Read(m_name));
         EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     }
     EXPECT_EQ(OS_STS_FAILED, Open(OS_FILEOPEN_FOLDER, OS_FILEACCESS_READ));
@@ -70,11 +70,11 @@ TEST_F(OpenFile, EachModeCreatesAndCutsOnlyWhatItShould)
     EXPECT_EQ(OS_STS_BADARGUMENT, Open(static_cast<EOSFILEOPEN>(6), OS_FILEACCESS_READ));
 }
 
-TEST_F(OpenFile, WhatIsWrittenIsThereAtOnce)
+TEST_F(OpenFile, WritesAreVisibleImmediately)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_CREATE, OS_FILEACCESS_READWRITE));
     EXPECT_EQ(7, m_file.Printf("%s %d", "page", 12));
-    EXPECT_EQ("page 12", InstalledTree::Read(m_name));
+    EXPECT_EQ("page 12", TemporaryRoot::Read(m_name));
     EXPECT_EQ(-1, m_file.Printf("%s", ""));
     EXPECT_EQ(65536, m_file.SetPrintfBufferSize(8));
     EXPECT_EQ(-1, m_file.Printf("12345678"));
@@ -85,11 +85,11 @@ TEST_F(OpenFile, WhatIsWrittenIsThereAtOnce)
     EXPECT_EQ(OS_STS_SUCCESS,
               m_file.SetFilePointer64(OS_FILEPOINTER_CURRENT, static_cast<uint64_t>(-3)));
     EXPECT_EQ(OS_STS_SUCCESS, m_file.SetEndOfFile());
-    EXPECT_EQ("page", InstalledTree::Read(m_name));
+    EXPECT_EQ("page", TemporaryRoot::Read(m_name));
     EXPECT_EQ("", ReadText());
 }
 
-TEST_F(OpenFile, LargeFilesAreMeasuredOrRefused)
+TEST_F(OpenFile, LargeFilesNeedThe64BitFunctions)
 {
     constexpr uint64_t large = 5'000'000'000;
     uint64_t size = 0;
@@ -105,7 +105,7 @@ TEST_F(OpenFile, LargeFilesAreMeasuredOrRefused)
     EXPECT_EQ(OS_STS_FAILED, m_file.GetFilePointer(&narrow));
 }
 
-TEST_F(OpenFile, TimesStayAsTheyWereSet)
+TEST_F(OpenFile, FileTimesCanBeSet)
 {
     const OsTimeRecord wanted = {2024, 2, 0, 29, 23, 59, 58, 7};
     OsTimeRecord accessed = {};
@@ -146,7 +146,7 @@ TEST_F(OpenFile, AClosedFileRefusesEverything)
     EXPECT_EQ(-1, m_file.Printf("text"));
 }
 
-TEST_F(OpenFile, ARefusedOpenLeavesTheHoldersFileAlone)
+TEST_F(OpenFile, ARefusedOpenDoesNotChangeTheFile)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_CREATE, OS_FILEACCESS_WRITE, OS_FILESHARE_NONE));
     m_file.Printf("mine");
@@ -156,7 +156,7 @@ TEST_F(OpenFile, ARefusedOpenLeavesTheHoldersFileAlone)
                   other.Open(m_name.c_str(), mode, OS_FILEACCESS_WRITE, OS_FILESHARE_NONE));
         EXPECT_FALSE(other.IsOpen());
     }
-    EXPECT_EQ("mine", InstalledTree::Read(m_name));
+    EXPECT_EQ("mine", TemporaryRoot::Read(m_name));
     EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
     EXPECT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE, OS_FILESHARE_NONE));
     EXPECT_EQ(OS_STS_SUCCESS, m_file.Close());
@@ -192,7 +192,7 @@ TEST_F(OpenFile, ALockFileHasOneOwnerAtATime)
     EXPECT_FALSE(COsFile::Exists(m_name.c_str()));
 }
 
-TEST_F(OpenFile, OnlyFilesBelowTheRootAreOpenedToEverybody)
+TEST_F(OpenFile, OnlyFilesBelowTheRootGetSharedPermissions)
 {
     const auto modeAfterOpen = [this](const char* a_root, const char* a_mask) {
         COsCfg configuration("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, "test");
@@ -200,15 +200,15 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootAreOpenedToEverybody)
                   configuration.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_ROOT_PATH, a_root));
         EXPECT_EQ(OS_STS_SUCCESS, configuration.Set(OS_CFGSECTION_DSIDENTITY,
                                                     OS_CFGTAG_FORCE_FILE_CREATION_MASK, a_mask));
-        InstalledTree::Write(m_name, "");
+        TemporaryRoot::Write(m_name, "");
         chmod(m_name.c_str(), 0600);
         EXPECT_EQ(OS_STS_SUCCESS, Open(OS_FILEOPEN_EXISTING, OS_FILEACCESS_READ));
-        return InstalledTree::Mode(m_name);
+        return TemporaryRoot::GetPermissions(m_name);
     };
-    EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), "511"));
-    EXPECT_EQ(0660u, modeAfterOpen(m_tree.Root().c_str(), "0660"));
+    EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), "511"));
+    EXPECT_EQ(0660u, modeAfterOpen(m_tree.RootPath().c_str(), "0660"));
     // The configuration value is empty until the defaults are loaded.
-    EXPECT_EQ(0777u, modeAfterOpen(m_tree.Root().c_str(), ""));
+    EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), ""));
     EXPECT_EQ(0600u, modeAfterOpen("", "511"));
     EXPECT_EQ(0600u, modeAfterOpen("/elsewhere", "511"));
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(FilePath, BringsPathsIntoOneForm)
+TEST(FilePath, NormalizesSlashes)
 {
     const struct {
         const char* from;
@@ -27,7 +27,7 @@ TEST(FilePath, BringsPathsIntoOneForm)
     }
 }
 
-TEST(FilePath, AppendsAndLeavesNothingOfWhatDoesNotFit)
+TEST(FilePath, AppendReturnsAnEmptyPathIfTheResultDoesNotFit)
 {
     const struct {
         const char* path;
@@ -53,7 +53,7 @@ TEST(FilePath, AppendsAndLeavesNothingOfWhatDoesNotFit)
     EXPECT_STREQ("", small);
 }
 
-TEST(FilePath, KnowsTheSuffixOfLibraries)
+TEST(FilePath, AddsTheSuffixOfLibraries)
 {
     const char* const rows[][2] = {
         {"libx", "libx.so"}, {"libx.SO", "libx.SO"}, {"so", "so.so"}, {"a.so/x", "a.so/x.so"}};
@@ -86,43 +86,43 @@ TEST(FilePath, SplitsAtTheLastSlash)
 
 class FileAbsolute : public testing::Test {
 protected:
-    std::string Absolute(const char* a_name)
+    std::string GetAbsolutePath(const char* a_name)
     {
         char path[g_osPathSize] = "unchanged";
         m_status = COsFile::PathAbsolute(path, sizeof(path), a_name);
         return path;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     EOSSTS m_status = OS_STS_FAILED;
 };
 
 TEST_F(FileAbsolute, ResolvesFoldersAndKeepsTheNamesOfFiles)
 {
-    InstalledTree::Write(m_tree.Path("real/file.txt"), "x");
+    TemporaryRoot::Write(m_tree.Path("real/file.txt"), "x");
     ASSERT_EQ(0, symlink("real", m_tree.Path("link").c_str()));
     ASSERT_EQ(0, symlink("file.txt", m_tree.Path("real/other.txt").c_str()));
     ASSERT_EQ(0, chdir(m_tree.Path("real").c_str()));
 
-    EXPECT_EQ(m_tree.Path("real"), Absolute("."));
-    EXPECT_EQ(m_tree.Root(), Absolute(".."));
-    EXPECT_EQ(m_tree.Path("real"), Absolute("../link/"));
-    EXPECT_EQ(m_tree.Path("real/other.txt"), Absolute("../link/other.txt"));
-    EXPECT_EQ(m_tree.Path("real/file.txt"), Absolute("file.txt"));
+    EXPECT_EQ(m_tree.Path("real"), GetAbsolutePath("."));
+    EXPECT_EQ(m_tree.RootPath(), GetAbsolutePath(".."));
+    EXPECT_EQ(m_tree.Path("real"), GetAbsolutePath("../link/"));
+    EXPECT_EQ(m_tree.Path("real/other.txt"), GetAbsolutePath("../link/other.txt"));
+    EXPECT_EQ(m_tree.Path("real/file.txt"), GetAbsolutePath("file.txt"));
     EXPECT_EQ(OS_STS_SUCCESS, m_status);
 
-    EXPECT_EQ("", Absolute("missing"));
+    EXPECT_EQ("", GetAbsolutePath("missing"));
     EXPECT_EQ(OS_STS_FILENOTFOUND, m_status);
-    EXPECT_EQ("unchanged", Absolute(""));
+    EXPECT_EQ("unchanged", GetAbsolutePath(""));
     EXPECT_EQ(OS_STS_SUCCESS, m_status);
 
     char small[8];
     EXPECT_EQ(OS_STS_FAILED, COsFile::PathAbsolute(small, sizeof(small), "file.txt"));
 
     ASSERT_EQ(0, chdir("/"));
-    EXPECT_EQ("/", Absolute("/"));
-    EXPECT_EQ("/tmp", Absolute("tmp"));
-    EXPECT_EQ("", Absolute(".."));
+    EXPECT_EQ("/", GetAbsolutePath("/"));
+    EXPECT_EQ("/tmp", GetAbsolutePath("tmp"));
+    EXPECT_EQ("", GetAbsolutePath(".."));
     EXPECT_EQ(OS_STS_SUCCESS, m_status);
 }
 

@@ -16,12 +16,12 @@ protected:
     // Installs a player that writes its arguments to a file.
     Sound()
     {
-        InstalledTree::Write(Path("player"), "#!/bin/sh\nfor a; do echo \"<$a>\"; done > " +
+        TemporaryRoot::Write(Path("player"), "#!/bin/sh\nfor a; do echo \"<$a>\"; done > " +
                                                  Path("played") +
                                                  "\nexec /bin/sleep $TEST_SECONDS\n");
         fs::permissions(Path("player"), fs::perms::owner_all);
         setenv("TEST_SECONDS", "0", 1);
-        InstalledTree::Write(m_sound, "RIFF");
+        TemporaryRoot::Write(m_sound, "RIFF");
     }
     EOSSTS Play(const std::string& a_options, int a_milliseconds = 0)
     {
@@ -31,43 +31,43 @@ protected:
         return COsFile::Sound(m_sound.c_str(), a_milliseconds);
     }
     std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
-    std::string Played() const { return InstalledTree::Read(Path("played")); }
+    std::string ReadPlayedData() const { return TemporaryRoot::Read(Path("played")); }
 
     RunningServices m_services;
     std::string m_player;
     std::string m_sound = Path("a 'b'|%s;$HOME.wav");
 };
 
-TEST_F(Sound, ReachesThePlayerAsOneArgument)
+TEST_F(Sound, ThePathIsPassedToThePlayerAsOneArgument)
 {
     EXPECT_EQ(OS_STS_SUCCESS, Play("|--quiet||file=%s|"));
-    EXPECT_EQ("<--quiet>\n<file=" + m_sound + ">\n", Played());
+    EXPECT_EQ("<--quiet>\n<file=" + m_sound + ">\n", ReadPlayedData());
 }
 
 // ALSA is configured so that it writes the samples to a file instead of playing them.
-TEST_F(Sound, IsPlayedByTheMachinesOwnPlayer)
+TEST_F(Sound, IsPlayedByTheSystemsPlayer)
 {
     const std::string samples(8000, 'x');
     const std::string header("RIFF\x64\x1f\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0"
                              "\x40\x1f\0\0\x40\x1f\0\0\x01\0\x08\0data\x40\x1f\0\0",
                              44);
-    InstalledTree::Write(m_sound, header + samples);
-    InstalledTree::Write(Path(".asoundrc"), "pcm.!default { type file slave.pcm null format raw "
+    TemporaryRoot::Write(m_sound, header + samples);
+    TemporaryRoot::Write(Path(".asoundrc"), "pcm.!default { type file slave.pcm null format raw "
                                             "file \"" +
                                                 Path("played") + "\" }\n");
     ASSERT_EQ(OS_STS_SUCCESS, COsFile::Sound(m_sound.c_str(), 0));
-    EXPECT_EQ(samples, Played().substr(0, samples.size()));
+    EXPECT_EQ(samples, ReadPlayedData().substr(0, samples.size()));
 }
 
-TEST_F(Sound, RefusesWhatItCannotPlay)
+TEST_F(Sound, FailsIfItCannotBePlayed)
 {
     EXPECT_EQ(OS_STS_FAILED, Play("|1|2|3|4|5|%s"));
-    EXPECT_EQ("", Played());
+    EXPECT_EQ("", ReadPlayedData());
     EXPECT_EQ(OS_STS_FAILED, Play("-that-is-missing|%s"));
     EXPECT_EQ(OS_STS_FILENOTFOUND, COsFile::Sound(Path("none.wav").c_str(), 0));
 }
 
-TEST_F(Sound, EndsWithItsTime)
+TEST_F(Sound, StopsThePlayerAfterTheTimeOut)
 {
     setenv("TEST_SECONDS", "30", 1);
     const auto start = std::chrono::steady_clock::now();
@@ -75,12 +75,12 @@ TEST_F(Sound, EndsWithItsTime)
     EXPECT_GT(start + std::chrono::seconds(10), std::chrono::steady_clock::now());
 }
 
-TEST_F(Sound, LeavesRawAudioToTheDevice)
+TEST_F(Sound, DoesNotCreateAMissingAudioDevice)
 {
-    InstalledTree::Write(fs::path(m_sound).replace_extension(".au"), "");
+    TemporaryRoot::Write(fs::path(m_sound).replace_extension(".au"), "");
     const bool hasDevice = fs::exists("/dev/audio");
     EXPECT_EQ(OS_STS_SUCCESS, Play("|%s"));
-    EXPECT_EQ("", Played());
+    EXPECT_EQ("", ReadPlayedData());
     EXPECT_EQ(hasDevice, fs::exists("/dev/audio")) << "a file took the place of the device";
 }
 

@@ -12,9 +12,9 @@
 
 namespace {
 
-TEST(FileNames, AreMadeUpInTheirFolders)
+TEST(FileNames, CreatesTemporaryNames)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     COsCfg configuration("test", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, "test");
     const std::string folder = tree.Path("log/tmp");
     EXPECT_EQ(OS_STS_SUCCESS,
@@ -51,7 +51,7 @@ TEST(FileNames, AreMadeUpInTheirFolders)
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::GetLogTempName(nullptr, path, sizeof(path)));
 }
 
-TEST(FileNames, AreMadeSafe)
+TEST(FileNames, InvalidCharactersAreReplaced)
 {
     char name[9] = "before";
     COsFile::GetSafeFileName(name, sizeof(name), "a b.c/\xC3\xA4");
@@ -75,19 +75,19 @@ protected:
     }
 
     COsMem m_memory{OS_MEM_METHOD_MALLOC, 1};
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_name = m_tree.Path("handshake");
     std::string m_text;
 };
 
-TEST_F(WaitForFile, EndsWhenTheLengthIsAsWanted)
+TEST_F(WaitForFile, EndsWhenTheFileHasTheRequestedSize)
 {
     EXPECT_EQ(OS_STS_SUCCESS, Wait("Empty-or-NotFound", 0));
     EXPECT_EQ("(null)", m_text);
     EXPECT_EQ(OS_STS_FILENOTFOUND, Wait("<=", 0));
     EXPECT_EQ(OS_STS_BADARGUMENT, Wait("==", 0));
 
-    InstalledTree::Write(m_name, "abc");
+    TemporaryRoot::Write(m_name, "abc");
     const struct {
         const char* comparison;
         uint32_t least; // smallest and largest value for which the comparison is true

@@ -21,33 +21,33 @@ class WholeFile : public testing::Test {
 protected:
     WholeFile() : m_name(m_tree.Path("file.txt")) {}
 
-    std::set<std::string> Files() const
+    std::set<std::string> ListFileNames() const
     {
         std::set<std::string> names;
-        OsForEachEntry(m_tree.Root(), [&names](const OsFolderEntry& a_entry) {
+        OsForEachEntry(m_tree.RootPath(), [&names](const OsFolderEntry& a_entry) {
             return names.insert(a_entry.name).second;
         });
         return names;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_name;
 };
 
-TEST_F(WholeFile, ACopyTakesThePlaceOfWhatSomebodyKeepsWhenItIsComplete)
+TEST_F(WholeFile, ReplacesAFileOnlyWithACompleteCopy)
 {
     const std::string source = m_tree.Path("source");
-    InstalledTree::Write(source, std::string(9000, 'x'));
-    InstalledTree::Write(m_name, "kept");
-    EXPECT_EQ(OS_STS_FILENOTFOUND, OsReplaceWithCopy(m_tree.Path("missing"), m_name));
-    const std::set<std::string> files = Files();
-    FillDisk(8192);
-    EXPECT_EQ(OS_STS_FAILED, OsReplaceWithCopy(source, m_name));
-    EXPECT_EQ("kept", InstalledTree::Read(m_name));
-    EXPECT_EQ(files, Files());
-    InstalledTree::Write(source, "new");
-    EXPECT_EQ(OS_STS_SUCCESS, OsReplaceWithCopy(source, m_name));
-    EXPECT_EQ("new", InstalledTree::Read(m_name));
+    TemporaryRoot::Write(source, std::string(9000, 'x'));
+    TemporaryRoot::Write(m_name, "kept");
+    EXPECT_EQ(OS_STS_FILENOTFOUND, OsCopyFileAtomically(m_tree.Path("missing"), m_name));
+    const std::set<std::string> files = ListFileNames();
+    LimitFileSize(8192);
+    EXPECT_EQ(OS_STS_FAILED, OsCopyFileAtomically(source, m_name));
+    EXPECT_EQ("kept", TemporaryRoot::Read(m_name));
+    EXPECT_EQ(files, ListFileNames());
+    TemporaryRoot::Write(source, "new");
+    EXPECT_EQ(OS_STS_SUCCESS, OsCopyFileAtomically(source, m_name));
+    EXPECT_EQ("new", TemporaryRoot::Read(m_name));
 }
 
 TEST_F(WholeFile, ReadsIntoItsOwnBufferOrTheCallers)
@@ -69,20 +69,20 @@ TEST_F(WholeFile, ReadsIntoItsOwnBufferOrTheCallers)
     EXPECT_EQ(0u, length);
 }
 
-TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
+TEST_F(WholeFile, ReplaceKeepsLinksAndPermissions)
 {
-    InstalledTree::Write(m_name, "old");
+    TemporaryRoot::Write(m_name, "old");
     chmod(m_name.c_str(), 0640);
     const std::string link = m_tree.Path("link.txt");
     ASSERT_EQ(0, symlink("file.txt", link.c_str()));
 
     for (const std::string content : {"new", "published"}) {
         EXPECT_EQ(OS_STS_SUCCESS, content == "new" ? COsFile::ReplaceFile(link.c_str(), "new", 3)
-                                                   : OsPublishFile(link, content));
-        EXPECT_EQ(content, InstalledTree::Read(m_name));
-        EXPECT_EQ(0640u, InstalledTree::Mode(m_name));
+                                                   : OsWriteFileAtomicallyUnsynced(link, content));
+        EXPECT_EQ(content, TemporaryRoot::Read(m_name));
+        EXPECT_EQ(0640u, TemporaryRoot::GetPermissions(m_name));
         EXPECT_EQ("file.txt", fs::read_symlink(link));
-        EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), Files());
+        EXPECT_EQ((std::set<std::string>{"file.txt", "link.txt", "override.ini"}), ListFileNames());
     }
 
     // A pipe isn't replaced by a file.
@@ -93,99 +93,100 @@ TEST_F(WholeFile, ReplaceKeepsLinkAndPermissionsAndLeavesNothingBeside)
     const std::string longName = m_tree.Path(std::string(255, 'n'));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(longName.c_str(), "new", 3));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(longName.c_str(), "again", 5));
-    EXPECT_EQ("again", InstalledTree::Read(longName));
+    EXPECT_EQ("again", TemporaryRoot::Read(longName));
 }
 
 SECOND_PROCESS(KilledReplacer)
 {
     const std::string large(100'000, 'x');
-    DieWhenWriting(50'000);
+    KillWhenFileExceeds(50'000);
     return COsFile::ReplaceFile(a_args[0].c_str(), large.data(), large.size());
 }
 
-TEST_F(WholeFile, WhatAKilledReplacementLeftGoesWithTheNextOne)
+TEST_F(WholeFile, DeletesTemporaryFilesOfKilledReplacements)
 {
-    InstalledTree::Write(m_name, "old");
-    InstalledTree::Write(m_tree.Path(".file.txt.new"), "somebody's own");
-    InstalledTree::Write(m_tree.Path("file.txt.2024.1"), "somebody's own");
-    const std::set<std::string> before = Files();
+    TemporaryRoot::Write(m_name, "old");
+    TemporaryRoot::Write(m_tree.Path(".file.txt.new"), "somebody's own");
+    TemporaryRoot::Write(m_tree.Path("file.txt.2024.1"), "somebody's own");
+    const std::set<std::string> before = ListFileNames();
     for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(128 + SIGXFSZ, SecondProcess("KilledReplacer", {m_name}).Wait());
+        EXPECT_EQ(128 + SIGXFSZ, SecondProcess("KilledReplacer", {m_name}).WaitForExit());
     }
-    EXPECT_EQ("old", InstalledTree::Read(m_name));
-    OsSuccessor other;
-    EXPECT_EQ(OS_STS_SUCCESS, other.Begin(m_name, OS_FILETYPE_FILE));
+    EXPECT_EQ("old", TemporaryRoot::Read(m_name));
+    OsFileReplacer other;
+    EXPECT_EQ(OS_STS_SUCCESS, other.CreateTemporary(m_name, OS_FILETYPE_FILE));
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::ReplaceFile(m_name.c_str(), "new", 3));
-    EXPECT_EQ(OS_STS_SUCCESS, other.TakePlace()) << "somebody was still at work on it";
-    EXPECT_EQ(before, Files());
+    EXPECT_EQ(OS_STS_SUCCESS, other.Commit()) << "somebody was still at work on it";
+    EXPECT_EQ(before, ListFileNames());
 }
 
 static EOSSTS ReplaceFolder(const std::string& a_folder, const char* a_content)
 {
-    OsSuccessor folder;
-    EXPECT_EQ(OS_STS_SUCCESS, folder.Begin(a_folder, OS_FILETYPE_FOLDER));
-    InstalledTree::Write(folder.GetPath() + "/file", a_content);
-    return folder.KeepAccess() ? folder.TakePlace() : OS_STS_FAILED;
+    OsFileReplacer folder;
+    EXPECT_EQ(OS_STS_SUCCESS, folder.CreateTemporary(a_folder, OS_FILETYPE_FOLDER));
+    TemporaryRoot::Write(folder.GetTemporaryPath() + "/file", a_content);
+    return folder.CopyPermissions() ? folder.Commit() : OS_STS_FAILED;
 }
 
 SECOND_PROCESS(KilledFolderReplacer)
 {
-    RenamePlainly(std::stoi(a_args[1]));
+    DisableNameExchange(std::stoi(a_args[1]));
     return ReplaceFolder(a_args[0], "new");
 }
 
-TEST_F(WholeFile, AFolderIsTheOldOneOrTheNewOneWhoeverDiesAndStaysOpenToOthers)
+TEST_F(WholeFile, ReplacesAFolderCompletelyOrNotAtAll)
 {
     const std::string folder = m_tree.Path("folder");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(folder.c_str()));
     EXPECT_EQ(OS_STS_SUCCESS, ReplaceFolder(folder, "old"));
-    const std::set<std::string> files = Files();
+    const std::set<std::string> files = ListFileNames();
     for (const auto& [renames, content] : {std::pair(0, "old"), {1, "old"}, {9, "new"}}) {
-        EXPECT_EQ(0,
-                  SecondProcess("KilledFolderReplacer", {folder, std::to_string(renames)}).Wait());
-        OsTakeBackFolder(folder);
-        EXPECT_EQ(content, InstalledTree::Read(folder + "/file")) << renames;
-        EXPECT_EQ(0777u, InstalledTree::Mode(folder));
+        EXPECT_EQ(
+            0,
+            SecondProcess("KilledFolderReplacer", {folder, std::to_string(renames)}).WaitForExit());
+        OsRestoreFolderAfterCrash(folder);
+        EXPECT_EQ(content, TemporaryRoot::Read(folder + "/file")) << renames;
+        EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(folder));
     }
     const auto missIt = [&folder] {
         fs::create_directory(folder);
-        InstalledTree::Write(folder + "/new", "");
+        TemporaryRoot::Write(folder + "/new", "");
     };
-    RenamePlainly(1, missIt);
+    DisableNameExchange(1, missIt);
     EXPECT_EQ(OS_STS_SUCCESS, ReplaceFolder(folder, "last"));
-    EXPECT_EQ("last", InstalledTree::Read(folder + "/file"));
-    RenamePlainly(1, [&] {
+    EXPECT_EQ("last", TemporaryRoot::Read(folder + "/file"));
+    DisableNameExchange(1, [&] {
         missIt();
-        OsForEachEntry(m_tree.Root(), [](const OsFolderEntry& a_entry) {
-            return !OsIsSuccessor(a_entry.name) || fs::remove_all(a_entry.path) > 0;
+        OsForEachEntry(m_tree.RootPath(), [](const OsFolderEntry& a_entry) {
+            return !OsIsUnfinishedFileName(a_entry.name) || fs::remove_all(a_entry.path) > 0;
         });
     });
     EXPECT_NE(OS_STS_SUCCESS, ReplaceFolder(folder, "lost"));
-    EXPECT_EQ("last", InstalledTree::Read(folder + "/file")) << "it is back";
-    EXPECT_EQ(files, Files());
+    EXPECT_EQ("last", TemporaryRoot::Read(folder + "/file")) << "it is back";
+    EXPECT_EQ(files, ListFileNames());
 }
 
-TEST_F(WholeFile, AFullDiskIsReportedAndLeavesTheOldContentOfAReplacedFile)
+TEST_F(WholeFile, AFullDiskKeepsTheOldContent)
 {
     const std::string large(100'000, 'x');
     const std::string other = m_tree.Path("other.txt");
-    InstalledTree::Write(m_name, "old");
-    InstalledTree::Write(m_tree.Path("large.txt"), large);
-    FillDisk(50'000);
+    TemporaryRoot::Write(m_name, "old");
+    TemporaryRoot::Write(m_tree.Path("large.txt"), large);
+    LimitFileSize(50'000);
 
     EXPECT_EQ(OS_STS_FAILED, COsFile::ReplaceFile(m_name.c_str(), large.data(), large.size()));
-    EXPECT_EQ("old", InstalledTree::Read(m_name));
+    EXPECT_EQ("old", TemporaryRoot::Read(m_name));
     EXPECT_EQ(OS_STS_FAILED, COsFile::WriteFile(other.c_str(), large.c_str()));
     EXPECT_EQ(OS_STS_FAILED, COsFile::Copy(m_tree.Path("large.txt").c_str(), other.c_str()));
 }
 
-TEST_F(WholeFile, FoldersAreMadeWithTheirParentsAndOpenToEverybody)
+TEST_F(WholeFile, CreatesFoldersWithParentsForAllUsers)
 {
     umask(077);
     const std::string folder = m_tree.Path("a/b/c");
     EXPECT_EQ(OS_STS_SUCCESS, COsFile::Create(folder.c_str()));
-    EXPECT_EQ(0777u, InstalledTree::Mode(m_tree.Path("a")));
-    EXPECT_EQ(0777u, InstalledTree::Mode(folder));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(m_tree.Path("a")));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(folder));
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create(folder.c_str()));
     EXPECT_EQ(OS_STS_ALREADYEXISTS, COsFile::Create("./"));
 

@@ -73,7 +73,7 @@ private:
 constexpr const char* s_previousLine = "\x10";
 constexpr const char* s_lineStart = "\x01";
 
-TEST(LineEditor, EditsLinesAndRemembersThem)
+TEST(LineEditor, EditsLinesAndStoresAHistory)
 {
     Console console("");
     EXPECT_NE(std::string::npos, console.ReadTo("read<pushed\r\n>").find("scan> "));
@@ -85,7 +85,7 @@ TEST(LineEditor, EditsLinesAndRemembersThem)
     EXPECT_NE(std::string::npos, console.ReadTo("read<>").find("scan> "));
 }
 
-TEST(LineEditor, GivesALongLineInPieces)
+TEST(LineEditor, ReturnsALongLineInPieces)
 {
     Console console("");
     console.ReadTo("read<pushed\r\n>");
@@ -105,7 +105,7 @@ TEST(LineEditor, ShowsAPromptInColour)
     console.ReadTo("read<>");
 }
 
-TEST(LineEditor, IsReplacedByPlainInput)
+TEST(LineEditor, PlainInputWorksWithoutTheEditor)
 {
     Console console("\033[32m", false);
     EXPECT_EQ("\033[32mscan>\033[0m pushed\r\nread<pushed\r\n>",

@@ -21,7 +21,7 @@ protected:
     }
 
     std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
-    static void Configure(EOSCFGTAG a_tag, const char* a_value)
+    static void SetConfigValue(EOSCFGTAG a_tag, const char* a_value)
     {
         EXPECT_EQ(OS_STS_SUCCESS, g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, a_tag, a_value));
     }

@@ -22,16 +22,16 @@ class Image : public ImageServices {
 protected:
     EOSSTS Create(const std::string& a_name, const ScannedPicture& a_picture)
     {
-        return m_image->Create(Path(a_name).c_str(), a_picture.Report().c_str());
+        return m_image->Create(Path(a_name).c_str(), a_picture.CreateReport().c_str());
     }
-    static std::string Look(const std::string& a_file)
+    static std::string DescribeImageFile(const std::string& a_file)
     {
         return RunProgram("identify -units PixelsPerInch -format '%wx%h %xx%y' " + a_file +
                           " 2>/dev/null");
     }
 };
 
-TEST_F(Image, OfEveryKindOpensAsTiff)
+TEST_F(Image, AllFormatsCanBeSavedAsTiff)
 {
     constexpr struct {
         EOSIMAGEFORMAT format;
@@ -58,44 +58,44 @@ TEST_F(Image, OfEveryKindOpensAsTiff)
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.format << " " << c.compression << " version "
                                         << c.version << " +" << c.padding << c.jpegOptions);
-        Configure(OS_CFGTAG_FORCE_TIFF_VERSION, c.version);
+        SetConfigValue(OS_CFGTAG_FORCE_TIFF_VERSION, c.version);
         const ScannedPicture picture(Path(""), c.format, c.compression, c.padding, c.jpegOptions);
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.tif", picture));
         const std::string file = Path("page.tif");
         EXPECT_EQ(c.headerBytes, std::filesystem::file_size(file) -
                                      (picture.bytes - c.padding * picture.pixels.height));
-        EXPECT_EQ("101x67 300x300", Look(file));
+        EXPECT_EQ("101x67 300x300", DescribeImageFile(file));
         const Pixels seen = ReadPixels("tiff2rgba -c none -n " + file + " " + file +
                                        ".rgb && tifftopnm " + file + ".rgb");
-        EXPECT_LE(Difference(picture.pixels, seen), c.compression == JPEG ? 4 : 0);
+        EXPECT_LE(GetMaxDifference(picture.pixels, seen), c.compression == JPEG ? 4 : 0);
     }
 }
 
-TEST_F(Image, IsStraightWhereItsLengthsWereRounded)
+TEST_F(Image, AcceptsRoundedHeights)
 {
     ScannedPicture picture(Path(""), RGB, NONE);
     picture.resolution = 250;
     // The picture has 67 rows, but these reported heights correspond to 66 and 68 rows.
     for (const char* const told : {"321", "327"}) {
-        std::string report = picture.Report();
+        std::string report = picture.CreateReport();
         report.replace(report.find("<imageheight>322") + 13, 3, told);
         ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("page.tif").c_str(), report.c_str()));
-        EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("tifftopnm " + Path("page.tif"))));
+        EXPECT_EQ(0, GetMaxDifference(picture.pixels, ReadPixels("tifftopnm " + Path("page.tif"))));
     }
 }
 
-TEST_F(Image, CarriesItsColourProfile)
+TEST_F(Image, ContainsItsColorProfile)
 {
     std::string profile(3145, 'p');
-    InstalledTree::Write(Path("colours.icc"), profile);
+    TemporaryRoot::Write(Path("colours.icc"), profile);
     for (const EOSIMAGEFORMAT format : {GRAY, RGB}) {
         ScannedPicture picture(Path(""), format, NONE);
         picture.extra = "<iccprofilefilename>" + Path("colours.icc") + "</iccprofilefilename>";
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.tif", picture));
-        const std::string file = InstalledTree::Read(Path("page.tif"));
+        const std::string file = TemporaryRoot::Read(Path("page.tif"));
         EXPECT_EQ(format == GRAY ? 3356 : 3364, file.size() - picture.bytes);
         EXPECT_EQ(format == GRAY ? 210 : 216, file.find(profile));
-        EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("tifftopnm " + Path("page.tif"))));
+        EXPECT_EQ(0, GetMaxDifference(picture.pixels, ReadPixels("tifftopnm " + Path("page.tif"))));
 
         picture.extra = "<iccprofilefilename>/none.icc</iccprofilefilename>";
         EXPECT_EQ(OS_STS_FAILED, Create("other.tif", picture));
@@ -103,28 +103,28 @@ TEST_F(Image, CarriesItsColourProfile)
     }
 }
 
-TEST_F(Image, GetsTheFormatOfItsNameOrOfItsBytes)
+TEST_F(Image, TheFileFormatDependsOnTheNameOrTheData)
 {
     const ScannedPicture gray(Path(""), GRAY, NONE);
     ASSERT_EQ(OS_STS_SUCCESS, Create("page.TIFF", gray));
     ASSERT_EQ(OS_STS_SUCCESS, Create("page.v2", gray));
-    EXPECT_EQ("II", InstalledTree::Read(Path("page.TIFF")).substr(0, 2));
-    EXPECT_EQ("II", InstalledTree::Read(Path("page.v2.tif")).substr(0, 2));
+    EXPECT_EQ("II", TemporaryRoot::Read(Path("page.TIFF")).substr(0, 2));
+    EXPECT_EQ("II", TemporaryRoot::Read(Path("page.v2.tif")).substr(0, 2));
 
     const ScannedPicture jpeg(Path(""), RGB, JPEG);
     ASSERT_EQ(OS_STS_SUCCESS, Create("page", jpeg));
-    EXPECT_EQ(InstalledTree::Read(jpeg.file), InstalledTree::Read(Path("page.jpg")));
-    EXPECT_EQ("101x67 300x300", Look(Path("page.jpg")));
+    EXPECT_EQ(TemporaryRoot::Read(jpeg.file), TemporaryRoot::Read(Path("page.jpg")));
+    EXPECT_EQ("101x67 300x300", DescribeImageFile(Path("page.jpg")));
 }
 
-TEST_F(Image, IsRefusedWithoutAFile)
+TEST_F(Image, RefusesIncompleteReports)
 {
     const auto refuses = [&](const std::string& a_report, const std::string& a_name = "page.tif") {
         return m_image->Create(Path(a_name).c_str(), a_report.c_str()) == OS_STS_FAILED &&
                !std::filesystem::exists(Path(a_name));
     };
     ScannedPicture picture(Path(""), RGB, NONE);
-    const std::string report = picture.Report();
+    const std::string report = picture.CreateReport();
     for (const char* element : {"compressionmode", "imagefilename", "imageformat", "imagewidth",
                                 "imageheight", "imagesize", "imageresolutionx"}) {
         std::string cut = report;
@@ -133,23 +133,23 @@ TEST_F(Image, IsRefusedWithoutAFile)
     }
     EXPECT_TRUE(refuses(""));
     picture.bytes += 1;
-    EXPECT_TRUE(refuses(picture.Report())) << "the file is shorter";
+    EXPECT_TRUE(refuses(picture.CreateReport())) << "the file is shorter";
     picture.bytes /= 2;
-    EXPECT_TRUE(refuses(picture.Report())) << "pixels are missing";
+    EXPECT_TRUE(refuses(picture.CreateReport())) << "pixels are missing";
     const ScannedPicture fax(Path(""), BW, GROUP4);
-    EXPECT_TRUE(refuses(fax.Report(), "page.jpg")) << "no JPEG stream";
+    EXPECT_TRUE(refuses(fax.CreateReport(), "page.jpg")) << "no JPEG stream";
     EXPECT_EQ(OS_STS_FAILED, m_image->Create(nullptr, report.c_str()));
     EXPECT_EQ(OS_STS_FAILED, m_image->Create(Path("page.tif").c_str(), nullptr));
 
     // The output file must not be the file with the scanned image, because writing would destroy
     // the image.
-    const std::string bytes = InstalledTree::Read(fax.file);
+    const std::string bytes = TemporaryRoot::Read(fax.file);
     std::filesystem::create_symlink("scanned.raw", Path("link.tif"));
     EXPECT_EQ(OS_STS_FAILED, Create("link.tif", fax));
-    EXPECT_EQ(bytes, InstalledTree::Read(fax.file));
+    EXPECT_EQ(bytes, TemporaryRoot::Read(fax.file));
 }
 
-TEST_F(Image, ThatTheDiskDoesntTakeLeavesNoFile)
+TEST_F(Image, AFullDiskLeavesNoIncompleteFile)
 {
     const ScannedPicture picture(Path(""), RGB, NONE);
     signal(SIGXFSZ, SIG_IGN);
@@ -159,11 +159,11 @@ TEST_F(Image, ThatTheDiskDoesntTakeLeavesNoFile)
     EXPECT_FALSE(std::filesystem::exists(Path("page.tif")));
 }
 
-TEST_F(Image, LivesAsLongAsItIsWanted)
+TEST_F(Image, CloseDeletesTemporaryFiles)
 {
     const ScannedPicture picture(Path(""), GRAY, NONE);
     const std::string page = Path("page.tif");
-    ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(page.c_str(), picture.Report().c_str(), true));
+    ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(page.c_str(), picture.CreateReport().c_str(), true));
     EXPECT_TRUE(std::filesystem::exists(page));
     EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     EXPECT_FALSE(std::filesystem::exists(page)) << "temporary";
@@ -177,11 +177,11 @@ TEST_F(Image, LivesAsLongAsItIsWanted)
     EXPECT_FALSE(std::filesystem::exists(picture.file));
 }
 
-TEST_F(Image, PagesStandOneBehindTheOther)
+TEST_F(Image, AppendsPagesToOneFile)
 {
     const std::string book = Path("book.tif");
     const auto add = [&](COsImage& a_image, const ScannedPicture& a_picture, int a_page) {
-        return a_image.Create(book.c_str(), a_picture.Report().c_str(), false, false,
+        return a_image.Create(book.c_str(), a_picture.CreateReport().c_str(), false, false,
                               OS_IMAGEFILEFORMAT_TIFFMULTIPAGE,
                               static_cast<EOSIMAGEMULTIPAGE>(a_page));
     };
@@ -204,27 +204,28 @@ TEST_F(Image, PagesStandOneBehindTheOther)
     picture = ScannedPicture(Path(""), RGB, NONE);
     picture.resolution = 150;
     ASSERT_EQ(OS_STS_SUCCESS, add(other, picture, next));
-    EXPECT_EQ("101x67 300x300101x67 150x150", Look(book)) << "complete without a last page";
+    EXPECT_EQ("101x67 300x300101x67 150x150", DescribeImageFile(book))
+        << "complete without a last page";
     const ScannedPicture gray(Path(""), GRAY, NONE);
     ASSERT_EQ(OS_STS_SUCCESS, add(other, gray, last));
-    EXPECT_EQ("101x67 300x300101x67 150x150101x67 300x300", Look(book));
-    EXPECT_EQ(0, Difference(fax, see(0)));
-    EXPECT_EQ(0, Difference(picture.pixels, see(1)));
-    EXPECT_EQ(0, Difference(gray.pixels, see(2)));
+    EXPECT_EQ("101x67 300x300101x67 150x150101x67 300x300", DescribeImageFile(book));
+    EXPECT_EQ(0, GetMaxDifference(fax, see(0)));
+    EXPECT_EQ(0, GetMaxDifference(picture.pixels, see(1)));
+    EXPECT_EQ(0, GetMaxDifference(gray.pixels, see(2)));
 
     // If a page can't be written, the earlier pages remain unchanged.
-    const std::string bytes = InstalledTree::Read(book);
+    const std::string bytes = TemporaryRoot::Read(book);
     signal(SIGXFSZ, SIG_IGN);
     const rlimit limit = {bytes.size() + 4096, bytes.size() + 4096};
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_EQ(OS_STS_FAILED, add(other, gray, next));
-    EXPECT_EQ(bytes, InstalledTree::Read(book));
+    EXPECT_EQ(bytes, TemporaryRoot::Read(book));
     EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     ASSERT_EQ(OS_STS_SUCCESS, add(*m_image, gray, last)) << "the only page";
-    EXPECT_EQ("101x67 300x300", Look(book));
+    EXPECT_EQ("101x67 300x300", DescribeImageFile(book));
 }
 
-TEST_F(Image, OfEveryKindOpensAsBitmap)
+TEST_F(Image, AllFormatsCanBeSavedAsBitmap)
 {
     for (const auto& [format, padding, headerBytes, bytes] :
          {std::tuple(BW, 0, 62, 16 * 67), std::tuple(BW, 3, 62, 16 * 67),
@@ -233,24 +234,24 @@ TEST_F(Image, OfEveryKindOpensAsBitmap)
         const ScannedPicture picture(Path(""), format, NONE, padding);
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.bmp", picture));
         EXPECT_EQ(headerBytes + bytes, std::filesystem::file_size(Path("page.bmp")));
-        EXPECT_EQ("101x67 300x300", Look(Path("page.bmp")));
-        EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
+        EXPECT_EQ("101x67 300x300", DescribeImageFile(Path("page.bmp")));
+        EXPECT_EQ(0, GetMaxDifference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
 
         // These formats have no file header. The rows of .dib are bottom-up, and those of .rawbmp
         // are in the scanned order.
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.dib", picture));
         ASSERT_EQ(OS_STS_SUCCESS, Create("page.rawbmp", picture));
-        const std::string bmp = InstalledTree::Read(Path("page.bmp"));
-        const std::string raw = InstalledTree::Read(Path("page.rawbmp"));
-        EXPECT_EQ(bmp.substr(14), InstalledTree::Read(Path("page.dib")));
+        const std::string bmp = TemporaryRoot::Read(Path("page.bmp"));
+        const std::string raw = TemporaryRoot::Read(Path("page.rawbmp"));
+        EXPECT_EQ(bmp.substr(14), TemporaryRoot::Read(Path("page.dib")));
         EXPECT_EQ(bmp.substr(headerBytes, bytes / 67), raw.substr(raw.size() - bytes / 67));
     }
 }
 
 // Decodes an image with another program. A host process can register such a function to use its own
 // decoder.
-EOSSTS Decode(void* a_context, const char* a_input, uint32_t, EOSIMAGECOMPRESSION, EOSIMAGEFORMAT,
-              uint32_t, uint32_t, const char* a_output, uint32_t* a_outputBytes)
+EOSSTS DecodeJpeg(void* a_context, const char* a_input, uint32_t, EOSIMAGECOMPRESSION,
+                  EOSIMAGEFORMAT, uint32_t, uint32_t, const char* a_output, uint32_t* a_outputBytes)
 {
     if (a_context == nullptr) {
         return OS_STS_BUSY;
@@ -260,15 +261,15 @@ EOSSTS Decode(void* a_context, const char* a_input, uint32_t, EOSIMAGECOMPRESSIO
     return OS_STS_SUCCESS;
 }
 
-TEST_F(Image, ThatIsCompressedNeedsADecoderForABitmap)
+TEST_F(Image, SavingJpegAsBitmapNeedsADecoder)
 {
     const ScannedPicture picture(Path(""), RGB, JPEG);
     EXPECT_EQ(OS_STS_FAILED, Create("page.bmp", picture));
-    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(nullptr, Decode));
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(nullptr, DecodeJpeg));
     EXPECT_EQ(OS_STS_BUSY, Create("page.bmp", picture)) << "the decoder's own status";
-    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(this, Decode));
+    EXPECT_EQ(OS_STS_SUCCESS, m_image->RegisterDecompressionFunction(this, DecodeJpeg));
     ASSERT_EQ(OS_STS_SUCCESS, Create("page.bmp", picture));
-    EXPECT_GE(4, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
+    EXPECT_GE(4, GetMaxDifference(picture.pixels, ReadPixels("bmptopnm " + Path("page.bmp"))));
     RunProgram("! ls " + std::string(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY)) +
                "/osi* 2>/dev/null");
 }

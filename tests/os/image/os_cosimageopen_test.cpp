@@ -28,7 +28,7 @@ protected:
         EXPECT_EQ(OS_STS_SUCCESS, m_image->GetHeaderData(bytes.data(), count, &count));
         return bytes;
     }
-    std::string Data()
+    std::string ReadData()
     {
         uint32_t bytes = 0;
         EXPECT_EQ(OS_STS_SUCCESS, m_image->GetImageData(nullptr, 0, 0, &bytes));
@@ -65,7 +65,7 @@ constexpr struct {
     {OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE, "page.bmp"},
 };
 
-TEST_F(OpenedImage, IsDescribedAsItWasWritten)
+TEST_F(OpenedImage, HasThePropertiesThatWereWritten)
 {
     // These metadata are longer than the first block that a reader loads.
     m_image->SetMetadata(std::string(20'000, 'm'));
@@ -81,27 +81,29 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
         SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file << " "
                                         << picture.resolution);
         const std::string file = Path(f.file);
-        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str()));
+        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.CreateReport().c_str()));
         ASSERT_EQ(OS_STS_SUCCESS, Open(file));
         for (const char* element :
              {"compressionmode", "imageformat", "imagewidth", "imageheight", "imageresolutionx"}) {
-            EXPECT_EQ(OsXmlElement(picture.Report(), element), OsXmlElement(m_report, element));
+            EXPECT_EQ(OsXmlReadElement(picture.CreateReport(), element),
+                      OsXmlReadElement(m_report, element));
         }
-        EXPECT_EQ(file, OsXmlElement(m_report, "imagefilename"));
-        const std::string scanned = InstalledTree::Read(picture.file);
+        EXPECT_EQ(file, OsXmlReadElement(m_report, "imagefilename"));
+        const std::string scanned = TemporaryRoot::Read(picture.file);
         const bool isBitmap = file.ends_with(".bmp");
         if (!isBitmap) {
-            EXPECT_EQ(scanned, Data());
+            EXPECT_EQ(scanned, ReadData());
         }
-        EXPECT_TRUE(InstalledTree::Read(file).starts_with(Header() + Data()));
+        EXPECT_TRUE(TemporaryRoot::Read(file).starts_with(Header() + ReadData()));
         ASSERT_EQ(OS_STS_SUCCESS, m_image->Save(Path("copy").c_str()));
-        EXPECT_EQ(InstalledTree::Read(file), InstalledTree::Read(Path("copy")));
+        EXPECT_EQ(TemporaryRoot::Read(file), TemporaryRoot::Read(Path("copy")));
 
         // An opened file can be converted to another file.
         if (!isBitmap) {
             ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("other.pdf").c_str(), m_report.c_str()));
             RunProgram("pdfimages " + Path("other.pdf") + " " + Path("seen"));
-            EXPECT_GE(4, Difference(picture.pixels, ReadPixels("cat " + Path("seen-000.p?m"))));
+            EXPECT_GE(4,
+                      GetMaxDifference(picture.pixels, ReadPixels("cat " + Path("seen-000.p?m"))));
             RunProgram("rm " + Path("seen-000.p?m"));
         }
         EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
@@ -111,22 +113,22 @@ TEST_F(OpenedImage, IsDescribedAsItWasWritten)
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     std::filesystem::copy(picture.file, Path("page.bmp"),
                           std::filesystem::copy_options::overwrite_existing);
-    std::string report = picture.Report();
+    std::string report = picture.CreateReport();
     report.replace(report.find(picture.file), picture.file.size(), Path("page.bmp"));
     EXPECT_EQ(OS_STS_SUCCESS, m_image->Create(Path("page.tif").c_str(), report.c_str()));
 }
 
-TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
+TEST_F(OpenedImage, ReturnsAStatusForDamagedFiles)
 {
     std::mt19937 random(7);
     // Don't log the thousands of errors, because writing them takes too long.
-    COsLog* const log = g_poslog.Take();
+    COsLog* const log = g_poslog.Remove();
     for (const auto& f : s_files) {
         SCOPED_TRACE(testing::Message() << f.format << " " << f.compression << " " << f.file);
         const ScannedPicture picture(Path(""), f.format, f.compression);
         const std::string file = Path(f.file);
-        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str()));
-        const std::string whole = InstalledTree::Read(file);
+        ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.CreateReport().c_str()));
+        const std::string whole = TemporaryRoot::Read(file);
         ASSERT_EQ(OS_STS_SUCCESS, Open(file));
         const size_t header = Header().size();
         for (int i = 0; i < 300; ++i) {
@@ -140,9 +142,9 @@ TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
             }
             // Overwriting the file would be much slower.
             std::filesystem::remove(file);
-            InstalledTree::Write(file, bytes);
+            TemporaryRoot::Write(file, bytes);
             if (Open(file) == OS_STS_SUCCESS) {
-                EXPECT_LE(Data().size(), bytes.size());
+                EXPECT_LE(ReadData().size(), bytes.size());
                 EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
             } else {
                 EXPECT_EQ(OS_STS_FAILED, m_image->Save(Path("copy").c_str()));
@@ -152,25 +154,26 @@ TEST_F(OpenedImage, CanBeAnythingAndEndsInAStatus)
     g_poslog = log;
 }
 
-TEST_F(OpenedImage, SaysWhatItCannotGive)
+TEST_F(OpenedImage, FailsForUnsupportedData)
 {
     uint32_t count = 0;
     char buffer[16];
     EXPECT_EQ(OS_STS_FAILED, m_image->GetHeaderData(buffer, 16, &count)) << "nothing is open";
     EXPECT_EQ(OS_STS_FAILED, Open(Path("none.tif")));
-    InstalledTree::Write(Path("text"), "MM no image");
+    TemporaryRoot::Write(Path("text"), "MM no image");
     EOSIMAGEFILEFORMAT format = OS_IMAGEFILEFORMAT_TIFF;
     EXPECT_EQ(OS_STS_FAILED, Open(Path("text"), &format));
     EXPECT_EQ(OS_IMAGEFILEFORMAT_UNKNOWN, format);
     format = OS_IMAGEFILEFORMAT_BYTES;
     ASSERT_EQ(OS_STS_SUCCESS, Open(Path("text"), &format));
-    EXPECT_EQ("MM no image", Data());
+    EXPECT_EQ("MM no image", ReadData());
 
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     const std::string file = Path("page.dib");
     const uint32_t bytes = 104 * 67;
     // A file that was just written can be read as well, if the caller requests this.
-    ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(file.c_str(), picture.Report().c_str(), false, true));
+    ASSERT_EQ(OS_STS_SUCCESS,
+              m_image->Create(file.c_str(), picture.CreateReport().c_str(), false, true));
     EXPECT_EQ(OS_STS_NOROOM, m_image->GetHeaderData(buffer, 16, &count));
     EXPECT_EQ(1064u, count);
     EXPECT_EQ(OS_STS_NOROOM, m_image->GetImageData(buffer, bytes + 1, 16, &count));
@@ -178,23 +181,23 @@ TEST_F(OpenedImage, SaysWhatItCannotGive)
     EXPECT_EQ(OS_STS_SUCCESS, m_image->GetImageData(buffer, bytes, 16, &count));
     EXPECT_EQ(0u, count);
     ASSERT_EQ(OS_STS_SUCCESS, m_image->Save(Path("saved.bmp").c_str()));
-    EXPECT_EQ(0, Difference(picture.pixels, ReadPixels("bmptopnm " + Path("saved.bmp"))));
+    EXPECT_EQ(0, GetMaxDifference(picture.pixels, ReadPixels("bmptopnm " + Path("saved.bmp"))));
     EXPECT_EQ(OS_STS_FAILED, m_image->Save(file.c_str())) << "over itself";
-    ASSERT_EQ(OS_STS_SUCCESS,
-              m_image->Create(Path("page.pdf").c_str(), picture.Report().c_str(), false, true));
-    EXPECT_EQ(InstalledTree::Read(Path("page.pdf")), Data());
+    ASSERT_EQ(OS_STS_SUCCESS, m_image->Create(Path("page.pdf").c_str(),
+                                              picture.CreateReport().c_str(), false, true));
+    EXPECT_EQ(TemporaryRoot::Read(Path("page.pdf")), ReadData());
 }
 
-TEST_F(OpenedImage, OfAnEncryptedPageIsRefused)
+TEST_F(OpenedImage, EncryptedPagesAreRefused)
 {
-    Configure(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, "0");
+    SetConfigValue(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, "0");
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     const char* profile = "<type>password</type><passwordUser>a</passwordUser>"
                           "<passwordOwner>b</passwordOwner>";
     ASSERT_EQ(OS_STS_SUCCESS,
-              m_image->Create(Path("page.pdf").c_str(), picture.Report().c_str(), false, false,
-                              OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false, false, 0,
-                              nullptr, nullptr, profile));
+              m_image->Create(Path("page.pdf").c_str(), picture.CreateReport().c_str(), false,
+                              false, OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false,
+                              false, 0, nullptr, nullptr, profile));
     EXPECT_EQ(OS_STS_FAILED, Open(Path("page.pdf")));
 }
 

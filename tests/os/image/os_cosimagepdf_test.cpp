@@ -22,12 +22,12 @@ protected:
     EOSSTS Create(const ScannedPicture& a_picture, const std::string& a_profile,
                   const char* a_certificate = nullptr, const char* a_password = nullptr)
     {
-        return m_image->Create(m_page.c_str(), a_picture.Report().c_str(), false, false,
+        return m_image->Create(m_page.c_str(), a_picture.CreateReport().c_str(), false, false,
                                OS_IMAGEFILEFORMAT_PDFRASTER, OS_IMAGEMULTIPAGE_NONE, false, false,
                                0, a_certificate, a_password, a_profile.c_str(), true);
     }
     // Returns the image that a PDF reader extracts from the page.
-    Pixels See(const std::string& a_options = "")
+    Pixels ExtractImage(const std::string& a_options = "")
     {
         RunProgram("pdfimages " + a_options + " " + m_page + " " + Path("seen"));
         const Pixels pixels = ReadPixels("cat " + Path("seen-000.p?m"));
@@ -36,7 +36,7 @@ protected:
     }
     // Creates a key and a certificate in separate files, and both together in a .pfx file with the
     // password "secret".
-    void MakeKey(const std::string& a_name)
+    void CreateKeyFiles(const std::string& a_name)
     {
         const std::string name = Path(a_name);
         RunProgram("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=" + a_name + " -keyout " +
@@ -52,7 +52,7 @@ constexpr const char* s_passwords =
     "<name>office</name><type>password</type><passwordUser><![CDATA[Öffne mich]]></passwordUser>"
     "<passwordOwner>meins</passwordOwner>";
 
-TEST_F(PdfImage, OfEveryKindOpens)
+TEST_F(PdfImage, AllFormatsCanBeSavedAsPdf)
 {
     constexpr auto BW = OS_IMAGEFORMAT_BW;
     constexpr auto GRAY = OS_IMAGEFORMAT_GRAY8;
@@ -71,9 +71,9 @@ TEST_F(PdfImage, OfEveryKindOpens)
         EXPECT_THAT(RunProgram("qpdf --check " + m_page), HasSubstr("No syntax"));
         EXPECT_THAT(RunProgram("pdfimages -list " + m_page), HasSubstr(" 300   300 "));
         EXPECT_THAT(RunProgram("pdfinfo " + m_page), HasSubstr("Morva Quenta Inc."));
-        EXPECT_THAT(InstalledTree::Read(m_page),
+        EXPECT_THAT(TemporaryRoot::Read(m_page),
                     HasSubstr("<twaindirect:metadata>eyJwYWdlIjogIjwxPiJ9</twaindirect:metadata>"));
-        EXPECT_LE(Difference(picture.pixels, See()), compression == JPEG ? 4 : 0);
+        EXPECT_LE(GetMaxDifference(picture.pixels, ExtractImage()), compression == JPEG ? 4 : 0);
     }
 }
 
@@ -82,18 +82,18 @@ TEST_F(PdfImage, OpensWithEitherPasswordOnly)
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE);
     m_image->SetMetadata("page 1");
     for (const bool hidesMetadata : {true, false}) {
-        Configure(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, hidesMetadata ? "1" : "0");
+        SetConfigValue(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, hidesMetadata ? "1" : "0");
         ASSERT_EQ(OS_STS_SUCCESS, Create(picture, s_passwords));
-        EXPECT_EQ(0, Difference(picture.pixels, See("-upw 'Öffne mich'")));
-        EXPECT_EQ(0, Difference(picture.pixels, See("-opw meins")));
+        EXPECT_EQ(0, GetMaxDifference(picture.pixels, ExtractImage("-upw 'Öffne mich'")));
+        EXPECT_EQ(0, GetMaxDifference(picture.pixels, ExtractImage("-opw meins")));
         EXPECT_THAT(RunProgram("qpdf --password=meins --check " + m_page), HasSubstr("AESv3"));
         for (const char* password : {"", "other"}) {
             EXPECT_EQ("", RunProgram("! pdfinfo -upw '" + std::string(password) + "' " + m_page +
                                      " 2>/dev/null"));
         }
-        const std::string bytes = InstalledTree::Read(m_page);
+        const std::string bytes = TemporaryRoot::Read(m_page);
         EXPECT_EQ(hidesMetadata, bytes.find("<twaindirect:") == std::string::npos);
-        EXPECT_THAT(bytes, Not(HasSubstr(InstalledTree::Read(picture.file).substr(0, 100))));
+        EXPECT_THAT(bytes, Not(HasSubstr(TemporaryRoot::Read(picture.file).substr(0, 100))));
     }
 }
 
@@ -102,23 +102,23 @@ TEST_F(PdfImage, OpensWithEitherPasswordOnly)
 TEST_F(PdfImage, OpensForTheOwnerOfTheCertificate)
 {
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
-    MakeKey("reader");
-    MakeKey("other");
+    CreateKeyFiles("reader");
+    CreateKeyFiles("other");
     for (const bool hidesMetadata : {true, false}) {
-        Configure(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, hidesMetadata ? "1" : "0");
+        SetConfigValue(OS_CFGTAG_FORCE_PDF_RASTER_ENCRYPT_METADATA, hidesMetadata ? "1" : "0");
         ASSERT_EQ(OS_STS_SUCCESS,
                   Create(picture,
                          "<type>publicKey</type><publicKeyType>AES256</publicKeyType><publicKey>" +
                              Path("reader.pem") + "</publicKey>"));
-        const std::string bytes = InstalledTree::Read(m_page);
+        const std::string bytes = TemporaryRoot::Read(m_page);
         const size_t message = bytes.find("/Recipients [ <") + 15;
         ASSERT_LT(message, bytes.size());
-        InstalledTree::Write(Path("hex"),
+        TemporaryRoot::Write(Path("hex"),
                              bytes.substr(message, bytes.find('>', message) - message));
         const size_t image = bytes.find("\r\nstream\r\n") + 10;
         const size_t end = bytes.find("\r\nendstream\r\n");
-        InstalledTree::Write(Path("image"), bytes.substr(image + 16, end - image - 16));
-        InstalledTree::Write(Path("vector"), bytes.substr(image, 16));
+        TemporaryRoot::Write(Path("image"), bytes.substr(image + 16, end - image - 16));
+        TemporaryRoot::Write(Path("vector"), bytes.substr(image, 16));
         const std::string open = "cd " + Path("") +
                                  " && xxd -r -p hex > message && openssl cms -decrypt -inform DER "
                                  "-in message -inkey NAME.key -recip NAME.pem -out secret";
@@ -141,38 +141,38 @@ TEST_F(PdfImage, OpensForTheOwnerOfTheCertificate)
     }
 }
 
-TEST_F(PdfImage, CarriesAValidSignature)
+TEST_F(PdfImage, HasAValidSignature)
 {
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_BW, OS_IMAGECOMPRESSION_GROUP4);
-    MakeKey("office");
+    CreateKeyFiles("office");
     const std::string pfx = Path("office.pfx");
     const auto look = [&](const std::string& a_password) {
         return RunProgram("pdfsig -nocert -upw '" + a_password + "' " + m_page);
     };
-    Configure(OS_CFGTAG_PDFRASTER_PFX_FILE00, pfx.c_str());
-    Configure(OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "secret");
+    SetConfigValue(OS_CFGTAG_PDFRASTER_PFX_FILE00, pfx.c_str());
+    SetConfigValue(OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "secret");
     ASSERT_EQ(OS_STS_SUCCESS, Create(picture, s_passwords));
     EXPECT_THAT(look("Öffne mich"), testing::AllOf(HasSubstr("Signature is Valid"),
                                                    HasSubstr("Total document signed")));
-    Configure(OS_CFGTAG_PDFRASTER_PFX_FILE00, "");
+    SetConfigValue(OS_CFGTAG_PDFRASTER_PFX_FILE00, "");
     // A key file in the format of older programs.
     const std::string old = Path("old.pfx");
     RunProgram("openssl pkcs12 -export -legacy -passout pass:secret -inkey " + Path("office.key") +
                " -in " + Path("office.pem") + " -out " + old);
     ASSERT_EQ(OS_STS_SUCCESS, Create(picture, "", old.c_str(), "secret"));
     EXPECT_THAT(look(""), HasSubstr("Signature is Valid"));
-    EXPECT_EQ(0, Difference(picture.pixels, See()));
+    EXPECT_EQ(0, GetMaxDifference(picture.pixels, ExtractImage()));
 
-    std::string bytes = InstalledTree::Read(m_page);
+    std::string bytes = TemporaryRoot::Read(m_page);
     bytes[bytes.find("\r\nstream\r\n") + 20] ^= 1;
-    InstalledTree::Write(m_page, bytes);
+    TemporaryRoot::Write(m_page, bytes);
     EXPECT_THAT(look(""), HasSubstr("Digest Mismatch"));
 }
 
-TEST_F(PdfImage, IsNeverLessProtectedThanAsked)
+TEST_F(PdfImage, RefusesInvalidProtectionProfiles)
 {
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
-    MakeKey("office");
+    CreateKeyFiles("office");
     g_poslog->SetDebugLevel(1);
     const std::string pfx = Path("office.pfx");
     const std::string cut(s_passwords);
@@ -194,28 +194,28 @@ TEST_F(PdfImage, IsNeverLessProtectedThanAsked)
     EXPECT_EQ(OS_STS_FAILED, Create(picture, "", pfx.c_str(), "pass-3"));
     EXPECT_EQ(OS_STS_FAILED, Create(picture, "", pfx.c_str()));
     EXPECT_EQ(OS_STS_FAILED, Create(picture, "", picture.file.c_str(), "pass-3"));
-    Configure(OS_CFGTAG_PDFRASTER_PFX_FILE00, "/none.pfx");
-    Configure(OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "pass-4");
+    SetConfigValue(OS_CFGTAG_PDFRASTER_PFX_FILE00, "/none.pfx");
+    SetConfigValue(OS_CFGTAG_PDFRASTER_PFX_PASSWORD00, "pass-4");
     EXPECT_EQ(OS_STS_FAILED, Create(picture, ""));
     EXPECT_FALSE(fs::exists(m_page));
-    Configure(OS_CFGTAG_PDFRASTER_PFX_FILE00, "");
+    SetConfigValue(OS_CFGTAG_PDFRASTER_PFX_FILE00, "");
     EXPECT_EQ(OS_STS_SUCCESS, Create(picture, s_passwords));
 
     g_poslog->Flush();
     char log[512];
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
-    const std::string text = InstalledTree::Read(log);
+    const std::string text = TemporaryRoot::Read(log);
     EXPECT_THAT(text, HasSubstr("encryption passwords: user=true owner=false"));
     for (const char* secret : {"pass-", "ffne mich", "meins", "secret"}) {
         EXPECT_THAT(text, Not(HasSubstr(secret)));
     }
 }
 
-TEST_F(PdfImage, NeedsItsEncoderAndRoom)
+TEST_F(PdfImage, FailsWithoutEncoderOrDiskSpace)
 {
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_RGB24, OS_IMAGECOMPRESSION_NONE);
     // With this value, PDF/raster is supported only if the host process uses TWAIN.
-    Configure(OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "2");
+    SetConfigValue(OS_CFGTAG_FORCE_PDF_RASTER_SUPPORTED, "2");
     m_image.emplace();
     EXPECT_EQ(OS_STS_FAILED, Create(picture, ""));
     setenv("TAV_TWAINPROTOCOL", "2.4", 1);

@@ -52,7 +52,7 @@ Pixels ReadPixels(const std::string& a_command)
     return pixels;
 }
 
-int Difference(const Pixels& a_left, const Pixels& a_right)
+int GetMaxDifference(const Pixels& a_left, const Pixels& a_right)
 {
     if (a_left.width != a_right.width || a_left.height != a_right.height || a_left.rgb.empty()) {
         return 256;
@@ -66,7 +66,7 @@ int Difference(const Pixels& a_left, const Pixels& a_right)
 }
 
 // Returns the brightness of a pixel. The image consists of gradients with dark bars.
-static uint8_t Shade(int a_x, int a_y, int a_colour)
+static uint8_t GetBrightness(int a_x, int a_y, int a_colour)
 {
     const bool isBar = a_y % 20 < 7 && a_x % 12 < 5 && a_x > 20;
     return static_cast<uint8_t>(isBar ? 20 : 80 + (a_colour == 0 ? a_x : a_colour * a_y) % 170);
@@ -79,8 +79,8 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
 {
     constexpr const char* formats[] = {"", "bw", "gray_8", "rgb_24"};
     constexpr const char* compressions[] = {"", "none", "group4", "jpeg"};
-    formatWord = formats[a_format];
-    compressionWord = compressions[a_compression];
+    formatKeyword = formats[a_format];
+    compressionKeyword = compressions[a_compression];
     pixels.width = 101;
     pixels.height = 67;
     const bool isBw = a_format == OS_IMAGEFORMAT_BW;
@@ -91,7 +91,7 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
         std::string row;
         for (int x = 0; x < pixels.width; ++x) {
             if (isBw) {
-                const bool isWhite = Shade(x, y, 0) > 127;
+                const bool isWhite = GetBrightness(x, y, 0) > 127;
                 if (x % 8 == 0) {
                     row += '\0';
                 }
@@ -99,7 +99,7 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
                 continue;
             }
             for (int colour = 0; colour < colours; ++colour) {
-                row += static_cast<char>(Shade(x, y, colour));
+                row += static_cast<char>(GetBrightness(x, y, colour));
             }
         }
         portable += row;
@@ -115,10 +115,10 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
                                              : "P6\n") +
                              std::to_string(pixels.width) + " " + std::to_string(pixels.height) +
                              (isBw ? "\n" : "\n255\n");
-    InstalledTree::Write(source, head + portable);
+    TemporaryRoot::Write(source, head + portable);
     pixels = ReadPixels("cat " + source);
     if (a_compression == OS_IMAGECOMPRESSION_NONE) {
-        InstalledTree::Write(file, rows);
+        TemporaryRoot::Write(file, rows);
     } else if (a_compression == OS_IMAGECOMPRESSION_GROUP4) {
         RunProgram("convert " + source + " group4:" + file);
     } else {
@@ -126,19 +126,19 @@ ScannedPicture::ScannedPicture(const std::string& a_folder, EOSIMAGEFORMAT a_for
                    a_jpegOptions + " jpeg:" + file);
         pixels = ReadPixels("djpeg -pnm " + file);
     }
-    bytes = static_cast<int>(InstalledTree::Read(file).size());
+    bytes = static_cast<int>(TemporaryRoot::Read(file).size());
 }
 
-std::string ScannedPicture::Report() const
+std::string ScannedPicture::CreateReport() const
 {
     const auto units = [this](int a_pixels) { // converts pixels to 1/1200 inch, rounded up
         return (a_pixels * 1200 + resolution - 1) / resolution;
     };
     std::ostringstream report;
     report << "<reportimage>\n"
-           << "<compressionmode>" << compressionWord << "</compressionmode>\n"
+           << "<compressionmode>" << compressionKeyword << "</compressionmode>\n"
            << "<imagefilename><![CDATA[" << file << "]]></imagefilename>\n"
-           << "<imageformat>" << formatWord << "</imageformat>\n"
+           << "<imageformat>" << formatKeyword << "</imageformat>\n"
            << "<imagewidth>" << units(pixels.width) << "</imagewidth>\n"
            << "<imageheight>" << units(pixels.height) << "</imageheight>\n"
            << "<imagesize>" << bytes << "</imagesize>\n"

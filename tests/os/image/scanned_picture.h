@@ -18,7 +18,7 @@ struct Pixels {
 Pixels ReadPixels(const std::string& a_command);
 // Returns the largest difference between two pixels in any color, or 256 if the images differ in
 // size.
-int Difference(const Pixels& a_left, const Pixels& a_right);
+int GetMaxDifference(const Pixels& a_left, const Pixels& a_right);
 
 // An image of 101 x 67 pixels with gradients and sharp edges, at 300 dots per inch.
 struct ScannedPicture {
@@ -26,11 +26,11 @@ struct ScannedPicture {
                    EOSIMAGECOMPRESSION a_compression, int a_padding = 0,
                    const std::string& a_jpegOptions = "");
 
-    std::string Report() const; // builds <reportimage> from the members
+    std::string CreateReport() const; // builds <reportimage> from the members
 
     std::string file; // path of the file with the scanned data
-    std::string compressionWord;
-    std::string formatWord;
+    std::string compressionKeyword;
+    std::string formatKeyword;
     std::string extra; // further elements for the report
     int resolution = 300;
     int bytes = 0;

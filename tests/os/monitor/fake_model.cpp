@@ -104,19 +104,22 @@ static void Compile(const std::string& a_library, const std::string& a_folder,
                                       config.size(), config.data(), false, nullptr);
 }
 
-FakeModel::FakeModel(const InstalledTree& a_tree, const std::string& a_name, bool a_hasEvents)
+FakeModel::FakeModel(const TemporaryRoot& a_tree, const std::string& a_name, bool a_hasEvents)
     : m_name(a_name), m_folder(a_tree.Path("opt/morva/" + a_name + "/lib"))
 {
     std::filesystem::create_directories(m_folder);
-    const std::string config = "<devdevicelist><devicelist><device>" + Device("usb", "") +
+    const std::string config = "<devdevicelist><devicelist><device>" +
+                               CreateDeviceElements("usb", "") +
                                "</device></devicelist></devdevicelist>";
-    Compile(Library(), m_folder, config);
+    Compile(GetLibraryPath(), m_folder, config);
     if (a_hasEvents) {
-        Compile(Library("deviceevent.so"), m_folder, config + "<wire>BULKOUTINTERRUPT</wire>");
+        Compile(GetLibraryPath("deviceevent.so"), m_folder,
+                config + "<wire>BULKOUTINTERRUPT</wire>");
     }
 }
 
-std::string FakeModel::Device(const std::string& a_wire, const std::string& a_serialNumber) const
+std::string FakeModel::CreateDeviceElements(const std::string& a_wire,
+                                            const std::string& a_serialNumber) const
 {
     return "<group>models</group><folder>" + m_name +
            "</folder><devicetype>adf</devicetype><devicefilename>" + m_name +
@@ -125,17 +128,18 @@ std::string FakeModel::Device(const std::string& a_wire, const std::string& a_se
            a_wire + ">";
 }
 
-void FakeModel::Answer(const std::string& a_command, const std::string& a_status, int a_count) const
+void FakeModel::SetStatus(const std::string& a_command, const std::string& a_status,
+                          int a_count) const
 {
-    InstalledTree::Write(m_folder + "/answer",
+    TemporaryRoot::Write(m_folder + "/answer",
                          a_command + " " + a_status + " " + std::to_string(a_count));
 }
 
-std::string FakeModel::Tasks() const { return InstalledTree::Read(m_folder + "/tasks"); }
+std::string FakeModel::ReadTasks() const { return TemporaryRoot::Read(m_folder + "/tasks"); }
 
-std::vector<std::string> FakeModel::Commands() const
+std::vector<std::string> FakeModel::ReadCommands() const
 {
-    const std::string tasks = Tasks();
+    const std::string tasks = ReadTasks();
     std::vector<std::string> commands;
     for (size_t at = 0; (at = tasks.find("<task ", at)) != tasks.npos; ++at) {
         const size_t command = tasks.find('<', tasks.find('>', at)) + 1;
@@ -144,40 +148,41 @@ std::vector<std::string> FakeModel::Commands() const
     return commands;
 }
 
-size_t FakeModel::Count(const std::string& a_command) const
+size_t FakeModel::CountCommands(const std::string& a_command) const
 {
-    const std::vector<std::string> commands = Commands();
+    const std::vector<std::string> commands = ReadCommands();
     return static_cast<size_t>(std::count(commands.begin(), commands.end(), a_command));
 }
 
 bool FakeModel::IsLoaded() const
 {
-    void* const library = dlopen(Library().c_str(), RTLD_NOW | RTLD_NOLOAD);
+    void* const library = dlopen(GetLibraryPath().c_str(), RTLD_NOW | RTLD_NOLOAD);
     if (library != nullptr) {
         dlclose(library);
     }
     return library != nullptr;
 }
 
-bool FakeModel::Report(const std::string& a_callback, const std::string& a_elements,
-                       OsUsbFind* a_record) const
+bool FakeModel::CallCallback(const std::string& a_callbackName, const std::string& a_elements,
+                             OsUsbFind* a_record) const
 {
-    void* const library = dlopen(Library().c_str(), RTLD_NOW | RTLD_NOLOAD);
+    void* const library = dlopen(GetLibraryPath().c_str(), RTLD_NOW | RTLD_NOLOAD);
     if (library == nullptr) {
         return false;
     }
     using Function = bool (*)(const char*, const char*, void*);
     const bool isReported = reinterpret_cast<Function>(dlsym(library, "Report"))(
-        a_callback.c_str(), a_elements.c_str(), a_record);
+        a_callbackName.c_str(), a_elements.c_str(), a_record);
     dlclose(library);
     return isReported;
 }
 
-Disguise::Disguise(const InstalledTree& a_tree, const std::string& a_program, pid_t a_process)
+DisguisedProcess::DisguisedProcess(const TemporaryRoot& a_tree, const std::string& a_program,
+                                   pid_t a_process)
     : m_commandLine("/proc/" + std::to_string(a_process) + "/cmdline")
 {
     const std::string name = a_tree.Path("disguise");
-    InstalledTree::Write(name, a_program);
+    TemporaryRoot::Write(name, a_program);
     // An emulator provides the command line of the current process itself, so mounting another file
     // has no effect there.
     m_isSeen = !(IsEmulated() && a_process == getpid()) && unshare(CLONE_NEWNS) == 0 &&
@@ -185,4 +190,4 @@ Disguise::Disguise(const InstalledTree& a_tree, const std::string& a_program, pi
                mount(name.c_str(), m_commandLine.c_str(), nullptr, MS_BIND, nullptr) == 0;
 }
 
-Disguise::~Disguise() { umount(m_commandLine.c_str()); }
+DisguisedProcess::~DisguisedProcess() { umount(m_commandLine.c_str()); }

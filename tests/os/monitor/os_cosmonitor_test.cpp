@@ -30,7 +30,7 @@ namespace {
 
 // Returns the names by which clients detect the scanner service. The process must have them in its
 // command line.
-std::vector<std::string> ServiceNames()
+std::vector<std::string> GetServiceNames()
 {
     return {"vuscannerservice", COsCfg::GetText(OS_CFGSECTION_BRAND, OS_CFGTAG_SERVICE_NAME)};
 }
@@ -59,21 +59,21 @@ SECOND_PROCESS(Installer)
 
 class MonitorClient : public testing::Test {
 protected:
-    static int Hear(const char* a_message, void* a_test)
+    static int RecordMessage(const char* a_message, void* a_test)
     {
         auto* const test = static_cast<MonitorClient*>(a_test);
         const std::lock_guard guard(test->m_lock);
-        test->m_heard.push_back(a_message);
+        test->m_messages.push_back(a_message);
         return 0;
     }
-    static EOSSTS HearConnection(void* a_record)
+    static EOSSTS RecordConnection(void* a_record)
     {
         const auto& record = *static_cast<OsUsbCallback*>(a_record);
         auto* const test = static_cast<MonitorClient*>(record.context);
         EXPECT_EQ(sizeof record, record.size);
         EXPECT_EQ(OS_USBCALLBACK_CONNECTIONCHANGED, record.eosusbcallback);
         const std::lock_guard guard(test->m_lock);
-        test->m_heard.push_back(std::to_string(record.connection));
+        test->m_messages.push_back(std::to_string(record.connection));
         return OS_STS_SUCCESS;
     }
     // Returns the next message or connection change that the client has reported, or an empty
@@ -82,18 +82,18 @@ protected:
     {
         const auto has = [this] {
             const std::lock_guard guard(m_lock);
-            return !m_heard.empty();
+            return !m_messages.empty();
         };
         if (!WaitUntil(has)) {
             return {};
         }
         const std::lock_guard guard(m_lock);
-        const std::string message = m_heard.front();
-        m_heard.pop_front();
+        const std::string message = m_messages.front();
+        m_messages.pop_front();
         return message;
     }
 
-    static void List(const std::string& a_serialNumber)
+    static void WriteDeviceList(const std::string& a_serialNumber)
     {
         const std::string device =
             a_serialNumber.empty()
@@ -102,34 +102,34 @@ protected:
                   "<vuscannerservice>true</vuscannerservice><usb><vid>0x1209</vid><pid>1</pid>"
                   "<serialnumber>" +
                       a_serialNumber + "</serialnumber></usb></device>";
-        std::ignore =
-            OsWriteListFile(OsClientFile(".pnp.list"), "<devicelist>" + device + "</devicelist>");
+        std::ignore = OsReplaceTextFile(OsClientFilePath(".pnp.list"),
+                                        "<devicelist>" + device + "</devicelist>");
     }
     static void Event(int64_t a_time, const std::string& a_members)
     {
-        std::ignore =
-            OsWriteListFile(OsClientFile(".events"),
-                            "{\"timestamp\":\"" + std::to_string(a_time) + "\"," + a_members + "}");
+        std::ignore = OsReplaceTextFile(OsClientFilePath(".events"), "{\"timestamp\":\"" +
+                                                                         std::to_string(a_time) +
+                                                                         "\"," + a_members + "}");
     }
 
     RunningServices m_services;
     std::mutex m_lock;
-    std::deque<std::string> m_heard;
+    std::deque<std::string> m_messages;
 };
 
-TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
+TEST_F(MonitorClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
 {
     SecondProcess installer("Installer");
     ASSERT_EQ("ready", installer.ReadLine());
-    const Disguise disguise(m_services.Tree(), "UNWISE.EXE", installer.Pid());
-    auto service = std::make_unique<SecondProcess>("MonitorService", ServiceNames());
+    const DisguisedProcess disguise(m_services.Tree(), "UNWISE.EXE", installer.Pid());
+    auto service = std::make_unique<SecondProcess>("MonitorService", GetServiceNames());
     ASSERT_EQ("online", service->ReadLine());
-    List("1");
+    WriteDeviceList("1");
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
-               nullptr, Hear, this);
+               nullptr, RecordMessage, this);
     ASSERT_EQ(OS_STS_SUCCESS,
               usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
-                                   HearConnection, this));
+                                   RecordConnection, this));
     ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
     EXPECT_THAT(Next(), AllOf(HasSubstr("<callback><event>connected</event><username><![CDATA[]]>"),
                               HasSubstr("<ocpgraphicformat><![CDATA[png]]></ocpgraphicformat>"
@@ -150,12 +150,12 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
     EXPECT_EQ("<callback><event>paper</event><username><![CDATA[bob]]></username></callback>",
               Next());
 
-    std::ignore = OsWriteListFile(OsServiceFile("lists", "user.list"), "true\r\n\r\neve\r\n");
-    std::ignore =
-        OsWriteListFile(OsServiceFile("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
-                                                     std::string(".inquiry")),
-                        R"({"SystemStatus":{"OCPGraphicFormat":"bmp","OCPGraphicWidth":"128"}})");
-    List("2");
+    std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", "user.list"), "true\r\n\r\neve\r\n");
+    std::ignore = OsReplaceTextFile(
+        OsServiceFilePath("filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                                         std::string(".inquiry")),
+        R"({"SystemStatus":{"OCPGraphicFormat":"bmp","OCPGraphicWidth":"128"}})");
+    WriteDeviceList("2");
     EXPECT_THAT(Next(), AllOf(HasSubstr("<event>disconnected<"), HasSubstr("[1]"),
                               HasSubstr("<![CDATA[eve]]>")));
     EXPECT_EQ("2", Next());
@@ -172,20 +172,20 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
 
     // The client continues when the service is killed and started again.
     service->Kill();
-    service->Wait();
+    service->WaitForExit();
     EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
     EXPECT_EQ("2", Next());
-    service = std::make_unique<SecondProcess>("MonitorService", ServiceNames());
+    service = std::make_unique<SecondProcess>("MonitorService", GetServiceNames());
     EXPECT_THAT(Next(), HasSubstr("<event>connected<"));
     EXPECT_EQ("1", Next());
 
     // If the service ends and its lock file is deleted while an uninstaller is running, the client
     // reports that the software is being removed.
-    if (!disguise.IsSeen()) {
+    if (!disguise.IsEffective()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
     service->Kill();
-    std::ignore = COsFile::Delete(OsServiceFile("lists", "online").c_str(), OS_FILETYPE_FILE);
+    std::ignore = COsFile::Delete(OsServiceFilePath("lists", "online").c_str(), OS_FILETYPE_FILE);
     EXPECT_THAT(Next(), HasSubstr("<event>unregister</event><username><![CDATA[eve]]></username>"
                                   "<reason>uninstall</reason><pid>" +
                                   std::to_string(installer.Pid()) + "</pid>"));
@@ -195,32 +195,32 @@ TEST_F(MonitorClient, HearsOfScannersButtonsAndTheEnd)
 
 // A network scanner may be used by another computer now. Its button events must not be reported
 // then.
-TEST_F(MonitorClient, HearsNothingOfAScannerThatSomebodyElseHas)
+TEST_F(MonitorClient, IgnoresButtonsOfAScannerThatAnotherComputerUses)
 {
-    UseOwnNetwork(); // port 80 must be free
-    WebScanner scanner(80);
-    scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
-    scanner.Answer("DELETE /api/scanner/event?PCID=" + OsPcId(), 403, "");
-    SecondProcess service("MonitorService", ServiceNames());
+    UseSeparateNetwork(); // port 80 must be free
+    FakeWebScanner scanner(80);
+    scanner.SetReply("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
+    scanner.SetReply("DELETE /api/scanner/event?PCID=" + OsComputerId(), 403, "");
+    SecondProcess service("MonitorService", GetServiceNames());
     ASSERT_EQ("online", service.ReadLine());
-    std::ignore = OsWriteListFile(
-        OsClientFile(".pnp.list"),
+    std::ignore = OsReplaceTextFile(
+        OsClientFilePath(".pnp.list"),
         "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
         "<vuscannerservice>true</vuscannerservice><ether><vid>0x1209</vid><pid>1</pid>"
         "<serialnumber>1</serialnumber><ipv4>127.0.0.1</ipv4></ether></device></devicelist>");
     Event(COsTime::GetTimeStamp(), R"("username":"ann","Event":"3")");
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
-               nullptr, Hear, this);
+               nullptr, RecordMessage, this);
     // Now the monitor has queried the scanner and has read the event.
     ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
-    EXPECT_EQ(2u, scanner.Heard().size());
-    List("2");
+    EXPECT_EQ(2u, scanner.GetReceivedRequests().size());
+    WriteDeviceList("2");
     EXPECT_THAT(Next(), AllOf(HasSubstr("<event>connected<"), HasSubstr("[2]"))) << "this is ours";
 }
 
 // Processes that use scanners of older models list them in the common file pnp.list. The client
 // must report these scanners, too.
-TEST_F(MonitorClient, HearsOfTheScannersOfOtherProcesses)
+TEST_F(MonitorClient, ReportsScannersThatOtherProcessesHaveListed)
 {
     const std::string entry =
         "<device><group>models</group><devicetype>adf</devicetype><model>old</model>"
@@ -229,12 +229,12 @@ TEST_F(MonitorClient, HearsOfTheScannersOfOtherProcesses)
     std::string config = "<devdevicelist><devicelist>" + entry + "</devicelist></devdevicelist>";
     const std::string library = m_services.Tree().Path("opt/morva/old/lib/device.so");
     std::filesystem::create_directories(std::filesystem::path(library).parent_path());
-    InstalledTree::Write(library, "library");
+    TemporaryRoot::Write(library, "library");
     ASSERT_EQ(OS_STS_SUCCESS,
               COsResource::Update(library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
                                   config.size(), config.data(), false, nullptr));
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, entry.c_str(),
-               nullptr, Hear, this);
+               nullptr, RecordMessage, this);
     ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
     {
         COsUsbPnpList process;
@@ -250,12 +250,12 @@ TEST_F(MonitorClient, HearsOfTheScannersOfOtherProcesses)
     EXPECT_THAT(Next(), HasSubstr("<event>disconnected<"));
 }
 
-TEST_F(MonitorClient, OfTheNewListsOnlyLeavesTheOldOneAlone)
+TEST_F(MonitorClient, DoesNotCreateTheCommonList)
 {
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST, "<device>");
     EXPECT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
-    EXPECT_FALSE(OsIsThere(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED) +
-                           std::string("/pnp.list")));
+    EXPECT_FALSE(OsPathExists(COsCfg::GetText(OS_CFGTAG_ROOT_COMMON_DIRECTORY_SHARED) +
+                              std::string("/pnp.list")));
     COsUsb plain;
     EXPECT_EQ(OS_STS_SUCCESS, plain.MonitorStart()) << "there is no monitor";
     plain.MonitorStop();
@@ -263,30 +263,30 @@ TEST_F(MonitorClient, OfTheNewListsOnlyLeavesTheOldOneAlone)
 
 // Some network scanners serve only one computer at a time. The scanner reports whether another
 // computer uses it.
-TEST(MonitorOwnership, IsAskedFromTheScanner)
+TEST(MonitorOwnership, IsQueriedFromTheScanner)
 {
     RunningServices services;
-    UseOwnNetwork(); // port 80 must be free
-    OsUsbFind device = ScannerRecord(OS_USBWIRE_ETHER, "1");
-    OsSetField(device.address, "127.0.0.1");
-    EXPECT_FALSE(OsIsScannerOfOthers(device)) << "it doesn't answer";
-    WebScanner scanner(80);
-    const std::string subscription = "DELETE /api/scanner/event?PCID=" + OsPcId();
-    scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"MULTI"})");
-    scanner.Answer(subscription, 403, "");
-    EXPECT_FALSE(OsIsScannerOfOthers(device)) << "it serves everybody";
-    scanner.Answer("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
-    EXPECT_TRUE(OsIsScannerOfOthers(device));
-    scanner.Answer(subscription, 200, "");
-    EXPECT_FALSE(OsIsScannerOfOthers(device));
+    UseSeparateNetwork(); // port 80 must be free
+    OsUsbFind device = CreateScannerRecord(OS_USBWIRE_ETHER, "1");
+    OsStrCopyToField(device.address, "127.0.0.1");
+    EXPECT_FALSE(OsIsOwnedByOtherComputer(device)) << "it doesn't answer";
+    FakeWebScanner scanner(80);
+    const std::string subscription = "DELETE /api/scanner/event?PCID=" + OsComputerId();
+    scanner.SetReply("GET /api/config/settings", 200, R"({"UserMode":"MULTI"})");
+    scanner.SetReply(subscription, 403, "");
+    EXPECT_FALSE(OsIsOwnedByOtherComputer(device)) << "it serves everybody";
+    scanner.SetReply("GET /api/config/settings", 200, R"({"UserMode":"SINGLE"})");
+    EXPECT_TRUE(OsIsOwnedByOtherComputer(device));
+    scanner.SetReply(subscription, 200, "");
+    EXPECT_FALSE(OsIsOwnedByOtherComputer(device));
 }
 
-TEST(MonitorFilter, IsEditedInAModeOfItsOwn)
+TEST(MonitorFilter, IsEditedOnlyInFilterMode)
 {
     RunningServices services;
-    const std::string net = OsServiceFile(
+    const std::string net = OsServiceFilePath(
         "filters", COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + std::string(".net"));
-    InstalledTree::Write(net, "<net></net>");
+    TemporaryRoot::Write(net, "<net></net>");
     const auto make = [](int a_mode) {
         return std::make_unique<COsUsb>(
             nullptr, nullptr, nullptr, nullptr, false, static_cast<EOSUSBMONITORMODE>(a_mode),
@@ -295,7 +295,7 @@ TEST(MonitorFilter, IsEditedInAModeOfItsOwn)
             "<usb><vid>1</vid></usb></device></devicelist>");
     };
     const auto editor = make(OS_USBMONITORMODE_FILTER);
-    EXPECT_FALSE(OsIsThere(net)) << "what was wanted of the network before";
+    EXPECT_FALSE(OsPathExists(net)) << "what was wanted of the network before";
     COsDeviceList* chosen = editor->MonitorGetSnapshot(false, false, OS_USBWIRE_USB);
     EXPECT_NE(nullptr, chosen);
     editor->MonitorFreeSnapshot(&chosen);
@@ -303,26 +303,26 @@ TEST(MonitorFilter, IsEditedInAModeOfItsOwn)
     EXPECT_EQ(OS_STS_FAILED, make(9)->MonitorStart());
 }
 
-TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsMarker)
+TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsLockFile)
 {
     RunningServices services;
     const auto isOnline = COsMonitorOnline::IsServiceOnline;
-    const std::string marker = OsServiceFile("lists", "online");
+    const std::string marker = OsServiceFilePath("lists", "online");
     EXPECT_FALSE(isOnline());
-    EXPECT_FALSE(OsIsThere(marker)) << "a client makes none";
+    EXPECT_FALSE(OsPathExists(marker)) << "a client makes none";
 
-    SecondProcess service("MonitorService", ServiceNames());
+    SecondProcess service("MonitorService", GetServiceNames());
     ASSERT_EQ("online", service.ReadLine());
     EXPECT_TRUE(isOnline());
     {
-        SecondProcess second("MonitorService", ServiceNames());
+        SecondProcess second("MonitorService", GetServiceNames());
         EXPECT_EQ("offline", second.ReadLine());
     }
     EXPECT_TRUE(isOnline()) << "the marker is still the first one's";
     service.Kill();
-    service.Wait();
-    EXPECT_TRUE(OsIsThere(marker));
-    EXPECT_EQ(OS_STS_SUCCESS, COsMonitorOnline::TestMarker());
+    service.WaitForExit();
+    EXPECT_TRUE(OsPathExists(marker));
+    EXPECT_EQ(OS_STS_SUCCESS, COsMonitorOnline::TestServiceLock());
     EXPECT_FALSE(isOnline());
 
     COsMonitorOnline next;
@@ -331,23 +331,23 @@ TEST(MonitorOnline, IsTrueWhileTheServiceHoldsItsMarker)
     EXPECT_TRUE(next.SetOnline());
     next.SetOffline();
     EXPECT_FALSE(next.IsOnline());
-    EXPECT_FALSE(OsIsThere(marker));
+    EXPECT_FALSE(OsPathExists(marker));
 }
 
-TEST(MonitorListener, HearsOneThingAfterTheOther)
+TEST(MonitorListener, IsCalledByOneThreadAtATime)
 {
     RunningServices services;
     std::atomic<int> running = 0;
     std::vector<int> last(4, -1); // last number of each thread
-    OsMonitorListener listener(nullptr, nullptr);
-    listener.Do([] { FAIL() << "closed"; });
+    OsClientNotifier listener(nullptr, nullptr);
+    listener.RunInOrder([] { FAIL() << "closed"; });
     listener.Open();
     constexpr int count = 1000;
     std::vector<std::jthread> threads;
     for (size_t thread = 0; thread < last.size(); ++thread) {
         threads.emplace_back([&, thread] {
             for (int i = 0; i < count; ++i) {
-                listener.Do([&, thread, i] {
+                listener.RunInOrder([&, thread, i] {
                     EXPECT_EQ(1, ++running);
                     EXPECT_EQ(i, ++last[thread]);
                     --running;
@@ -358,10 +358,10 @@ TEST(MonitorListener, HearsOneThingAfterTheOther)
     threads.clear();
     EXPECT_EQ(std::vector<int>(last.size(), count - 1), last);
 
-    EXPECT_THROW(listener.Do([] { throw 1; }), int);
+    EXPECT_THROW(listener.RunInOrder([] { throw 1; }), int);
     std::string order;
-    listener.Do([&] {
-        listener.Do([&] { order += "2"; });
+    listener.RunInOrder([&] {
+        listener.RunInOrder([&] { order += "2"; });
         order += "1";
     });
     EXPECT_EQ("12", order);

@@ -39,36 +39,36 @@ static void ShortenDelays()
 class MonitorCaches : public testing::Test {
 protected:
     MonitorCaches() { ShortenDelays(); }
-    static std::string Button(int a_number, const std::string& a_program,
-                              const std::string& a_more = "")
+    static std::string CreateButtonElement(int a_number, const std::string& a_program,
+                                           const std::string& a_otherElements = "")
     {
         return "\t\t<button>\n\t\t\t<buttonnumber>" + std::to_string(a_number) +
-               "</buttonnumber>\n\t\t\t<program>" + a_program + "</program>" + a_more +
+               "</buttonnumber>\n\t\t\t<program>" + a_program + "</program>" + a_otherElements +
                "\n\t\t</button>\n";
     }
     void SetButtons(const std::string& a_buttons)
     {
-        InstalledTree::Write(m_buttonFile, "<ocpbuttons>\n" + a_buttons + "</ocpbuttons>\n");
+        TemporaryRoot::Write(m_buttonFile, "<ocpbuttons>\n" + a_buttons + "</ocpbuttons>\n");
     }
     // Creates a program that writes its arguments to a file, one per line. Returns its path.
-    std::string Program()
+    std::string CreateProgram()
     {
         const std::string program = m_tree.Path("a program");
-        InstalledTree::Write(program, "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + program + ".out'\n");
+        TemporaryRoot::Write(program, "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + program + ".out'\n");
         fs::permissions(program, fs::perms::owner_all);
         return program;
     }
 
     const RunningServices m_services;
-    const InstalledTree& m_tree = m_services.Tree();
-    const std::string m_buttonFile = OsButtonFile("fake");
-    const std::string m_events = OsServiceFile("lists", "fake.events");
-    COsMonitorCacheMgr m_caches;
+    const TemporaryRoot& m_tree = m_services.Tree();
+    const std::string m_buttonFile = OsButtonFilePath("fake");
+    const std::string m_events = OsServiceFilePath("lists", "fake.events");
+    COsMonitorCacheMgr m_buttonMonitors;
 };
 
 // The folder of a model must not lead to another place, because libraries are loaded from it,
 // possibly by root.
-TEST_F(MonitorCaches, AModelHasNoFolderElsewhere)
+TEST_F(MonitorCaches, RefuseFoldersOutsideTheInstallation)
 {
     const std::string device = "<device><usb></usb></device><folder>";
     EXPECT_EQ("tav100", OsMonitorDevice(device + "tav100</folder>").folder);
@@ -85,73 +85,75 @@ SECOND_PROCESS(UsersService)
     ShortenDelays();
     {
         COsMonitorCacheMgr caches;
-        const OsMonitorCachePtr cache = caches.New(true, true, a_args[1]);
+        const OsButtonMonitorPtr cache = caches.New(true, true, a_args[1]);
         std::getchar();
     }
     OsServicesStop();
     return 0;
 }
 
-TEST_F(MonitorCaches, LeaveButtonsAloneWhoseProgramsOnlyTheirOwnerSees)
+TEST_F(MonitorCaches, KeepButtonsWithProgramsThatOnlyTheirOwnerCanRead)
 {
     const FakeModel model(m_tree, "fake");
     const std::string home = m_tree.Path("home");
-    InstalledTree::Write(home + "/mail", "#!/bin/sh\n");
-    SetButtons(Button(3, home + "/mail", "<owner>any</owner>"));
-    const std::string before = InstalledTree::Read(m_buttonFile);
+    TemporaryRoot::Write(home + "/mail", "#!/bin/sh\n");
+    SetButtons(CreateButtonElement(3, home + "/mail", "<owner>any</owner>"));
+    const std::string before = TemporaryRoot::Read(m_buttonFile);
     fs::permissions(home, fs::perms::owner_all);
-    for (const std::string& shared : {m_tree.Root(), model.Library(""), m_buttonFile}) {
+    for (const std::string& shared : {m_tree.RootPath(), model.GetLibraryPath(""), m_buttonFile}) {
         fs::permissions(shared, fs::perms::all);
     }
-    SecondProcess service("UsersService", {"65534", model.Device("usb")});
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("registercallback") == 2; }));
-    EXPECT_EQ(1u, model.Count("setocpbuttons"));
-    EXPECT_EQ(before, InstalledTree::Read(m_buttonFile));
+    SecondProcess service("UsersService", {"65534", model.CreateDeviceElements("usb")});
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("registercallback") == 2; }));
+    EXPECT_EQ(1u, model.CountCommands("setocpbuttons"));
+    EXPECT_EQ(before, TemporaryRoot::Read(m_buttonFile));
 }
 
-TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
+TEST_F(MonitorCaches, ButtonsWorkWhileTheScannerIsConnected)
 {
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
     const FakeModel model(m_tree, "fake");
-    const std::string program = Program();
-    const std::string usable =
-        Button(3, program,
-               "<owner>Any</owner><papersource>adf</papersource><argument>$(reboot) 'x</argument>"
-               "<argument></argument><argument><![CDATA[</argument>]]></argument>");
+    const std::string program = CreateProgram();
+    const std::string usable = CreateButtonElement(
+        3, program,
+        "<owner>Any</owner><papersource>adf</papersource><argument>$(reboot) 'x</argument>"
+        "<argument></argument><argument><![CDATA[</argument>]]></argument>");
     SetButtons(usable +
-               Button(4, "/gone/program", "<owner>any</owner><argument><![CDATA[a]]></argument>"));
+               CreateButtonElement(4, "/gone/program",
+                                   "<owner>any</owner><argument><![CDATA[a]]></argument>"));
 
-    const OsMonitorCachePtr cache = m_caches.New(true, true, model.Device("usb"));
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
-    EXPECT_THAT(model.Commands(),
+    const OsButtonMonitorPtr cache =
+        m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb"));
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 2; }));
+    EXPECT_THAT(model.ReadCommands(),
                 ElementsAre("interfaceopen", "resourcelock", "sessionbegin", "setocpbuttons",
                             "registercallback", "registercallback", "resourceunlock",
                             "resourceunlock"));
-    EXPECT_THAT(model.Tasks(), HasSubstr("<language>en_usa</language>"));
-    EXPECT_THAT(model.Tasks(), HasSubstr("<ocpbuttonitem>"));
-    EXPECT_THAT(InstalledTree::Read(m_buttonFile + ".old"), HasSubstr("/gone/program"));
-    const std::string pruned = InstalledTree::Read(m_buttonFile);
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("<language>en_usa</language>"));
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("<ocpbuttonitem>"));
+    EXPECT_THAT(TemporaryRoot::Read(m_buttonFile + ".old"), HasSubstr("/gone/program"));
+    const std::string pruned = TemporaryRoot::Read(m_buttonFile);
     EXPECT_THAT(pruned, HasSubstr(usable));
     EXPECT_THAT(pruned, HasSubstr("\t\t<button>\n\t\t\t<buttonnumber>4</buttonnumber>\n"
                                   "\t\t\t<text></text>\n\t\t</button>"));
     ASSERT_TRUE(WaitUntil([&] { return fs::exists(m_events); }));
-    EXPECT_THAT(InstalledTree::Read(m_events), HasSubstr("\"Event\":\"monitoring\""));
+    EXPECT_THAT(TemporaryRoot::Read(m_events), HasSubstr("\"Event\":\"monitoring\""));
 
     // A button without a program is ignored. A button with a program is reported, and its program
     // is started.
     OsUsbFind record = {};
     std::strcpy(record.folder, "fake");
     fs::remove(m_events);
-    EXPECT_TRUE(model.Report("buttonevent", "<button>0</button>", &record));
-    EXPECT_TRUE(model.Report("buttonevent", "<button>5</button>", &record));
+    EXPECT_TRUE(model.CallCallback("buttonevent", "<button>0</button>", &record));
+    EXPECT_TRUE(model.CallCallback("buttonevent", "<button>5</button>", &record));
     EXPECT_FALSE(fs::exists(m_events));
-    EXPECT_TRUE(model.Report("buttonevent", "<button>3</button>", &record));
-    EXPECT_THAT(InstalledTree::Read(m_events),
+    EXPECT_TRUE(model.CallCallback("buttonevent", "<button>3</button>", &record));
+    EXPECT_THAT(TemporaryRoot::Read(m_events),
                 AllOf(HasSubstr("\"program\":\"" + program + "\""), HasSubstr("\"Source\":\"ADF\""),
                       HasSubstr("\"Event\":\"3\",\"EventSeqNum\":\"1\"}")));
     ASSERT_TRUE(WaitUntil([&] {
-        return InstalledTree::Read(program + ".out") == "$(reboot) 'x\n\n</argument>\n";
-    })) << InstalledTree::Read(program + ".out");
+        return TemporaryRoot::Read(program + ".out") == "$(reboot) 'x\n\n</argument>\n";
+    })) << TemporaryRoot::Read(program + ".out");
 
     // If the buttons change while the device library is open, the scanner is locked only until it
     // has received the new buttons. Here, the program that writes the button file empties the file
@@ -161,55 +163,57 @@ TEST_F(MonitorCaches, ButtonsWorkAsLongAsTheScannerIsThere)
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
         file << "<ocpbuttons>\n" + usable + "</ocpbuttons>\n";
     }
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 3; }));
-    EXPECT_EQ(2u, model.Count("setocpbuttons"));
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 3; }));
+    EXPECT_EQ(2u, model.CountCommands("setocpbuttons"));
 
     // A scanner that was switched off has lost its buttons, so they are sent again.
-    EXPECT_TRUE(model.Report("connectionchange", "<deviceonline>true</deviceonline>"));
-    EXPECT_TRUE(model.Report("connectionchange", "<deviceonline>false</deviceonline>"));
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 5; }));
-    EXPECT_EQ(2u, model.Count("interfaceopen"));
-    EXPECT_EQ(3u, model.Count("setocpbuttons"));
+    EXPECT_TRUE(model.CallCallback("connectionchange", "<deviceonline>true</deviceonline>"));
+    EXPECT_TRUE(model.CallCallback("connectionchange", "<deviceonline>false</deviceonline>"));
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 5; }));
+    EXPECT_EQ(2u, model.CountCommands("interfaceopen"));
+    EXPECT_EQ(3u, model.CountCommands("setocpbuttons"));
 
-    m_caches.Delete(cache);
-    const std::vector<std::string> commands = model.Commands();
+    m_buttonMonitors.Delete(cache);
+    const std::vector<std::string> commands = model.ReadCommands();
     EXPECT_EQ("sessionend", commands.end()[-2]);
     EXPECT_EQ("interfaceclose", commands.end()[-1]);
     EXPECT_FALSE(model.IsLoaded());
 }
 
-TEST_F(MonitorCaches, ButtonsThatCanDoNothingGoButArentLost)
+TEST_F(MonitorCaches, BackUpAndDeleteButtonsWithoutPrograms)
 {
     const FakeModel model(m_tree, "fake");
-    SetButtons(Button(1, "/gone/program") + Button(2, ""));
-    const std::string chosen = InstalledTree::Read(m_buttonFile);
+    SetButtons(CreateButtonElement(1, "/gone/program") + CreateButtonElement(2, ""));
+    const std::string chosen = TemporaryRoot::Read(m_buttonFile);
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_DEFAULT_LANGUAGE, "l_de_deu");
-    const OsMonitorCachePtr cache = m_caches.New(true, true, model.Device("usb"));
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
-    EXPECT_THAT(model.Tasks(), HasSubstr("/gone/program"))
+    const OsButtonMonitorPtr cache =
+        m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb"));
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 2; }));
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("/gone/program"))
         << "but the scanner gets them as they are";
-    EXPECT_THAT(model.Tasks(), HasSubstr("<language>de_deu</language>"));
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("<language>de_deu</language>"));
     EXPECT_FALSE(fs::exists(m_buttonFile));
-    EXPECT_EQ(chosen, InstalledTree::Read(m_buttonFile + ".old"));
+    EXPECT_EQ(chosen, TemporaryRoot::Read(m_buttonFile + ".old"));
     EXPECT_FALSE(fs::exists(m_events)) << "nothing is monitored";
 }
 
-TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
+TEST_F(MonitorCaches, PreferTheBestConnectionOfAScanner)
 {
     const FakeModel model(m_tree, "fake", true);
-    SetButtons(Button(1, "/bin/true", "<owner>any</owner>"));
-    const OsMonitorCachePtr ether =
-        m_caches.New(true, true, "<device>" + model.Device("ether") + "</device>");
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("monitorbegin") == 1; }));
-    EXPECT_THAT(model.Tasks(), HasSubstr("<device>\n<group>models</group><folder>fake</folder>"));
-    EXPECT_EQ(ether, m_caches.Find(model.Device("ether", "")));
-    EXPECT_EQ(nullptr, m_caches.Find(model.Device("ether", "2")));
-    EXPECT_EQ(nullptr, m_caches.Find(model.Device("usb")));
+    SetButtons(CreateButtonElement(1, "/bin/true", "<owner>any</owner>"));
+    const OsButtonMonitorPtr ether = m_buttonMonitors.New(
+        true, true, "<device>" + model.CreateDeviceElements("ether") + "</device>");
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("monitorbegin") == 1; }));
+    EXPECT_THAT(model.ReadTasks(),
+                HasSubstr("<device>\n<group>models</group><folder>fake</folder>"));
+    EXPECT_EQ(ether, m_buttonMonitors.Find(model.CreateDeviceElements("ether", "")));
+    EXPECT_EQ(nullptr, m_buttonMonitors.Find(model.CreateDeviceElements("ether", "2")));
+    EXPECT_EQ(nullptr, m_buttonMonitors.Find(model.CreateDeviceElements("usb")));
 
     // A login is reported to all device libraries, including those that are opened later.
-    m_caches.MonitorUserChanged({true, "7", "somebody]]>"});
-    EXPECT_THAT(model.Tasks(), HasSubstr("<loggedin>true</loggedin>"));
-    EXPECT_EQ("true\n7\nsomebody]]>", InstalledTree::Read(OsServiceFile("lists", "user.list")));
+    m_buttonMonitors.MonitorUserChanged({true, "7", "somebody]]>"});
+    EXPECT_THAT(model.ReadTasks(), HasSubstr("<loggedin>true</loggedin>"));
+    EXPECT_EQ("true\n7\nsomebody]]>", TemporaryRoot::Read(OsServiceFilePath("lists", "user.list")));
 
     // If the same scanner is also connected by USB, the button monitor for the network connection
     // ends, because USB is preferred.
@@ -220,57 +224,61 @@ TEST_F(MonitorCaches, OneScannerOfAModelIsOpenTheOneThatIsConnectedBest)
     other.vid = 0x1209;
     other.pid = 0xA0;
     EXPECT_TRUE(ether->CleanupButtonMonitoring(other));
-    const OsMonitorCachePtr usb = m_caches.New(true, true, model.Device("usb"));
+    const OsButtonMonitorPtr usb =
+        m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb"));
     ASSERT_TRUE(WaitUntil([&] {
-        const std::vector<std::string> commands = model.Commands();
+        const std::vector<std::string> commands = model.ReadCommands();
         const auto begin = std::find(commands.rbegin(), commands.rend(), "monitorbegin").base();
-        return model.Count("monitorbegin") == 2 &&
+        return model.CountCommands("monitorbegin") == 2 &&
                std::find(begin, commands.end(), "userchanged") != commands.end();
     }));
 
-    m_caches.Delete(usb);
+    m_buttonMonitors.Delete(usb);
     // Another thread may detect the same disconnection. The second call has no effect.
-    m_caches.Delete(usb);
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("monitorbegin") == 3; }));
-    EXPECT_EQ(2u, model.Count("monitorend"));
-    EXPECT_EQ(1u, m_caches.GetAll().size());
+    m_buttonMonitors.Delete(usb);
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("monitorbegin") == 3; }));
+    EXPECT_EQ(2u, model.CountCommands("monitorend"));
+    EXPECT_EQ(1u, m_buttonMonitors.GetAll().size());
 }
 
 TEST_F(MonitorCaches, TwoScannersOfAModelTakeTurnsWithItsLibrary)
 {
     const FakeModel model(m_tree, "fake");
-    SetButtons(Button(1, "/bin/true", "<owner>any</owner>"));
-    const OsMonitorCachePtr first = m_caches.New(true, true, model.Device("usb", "1"));
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 2; }));
-    m_caches.New(true, true, model.Device("ether", "1")); // no effect on the USB scanner
-    const OsMonitorCachePtr second = m_caches.New(true, true, model.Device("usb", "2"));
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 4; }));
-    m_caches.Delete(second);
-    ASSERT_TRUE(WaitUntil([&] { return model.Count("resourceunlock") == 6; }));
+    SetButtons(CreateButtonElement(1, "/bin/true", "<owner>any</owner>"));
+    const OsButtonMonitorPtr first =
+        m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb", "1"));
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 2; }));
+    m_buttonMonitors.New(true, true,
+                         model.CreateDeviceElements("ether", "1")); // no effect on the USB scanner
+    const OsButtonMonitorPtr second =
+        m_buttonMonitors.New(true, true, model.CreateDeviceElements("usb", "2"));
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 4; }));
+    m_buttonMonitors.Delete(second);
+    ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 6; }));
     std::string opened; // order in which the library is opened and closed
-    for (const std::string& command : model.Commands()) {
+    for (const std::string& command : model.ReadCommands()) {
         opened += command == "interfaceopen" ? "o" : command == "interfaceclose" ? "c" : "";
     }
     EXPECT_EQ("ococo", opened);
 }
 
-TEST_F(MonitorCaches, ALibraryThatIsBusyIsAskedAgainAndOneThatCrashesHarmsNobody)
+TEST_F(MonitorCaches, RetryABusyLibraryAndSurviveACrashingOne)
 {
     const FakeModel model(m_tree, "fake");
     OsMonitorLibrary library;
     EXPECT_THAT(library.DeviceEntry("<a></a>", 1, 0), HasSubstr("<status>fail</status>"));
-    EXPECT_FALSE(library.Load(model.Library(), "NoSuchEntry"));
-    ASSERT_TRUE(library.Load(model.Library(), "ScannerEntry"));
-    model.Answer("a", "busy", 4);
+    EXPECT_FALSE(library.Load(model.GetLibraryPath(), "NoSuchEntry"));
+    ASSERT_TRUE(library.Load(model.GetLibraryPath(), "ScannerEntry"));
+    model.SetStatus("a", "busy", 4);
     EXPECT_THAT(library.DeviceEntry("<a></a>", 5, 1), HasSubstr("<status>success</status>"));
-    const std::string tasks = model.Tasks();
+    const std::string tasks = model.ReadTasks();
     const std::string task = tasks.substr(0, tasks.size() / 5);
     EXPECT_EQ(task + task + task + task + task, tasks) << "the same task each time";
     EXPECT_THAT(task, HasSubstr("bytes='" + std::string(17, '0') + std::to_string(task.size())));
 
-    model.Answer("a", "busy", 9);
+    model.SetStatus("a", "busy", 9);
     EXPECT_THAT(library.DeviceEntry("<a></a>", 2, 1), HasSubstr("<status>busy</status>"));
-    model.Answer("a", "crash", 1);
+    model.SetStatus("a", "crash", 1);
     EXPECT_THAT(library.DeviceEntry("<a></a>", 2, 1), HasSubstr("<status>fail</status>"));
     EXPECT_THAT(library.DeviceEntry("<a></a>", 2, 1), HasSubstr("<status>success</status>"));
     EXPECT_FALSE(library.IsHanging());
@@ -278,38 +286,40 @@ TEST_F(MonitorCaches, ALibraryThatIsBusyIsAskedAgainAndOneThatCrashesHarmsNobody
     EXPECT_FALSE(model.IsLoaded());
 }
 
-TEST_F(MonitorCaches, WhoConnectsScannersHasThemForHimself)
+TEST_F(MonitorCaches, WaitWhileASetupWizardRuns)
 {
     const FakeModel model(m_tree, "fake");
-    const Disguise wizard(m_tree, "morvasetupwizard");
-    if (!wizard.IsSeen()) {
+    const DisguisedProcess wizard(m_tree, "morvasetupwizard");
+    if (!wizard.IsEffective()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
     COsThread thread;
-    const OsMonitorDevice device(model.Device("usb"));
+    const OsMonitorDevice device(model.CreateDeviceElements("usb"));
     OsMonitorButtons buttons(device, thread, true, {});
-    EXPECT_EQ(OsMonitorButtons::Result::BLOCKED, buttons.InitializeButtonMonitoring());
-    EXPECT_THAT(model.Commands(), ElementsAre());
-    InstalledTree::Write(OsServiceFile("filters", "fake.pifilterset"), "");
+    EXPECT_EQ(OsMonitorButtons::Result::SETUP_RUNNING, buttons.InitializeButtonMonitoring());
+    EXPECT_THAT(model.ReadCommands(), ElementsAre());
+    TemporaryRoot::Write(OsServiceFilePath("filters", "fake.pifilterset"), "");
     EXPECT_EQ(OsMonitorButtons::Result::DONE, buttons.InitializeButtonMonitoring());
-    EXPECT_EQ(1u, model.Count("sessionbegin"));
-    model.Answer("resourcelock", "fail", 1);
+    EXPECT_EQ(1u, model.CountCommands("sessionbegin"));
+    model.SetStatus("resourcelock", "fail", 1);
     EXPECT_EQ(OsMonitorButtons::Result::BUSY, buttons.InitializeButtonMonitoring());
-    EXPECT_EQ("interfaceclose", model.Commands().back());
+    EXPECT_EQ("interfaceclose", model.ReadCommands().back());
 }
 
-TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
+TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceWithTheirArguments)
 {
     // Running programs are detected by their name. The name must therefore be unique, because other
     // tests may run at the same time.
     const std::string sleeper = m_tree.Path("sleeper" + std::to_string(getpid()));
     fs::copy_file("/bin/sleep", sleeper);
     const std::string button = "<program>" + sleeper + "</program><argument>1</argument>";
-    EXPECT_TRUE(OsButtonSpawn(button, 0));
-    EXPECT_TRUE(WaitUntil([&] { return !OsButtonSpawn(button, 0); })) << "it runs already";
-    EXPECT_FALSE(OsButtonSpawn("", 0));
-    EXPECT_FALSE(OsButtonSpawn("<program>/no/such</program>", 0));
-    EXPECT_FALSE(OsButtonSpawn("<program>" + Program() + "</program><argument>5", 0));
+    EXPECT_TRUE(OsStartButtonProgramAsUser(button, 0));
+    EXPECT_TRUE(WaitUntil([&] { return !OsStartButtonProgramAsUser(button, 0); }))
+        << "it runs already";
+    EXPECT_FALSE(OsStartButtonProgramAsUser("", 0));
+    EXPECT_FALSE(OsStartButtonProgramAsUser("<program>/no/such</program>", 0));
+    EXPECT_FALSE(
+        OsStartButtonProgramAsUser("<program>" + CreateProgram() + "</program><argument>5", 0));
 
     std::string arguments;
     std::string expected;
@@ -317,7 +327,7 @@ TEST_F(MonitorCaches, ButtonProgramsAreStartedOnceAndOnlyAsTheyAreMeant)
         arguments += "<argument>" + std::to_string(i) + "</argument>";
         expected += i <= 16 ? std::to_string(i) + "\n" : "";
     }
-    const std::string program = Program();
-    EXPECT_TRUE(OsButtonSpawn("<program>" + program + "</program>" + arguments, 0));
-    EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(program + ".out") == expected; }));
+    const std::string program = CreateProgram();
+    EXPECT_TRUE(OsStartButtonProgramAsUser("<program>" + program + "</program>" + arguments, 0));
+    EXPECT_TRUE(WaitUntil([&] { return TemporaryRoot::Read(program + ".out") == expected; }));
 }

@@ -31,13 +31,13 @@ namespace fs = std::filesystem;
 
 // Plays the part of the scanner service that reads the filter of a model and lists the scanners in
 // it.
-class FollowingService {
+class FakeFilterService {
 public:
-    explicit FollowingService(const std::string& a_model)
-        : m_model(a_model), m_thread(&FollowingService::Run, this)
+    explicit FakeFilterService(const std::string& a_model)
+        : m_model(a_model), m_thread(&FakeFilterService::Run, this)
     {
     }
-    ~FollowingService()
+    ~FakeFilterService()
     {
         m_isEnding = true;
         m_thread.join();
@@ -46,20 +46,20 @@ public:
 private:
     void Run()
     {
-        const std::string filter = OsServiceFile("filters", m_model + ".filter");
-        const std::string list = OsServiceFile("lists", m_model + ".pnp.list");
+        const std::string filter = OsServiceFilePath("filters", m_model + ".filter");
+        const std::string list = OsServiceFilePath("lists", m_model + ".pnp.list");
         std::string last;
         while (!m_isEnding) {
-            const std::string text = InstalledTree::Read(filter);
+            const std::string text = TemporaryRoot::Read(filter);
             if (text != last) {
                 last = text;
                 const bool hasDevice = text.find("<device>") != text.npos;
-                if (fs::exists(OsServiceFile("filters", m_model + ".pi")) && hasDevice) {
-                    std::ignore =
-                        OsWriteListFile(OsServiceFile("filters", m_model + ".pistatus"), "busy");
+                if (fs::exists(OsServiceFilePath("filters", m_model + ".pi")) && hasDevice) {
+                    std::ignore = OsReplaceTextFile(
+                        OsServiceFilePath("filters", m_model + ".pistatus"), "busy");
                 }
                 std::ignore = // written last, because other code waits for this file
-                    OsWriteListFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
+                    OsReplaceTextFile(list, hasDevice ? text : "<devicelist>\n</devicelist>");
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
         }
@@ -72,22 +72,25 @@ private:
 
 class Filters : public testing::Test {
 protected:
-    std::string File(const std::string& a_name) const { return OsServiceFile("filters", a_name); }
-    static std::string List(const std::string& a_device)
+    std::string GetFilterPath(const std::string& a_name) const
+    {
+        return OsServiceFilePath("filters", a_name);
+    }
+    static std::string CreateDeviceList(const std::string& a_device)
     {
         return "<devicelist>\n<device>" + a_device + "</device>\n</devicelist>";
     }
-    std::vector<std::string> Files() const
+    std::vector<std::string> ListFilterFiles() const
     {
         std::vector<std::string> names;
-        for (const auto& entry : fs::directory_iterator(OsServiceFile("filters", ""))) {
+        for (const auto& entry : fs::directory_iterator(OsServiceFilePath("filters", ""))) {
             names.push_back(entry.path().filename());
         }
         return names;
     }
 
     const RunningServices m_services;
-    const InstalledTree& m_tree = m_services.Tree();
+    const TemporaryRoot& m_tree = m_services.Tree();
     COsDeviceList m_known;
     COsDeviceList m_chosen;
 };
@@ -95,35 +98,37 @@ protected:
 TEST_F(Filters, AreReadWhenTheServiceStarts)
 {
     std::string report;
-    EXPECT_FALSE(OsFilterLoad(m_chosen, false, &report));
+    EXPECT_FALSE(OsLoadFilters(m_chosen, false, &report));
     EXPECT_EQ("\t<reportstatus>\n\t\t<status>uninstall</status>\n\t</reportstatus>\n", report);
 
     const FakeModel model(m_tree, "fake");
-    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
+    EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report));
     EXPECT_THAT(report, HasSubstr("<status>notconfigured</status>"));
 
     // The filter of an installed model must be kept even if the model's library can't be loaded
     // now.
-    std::string config = "<devdevicelist>" + List(model.Device("usb")) + "</devdevicelist>";
+    std::string config = "<devdevicelist>" + CreateDeviceList(model.CreateDeviceElements("usb")) +
+                         "</devdevicelist>";
     const std::string broken = m_tree.Path("opt/morva/broken/lib/device.so");
-    InstalledTree::Write(broken, "library");
+    TemporaryRoot::Write(broken, "library");
     ASSERT_EQ(OS_STS_SUCCESS,
               COsResource::Update(broken.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
                                   config.size(), config.data(), false, nullptr));
     for (const char* const name : {"fake", "gone", "broken", "*"}) {
-        InstalledTree::Write(File(name + std::string(".filter")), List(model.Device("usb")));
-        InstalledTree::Write(File(name + std::string(".buttons")), "buttons");
+        TemporaryRoot::Write(GetFilterPath(name + std::string(".filter")),
+                             CreateDeviceList(model.CreateDeviceElements("usb")));
+        TemporaryRoot::Write(GetFilterPath(name + std::string(".buttons")), "buttons");
     }
-    InstalledTree::Write(OsServiceFile("lists", "gone.pnp.list"), "old");
-    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
-    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report)) << "again, and nothing twice";
+    TemporaryRoot::Write(OsServiceFilePath("lists", "gone.pnp.list"), "old");
+    EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report));
+    EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report)) << "again, and nothing twice";
     EXPECT_THAT(report, HasSubstr("<status>success</status>"));
-    EXPECT_THAT(Files(),
+    EXPECT_THAT(ListFilterFiles(),
                 testing::UnorderedElementsAre("fake.filter", "fake.buttons", "broken.filter",
                                               "broken.buttons", "*.filter", "*.buttons"));
-    EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
-    EXPECT_FALSE(fs::exists(OsServiceFile("lists", "gone.pnp.list")));
-    EXPECT_EQ(std::set<std::string>{"fake"}, OsFilterModels(m_chosen));
+    EXPECT_TRUE(fs::is_empty(OsServiceFilePath("lists", "fake.pnp.list")));
+    EXPECT_FALSE(fs::exists(OsServiceFilePath("lists", "gone.pnp.list")));
+    EXPECT_EQ(std::set<std::string>{"fake"}, OsGetChosenModelFolders(m_chosen));
     int count = 0;
     for (const OsUsbFind& device : m_chosen.Walk()) {
         count += device.pid == 0xA0;
@@ -135,102 +140,106 @@ TEST_F(Filters, AreReadWhenTheServiceStarts)
     COsDeviceList::ms_isUpdateFileArmed = true;
     const auto fill = [&] {
         std::ignore = COsDeviceList::UpdateFile("fake.pnp.list", &m_chosen);
-        return !fs::is_empty(OsServiceFile("lists", "fake.pnp.list"));
+        return !fs::is_empty(OsServiceFilePath("lists", "fake.pnp.list"));
     };
     EXPECT_TRUE(fill());
-    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
-    EXPECT_TRUE(fs::is_empty(OsServiceFile("lists", "fake.pnp.list")));
+    EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report));
+    EXPECT_TRUE(fs::is_empty(OsServiceFilePath("lists", "fake.pnp.list")));
     EXPECT_TRUE(fill());
 
-    OsFilterRemove(m_chosen, List(model.Device("usb")).c_str());
+    OsRemoveChosenDevices(m_chosen, CreateDeviceList(model.CreateDeviceElements("usb")).c_str());
     EXPECT_TRUE(m_chosen.LinkIsEmpty());
-    EXPECT_FALSE(OsFilterAdd(m_chosen, "<devicelist><vuscannerservice>true</vuscannerservice>"));
+    EXPECT_FALSE(
+        OsAddChosenDevices(m_chosen, "<devicelist><vuscannerservice>true</vuscannerservice>"));
 
     // If the computer is configured to search for scanners without the service, the filter of the
     // model is deleted.
     setenv("TAV_FORCEPROBE", "0", 1);
-    EXPECT_TRUE(OsFilterLoad(m_chosen, false, &report));
-    EXPECT_FALSE(fs::exists(File("fake.filter")));
+    EXPECT_TRUE(OsLoadFilters(m_chosen, false, &report));
+    EXPECT_FALSE(fs::exists(GetFilterPath("fake.filter")));
 }
 
 // A separate base class, because the variable must be set before the services start.
-struct UsersFolders {
-    UsersFolders() { setenv("TAV_USEUSERSFOLDER", "1", 1); }
+struct PrivateFoldersSetting {
+    PrivateFoldersSetting() { setenv("TAV_USEUSERSFOLDER", "1", 1); }
 };
-class UsersFilters : UsersFolders, public Filters {};
+class UsersFilters : PrivateFoldersSetting, public Filters {};
 
-TEST_F(UsersFilters, WereEverybodysOnce)
+TEST_F(UsersFilters, AreMovedFromTheSharedFolder)
 {
-    InstalledTree::Write(m_tree.Path("all/filters/a.buttons"), "theirs");
-    InstalledTree::Write(m_tree.Path("all/avatars/b.png"), "picture");
-    InstalledTree::Write(File("pcid.txt"), "id");
-    const fs::path avatars = fs::path(OsServiceFile("avatars", "")).parent_path();
+    TemporaryRoot::Write(m_tree.Path("all/filters/a.buttons"), "theirs");
+    TemporaryRoot::Write(m_tree.Path("all/avatars/b.png"), "picture");
+    TemporaryRoot::Write(GetFilterPath("pcid.txt"), "id");
+    const fs::path avatars = fs::path(OsServiceFilePath("avatars", "")).parent_path();
     fs::remove_all(avatars);
-    InstalledTree::Write(avatars, "no folder");
-    OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
-    EXPECT_EQ("theirs", InstalledTree::Read(m_tree.Path("all/filters/a.buttons")))
+    TemporaryRoot::Write(avatars, "no folder");
+    OsLoadFilters(m_chosen, true, nullptr, m_tree.Path("all/filters"));
+    EXPECT_EQ("theirs", TemporaryRoot::Read(m_tree.Path("all/filters/a.buttons")))
         << "what can't be copied stays";
     fs::remove(avatars);
-    OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
-    EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
-    EXPECT_EQ("id", InstalledTree::Read(File("pcid.txt")));
-    EXPECT_EQ("picture", InstalledTree::Read(OsServiceFile("avatars", "b.png")));
+    OsLoadFilters(m_chosen, true, nullptr, m_tree.Path("all/filters"));
+    EXPECT_EQ("theirs", TemporaryRoot::Read(GetFilterPath("a.buttons")));
+    EXPECT_EQ("id", TemporaryRoot::Read(GetFilterPath("pcid.txt")));
+    EXPECT_EQ("picture", TemporaryRoot::Read(OsServiceFilePath("avatars", "b.png")));
     EXPECT_FALSE(fs::exists(m_tree.Path("all/filters")));
-    InstalledTree::Write(m_tree.Path("all/filters/a.buttons"), "older");
-    OsFilterLoad(m_chosen, true, nullptr, m_tree.Path("all/filters"));
-    EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons"))) << "he has some of his own";
+    TemporaryRoot::Write(m_tree.Path("all/filters/a.buttons"), "older");
+    OsLoadFilters(m_chosen, true, nullptr, m_tree.Path("all/filters"));
+    EXPECT_EQ("theirs", TemporaryRoot::Read(GetFilterPath("a.buttons")))
+        << "he has some of his own";
 
     // If the old folder is the current one under another name, its files must remain.
-    OsFilterLoad(m_chosen, true, nullptr, OsFilterFolder() + "/");
-    EXPECT_EQ("theirs", InstalledTree::Read(File("a.buttons")));
+    OsLoadFilters(m_chosen, true, nullptr, OsFilterFolderPath() + "/");
+    EXPECT_EQ("theirs", TemporaryRoot::Read(GetFilterPath("a.buttons")));
 }
 
-TEST_F(Filters, TheServiceFollowsWhatIsChosen)
+TEST_F(Filters, TheServiceAppliesChanges)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const FollowingService service(model);
-    const std::string filter = File(model + ".filter");
+    const FakeFilterService service(model);
+    const std::string filter = GetFilterPath(model + ".filter");
     const std::string device = "<folder>a</folder><ipv4>1.2.3.4</ipv4><ssidadhoc>%</ssidadhoc>"
                                "<adapterindex>3</adapterindex>";
     OsFilterChange change;
-    change.devices = List(device) + List(device);
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change));
-    EXPECT_THAT(OsFilterGet(), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
+    change.deviceListXml = CreateDeviceList(device) + CreateDeviceList(device);
+    EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change));
+    EXPECT_THAT(OsReadModelFilter(), Not(AnyOf(HasSubstr("1.2.3.4"), HasSubstr(">3<"))));
     OsFilterChange byAddress;
-    byAddress.devices = List("<staticip><lockportin>5001</lockportin></staticip>");
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, byAddress));
-    EXPECT_THAT(OsFilterGet(), HasSubstr("5001")) << "nobody announces it";
+    byAddress.deviceListXml =
+        CreateDeviceList("<staticip><lockportin>5001</lockportin></staticip>");
+    EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, byAddress));
+    EXPECT_THAT(OsReadModelFilter(), HasSubstr("5001")) << "nobody announces it";
 
-    change.devices.replace(change.devices.find('%'), 1, "true");
+    change.deviceListXml.replace(change.deviceListXml.find('%'), 1, "true");
     change.displayText = "My scanner";
     change.displayImage = "/etc/hostname";
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change));
-    EXPECT_THAT(OsFilterGet(), HasSubstr("1.2.3.4"));
+    EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change));
+    EXPECT_THAT(OsReadModelFilter(), HasSubstr("1.2.3.4"));
     const std::string user = COsCfg::GetText(OS_CFGTAG_USERNAME);
-    EXPECT_EQ("My scanner", InstalledTree::Read(File(user + ".displaystring")));
-    EXPECT_EQ(InstalledTree::Read("/etc/hostname"),
-              InstalledTree::Read(File(user + ".displayimage")));
+    EXPECT_EQ("My scanner", TemporaryRoot::Read(GetFilterPath(user + ".displaystring")));
+    EXPECT_EQ(TemporaryRoot::Read("/etc/hostname"),
+              TemporaryRoot::Read(GetFilterPath(user + ".displayimage")));
 
     // If the caller requests a result without a pairing id, the scanner of this model on USB is
     // chosen, regardless of the given devices.
     change = {};
-    change.isOnlyList = true;
-    change.devices = "anything";
+    change.usesModelDevices = true;
+    change.deviceListXml = "anything";
     std::string result;
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &result));
     EXPECT_THAT(result, HasSubstr("<devicefilename>" + model + "</devicefilename>"));
     EXPECT_THAT(result, Not(HasSubstr("usenewpnplist")));
-    change.isOnlyList = false;
+    change.usesModelDevices = false;
     std::string waited;
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, change, &waited));
+    EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &waited));
     EXPECT_EQ(result, waited);
-    EXPECT_EQ(result, OsFilterGet());
+    EXPECT_EQ(result, OsReadModelFilter());
 
-    InstalledTree::Write(File(model + ".buttons"), "buttons");
-    InstalledTree::Write(File(model + "b.buttons"), "another model's");
-    EXPECT_EQ(OS_STS_SUCCESS, OsFilterSet(m_known, {}));
-    EXPECT_THAT(Files(), testing::UnorderedElementsAre(
-                             user + ".displaystring", user + ".displayimage", model + "b.buttons"));
+    TemporaryRoot::Write(GetFilterPath(model + ".buttons"), "buttons");
+    TemporaryRoot::Write(GetFilterPath(model + "b.buttons"), "another model's");
+    EXPECT_EQ(OS_STS_SUCCESS, OsChangeFilter(m_known, {}));
+    EXPECT_THAT(ListFilterFiles(),
+                testing::UnorderedElementsAre(user + ".displaystring", user + ".displayimage",
+                                              model + "b.buttons"));
 }
 
 // Changes the filter while no scanner service is running, so the call waits for the service. With
@@ -240,114 +249,117 @@ SECOND_PROCESS(ConnectionTool)
     OsServicesStart(nullptr);
     const std::jthread service([&a_args] {
         if (!a_args.empty()) {
-            WaitUntil([] { return OsFilterGet().find("before") == std::string::npos; });
-            FillDisk(10);
+            WaitUntil([] { return OsReadModelFilter().find("before") == std::string::npos; });
+            LimitFileSize(10);
             std::ignore = COsDeviceList::UpdateFile("*.pnp.list", nullptr);
         }
     });
     COsDeviceList known;
     OsFilterChange change;
-    change.devices = "<devicelist><device><folder>new</folder></device></devicelist>";
-    return OsFilterSet(known, change);
+    change.deviceListXml = "<devicelist><device><folder>new</folder></device></devicelist>";
+    return OsChangeFilter(known, change);
 }
 
-TEST_F(Filters, AToolThatIsKilledLosesNoScanners)
+TEST_F(Filters, AKilledToolLosesNoScanners)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const std::string before = List("<folder>before</folder>");
+    const std::string before = CreateDeviceList("<folder>before</folder>");
     OsFilterChange change;
-    change.devices = before;
+    change.deviceListXml = before;
     for (const bool isServiceNext : {true, false}) {
         // The second time, the filter is already empty.
-        for (const std::string& filter : {before, List("")}) {
-            InstalledTree::Write(File(model + ".filter"), filter);
+        for (const std::string& filter : {before, CreateDeviceList("")}) {
+            TemporaryRoot::Write(GetFilterPath(model + ".filter"), filter);
             SecondProcess tool("ConnectionTool");
-            EXPECT_TRUE(WaitUntil([&] { return OsFilterGet().find("new") != std::string::npos; }));
-            OsFilterLoad(m_chosen, true, nullptr);
-            EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_known, change));
-            EXPECT_THAT(OsFilterGet(), HasSubstr("new")) << "it is still at work";
+            EXPECT_TRUE(
+                WaitUntil([&] { return OsReadModelFilter().find("new") != std::string::npos; }));
+            OsLoadFilters(m_chosen, true, nullptr);
+            EXPECT_EQ(OS_STS_BUSY, OsChangeFilter(m_known, change));
+            EXPECT_THAT(OsReadModelFilter(), HasSubstr("new")) << "it is still at work";
             tool.Kill();
-            tool.Wait();
+            tool.WaitForExit();
         }
         if (isServiceNext) {
-            OsFilterLoad(m_chosen, true, nullptr);
+            OsLoadFilters(m_chosen, true, nullptr);
         } else {
             COsUsb next(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
                         "<devicelist></devicelist>");
         }
-        EXPECT_EQ(before, OsFilterGet());
-        EXPECT_THAT(Files(), testing::ElementsAre(model + ".filter"));
+        EXPECT_EQ(before, OsReadModelFilter());
+        EXPECT_THAT(ListFilterFiles(), testing::ElementsAre(model + ".filter"));
     }
 }
 
-TEST_F(Filters, ADiskThatFillsUpMeanwhileLosesNoScanners)
+TEST_F(Filters, AFullDiskLosesNoScanners)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const std::string before = List("<folder>before</folder>");
-    InstalledTree::Write(File(model + ".filter"), before);
-    InstalledTree::Write(OsServiceFile("lists", model + ".pnp.list"), before);
-    EXPECT_EQ(OS_STS_FAILED, SecondProcess("ConnectionTool", {"full disk"}).Wait());
-    EXPECT_EQ(before, OsFilterGet());
-    EXPECT_THAT(Files(), testing::ElementsAre(model + ".filter"));
+    const std::string before = CreateDeviceList("<folder>before</folder>");
+    TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
+    TemporaryRoot::Write(OsServiceFilePath("lists", model + ".pnp.list"), before);
+    EXPECT_EQ(OS_STS_FAILED, SecondProcess("ConnectionTool", {"full disk"}).WaitForExit());
+    EXPECT_EQ(before, OsReadModelFilter());
+    EXPECT_THAT(ListFilterFiles(), testing::ElementsAre(model + ".filter"));
 }
 
-TEST_F(Filters, AScannerInTheNetworkSaysWhoItIsAndWhetherItIsFree)
+TEST_F(Filters, NetworkScannersAreQueriedBeforeTheyAreAdded)
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const FollowingService service(model);
+    const FakeFilterService service(model);
     const std::string known = "<group>models</group><devicetype>adf</devicetype><folder>" + model +
                               "</folder><vuscannerservice>true</vuscannerservice>"
                               "<ether><vid>0x1209</vid><pid>0x0001</pid></ether>";
-    ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, List(known).c_str()));
-    UseOwnNetwork();
-    WebScanner scanner(80);
+    ASSERT_EQ(OS_STS_SUCCESS, m_known.Load(false, CreateDeviceList(known).c_str()));
+    UseSeparateNetwork();
+    FakeWebScanner scanner(80);
     const std::string settings =
         R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"office",)"
         R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})";
-    scanner.Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
+    scanner.SetReply("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
     OsFilterChange change;
     // The hexadecimal form of 127.0.0.1, with letters that look like the digits on the panel.
     change.pairingId = "127.0.0.1:1 7FOOoOOl";
     std::string result;
     // If the scanner's reply can't be used, the previously chosen scanners remain in the filter.
-    const std::string before = List("<folder>before</folder>");
-    InstalledTree::Write(File(model + ".filter"), before);
-    scanner.Answer("GET /api/config/settings", {{200, "no JSON"}, {200, settings}});
-    EXPECT_EQ(OS_STS_FAILED, OsFilterSet(m_known, change, &result));
-    EXPECT_EQ(before, OsFilterGet());
+    const std::string before = CreateDeviceList("<folder>before</folder>");
+    TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
+    scanner.SetReply("GET /api/config/settings", {{200, "no JSON"}, {200, settings}});
+    EXPECT_EQ(OS_STS_FAILED, OsChangeFilter(m_known, change, &result));
+    EXPECT_EQ(before, OsReadModelFilter());
     ASSERT_TRUE(WaitUntil([&] { // the service lists these scanners again, too
-        return InstalledTree::Read(OsServiceFile("lists", model + ".pnp.list")).find("before") !=
-               std::string::npos;
+        return TemporaryRoot::Read(OsServiceFilePath("lists", model + ".pnp.list"))
+                   .find("before") != std::string::npos;
     }));
-    EXPECT_EQ(OS_STS_BUSY, OsFilterSet(m_known, change, &result));
+    EXPECT_EQ(OS_STS_BUSY, OsChangeFilter(m_known, change, &result));
     EXPECT_THAT(result, AllOf(HasSubstr("<ether>"), HasSubstr("SN5")));
-    EXPECT_EQ(result, OsFilterGet());
-    EXPECT_THAT(scanner.Heard(),
+    EXPECT_EQ(result, OsReadModelFilter());
+    EXPECT_THAT(scanner.GetReceivedRequests(),
                 testing::ElementsAre("GET /api/config/settings", "GET /api/config/settings",
                                      "GET /api/scanner/status"));
-    EXPECT_THAT(Files(), testing::Each(testing::EndsWith(".filter"))) << "the rest was for the way";
+    EXPECT_THAT(ListFilterFiles(), testing::Each(testing::EndsWith(".filter")))
+        << "the rest was for the way";
 
-    InstalledTree::Write(File(model + ".filter"), before);
-    FillDisk(2 * before.size());
-    EXPECT_NE(OS_STS_SUCCESS, OsFilterSet(m_known, change, &result));
-    EXPECT_EQ(before, OsFilterGet());
+    TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
+    LimitFileSize(2 * before.size());
+    EXPECT_NE(OS_STS_SUCCESS, OsChangeFilter(m_known, change, &result));
+    EXPECT_EQ(before, OsReadModelFilter());
 }
 
-TEST_F(Filters, AScannerIsNeverAskedInClearWhereThatIsForbidden)
+TEST_F(Filters, NetworkScannersAreNotQueriedWithoutRequiredTls)
 {
-    InstalledTree::Write(m_tree.Path("opt/morva/common/const.ini"),
+    TemporaryRoot::Write(m_tree.Path("opt/morva/common/const.ini"),
                          "[dsIdentity]\r\nTlsSecurityLevel=2\r\n");
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    const std::string before = List("<folder>before</folder>");
-    InstalledTree::Write(File(model + ".filter"), before);
-    InstalledTree::Write(File(model + ".pifilterold"), "of a tool that was killed long ago");
-    UseOwnNetwork();
-    WebScanner scanner(80);
+    const std::string before = CreateDeviceList("<folder>before</folder>");
+    TemporaryRoot::Write(GetFilterPath(model + ".filter"), before);
+    TemporaryRoot::Write(GetFilterPath(model + ".pifilterold"),
+                         "of a tool that was killed long ago");
+    UseSeparateNetwork();
+    FakeWebScanner scanner(80);
     OsFilterChange change;
     change.pairingId = "127.0.0.1";
     std::string result;
-    EXPECT_EQ(OS_STS_TIMEOUT, OsFilterSet(m_known, change, &result));
-    EXPECT_EQ(before, OsFilterGet()) << "nobody answers: all stays as it is";
+    EXPECT_EQ(OS_STS_TIMEOUT, OsChangeFilter(m_known, change, &result));
+    EXPECT_EQ(before, OsReadModelFilter()) << "nobody answers: all stays as it is";
     EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
-    EXPECT_THAT(scanner.Heard(), testing::IsEmpty());
+    EXPECT_THAT(scanner.GetReceivedRequests(), testing::IsEmpty());
 }

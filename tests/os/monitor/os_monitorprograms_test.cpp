@@ -35,7 +35,7 @@ SECOND_PROCESS(ButtonStarter)
     OsServicesStart(nullptr);
     std::puts("ready");
     while (std::getchar() != EOF) {
-        std::ignore = OsButtonStart(OsButtonFile("one"), 3, a_args[1]);
+        std::ignore = OsStartButtonProgramOnce(OsButtonFilePath("one"), 3, a_args[1]);
         std::puts("done");
     }
     OsServicesStop();
@@ -54,74 +54,74 @@ protected:
     ButtonPrograms()
     {
         // Other users must be able to start programs in this folder.
-        chmod(m_tree.Root().c_str(), 0755);
+        chmod(m_tree.RootPath().c_str(), 0755);
         fs::create_directories(m_tree.Path("out"));
         chmod(m_tree.Path("out").c_str(), 0777);
         // The output must end with "1": a driver that the program opens must not use the arguments
         // of the scanner service.
-        InstalledTree::Write(m_program, "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\" "
+        TemporaryRoot::Write(m_program, "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\" "
                                         "$TAV_OSSERVICESARGUMENTSDISABLED) >> " +
                                             m_out + "\n");
         chmod(m_program.c_str(), 0755);
     }
     void SetButton(const std::string& a_model, uid_t a_owner = 0)
     {
-        const std::string file = OsButtonFile(a_model);
-        InstalledTree::Write(file, "<ocpbuttons><button><buttonnumber>3</buttonnumber><program>" +
+        const std::string file = OsButtonFilePath(a_model);
+        TemporaryRoot::Write(file, "<ocpbuttons><button><buttonnumber>3</buttonnumber><program>" +
                                        m_program + "</program><argument>a b</argument>" +
                                        "<argument>c</argument></button></ocpbuttons>");
         ASSERT_EQ(0, chown(file.c_str(), a_owner, a_owner));
         chmod(file.c_str(), a_owner == 0 ? 0755 : 0777);
     }
-    static void Press(const std::string& a_model, const std::string& a_members)
+    static void WriteEvent(const std::string& a_model, const std::string& a_members)
     {
-        std::ignore =
-            OsWriteListFile(OsServiceFile("lists", a_model + ".events"), "{" + a_members + "}");
+        std::ignore = OsReplaceTextFile(OsServiceFilePath("lists", a_model + ".events"),
+                                        "{" + a_members + "}");
     }
-    std::string Started(size_t a_lines)
+    std::string WaitForOutput(size_t a_lines)
     {
         EXPECT_TRUE(WaitUntil([&] {
-            const std::string out = InstalledTree::Read(m_out);
+            const std::string out = TemporaryRoot::Read(m_out);
             return std::count(out.begin(), out.end(), '\n') == static_cast<long>(a_lines);
-        })) << InstalledTree::Read(m_out);
+        })) << TemporaryRoot::Read(m_out);
         // Wait for the end of the program, because it isn't started again while it is running.
-        EXPECT_TRUE(WaitUntil([&] { return !OsProcessRunsProgram(m_program, geteuid()); }));
-        return InstalledTree::Read(m_out);
+        EXPECT_TRUE(WaitUntil([&] { return !OsIsProgramRunning(m_program, geteuid()); }));
+        return TemporaryRoot::Read(m_out);
     }
 
     const RunningServices m_services;
-    const InstalledTree& m_tree = m_services.Tree();
+    const TemporaryRoot& m_tree = m_services.Tree();
     // The command lines of many other programs contain this name, too. They must not be mistaken
     // for this program.
     const std::string m_program = m_tree.Path("bin/sh");
     const std::string m_out = m_tree.Path("out/started");
-    const std::string m_ours = "0\n" + m_tree.Root() + "\na b c 1\n";
+    const std::string m_rootOutput = "0\n" + m_tree.RootPath() + "\na b c 1\n";
 };
 
 // Any user can write an event. It therefore contains only the number of a button, and the program
 // is read from the button file of the model.
-TEST_F(ButtonPrograms, AreThoseThatTheFileOfTheModelNames)
+TEST_F(ButtonPrograms, AreReadFromTheButtonFileOfTheModel)
 {
-    Press("none", "\"program\":\"" + m_program + "\",\"Event\":\"3\"");
+    WriteEvent("none", "\"program\":\"" + m_program + "\",\"Event\":\"3\"");
     SetButton("one");
-    Press("one", "\"program\":\"/bin/false\",\"Event\":\"3\",\"EventSeqNum\":\"1\"");
-    OsMonitorPrograms programs;
+    WriteEvent("one", "\"program\":\"/bin/false\",\"Event\":\"3\",\"EventSeqNum\":\"1\"");
+    OsButtonPrograms programs;
     programs.MonitorStart();
-    EXPECT_EQ(m_ours, Started(3));
-    Press("one", "\"Event\":\"monitoring\"");
-    Press("one", "\"Event\":\"3\",\"EventSeqNum\":\"2\"");
-    EXPECT_EQ(m_ours + m_ours, Started(6));
+    EXPECT_EQ(m_rootOutput, WaitForOutput(3));
+    WriteEvent("one", "\"Event\":\"monitoring\"");
+    WriteEvent("one", "\"Event\":\"3\",\"EventSeqNum\":\"2\"");
+    EXPECT_EQ(m_rootOutput + m_rootOutput, WaitForOutput(6));
     programs.MonitorStop();
 
     // Events from before the start of the service are ignored.
-    Press("one", "\"Event\":\"3\",\"EventSeqNum\":\"3\"");
-    fs::last_write_time(OsServiceFile("lists", "one.events"),
+    WriteEvent("one", "\"Event\":\"3\",\"EventSeqNum\":\"3\"");
+    fs::last_write_time(OsServiceFilePath("lists", "one.events"),
                         fs::file_time_type::clock::now() - std::chrono::minutes(1));
     programs.MonitorStart();
-    EXPECT_EQ(m_ours + m_ours, Started(6));
+    EXPECT_EQ(m_rootOutput + m_rootOutput, WaitForOutput(6));
 }
 
-TEST_F(ButtonPrograms, StartOnceThoughManyHearOfThePress)
+TEST_F(ButtonPrograms, StartOnceIfSeveralProcessesReceiveTheEvent)
 {
     SetButton("one");
     std::vector<std::unique_ptr<SecondProcess>> starters;
@@ -136,48 +136,50 @@ TEST_F(ButtonPrograms, StartOnceThoughManyHearOfThePress)
     for (const auto& starter : starters) {
         EXPECT_EQ("done", starter->ReadLine());
     }
-    EXPECT_EQ(m_ours, Started(3));
-    EXPECT_TRUE(OsButtonStart(OsButtonFile("one"), 3, "newer"));
-    EXPECT_EQ(m_ours + m_ours, Started(6));
-    EXPECT_TRUE(OsButtonStart(OsButtonFile("one"), 3, "event")) << "heard of late";
-    EXPECT_FALSE(OsButtonStart(OsButtonFile("one"), 4, "other")) << "there is no such button";
-    EXPECT_EQ(m_ours + m_ours, Started(6));
+    EXPECT_EQ(m_rootOutput, WaitForOutput(3));
+    EXPECT_TRUE(OsStartButtonProgramOnce(OsButtonFilePath("one"), 3, "newer"));
+    EXPECT_EQ(m_rootOutput + m_rootOutput, WaitForOutput(6));
+    EXPECT_TRUE(OsStartButtonProgramOnce(OsButtonFilePath("one"), 3, "event")) << "heard of late";
+    EXPECT_FALSE(OsStartButtonProgramOnce(OsButtonFilePath("one"), 4, "other"))
+        << "there is no such button";
+    EXPECT_EQ(m_rootOutput + m_rootOutput, WaitForOutput(6));
 }
 
-TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
+TEST_F(ButtonPrograms, RunAsTheOwnerOfTheButtonFile)
 {
     const passwd* const user = getpwnam("daemon");
     ASSERT_NE(nullptr, user);
     SetButton("his", user->pw_uid);
-    EXPECT_TRUE(OsButtonStart(OsButtonFile("his"), 3, "press"));
+    EXPECT_TRUE(OsStartButtonProgramOnce(OsButtonFilePath("his"), 3, "press"));
     const std::string his =
         std::to_string(user->pw_uid) + "\n" + std::string(user->pw_dir) + "\na b c 1\n";
-    EXPECT_EQ(his, Started(3));
-    EXPECT_EQ(0777u, InstalledTree::Mode(OsButtonFile("his"))) << "common to all users";
+    EXPECT_EQ(his, WaitForOutput(3));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(OsButtonFilePath("his")))
+        << "common to all users";
 
     // If other users could write a button file of root, its programs aren't started, because their
     // author is unknown. When root saves the file again, only root can write it.
     SetButton("ours");
-    const std::string ours = OsButtonFile("ours");
+    const std::string ours = OsButtonFilePath("ours");
     chmod(ours.c_str(), 0777);
-    EXPECT_FALSE(OsButtonStart(ours, 3, "press"));
-    EXPECT_FALSE(OsButtonStart(ours, 3, "press"));
-    const std::string text = InstalledTree::Read(ours);
+    EXPECT_FALSE(OsStartButtonProgramOnce(ours, 3, "press"));
+    EXPECT_FALSE(OsStartButtonProgramOnce(ours, 3, "press"));
+    const std::string text = TemporaryRoot::Read(ours);
     for (const bool isReplaced : {true, false}) {
         chmod(ours.c_str(), 0777);
         EXPECT_EQ(OS_STS_SUCCESS, isReplaced
                                       ? COsFile::ReplaceFile(ours.c_str(), text.data(), text.size())
                                       : COsFile::WriteFile(ours.c_str(), text.c_str()));
-        EXPECT_EQ(0755u, InstalledTree::Mode(ours));
+        EXPECT_EQ(0755u, TemporaryRoot::GetPermissions(ours));
     }
-    EXPECT_TRUE(OsButtonStart(ours, 3, "press"));
-    EXPECT_EQ(his + m_ours, Started(6));
+    EXPECT_TRUE(OsStartButtonProgramOnce(ours, 3, "press"));
+    EXPECT_EQ(his + m_rootOutput, WaitForOutput(6));
 
     // If another user saves the file, it belongs to this user, and its programs are started as this
     // user.
     for (const uid_t next : {user->pw_uid, user->pw_uid + 1}) {
         EXPECT_EQ(OS_STS_SUCCESS,
-                  SecondProcess("ButtonSaver", {std::to_string(next), ours}).Wait());
+                  SecondProcess("ButtonSaver", {std::to_string(next), ours}).WaitForExit());
         struct stat state = {};
         EXPECT_EQ(0, stat(ours.c_str(), &state));
         EXPECT_EQ(next, state.st_uid);
@@ -189,7 +191,7 @@ TEST_F(ButtonPrograms, HaveTheRightsOfWhoeverWroteTheFile)
     const std::string document = "<ocpbuttons><button><buttonnumber>1</buttonnumber><program>" +
                                  m_program + "</program><filename>" + secret +
                                  "</filename></button></ocpbuttons>";
-    InstalledTree::Write(secret, "png");
+    TemporaryRoot::Write(secret, "png");
     const auto picture = [&](uid_t a_owner) {
         OsPanelButtons buttons;
         EXPECT_TRUE(OsReadPanelButtons(document, a_owner, "ann", 9, &buttons));

@@ -20,19 +20,20 @@ using testing::HasSubstr;
 
 class MonitorSnapshots : public testing::Test {
 protected:
-    static std::string Device(const std::string& a_wire, const std::string& a_more = "")
+    static std::string CreateDeviceElement(const std::string& a_wire,
+                                           const std::string& a_otherElements = "")
     {
         return "<device><group>models</group><devicetype>adf</devicetype><folder>fake</folder>"
                "<vuscannerservice>true</vuscannerservice><" +
-               a_wire + "><vid>0x1209</vid><pid>0x00A0</pid>" + a_more + "</" + a_wire +
+               a_wire + "><vid>0x1209</vid><pid>0x00A0</pid>" + a_otherElements + "</" + a_wire +
                "></device>";
     }
     static void WriteList(const std::string& a_file, const std::string& a_devices)
     {
-        InstalledTree::Write(a_file, List(a_devices));
+        TemporaryRoot::Write(a_file, CreateDeviceList(a_devices));
     }
     // Returns the IPv4 addresses in the list, or "none" if there is no list.
-    static std::vector<std::string> Addresses(const OsPtr<COsDeviceList>& a_list)
+    static std::vector<std::string> GetIpv4Addresses(const OsPtr<COsDeviceList>& a_list)
     {
         std::vector<std::string> addresses;
         if (a_list == nullptr) {
@@ -44,7 +45,7 @@ protected:
         return addresses;
     }
 
-    static std::string List(const std::string& a_device)
+    static std::string CreateDeviceList(const std::string& a_device)
     {
         return "<devicelist>" + a_device + "</devicelist>";
     }
@@ -52,12 +53,12 @@ protected:
     const RunningServices m_services;
 };
 
-TEST_F(MonitorSnapshots, TellWhatIsChosen)
+TEST_F(MonitorSnapshots, ReturnTheChosenScanners)
 {
-    OsMonitorEditor editor(List(Device("usb")).c_str());
+    OsMonitorEditor editor(CreateDeviceList(CreateDeviceElement("usb")).c_str());
     const auto ask = [&](bool a_isFromFiles, bool a_isConnected, int a_wire) {
-        return Addresses(editor.MonitorGetSnapshot(a_isFromFiles, a_isConnected,
-                                                   static_cast<EOSUSBWIRE>(a_wire)));
+        return GetIpv4Addresses(editor.MonitorGetSnapshot(a_isFromFiles, a_isConnected,
+                                                          static_cast<EOSUSBWIRE>(a_wire)));
     };
     EXPECT_THAT(ask(false, false, OS_USBWIRE_USB), ElementsAre(""));
     EXPECT_THAT(ask(false, true, OS_USBWIRE_USB), ElementsAre("none"));
@@ -65,71 +66,75 @@ TEST_F(MonitorSnapshots, TellWhatIsChosen)
     EXPECT_THAT(ask(true, false, OS_USBWIRE_1394), ElementsAre("none")) << "in no file";
 }
 
-TEST_F(MonitorSnapshots, TellWhatTheServiceHasFound)
+TEST_F(MonitorSnapshots, ReturnTheScannersThatTheServiceHasFound)
 {
     OsMonitorEditor monitor(nullptr);
-    WriteList(OsServiceFile("lists", "usb.list"), Device("usb"));
+    WriteList(OsServiceFilePath("lists", "usb.list"), CreateDeviceElement("usb"));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)) << "offline";
     EXPECT_EQ(std::nullopt, monitor.NicsGet());
 
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
-    EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)),
+    EXPECT_THAT(GetIpv4Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB)),
                 ElementsAre(""));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)) << "no list";
-    WriteList(OsServiceFile("lists", "net.list"),
-              Device("ether", "<ipv4>1.1.1.1</ipv4>") + Device("staticip", "<ipv4>2.2.2.2</ipv4>"));
-    EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)),
+    WriteList(OsServiceFilePath("lists", "net.list"),
+              CreateDeviceElement("ether", "<ipv4>1.1.1.1</ipv4>") +
+                  CreateDeviceElement("staticip", "<ipv4>2.2.2.2</ipv4>"));
+    EXPECT_THAT(GetIpv4Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_ETHER)),
                 ElementsAre("1.1.1.1"));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_WIFI));
     // If a scanner was chosen by its host name, the list contains its current address.
-    WriteList(OsFilterFolder() + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) + ".filter",
-              Device("staticip", "<ipdns>127.0.0.3</ipdns>"));
-    EXPECT_THAT(Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_STATICIP)),
+    WriteList(OsFilterFolderPath() + "/" + COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL) +
+                  ".filter",
+              CreateDeviceElement("staticip", "<ipdns>127.0.0.3</ipdns>"));
+    EXPECT_THAT(GetIpv4Addresses(monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_STATICIP)),
                 ElementsAre("127.0.0.3"));
 
     // Scanners of models that aren't installed are not in the list.
     OsUsbFind other = {};
     other.vid = 1;
-    ASSERT_TRUE(monitor.Known().LinkCreate(&other));
+    ASSERT_TRUE(monitor.GetSupportedDevices().LinkCreate(&other));
     EXPECT_EQ(nullptr, monitor.MonitorGetSnapshot(true, false, OS_USBWIRE_USB));
 
     EXPECT_EQ("<niclist>\n</niclist>", monitor.NicsGet());
-    InstalledTree::Write(OsServiceFile("lists", "nic.list"), "<niclist>1</niclist>");
+    TemporaryRoot::Write(OsServiceFilePath("lists", "nic.list"), "<niclist>1</niclist>");
     EXPECT_EQ("<niclist>1</niclist>", monitor.NicsGet());
 }
 
 // If a memory allocation fails, the caller gets either no list or a complete one.
-TEST_F(MonitorSnapshots, AreWholeOrNone)
+TEST_F(MonitorSnapshots, AreCompleteOrNullWithoutMemory)
 {
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
-    WriteList(OsServiceFile("lists", "usb.list"), Device("usb") + Device("usb"));
+    WriteList(OsServiceFilePath("lists", "usb.list"),
+              CreateDeviceElement("usb") + CreateDeviceElement("usb"));
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_FILTER,
-               List(Device("usb")).c_str());
+               CreateDeviceList(CreateDeviceElement("usb")).c_str());
     const auto lack = [&usb](int a_good) {
-        const ScarceMemory scarce(a_good, 1);
+        const FailingAllocations scarce(a_good, 1);
         return OsPtr<COsDeviceList>(usb.MonitorGetSnapshot(true, false, OS_USBWIRE_USB));
     };
     int good = 0;
     do {
-        EXPECT_THAT(Addresses(lack(good)), AnyOf(ElementsAre("none"), ElementsAre("", ""))) << good;
+        EXPECT_THAT(GetIpv4Addresses(lack(good)), AnyOf(ElementsAre("none"), ElementsAre("", "")))
+            << good;
         ++good;
-    } while (ScarceMemory::HasFailed());
-    EXPECT_THAT(Addresses(lack(good)), ElementsAre("", ""));
+    } while (FailingAllocations::HasFailed());
+    EXPECT_THAT(GetIpv4Addresses(lack(good)), ElementsAre("", ""));
 }
 
-TEST_F(MonitorSnapshots, WishesForTheNetworkGoWhereTheModeSays)
+TEST_F(MonitorSnapshots, WriteNetworkRequestsOnlyInFilterMode)
 {
     OsMonitorEditor monitor(nullptr);
     const std::string file = m_services.Tree().Path("request");
     EXPECT_FALSE(monitor.NicsSet(file.c_str(), ""));
     EXPECT_TRUE(monitor.NicsRevert(file.c_str(), ""));
-    EXPECT_EQ("<net>\n\t<revert>true</revert>\n</net>", InstalledTree::Read(file));
+    EXPECT_EQ("<net>\n\t<revert>true</revert>\n</net>", TemporaryRoot::Read(file));
     EXPECT_TRUE(monitor.NicsScanSsid(file.c_str(), ""));
-    EXPECT_THAT(InstalledTree::Read(file),
+    EXPECT_THAT(TemporaryRoot::Read(file),
                 HasSubstr("<net>\n\t<scanssid>true</scanssid>\n\t<timestamp>2"));
     EXPECT_FALSE(monitor.NicsRevert("/no/such/folder/file", ""));
 
-    OsMonitorFollower client(OS_USBMONITORMODE_CALLBACK, nullptr, nullptr);
+    OsClientMonitor client(OS_USBMONITORMODE_CALLBACK, nullptr, nullptr);
     std::filesystem::remove(file);
     EXPECT_FALSE(client.NicsRevert(file.c_str(), ""));
     EXPECT_FALSE(client.NicsScanSsid(file.c_str(), ""));
@@ -137,7 +142,7 @@ TEST_F(MonitorSnapshots, WishesForTheNetworkGoWhereTheModeSays)
     EXPECT_FALSE(std::filesystem::exists(file));
 }
 
-TEST_F(MonitorSnapshots, AreGivenToOtherPrograms)
+TEST_F(MonitorSnapshots, AreAvailableToOtherPrograms)
 {
     COsUsb driver;
     char* text = nullptr;
@@ -147,9 +152,10 @@ TEST_F(MonitorSnapshots, AreGivenToOtherPrograms)
     EXPECT_EQ(nullptr, driver.MonitorLinkGetFirstAndLock("", "", 0, nullptr));
 
     setenv("TAV_RAVTSTASVUSCANNERSERVICE", "1", 1);
-    WriteList(OsServiceFile("lists", "usb.list"), Device("usb") + Device("usb"));
+    WriteList(OsServiceFilePath("lists", "usb.list"),
+              CreateDeviceElement("usb") + CreateDeviceElement("usb"));
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-    InstalledTree::Write(OsServiceFile("filters", model + ".filter"), "chosen");
+    TemporaryRoot::Write(OsServiceFilePath("filters", model + ".filter"), "chosen");
     COsUsb tool(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST);
     EXPECT_STREQ("chosen", tool.MonitorConfigureGet());
     COsDeviceList* list = tool.MonitorGetSnapshot(true, false, OS_USBWIRE_USB);

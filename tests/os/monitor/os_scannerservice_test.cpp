@@ -17,10 +17,10 @@ namespace {
 
 // Installs the script. Returns the path of a file to which the script adds a line at each start.
 // The script also writes its open files, its folder and its session to the file "inherited".
-std::string Install(const InstalledTree& a_tree)
+std::string InstallFakeService(const TemporaryRoot& a_tree)
 {
     const std::string program = a_tree.Path("opt/morva/vuscannerservice/vuscannerservice");
-    InstalledTree::Write(program, "#!/bin/sh\n"
+    TemporaryRoot::Write(program, "#!/bin/sh\n"
                                   "cd /proc/$$ && echo $(readlink fd/0 fd/1 fd/2) \"$OLDPWD\" "
                                   "$(($(cut -d ' ' -f 6 stat) - $$)) > " +
                                       a_tree.Path("inherited") + "\necho \"$*\" >> " +
@@ -29,28 +29,28 @@ std::string Install(const InstalledTree& a_tree)
     return a_tree.Path("starts");
 }
 
-TEST(ScannerService, IsUsedByWhomItServes)
+TEST(ScannerService, IsUsedOnlyByModelsThatSupportIt)
 {
     setenv("TAV_FORCEPROBE", "3", 1);
     const RunningServices services;
     bool isNotExcluded = false;
     EXPECT_FALSE(OsUsesScannerService(&isNotExcluded));
     EXPECT_EQ(0u, COsUsb::IsVuScannerServiceAvailable(false, nullptr));
-    Install(services.Tree());
+    InstallFakeService(services.Tree());
     EXPECT_EQ(0u, COsUsb::IsVuScannerServiceAvailable(false, nullptr)) << "decided once";
 }
 
 TEST(ScannerService, IsStartedWithTheDriver)
 {
     setenv("TAV_FORCEPROBE", "1", 1);
-    const InstalledTree tree;
-    const std::string starts = Install(tree);
+    const TemporaryRoot tree;
+    const std::string starts = InstallFakeService(tree);
     ASSERT_TRUE(DrvOsServicesStart("<task></task>"));
-    EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(starts) == "-d\n"; }));
+    EXPECT_TRUE(WaitUntil([&] { return TemporaryRoot::Read(starts) == "-d\n"; }));
     DrvOsServicesStop();
 }
 
-TEST(ScannerService, IsStartedOnceWhereItIsMissing)
+TEST(ScannerService, IsStartedOnceIfItIsNotRunning)
 {
     setenv("TAV_FORCEPROBE", "1", 1);
     const RunningServices services;
@@ -59,16 +59,16 @@ TEST(ScannerService, IsStartedOnceWhereItIsMissing)
     EXPECT_EQ(1u, COsUsb::IsVuScannerServiceAvailable(false, nullptr));
     // This has no effect, because the service isn't installed.
     COsUsb::StartVuscannerserviceDesktop();
-    const std::string starts = Install(services.Tree());
+    const std::string starts = InstallFakeService(services.Tree());
     std::thread starter(COsUsb::StartVuscannerserviceDesktop);
-    EXPECT_TRUE(WaitUntil([&] { return InstalledTree::Read(starts) == "-d\n"; }));
+    EXPECT_TRUE(WaitUntil([&] { return TemporaryRoot::Read(starts) == "-d\n"; }));
     COsFile lock;
     ASSERT_EQ(OS_STS_SUCCESS,
-              lock.Open(OsServiceFile("", "startvus.lock").c_str(), OS_FILEOPEN_EXISTING,
+              lock.Open(OsServiceFilePath("", "startvus.lock").c_str(), OS_FILEOPEN_EXISTING,
                         OS_FILEACCESS_READWRITE, OS_FILESHARE_READWRITE));
     EXPECT_EQ(OS_STS_BUSY, lock.TestLock(0, 1)) << "until it is up";
     EXPECT_EQ("/dev/null /dev/null /dev/null / 0\n",
-              InstalledTree::Read(services.Tree().Path("inherited")))
+              TemporaryRoot::Read(services.Tree().Path("inherited")))
         << "its files, its folder, and a session of its own";
     starter.join();
     EXPECT_EQ(OS_STS_SUCCESS, lock.Lock(0, 1, 0, "", false, false));
@@ -78,7 +78,7 @@ TEST(ScannerService, IsStartedOnceWhereItIsMissing)
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY,
                                 OS_CFGTAG_FORCE_START_DESKTOP_VUSCANNER_SERVICE, "0");
     COsUsb::StartVuscannerserviceDesktop();
-    EXPECT_EQ("-d\n", InstalledTree::Read(starts));
+    EXPECT_EQ("-d\n", TemporaryRoot::Read(starts));
 }
 
 } // namespace

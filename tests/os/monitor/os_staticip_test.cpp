@@ -16,7 +16,7 @@
 
 namespace {
 
-std::string Settings(const char* a_serialNumber)
+std::string CreateSettingsReply(const char* a_serialNumber)
 {
     return std::string(R"({"SystemStatus": {"Vid": "0x1209", "Pid": "00A1", "SerialNum": ")") +
            a_serialNumber + "\"}}";
@@ -26,36 +26,36 @@ class StaticipTest : public testing::Test, public RunningServices {
 protected:
     StaticipTest()
     {
-        UseOwnNetwork(); // port 80 must be free
+        UseSeparateNetwork(); // port 80 must be free
         COsDeviceList::ms_isUpdateFileArmed = true;
         std::ignore =
             g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_NET_STATICIP_PROBE, "50");
         std::ignore =
             g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_NET_STATICIP_RETRIES, "1");
-        m_web = std::make_unique<WebScanner>(80);
-        m_scanner = std::make_unique<NetScanner>();
-        m_device = m_scanner->Device();
+        m_web = std::make_unique<FakeWebScanner>(80);
+        m_scanner = std::make_unique<FakeNetScanner>();
+        m_device = m_scanner->GetDeviceRecord();
         m_device.eosusbwire = OS_USBWIRE_STATICIP;
         m_device.vid = 0x1209;
         m_device.pid = 0xA1;
         m_device.tls = OS_SOCKETTLS_OFF;
-        OsSetField(m_device.ipdns, "localhost");
-        OsSetField(m_device.ipv4, "");
-        OsSetField(m_device.address, "");
-        OsSetField(m_device.serialnumber, "42");
-        OsSetField(m_device.folder, "tav100");
+        OsStrCopyToField(m_device.ipdns, "localhost");
+        OsStrCopyToField(m_device.ipv4, "");
+        OsStrCopyToField(m_device.address, "");
+        OsStrCopyToField(m_device.serialnumber, "42");
+        OsStrCopyToField(m_device.folder, "tav100");
     }
 
     void Start()
     {
         EXPECT_TRUE(m_filter.LinkCreate(&m_device));
         ASSERT_EQ(OS_STS_SUCCESS,
-                  m_watch.Start([this](const OsUsbFind& a_device) { Tell(a_device); }, 0));
+                  m_watch.Start([this](const OsUsbFind& a_device) { RecordChange(a_device); }, 0));
     }
 
     // Records the change and updates the list of connected devices, as the monitor of the scanner
     // service does.
-    void Tell(const OsUsbFind& a_device)
+    void RecordChange(const OsUsbFind& a_device)
     {
         const bool isAdded = a_device.pnp == OS_USBMONITORACTION_ADDED;
         if (isAdded) {
@@ -64,76 +64,77 @@ protected:
             m_connected.LinkRemove(&a_device, true);
         }
         const std::lock_guard guard(m_lock);
-        m_told += (isAdded ? "+" : "-") + std::string(a_device.ipv4) + " ";
+        m_recordedChanges += (isAdded ? "+" : "-") + std::string(a_device.ipv4) + " ";
     }
-    std::string Told()
+    std::string GetRecordedChanges()
     {
         const std::lock_guard guard(m_lock);
-        return m_told;
+        return m_recordedChanges;
     }
     bool WaitForRequests(size_t a_count)
     {
-        return WaitUntil([&] { return m_web->Heard().size() >= a_count; });
+        return WaitUntil([&] { return m_web->GetReceivedRequests().size() >= a_count; });
     }
 
-    std::unique_ptr<WebScanner> m_web;
-    std::unique_ptr<NetScanner> m_scanner;
+    std::unique_ptr<FakeWebScanner> m_web;
+    std::unique_ptr<FakeNetScanner> m_scanner;
     OsUsbFind m_device = {};
     COsDeviceList m_filter;
     COsDeviceList m_connected;
     std::mutex m_lock;
-    std::string m_told;
+    std::string m_recordedChanges;
     COsStaticip m_watch{m_filter, m_connected, true};
 };
 
-TEST_F(StaticipTest, IsFoundAgainAfterItWasAway)
+TEST_F(StaticipTest, ReportsConnectionAndDisconnection)
 {
-    m_web->Answer("GET /api/config/settings", 200, Settings("42"));
+    m_web->SetReply("GET /api/config/settings", 200, CreateSettingsReply("42"));
     Start();
-    ASSERT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 "; }));
+    ASSERT_TRUE(WaitUntil([&] { return GetRecordedChanges() == "+127.0.0.1 "; }));
     m_scanner.reset();
-    ASSERT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 - "; }));
-    EXPECT_EQ(1u, m_web->Heard().size());
+    ASSERT_TRUE(WaitUntil([&] { return GetRecordedChanges() == "+127.0.0.1 - "; }));
+    EXPECT_EQ(1u, m_web->GetReceivedRequests().size());
 }
 
-TEST_F(StaticipTest, AnotherScannerAtItsAddressIsNotTaken)
+TEST_F(StaticipTest, IgnoresAnotherScannerAtTheAddress)
 {
-    m_web->Answer("GET /api/config/settings", 200, Settings("43"));
+    m_web->SetReply("GET /api/config/settings", 200, CreateSettingsReply("43"));
     Start();
     ASSERT_TRUE(WaitForRequests(2));
-    m_web->Answer("GET /api/config/settings", 500, Settings("42"));
+    m_web->SetReply("GET /api/config/settings", 500, CreateSettingsReply("42"));
     ASSERT_TRUE(WaitForRequests(4));
-    m_web->Answer("GET /api/config/settings", 200, "{\"SystemStatus\": [");
+    m_web->SetReply("GET /api/config/settings", 200, "{\"SystemStatus\": [");
     ASSERT_TRUE(WaitForRequests(6));
-    EXPECT_EQ("", Told());
-    m_web->Answer("GET /api/config/settings", 200, Settings("42"));
-    EXPECT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 "; }));
+    EXPECT_EQ("", GetRecordedChanges());
+    m_web->SetReply("GET /api/config/settings", 200, CreateSettingsReply("42"));
+    EXPECT_TRUE(WaitUntil([&] { return GetRecordedChanges() == "+127.0.0.1 "; }));
 }
 
 TEST_F(StaticipTest, GivesWayToABetterConnection)
 {
-    OsSetField(m_device.folder, "tav_orlenet");
-    m_web->Answer("GET /api/config/settings", 200, R"({"SystemStatus": {"Vid": "1209"}})");
-    m_web->Answer("GET /api/scanner/status", 200,
-                  R"({"Status": {"Vid": "1", "Pid": "a1", "SerialNum": "42"}})");
+    OsStrCopyToField(m_device.folder, "tav_orlenet");
+    m_web->SetReply("GET /api/config/settings", 200, R"({"SystemStatus": {"Vid": "1209"}})");
+    m_web->SetReply("GET /api/scanner/status", 200,
+                    R"({"Status": {"Vid": "1", "Pid": "a1", "SerialNum": "42"}})");
     Start();
-    ASSERT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 "; }));
+    ASSERT_TRUE(WaitUntil([&] { return GetRecordedChanges() == "+127.0.0.1 "; }));
     OsUsbFind cable = {};
     cable.eosusbwire = OS_USBWIRE_USB;
-    OsSetField(cable.folder, "tav_orlenet");
+    OsStrCopyToField(cable.folder, "tav_orlenet");
     OsUsbFind other = cable;
-    OsSetField(other.folder, "tav900");
+    OsStrCopyToField(other.folder, "tav900");
     m_connected.LinkCreate(&other);
     m_connected.LinkCreate(&cable);
-    ASSERT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 - "; }));
-    const size_t requests = m_web->Heard().size();
-    ASSERT_TRUE(HaveOthersLooked());
-    EXPECT_EQ(requests, m_web->Heard().size()) << "it comes back only when the cable has gone";
+    ASSERT_TRUE(WaitUntil([&] { return GetRecordedChanges() == "+127.0.0.1 - "; }));
+    const size_t requests = m_web->GetReceivedRequests().size();
+    ASSERT_TRUE(WaitForOtherThreadsToPoll());
+    EXPECT_EQ(requests, m_web->GetReceivedRequests().size())
+        << "it comes back only when the cable has gone";
     m_connected.LinkRemoveAll();
-    EXPECT_TRUE(WaitUntil([&] { return Told() == "+127.0.0.1 - +127.0.0.1 "; }));
+    EXPECT_TRUE(WaitUntil([&] { return GetRecordedChanges() == "+127.0.0.1 - +127.0.0.1 "; }));
 }
 
-TEST_F(StaticipTest, CountsAsThereWhenNobodyLooks)
+TEST_F(StaticipTest, IsOnlineIfTheSearchIsTurnedOff)
 {
     std::ignore = g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_NET_STATICIP_PROBE, "0");
     Start();

@@ -16,12 +16,12 @@ namespace {
 
 class DnsNicsTest : public testing::Test, public RunningServices {
 protected:
-    DnsNicsTest() { UseOwnNetwork(); }
+    DnsNicsTest() { UseSeparateNetwork(); }
 
     const unsigned m_loopback = 1;
 };
 
-TEST_F(DnsNicsTest, AreThoseOfTheSystem)
+TEST_F(DnsNicsTest, ListsTheInterfacesOfTheSystem)
 {
     if (IsEmulated()) {
         GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
@@ -36,7 +36,7 @@ TEST_F(DnsNicsTest, AreThoseOfTheSystem)
     EXPECT_EQ(OS_USBWIRE_WIFI, nic.wire);
 }
 
-TEST_F(DnsNicsTest, FollowTheSystem)
+TEST_F(DnsNicsTest, UpdatesChangedAddresses)
 {
     if (IsEmulated()) {
         GTEST_SKIP() << "the emulator doesn't know IP_MULTICAST_IF";
@@ -57,7 +57,7 @@ TEST_F(DnsNicsTest, FollowTheSystem)
     EXPECT_TRUE(nics.FindSocketInfo(m_loopback));
 }
 
-TEST_F(DnsNicsTest, CountOnlyWhenTheSettingsSaySo)
+TEST_F(DnsNicsTest, UsesOnlyConfiguredInterfaces)
 {
     std::ignore =
         g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_FORCE_NET_ADAPTER_INDEX, "3,x,5");

@@ -26,26 +26,28 @@ using testing::HasSubstr;
 using testing::Not;
 
 // A simulated scanner that no other computer uses. It doesn't reply to requests for events.
-class Scanner : public WebScanner {
+class RegisteredScanner : public FakeWebScanner {
 public:
-    Scanner()
+    RegisteredScanner()
     {
-        Answer("GET /api/config/settings", 200,
-               R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"scanner1"}})");
-        Answer("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"4711"}})");
-        Answer("GET /api/scanner/event?", {{0}});
-        Answer("POST /api/scanner/event", 200, R"({"Registered":"yes"})");
+        SetReply("GET /api/config/settings", 200,
+                 R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"scanner1"}})");
+        SetReply("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"4711"}})");
+        SetReply("GET /api/scanner/event?", {{0}});
+        SetReply("POST /api/scanner/event", 200, R"({"Registered":"yes"})");
     }
-    int Count(const std::string& a_start) const
+    int CountRequests(const std::string& a_requestStart) const
     {
-        return static_cast<int>(std::ranges::count_if(
-            Heard(), [&](const std::string& a_request) { return a_request.starts_with(a_start); }));
+        return static_cast<int>(
+            std::ranges::count_if(GetReceivedRequests(), [&](const std::string& a_request) {
+                return a_request.starts_with(a_requestStart);
+            }));
     }
-    std::string Last(const std::string& a_start) const
+    std::string FindLastRequest(const std::string& a_requestStart) const
     {
         std::string last;
-        for (const std::string& request : Heard()) {
-            last = request.starts_with(a_start) ? request : last;
+        for (const std::string& request : GetReceivedRequests()) {
+            last = request.starts_with(a_requestStart) ? request : last;
         }
         return last;
     }
@@ -55,28 +57,29 @@ class UsbHttp : public testing::Test {
 protected:
     UsbHttp()
     {
-        SetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING, "0");
-        SetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_WAITING, "50");
-        SetTime(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_POST_COOL_DOWN, "50");
+        SetConfigValue(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_SETTLING, "0");
+        SetConfigValue(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_WAITING, "50");
+        SetConfigValue(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_POST_COOL_DOWN, "50");
         WriteList("off");
         WriteButtons("1234");
     }
-    static void SetTime(EOSCFGTAG a_tag, const char* a_value)
+    static void SetConfigValue(EOSCFGTAG a_tag, const char* a_value)
     {
         EXPECT_EQ(OS_STS_SUCCESS, g_poscfg->Set(OS_CFGSECTION_DSIDENTITY, a_tag, a_value));
     }
     void WriteList(const std::string& a_tls) const
     {
-        InstalledTree::Write(
+        TemporaryRoot::Write(
             folder + "/pnp.list",
             "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
             "<folder>tav100</folder><vuscannerservice>true</vuscannerservice><ether>"
             "<vid>0x1209</vid><pid>0x1</pid><ipv4>" +
-                scanner.Host() + "</ipv4><tls>" + a_tls + "</tls></ether></device></devicelist>");
+                scanner.GetHostAndPort() + "</ipv4><tls>" + a_tls +
+                "</tls></ether></device></devicelist>");
     }
     void WriteButtons(const std::string& a_pin) const
     {
-        InstalledTree::Write(
+        TemporaryRoot::Write(
             folder + "/test.buttons",
             "<ocpbuttons><displaystring>Ann's \xC3\xA4</displaystring><securitypin>" + a_pin +
                 "</securitypin><button><buttonnumber>3</buttonnumber>"
@@ -88,57 +91,59 @@ protected:
         client.MonitorUserChanged("true", "1", "ann");
         return client.MonitorStart(nullptr);
     }
-    std::string Event() const { return InstalledTree::Read(folder + "/test.events"); }
+    std::string Event() const { return TemporaryRoot::Read(folder + "/test.events"); }
 
     const RunningServices services;
     const std::string folder = services.Tree().Path("test");
-    Scanner scanner;
+    RegisteredScanner scanner;
     COsUsbHttp client{~0U, folder.c_str(), nullptr, true, nullptr, 0};
 };
 
 // Tests a complete session: the client reads the settings, registers at the scanner, receives a
 // button event, and ends.
-TEST_F(UsbHttp, BringsAButtonsEvent)
+TEST_F(UsbHttp, ReceivesAButtonEvent)
 {
-    scanner.Answer(
+    scanner.SetReply(
         "GET /api/config/settings",
         {{429},
          {429},
          {200, R"({"SystemStatus":{"Vid":"0x1209","Pid":"0x0001","HostName":"scanner1"}})"}});
     ASSERT_TRUE(Start());
     EXPECT_TRUE(client.MonitorStart(nullptr)) << "it runs already";
-    EXPECT_THAT(InstalledTree::Read(folder + "/test.inquiry"), HasSubstr("\"SerialNum\":\"4711\""));
-    const std::string filter = OsServiceFile("filters", "tav100.filter");
-    EXPECT_THAT(InstalledTree::Read(filter), HasSubstr("<usb>"));
+    EXPECT_THAT(TemporaryRoot::Read(folder + "/test.inquiry"), HasSubstr("\"SerialNum\":\"4711\""));
+    const std::string filter = OsServiceFilePath("filters", "tav100.filter");
+    EXPECT_THAT(TemporaryRoot::Read(filter), HasSubstr("<usb>"));
     EXPECT_EQ(OS_STS_SUCCESS, client.GetApiConfigSettings(false));
     ASSERT_EQ(0, std::remove(filter.c_str()));
     EXPECT_EQ(OS_STS_UPDATE, client.GetApiConfigSettings(false));
 
-    ASSERT_TRUE(WaitUntil([&] { return scanner.Count("GET /api/scanner/event?") == 1; }));
-    const std::string post = scanner.Last("POST");
+    ASSERT_TRUE(WaitUntil([&] { return scanner.CountRequests("GET /api/scanner/event?") == 1; }));
+    const std::string post = scanner.FindLastRequest("POST");
     EXPECT_THAT(post, HasSubstr("\"DisplayString\":\"Ann%27s%20%C3%A4\",\"SecurityPin\":\"1234\""));
     EXPECT_THAT(post, HasSubstr("{\"ButtonNumber\":\"3\",\"Text\":\"Mail\""));
-    EXPECT_THAT(scanner.Last("GET /api/scanner/event"), HasSubstr("&EventSeqNum=0&Timeout=30&LP"));
+    EXPECT_THAT(scanner.FindLastRequest("GET /api/scanner/event"),
+                HasSubstr("&EventSeqNum=0&Timeout=30&LP"));
     EXPECT_TRUE(WaitUntil([&] { return Event().find("monitoring") != std::string::npos; }));
 
     // If an event from the scanner names a program, this program must not be started.
-    scanner.Answer(
+    scanner.SetReply(
         "GET /api/scanner/event?",
         {{200, R"({"Event":"3","EventSeqNum":"7","program":"/bin/evil","Username":"x"})"},
          {200, R"({"Registered":{"EventSeqNum":"skip"}})"},
          {408}});
     client.UpdateOcp(true);
     ASSERT_TRUE(WaitUntil([&] {
-        return scanner.Last("GET /api/scanner/event").find("EventSeqNum=7") != std::string::npos;
+        return scanner.FindLastRequest("GET /api/scanner/event").find("EventSeqNum=7") !=
+               std::string::npos;
     }));
     client.MonitorStop(true);
-    EXPECT_GE(scanner.Count("DELETE"), 2);
+    EXPECT_GE(scanner.CountRequests("DELETE"), 2);
     EXPECT_THAT(Event(), Not(HasSubstr("evil")));
 }
 
-TEST_F(UsbHttp, WritesWhoseButtonItWas)
+TEST_F(UsbHttp, AddsUserAndProgramToButtonEvents)
 {
-    scanner.Answer(
+    scanner.SetReply(
         "GET /api/scanner/event?",
         {{200, R"({"Event":"3","EventSeqNum":"7","program":"/bin/evil","PROGRAM":"x"})"}, {403}});
     ASSERT_TRUE(Start());
@@ -153,53 +158,54 @@ TEST_F(UsbHttp, WritesWhoseButtonItWas)
 
 // A request for events can last 30 seconds. It must end when the buttons change or the user logs
 // out.
-TEST_F(UsbHttp, RegistersAgain)
+TEST_F(UsbHttp, RegistersAgainAfterChanges)
 {
     ASSERT_TRUE(Start());
-    ASSERT_TRUE(WaitUntil([&] { return scanner.Count("GET /api/scanner/event?") == 1; }));
+    ASSERT_TRUE(WaitUntil([&] { return scanner.CountRequests("GET /api/scanner/event?") == 1; }));
     WriteButtons("5678");
-    ASSERT_TRUE(WaitUntil([&] { return scanner.Last("POST").find("5678") != std::string::npos; }));
-    ASSERT_TRUE(WaitUntil([&] { return scanner.Count("GET /api/scanner/event?") >= 2; }));
+    ASSERT_TRUE(WaitUntil(
+        [&] { return scanner.FindLastRequest("POST").find("5678") != std::string::npos; }));
+    ASSERT_TRUE(WaitUntil([&] { return scanner.CountRequests("GET /api/scanner/event?") >= 2; }));
 
-    const int ends = scanner.Count("DELETE");
+    const int ends = scanner.CountRequests("DELETE");
     client.MonitorUserChanged("false", "1", "");
-    EXPECT_GT(scanner.Count("DELETE"), ends);
-    const int posts = scanner.Count("POST");
-    ASSERT_TRUE(HaveOthersLooked());
-    EXPECT_EQ(posts, scanner.Count("POST")) << "nobody is logged in";
+    EXPECT_GT(scanner.CountRequests("DELETE"), ends);
+    const int posts = scanner.CountRequests("POST");
+    ASSERT_TRUE(WaitForOtherThreadsToPoll());
+    EXPECT_EQ(posts, scanner.CountRequests("POST")) << "nobody is logged in";
     client.MonitorUserChanged("true", "2", "bob");
-    EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > posts; }));
+    EXPECT_TRUE(WaitUntil([&] { return scanner.CountRequests("POST") > posts; }));
 
     // With this configuration value, the existence of the file "logout" means that the user has
     // logged out.
-    SetTime(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, "1");
-    const std::string gone = OsServiceFile("filters", "logout");
-    InstalledTree::Write(gone, "");
+    SetConfigValue(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, "1");
+    const std::string gone = OsServiceFilePath("filters", "logout");
+    TemporaryRoot::Write(gone, "");
     client.UpdateOcp(true);
-    ASSERT_TRUE(HaveOthersLooked());
-    const int before = scanner.Count("POST");
-    ASSERT_TRUE(HaveOthersLooked());
-    EXPECT_EQ(before, scanner.Count("POST"));
+    ASSERT_TRUE(WaitForOtherThreadsToPoll());
+    const int before = scanner.CountRequests("POST");
+    ASSERT_TRUE(WaitForOtherThreadsToPoll());
+    EXPECT_EQ(before, scanner.CountRequests("POST"));
     ASSERT_EQ(0, std::remove(gone.c_str()));
-    EXPECT_TRUE(WaitUntil([&] { return scanner.Count("POST") > before; }));
+    EXPECT_TRUE(WaitUntil([&] { return scanner.CountRequests("POST") > before; }));
     const auto start = std::chrono::steady_clock::now();
     client.MonitorStop(true);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_TRUE(client.MonitorStart(nullptr));
 }
 
-TEST_F(UsbHttp, WaitsForItsTurn)
+TEST_F(UsbHttp, RetriesWhileTheScannerIsBusy)
 {
-    scanner.Answer("POST /api/scanner/event", {{403}, {403}, {200}});
-    scanner.Answer("DELETE /api/scanner/event", {{429}, {429}, {404}});
+    scanner.SetReply("POST /api/scanner/event", {{403}, {403}, {200}});
+    scanner.SetReply("DELETE /api/scanner/event", {{429}, {429}, {404}});
     ASSERT_TRUE(Start());
-    ASSERT_TRUE(WaitUntil([&] { return scanner.Count("GET /api/scanner/event?") == 1; }));
-    EXPECT_EQ(3, scanner.Count("POST"));
+    ASSERT_TRUE(WaitUntil([&] { return scanner.CountRequests("GET /api/scanner/event?") == 1; }));
+    EXPECT_EQ(3, scanner.CountRequests("POST"));
     EXPECT_EQ(OS_STS_SUCCESS, client.PostApiScannerEvent(true, false)) << "nothing new";
-    EXPECT_EQ(3, scanner.Count("POST"));
-    scanner.Answer("POST /api/scanner/event", {{403}});
+    EXPECT_EQ(3, scanner.CountRequests("POST"));
+    scanner.SetReply("POST /api/scanner/event", {{403}});
     EXPECT_EQ(OS_STS_NOTOWNER, client.PostApiScannerEvent(true, true));
-    scanner.Answer("POST /api/scanner/event", {{200, "<html>sorry</html>"}});
+    scanner.SetReply("POST /api/scanner/event", {{200, "<html>sorry</html>"}});
     EXPECT_EQ(OS_STS_FAILED, client.PostApiScannerEvent(true, true));
     ASSERT_EQ(0, std::remove((folder + "/test.buttons").c_str()));
     EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
@@ -210,23 +216,23 @@ TEST_F(UsbHttp, WaitsForItsTurn)
 TEST_F(UsbHttp, CompletesAPairing)
 {
     const auto file = [](const char* a_ending) {
-        return OsServiceFile("filters", std::string("tav100") + a_ending);
+        return OsServiceFilePath("filters", std::string("tav100") + a_ending);
     };
     ASSERT_EQ(0, std::remove((folder + "/test.buttons").c_str()));
-    InstalledTree::Write(file(".pi"), "c0a80007");
-    InstalledTree::Write(file(".pifilterset"), "");
+    TemporaryRoot::Write(file(".pi"), "c0a80007");
+    TemporaryRoot::Write(file(".pifilterset"), "");
     EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
-    EXPECT_FALSE(OsIsThere(file(".pi"))) << "the program has gone, and nobody waits";
-    EXPECT_FALSE(OsIsThere(file(".pifilterset")));
+    EXPECT_FALSE(OsPathExists(file(".pi"))) << "the program has gone, and nobody waits";
+    EXPECT_FALSE(OsPathExists(file(".pifilterset")));
     {
         COsFile mark;
-        ASSERT_EQ(OS_STS_SUCCESS, OsLockMark(mark, file(".pifilterset"), 0));
+        ASSERT_EQ(OS_STS_SUCCESS, OsAcquireLockFile(mark, file(".pifilterset"), 0));
         EXPECT_EQ(OS_STS_FILENOTFOUND, client.PostApiScannerEvent(true, true));
-        EXPECT_TRUE(OsIsThere(file(".pifilterset"))) << "another one is at work";
+        EXPECT_TRUE(OsPathExists(file(".pifilterset"))) << "another one is at work";
     }
 
-    const Disguise wizard(services.Tree(), "morvasetupwizard");
-    if (!wizard.IsSeen()) {
+    const DisguisedProcess wizard(services.Tree(), "morvasetupwizard");
+    if (!wizard.IsEffective()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
     // Start the threads only now, so that they also see the command line that Disguise has changed.
@@ -242,34 +248,34 @@ TEST_F(UsbHttp, CompletesAPairing)
         {500, OS_STS_FAILED, "fail"},
     };
     for (const auto& row : rows) {
-        scanner.Answer("POST /api/scanner/event", row.answer, "{}");
-        InstalledTree::Write(file(".pi"), "c0a80007");
-        InstalledTree::Write(file(".pifilterset"), "");
+        scanner.SetReply("POST /api/scanner/event", row.answer, "{}");
+        TemporaryRoot::Write(file(".pi"), "c0a80007");
+        TemporaryRoot::Write(file(".pifilterset"), "");
         std::ignore = COsFile::Delete(file(".pistatus").c_str(), OS_FILETYPE_FILE);
         EXPECT_EQ(row.status, client.PostApiScannerEvent(true, true));
-        EXPECT_EQ(row.outcome, InstalledTree::Read(file(".pistatus")));
-        EXPECT_THAT(scanner.Last("POST"), HasSubstr("\"PairingId\":\"c0a80007\""));
+        EXPECT_EQ(row.outcome, TemporaryRoot::Read(file(".pistatus")));
+        EXPECT_THAT(scanner.FindLastRequest("POST"), HasSubstr("\"PairingId\":\"c0a80007\""));
     }
 }
 
 // If TLS is required, no request is sent without it. If TLS is optional, requests are sent with and
 // without it.
-TEST_F(UsbHttp, IsAsSecureAsAsked)
+TEST_F(UsbHttp, ObeysTheTlsSettingOfTheScanner)
 {
     WriteList("on");
     ASSERT_TRUE(Start());
     client.MonitorStop(false);
-    EXPECT_EQ(0, scanner.Count("GET"));
+    EXPECT_EQ(0, scanner.CountRequests("GET"));
     WriteList("try");
     ASSERT_TRUE(client.MonitorStart(nullptr));
-    EXPECT_GE(scanner.Count("GET"), 2);
+    EXPECT_GE(scanner.CountRequests("GET"), 2);
 }
 
-TEST_F(UsbHttp, AlwaysAnswersTheRequestForTheIdentifier)
+TEST_F(UsbHttp, ReturnsAnIdentifierWithoutMemory)
 {
     char id[64] = "not written";
     {
-        const ScarceMemory scarce(0);
+        const FailingAllocations scarce(0);
         const COsUsbHttp noClient(0, nullptr, nullptr, false, id, sizeof id);
     }
     EXPECT_STRNE("not written", id);
@@ -277,7 +283,7 @@ TEST_F(UsbHttp, AlwaysAnswersTheRequestForTheIdentifier)
 
 static std::string s_traced;
 
-TEST_F(UsbHttp, SendsWhatOthersAskFor)
+TEST_F(UsbHttp, SendsRequestsOfCallers)
 {
     COsUsbHttp own(
         0, folder.c_str(),
@@ -297,41 +303,41 @@ TEST_F(UsbHttp, SendsWhatOthersAskFor)
     EXPECT_EQ(0U, size);
 
     const std::string test = folder + "/request";
-    InstalledTree::Write(test, R"({"method":"GET","uri":"api/test?y=1","timeout":"0"})");
+    TemporaryRoot::Write(test, R"({"method":"GET","uri":"api/test?y=1","timeout":"0"})");
     setenv("TAV_USBHTTPTEST", test.c_str(), 1);
     ASSERT_TRUE(own.MonitorStart(nullptr));
-    EXPECT_EQ(1, scanner.Count("GET /api/test?y=1"));
+    EXPECT_EQ(1, scanner.CountRequests("GET /api/test?y=1"));
 
-    scanner.Answer("POST /api/x", 201, "done");
+    scanner.SetReply("POST /api/x", 201, "done");
     s_traced.clear();
     EXPECT_EQ(OS_STS_SUCCESS, request());
     EXPECT_EQ(201, status);
     ASSERT_STREQ("done", reply);
     EXPECT_EQ(4U, size);
     OsMemFree(reply);
-    EXPECT_EQ("POST /api/x\n{\"SecurityPin\":\"12\"}", scanner.Last("POST"));
-    EXPECT_EQ("\n>>> REQUEST BEGIN|POST|http://" + scanner.Host() +
+    EXPECT_EQ("POST /api/x\n{\"SecurityPin\":\"12\"}", scanner.FindLastRequest("POST"));
+    EXPECT_EQ("\n>>> REQUEST BEGIN|POST|http://" + scanner.GetHostAndPort() +
                   "/api/x|{\"SecurityPin\":\"***\"}|>>> REQUEST END|"
                   "\n>>> RESPONSE BEGIN|done|>>> RESPONSE END|",
               s_traced);
 }
 
-TEST_F(UsbHttp, KeepsThePinToItself)
+TEST_F(UsbHttp, HidesThePinInTheLog)
 {
     for (const char* text : {R"({"SecurityPin":"12,\"}34","X":1})", R"({"SecurityPin" : 1234})",
                              R"("SecurityPin":"1234)", R"("SecurityPin":)", R"("SecurityPin")",
                              R"("SecurityPin":"12\)"}) {
-        EXPECT_THAT(OsWithoutPin(text), Not(HasSubstr("12"))) << text;
+        EXPECT_THAT(OsHidePin(text), Not(HasSubstr("12"))) << text;
     }
-    EXPECT_THAT(OsWithoutPin(R"({"SecurityPin":"12,\"}34","X":1})"), HasSubstr(R"(","X":1})"));
-    EXPECT_EQ("nothing", OsWithoutPin("nothing"));
+    EXPECT_THAT(OsHidePin(R"({"SecurityPin":"12,\"}34","X":1})"), HasSubstr(R"(","X":1})"));
+    EXPECT_EQ("nothing", OsHidePin("nothing"));
 }
 
 // A connected scanner is queried every few seconds. If it never replies, this must be logged only
 // once.
-TEST_F(UsbHttp, SaysOnceThatTheCableIsSilent)
+TEST_F(UsbHttp, LogsAMissingReplyOverUsbOnce)
 {
-    InstalledTree::Write(folder + "/pnp.list",
+    TemporaryRoot::Write(folder + "/pnp.list",
                          "<devicelist><device><group>models</group><devicetype>adf</devicetype>"
                          "<vuscannerservice>true</vuscannerservice><usb><vid>0x1209</vid>"
                          "<pid>0x1</pid></usb></device></devicelist>");
@@ -343,36 +349,37 @@ TEST_F(UsbHttp, SaysOnceThatTheCableIsSilent)
     char log[512];
     g_poslog->Flush();
     ASSERT_EQ(0, g_poslog->GetFilename(log, sizeof log));
-    const std::string text = InstalledTree::Read(log);
+    const std::string text = TemporaryRoot::Read(log);
     const size_t line = text.find("WriteRead failed");
     EXPECT_NE(text.npos, line);
     EXPECT_EQ(text.npos, text.find("WriteRead failed", line + 1)) << text;
 }
 
-TEST_F(UsbHttp, FramesRequestsForTheCable)
+TEST_F(UsbHttp, AddsAHeaderToRequestsOverUsb)
 {
-    const std::string post = COsUsbHttpImpl::UsbFrame("POST", "http://usb/api", "0123456789");
-    EXPECT_EQ(post.size(), OsReadNumber<uint32_t>(post.data()));
-    EXPECT_EQ(57U, OsReadNumber<uint32_t>(post.data() + 4));
+    const std::string post =
+        COsUsbHttpImpl::CreateUsbRequest("POST", "http://usb/api", "0123456789");
+    EXPECT_EQ(post.size(), OsReadLittleEndian<uint32_t>(post.data()));
+    EXPECT_EQ(57U, OsReadLittleEndian<uint32_t>(post.data() + 4));
     EXPECT_THAT(post, HasSubstr("Content-Length: 10\r\n"));
-    EXPECT_EQ(56, COsUsbHttpImpl::UsbFrame("DELETE", "http://usb/api", "")[4]);
-    EXPECT_EQ("", COsUsbHttpImpl::UsbFrame("PUT", "http://usb/api", ""));
+    EXPECT_EQ(56, COsUsbHttpImpl::CreateUsbRequest("DELETE", "http://usb/api", "")[4]);
+    EXPECT_EQ("", COsUsbHttpImpl::CreateUsbRequest("PUT", "http://usb/api", ""));
 
     // For debugging, each transfer can be written to a separate file.
-    SetTime(OS_CFGTAG_FORCE_USB_EVENT_DUMP, "1");
+    SetConfigValue(OS_CFGTAG_FORCE_USB_EVENT_DUMP, "1");
     const auto* const bytes = reinterpret_cast<const unsigned char*>("a\0b");
     client.UsbEventDump(true, "../x", bytes, 3);
     client.UsbEventDump(true, "../x", nullptr, 3);
     std::set<std::string> dumps;
     OsForEachEntry(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) + std::string("/usb"),
                    [&](const OsFolderEntry& a_entry) {
-                       dumps.insert(InstalledTree::Read(a_entry.path).substr(0, 9));
+                       dumps.insert(TemporaryRoot::Read(a_entry.path).substr(0, 9));
                        return true;
                    });
     EXPECT_THAT(dumps, testing::ElementsAre(std::string("a\0b", 3), "bad value"));
 }
 
-TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
+TEST_F(UsbHttp, LeavesOutButtonsWithoutAProgram)
 {
     const auto button = [](const char* a_number, const std::string& a_rest) {
         return "<button><buttonnumber>" + std::string(a_number) + "</buttonnumber>" + a_rest +
@@ -393,8 +400,8 @@ TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
     EXPECT_EQ("ann", buttons.displayString);
     EXPECT_EQ("", buttons.displayImage);
 
-    const std::string picture = OsServiceFile("avatars", "ann.png");
-    InstalledTree::Write(picture, "png");
+    const std::string picture = OsServiceFilePath("avatars", "ann.png");
+    TemporaryRoot::Write(picture, "png");
     EXPECT_TRUE(OsReadPanelButtons("<ocpbuttons>" +
                                        button("1", "<filename>" + picture + "</filename>" + works) +
                                        "</ocpbuttons>",
@@ -409,11 +416,11 @@ TEST_F(UsbHttp, LeavesOutButtonsThatDoNothing)
 
 // The installation of a driver replaces the USB devices in the filter and keeps the network
 // scanners.
-TEST_F(UsbHttp, PrimesAFilter)
+TEST_F(UsbHttp, ReplacesOnlyTheUsbDevicesInAFilter)
 {
     const std::string file = folder + "/tav100.filter";
     const std::string network = "<device><ether><ipdns>scanner1</ipdns></ether></device>";
-    InstalledTree::Write(file,
+    TemporaryRoot::Write(file,
                          "<devicelist><device><usb>old</usb></device>" + network + "</devicelist>");
     const char* config = "<devdevicelist><devicelist><device><usb>new</usb>"
                          "<usenewpnplist>true</usenewpnplist></device>"
@@ -421,15 +428,16 @@ TEST_F(UsbHttp, PrimesAFilter)
     EXPECT_EQ(OS_STS_SUCCESS, COsUsbHttp::PrimeFilterFile(false, file.c_str(), config));
     const std::string filter =
         "<devicelist>\r\n\t<device><usb>new</usb></device>\r\n\t" + network + "\r\n</devicelist>";
-    EXPECT_EQ(filter, InstalledTree::Read(file));
+    EXPECT_EQ(filter, TemporaryRoot::Read(file));
 
     const std::string same = "\n" + filter + "\n<simdefault>true</simdefault>";
-    InstalledTree::Write(file, same);
+    TemporaryRoot::Write(file, same);
     EXPECT_EQ(OS_STS_SUCCESS, COsUsbHttp::PrimeFilterFile(false, file.c_str(), config));
-    EXPECT_EQ(same, InstalledTree::Read(file)) << "it says the same";
+    EXPECT_EQ(same, TemporaryRoot::Read(file)) << "it says the same";
     EXPECT_EQ(OS_STS_FAILED, COsUsbHttp::PrimeFilterFile(false, file.c_str(), "<nothing/>"));
     EXPECT_EQ(OS_STS_SUCCESS, COsUsbHttp::PrimeFilterFile(false, nullptr, nullptr));
-    EXPECT_THAT(InstalledTree::Read(OsServiceFile("filters", "tav100.filter")), HasSubstr("<usb>"));
+    EXPECT_THAT(TemporaryRoot::Read(OsServiceFilePath("filters", "tav100.filter")),
+                HasSubstr("<usb>"));
 }
 
 } // namespace

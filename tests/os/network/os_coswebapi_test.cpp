@@ -12,7 +12,7 @@ using testing::Not;
 
 class WebApi : public testing::Test {
 protected:
-    static WebApiData Scanner()
+    static WebApiData CreateScannerData()
     {
         WebApiData data;
         data.vid = 0x1209;
@@ -23,7 +23,7 @@ protected:
         return data;
     }
     // Loads the list of known devices with a model that supports all connections.
-    void Know()
+    void LoadKnownModel()
     {
         const std::string start = "<device><group>models</group><devicetype>adf</devicetype>"
                                   "<model>tav100</model><folder>tav100</folder>"
@@ -40,7 +40,7 @@ protected:
     COsDeviceList known;
 };
 
-TEST_F(WebApi, ReadsWhatAScannerSays)
+TEST_F(WebApi, ReadsTheDataOfAScanner)
 {
     WebApiData data;
     EXPECT_TRUE(COsWebApi::GetWebApiData(
@@ -67,20 +67,20 @@ TEST_F(WebApi, ReadsWhatAScannerSays)
     EXPECT_EQ("4711", data.serialNumber);
 }
 
-TEST_F(WebApi, WritesWhatItReads)
+TEST_F(WebApi, WritesTheDataThatItHasRead)
 {
-    WebApiData data = Scanner();
+    WebApiData data = CreateScannerData();
     data.displayName = "\"}, \\ 100%41";
-    const std::string text = COsWebApi::GetText(data);
+    const std::string text = COsWebApi::CreateInquiryJson(data);
     EXPECT_THAT(text, HasSubstr("\t\t\"Vid\":\"0x1209\",\n"));
     EXPECT_THAT(text, HasSubstr("\"ETH0_IP_ADDRESS\":\"192.168.0.7\""));
     WebApiData again;
     EXPECT_TRUE(COsWebApi::GetWebApiData(text, &again, true));
     EXPECT_EQ(data.displayName, again.displayName);
-    EXPECT_EQ(text, COsWebApi::GetText(again));
+    EXPECT_EQ(text, COsWebApi::CreateInquiryJson(again));
 }
 
-TEST_F(WebApi, KnowsWhoAnnouncesItself)
+TEST_F(WebApi, DetectsWhichScannersNeedMdns)
 {
     const struct {
         const char* mode;
@@ -95,7 +95,7 @@ TEST_F(WebApi, KnowsWhoAnnouncesItself)
         {"STA", "", "", OS_MDNSNEEDED_TRUE},
     };
     for (const auto& row : rows) {
-        WebApiData data = Scanner();
+        WebApiData data = CreateScannerData();
         data.wifiMode = row.mode;
         data.wifiEssid = row.network;
         data.wifiIpAddress = row.address;
@@ -107,10 +107,10 @@ TEST_F(WebApi, KnowsWhoAnnouncesItself)
     }
 }
 
-TEST_F(WebApi, FindsAllWaysToAScanner)
+TEST_F(WebApi, ListsAllConnectionsOfAScanner)
 {
-    Know();
-    WebApiData data = Scanner();
+    LoadKnownModel();
+    WebApiData data = CreateScannerData();
     std::vector<OsUsbFind> devices = COsWebApi::BuildOsUsbFindArray(data, known, "scanner1.office");
     ASSERT_EQ(4U, devices.size());
     EXPECT_STREQ("tav100", devices[0].folder);
@@ -127,9 +127,9 @@ TEST_F(WebApi, FindsAllWaysToAScanner)
 
 // The values of a scanner are written to device lists, and must not change the structure of these
 // XML texts.
-TEST_F(WebApi, SuffersOddScanners)
+TEST_F(WebApi, EscapesValuesOfScanners)
 {
-    Know();
+    LoadKnownModel();
     WebApiData data;
     EXPECT_TRUE(COsWebApi::GetWebApiData(
         R"({"SystemStatus":{"Vid":"0x1209","Pid":"1","ETH0_IP_ADDRESS":"10.0.0.7",
@@ -151,8 +151,8 @@ TEST_F(WebApi, SuffersOddScanners)
 // speed.
 TEST_F(WebApi, WritesAFilter)
 {
-    Know();
-    WebApiData data = Scanner();
+    LoadKnownModel();
+    WebApiData data = CreateScannerData();
     data.enableSsl = "ON";
     data.wifiMode = "AP";
     std::vector<OsUsbFind> devices = COsWebApi::BuildOsUsbFindArray(data, known, "");

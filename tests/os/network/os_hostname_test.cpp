@@ -1,4 +1,4 @@
-// Tests of OsHostAddress, which returns the address of a scanner for its host name.
+// Tests of OsResolveHost, which returns the address of a scanner for its host name.
 
 #include <gtest/gtest.h>
 
@@ -9,10 +9,10 @@
 
 namespace {
 
-TEST(HostName, OfScannersThatAreAnnounced)
+TEST(HostName, IsResolvedForAnnouncedScanners)
 {
     RunningServices services;
-    InstalledTree::Write(OsServiceFile("lists", "net.list"), R"(<devicelist>
+    TemporaryRoot::Write(OsServiceFilePath("lists", "net.list"), R"(<devicelist>
 <device><usb><mdnsname>usb._scanner._tcp.local</mdnsname><ipv4>10.0.0.1</ipv4></usb></device>
 <device><ether><mdnsname><![CDATA[Scanner1._scanner._tcp.local]]></mdnsname>
     <ipv4><![CDATA[10.0.0.2]]></ipv4></ether></device>
@@ -21,8 +21,8 @@ TEST(HostName, OfScannersThatAreAnnounced)
 <device><wifi><mdnsname>empty._scanner._tcp.local</mdnsname></wifi></device>
 </devicelist>)");
     // The search for announced scanners isn't turned on yet.
-    EXPECT_EQ("", OsHostAddress("scanner1.local"));
-    g_osMonitorMask = OS_MONITORMASK_DNS;
+    EXPECT_EQ("", OsResolveHost("scanner1.local"));
+    g_osScannerSearches = OS_MONITORMASK_DNS;
     const struct {
         const char* host;
         const char* address;
@@ -37,7 +37,7 @@ TEST(HostName, OfScannersThatAreAnnounced)
         {"", ""},
     };
     for (const auto& a_case : cases) {
-        EXPECT_EQ(a_case.address, OsHostAddress(a_case.host)) << a_case.host;
+        EXPECT_EQ(a_case.address, OsResolveHost(a_case.host)) << a_case.host;
     }
 }
 

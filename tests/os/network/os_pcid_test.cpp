@@ -12,21 +12,22 @@ TEST(PcId, StaysTheSame)
 {
     const RunningServices services;
     const std::string file = COsUsb::GetPcidFilePath();
-    const std::string id = OsPcId();
+    const std::string id = OsComputerId();
     EXPECT_EQ(36U, id.size());
-    EXPECT_EQ(id, InstalledTree::Read(file));
-    EXPECT_EQ(id, OsPcId());
+    EXPECT_EQ(id, TemporaryRoot::Read(file));
+    EXPECT_EQ(id, OsComputerId());
 
     const std::string theirs = "01234567-89ab-4def-8123-456789abcdef";
-    InstalledTree::Write(file, theirs);
-    EXPECT_EQ(theirs, OsPcId());
+    TemporaryRoot::Write(file, theirs);
+    EXPECT_EQ(theirs, OsComputerId());
 
-    InstalledTree::Write(file,
+    TemporaryRoot::Write(file,
                          "no identifier, and longer than one would ever be: 0123456789012345");
-    EXPECT_EQ(36U, OsPcId().size());
-    EXPECT_EQ(OsPcId(), InstalledTree::Read(file));
+    EXPECT_EQ(36U, OsComputerId().size());
+    EXPECT_EQ(OsComputerId(), TemporaryRoot::Read(file));
 
-    EXPECT_EQ(OsPcId("/no/such/folder"), OsPcId("/no/such/folder")) << "it can't be kept";
+    EXPECT_EQ(OsComputerId("/no/such/folder"), OsComputerId("/no/such/folder"))
+        << "it can't be kept";
 }
 
 } // namespace

@@ -14,41 +14,41 @@ namespace {
 
 class SsidScanTest : public testing::Test, public RunningServices {
 protected:
-    void Install(const char* a_tool, const std::string& a_output)
+    void InstallFakeTool(const char* a_tool, const std::string& a_output)
     {
         const std::string path = Tree().Path(a_tool);
-        InstalledTree::Write(path, "#!/bin/sh\ntest \"$1\" = wlan0 || exit\ncat <<'END'\n" +
+        TemporaryRoot::Write(path, "#!/bin/sh\ntest \"$1\" = wlan0 || exit\ncat <<'END'\n" +
                                        a_output + "END\nexec sleep 9\n");
         chmod(path.c_str(), 0755);
     }
-    std::string Scan(const char* a_nic = "wlan0")
+    std::string ScanNetworks(const char* a_nic = "wlan0")
     {
         COsXmlTask document(nullptr, 65536);
         document.StartNonTask("niclist", 0);
         document.StartCommand("nic", 1);
-        LinuxIwlistSsidScan(a_nic, &document, 1, Tree().Root());
+        LinuxIwlistSsidScan(a_nic, &document, 1, Tree().RootPath());
         document.FinalizeCommand("nic");
         document.FinalizeNonTask("niclist");
         return document.GetTaskBuffer();
     }
 };
 
-TEST_F(SsidScanTest, TellsNamesOfAnyKind)
+TEST_F(SsidScanTest, ReportsNamesWithSpecialCharacters)
 {
-    Install("iwgetid", "wlan0     ESSID:\"The \"office\"\"\n");
-    const std::string nothing = Scan();
+    InstallFakeTool("iwgetid", "wlan0     ESSID:\"The \"office\"\"\n");
+    const std::string nothing = ScanNetworks();
     EXPECT_EQ(std::string::npos, nothing.find("ssid"));
-    Install("iwlist", "wlan0  Scan completed :\n"
-                      "          Cell 01 - Address: 00:11:22:33:44:55\n"
-                      "                    ESSID:\"The \"office\"\"\n"
-                      "                    ESSID:\"caf\xE9]]>\"\n"
-                      "                    ESSID:\"B\\xC3\\xBCro\\x5Cxy\"\n"
-                      "                    ESSID:\"\"\n");
+    InstallFakeTool("iwlist", "wlan0  Scan completed :\n"
+                              "          Cell 01 - Address: 00:11:22:33:44:55\n"
+                              "                    ESSID:\"The \"office\"\"\n"
+                              "                    ESSID:\"caf\xE9]]>\"\n"
+                              "                    ESSID:\"B\\xC3\\xBCro\\x5Cxy\"\n"
+                              "                    ESSID:\"\"\n");
     std::string told;
-    const std::string text = Scan();
-    for (OsXmlElements networks(text, "ssid"); networks.Next();) {
+    const std::string text = ScanNetworks();
+    for (OsXmlElementIterator networks(text, "ssid"); networks.Next();) {
         for (const char* const name : {"ssidname", "ssidnamehex", "connected"}) {
-            told += OsXmlElement(networks.Content(), name) + "|";
+            told += OsXmlReadElement(networks.Content(), name) + "|";
         }
     }
     EXPECT_EQ("The \"office\"|54686520226f666669636522|true|"
@@ -56,7 +56,7 @@ TEST_F(SsidScanTest, TellsNamesOfAnyKind)
               "Büro\\xy|42c3bc726f5c7879|false|"
               "||false|",
               told);
-    EXPECT_EQ(nothing, Scan("wlan1"));
+    EXPECT_EQ(nothing, ScanNetworks("wlan1"));
 }
 
 } // namespace

@@ -70,7 +70,7 @@ SECOND_PROCESS(ChildShowsVariable)
 // process id.
 SECOND_PROCESS(ChildOfAThread)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     COsThread child;
     if (child.Spawn(OS_SPAWNFLAGS_ENDSWITHTHREAD, "/bin/sleep", "sleep", "60", nullptr) !=
         OS_STS_SUCCESS) {
@@ -105,12 +105,12 @@ protected:
         return status;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     COsThread m_child;
     std::string m_line;
 };
 
-TEST_F(Child, GivesItsLinesAndItsExitCode)
+TEST_F(Child, OutputAndExitCodeCanBeRead)
 {
     EXPECT_EQ(OS_STS_FAILED, ReadLine());
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildWriter", "a\n", "b"));
@@ -123,7 +123,7 @@ TEST_F(Child, GivesItsLinesAndItsExitCode)
     EXPECT_EQ(3, m_child.SpawnExitCode());
 }
 
-TEST_F(Child, LongLinesAreCut)
+TEST_F(Child, LongLinesAreTruncated)
 {
     for (const char* length : {"15", "600", "200000"}) { // number of letters in the line
         ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildChatterbox", length));
@@ -135,7 +135,7 @@ TEST_F(Child, LongLinesAreCut)
     }
 }
 
-TEST_F(Child, ReadIsCancelledOnceAlsoAcrossARestart)
+TEST_F(Child, ACancelEndsOnlyOneRead)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildStubborn"));
     EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
@@ -155,31 +155,31 @@ TEST_F(Child, ReadIsCancelledOnceAlsoAcrossARestart)
     m_child.SpawnStop(0);
 }
 
-TEST_F(Child, EndsWithItsThreadWhenItIsToldTo)
+TEST_F(Child, CanEndWithItsThread)
 {
     SecondProcess parent("ChildOfAThread");
     const uint64_t child = std::stoull(parent.ReadLine());
     EXPECT_TRUE(OsProcessIsAlive(child));
     parent.Kill();
-    parent.Wait();
+    parent.WaitForExit();
     EXPECT_TRUE(WaitUntil([&] { return !OsProcessIsAlive(child); }));
     EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(OS_SPAWNFLAGS_ENDSWITHTHREAD, "/etc/hostname", "x",
                                            static_cast<char*>(nullptr)));
 }
 
-TEST_F(Child, StartsOrNotWhateverRequestForMemoryFails)
+TEST_F(Child, SurvivesALackOfMemory)
 {
     int good = 0;
     do {
-        const ScarceMemory scarce(good, 1);
+        const FailingAllocations scarce(good, 1);
         COsThread child;
         std::ignore = child.Spawn(0, "/bin/true", "a name that is too long for a string itself",
                                   static_cast<char*>(nullptr));
         ++good;
-    } while (ScarceMemory::HasFailed());
+    } while (FailingAllocations::HasFailed());
 }
 
-TEST_F(Child, EndsAtTheLatestWhenItIsKilled)
+TEST_F(Child, StopKillsItAfterTheTimeOut)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildStubborn"));
     EXPECT_EQ(OS_STS_SUCCESS, ReadLine());
@@ -198,7 +198,7 @@ TEST_F(Child, EndsAtTheLatestWhenItIsKilled)
     EXPECT_EQ(128 + SIGKILL, m_child.SpawnExitCode());
 }
 
-TEST_F(Child, HasJustEndedOnlyOnce)
+TEST_F(Child, IsReportedAsJustEndedOnlyOnce)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(0, "ChildStubborn"));
     const uint64_t pid = m_child.SpawnProcessId();
@@ -208,7 +208,7 @@ TEST_F(Child, HasJustEndedOnlyOnce)
     EXPECT_FALSE(COsThread::IsProcessRunning(pid, true));
 }
 
-TEST_F(Child, EndIsSeenThoughItsOutputStaysOpen)
+TEST_F(Child, EndIsDetectedEvenIfItsOutputStaysOpen)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildParent"));
     const auto begin = Clock::now();
@@ -216,16 +216,16 @@ TEST_F(Child, EndIsSeenThoughItsOutputStaysOpen)
     EXPECT_LT(Clock::now() - begin, milliseconds(10'000));
 }
 
-TEST_F(Child, StartsOnlyProgramsThatAreThere)
+TEST_F(Child, MissingAndInvalidProgramsAreRefused)
 {
     EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(0, "/nowhere/program", "program", nullptr));
     EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(0, nullptr, "program", nullptr));
-    InstalledTree::Write(m_tree.Path("text"), "no program");
+    TemporaryRoot::Write(m_tree.Path("text"), "no program");
     EXPECT_EQ(OS_STS_FAILED, m_child.Spawn(0, m_tree.Path("text").c_str(), "text", nullptr));
     EXPECT_EQ(0u, m_child.SpawnProcessId());
 }
 
-TEST_F(Child, HasAnEnvironmentOfItsOwn)
+TEST_F(Child, HasASeparateEnvironment)
 {
     setenv("TAV_TEST", "inherited", 1);
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(OS_SPAWNFLAGS_PIPES, "ChildShowsVariable", "TAV_TEST"));
@@ -241,7 +241,7 @@ TEST_F(Child, HasAnEnvironmentOfItsOwn)
 }
 
 // If the host process has closed its standard input, the new pipe has descriptor 0.
-TEST_F(Child, HasAnInputThoughTheHostHasNone)
+TEST_F(Child, HasAnInputEvenIfTheHostProcessHasNone)
 {
     close(STDIN_FILENO);
     ASSERT_EQ(OS_STS_SUCCESS,
@@ -253,7 +253,7 @@ TEST_F(Child, HasAnInputThoughTheHostHasNone)
 
 // A service must not keep files of the host process open. Otherwise locks and ports would remain in
 // use when the host process has ended.
-TEST_F(Child, AServiceKeepsNoFileOfTheHost)
+TEST_F(Child, AServiceInheritsNoFiles)
 {
     int ends[2];
     ASSERT_EQ(0, pipe(ends));
@@ -267,7 +267,7 @@ TEST_F(Child, AServiceKeepsNoFileOfTheHost)
 
 // Some computers hide the processes of other users. The library must still detect whether such a
 // process is running.
-TEST_F(Child, LivesAlsoWhereNobodySeesIt)
+TEST_F(Child, IsDetectedIfProcessesAreHidden)
 {
     if (unshare(CLONE_NEWNS) != 0 ||
         mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
@@ -275,20 +275,20 @@ TEST_F(Child, LivesAlsoWhereNobodySeesIt)
         GTEST_SKIP() << "needs a /proc of its own";
     }
     ASSERT_EQ(OS_STS_SUCCESS, Spawn(0, "ChildStubborn"));
-    const OsProcessMark ended = OsProcessGetMark(m_child.SpawnProcessId());
+    const OsProcessIdentity ended = OsProcessGetIdentity(m_child.SpawnProcessId());
     m_child.SpawnStop(0);
-    const OsProcessMark mark = OsProcessGetMark(COsThread::GetProcessId());
+    const OsProcessIdentity mark = OsProcessGetIdentity(COsThread::GetProcessId());
     const pid_t stranger = fork();
     if (stranger == 0) {
         const bool isStranger = setgroups(0, nullptr) == 0 && setgid(1) == 0 && setuid(1) == 0;
-        _exit(isStranger && OsProcessLives(mark) && !OsProcessLives(ended) ? 0 : 1);
+        _exit(isStranger && OsProcessIsRunning(mark) && !OsProcessIsRunning(ended) ? 0 : 1);
     }
     int status = 0;
     EXPECT_EQ(stranger, waitpid(stranger, &status, 0));
     EXPECT_EQ(0, status);
 }
 
-TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
+TEST_F(Child, CanRunLongerThanItsObjectExists)
 {
     // The name must be unique on this computer, also if this test runs twice at the same time.
     const std::string name = "lonelychild" + std::to_string(getpid());
@@ -318,11 +318,11 @@ TEST_F(Child, RunsOnWithoutItsObjectAndIsCollectedLater)
     EXPECT_TRUE(WaitUntil([pid] { return !OsProcessIsAlive(pid); }));
     EXPECT_EQ(0, COsThread::GetProcessStartTime(pid));
     EXPECT_EQ(OS_STS_FAILED, COsThread::FindProcessByName(name.c_str(), 0, &found, 1, nullptr));
-    OsProcessReapOrphans();
+    OsProcessReapEndedChildren();
     EXPECT_EQ(-1, waitpid(static_cast<pid_t>(pid), nullptr, WNOHANG));
 }
 
-TEST_F(Child, OfTheHostKeepsItsStatus)
+TEST_F(Child, LeavesExitStatusOfTheHostsChildren)
 {
     const pid_t pid = fork();
     if (pid == 0) {
@@ -331,7 +331,7 @@ TEST_F(Child, OfTheHostKeepsItsStatus)
     EXPECT_TRUE(WaitUntil(
         [pid] { return !COsThread::IsProcessRunning(static_cast<uint64_t>(pid), false); }));
     EXPECT_FALSE(OsProcessIsAlive(static_cast<uint64_t>(pid)));
-    OsProcessReapOrphans();
+    OsProcessReapEndedChildren();
     int status = 0;
     EXPECT_EQ(pid, waitpid(pid, &status, 0));
     EXPECT_EQ(7, WEXITSTATUS(status));

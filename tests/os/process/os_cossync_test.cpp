@@ -25,8 +25,8 @@ class Sync : public testing::Test {
 protected:
     std::string Path(const std::string& a_name) const { return m_tree.Path("common/" + a_name); }
 
-    InstalledTree m_tree;
-    MeetingPlace m_place{m_tree.Path("common")};
+    TemporaryRoot m_tree;
+    SharedObjectFolder m_place{m_tree.Path("common")};
 };
 
 } // namespace
@@ -34,7 +34,7 @@ protected:
 // Replies to each event "ping" with the event "pong", until the process is killed.
 SECOND_PROCESS(SyncEcho)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     COsSync ping;
     COsSync pong;
     if (ping.EventOpen("ping") != OS_STS_SUCCESS || pong.EventOpen("pong") != OS_STS_SUCCESS) {
@@ -49,7 +49,7 @@ SECOND_PROCESS(SyncEcho)
 
 SECOND_PROCESS(SyncMutexHolder)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     COsSync mutex;
     if (mutex.MutexOpen("shared") != OS_STS_SUCCESS || mutex.MutexClaim(0) != OS_STS_SUCCESS) {
         return 1;
@@ -86,7 +86,7 @@ SECOND_PROCESS(SyncForkingHost)
 // Uses all operations of COsSync again and again, until the process is killed.
 SECOND_PROCESS(SyncBusybody)
 {
-    const MeetingPlace place(a_args[0]);
+    const SharedObjectFolder place(a_args[0]);
     std::puts("ready");
     for (;;) {
         COsSync own;
@@ -121,7 +121,7 @@ TEST_F(Sync, UnnamedEventReleasesOneWaitForEachSet)
     EXPECT_EQ(OS_STS_TIMEOUT, event.EventWait(0));
 }
 
-TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
+TEST_F(Sync, NamesExistWhileACreatorUsesThem)
 {
     COsSync unknown;
     EXPECT_EQ(OS_STS_FILENOTFOUND, unknown.EventOpen("done"));
@@ -152,7 +152,7 @@ TEST_F(Sync, NamesAreFoundWhileTheirCreatorLives)
     EXPECT_FALSE(std::filesystem::exists(Path("event_done")));
 }
 
-TEST_F(Sync, LastLivingCreatorTakesTheNameAway)
+TEST_F(Sync, LastCreatorDeletesTheFile)
 {
     COsSync killed;
     COsSync last;
@@ -166,7 +166,7 @@ TEST_F(Sync, LastLivingCreatorTakesTheNameAway)
     EXPECT_FALSE(std::filesystem::exists(Path("event_done")));
 }
 
-TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
+TEST_F(Sync, CreatorOfAGroupReceivesAllItsEvents)
 {
     COsSync data;
     COsSync cancel;
@@ -195,7 +195,7 @@ TEST_F(Sync, CreatorOfAGroupHearsAllItsEvents)
     EXPECT_EQ(OS_STS_SUCCESS, cancel.EventWait(0));
 }
 
-TEST_F(Sync, ANameInAGroupIsTaken)
+TEST_F(Sync, RefusesANameThatIsUsedInAGroup)
 {
     COsSync data;
     COsSync other;
@@ -211,7 +211,7 @@ TEST_F(Sync, ANameInAGroupIsTaken)
     EXPECT_EQ(OS_STS_TIMEOUT, alone.EventWait(0)) << "it doesn't belong to the group";
 }
 
-TEST_F(Sync, TellsNamesWholeOrNotAtAll)
+TEST_F(Sync, ReturnsNamesOnlyIfTheyFit)
 {
     COsSync event;
     COsSync mutex;
@@ -230,7 +230,7 @@ TEST_F(Sync, TellsNamesWholeOrNotAtAll)
     EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(0, text, 6));
 }
 
-TEST_F(Sync, ClosesWholeOnACancelledThread)
+TEST_F(Sync, ClosesCompletelyOnACancelledThread)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the address sanitizer can't follow a cancel";
@@ -251,7 +251,7 @@ TEST_F(Sync, ClosesWholeOnACancelledThread)
     EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("data", "channel"));
 }
 
-TEST_F(Sync, PlacesAreLimitedAndGivenBack)
+TEST_F(Sync, LimitsObjectsPerGroup)
 {
     COsSync events[9];
     for (int i = 0; i < 8; ++i) {
@@ -272,7 +272,7 @@ TEST_F(Sync, PlacesAreLimitedAndGivenBack)
     }
 }
 
-TEST_F(Sync, MutexPassesOnWhenItsOwnerEnds)
+TEST_F(Sync, MutexIsReleasedWhenItsOwnerEnds)
 {
     COsSync mutex;
     COsSync rival;
@@ -300,7 +300,7 @@ TEST_F(Sync, MutexPassesOnWhenItsOwnerEnds)
     EXPECT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(3'000));
 }
 
-TEST_F(Sync, TalksToAnotherProcessAndNoticesItsEnd)
+TEST_F(Sync, EventsWorkBetweenProcesses)
 {
     COsSync ping;
     COsSync pong;
@@ -317,13 +317,13 @@ TEST_F(Sync, TalksToAnotherProcessAndNoticesItsEnd)
     EXPECT_EQ(OS_STS_PEERDIED, pong.EventWait(10'000));
     EXPECT_EQ(OS_STS_FAILED, pong.EventIncludeProcessId(static_cast<uint64_t>(echo.Pid())));
     // The library must leave the exit status to the parent process.
-    EXPECT_EQ(128 + SIGKILL, echo.Wait());
+    EXPECT_EQ(128 + SIGKILL, echo.WaitForExit());
 }
 
-TEST_F(Sync, RefusesFilesThatItCannotShare)
+TEST_F(Sync, RefusesIncompatibleFiles)
 {
     COsSync event;
-    InstalledTree::Write(Path("event_short"), "12345678");
+    TemporaryRoot::Write(Path("event_short"), "12345678");
     EXPECT_EQ(OS_STS_FAILED, event.EventOpen("short"));
     // No process uses the file, so it is created again.
     EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("short"));
@@ -337,7 +337,7 @@ TEST_F(Sync, RefusesFilesThatItCannotShare)
 }
 
 // After a power failure, the file may contain a lock whose owner no longer exists.
-TEST_F(Sync, DoesNotWaitForTheLockOfTheDead)
+TEST_F(Sync, IgnoresLocksFromBeforeARestart)
 {
     COsSync event;
     ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("now"));
@@ -345,10 +345,10 @@ TEST_F(Sync, DoesNotWaitForTheLockOfTheDead)
     ASSERT_EQ(OS_STS_SUCCESS, file.Open(Path("event_now")));
     {
         const OsSyncGroupLock lock(*file.Group());
-        std::string past = InstalledTree::Read(Path("event_now"));
+        std::string past = TemporaryRoot::Read(Path("event_now"));
         past.replace(offsetof(OsSyncGroup, objects), sizeof(OsSyncGroup::objects),
                      sizeof(OsSyncGroup::objects), '\0');
-        InstalledTree::Write(Path("event_past"), past);
+        TemporaryRoot::Write(Path("event_past"), past);
     }
     COsSync other;
     EXPECT_EQ(OS_STS_FILENOTFOUND, other.EventOpen("past"));
@@ -413,7 +413,7 @@ TEST_F(Sync, ForkedProcessDoesNotKeepTheFolderOfADeadHost)
     SecondProcess host("SyncForkingHost", {Path("")});
     const pid_t child = std::stoi(host.ReadLine());
     host.Kill();
-    host.Wait();
+    host.WaitForExit();
     COsSync event;
     EXPECT_EQ(OS_STS_SUCCESS, event.EventCreate("free"));
     kill(child, SIGKILL);
@@ -425,7 +425,7 @@ TEST_F(Sync, SurvivesALackOfMemory)
     int good = 0;
     do {
         {
-            const ScarceMemory scarce(good, 1);
+            const FailingAllocations scarce(good, 1);
             COsSync event;
             std::ignore = event.EventCreate("lacks");
             std::ignore = event.EventSet();
@@ -440,10 +440,10 @@ TEST_F(Sync, SurvivesALackOfMemory)
         EXPECT_EQ(OS_STS_SUCCESS, same.EventSet()) << good;
         EXPECT_EQ(OS_STS_SUCCESS, event.EventWait(1000)) << good;
         ++good;
-    } while (ScarceMemory::HasFailed());
+    } while (FailingAllocations::HasFailed());
 }
 
-TEST_F(Sync, ReportsWhatItKnows)
+TEST_F(Sync, WritesItsStateToDumpFiles)
 {
     COsSync event;
     ASSERT_EQ(OS_STS_SUCCESS, event.EventCreate("seen"));
@@ -451,10 +451,10 @@ TEST_F(Sync, ReportsWhatItKnows)
     event.Dump();
     event.DumpShare("test");
     using testing::HasSubstr;
-    EXPECT_THAT(InstalledTree::Read(Path("ossync.txt")),
+    EXPECT_THAT(TemporaryRoot::Read(Path("ossync.txt")),
                 AllOf(HasSubstr("OsSyncObject(40)\r\n"), HasSubstr("OsSyncGroup(5328)\r\n"),
                       HasSubstr("aossyncflag..........  656  4416 [8][552]\r\n")));
-    EXPECT_THAT(InstalledTree::Read(Path("ossync001_test.txt")),
+    EXPECT_THAT(TemporaryRoot::Read(Path("ossync001_test.txt")),
                 AllOf(HasSubstr("00 u64OsSyncMode.......Create\r\n"),
                       HasSubstr("00 szName..............seen\r\n"),
                       HasSubstr("00 vi64Condition.......1\r\n")));
@@ -497,8 +497,8 @@ TEST_F(Sync, SurvivesProcessesKilledAtAnyMoment)
         mutex.MutexRelease("shared");
         COsSync own;
         ASSERT_EQ(OS_STS_SUCCESS, event.EventSet()) << i;
-        one.Wait();
-        two.Wait();
+        one.WaitForExit();
+        two.WaitForExit();
         ASSERT_EQ(OS_STS_SUCCESS, own.EventCreate("own", "group")) << i;
     }
 }

@@ -22,25 +22,25 @@ using std::chrono::milliseconds;
 
 // Shows what a thread procedure has done: how often its loop has run, and whether its objects were
 // destroyed.
-struct Work {
+struct ThreadProgress {
     std::atomic<int> turns{0};
     std::atomic<bool> unwound{false};
 };
 
-class UnwindMark {
+class UnwindRecorder {
 public:
-    explicit UnwindMark(Work& a_work) : m_work(a_work) {}
-    ~UnwindMark() { m_work.unwound = true; }
+    explicit UnwindRecorder(ThreadProgress& a_work) : m_work(a_work) {}
+    ~UnwindRecorder() { m_work.unwound = true; }
 
 private:
-    Work& m_work;
+    ThreadProgress& m_work;
 };
 
-void* Obedient(void* a_thread)
+void* RunUntilStopped(void* a_thread)
 {
     auto* thread = static_cast<COsThread*>(a_thread);
-    auto* work = static_cast<Work*>(thread->GetArg());
-    const UnwindMark mark(*work);
+    auto* work = static_cast<ThreadProgress*>(thread->GetArg());
+    const UnwindRecorder mark(*work);
     while (thread->GetCommand() == OS_THREADCMD_RUN) {
         if (thread->WaitForEvent(-1) == OS_STS_SUCCESS) {
             ++work->turns;
@@ -51,10 +51,10 @@ void* Obedient(void* a_thread)
     return nullptr;
 }
 
-void* Deaf(void* a_thread)
+void* IgnoreStop(void* a_thread)
 {
-    auto* work = static_cast<Work*>(static_cast<COsThread*>(a_thread)->GetArg());
-    const UnwindMark mark(*work);
+    auto* work = static_cast<ThreadProgress*>(static_cast<COsThread*>(a_thread)->GetArg());
+    const UnwindRecorder mark(*work);
     COsSync never;
     std::ignore = never.EventCreate(nullptr);
     std::ignore = never.EventWait(COsSync::ms_forever);
@@ -73,16 +73,16 @@ protected:
     }
 };
 
-TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
+TEST(Thread, CanBeStoppedAndStartedAgain)
 {
-    Work work;
+    ThreadProgress work;
     COsThread thread;
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
     for (int run = 1; run <= 2; ++run) {
         work.unwound = false;
         work.turns = 0;
-        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("obedient", Obedient, &work));
-        EXPECT_EQ(OS_STS_FAILED, thread.Start("twice", Obedient, &work));
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("obedient", RunUntilStopped, &work));
+        EXPECT_EQ(OS_STS_FAILED, thread.Start("twice", RunUntilStopped, &work));
         EXPECT_EQ(OS_THREADSTATE_RUNNING, thread.GetState());
         EXPECT_TRUE(COsThread::IsThreadRunning(thread.GetId()));
         EXPECT_EQ(OS_STS_TIMEOUT, thread.ThreadWait(20));
@@ -98,7 +98,7 @@ TEST(Thread, RunsUntilItIsStoppedAndCanStartAgain)
     }
 }
 
-TEST(Thread, EndsByItselfBeforeStartReturns)
+TEST(Thread, CanEndBeforeStartReturns)
 {
     COsThread thread;
     for (int run = 0; run < 200; ++run) {
@@ -111,13 +111,13 @@ TEST(Thread, EndsByItselfBeforeStartReturns)
     EXPECT_EQ(OS_STS_SUCCESS, thread.ThreadWait(10'000));
 }
 
-TEST_F(ThreadCancel, EndsWhoDoesNotListen)
+TEST_F(ThreadCancel, EndsAThreadThatIgnoresStop)
 {
-    Work work;
+    ThreadProgress work;
     COsThread thread;
     for (const bool isHaltPosted : {false, true}) {
         work.unwound = false;
-        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("deaf", Deaf, &work));
+        ASSERT_EQ(OS_STS_SUCCESS, thread.Start("deaf", IgnoreStop, &work));
         if (isHaltPosted) {
             EXPECT_EQ(OS_STS_SUCCESS, thread.SetCommand(OS_THREADCMD_HALT, true));
             EXPECT_EQ(OS_STS_BUSY, thread.SetCommand(OS_THREADCMD_HALT, true));
@@ -132,10 +132,10 @@ TEST_F(ThreadCancel, EndsWhoDoesNotListen)
 }
 
 // An object whose destructor is running when the thread is cancelled.
-class SlowToGo {
+class SlowDestructor {
 public:
-    explicit SlowToGo(Work& a_work) : m_work(a_work) {}
-    ~SlowToGo()
+    explicit SlowDestructor(ThreadProgress& a_work) : m_work(a_work) {}
+    ~SlowDestructor()
     {
         m_work.turns = 1;
         COsTime::Sleep(200);
@@ -143,16 +143,18 @@ public:
     }
 
 private:
-    Work& m_work;
+    ThreadProgress& m_work;
 };
 
 TEST_F(ThreadCancel, WaitsForDestructors)
 {
-    Work work;
+    ThreadProgress work;
     COsThread thread;
     const auto procedure = [](void* a_thread) -> void* {
-        OS_NEW(SlowToGo, *static_cast<Work*>(static_cast<COsThread*>(a_thread)->GetArg())).reset();
-        return Deaf(a_thread);
+        OS_NEW(SlowDestructor,
+               *static_cast<ThreadProgress*>(static_cast<COsThread*>(a_thread)->GetArg()))
+            .reset();
+        return IgnoreStop(a_thread);
     };
     ASSERT_EQ(OS_STS_SUCCESS, thread.Start("slow", procedure, &work));
     EXPECT_TRUE(WaitUntil([&] { return work.turns != 0; }));
@@ -162,20 +164,20 @@ TEST_F(ThreadCancel, WaitsForDestructors)
 }
 
 // An object that writes to a file in its destructor, where the thread must not be cancelled.
-class WritesAtItsEnd {
+class WritingDestructor {
 public:
-    ~WritesAtItsEnd() { EXPECT_EQ(1, write(m_file.Get(), "x", 1)); }
+    ~WritingDestructor() { EXPECT_EQ(1, write(m_file.Get(), "x", 1)); }
 
 private:
     const OsFd m_file{open("/dev/null", O_WRONLY | O_CLOEXEC)};
 };
 
-TEST_F(ThreadCancel, LetsWorkComeToItsEnd)
+TEST_F(ThreadCancel, DoesNotInterruptDestructors)
 {
     const auto procedure = [](void*) -> void* {
         for (;;) {
             for (int i = 0; i < 1'000; ++i) {
-                const WritesAtItsEnd work;
+                const WritingDestructor work;
             }
             COsTime::Sleep(0);
         }
@@ -196,7 +198,7 @@ TEST_F(ThreadCancel, EndsEveryKindOfWait)
     static constexpr int longer = 60'000;
     static constexpr void (*waits[])(COsThread&) = {
         [](COsThread&) { COsTime::Sleep(longer); },
-        [](COsThread&) { OsPoll(nullptr, 0, longer); },
+        [](COsThread&) { OsPollCancellable(nullptr, 0, longer); },
         [](COsThread&) {
             const OsGuard guard(s_lock);
             s_condition.Wait(s_lock);
@@ -208,7 +210,7 @@ TEST_F(ThreadCancel, EndsEveryKindOfWait)
         },
         [](COsThread& a_thread) {
             COsThread other;
-            std::ignore = other.Start("waits", Obedient, a_thread.GetArg());
+            std::ignore = other.Start("waits", RunUntilStopped, a_thread.GetArg());
             std::ignore = other.ThreadWait(longer);
         },
     };
@@ -218,7 +220,7 @@ TEST_F(ThreadCancel, EndsEveryKindOfWait)
         ADD_FAILURE() << "the wait came back";
         return nullptr;
     };
-    Work work;
+    ThreadProgress work;
     COsThread thread;
     for (size_t i = 0; i < std::size(waits); ++i) {
         thread.SetUserStatus(static_cast<int>(i));
@@ -229,11 +231,11 @@ TEST_F(ThreadCancel, EndsEveryKindOfWait)
     }
 }
 
-TEST(Thread, RunsWhereItIsTold)
+TEST(Thread, RunsOnTheGivenProcessors)
 {
-    Work work;
+    ThreadProgress work;
     COsThread first;
-    ASSERT_EQ(OS_STS_SUCCESS, first.Start("first", Obedient, &work));
+    ASSERT_EQ(OS_STS_SUCCESS, first.Start("first", RunUntilStopped, &work));
     const uint64_t all = first.AffinityGetMask();
     const uint64_t one = all & -all;
     if (one == all) {
@@ -244,11 +246,11 @@ TEST(Thread, RunsWhereItIsTold)
 
     COsThread::AffinitySetGlobalMask(all - one);
     COsThread second;
-    ASSERT_EQ(OS_STS_SUCCESS, second.Start("second", Obedient, &work));
+    ASSERT_EQ(OS_STS_SUCCESS, second.Start("second", RunUntilStopped, &work));
     EXPECT_EQ(all - one, second.AffinityGetMask());
 }
 
-TEST(Thread, ReportsHowItsStartWent)
+TEST(Thread, ReportsTheResultOfItsStart)
 {
     static const auto report = [](void* a_thread) -> void* {
         auto* thread = static_cast<COsThread*>(a_thread);
@@ -266,12 +268,12 @@ TEST(Thread, ReportsHowItsStartWent)
         EXPECT_EQ(OS_STS_SUCCESS, thread.Stop(true, 10'000));
     }
     EXPECT_EQ(OS_STS_FAILED, thread.StartAndWait("silent", report, nullptr, 10'000));
-    Work work;
-    EXPECT_EQ(OS_STS_TIMEOUT, thread.StartAndWait("late", Obedient, &work, 50));
+    ThreadProgress work;
+    EXPECT_EQ(OS_STS_TIMEOUT, thread.StartAndWait("late", RunUntilStopped, &work, 50));
     EXPECT_EQ(OS_THREADSTATE_ENDED, thread.GetState());
 }
 
-TEST(Thread, HasAnIdOfItsOwnAlsoInAForkedProcess)
+TEST(Thread, HasAUniqueIdAlsoInAForkedProcess)
 {
     const uint64_t self = COsThread::GetThreadId();
     // On the main thread, the id of the thread is the id of the process.

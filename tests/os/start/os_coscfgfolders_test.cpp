@@ -27,11 +27,11 @@ public:
     ~Application() { OsServicesStop(); }
 };
 
-std::string Folder(EOSCFGTAG a_tag) { return COsCfg::GetText(a_tag); }
+std::string GetFolderPath(EOSCFGTAG a_tag) { return COsCfg::GetText(a_tag); }
 
-TEST(Folders, FollowTheRootWhereverItComesFrom)
+TEST(Folders, AreBelowTheConfiguredRoot)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string override = tree.Path("override.ini");
     const struct {
         const char* variable;
@@ -39,35 +39,35 @@ TEST(Folders, FollowTheRootWhereverItComesFrom)
         std::string root;
         std::string system;
     } cases[] = {
-        {"TAV_OVERRIDEINI", override, tree.Root(), tree.Root()},
-        {"TAV_OVERRIDEINI", tree.Root() + "/", tree.Root(), tree.Root()},
-        {"TAV_SHGETFOLDERPATH", tree.Root(), tree.Root(), ""},
+        {"TAV_OVERRIDEINI", override, tree.RootPath(), tree.RootPath()},
+        {"TAV_OVERRIDEINI", tree.RootPath() + "/", tree.RootPath(), tree.RootPath()},
+        {"TAV_SHGETFOLDERPATH", tree.RootPath(), tree.RootPath(), ""},
     };
     for (const auto& [variable, value, root, system] : cases) {
         SCOPED_TRACE(variable + ("=" + value));
         unsetenv("TAV_OVERRIDEINI");
         setenv(variable, value.c_str(), 1);
         Application application;
-        EXPECT_EQ(root + "/var/morva", Folder(OS_CFGTAG_ROOT_PATH));
-        EXPECT_EQ(system + "/opt/morva", Folder(OS_CFGTAG_SYSTEM_DIRECTORY));
+        EXPECT_EQ(root + "/var/morva", GetFolderPath(OS_CFGTAG_ROOT_PATH));
+        EXPECT_EQ(system + "/opt/morva", GetFolderPath(OS_CFGTAG_SYSTEM_DIRECTORY));
     }
 }
 
-TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
+TEST(Folders, CanBeInTheUsersHome)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     unsetenv("TAV_OVERRIDEINI");
     setenv("TAV_USEUSERSFOLDER", "1", 1);
     Application application;
-    EXPECT_EQ(tree.Path(".scannerlogs/morva"), Folder(OS_CFGTAG_ROOT_PATH));
+    EXPECT_EQ(tree.Path(".scannerlogs/morva"), GetFolderPath(OS_CFGTAG_ROOT_PATH));
     EXPECT_EQ(1, COsCfg::UseUsersFolder());
-    EXPECT_EQ(tree.Path("Desktop"), Folder(OS_CFGTAG_DESKTOP_DIRECTORY));
+    EXPECT_EQ(tree.Path("Desktop"), GetFolderPath(OS_CFGTAG_DESKTOP_DIRECTORY));
     // The library must not create this folder.
     EXPECT_FALSE(COsFile::Exists(tree.Path("Desktop").c_str()));
 
     char folder[g_osPathSize];
     EXPECT_TRUE(COsCfg::GetUsersFolder(nullptr, folder, sizeof folder, false));
-    EXPECT_EQ(Folder(OS_CFGTAG_ROOT_PATH), folder);
+    EXPECT_EQ(GetFolderPath(OS_CFGTAG_ROOT_PATH), folder);
 
     const passwd* user = getpwuid(getuid());
     COsCfg::GetUsersFolder(user->pw_name, folder, sizeof folder, true);
@@ -78,16 +78,16 @@ TEST(Folders, LieInTheUsersHomeWhenTheInstallationSaysSo)
 
 TEST(Folders, AreSharedWithTheScannerService)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     Application application;
     const std::string path = tree.Path("var/morva/common/vuscannerservice/lists");
-    EXPECT_EQ(path + "/tav100.pnp.list", OsServiceFile("lists", "tav100.pnp.list"));
+    EXPECT_EQ(path + "/tav100.pnp.list", OsServiceFilePath("lists", "tav100.pnp.list"));
     EXPECT_TRUE(std::filesystem::is_directory(path));
 }
 
-TEST(Folders, AreNobodysInAService)
+TEST(Folders, UserFoldersAreIgnoredInAService)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     unsetenv("TERM");
     tree.Write(tree.Path("opt/morva/common/const.ini"),
                "[dsIdentity]\r\nUseUsersFolder=1\r\nUseLocal=1\r\nTlsSecurityLevel=2\r\n");
@@ -97,14 +97,14 @@ TEST(Folders, AreNobodysInAService)
     EXPECT_EQ(1, useLocal);
     int good = 0;
     do {
-        const ScarceMemory scarce(good++, 1);
+        const FailingAllocations scarce(good++, 1);
         EXPECT_EQ(2, COsCfg::TlsSecurityLevel());
-    } while (ScarceMemory::HasFailed());
+    } while (FailingAllocations::HasFailed());
 }
 
-TEST(Folders, OfAUserAreFoundByAServiceToo)
+TEST(Folders, OfAUserCanBeFoundByAService)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     unsetenv("TAV_OVERRIDEINI");
     setenv("TAV_USEUSERSFOLDER", "1", 1);
     unsetenv("TERM");
@@ -118,28 +118,28 @@ TEST(Folders, OfAUserAreFoundByAServiceToo)
 
 // The path of the log folder is converted to lower case. A start must not change the logs of
 // earlier starts, or folders of other programs.
-TEST(Folders, TakeTheLogWhereItIsWanted)
+TEST(Folders, LogFolderCanBeConfigured)
 {
-    InstalledTree tree;
-    const std::string root = OsStrLower(tree.Root());
+    TemporaryRoot tree;
+    const std::string root = OsToLower(tree.RootPath());
     const auto othersFolder = [&](int a_year) { return root + "/log." + std::to_string(a_year); };
     for (int year = 2010; year <= 2024; ++year) {
         std::filesystem::create_directories(othersFolder(year));
         std::filesystem::last_write_time(othersFolder(year), {});
     }
-    setenv("TAV_LOGDIR", (tree.Root() + "/Log.2024/@@@BRAND@@@").c_str(), 1);
+    setenv("TAV_LOGDIR", (tree.RootPath() + "/Log.2024/@@@BRAND@@@").c_str(), 1);
     setenv("TAV_COMPANYNAMESHORT", "Acme", 1);
     std::string before;
     {
         Application application;
-        before = Folder(OS_CFGTAG_TAV_LOG);
+        before = GetFolderPath(OS_CFGTAG_TAV_LOG);
         OS_LOG_ERROR("the first start");
     }
     {
         Application application;
-        const std::string log = Folder(OS_CFGTAG_LOG_DIRECTORY);
+        const std::string log = GetFolderPath(OS_CFGTAG_LOG_DIRECTORY);
         EXPECT_THAT(log, testing::StartsWith(root + "/log.2024/acme/log.2"));
-        EXPECT_EQ(tree.Path("var/acme"), Folder(OS_CFGTAG_ROOT_PATH));
+        EXPECT_EQ(tree.Path("var/acme"), GetFolderPath(OS_CFGTAG_ROOT_PATH));
 
         // A driver that this program starts logs to the same folder, and still uses the name of its
         // own model.
@@ -148,16 +148,16 @@ TEST(Folders, TakeTheLogWhereItIsWanted)
         EXPECT_EQ("tav100", driver.ReadLine());
         EXPECT_EQ(log + "/driver/driver_tav100.log", driver.ReadLine());
     }
-    EXPECT_THAT(InstalledTree::Read(before), testing::HasSubstr("the first start"));
+    EXPECT_THAT(TemporaryRoot::Read(before), testing::HasSubstr("the first start"));
     for (int year = 2010; year <= 2024; ++year) {
         EXPECT_TRUE(std::filesystem::exists(othersFolder(year))) << year;
     }
     std::filesystem::remove_all(root);
 }
 
-TEST(Access, ChangesOwnerAndGroupAndOpensFoldersToEverybody)
+TEST(Access, SetsPermissionsOfFilesAndFolders)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string file = tree.Path("file");
     tree.Write(file, "x");
     const struct {
@@ -171,12 +171,12 @@ TEST(Access, ChangesOwnerAndGroupAndOpensFoldersToEverybody)
     for (const auto& [before, access, after] : cases) {
         chmod(file.c_str(), before);
         EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetAccess(file.c_str(), access));
-        EXPECT_EQ(after, InstalledTree::Mode(file)) << access;
+        EXPECT_EQ(after, TemporaryRoot::GetPermissions(file)) << access;
     }
     const std::string folder = tree.Path("folder");
     mkdir(folder.c_str(), 0700);
     EXPECT_EQ(OS_STS_SUCCESS, COsCfg::SetAccess(folder.c_str(), OS_FILEACCESS_READWRITE));
-    EXPECT_EQ(0777U, InstalledTree::Mode(folder));
+    EXPECT_EQ(0777U, TemporaryRoot::GetPermissions(folder));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::SetAccess(tree.Path("missing").c_str(), OS_FILEACCESS_READ));
     EXPECT_EQ(OS_STS_FAILED, COsCfg::SetAccess(file.c_str(), 5));
 }

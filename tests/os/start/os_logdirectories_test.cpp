@@ -16,7 +16,7 @@ namespace {
 
 SECOND_PROCESS(Logger)
 {
-    OsLogDirectoriesStart(a_args[0], 6, false);
+    OsLockLogFolder(a_args[0], 6, false);
     puts("ready");
     getchar();
     return 0;
@@ -25,14 +25,14 @@ SECOND_PROCESS(Logger)
 // Returns the name of a log folder as the library creates it, with the start time and the process.
 std::string Log(int a_year) { return "log." + std::to_string(a_year) + "0102030405067890"; }
 
-TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
+TEST(LogDirectories, OnlyOldUnusedLogFoldersAreDeleted)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string folder = tree.Path("twain/");
     const auto make = [&](const std::string& a_name) {
         const std::string lock = folder + a_name + "/log.lock";
-        InstalledTree::Write(folder + a_name + "/sub/tav.log", "x");
-        InstalledTree::Write(lock, "");
+        TemporaryRoot::Write(folder + a_name + "/sub/tav.log", "x");
+        TemporaryRoot::Write(lock, "");
         fs::last_write_time(lock, fs::file_time_type::clock::now() - std::chrono::hours(1));
     };
     for (int year = 2019; year <= 2026; ++year) {
@@ -51,9 +51,9 @@ TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
     ASSERT_EQ("ready", logger.ReadLine());
 
     const auto cleanUntilGone = [&](int a_year) {
-        OsLogDirectoriesStart(folder + Log(2023), 2, true);
+        OsLockLogFolder(folder + Log(2023), 2, true);
         EXPECT_TRUE(WaitUntil([&] { return !fs::exists(folder + Log(a_year)); }));
-        OsLogDirectoriesStop();
+        OsUnlockLogFolder();
         std::set<std::string> names;
         for (const auto& entry : fs::directory_iterator(folder)) {
             names.insert(entry.path().filename());
@@ -68,7 +68,7 @@ TEST(LogDirectories, KeepsTheNewestThoseInUseAndOtherPeoples)
     EXPECT_TRUE(fs::exists(folder + "device/sub/tav.log"));
 
     logger.Kill();
-    logger.Wait();
+    logger.WaitForExit();
     make(Log(2024));
     expected.erase(Log(2021));
     EXPECT_EQ(expected, cleanUntilGone(2021));

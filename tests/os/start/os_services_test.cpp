@@ -31,16 +31,16 @@ using testing::StartsWith;
 
 // Returns the arguments that are passed to libraries and programs if they are started now. If there
 // are none, the variable may still exist, but be empty.
-std::string Published()
+std::string GetPublishedArguments()
 {
     const char* const arguments = getenv("TAV_OSSERVICESARGUMENTS");
     return arguments == nullptr ? "" : arguments;
 }
 
 // A driver starts the services as a "utility", which logs to a folder below that of its model.
-TEST(Services, StartInAnInstalledTreeAndStopAgain)
+TEST(Services, CanBeStartedAndStoppedRepeatedly)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string root = tree.Path("var/morva");
     const std::string log = root + "/tav100/isis/log/driver/driver_tav100.log";
     tree.Write(root + "/tav100/driver/const.ini", "[dsIdentity]\nForceTiffVersion=6\n"
@@ -67,7 +67,7 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_STREQ("Morva Imaging", COsCfg::GetText(OS_CFGTAG_MANUFACTURER));
 
         OS_LOG_ERROR("start %d", start);
-        EXPECT_THAT(InstalledTree::Read(log), HasSubstr("start " + std::to_string(start)));
+        EXPECT_THAT(TemporaryRoot::Read(log), HasSubstr("start " + std::to_string(start)));
 
         OsServicesStop();
         EXPECT_EQ(nullptr, g_poscfg);
@@ -75,17 +75,17 @@ TEST(Services, StartInAnInstalledTreeAndStopAgain)
         EXPECT_EQ(nullptr, g_posmem);
         EXPECT_EQ(nullptr, g_poslocale);
         EXPECT_EQ(nullptr, g_posstring);
-        EXPECT_EQ("", Published());
-        EXPECT_TRUE(AreThreadsDownTo(threads));
+        EXPECT_EQ("", GetPublishedArguments());
+        EXPECT_TRUE(WaitForThreadCount(threads));
     }
 }
 
 // Another component in this process, such as a log collector, may have started the OS services
 // before the driver. The driver then adds its own configuration keys.
-TEST(Services, StayUntilTheLastUserStops)
+TEST(Services, RunUntilTheLastUserHasStoppedThem)
 {
-    const OsCfgName sections[] = {{"dsIdentity", 1001}, {nullptr, 1000}};
-    const OsCfgName tags[] = {{"ForceUnits", 1001}, {nullptr, 1000}};
+    const OsCfgNamedId sections[] = {{"dsIdentity", 1001}, {nullptr, 1000}};
+    const OsCfgNamedId tags[] = {{"ForceUnits", 1001}, {nullptr, 1000}};
     const char* values[2 * 2] = {};
     char table[256];
     std::snprintf(table, sizeof table,
@@ -97,7 +97,7 @@ TEST(Services, StayUntilTheLastUserStops)
     RunningServices collector;
     const COsCfg* config = g_poscfg;
     const std::string file = COsCfg::GetText(OS_CFGTAG_CONST_INI_SHARED);
-    InstalledTree::Write(file, "\xEF\xBB\xBF[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
+    TemporaryRoot::Write(file, "\xEF\xBB\xBF[dsIdentity]\nForceUnits=3\nDebugRequest=1\n");
     OsServicesStart(table);
     EXPECT_STREQ("3", g_poscfg->Get(1001, 1001));
     // Keys that existed before aren't changed.
@@ -107,7 +107,7 @@ TEST(Services, StayUntilTheLastUserStops)
 
     // The next start reads the file again.
     for (const char* value : {"4", ""}) {
-        InstalledTree::Write(file, std::string("[dsIdentity]\n") +
+        TemporaryRoot::Write(file, std::string("[dsIdentity]\n") +
                                        (*value == '\0' ? "" : "ForceUnits=") + value + "\n");
         OsServicesStart(table);
         EXPECT_STREQ(value, g_poscfg->Get(1001, 1001));
@@ -115,9 +115,9 @@ TEST(Services, StayUntilTheLastUserStops)
     }
 }
 
-TEST(Services, AreCompleteForEveryThreadThatStartsThem)
+TEST(Services, SeveralThreadsCanStartThemAtTheSameTime)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     std::vector<std::thread> users;
     for (int i = 0; i < 4; ++i) {
         users.emplace_back([&tree] {
@@ -133,7 +133,7 @@ TEST(Services, AreCompleteForEveryThreadThatStartsThem)
     EXPECT_EQ(nullptr, g_poscfg);
 }
 
-TEST(Services, LeaveTheHostsChildrenAlone)
+TEST(Services, LeaveExitStatusOfTheHostsChildren)
 {
     const pid_t child = fork();
     if (child == 0) {
@@ -173,7 +173,7 @@ SECOND_PROCESS(StartedService)
 
 // An application has a folder with its name, and a separate log folder for each start. Drivers that
 // it starts log to the same folder and use the same root folder.
-TEST(Services, PassTheirPlacesOnToStartedPrograms)
+TEST(Services, PassTheirFoldersToStartedPrograms)
 {
     g_szOsXml = s_application;
     RunningServices services;
@@ -190,7 +190,7 @@ TEST(Services, PassTheirPlacesOnToStartedPrograms)
     EXPECT_EQ(log + "/driver/driver_tav100.log", driver.ReadLine());
     EXPECT_EQ(COsCfg::GetText(OS_CFGTAG_APPLICATION), driver.ReadLine());
     EXPECT_EQ(services.Tree().Path("opt/morva"), driver.ReadLine());
-    EXPECT_EQ(0, driver.Wait());
+    EXPECT_EQ(0, driver.WaitForExit());
 
     const std::string program = services.Tree().Path("vuscannerservice");
     fs::copy_file("/proc/self/exe", program);
@@ -202,9 +202,9 @@ TEST(Services, PassTheirPlacesOnToStartedPrograms)
 }
 
 // In the first round, the front end "twain" has no constants file.
-TEST(Services, KnowWhoOpensTheDriver)
+TEST(Services, PublishTheNameOfTheFrontEnd)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const char* task = "<task>\n\t<interfaceopen>\n\t\t<callername>twain</callername>\n"
                        "\t</interfaceopen>\n</task>";
     for (const bool isMissing : {true, false}) {
@@ -221,7 +221,7 @@ TEST(Services, KnowWhoOpensTheDriver)
     }
 }
 
-TEST(Services, PublishNothingWhenToldSo)
+TEST(Services, PublishNothingIfInheritIsFalse)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>setup</uniquename>\n\t<entity>utility</entity>\n"
                 "\t<inherit>false</inherit>\n</arguments>";
@@ -229,7 +229,7 @@ TEST(Services, PublishNothingWhenToldSo)
         RunningServices services;
         EXPECT_EQ(services.Tree().Path("var/morva/tav100/isis/log/setup"),
                   COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY));
-        EXPECT_EQ("", Published());
+        EXPECT_EQ("", GetPublishedArguments());
     }
 
     // With <inherit>false</inherit>, an application doesn't pass on the arguments that it got from
@@ -238,7 +238,7 @@ TEST(Services, PublishNothingWhenToldSo)
                 "\t<inherit>false</inherit>\n</arguments>";
     setenv("TAV_OSSERVICESARGUMENTS", "<arguments>above</arguments>", 1);
     RunningServices services;
-    EXPECT_EQ("", Published());
+    EXPECT_EQ("", GetPublishedArguments());
 }
 
 // The library doesn't know the folders of a program of an unknown kind. The arguments of its parent
@@ -261,9 +261,9 @@ TEST(Services, PublishNothingForAnUnknownKindOfProgram)
 // A host process may use several models. Each has its own folders, regardless of the order in which
 // they are opened. However, a driver that was started by a program of another model logs to the
 // folder of that model.
-TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
+TEST(Services, EachModelInAProcessHasSeparateFolders)
 {
-    InstalledTree tree;
+    TemporaryRoot tree;
     const std::string root = tree.Path("var/morva");
     const std::string others = "<arguments><rootpath>" + root + "</rootpath><logpath>" + root +
                                "/tav900/isis/log</logpath><logmodel>tav900</logmodel></arguments>";
@@ -282,10 +282,10 @@ TEST(Services, GiveEachModelOfAProcessItsOwnPlaces)
 
 // Tools such as strip remove the resources of a library: its labels, settings and models. This must
 // be logged.
-TEST(Services, SayThatTheLibraryHasLostItsResources)
+TEST(Services, LogThatTheLibraryHasLostItsResources)
 {
-    const InstalledTree tree;
-    const std::string library = InstalledTree::Read(OsCfgOwnFile());
+    const TemporaryRoot tree;
+    const std::string library = TemporaryRoot::Read(OsGetLibraryPath());
     const std::string stripped = tree.Path("opt/morva/tav100/lib/scancore.so");
     OsResourceDirectory directory;
     ASSERT_EQ(OS_STS_SUCCESS, directory.Read(library));
@@ -294,23 +294,23 @@ TEST(Services, SayThatTheLibraryHasLostItsResources)
     reinterpret_cast<void (*)(const char*)>(dlsym(module, "OsServicesStart"))(nullptr);
     reinterpret_cast<void (*)()>(dlsym(module, "OsServicesStop"))();
     EXPECT_THAT(
-        InstalledTree::Read(tree.Path("var/morva/tav100/isis/log/driver/driver_tav100.log")),
+        TemporaryRoot::Read(tree.Path("var/morva/tav100/isis/log/driver/driver_tav100.log")),
         HasSubstr("the library has lost its resources...<" + stripped));
 }
 
 // The log filter in the arguments is used, unless the configuration contains another one.
-TEST(Services, KeepTheLogFilterOfTheirStart)
+TEST(Services, UseTheLogFilterInTheirArguments)
 {
     g_szOsXml = "<arguments>\n\t<uniquename>driver</uniquename>\n\t<entity>utility</entity>\n"
                 "\t<logfilter>~os_cosmem Wire</logfilter>\n</arguments>";
     RunningServices services;
     OS_LOG_ERROR("a line");
-    EXPECT_THAT(InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
+    EXPECT_THAT(TemporaryRoot::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG)),
                 HasSubstr("DebugFilter=<~os_cosmem tavhal tavprot>"));
 }
 
 // A service for several models starts the library of each model with the name of that model.
-TEST(Services, TakeAnotherModelForWhatIsStarted)
+TEST(Services, PassAnotherModelToStartedPrograms)
 {
     RunningServices services;
     OsServicesSetArguments(nullptr, "tav200", nullptr, nullptr, nullptr, false, false);

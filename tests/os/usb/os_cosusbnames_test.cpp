@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(UsbNames, OfWirelessNetworks)
+TEST(UsbNames, NamesOfWirelessNetworksAreConverted)
 {
     const RunningServices services;
     const std::string longest(32, 'n');
@@ -39,7 +39,7 @@ TEST(UsbNames, OfWirelessNetworks)
     EXPECT_EQ(0, copy.length);
 }
 
-TEST(UsbNames, OfHosts)
+TEST(UsbNames, NamesOfHostsAreResolved)
 {
     const RunningServices services;
     char address[16] = "before";

@@ -25,8 +25,8 @@ protected:
     NetTransport()
     {
         setenv("TAV_FORCEPROBE", "1", 1);
-        m_list = List({OS_USBWIRE_ETHER});
-        Publish(m_list);
+        m_list = CreateServiceList({OS_USBWIRE_ETHER});
+        WriteServiceList(m_list);
         std::ignore = m_usb.RegisterCallback(OS_USBPIPE_UNDEFINED, OS_USBCALLBACK_CONNECTIONCHANGED,
                                              OnCallback, this);
         std::ignore = m_usb.RegisterCallback(OS_USBPIPE_INTERRUPT, OS_USBCALLBACK_INTERRUPT,
@@ -35,12 +35,12 @@ protected:
 
     // Returns the device list that the scanner service writes if it finds the scanner on these
     // connections.
-    std::string List(std::initializer_list<EOSUSBWIRE> a_wires) const
+    std::string CreateServiceList(std::initializer_list<EOSUSBWIRE> a_wires) const
     {
-        OsUsbFind device = m_scanner.Device();
-        OsSetField(device.group, "models");
-        OsSetField(device.devicetype, "adf");
-        OsSetField(device.model, "tav100");
+        OsUsbFind device = m_scanner.GetDeviceRecord();
+        OsStrCopyToField(device.group, "models");
+        OsStrCopyToField(device.devicetype, "adf");
+        OsStrCopyToField(device.model, "tav100");
         device.complete = true;
         COsDeviceList list;
         for (const EOSUSBWIRE wire : a_wires) {
@@ -49,10 +49,10 @@ protected:
         }
         return COsDeviceList::CreateDeviceList(list);
     }
-    static void Publish(const std::string& a_list)
+    static void WriteServiceList(const std::string& a_list)
     {
         const std::string name = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY_REAL);
-        const std::string path = OsServiceFile("lists", name + ".pnp.list");
+        const std::string path = OsServiceFilePath("lists", name + ".pnp.list");
         EXPECT_EQ(OS_STS_SUCCESS, COsFile::WriteFile(path.c_str(), a_list.c_str()));
     }
     bool WaitForConnection(int a_connection)
@@ -69,7 +69,7 @@ protected:
             status = m_usb.FindFirstConnected(&device, "models");
         }
         OsUsbOpen request = {};
-        const OsUsbPipes pipes = NetScanner::Pipes();
+        const OsUsbPipes pipes = FakeNetScanner::GetPipeTable();
         std::copy_if(pipes.begin(), pipes.end(), request.pipes.begin(),
                      [](const OsUsbPipeEntry& a_entry) { return a_entry.eosusbpipe != 0; });
         for (OsUsbPipeEntry& entry : request.pipes) {
@@ -84,7 +84,7 @@ protected:
         return m_usb.Ioctl(OS_USBIOCTL_INTERRUPT, nullptr, 0, m_packet, sizeof m_packet, nullptr,
                            0);
     }
-    EOSSTS Retry(EOSUSBIOCTL a_code, int8_t a_attempts)
+    EOSSTS SetRetries(EOSUSBIOCTL a_code, int8_t a_attempts)
     {
         uint8_t value[8] = {};
         memset(value, a_attempts < 0 ? 0xFF : 0, 4);
@@ -107,23 +107,23 @@ protected:
         const auto& record = *static_cast<OsUsbCallback*>(a_record);
         auto& self = *static_cast<NetTransport*>(record.context);
         self.m_connection = record.connection != 0 ? record.connection : self.m_connection.load();
-        self.m_events += static_cast<int>(record.received);
-        self.m_ends += record.status == 1;
+        self.m_eventBytes += static_cast<int>(record.received);
+        self.m_endedWaits += record.status == 1;
         return OS_STS_SUCCESS;
     }
 
-    NetScanner m_scanner;
+    FakeNetScanner m_scanner;
     RunningServices m_services;
     std::string m_list;
     unsigned m_flags = 0; // the flags for opening the pipes
     std::atomic<int> m_connection = 0;
     uint8_t m_packet[16] = {};
-    std::atomic<int> m_events = 0; // size of all received events in bytes
-    std::atomic<int> m_ends = 0;
+    std::atomic<int> m_eventBytes = 0; // size of all received events in bytes
+    std::atomic<int> m_endedWaits = 0;
     COsUsb m_usb{nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_NEWPNPLIST};
 };
 
-TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
+TEST_F(NetTransport, ReadsFromAScannerAndReconnects)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     EXPECT_EQ(1, m_usb.IsLocked());
@@ -135,9 +135,9 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
 
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
-    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 6; }));
 
-    m_scanner.Unplug();
+    m_scanner.CloseConnections();
     EXPECT_EQ(OS_STS_DISCONNECTED, Read(&text));
     EXPECT_TRUE(WaitUntil([&] { return m_connection == OS_USBCONNECTION_DISCONNECTED; }));
     // The next read connects again.
@@ -149,12 +149,12 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
     EXPECT_EQ(1, m_usb.IsLocked());
 
     // With two attempts, a read continues after the connection was lost, and returns no error.
-    EXPECT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYBULKIN, 2));
-    const int connects = m_scanner.connects;
+    EXPECT_EQ(OS_STS_SUCCESS, SetRetries(OS_USBIOCTL_RETRYBULKIN, 2));
+    const int connects = m_scanner.acceptedConnectionCount;
     again = std::async([&] { return Read(&text); });
     EXPECT_EQ(std::future_status::timeout, again.wait_for(std::chrono::milliseconds(50)));
-    m_scanner.Unplug();
-    EXPECT_TRUE(WaitUntil([&] { return m_scanner.connects == connects + 7; }));
+    m_scanner.CloseConnections();
+    EXPECT_TRUE(WaitUntil([&] { return m_scanner.acceptedConnectionCount == connects + 7; }));
     m_scanner.Send(OS_USBPIPE_BULKIN, "one more");
     EXPECT_EQ(OS_STS_SUCCESS, again.get());
     EXPECT_EQ("one more", text);
@@ -163,18 +163,18 @@ TEST_F(NetTransport, DrivesAScannerAndFindsItAgain)
 
 // If the connection is lost during a page, the page ends there. The next data from the scanner
 // belongs to another page.
-TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
+TEST_F(NetTransport, DoesNotMixPagesAfterADisconnection)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     std::string text;
     for (const int attempts : {0, 3}) {
-        EXPECT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYBULKIN, attempts));
+        EXPECT_EQ(OS_STS_SUCCESS, SetRetries(OS_USBIOCTL_RETRYBULKIN, attempts));
         // The thread that waits for events detects the loss of the connection first.
         ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
         m_connection = 0;
         m_scanner.Send(OS_USBPIPE_BULKIN, std::string(300, 'a'));
         ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
-        m_scanner.Unplug();
+        m_scanner.CloseConnections();
         ASSERT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
         EXPECT_EQ(OS_STS_DISCONNECTED, Read(&text));
         EXPECT_EQ("", text);
@@ -185,16 +185,16 @@ TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
     }
 
     // The connection is lost while the rest of a frame is read.
-    m_scanner.Send(OS_USBPIPE_BULKIN, NetScanner::Frame(std::string(300, 'a')).substr(0, 150),
-                   false);
+    m_scanner.Send(OS_USBPIPE_BULKIN,
+                   FakeNetScanner::AddFrameHeader(std::string(300, 'a')).substr(0, 150), false);
     ASSERT_EQ(OS_STS_SUCCESS, Read(&text));
     auto rest = std::async(std::launch::async, [&] { return Read(&text); });
     EXPECT_EQ(std::future_status::timeout, rest.wait_for(std::chrono::milliseconds(50)));
-    m_scanner.Unplug();
+    m_scanner.CloseConnections();
     EXPECT_EQ(OS_STS_DISCONNECTED, rest.get()) << "in spite of its attempts";
 
     // If the caller releases the scanner lock during a page, the rest of the page is discarded.
-    m_scanner.Unplug();
+    m_scanner.CloseConnections();
     m_usb.Close(false, __FILE__, __LINE__);
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     m_scanner.Send(OS_USBPIPE_BULKIN, std::string(300, 'a'));
@@ -207,14 +207,14 @@ TEST_F(NetTransport, NeverGoesOnWithAnotherPage)
 }
 
 // If a read is cancelled in the middle of a frame, the next read returns the rest.
-TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
+TEST_F(NetTransport, ACancelledReadLosesNoData)
 {
     const auto cancel = [&](EOSUSBIOCTL a_code) {
         return m_usb.Ioctl(a_code, nullptr, 0, nullptr, 0, nullptr, 0);
     };
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     std::string text;
-    const std::string page = NetScanner::Frame("the first half, and the second");
+    const std::string page = FakeNetScanner::AddFrameHeader("the first half, and the second");
     auto reading = std::async(std::launch::async, [&] { return Read(&text); });
     m_scanner.Send(OS_USBPIPE_BULKIN, page.substr(0, 30), false);
     EXPECT_EQ(std::future_status::timeout, reading.wait_for(std::chrono::milliseconds(50)));
@@ -226,17 +226,17 @@ TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
     EXPECT_EQ("the first half, and the second", begun + text);
 
     // An event is reported only when it is complete.
-    const std::string event = NetScanner::Frame("button 5");
+    const std::string event = FakeNetScanner::AddFrameHeader("button 5");
     for (size_t cut = 1; cut < event.size(); cut += 2) {
         ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
         m_scanner.Send(OS_USBPIPE_INTERRUPT, event.substr(0, cut), false);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOINTERRUPT));
-        m_events = 0;
+        m_eventBytes = 0;
         memset(m_packet, 0, sizeof m_packet);
         ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
         m_scanner.Send(OS_USBPIPE_INTERRUPT, event.substr(cut), false);
-        EXPECT_TRUE(WaitUntil([&] { return m_events == 8; })) << cut << " " << m_events;
+        EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 8; })) << cut << " " << m_eventBytes;
         EXPECT_EQ(OS_STS_SUCCESS, cancel(OS_USBIOCTL_CANCELIOINTERRUPT));
         EXPECT_STREQ("button 5", reinterpret_cast<char*>(m_packet));
     }
@@ -244,42 +244,42 @@ TEST_F(NetTransport, LosesNothingWhenAReadIsCancelled)
 
 // When the connection is lost, waiting for events ends with a notification. If retries are set, the
 // transport connects again instead.
-TEST_F(NetTransport, ReadsEventsAsOftenAsItMay)
+TEST_F(NetTransport, RetriesWaitingForEvents)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
-    m_scanner.Unplug();
-    EXPECT_TRUE(WaitUntil([&] { return m_ends == 1; }));
+    m_scanner.CloseConnections();
+    EXPECT_TRUE(WaitUntil([&] { return m_endedWaits == 1; }));
     EXPECT_EQ(OS_USBCONNECTION_DISCONNECTED, m_connection);
     EXPECT_EQ(OS_STS_SUCCESS, WaitForEvents()) << "connects again";
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
-    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 6; }));
     const auto cancel = [&] {
         return m_usb.Ioctl(OS_USBIOCTL_CANCELIOINTERRUPT, nullptr, 0, nullptr, 0, nullptr, 0);
     };
     EXPECT_EQ(OS_STS_SUCCESS, cancel());
 
-    ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, 2));
+    ASSERT_EQ(OS_STS_SUCCESS, SetRetries(OS_USBIOCTL_RETRYINTERRUPT, 2));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     for (int round = 1; round <= 3; ++round) { // the retries are counted from the last event
         m_connection = 0;
-        m_scanner.Unplug();
+        m_scanner.CloseConnections();
         EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
         m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
-        EXPECT_TRUE(WaitUntil([&] { return m_events == 6 + 6 * round; }));
+        EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 6 + 6 * round; }));
     }
-    EXPECT_EQ(1, m_ends);
+    EXPECT_EQ(1, m_endedWaits);
     EXPECT_EQ(OS_STS_SUCCESS, cancel());
 
-    ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, -1));
+    ASSERT_EQ(OS_STS_SUCCESS, SetRetries(OS_USBIOCTL_RETRYINTERRUPT, -1));
     EXPECT_EQ(OS_STS_SUCCESS, WaitForEvents()) << "there will be none";
     EXPECT_TRUE(WaitUntil([&] { return WaitForEvents() == OS_STS_SUCCESS; }));
-    EXPECT_EQ(1, m_ends);
+    EXPECT_EQ(1, m_endedWaits);
 }
 
 // Releasing the lock closes the pipes. The scanner is still connected, so no loss of the connection
 // is reported.
-TEST_F(NetTransport, EndsItsReadsWithTheLock)
+TEST_F(NetTransport, UnlockEndsReads)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
@@ -288,24 +288,24 @@ TEST_F(NetTransport, EndsItsReadsWithTheLock)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
     EXPECT_EQ(OS_STS_CANCELLED, reading.get());
-    EXPECT_TRUE(WaitUntil([&] { return m_ends == 1; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_endedWaits == 1; }));
     EXPECT_EQ(0, m_connection) << "nobody has lost anything";
     EXPECT_EQ(0, m_usb.IsLocked());
 
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
-    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 6; }));
     EXPECT_EQ(1, m_usb.IsLocked());
 }
 
 // Close must not wait for the events thread, which may be searching for the scanner at this moment.
-TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
+TEST_F(NetTransport, CanCloseWhileItSearchesForTheScanner)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
-    ASSERT_EQ(OS_STS_SUCCESS, Retry(OS_USBIOCTL_RETRYINTERRUPT, 100));
+    ASSERT_EQ(OS_STS_SUCCESS, SetRetries(OS_USBIOCTL_RETRYINTERRUPT, 100));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
-    m_scanner.Answer({"waking"});
-    m_scanner.Unplug();
+    m_scanner.SetLockReplies({"waking"});
+    m_scanner.CloseConnections();
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     const auto start = std::chrono::steady_clock::now();
@@ -315,14 +315,14 @@ TEST_F(NetTransport, ClosesWhileTheScannerIsLookedFor)
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
-TEST_F(NetTransport, FollowsTheListOfTheScannerService)
+TEST_F(NetTransport, MonitorsTheListOfTheScannerService)
 {
     const std::string nobody = "<devicelist>\n</devicelist>";
     ASSERT_EQ(OS_STS_SUCCESS, Open());
-    Publish(nobody);
+    WriteServiceList(nobody);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
-    Publish(m_list);
+    WriteServiceList(m_list);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; })) << "the client takes his own";
 
@@ -331,24 +331,24 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
-    EXPECT_TRUE(WaitUntil([&] { return m_events == 6; }));
-    Publish(nobody);
+    EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 6; }));
+    WriteServiceList(nobody);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
-    EXPECT_TRUE(WaitUntil([&] { return m_ends == 1; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_endedWaits == 1; }));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
-    Publish(m_list);
+    WriteServiceList(m_list);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
     // The scanner isn't locked again if the caller has released the lock while it was disconnected.
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
-    EXPECT_TRUE(WaitUntil([&] { return m_events == 12; }));
-    Publish(nobody);
+    EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 12; }));
+    WriteServiceList(nobody);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_DISCONNECTED));
-    EXPECT_TRUE(WaitUntil([&] { return m_ends == 2 && m_usb.IsLocked() == 0; }));
+    EXPECT_TRUE(WaitUntil([&] { return m_endedWaits == 2 && m_usb.IsLocked() == 0; }));
     EXPECT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
-    Publish(m_list);
+    WriteServiceList(m_list);
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; }));
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
@@ -356,11 +356,11 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
 
     // If the scanner is also found on Wi-Fi, the transport keeps using Ethernet. It changes to
     // Wi-Fi only when the scanner is no longer found on Ethernet.
-    Publish(List({OS_USBWIRE_WIFI, OS_USBWIRE_ETHER}));
+    WriteServiceList(CreateServiceList({OS_USBWIRE_WIFI, OS_USBWIRE_ETHER}));
     EXPECT_TRUE(WaitForConnection(3)) << "connected again";
     EXPECT_STREQ("ETHER", m_usb.GetWire(nullptr));
     m_connection = 0;
-    Publish(List({OS_USBWIRE_WIFI}));
+    WriteServiceList(CreateServiceList({OS_USBWIRE_WIFI}));
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_STREQ("WIFI", m_usb.GetWire(nullptr));
     std::string text;
@@ -370,19 +370,20 @@ TEST_F(NetTransport, FollowsTheListOfTheScannerService)
 }
 
 // Close must not block while another thread processes a change of the device list.
-TEST_F(NetTransport, ClosesWhileTheListChanges)
+TEST_F(NetTransport, CanCloseWhileTheListChanges)
 {
     for (int round = 0; round < 20; ++round) {
-        Publish(m_list);
+        WriteServiceList(m_list);
         ASSERT_EQ(OS_STS_SUCCESS, Open());
-        Publish(round % 2 == 0 ? "<devicelist>\n</devicelist>" : List({OS_USBWIRE_WIFI}));
+        WriteServiceList(round % 2 == 0 ? "<devicelist>\n</devicelist>"
+                                        : CreateServiceList({OS_USBWIRE_WIFI}));
         std::this_thread::sleep_for(std::chrono::milliseconds(round));
         m_usb.Close(false, __FILE__, __LINE__);
         EXPECT_EQ(0, m_usb.IsLocked());
     }
 }
 
-TEST_F(NetTransport, LeavesOutEventsThatOnlyTheCableHas)
+TEST_F(NetTransport, SkipsPipesThatExistOnlyOnUsb)
 {
     m_flags = OS_USBPIPEFLAGS_REMOVEFROMNET;
     ASSERT_EQ(OS_STS_SUCCESS, Open());
@@ -399,7 +400,7 @@ TEST_F(NetTransport, LeavesOutEventsThatOnlyTheCableHas)
     EXPECT_EQ(10000, m_usb.SetTimeout(OS_USBPIPE_BULKIN, 5));
 }
 
-TEST_F(NetTransport, ShowsWhatGoesOverThePipes)
+TEST_F(NetTransport, LogsTheTransferredData)
 {
     g_poslog->SetDebugLevel(1);
     g_poslog->SetNetXfer(true);
@@ -412,7 +413,7 @@ TEST_F(NetTransport, ShowsWhatGoesOverThePipes)
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
     g_poslog->Flush();
-    const std::string log = InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG));
+    const std::string log = TemporaryRoot::Read(COsCfg::GetText(OS_CFGTAG_TAV_LOG));
     for (const char* const line : {
              "USBPUT: 61 20 63 6f 6d",
              "USBGET: 61 20 63 6f 6d",
@@ -426,32 +427,32 @@ TEST_F(NetTransport, ShowsWhatGoesOverThePipes)
     }
 }
 
-TEST_F(NetTransport, LocksAScannerWhateverItsNumber)
+TEST_F(NetTransport, LocksAScannerWithAnySerialNumber)
 {
     const std::string number = "/../" + std::string(251, '9');
     const size_t at = m_list.find("<serialnumber>") + 14;
     m_list.replace(at, m_list.find("</serialnumber>") - at, number);
-    Publish(m_list);
+    WriteServiceList(m_list);
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     EXPECT_EQ(1, m_usb.IsLocked());
     EXPECT_EQ(1, COsUsb::IsBusy(nullptr));
 }
 
-TEST_F(NetTransport, IsRefusedByABusyScanner)
+TEST_F(NetTransport, OpenFailsIfTheScannerIsBusy)
 {
-    m_scanner.Answer({"busy"});
+    m_scanner.SetLockReplies({"busy"});
     EXPECT_EQ(OS_STS_BUSY, Open());
     EXPECT_EQ(0, m_usb.IsLocked());
     EXPECT_EQ(0, COsUsb::IsBusy(nullptr));
-    m_scanner.Answer({"success"});
+    m_scanner.SetLockReplies({"success"});
     EXPECT_EQ(OS_STS_SUCCESS, Open());
 }
 
-TEST_F(NetTransport, KeepsNothingOfALockThatIsRefused)
+TEST_F(NetTransport, ARefusedLockLeavesTheScannerUnlocked)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Open());
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Unlock());
-    m_scanner.Answer({"busy"});
+    m_scanner.SetLockReplies({"busy"});
     EXPECT_NE(OS_STS_SUCCESS, m_usb.Lock(0));
     EXPECT_EQ(0, m_usb.IsLocked());
 }

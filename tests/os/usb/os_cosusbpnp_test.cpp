@@ -35,7 +35,7 @@ EOSSTS OpenSimulated(COsUsb& a_usb, COsFile* a_library = nullptr)
 }
 
 // Forks a child process that runs until its input is closed.
-EOSSTS Fork()
+EOSSTS ForkIdleChild()
 {
     if (fork() == 0) {
         for (char c; read(STDIN_FILENO, &c, 1) > 0;) {
@@ -58,7 +58,7 @@ SECOND_PROCESS(UsbClient)
         for (int c = 0; !line.empty() && c != EOF;) {
             const EOSSTS status = line == "flatbed" ? usb.PnpAdd(s_scannerWithFlatbed)
                                   : line == "open"  ? OpenSimulated(usb)
-                                  : line == "fork"  ? Fork()
+                                  : line == "fork"  ? ForkIdleChild()
                                                     : OS_STS_SUCCESS;
             std::puts(std::to_string(status).c_str());
             std::fflush(stdout);
@@ -84,29 +84,29 @@ protected:
             "<model>flat</model><devicefriendlyname>Morva flat</devicefriendlyname>"
             "<usb><vid>0x1209</vid><pid>0x0002</pid></usb></device>"
             "</devicelist></devdevicelist>";
-        InstalledTree::Write(m_library, "library");
+        TemporaryRoot::Write(m_library, "library");
         EXPECT_EQ(OS_STS_SUCCESS,
                   COsResource::Update(m_library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
                                       config.size(), config.data(), false, nullptr));
     }
 
     // Sends a command to the process, and returns the status that the process prints.
-    static std::string Ask(SecondProcess& a_process, const std::string& a_what)
+    static std::string SendCommand(SecondProcess& a_process, const std::string& a_what)
     {
         a_process.WriteLine(a_what);
         return a_process.ReadLine();
     }
-    static void Kill(SecondProcess& a_process)
+    static void KillAndWait(SecondProcess& a_process)
     {
         a_process.Kill();
-        a_process.Wait();
+        a_process.WaitForExit();
     }
 
     RunningServices m_services;
     const std::string m_library = m_services.Tree().Path("device.so");
 };
 
-TEST_F(UsbProcesses, TellOfTheirDevices)
+TEST_F(UsbProcesses, ListTheirDevices)
 {
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, true);
     EXPECT_EQ(OS_STS_FAILED, usb.PnpAdd(s_scannerWithFlatbed)) << "nothing was listed";
@@ -130,12 +130,12 @@ TEST_F(UsbProcesses, TellOfTheirDevices)
 
         SecondProcess scanner("UsbClient", {m_library});
         ASSERT_EQ("0", scanner.ReadLine());
-        EXPECT_EQ("0", Ask(scanner, "flatbed"));
+        EXPECT_EQ("0", SendCommand(scanner, "flatbed"));
         EXPECT_EQ(OS_STS_BUSY, usb.IsResourceAvailable("flat"));
-        Kill(scanner);
+        KillAndWait(scanner);
         EXPECT_EQ(OS_STS_SUCCESS, usb.IsResourceAvailable("flat"));
         flatbed.WriteLine("");
-        EXPECT_EQ(0, flatbed.Wait());
+        EXPECT_EQ(0, flatbed.WaitForExit());
     }
     EXPECT_EQ(OS_STS_FILENOTFOUND, usb.IsResourceAvailable("flat"));
 
@@ -149,7 +149,7 @@ TEST_F(UsbProcesses, TellOfTheirDevices)
     }
 }
 
-TEST_F(UsbProcesses, LockOneScanner)
+TEST_F(UsbProcesses, ReleaseTheScannerLockWhenTheyAreKilled)
 {
     COsUsb usb;
     ASSERT_EQ(OS_STS_SUCCESS, OpenSimulated(usb));
@@ -157,22 +157,22 @@ TEST_F(UsbProcesses, LockOneScanner)
     for (int round = 0; round < 3; ++round) {
         SecondProcess other("UsbClient", {m_library});
         ASSERT_EQ("0", other.ReadLine());
-        ASSERT_EQ("0", Ask(other, "open"));
-        ASSERT_EQ("0", Ask(other, "fork")) << "what it leaves behind has no lock";
+        ASSERT_EQ("0", SendCommand(other, "open"));
+        ASSERT_EQ("0", SendCommand(other, "fork")) << "what it leaves behind has no lock";
         EXPECT_EQ(OS_STS_BUSY, usb.Lock(10));
         EXPECT_EQ(0, usb.IsLocked());
-        Kill(other);
+        KillAndWait(other);
         EXPECT_EQ(OS_STS_SUCCESS, usb.Lock(0));
         EXPECT_EQ(OS_STS_SUCCESS, usb.Unlock());
     }
 }
 
-TEST(SimulatedUsb, TalksWithTheLibraryThatSimulates)
+TEST(SimulatedUsb, TransfersDataToTheSimulator)
 {
     const RunningServices services;
     COsFile library;
     COsFile other;
-    ASSERT_EQ(OS_STS_SUCCESS, library.SharedLibraryLoad(DeviceLibrary::Path("tav100").c_str()));
+    ASSERT_EQ(OS_STS_SUCCESS, library.SharedLibraryLoad(DeviceLibrary::GetPath("tav100").c_str()));
     EXPECT_EQ(OS_STS_FAILED, OpenSimulated(*OS_NEED(COsUsb), &other)) << "it isn't loaded";
     COsUsb usb;
     ASSERT_EQ(OS_STS_SUCCESS, OpenSimulated(usb, &library));

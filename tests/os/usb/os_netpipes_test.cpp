@@ -43,18 +43,18 @@ protected:
     }
 
     RunningServices services;
-    NetScanner scanner;
+    FakeNetScanner scanner;
     OsScannerLock lock;
-    OsNetPipes pipes{scanner.Device(), NetScanner::Pipes(), lock};
+    OsNetPipes pipes{scanner.GetDeviceRecord(), FakeNetScanner::GetPipeTable(), lock};
     std::string text;
 };
 
-TEST_F(NetPipes, LocksAndTalks)
+TEST_F(NetPipes, LocksTheScannerAndTransfersData)
 {
     ASSERT_EQ(OS_STS_SUCCESS, pipes.Claim());
     ASSERT_EQ(OS_STS_SUCCESS, pipes.Claim()) << "it has it";
-    EXPECT_EQ(7, scanner.connects);
-    EXPECT_EQ(77U, lock.Id());
+    EXPECT_EQ(7, scanner.acceptedConnectionCount);
+    EXPECT_EQ(77U, lock.GetId());
     ASSERT_EQ(OS_STS_SUCCESS, Write(OS_USBPIPE_BULKOUT, "a command"));
     EXPECT_EQ(OS_STS_SUCCESS, Read(OS_USBPIPE_BULKIN, 100));
     EXPECT_EQ("a command", text);
@@ -79,17 +79,18 @@ TEST_F(NetPipes, LocksAndTalks)
 
     EXPECT_EQ(OS_STS_FAILED, Read(OS_USBPIPE_IMAGEREAR, 10)) << "it has none";
     EXPECT_EQ(OS_STS_SUCCESS, pipes.Release());
-    EXPECT_EQ(0U, lock.Id());
-    ASSERT_EQ(2U, scanner.Heard().size());
-    EXPECT_NE(std::string::npos, scanner.Heard()[0].find("<getinquiry>true</getinquiry>"));
-    EXPECT_NE(std::string::npos, scanner.Heard()[0].find("<pcid>" + OsPcId() + "</pcid>"));
-    EXPECT_NE(std::string::npos, scanner.Heard()[1].find("<lockid>77</lockid>"));
+    EXPECT_EQ(0U, lock.GetId());
+    ASSERT_EQ(2U, scanner.GetLockTasks().size());
+    EXPECT_NE(std::string::npos, scanner.GetLockTasks()[0].find("<getinquiry>true</getinquiry>"));
+    EXPECT_NE(std::string::npos,
+              scanner.GetLockTasks()[0].find("<pcid>" + OsComputerId() + "</pcid>"));
+    EXPECT_NE(std::string::npos, scanner.GetLockTasks()[1].find("<lockid>77</lockid>"));
 
     ASSERT_EQ(OS_STS_SUCCESS, pipes.Claim());
-    EXPECT_EQ(std::string::npos, scanner.Heard()[2].find("getinquiry")) << "it is known";
+    EXPECT_EQ(std::string::npos, scanner.GetLockTasks()[2].find("getinquiry")) << "it is known";
 }
 
-TEST_F(NetPipes, AsksAgainUntilTheScannerHasDecided)
+TEST_F(NetPipes, RetriesToLockABusyScanner)
 {
     const struct {
         std::vector<std::string> moods;
@@ -106,23 +107,23 @@ TEST_F(NetPipes, AsksAgainUntilTheScannerHasDecided)
     std::vector<std::future<void>> all;
     for (const auto& row : rows) {
         all.push_back(std::async(std::launch::async, [&row] {
-            NetScanner asked;
-            asked.Answer(row.moods);
+            FakeNetScanner asked;
+            asked.SetLockReplies(row.moods);
             OsScannerLock own;
-            OsNetPipes asking(asked.Device(), NetScanner::Pipes(), own);
+            OsNetPipes asking(asked.GetDeviceRecord(), FakeNetScanner::GetPipeTable(), own);
             EXPECT_EQ(row.status, asking.Claim()) << row.moods.front();
-            EXPECT_EQ(row.questions, asked.Heard().size()) << row.moods.front();
+            EXPECT_EQ(row.questions, asked.GetLockTasks().size()) << row.moods.front();
         }));
     }
     for (auto& one : all) {
         one.get();
     }
-    OsUsbFind other = scanner.Device();
+    OsUsbFind other = scanner.GetDeviceRecord();
     other.pid = 2;
-    EXPECT_EQ(OS_STS_DISCONNECTED, OsNetPipes(other, NetScanner::Pipes(), lock).Claim());
+    EXPECT_EQ(OS_STS_DISCONNECTED, OsNetPipes(other, FakeNetScanner::GetPipeTable(), lock).Claim());
 }
 
-TEST_F(NetPipes, LosesTheScannerAndComesBack)
+TEST_F(NetPipes, ReconnectsAfterADisconnection)
 {
     ASSERT_EQ(OS_STS_SUCCESS, pipes.Claim());
     auto reading = std::async(std::launch::async, [&] { return Read(OS_USBPIPE_BULKIN, 10, 0); });
@@ -135,7 +136,7 @@ TEST_F(NetPipes, LosesTheScannerAndComesBack)
 
     reading = std::async(std::launch::async, [&] { return Read(OS_USBPIPE_IMAGEFRONT, 10, 0); });
     std::this_thread::sleep_for(20ms);
-    scanner.Unplug();
+    scanner.CloseConnections();
     EXPECT_EQ(OS_STS_DISCONNECTED, reading.get());
     EXPECT_EQ(OS_STS_DISCONNECTED, Write(OS_USBPIPE_BULKOUT, "gone"));
     ASSERT_EQ(OS_STS_SUCCESS, pipes.Claim());
@@ -148,11 +149,11 @@ TEST_F(NetPipes, LosesTheScannerAndComesBack)
     EXPECT_EQ("half", text);
 
     // End cancels all waiting threads, including a thread that waits for the scanner lock.
-    scanner.Answer({"waking"});
+    scanner.SetLockReplies({"waking"});
     auto locking = std::async(std::launch::async, [&] { return pipes.Claim(); });
     std::this_thread::sleep_for(100ms);
     const auto start = Clock::now();
-    pipes.End();
+    pipes.CancelAllTransfers();
     EXPECT_EQ(OS_STS_CANCELLED, locking.get());
     EXPECT_LT(Clock::now() - start, 3s);
 }
@@ -182,16 +183,18 @@ TEST_F(NetPipes, SurvivesRandomFrames)
 
 TEST_F(NetPipes, FindsScannersByTheirAddress)
 {
-    const OsUsbFind device = scanner.Device();
+    const OsUsbFind device = scanner.GetDeviceRecord();
     const int port = atoi(device.lockportout);
     EOSSOCKETTLS tls = OS_SOCKETTLS_UNDEFINED;
     std::string address;
-    EXPECT_TRUE(OsNetPing("localhost", port, 1, 1000, OS_SOCKETTLS_OFF, &tls, &address, true));
+    EXPECT_TRUE(OsPingScanner("localhost", port, 1, 1000, OS_SOCKETTLS_OFF, &tls, &address, true));
     EXPECT_EQ(OS_SOCKETTLS_OFF, tls);
     EXPECT_EQ("127.0.0.1", address);
-    EXPECT_FALSE(OsNetPing("localhost", 1, 2, 100, OS_SOCKETTLS_OFF, &tls, &address, true));
-    EXPECT_TRUE(OsNetPing("nowhere.invalid", 1, 0, 100, OS_SOCKETTLS_OFF, &tls, &address, true));
-    EXPECT_FALSE(OsNetPing("nowhere.invalid", 1, 1, 100, OS_SOCKETTLS_OFF, &tls, &address, true));
+    EXPECT_FALSE(OsPingScanner("localhost", 1, 2, 100, OS_SOCKETTLS_OFF, &tls, &address, true));
+    EXPECT_TRUE(
+        OsPingScanner("nowhere.invalid", 1, 0, 100, OS_SOCKETTLS_OFF, &tls, &address, true));
+    EXPECT_FALSE(
+        OsPingScanner("nowhere.invalid", 1, 1, 100, OS_SOCKETTLS_OFF, &tls, &address, true));
 }
 
 } // namespace

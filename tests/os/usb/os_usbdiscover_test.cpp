@@ -16,7 +16,7 @@ using testing::HasSubstr;
 
 class Discovery : public testing::Test {
 protected:
-    void Install(const std::string& a_model, const char* a_wire, const char* a_pid) const
+    void InstallModel(const std::string& a_model, const char* a_wire, const char* a_pid) const
     {
         std::string config =
             "<devdevicelist><devicelist><device><group>models</group><devicetype>adf</devicetype>"
@@ -28,14 +28,14 @@ protected:
             "></device></devicelist></devdevicelist>";
         const std::string library = services.Tree().Path("opt/morva/" + a_model + "/lib/device.so");
         std::filesystem::create_directories(std::filesystem::path(library).parent_path());
-        InstalledTree::Write(library, "library");
+        TemporaryRoot::Write(library, "library");
         ASSERT_EQ(OS_STS_SUCCESS,
                   COsResource::Update(library.c_str(), "DEVICECONFIG", OS_RESOURCETYPE_TEXT,
                                       config.size(), config.data(), false, nullptr));
     }
-    std::string Discover(unsigned a_size = 4096)
+    std::string DiscoverModel(unsigned a_size = 4096)
     {
-        const OsUsbFind place = scanner.Device();
+        const OsUsbFind place = scanner.GetDeviceRecord();
         std::string text(a_size, 'x');
         usb.DiscoverStaticipModel("127.0.0.1", place.lockportout, place.lockportin, "0",
                                   text.data(), a_size);
@@ -43,29 +43,29 @@ protected:
     }
 
     const RunningServices services;
-    NetScanner scanner;
+    FakeNetScanner scanner;
     COsUsb usb;
 };
 
 TEST_F(Discovery, FindsTheModelOfAScanner)
 {
-    Install("cable", "usb", "0x0001");
-    EXPECT_EQ("", Discover());
-    EXPECT_EQ(0, scanner.connects) << "no model could be there";
+    InstallModel("cable", "usb", "0x0001");
+    EXPECT_EQ("", DiscoverModel());
+    EXPECT_EQ(0, scanner.acceptedConnectionCount) << "no model could be there";
 
-    Install("other", "staticip", "0x0009");
-    EXPECT_EQ("", Discover()) << "it is none of these";
+    InstallModel("other", "staticip", "0x0009");
+    EXPECT_EQ("", DiscoverModel()) << "it is none of these";
 
-    Install("right", "staticip", "0x0001");
+    InstallModel("right", "staticip", "0x0001");
     for (const char* mood : {"success", "notowner"}) {
-        scanner.Answer({mood});
-        const std::string device = Discover();
-        EXPECT_EQ("right", OsXmlElement(device, "model"));
-        EXPECT_EQ("127.0.0.1", OsXmlElement(device, "ipdns"));
-        EXPECT_EQ(scanner.Device().lockportin, OsXmlElement(device, "lockportin"));
-        EXPECT_EQ("5002", OsXmlElement(device, "eventportin"));
+        scanner.SetLockReplies({mood});
+        const std::string device = DiscoverModel();
+        EXPECT_EQ("right", OsXmlReadElement(device, "model"));
+        EXPECT_EQ("127.0.0.1", OsXmlReadElement(device, "ipdns"));
+        EXPECT_EQ(scanner.GetDeviceRecord().lockportin, OsXmlReadElement(device, "lockportin"));
+        EXPECT_EQ("5002", OsXmlReadElement(device, "eventportin"));
     }
-    EXPECT_EQ("", Discover(100)) << "there is no room for it";
+    EXPECT_EQ("", DiscoverModel(100)) << "there is no room for it";
 }
 
 } // namespace

@@ -22,8 +22,8 @@ class MemTest : public testing::Test {
 protected:
     MemTest() { g_poslog = m_log.get(); }
 
-    std::string Log() const { return InstalledTree::Read(m_tree.Path("tav.log")); }
-    uint32_t TypeOf(const void* a_block)
+    std::string Log() const { return TemporaryRoot::Read(m_tree.Path("tav.log")); }
+    uint32_t GetBlockType(const void* a_block)
     {
         OsMemSettings settings;
         // GetSettings fails if the block was released. The type then remains 0.
@@ -31,7 +31,7 @@ protected:
         return settings.type;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::unique_ptr<COsLog> m_log =
         std::make_unique<COsLog>("test", m_tree.Path("tav.log").c_str(), 1, nullptr);
     COsMem m_mem{OS_MEM_METHOD_MALLOC, 1};
@@ -56,7 +56,7 @@ TEST_F(MemTest, ABlockIsZeroFilledAndReleasedOnce)
     EXPECT_THAT(Log(), ContainsRegex("three  *33 .*mem>>> The error occurred here..."));
 }
 
-TEST_F(MemTest, ThousandsOfBlocksAreFoundAgain)
+TEST_F(MemTest, ManagesThousandsOfBlocks)
 {
     m_log->SetDebugLevel(0);
     std::vector<void*> blocks(10'000);
@@ -68,11 +68,11 @@ TEST_F(MemTest, ThousandsOfBlocksAreFoundAgain)
         }
         std::shuffle(blocks.begin(), blocks.end(), random);
         for (void* block : blocks) {
-            ASSERT_EQ(1U, TypeOf(block));
+            ASSERT_EQ(1U, GetBlockType(block));
             OsMemFree(block);
         }
     }
-    EXPECT_EQ(0U, TypeOf(blocks.front()));
+    EXPECT_EQ(0U, GetBlockType(blocks.front()));
     // So many allocated blocks look like a memory leak. The log contains a single message about
     // this, not one for each block.
     const std::string log = Log();
@@ -81,7 +81,7 @@ TEST_F(MemTest, ThousandsOfBlocksAreFoundAgain)
     EXPECT_EQ(std::string::npos, log.find("mem>>>", first + 1));
 }
 
-TEST_F(MemTest, WhatIsTooLargeGivesNull)
+TEST_F(MemTest, ReturnsNullForTooLargeBlocks)
 {
     EXPECT_EQ(nullptr, m_mem.Alloc(SIZE_MAX, "one.cpp", 11));
     EXPECT_EQ(nullptr, m_mem.Alloc(SIZE_MAX, "one.cpp", 11, OS_LOGFLAG_PAGES));
@@ -90,7 +90,7 @@ TEST_F(MemTest, WhatIsTooLargeGivesNull)
 
 // Allocations usually fail on computers where no debug messages are logged. The log must therefore
 // list the allocated blocks even without debug messages.
-TEST_F(MemTest, AFailureLeavesTheTableOfBlocks)
+TEST_F(MemTest, AFailureLogsTheTableOfBlocks)
 {
     m_log->SetDebugLevel(0);
     void* const block = m_mem.Alloc(5000, "one.cpp", 11);
@@ -119,7 +119,7 @@ TEST_F(MemTest, OnlyPageMappingsChangeTheirAccess)
     OsMemFree(pages);
 }
 
-TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
+TEST_F(MemTest, NamedBlocksAreSeparateForEachThread)
 {
     const auto take = [&](size_t a_size, unsigned a_flag = OS_LOGFLAG_MEMORY) {
         return static_cast<char*>(m_mem.ThreadSafeAlloc("task", a_size, "one.cpp", 11, a_flag));
@@ -129,7 +129,7 @@ TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
     std::fill(mine, mine + 4096, 'x');
     char* const grown = take(100'000);
     EXPECT_EQ(std::string(4096, 'x') + '\0', std::string(grown, 4097));
-    EXPECT_EQ(0U, TypeOf(mine));
+    EXPECT_EQ(0U, GetBlockType(mine));
     EXPECT_EQ(grown, take(10));
 
     char* others = nullptr;
@@ -138,20 +138,20 @@ TEST_F(MemTest, EachThreadHasItsOwnBlockOfAName)
     // The system still shows the ended thread for a moment.
     EXPECT_TRUE(WaitUntil([&] {
         m_mem.ThreadSafeFree(nullptr, "one.cpp", 11);
-        return TypeOf(others) == 0;
+        return GetBlockType(others) == 0;
     }));
-    EXPECT_EQ(1U, TypeOf(grown));
+    EXPECT_EQ(1U, GetBlockType(grown));
     m_mem.ThreadSafeFree("tas", "one.cpp", 11);
-    EXPECT_EQ(1U, TypeOf(grown));
+    EXPECT_EQ(1U, GetBlockType(grown));
     m_mem.ThreadSafeFree("task", "one.cpp", 11);
-    EXPECT_EQ(0U, TypeOf(grown));
+    EXPECT_EQ(0U, GetBlockType(grown));
 
     EXPECT_EQ(nullptr, m_mem.ThreadSafeAlloc("a:b", 10, "one.cpp", 11));
     EXPECT_EQ(nullptr, m_mem.ThreadSafeAlloc("", 10, "one.cpp", 11));
     EXPECT_EQ(nullptr, take(0));
 }
 
-TEST_F(MemTest, SeveralThreadsMayCleanUpAtOnce)
+TEST_F(MemTest, SeveralThreadsCanFreeNamedBlocksAtTheSameTime)
 {
     m_log->SetDebugLevel(0);
     std::thread([&] {
@@ -196,10 +196,10 @@ TEST_F(MemTest, AWholeFileIsMappedForReading)
 {
     const std::string path = m_tree.Path("file");
     EXPECT_FALSE(OsMappedFile(path.c_str()));
-    EXPECT_FALSE(OsMappedFile(m_tree.Root().c_str()));
-    InstalledTree::Write(path, "");
+    EXPECT_FALSE(OsMappedFile(m_tree.RootPath().c_str()));
+    TemporaryRoot::Write(path, "");
     EXPECT_TRUE(OsMappedFile(path.c_str()));
-    InstalledTree::Write(path, "content");
+    TemporaryRoot::Write(path, "content");
     EXPECT_EQ("content", OsMappedFile(path.c_str()).GetContent());
 }
 

@@ -10,12 +10,12 @@ namespace {
 
 using Bytes = std::vector<unsigned char>;
 
-const unsigned char* Data(const char* a_text)
+const unsigned char* ToBytes(const char* a_text)
 {
     return reinterpret_cast<const unsigned char*>(a_text);
 }
 
-std::string Text(const unsigned char* a_data, int a_length)
+std::string ToString(const unsigned char* a_data, int a_length)
 {
     return {reinterpret_cast<const char*>(a_data), static_cast<size_t>(a_length)};
 }
@@ -38,49 +38,49 @@ TEST(Base64, ReadsAndWritesTheStandardVectors)
         for (const bool urlSafe : {false, true}) {
             Bytes out(length + 1, 'x');
             int count = -1;
-            ASSERT_EQ(0, COsMem::ConvertToBase64(out.data(), length + 1, &count, Data(row.plain),
+            ASSERT_EQ(0, COsMem::ConvertToBase64(out.data(), length + 1, &count, ToBytes(row.plain),
                                                  plainLength, urlSafe));
-            EXPECT_EQ(row.encoded, Text(out.data(), count));
+            EXPECT_EQ(row.encoded, ToString(out.data(), count));
             EXPECT_EQ(0, out[length]);
             if (length != 0) {
-                EXPECT_EQ(1, COsMem::ConvertToBase64(out.data(), length, &count, Data(row.plain),
+                EXPECT_EQ(1, COsMem::ConvertToBase64(out.data(), length, &count, ToBytes(row.plain),
                                                      plainLength, urlSafe));
             }
         }
         Bytes back(plainLength + 1);
         int count = -1;
         ASSERT_EQ(0, COsMem::ConvertFromBase64(back.data(), plainLength + 1, &count,
-                                               Data(row.encoded), length));
-        EXPECT_EQ(row.plain, Text(back.data(), count));
+                                               ToBytes(row.encoded), length));
+        EXPECT_EQ(row.plain, ToString(back.data(), count));
         if (plainLength > 1) {
             EXPECT_EQ(1, COsMem::ConvertFromBase64(back.data(), plainLength - 1, &count,
-                                                   Data(row.encoded), length));
+                                                   ToBytes(row.encoded), length));
         }
     }
 }
 
-TEST(Base64, TakesBothAlphabetsAndNothingElse)
+TEST(Base64, AcceptsBothAlphabetsAndRefusesOtherCharacters)
 {
     unsigned char out[8];
     int count = 0;
     const unsigned char special[] = {0xFB, 0xFF, 0xFE};
     ASSERT_EQ(0, COsMem::ConvertToBase64(out, 8, &count, special, 3, true));
-    EXPECT_EQ("-__-", Text(out, count));
+    EXPECT_EQ("-__-", ToString(out, count));
     for (const char* text : {"+//+", "-__-", "+_/-"}) {
-        ASSERT_EQ(0, COsMem::ConvertFromBase64(out, 8, &count, Data(text), 4));
-        EXPECT_EQ(Text(special, 3), Text(out, count));
+        ASSERT_EQ(0, COsMem::ConvertFromBase64(out, 8, &count, ToBytes(text), 4));
+        EXPECT_EQ(ToString(special, 3), ToString(out, count));
     }
-    EXPECT_EQ(1, COsMem::ConvertFromBase64(out, 8, &count, Data("Zm9v\nZg="), 8));
-    EXPECT_EQ(1, COsMem::ConvertFromBase64(out, 8, &count, Data("Zm9"), 3));
+    EXPECT_EQ(1, COsMem::ConvertFromBase64(out, 8, &count, ToBytes("Zm9v\nZg="), 8));
+    EXPECT_EQ(1, COsMem::ConvertFromBase64(out, 8, &count, ToBytes("Zm9"), 3));
 }
 
 TEST(Uri, EscapesAllButLettersAndDigits)
 {
     unsigned char out[32];
     int count = 0;
-    ASSERT_EQ(0, COsMem::ConvertToUri(out, 22, &count, Data("aZ9-._~"), 7));
-    EXPECT_EQ("aZ9%2D%2E%5F%7E", Text(out, count));
-    EXPECT_EQ(2, COsMem::ConvertToUri(out, 21, &count, Data("aZ9-._~"), 7));
+    ASSERT_EQ(0, COsMem::ConvertToUri(out, 22, &count, ToBytes("aZ9-._~"), 7));
+    EXPECT_EQ("aZ9%2D%2E%5F%7E", ToString(out, count));
+    EXPECT_EQ(2, COsMem::ConvertToUri(out, 21, &count, ToBytes("aZ9-._~"), 7));
 
     const struct {
         const char* text;
@@ -93,13 +93,13 @@ TEST(Uri, EscapesAllButLettersAndDigits)
                  {"%%41", "%A"}};
     for (const auto& row : cases) {
         const int length = static_cast<int>(std::strlen(row.text));
-        ASSERT_EQ(0, COsMem::ConvertFromUri(out, 32, &count, Data(row.text), length));
-        EXPECT_EQ(row.plain, Text(out, count)) << row.text;
+        ASSERT_EQ(0, COsMem::ConvertFromUri(out, 32, &count, ToBytes(row.text), length));
+        EXPECT_EQ(row.plain, ToString(out, count)) << row.text;
     }
-    EXPECT_EQ(2, COsMem::ConvertFromUri(out, 2, &count, Data("abc"), 3));
+    EXPECT_EQ(2, COsMem::ConvertFromUri(out, 2, &count, ToBytes("abc"), 3));
 }
 
-TEST(Bits, MoveAlone)
+TEST(Bits, AreCopiedWithoutChangingOthers)
 {
     // Compares the result bit by bit with the source, for all start positions and many lengths.
     const Bytes source = {0x5A, 0xC3, 0x0F, 0x99, 0x71};
@@ -145,25 +145,25 @@ TEST(Checksum, FollowsTheStandard)
     EXPECT_EQ(0, COsMem::ChecksumInternet(Bytes(1 << 20, 0xFF).data(), 1 << 20));
 
     int running = 0x1FFF0;
-    EXPECT_EQ(0x11u, COsMem::Checksum32(Data("\x1f"), 1, &running));
+    EXPECT_EQ(0x11u, COsMem::Checksum32(ToBytes("\x1f"), 1, &running));
     EXPECT_EQ(0x2000F, running);
 }
 
 TEST(Bytes, AreFoundAndSwapped)
 {
-    const unsigned char* text = Data("aabab");
-    EXPECT_EQ(1, COsMem::Find(text, 0, 5, Data("ab"), 2));
-    EXPECT_EQ(3, COsMem::Find(text, 2, 5, Data("ab"), 2));
-    EXPECT_EQ(-1, COsMem::Find(text, 2, 4, Data("ab"), 2));
-    EXPECT_EQ(-1, COsMem::Find(text, 3, 3, Data("ab"), 2));
-    EXPECT_EQ(-1, COsMem::Find(text, 0, 5, Data("ab"), 0));
+    const unsigned char* text = ToBytes("aabab");
+    EXPECT_EQ(1, COsMem::Find(text, 0, 5, ToBytes("ab"), 2));
+    EXPECT_EQ(3, COsMem::Find(text, 2, 5, ToBytes("ab"), 2));
+    EXPECT_EQ(-1, COsMem::Find(text, 2, 4, ToBytes("ab"), 2));
+    EXPECT_EQ(-1, COsMem::Find(text, 3, 3, ToBytes("ab"), 2));
+    EXPECT_EQ(-1, COsMem::Find(text, 0, 5, ToBytes("ab"), 0));
 
     unsigned char odd[] = {1, 2, 3, 4, 5};
     COsMem::Swab(odd, odd, 5);
     EXPECT_EQ((Bytes{2, 1, 4, 3, 5}), Bytes(odd, odd + 5));
 }
 
-TEST(Scramble, ComesBack)
+TEST(Scramble, CanBeConvertedBack)
 {
     const std::string plain = "user:P\xC3\xA4ss w~rd!\t" + std::string(200, 'a');
     std::string text = plain;

@@ -14,7 +14,7 @@
 
 namespace {
 
-std::vector<std::string> Names(const COsLocale& a_locale, EOSLANGFIND a_mode)
+std::vector<std::string> GetCandidateNames(const COsLocale& a_locale, EOSLANGFIND a_mode)
 {
     std::vector<std::string> names;
     while (const char* name = a_locale.FindLanguageName(static_cast<int>(names.size()), a_mode)) {
@@ -48,7 +48,7 @@ TEST(Language, IsChosenByNameOrTwainCode)
     EXPECT_FALSE(locale.GetLanguageRtl(nullptr));
 }
 
-TEST(Language, FallsBackToWhatTheHostRegistered)
+TEST(Language, FallsBackToARegisteredLanguage)
 {
     COsLocale locale;
     ASSERT_EQ(OS_STS_SUCCESS,
@@ -86,18 +86,20 @@ TEST(Language, CandidatesEndInEnglish)
 {
     COsLocale locale;
     EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_NL_BEL));
-    EXPECT_EQ((std::vector<std::string>{"nl_bel", "nl_nld"}), Names(locale, OS_LANGFIND_NEUTRAL));
+    EXPECT_EQ((std::vector<std::string>{"nl_bel", "nl_nld"}),
+              GetCandidateNames(locale, OS_LANGFIND_NEUTRAL));
     EXPECT_EQ((std::vector<std::string>{"nl_bel", "nl_nld", "en_usa"}),
-              Names(locale, OS_LANGFIND_ENGLISH));
+              GetCandidateNames(locale, OS_LANGFIND_ENGLISH));
 
     // "fr_fra", the main language of this family, isn't registered. The other languages are found
     // anyway.
     EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_FR_CHE, 0, true));
     EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_FR_BEL, 0, false));
     EXPECT_EQ(OS_STS_SUCCESS, locale.SetLanguage(OS_LANGUAGE_FR_CHE));
-    EXPECT_EQ((std::vector<std::string>{"fr_che", "fr_bel"}), Names(locale, OS_LANGFIND_FAMILY));
+    EXPECT_EQ((std::vector<std::string>{"fr_che", "fr_bel"}),
+              GetCandidateNames(locale, OS_LANGFIND_FAMILY));
     EXPECT_EQ((std::vector<std::string>{"fr_che", "fr_bel", "en_usa"}),
-              Names(locale, OS_LANGFIND_ENGLISH));
+              GetCandidateNames(locale, OS_LANGFIND_ENGLISH));
 }
 
 TEST(Language, DescribesItselfInXml)
@@ -130,8 +132,8 @@ TEST(SystemLanguage, FollowsTheLocaleOfTheProcess)
     };
     // COsLocale reads only the name of the system's locale. Links to one existing locale are
     // therefore enough for all names.
-    const InstalledTree tree;
-    setenv("LOCPATH", tree.Root().c_str(), 1);
+    const TemporaryRoot tree;
+    setenv("LOCPATH", tree.RootPath().c_str(), 1);
     for (const auto& row : cases) {
         if (std::string(row.locale) != "C") {
             std::filesystem::create_symlink("/usr/lib/locale/C.utf8", tree.Path(row.locale));
@@ -167,7 +169,7 @@ TEST(Utf8, ConvertsOnlyWhatFits)
     EXPECT_EQ(0, units[1]);
 }
 
-TEST(Utf8, ComesBack)
+TEST(Utf8, CanBeConvertedBack)
 {
     const wchar_t text[] = L"a\u00FC\u65E5\U0001F5A8";
     char utf8[16];
@@ -204,16 +206,16 @@ TEST(Multibyte, FollowsTheLocaleOfTheProcess)
     EXPECT_STREQ("", text);
 }
 
-TEST(Multibyte, TellsTheLogWhatItCannotConvert)
+TEST(Multibyte, LogsWhatCannotBeConverted)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     const std::string path = tree.Path("tav.log");
     COsLog log("test", path.c_str(), 0, nullptr);
     g_poslog = &log;
     const wchar_t wide[] = {'a', 0x65E5, static_cast<wchar_t>(0xFFFFFFFF), 0};
     char text[8];
     EXPECT_EQ(0, COsLocale::CopyMultibyteFromUnicode(text, 8, wide));
-    EXPECT_TRUE(InstalledTree::Read(path).ends_with("wcstombs failed <a\xE6\x97\xA5?>\r\n"));
+    EXPECT_TRUE(TemporaryRoot::Read(path).ends_with("wcstombs failed <a\xE6\x97\xA5?>\r\n"));
 }
 
 } // namespace

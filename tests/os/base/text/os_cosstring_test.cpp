@@ -11,15 +11,15 @@ namespace {
 
 // A text buffer of a fixed size.
 template <size_t Size>
-struct Field {
+struct TextBuffer {
     char text[Size] = {};
-    explicit Field(const char* a_text = "") { std::strcpy(text, a_text); }
+    explicit TextBuffer(const char* a_text = "") { std::strcpy(text, a_text); }
     operator char*() { return text; }
 };
 
 TEST(BoundedText, WritesAllOrNothing)
 {
-    Field<6> field("old");
+    TextBuffer<6> field("old");
     EXPECT_EQ(nullptr, COsString::SStrCpy(field, 6, "123456"));
     EXPECT_STREQ("old", field);
     EXPECT_EQ(field.text, COsString::SStrCpy(field, 6, "12345"));
@@ -42,9 +42,9 @@ TEST(BoundedText, WritesAllOrNothing)
     EXPECT_STREQ(L"123", wide);
 }
 
-TEST(BoundedText, LimitedCopyAddsNoNulBehindALongerSource)
+TEST(BoundedText, LimitedCopyAddsNoNulIfTheSourceIsLonger)
 {
-    Field<8> field("zzzzzzz");
+    TextBuffer<8> field("zzzzzzz");
     COsString::SStrNcpy(field, 8, "20240315", 4);
     EXPECT_STREQ("2024zzz", field);
     COsString::SStrNcpy(field, 8, "ab", 5);
@@ -63,14 +63,14 @@ TEST(BoundedText, LimitedCopyAddsNoNulBehindALongerSource)
     EXPECT_STREQ("xyzabcd", field);
 }
 
-TEST(BoundedText, FormattingCutsAndSaysSo)
+TEST(BoundedText, FormattingReportsTruncation)
 {
-    Field<10> ten;
+    TextBuffer<10> ten;
     EXPECT_EQ(9, COsString::SStrPrintf(ten, 10, "%s", "123456789"));
     EXPECT_EQ(-1, COsString::SStrPrintf(ten, 10, "%s", "1234567890"));
     EXPECT_STREQ("123456789", ten);
 
-    Field<8> eight("abc");
+    TextBuffer<8> eight("abc");
     EXPECT_EQ(7, COsString::SStrCatf(eight, 8, "%s", "defg"));
     COsString::SStrCpy(eight, 8, "abc");
     EXPECT_EQ(-1, COsString::SStrCatf(eight, 8, "%s", "defgh"));
@@ -80,13 +80,13 @@ TEST(BoundedText, FormattingCutsAndSaysSo)
     EXPECT_EQ(3, COsString::SWcsPrintf(wide, 4, L"%d", 123));
     EXPECT_EQ(-1, COsString::SWcsPrintf(wide, 4, L"%d", 1234));
 
-    EXPECT_FALSE(OsStrCut(eight, 4, "abcd"));
+    EXPECT_FALSE(OsStrCopyTruncated(eight, 4, "abcd"));
     EXPECT_STREQ("abc", eight);
-    EXPECT_TRUE(OsStrCut(eight, 4, {}));
+    EXPECT_TRUE(OsStrCopyTruncated(eight, 4, {}));
     EXPECT_STREQ("", eight);
 }
 
-TEST(NumberText, ReadsAndWrites)
+TEST(NumberText, IsConvertedToNumbersAndBack)
 {
     EXPECT_EQ(0u, COsString::StrToFastHex("0x"));
     EXPECT_EQ(0u, COsString::StrToFastHex("zz"));
@@ -96,7 +96,7 @@ TEST(NumberText, ReadsAndWrites)
     EXPECT_EQ(0x123u, COsString::StrToHex("12345", 3));
     EXPECT_EQ(0u, COsString::StrToHex("12345", 0));
 
-    Field<20> field;
+    TextBuffer<20> field;
     EXPECT_STREQ("-12", COsString::SStrFromNum(-12, field, 20, 10));
     EXPECT_STREQ("fffffff4", COsString::SStrFromNum(-12, field, 20, 16));
     EXPECT_STREQ("fffffffffffffff4", COsString::SStrFromNum64(-12, field, 20, 16));
@@ -109,7 +109,7 @@ TEST(NumberText, ReadsAndWrites)
     EXPECT_EQ(reinterpret_cast<uintptr_t>(&field), COsString::StrToFastHexIntPtr(field));
 }
 
-TEST(FindText, FindsWhatIsThere)
+TEST(FindText, FindsSubstrings)
 {
     const char* text = "aab";
     EXPECT_EQ(text + 1, COsString::StrNstr(text, "ab", 3, false));
@@ -156,7 +156,7 @@ TEST(FindText, MatchesWildcards)
 
 TEST(EditText, TrimsAndReplaces)
 {
-    Field<8> field("  x y  ");
+    TextBuffer<8> field("  x y  ");
     COsString::SStrTrim(field, 8, field);
     EXPECT_STREQ("x y", field);
     COsString::SStrTrim(field, 3, " abc ");
@@ -197,7 +197,7 @@ TEST(GuidText, ReadsWhatItWrites)
     EXPECT_EQ(0x6677, guid.data3);
     EXPECT_EQ(0x88, guid.data4[0]);
     EXPECT_EQ(0xFF, guid.data4[7]);
-    Field<37> field;
+    TextBuffer<37> field;
     ASSERT_TRUE(COsString::StrFromGuid(field, 37, &guid, false));
     EXPECT_STREQ(text, field);
     EXPECT_FALSE(COsString::StrFromGuid(field, 37, &guid, true));
@@ -211,11 +211,11 @@ TEST(GuidText, ReadsWhatItWrites)
     EXPECT_FALSE(COsString::StrToGuid(&guid, text, true));
 }
 
-TEST(GuidText, MakesNewOnes)
+TEST(GuidText, CreatesUniqueIds)
 {
     std::set<std::string> seen;
     for (int i = 0; i < 100; ++i) {
-        Field<37> field;
+        TextBuffer<37> field;
         GUID made{};
         GUID read{};
         ASSERT_TRUE(COsString::StrCreateGuid(field, 37, &made, false));
@@ -223,7 +223,7 @@ TEST(GuidText, MakesNewOnes)
         EXPECT_EQ(0, std::memcmp(&made, &read, sizeof(made)));
         EXPECT_TRUE(seen.insert(field.text).second);
     }
-    Field<37> small;
+    TextBuffer<37> small;
     EXPECT_FALSE(COsString::StrCreateGuid(small, 36, nullptr, false));
 }
 
@@ -243,7 +243,7 @@ TEST(VersionText, IsNormalised)
         {"v2", "v2", "00000000"},
     };
     for (const auto& row : cases) {
-        Field<16> field(row.text);
+        TextBuffer<16> field(row.text);
         COsString::StrConvertVersion(field, 16, true, field); // converts in place
         EXPECT_STREQ(row.dotted, field) << row.text;
         COsString::StrConvertVersion(field, 16, false, row.text);
@@ -251,7 +251,7 @@ TEST(VersionText, IsNormalised)
     }
 }
 
-TEST(Sha256, GivesTheStandardDigests)
+TEST(Sha256, MatchesTheStandardDigests)
 {
     const struct {
         std::string data;
@@ -266,7 +266,7 @@ TEST(Sha256, GivesTheStandardDigests)
         {std::string(1000000, 'a'),
          "CDC76E5C9914FB9281A1C7E284D73E67F1809A48A497200E046D39CCC7112CD0"},
     };
-    Field<65> field;
+    TextBuffer<65> field;
     for (const auto& row : cases) {
         ASSERT_EQ(OS_STS_SUCCESS,
                   COsString::EncryptSHA256(field, 65, row.data.data(), row.data.size()));
@@ -275,7 +275,7 @@ TEST(Sha256, GivesTheStandardDigests)
     EXPECT_EQ(OS_STS_NOROOM, COsString::EncryptSHA256(field, 64, "abc", 3));
 }
 
-TEST(StandardInput, GivesLines)
+TEST(StandardInput, IsReadLineByLine)
 {
     int ends[2];
     ASSERT_EQ(0, pipe(ends));
@@ -284,7 +284,7 @@ TEST(StandardInput, GivesLines)
     ASSERT_EQ(14, write(ends[1], "line\n123456789", 14));
     EXPECT_TRUE(COsString::SStrIsPendingStdin("kl", 0));
     close(ends[1]);
-    Field<8> field;
+    TextBuffer<8> field;
     EXPECT_STREQ("", COsString::SStrGet(field, 1)); // the buffer has space only for the NUL
     EXPECT_STREQ("line", COsString::SStrGet(field, 8));
     EXPECT_STREQ("1234567", COsString::SStrGet(field, 8));

@@ -33,10 +33,10 @@ protected:
         return COsCfg::ProfileSet(m_file.c_str(), a_section, a_key, a_value);
     }
     EOSSTS Flush() { return COsCfg::ProfileFlush(m_file.c_str()); }
-    void Write(const std::string& a_content) { InstalledTree::Write(m_file, a_content); }
-    std::string Read() const { return InstalledTree::Read(m_file); }
+    void Write(const std::string& a_content) { TemporaryRoot::Write(m_file, a_content); }
+    std::string Read() const { return TemporaryRoot::Read(m_file); }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     std::string m_file = m_tree.Path("test.ini");
 };
 
@@ -66,7 +66,7 @@ TEST_F(Profile, ReadsKeys)
     EXPECT_STREQ("", small);
 }
 
-TEST_F(Profile, WritesKeysBackInTheirPlaces)
+TEST_F(Profile, KeepsTheOrderOfSectionsAndKeys)
 {
     Write("; head\n[one]\na=1\n;about two\n[two]\nb=2\n; tail\n");
     EXPECT_EQ(OS_STS_SUCCESS, Set("ONE", "A", "longer"));
@@ -81,7 +81,7 @@ TEST_F(Profile, WritesKeysBackInTheirPlaces)
     EXPECT_EQ("; head\n[one]\na=longer\nnew=x\n\n;about two\n\n[two]\n; tail\nc=\n\n[three]\nd=4\n",
               Read());
     // Other users must be able to edit the file.
-    EXPECT_EQ(0777u, InstalledTree::Mode(m_file));
+    EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(m_file));
 }
 
 TEST_F(Profile, CreatesAFile)
@@ -97,7 +97,7 @@ TEST_F(Profile, CreatesAFile)
     EXPECT_EQ(OS_STS_FAILED, COsCfg::ProfileFlush(m_tree.Path("unknown.ini").c_str()));
 }
 
-TEST_F(Profile, RefusesWhatWouldNotReadBack)
+TEST_F(Profile, RefusesKeysAndValuesThatCannotBeReadBack)
 {
     Write("[main]\nkey=1\n");
     EXPECT_EQ(OS_STS_FAILED, Set("main", "key", "2\n[other]\nkey=3"));
@@ -128,7 +128,7 @@ TEST_F(Profile, MergesWithOtherWriters)
     EXPECT_EQ("[main]\na=400\nb=mine\n", Read());
 }
 
-TEST_F(Profile, KeepsTheRestOfALargeFile)
+TEST_F(Profile, DoesNotTruncateLargeFiles)
 {
     std::string large = "[main]\nfirst=1\n";
     large.append(8192 - large.size() - 8, 'x') += "\nkey=value\n[late]\nkey=1\n";
@@ -165,7 +165,7 @@ SECOND_PROCESS(ProfileSaver)
     return 0;
 }
 
-TEST_F(Profile, HoldsWhatSeveralProcessesSaveAtOnce)
+TEST_F(Profile, LosesNoChangesOfSeveralProcesses)
 {
     const std::string names[] = {"a", "b", "c", "d"};
     std::vector<std::unique_ptr<SecondProcess>> savers;
@@ -174,7 +174,7 @@ TEST_F(Profile, HoldsWhatSeveralProcessesSaveAtOnce)
             std::make_unique<SecondProcess>("ProfileSaver", std::vector{m_file, name}));
     }
     for (const auto& saver : savers) {
-        EXPECT_EQ(0, saver->Wait());
+        EXPECT_EQ(0, saver->WaitForExit());
     }
     int lost = 0;
     for (const std::string& name : names) {
@@ -185,7 +185,7 @@ TEST_F(Profile, HoldsWhatSeveralProcessesSaveAtOnce)
     EXPECT_EQ(0, lost);
 }
 
-TEST_F(Profile, WritesChangedFilesBeforeItForgetsThem)
+TEST_F(Profile, SavesChangesBeforeRemovingAFileFromMemory)
 {
     const auto useOthers = [this](const std::string& a_name) {
         for (int i = 0; i < 8; ++i) {
@@ -211,7 +211,7 @@ TEST_F(Profile, WritesChangedFilesBeforeItForgetsThem)
     EXPECT_EQ("[main]\nkey=2\n", Read());
 }
 
-TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
+TEST_F(Profile, StoresTheUsersConstantsInASeparateFile)
 {
     COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
     const std::string shared = m_tree.Path("shared.ini");
@@ -227,12 +227,12 @@ TEST_F(Profile, KeepsTheUsersConstantsInAFileOfTheirOwn)
 
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush()); // nothing to write
     EXPECT_EQ("", Read());
-    InstalledTree::Write(shared, "[main]\na=1\n");
+    TemporaryRoot::Write(shared, "[main]\na=1\n");
     EXPECT_EQ("1", get("a"));
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniSet("main", "b", "2"));
     EXPECT_EQ(OS_STS_SUCCESS, config.ConstIniFlush());
     EXPECT_EQ("[main]\na=1\nb=2\n", Read());
-    InstalledTree::Write(shared, "[main]\na=3\n");
+    TemporaryRoot::Write(shared, "[main]\na=3\n");
     EXPECT_EQ("1", get("a"));
 
     unlink(m_file.c_str());
@@ -252,12 +252,12 @@ TEST_F(Profile, ReadsTheRegistryFile)
 {
     COsCfg config("tav", OS_CFGENTITY_APPLICATION, nullptr, nullptr, false, nullptr);
     EXPECT_EQ(OS_STS_SUCCESS, config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_SYSTEM_DIRECTORY,
-                                         m_tree.Root().c_str()));
+                                         m_tree.RootPath().c_str()));
     EXPECT_EQ(OS_STS_SUCCESS,
               config.Set(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_MODEL_DIRECTORY, "tav100"));
     char value[16] = "";
     EXPECT_EQ(OS_STS_FAILED, config.GetRegistry(1, "a", value, sizeof(value), 0));
-    InstalledTree::Write(m_tree.Path("tav100/registry.ini"), "[machine]\nA_b_1=m\n[user]\na=u\n");
+    TemporaryRoot::Write(m_tree.Path("tav100/registry.ini"), "[machine]\nA_b_1=m\n[user]\na=u\n");
     EXPECT_EQ(OS_STS_SUCCESS, config.GetRegistry(1, "a\\b 1", value, sizeof(value), 0));
     EXPECT_STREQ("m", value);
     EXPECT_EQ(OS_STS_SUCCESS, config.GetRegistry(2, "a", value, sizeof(value), 0));
@@ -279,7 +279,7 @@ SECOND_PROCESS(ProfileWriter)
 
 // Another process replaces the file with a shorter and a longer version in turn. Readers must
 // always get one of the two values.
-TEST_F(Profile, IsReadWholeWhileItIsReplaced)
+TEST_F(Profile, IsReadCompletelyWhileItIsReplaced)
 {
     const std::string files[] = {"[main]\nfolder=/srv/scans\n",
                                  "[main]\nfolder=/srv/scans/customers/january/incoming\n"};
@@ -288,26 +288,26 @@ TEST_F(Profile, IsReadWholeWhileItIsReplaced)
     std::atomic<bool> isOver{false};
     std::thread writer([&] {
         for (unsigned i = 1; !isOver; ++i) {
-            InstalledTree::Write(next, files[i % 2]);
+            TemporaryRoot::Write(next, files[i % 2]);
             std::filesystem::rename(next, m_file);
         }
     });
     for (int i = 0; i < 20'000 && !HasFailure(); ++i) {
-        const std::string text = OsIniRead(m_file, OsIniText::ms_most).value_or("");
+        const std::string text = OsReadIniFile(m_file, OsIniText::ms_maxFileSize).value_or("");
         EXPECT_TRUE(text == files[0] || text == files[1]) << i << text;
     }
     isOver = true;
     writer.join();
 }
 
-TEST_F(Profile, IsWholeWhereverItsWriterIsKilled)
+TEST_F(Profile, IsCompleteAfterItsWriterWasKilled)
 {
     for (int i = 0; i < 10; ++i) {
         SecondProcess writer("ProfileWriter", {m_file});
         ASSERT_EQ("ready", writer.ReadLine());
         usleep(2000 + 1700 * i);
         writer.Kill();
-        writer.Wait();
+        writer.WaitForExit();
         const std::string text = Read();
         EXPECT_TRUE(text == "[main]\nkey=" + std::string(7000, 'a') + "\n" ||
                     text == "[main]\nkey=" + std::string(3000, 'b') + "\n")
@@ -316,7 +316,7 @@ TEST_F(Profile, IsWholeWhereverItsWriterIsKilled)
 }
 
 // Reads random files. This must not crash, and values that are set afterwards must be readable.
-TEST_F(Profile, TakesAnyFile)
+TEST_F(Profile, SurvivesRandomFiles)
 {
     std::mt19937 random(7);
     const std::string alphabet("[]=;@a\n\r\xEF\xBB\xBF \0main", 18);

@@ -32,7 +32,7 @@ const OsFileProductList s_products[] = {
     {},
 };
 
-void ShowDrivers(COsInstall& a_install)
+void PrintDrivers(COsInstall& a_install)
 {
     std::cout << a_install.UpdateDriverInfo(false) << '\n';
     for (const auto* driver = a_install.GetFirstDriver(); driver != nullptr;
@@ -93,7 +93,7 @@ SECOND_PROCESS(Uninstaller)
         } else if (command == "user") {
             std::cout << setuid(65'534) << '\n';
         } else if (command == "list") {
-            ShowDrivers(install);
+            PrintDrivers(install);
         } else if (command == "deletebrand") {
             std::cout << install.DeleteBrand(false) << '\n';
         } else if (command == "deleteflatbeds") {
@@ -119,38 +119,39 @@ protected:
     {
         CopyProgram("/bin/sh");
         CopyProgram("/usr/bin/env");
-        Put("/test-root");
-        Put("/bin/lsof", "#!/bin/sh\nwhile read -r line; do echo \"$line\"; done < /lsof.txt\n");
+        WriteFile("/test-root");
+        WriteFile("/bin/lsof",
+                  "#!/bin/sh\nwhile read -r line; do echo \"$line\"; done < /lsof.txt\n");
         fs::permissions(Path("/bin/lsof"), fs::perms::owner_all);
-        Put("/lsof.txt", "COMMAND PID USER FD TYPE DEVICE SIZE/OFF NODE NAME\n");
-        Put("/sys/bus/usb/devices/1-1/idVendor", "1234\n");
-        Put("/sys/bus/usb/devices/1-1/idProduct", "9999\n");
+        WriteFile("/lsof.txt", "COMMAND PID USER FD TYPE DEVICE SIZE/OFF NODE NAME\n");
+        WriteFile("/sys/bus/usb/devices/1-1/idVendor", "1234\n");
+        WriteFile("/sys/bus/usb/devices/1-1/idProduct", "9999\n");
 
-        PutDriver("/opt/morva/tav100");
-        PutDriver("/opt/morva/tav200");
-        Put("/opt/morva/common/const.ini");
-        Put("/opt/morva/vuscannerservice/lib/service.so");
-        Put("/opt/acme/acme1/lib/x.so");
-        Put("/opt/other/x");
-        Put("/var/morva/tav100/log/driver.log");
-        Put("/var/tav_morva/tav100/log/driver.log");
-        Put("/etc/sane.d/tav100.conf");
-        Put("/etc/sane.d/dll.conf", "tav100\n# a comment\ntav100\ntav1001\ntav100");
-        Put("/usr/lib/sane/libsane-tav100.so.1");
-        Put("/usr/lib/sane/libsane-tav1001.so.1");
+        InstallDriver("/opt/morva/tav100");
+        InstallDriver("/opt/morva/tav200");
+        WriteFile("/opt/morva/common/const.ini");
+        WriteFile("/opt/morva/vuscannerservice/lib/service.so");
+        WriteFile("/opt/acme/acme1/lib/x.so");
+        WriteFile("/opt/other/x");
+        WriteFile("/var/morva/tav100/log/driver.log");
+        WriteFile("/var/tav_morva/tav100/log/driver.log");
+        WriteFile("/etc/sane.d/tav100.conf");
+        WriteFile("/etc/sane.d/dll.conf", "tav100\n# a comment\ntav100\ntav1001\ntav100");
+        WriteFile("/usr/lib/sane/libsane-tav100.so.1");
+        WriteFile("/usr/lib/sane/libsane-tav1001.so.1");
     }
 
     std::string Path(const std::string& a_path) const { return m_tree.Path("machine") + a_path; }
-    void Put(const std::string& a_path, const std::string& a_content = "x") const
+    void WriteFile(const std::string& a_path, const std::string& a_content = "x") const
     {
-        InstalledTree::Write(Path(a_path), a_content);
+        TemporaryRoot::Write(Path(a_path), a_content);
     }
-    void PutDriver(const std::string& a_folder) const
+    void InstallDriver(const std::string& a_folder) const
     {
-        Put(a_folder + "/lib/setup.txt",
-            "cd=42\r\nDialog=The " + fs::path(a_folder).filename().string() + "\r\n");
+        WriteFile(a_folder + "/lib/setup.txt",
+                  "cd=42\r\nDialog=The " + fs::path(a_folder).filename().string() + "\r\n");
         const std::string script = a_folder + "/install/uninstall.sh";
-        Put(script, "#!/bin/sh\necho ran > " + a_folder + ".ran\n");
+        WriteFile(script, "#!/bin/sh\necho ran > " + a_folder + ".ran\n");
         fs::permissions(Path(script), fs::perms::owner_all);
     }
     // Copies a program and the libraries that it needs.
@@ -185,7 +186,7 @@ protected:
         }
         return shown;
     }
-    std::set<std::string> Files() const
+    std::set<std::string> ListFiles() const
     {
         std::set<std::string> files;
         for (const auto& entry : fs::recursive_directory_iterator(Path(""))) {
@@ -195,9 +196,9 @@ protected:
     }
     // Returns the files and folders that have been deleted since a_before. The contents of a
     // deleted folder aren't included.
-    std::set<std::string> Deleted(const std::set<std::string>& a_before) const
+    std::set<std::string> ListDeletedFiles(const std::set<std::string>& a_before) const
     {
-        const std::set<std::string> after = Files();
+        const std::set<std::string> after = ListFiles();
         std::set<std::string> deleted;
         for (const std::string& file : a_before) {
             if (!after.contains(file) && fs::exists(Path(fs::path(file).parent_path()))) {
@@ -207,16 +208,16 @@ protected:
         return deleted;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
 };
 
 TEST_F(Install, FindsTheDriversOfItsBrand)
 {
-    Put("/opt/morva/flat7/x");
-    Put("/lsof.txt", "scan 77 0 txt REG 8,1 10 77 /opt/morva/flat7/lib/flat.so\n"
-                     "scan 77 0 mem REG 8,1 10 77 /opt/morva/flat7/x\n"
-                     "view 78 0 mem REG 8,1 10 77 /opt/morva/flat7/x\n"
-                     "sh 79 0 mem REG 8,1 10 77 /opt/other/flat7/x\n");
+    WriteFile("/opt/morva/flat7/x");
+    WriteFile("/lsof.txt", "scan 77 0 txt REG 8,1 10 77 /opt/morva/flat7/lib/flat.so\n"
+                           "scan 77 0 mem REG 8,1 10 77 /opt/morva/flat7/x\n"
+                           "view 78 0 mem REG 8,1 10 77 /opt/morva/flat7/x\n"
+                           "sh 79 0 mem REG 8,1 10 77 /opt/other/flat7/x\n");
     EXPECT_EQ("0\n"
               "tav100 uninstallcd\n"
               "tav200 online\n"
@@ -226,7 +227,7 @@ TEST_F(Install, FindsTheDriversOfItsBrand)
     EXPECT_EQ("0\nacme1 folder\n", Run({"brand Acme", "list"}));
 }
 
-TEST_F(Install, DeletesWhatItWasAskedForAndNoMore)
+TEST_F(Install, DeletesOnlyTheRequestedDriver)
 {
     // The flatbed has no folder in /opt, so it may have been installed with the scanner. Its other
     // files are therefore deleted, too.
@@ -243,35 +244,35 @@ TEST_F(Install, DeletesWhatItWasAskedForAndNoMore)
         "delete sane......................flat7 - /usr/lib/sane/libsane-flat7.*\n"
         "delete sane......................flat7 - /usr/lib64/sane/libsane-flat7.*\n"
         "0\n";
-    const std::set<std::string> before = Files();
-    const std::string list = InstalledTree::Read(Path("/etc/sane.d/dll.conf"));
+    const std::set<std::string> before = ListFiles();
+    const std::string list = TemporaryRoot::Read(Path("/etc/sane.d/dll.conf"));
     EXPECT_EQ(shown, Run({"list", "dry tav100 52"}));
-    EXPECT_EQ(before, Files());
-    EXPECT_EQ(list, InstalledTree::Read(Path("/etc/sane.d/dll.conf")));
+    EXPECT_EQ(before, ListFiles());
+    EXPECT_EQ(list, TemporaryRoot::Read(Path("/etc/sane.d/dll.conf")));
 
     EXPECT_EQ(shown, Run({"list", "delete tav100 52"}));
     EXPECT_EQ(
         (std::set<std::string>{"/opt/morva/tav100", "/var/morva/tav100", "/etc/sane.d/tav100.conf",
                                "/usr/lib/sane/libsane-tav100.so.1"}),
-        Deleted(before));
-    EXPECT_EQ("# a comment\ntav1001\n", InstalledTree::Read(Path("/etc/sane.d/dll.conf")));
+        ListDeletedFiles(before));
+    EXPECT_EQ("# a comment\ntav1001\n", TemporaryRoot::Read(Path("/etc/sane.d/dll.conf")));
     EXPECT_TRUE(fs::exists(Path("/opt/morva/tav100.ran")));
 }
 
 TEST_F(Install, DeletesTheBrandWithItsLastDriver)
 {
-    const std::set<std::string> before = Files();
+    const std::set<std::string> before = ListFiles();
     Run({"list", "delete tav200 65535"});
-    EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, Deleted(before));
+    EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, ListDeletedFiles(before));
 
     // If another driver was installed after the list was read, the common files must remain.
-    PutDriver("/opt/morva/tav900");
+    InstallDriver("/opt/morva/tav900");
     Run({"list", "delete tav100 65535"});
     EXPECT_TRUE(fs::exists(Path("/opt/morva/tav900/install")));
     EXPECT_TRUE(fs::exists(Path("/opt/morva/common")));
 
     fs::remove_all(Path("/opt/morva/tav900"));
-    PutDriver("/opt/morva/tav100");
+    InstallDriver("/opt/morva/tav100");
     const std::string shown = Run({"list", "dry tav100 65535"});
     EXPECT_NE(std::string::npos, shown.find("brand folder..............Morva - /opt/morva\n"))
         << shown;
@@ -284,13 +285,13 @@ TEST_F(Install, DeletesTheBrandWithItsLastDriver)
 
 TEST_F(Install, DeletesAccessoriesWithoutAScanner)
 {
-    PutDriver("/opt/morva/flat7"); // each is an accessory of the other
-    PutDriver("/opt/morva/flat8");
-    const std::set<std::string> before = Files();
+    InstallDriver("/opt/morva/flat7"); // each is an accessory of the other
+    InstallDriver("/opt/morva/flat8");
+    const std::set<std::string> before = ListFiles();
     const std::string drivers =
         "0\ntav100 uninstallcd\ntav200 online\nflat7 uninstallcd\nflat8 uninstallcd\n";
     EXPECT_EQ(drivers + "257\n", Run({"list", "deleteflatbeds"}));
-    EXPECT_EQ(std::set<std::string>{}, Deleted(before));
+    EXPECT_EQ(std::set<std::string>{}, ListDeletedFiles(before));
 
     fs::remove_all(Path("/opt/morva/tav100"));
     fs::remove_all(Path("/opt/morva/tav200"));
@@ -299,18 +300,18 @@ TEST_F(Install, DeletesAccessoriesWithoutAScanner)
     EXPECT_TRUE(fs::exists(Path("/opt/other/x")));
 }
 
-TEST_F(Install, WhatWentWithAnotherDriverIsDeleted)
+TEST_F(Install, SucceedsIfADriverWasAlreadyDeletedWithAnother)
 {
-    PutDriver("/opt/morva/flat7");
+    InstallDriver("/opt/morva/flat7");
     EXPECT_TRUE(Run({"list", "delete tav100 52", "delete flat7 52"}).ends_with("\n0\n"));
     EXPECT_FALSE(fs::exists(Path("/opt/morva/flat7")));
 }
 
-TEST_F(Install, LeavesTheMachineAloneWhenInDoubt)
+TEST_F(Install, DeletesNothingForInvalidNames)
 {
     fs::rename(Path("/opt/morva/tav200"), Path("/opt/elsewhere"));
     fs::create_symlink("/opt/elsewhere", Path("/opt/morva/tav200"));
-    const std::set<std::string> before = Files();
+    const std::set<std::string> before = ListFiles();
     for (const std::string brand : {"", "/", "..", "other/", "*"}) {
         EXPECT_EQ("1\n257\n3\n",
                   Run({"brand " + brand, "list", "deletebrand", "delete tav100 65535"}))
@@ -318,35 +319,36 @@ TEST_F(Install, LeavesTheMachineAloneWhenInDoubt)
     }
     EXPECT_TRUE(Run({"list", "user", "delete tav100 65535"}).ends_with("\n0\n258\n"));
     EXPECT_TRUE(Run({"list", "delete .. 65535"}).ends_with("\n3\n"));
-    EXPECT_EQ(std::set<std::string>{}, Deleted(before));
+    EXPECT_EQ(std::set<std::string>{}, ListDeletedFiles(before));
 
     Run({"list", "delete tav200 16"});
-    EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, Deleted(before)) << "the link alone";
+    EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, ListDeletedFiles(before))
+        << "the link alone";
 }
 
-TEST_F(Install, LeavesWhatAnotherDriverNeeds)
+TEST_F(Install, KeepsFilesThatAnotherDriverNeeds)
 {
-    Put("/var/morva/common/x");
+    WriteFile("/var/morva/common/x");
     fs::remove_all(Path("/var/morva/tav100"));
-    PutDriver("/opt/morva/flat7");
+    InstallDriver("/opt/morva/flat7");
     Run({"list", "delete tav200 65535"});
     EXPECT_TRUE(fs::exists(Path("/var/morva/common")));
 
     // This driver was installed after the list was read, and its installation is incomplete.
-    Put("/opt/morva/tav900/lib/x.so");
-    const std::set<std::string> before = Files();
+    WriteFile("/opt/morva/tav900/lib/x.so");
+    const std::set<std::string> before = ListFiles();
     Run({"list", "delete tav100 65535", "deleteflatbeds", "deletebrand"});
     EXPECT_EQ((std::set<std::string>{"/opt/morva/tav100", "/etc/sane.d/tav100.conf",
                                      "/usr/lib/sane/libsane-tav100.so.1"}),
-              Deleted(before));
+              ListDeletedFiles(before));
 }
 
-TEST_F(Install, LeavesWhatOthersKeepInItsFolders)
+TEST_F(Install, KeepsFilesOfUsersInItsFolders)
 {
-    Put("/home/joe/letter");
-    Put("/opt/morva/home/ann/letter");
-    Put("/etc/passwd", "ann:x:1000:1000::/opt/morva/home/ann:/bin/sh\n");
-    Put("/var/lib/x");
+    WriteFile("/home/joe/letter");
+    WriteFile("/opt/morva/home/ann/letter");
+    WriteFile("/etc/passwd", "ann:x:1000:1000::/opt/morva/home/ann:/bin/sh\n");
+    WriteFile("/var/lib/x");
     fs::create_directories(Path("/var/morva/tav100/out"));
     fs::create_symlink("/home/joe", Path("/opt/morva/tav100/link"));
     fs::remove_all(Path("/opt/morva/tav200"));
@@ -361,8 +363,8 @@ TEST_F(Install, LeavesWhatOthersKeepInItsFolders)
 
 TEST_F(Install, KnowsBothSpellingsOfTheBrand)
 {
-    Put("/usr/local/lib/twain/Acme/acme1/x.ds");
-    Put("/var/Acme/acme1/x.log");
+    WriteFile("/usr/local/lib/twain/Acme/acme1/x.ds");
+    WriteFile("/var/Acme/acme1/x.log");
     EXPECT_TRUE(Run({"brand Acme", "list", "delete acme1 16", "list"}).ends_with("\n0\n0\n"));
     EXPECT_FALSE(fs::exists(Path("/usr/local/lib/twain/Acme/acme1")));
     EXPECT_TRUE(fs::exists(Path("/usr/local/lib/twain/Acme")));

@@ -8,14 +8,14 @@
 
 namespace {
 
-const uint8_t* Bytes(const std::string& a_text)
+const uint8_t* ToBytes(const std::string& a_text)
 {
     return reinterpret_cast<const uint8_t*>(a_text.data());
 }
 
 // Computes the same result as BWTTransform, but by comparing complete rotations of the block. This
 // is simple, but far too slow for blocks of 64 KiB.
-std::string TransformPlainly(const std::string& a_block, uint32_t* a_row)
+std::string TransformByComparison(const std::string& a_block, uint32_t* a_row)
 {
     std::vector<size_t> starts = {0};
     for (size_t start = a_block.size(); --start > 0;) {
@@ -35,26 +35,30 @@ std::string TransformPlainly(const std::string& a_block, uint32_t* a_row)
 
 class TransformBlocks : public testing::Test {
 protected:
-    void Check(const std::string& a_block)
+    void CheckTransform(const std::string& a_block)
     {
         const uint32_t length = static_cast<uint32_t>(a_block.size());
         std::string out(length, '?');
         std::string back(length, '?');
         uint32_t row = 0;
-        const std::string expected = TransformPlainly(a_block, &row);
-        EXPECT_EQ(row, m_transform.BWTTransform(Data(out), Bytes(a_block), length)) << a_block;
+        const std::string expected = TransformByComparison(a_block, &row);
+        EXPECT_EQ(row, m_transform.BWTTransform(ToWritableBytes(out), ToBytes(a_block), length))
+            << a_block;
         EXPECT_EQ(expected, out) << a_block;
-        EXPECT_TRUE(m_transform.BWTUntransform(Data(back), Bytes(out), length, row));
+        EXPECT_TRUE(m_transform.BWTUntransform(ToWritableBytes(back), ToBytes(out), length, row));
         EXPECT_EQ(a_block, back);
     }
-    static uint8_t* Data(std::string& a_text) { return reinterpret_cast<uint8_t*>(a_text.data()); }
+    static uint8_t* ToWritableBytes(std::string& a_text)
+    {
+        return reinterpret_cast<uint8_t*>(a_text.data());
+    }
 
     OsBlockTransform m_transform;
 };
 
 // The blocks consist of few letters and repeated parts. Their rotations are hard to sort, because
 // they have long common beginnings or are equal.
-TEST_F(TransformBlocks, GivesTheOrderOfComparedRotations)
+TEST_F(TransformBlocks, ReturnsTheSameResultAsASimpleImplementation)
 {
     std::mt19937 random(5);
     for (int round = 0; round < 3000 && !HasFailure(); ++round) {
@@ -66,14 +70,14 @@ TEST_F(TransformBlocks, GivesTheOrderOfComparedRotations)
             block += part;
         }
         if (block.size() > 1) {
-            Check(block);
+            CheckTransform(block);
         }
     }
     std::string fibonacci = "ab";
     for (std::string before = "a"; fibonacci.size() < 3000;) {
         before = std::exchange(fibonacci, fibonacci + before);
     }
-    Check(fibonacci);
+    CheckTransform(fibonacci);
 }
 
 } // namespace

@@ -14,7 +14,7 @@ protected:
     std::string Compress(const std::string& a_text, EOSFILECOMPRESSION a_method,
                          EOSSTS a_expected = OS_STS_SUCCESS)
     {
-        std::string out(OsChunkCoder::GetRoom(a_text.size()), '?');
+        std::string out(OsChunkCoder::GetMaxStreamSize(a_text.size()), '?');
         size_t length = 0;
         size_t done = 0;
         const auto source = [&](uint8_t* a_to, size_t a_most, size_t* a_count) {
@@ -23,7 +23,7 @@ protected:
             return OS_STS_SUCCESS;
         };
         EXPECT_EQ(a_expected,
-                  m_coder->CompressChunk(Bytes(out), &length, source, a_method, m_progress));
+                  m_coder->CompressChunk(ToBytes(out), &length, source, a_method, m_progress));
         out.resize(length);
         return out;
     }
@@ -34,25 +34,27 @@ protected:
             a_text->append(reinterpret_cast<const char*>(a_from), a_count);
             return OS_STS_SUCCESS;
         };
-        return m_coder->Decompress(target, Bytes(a_stream), a_stream.size());
+        return m_coder->Decompress(target, ToBytes(a_stream), a_stream.size());
     }
-    static uint8_t* Bytes(const std::string& a_text)
+    static uint8_t* ToBytes(const std::string& a_text)
     {
         return reinterpret_cast<uint8_t*>(const_cast<char*>(a_text.data()));
     }
-    static std::string Number(size_t a_value)
+    static std::string EncodeNumber(size_t a_value)
     {
         return {static_cast<char>(a_value), static_cast<char>(a_value >> 8),
                 static_cast<char>(a_value >> 16), static_cast<char>(a_value >> 24)};
     }
     static std::string Header(size_t a_length)
     {
-        return "TAVCMP01" + Number(24) + Number(16) + Number(a_length) + Number(0);
+        return "TAVCMP01" + EncodeNumber(24) + EncodeNumber(16) + EncodeNumber(a_length) +
+               EncodeNumber(0);
     }
-    static std::string Block(int a_method, int a_row, size_t a_length, const std::string& a_packed)
+    static std::string CreateBlock(int a_method, int a_row, size_t a_length,
+                                   const std::string& a_packed)
     {
-        return Number(a_method) + Number(a_row) + Number(a_length) + Number(a_packed.size()) +
-               a_packed;
+        return EncodeNumber(a_method) + EncodeNumber(a_row) + EncodeNumber(a_length) +
+               EncodeNumber(a_packed.size()) + a_packed;
     }
 
     std::unique_ptr<OsChunkCoder> m_coder = std::make_unique<OsChunkCoder>();
@@ -60,7 +62,7 @@ protected:
     OsFileProgress m_progress{nullptr, &m_record};
 };
 
-TEST_F(CodeChunks, WritesTheBytesThatEverybodyReads)
+TEST_F(CodeChunks, WritesTheDefinedFormat)
 {
     const struct {
         int method;
@@ -88,7 +90,8 @@ TEST_F(CodeChunks, WritesTheBytesThatEverybodyReads)
          "a"},
     };
     for (const auto& [method, text, row, packed] : cases) {
-        const std::string stream = Header(text.size()) + Block(method, row, text.size(), packed);
+        const std::string stream =
+            Header(text.size()) + CreateBlock(method, row, text.size(), packed);
         EXPECT_EQ(stream, Compress(text, static_cast<EOSFILECOMPRESSION>(method))) << text;
         std::string back;
         EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream, &back));
@@ -98,7 +101,7 @@ TEST_F(CodeChunks, WritesTheBytesThatEverybodyReads)
 
 // Groups of three equal bytes are the worst case for the compression. A text of 65,537 bytes ends
 // with a block of one byte.
-TEST_F(CodeChunks, BringsBackWhatItCompressed)
+TEST_F(CodeChunks, DecompressionRestoresTheData)
 {
     std::mt19937 random(7);
     std::string texts[4];
@@ -120,11 +123,13 @@ TEST_F(CodeChunks, BringsBackWhatItCompressed)
 TEST_F(CodeChunks, ReadsStoredBlocksAndEmptyStreams)
 {
     std::string text;
-    EXPECT_EQ(OS_STS_SUCCESS,
-              Decompress(Header(4) + Block(0, 0, 99, "ab") + Block(0, 0, 0, "cd"), &text));
+    EXPECT_EQ(
+        OS_STS_SUCCESS,
+        Decompress(Header(4) + CreateBlock(0, 0, 99, "ab") + CreateBlock(0, 0, 0, "cd"), &text));
     EXPECT_EQ("abcd", text);
     const std::string large(100'000, 'x');
-    EXPECT_EQ(OS_STS_SUCCESS, Decompress(Header(large.size()) + Block(0, 0, 0, large), &text));
+    EXPECT_EQ(OS_STS_SUCCESS,
+              Decompress(Header(large.size()) + CreateBlock(0, 0, 0, large), &text));
     EXPECT_TRUE(large == text);
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(Header(0) + "whatever", &text));
     EXPECT_EQ("", text);
@@ -136,28 +141,29 @@ TEST_F(CodeChunks, RefusesDamagedStreams)
     const std::string cases[] = {
         "",
         "TAVCMP01",
-        "TAVCMP02" + header.substr(8) + Block(0, 0, 0, "abcd"),
-        "TAVCMP01" + Number(24) + Number(0) + Number(4) + Number(0) + Block(0, 0, 0, "abcd"),
-        header + Block(0, 0, 0, "abcd").substr(0, 19),
-        header + Block(1, 0, 4,
-                       "\x04"
-                       "abcd"), // unknown method
-        header + Block(3, 0, 4,
-                       "\x03"
-                       "abc"), // too little data
-        header + Block(3, 0, 4,
-                       "\x84"
-                       "a\x01"
-                       "b"), // too much data
-        header + Block(3, 0, 4,
-                       "\x04"
-                       "abc"),
-        header + Block(2, 4, 4,
-                       "\x04"
-                       "abcd"), // invalid row number
-        header + Block(3, 0, 0xFFFFFFFF,
-                       "\x04"
-                       "abcd"),
+        "TAVCMP02" + header.substr(8) + CreateBlock(0, 0, 0, "abcd"),
+        "TAVCMP01" + EncodeNumber(24) + EncodeNumber(0) + EncodeNumber(4) + EncodeNumber(0) +
+            CreateBlock(0, 0, 0, "abcd"),
+        header + CreateBlock(0, 0, 0, "abcd").substr(0, 19),
+        header + CreateBlock(1, 0, 4,
+                             "\x04"
+                             "abcd"), // unknown method
+        header + CreateBlock(3, 0, 4,
+                             "\x03"
+                             "abc"), // too little data
+        header + CreateBlock(3, 0, 4,
+                             "\x84"
+                             "a\x01"
+                             "b"), // too much data
+        header + CreateBlock(3, 0, 4,
+                             "\x04"
+                             "abc"),
+        header + CreateBlock(2, 4, 4,
+                             "\x04"
+                             "abcd"), // invalid row number
+        header + CreateBlock(3, 0, 0xFFFFFFFF,
+                             "\x04"
+                             "abcd"),
     };
     for (const std::string& stream : cases) {
         std::string text;
@@ -169,7 +175,7 @@ TEST_F(CodeChunks, RefusesDamagedStreams)
 
 // Decompressing a changed stream may fail, but must not access memory outside the buffers. The
 // sanitizers check this.
-TEST_F(CodeChunks, SurvivesWhatAnybodyMayChange)
+TEST_F(CodeChunks, SurvivesRandomlyChangedStreams)
 {
     std::string text;
     while (text.size() < 3000) {
@@ -192,13 +198,13 @@ TEST_F(CodeChunks, SurvivesWhatAnybodyMayChange)
     EXPECT_LT(1000, refused);
 }
 
-TEST_F(CodeChunks, StopsAtTheBlockAtWhichItIsTold)
+TEST_F(CodeChunks, CanBeCancelledAfterABlock)
 {
     m_progress = {[](OsFilePackageProgress* a_record) {
                       return a_record->bytesDone > 65'536 ? OS_STS_CANCELLED : OS_STS_SUCCESS;
                   },
                   &m_record};
-    m_progress.Expect(100'000);
+    m_progress.SetFileSize(100'000);
     const std::string text(200'000, 'a');
     const std::string stream = Compress(text, OS_FILECOMPRESSION_RUNS, OS_STS_CANCELLED);
     // The reported progress never exceeds the expected number of bytes.

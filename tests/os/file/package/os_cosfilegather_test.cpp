@@ -18,14 +18,14 @@ class GatherPackages : public testing::Test {
 protected:
     GatherPackages()
     {
-        EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageBegin(&m_details, false, Tell, this));
+        EXPECT_EQ(OS_STS_SUCCESS, COsFile::PackageBegin(&m_details, false, OnProgress, this));
     }
     ~GatherPackages() override { COsFile::PackageEnd(&m_details); }
 
     std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
     void Write(const std::string& a_name, const std::string& a_content) const
     {
-        InstalledTree::Write(Path(a_name), a_content);
+        TemporaryRoot::Write(Path(a_name), a_content);
     }
     EOSSTS Add(const std::string& a_source, const char* a_folder = nullptr, bool a_delete = false)
     {
@@ -39,28 +39,28 @@ protected:
     {
         EXPECT_EQ(OS_STS_SUCCESS, Create());
         std::vector<std::string> names;
-        for (const OsPackageEntry& entry : ListPackage(m_package)) {
+        for (const OsPackageEntry& entry : ReadPackageEntries(m_package)) {
             names.push_back(entry.name);
         }
         return names;
     }
-    static EOSSTS Tell(OsFilePackageProgress* a_progress)
+    static EOSSTS OnProgress(OsFilePackageProgress* a_progress)
     {
         auto* self = static_cast<GatherPackages*>(a_progress->argument);
         self->m_last = *a_progress;
-        return self->m_tell(a_progress->currentFile);
+        return self->m_onProgress(a_progress->currentFile);
     }
 
     RunningServices m_services;
     const std::string m_package = Path("logs.package");
     OsFilePackageDetails m_details;
     OsFilePackageProgress m_last;
-    std::function<EOSSTS(const std::string&)> m_tell = [](const std::string&) {
+    std::function<EOSSTS(const std::string&)> m_onProgress = [](const std::string&) {
         return OS_STS_SUCCESS;
     };
 };
 
-TEST_F(GatherPackages, PartsLieWhereTheCallerPutsThem)
+TEST_F(GatherPackages, AddsSourcesToTheGivenFolders)
 {
     Write("logs/a.txt", "a");
     Write("logs/sub/b.txt", "b");
@@ -77,7 +77,7 @@ TEST_F(GatherPackages, PartsLieWhereTheCallerPutsThem)
     EXPECT_EQ(m_last.totalBytes, m_last.bytesDone);
 }
 
-TEST_F(GatherPackages, WhateverAFolderIsCalledItComesBack)
+TEST_F(GatherPackages, AcceptsFolderPathsInAnyForm)
 {
     Write("logs/a", "a");
     Write("logs/sub/b", "b");
@@ -93,22 +93,22 @@ TEST_F(GatherPackages, WhateverAFolderIsCalledItComesBack)
               COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
 }
 
-TEST_F(GatherPackages, ACancelledThreadTakesItsPackageBack)
+TEST_F(GatherPackages, DeletesThePackageOfACancelledThread)
 {
     Write("logs/a", "a");
     EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
-    m_tell = [](const std::string&) {
+    m_onProgress = [](const std::string&) {
         pthread_cancel(pthread_self());
         return OS_STS_CANCELLED;
     };
     std::thread([&] {
-        const OsNoCancel door; // prevents cancelling, as the library does for host threads
+        const OsBlockCancelScope door; // prevents cancelling, as the library does for host threads
         EXPECT_EQ(OS_STS_CANCELLED, Create());
     }).join();
     EXPECT_FALSE(fs::exists(m_package));
 }
 
-TEST_F(GatherPackages, LeavesOutWhatTheCallerExcludesAndNobodyWants)
+TEST_F(GatherPackages, LeavesOutExcludedAndTemporaryFiles)
 {
     for (const char* name : {"Data/x", "s/Data/x", "s/temp/x", "temp/x", "desktop.INI", "a.png",
                              "profiles/a.png", "profiles/more stamps/x", "mirel/tmp/x"}) {
@@ -124,26 +124,26 @@ TEST_F(GatherPackages, LeavesOutWhatTheCallerExcludesAndNobodyWants)
     EXPECT_THAT(names, UnorderedElementsAre("logs/temp/x", "logs/profiles/a.png"));
 }
 
-TEST_F(GatherPackages, DeletesWhatIsSafeInThePackageAndNothingElse)
+TEST_F(GatherPackages, DeletesSourcesOnlyAfterThePackageIsComplete)
 {
     Write("temp/a", "a");
     Write("keep/b", "b");
     EXPECT_EQ(OS_STS_SUCCESS, Add("temp", nullptr, true));
     EXPECT_EQ(OS_STS_SUCCESS, Add("keep"));
-    m_tell = [&](const std::string& a_file) {
+    m_onProgress = [&](const std::string& a_file) {
         return a_file == Path("keep/b") ? OS_STS_CANCELLED : OS_STS_SUCCESS;
     };
     Write("logs.package", "the only copy of other logs");
     EXPECT_EQ(OS_STS_CANCELLED, Create());
-    EXPECT_EQ("the only copy of other logs", InstalledTree::Read(m_package));
+    EXPECT_EQ("the only copy of other logs", TemporaryRoot::Read(m_package));
     EXPECT_TRUE(fs::exists(Path("temp/a")));
-    m_tell = [](const std::string&) { return OS_STS_SUCCESS; };
+    m_onProgress = [](const std::string&) { return OS_STS_SUCCESS; };
     EXPECT_EQ(OS_STS_SUCCESS, Create());
     EXPECT_FALSE(fs::exists(Path("temp/a")));
     EXPECT_TRUE(fs::exists(Path("keep/b")));
 }
 
-TEST_F(GatherPackages, PasswordsStayInTheHouse)
+TEST_F(GatherPackages, MasksPasswordsInIniFiles)
 {
     const std::string plain = "[dsIdentity]\r\nForceDebug=1\r\n";
     Write("driver/local.INI", plain);
@@ -155,19 +155,19 @@ TEST_F(GatherPackages, PasswordsStayInTheHouse)
     EXPECT_FALSE(fs::exists(Path("driver/const.ini"))) << "as the caller wants it";
     EXPECT_EQ(OS_STS_SUCCESS,
               COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
-    EXPECT_EQ(plain, InstalledTree::Read(Path("back/driver/local.INI")));
+    EXPECT_EQ(plain, TemporaryRoot::Read(Path("back/driver/local.INI")));
     EXPECT_EQ("[EncryptionProfiles]\nPfxFile=a.pfx\nPfxPassword=********\n"
               ";pdfrasterpfxpassword00=********\nEncryptionProfile00=********\n[x]\n",
-              InstalledTree::Read(Path("back/driver/const.ini")));
+              TemporaryRoot::Read(Path("back/driver/const.ini")));
 }
 
-TEST_F(GatherPackages, ABadPlaceOnTheDiskCostsOneFile)
+TEST_F(GatherPackages, SkipsAFileThatCannotBeRead)
 {
     Write("logs/a", std::string(100'000, 'a'));
     Write("logs/broken", std::string(100'000, 'b'));
     Write("logs/c", std::string(100'000, 'c'));
     EXPECT_EQ(OS_STS_SUCCESS, Add("logs", nullptr, true));
-    BreakFile(Path("logs/broken"));
+    MakeFileUnreadable(Path("logs/broken"));
     EXPECT_EQ(OS_STS_SUCCESS, Create());
     EXPECT_EQ(m_last.totalBytes, m_last.bytesDone);
     EXPECT_TRUE(fs::exists(Path("logs/broken")));
@@ -175,13 +175,13 @@ TEST_F(GatherPackages, ABadPlaceOnTheDiskCostsOneFile)
     EXPECT_EQ(OS_STS_SUCCESS,
               COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
     EXPECT_EQ("Unable to package file: eossts=0x103\r\n",
-              InstalledTree::Read(Path("back/logs/broken")));
-    EXPECT_EQ(std::string(100'000, 'c'), InstalledTree::Read(Path("back/logs/c")));
+              TemporaryRoot::Read(Path("back/logs/broken")));
+    EXPECT_EQ(std::string(100'000, 'c'), TemporaryRoot::Read(Path("back/logs/c")));
 }
 
 // Other programs may append to their logs, shorten or delete them while the package is being
 // created.
-TEST_F(GatherPackages, LogsMayChangeMeanwhile)
+TEST_F(GatherPackages, LogsCanChangeWhileTheyArePacked)
 {
     const std::string text(200'000, 't');
     for (const char* name : {"grows", "shrinks", "ends", "vanishes", "folder/vanishes", "stays"}) {
@@ -190,7 +190,7 @@ TEST_F(GatherPackages, LogsMayChangeMeanwhile)
     EXPECT_EQ(OS_STS_SUCCESS, Add("logs"));
     fs::remove_all(Path("logs/folder"));
     fs::remove(Path("logs/vanishes.log"));
-    m_tell = [&](const std::string& a_file) {
+    m_onProgress = [&](const std::string& a_file) {
         if (a_file == Path("logs/grows.log")) {
             fs::resize_file(a_file, fs::file_size(a_file) + 1000);
         } else if (a_file == Path("logs/shrinks.log")) {
@@ -205,7 +205,7 @@ TEST_F(GatherPackages, LogsMayChangeMeanwhile)
     EXPECT_EQ(OS_STS_SUCCESS,
               COsFile::Unpackage(Path("back").c_str(), m_package.c_str(), false, nullptr, false));
     const auto read = [&](const std::string& a_name) {
-        return InstalledTree::Read(Path("back/logs/" + a_name + ".log"));
+        return TemporaryRoot::Read(Path("back/logs/" + a_name + ".log"));
     };
     EXPECT_TRUE(text == read("stays"));
     EXPECT_TRUE(read("grows").starts_with(text));
@@ -215,7 +215,7 @@ TEST_F(GatherPackages, LogsMayChangeMeanwhile)
     EXPECT_EQ("Unable to package file: eossts=0x101\r\n", read("folder/vanishes"));
 }
 
-TEST(GatherPackagesBadly, NeedsADetailsRecordThatWasBegun)
+TEST(GatherPackagesBadly, RefusesDetailsWithoutPackageBegin)
 {
     OsFilePackageDetails details;
     EXPECT_EQ(OS_STS_BADARGUMENT, COsFile::PackageAdd(&details, "/tmp", nullptr, true, false));

@@ -28,7 +28,7 @@ protected:
     std::string Path(const std::string& a_name) const { return m_services.Tree().Path(a_name); }
     void Write(const std::string& a_name, const std::string& a_content) const
     {
-        InstalledTree::Write(Path(a_name), a_content);
+        TemporaryRoot::Write(Path(a_name), a_content);
     }
 
     EOSSTS Package(const std::string& a_source, EOSFILEPACKAGE a_mode = OS_FILEPACKAGE_NEW,
@@ -43,11 +43,11 @@ protected:
     }
 
     // Returns the type and the name of each entry in the package.
-    std::vector<std::string> List(uint64_t* a_totalBytes = nullptr)
+    std::vector<std::string> ListEntries(uint64_t* a_totalBytes = nullptr)
     {
         OsPackageHeader header;
         std::vector<std::string> entries;
-        for (const OsPackageEntry& entry : ListPackage(m_package, &header)) {
+        for (const OsPackageEntry& entry : ReadPackageEntries(m_package, &header)) {
             entries.push_back(std::to_string(entry.type) + entry.name);
         }
         if (a_totalBytes != nullptr) {
@@ -60,30 +60,30 @@ protected:
     const std::string m_package = Path("package");
 };
 
-TEST_F(PackageFiles, EveryFolderHasAnEntryAtBothEnds)
+TEST_F(PackageFiles, FoldersHaveAnEntryBeforeAndAfterTheirContent)
 {
     Write("logs/a.txt", "12345");
     fs::create_directory(Path("logs/s"));
     uint64_t total = 0;
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
-    EXPECT_THAT(List(&total),
+    EXPECT_THAT(ListEntries(&total),
                 UnorderedElementsAre("1logs", "2logs/a.txt", "1logs/s", "1logs/s", "1logs"));
     EXPECT_EQ(5u, total);
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs/a.txt", OS_FILEPACKAGE_NEW, "r"));
-    EXPECT_THAT(List(), ElementsAre("1r", "2r/a.txt"));
+    EXPECT_THAT(ListEntries(), ElementsAre("1r", "2r/a.txt"));
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs/*.txt"));
-    EXPECT_THAT(List(), ElementsAre("2./a.txt"));
+    EXPECT_THAT(ListEntries(), ElementsAre("2./a.txt"));
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/"));
-    EXPECT_THAT(List(), ElementsAre());
+    EXPECT_THAT(ListEntries(), ElementsAre());
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs/s/.."));
-    EXPECT_THAT(List(), testing::Contains("2logs/a.txt"));
+    EXPECT_THAT(ListEntries(), testing::Contains("2logs/a.txt"));
     fs::remove(m_package);
     EXPECT_EQ(OS_STS_FILENOTFOUND, Package("logs/*.xml"));
     EXPECT_EQ(OS_STS_FILENOTFOUND, Package("logs/*.xml", OS_FILEPACKAGE_APPEND));
     EXPECT_FALSE(fs::exists(m_package));
 }
 
-TEST_F(PackageFiles, LeavesOutWhatNobodyWants)
+TEST_F(PackageFiles, LeavesOutTemporaryAndSpecialFiles)
 {
     for (const char* name : {"Thumbs.DB", "x.nolog", "a.Socket", "mirel/tmp/x", "scan.jpg",
                              "profiles/scan.JPG", "x"}) {
@@ -94,12 +94,12 @@ TEST_F(PackageFiles, LeavesOutWhatNobodyWants)
     fs::create_symlink("nothing", Path("logs/dead"));
     mkfifo(Path("logs/pipe").c_str(), 0666);
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs", OS_FILEPACKAGE_NEW, nullptr, false));
-    std::vector<std::string> files = List();
+    std::vector<std::string> files = ListEntries();
     std::erase_if(files, [](const std::string& a_entry) { return a_entry[0] == '1'; });
     EXPECT_THAT(files, UnorderedElementsAre("2logs/profiles/scan.JPG", "2logs/x"));
 }
 
-TEST_F(PackageFiles, AddsToPackagesAndNeverSpoilsThem)
+TEST_F(PackageFiles, AppendsToPackagesWithoutDamagingThem)
 {
     Write("logs/a", "a");
     Write("more/b", "b");
@@ -109,38 +109,38 @@ TEST_F(PackageFiles, AddsToPackagesAndNeverSpoilsThem)
     EXPECT_EQ(OS_STS_SUCCESS, Package("more/b", OS_FILEPACKAGE_APPEND_NORMAL));
     EXPECT_EQ(OS_STS_SUCCESS, Package("more", OS_FILEPACKAGE_APPEND_NORMAL));
     uint64_t total = 0;
-    EXPECT_THAT(List(&total),
+    EXPECT_THAT(ListEntries(&total),
                 ElementsAre("1logs", "2logs/a", "1logs", "1more", "2more/b", "1more",
                             "1logs/extra/more", "2logs/extra/more/b", "1logs/extra/more", "2./b",
                             "1logs_normal/more", "2logs_normal/more/b", "1logs_normal/more"));
     EXPECT_EQ(5u, total);
 
-    const std::string before = InstalledTree::Read(m_package);
+    const std::string before = TemporaryRoot::Read(m_package);
     std::string deep = "deep";
     for (int level = 0; level < 32; ++level) {
         deep += "/d";
     }
     Write(deep + "/file", "1");
     EXPECT_EQ(OS_STS_FAILED, Package("deep", OS_FILEPACKAGE_APPEND));
-    EXPECT_TRUE(before == InstalledTree::Read(m_package));
-    InstalledTree::Write(m_package, "no package");
+    EXPECT_TRUE(before == TemporaryRoot::Read(m_package));
+    TemporaryRoot::Write(m_package, "no package");
     EXPECT_EQ(OS_STS_FAILED, Package("logs", OS_FILEPACKAGE_APPEND));
-    EXPECT_EQ("no package", InstalledTree::Read(m_package));
+    EXPECT_EQ("no package", TemporaryRoot::Read(m_package));
 
     // Older versions wrote directly to the package. If they were killed, the package ends with an
     // incomplete entry, which is removed.
-    InstalledTree::Write(m_package, before);
-    std::vector<std::string> whole = List();
+    TemporaryRoot::Write(m_package, before);
+    std::vector<std::string> whole = ListEntries();
     whole.push_back("2./a");
     for (const std::string& half : {std::string(100, 'x'), std::string(304, '\0') + "content",
                                     std::string(304, '\0') + std::string(1000, 'x')}) {
-        InstalledTree::Write(m_package, before + half);
+        TemporaryRoot::Write(m_package, before + half);
         EXPECT_EQ(OS_STS_SUCCESS, Package("logs/a", OS_FILEPACKAGE_APPEND));
-        EXPECT_EQ(whole, List());
+        EXPECT_EQ(whole, ListEntries());
     }
 }
 
-EOSSTS AddTo(const std::string& a_package, const std::string& a_source)
+EOSSTS AddToPackage(const std::string& a_package, const std::string& a_source)
 {
     return COsFile::Package(a_package.c_str(), a_source.c_str(), true, OS_FILEPACKAGE_APPEND, true,
                             OS_FILECOMPRESSION_RUNS, nullptr, nullptr);
@@ -150,12 +150,12 @@ SECOND_PROCESS(Packager)
 {
     OsServicesStart(nullptr);
     if (a_args.size() > 2) {
-        DieWhenWriting(fs::file_size(a_args[0]) + std::stoul(a_args[2]));
+        KillWhenFileExceeds(fs::file_size(a_args[0]) + std::stoul(a_args[2]));
     }
-    return AddTo(a_args[0], a_args[1]);
+    return AddToPackage(a_args[0], a_args[1]);
 }
 
-std::string Noise(size_t a_bytes)
+std::string CreateRandomBytes(size_t a_bytes)
 {
     std::mt19937 random(7);
     std::string noise(a_bytes, '\0');
@@ -163,43 +163,44 @@ std::string Noise(size_t a_bytes)
     return noise;
 }
 
-TEST_F(PackageFiles, WhoeverIsKilledOrFailsLeavesTheOldPackage)
+TEST_F(PackageFiles, AKilledOrFailedWriterKeepsTheOldPackage)
 {
     Write("logs/a", "a");
-    Write("more/b", Noise(100'000));
+    Write("more/b", CreateRandomBytes(100'000));
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
-    const std::string before = InstalledTree::Read(m_package);
+    const std::string before = TemporaryRoot::Read(m_package);
     EXPECT_EQ(OS_STS_FILENOTFOUND, Package("mistyped"));
     for (const char* bytes : {"200", "400", "50000"}) {
         SecondProcess killed("Packager", {m_package, Path("more"), bytes});
-        EXPECT_EQ(128 + SIGXFSZ, killed.Wait());
-        EXPECT_TRUE(before == InstalledTree::Read(m_package)) << bytes;
+        EXPECT_EQ(128 + SIGXFSZ, killed.WaitForExit());
+        EXPECT_TRUE(before == TemporaryRoot::Read(m_package)) << bytes;
     }
     EXPECT_EQ(OS_STS_SUCCESS, Package("more", OS_FILEPACKAGE_APPEND));
-    EXPECT_THAT(List(), ElementsAre("1logs", "2logs/a", "1logs", "1more", "2more/b", "1more"));
-    const std::string after = InstalledTree::Read(m_package);
-    FillDisk(50'000);
+    EXPECT_THAT(ListEntries(),
+                ElementsAre("1logs", "2logs/a", "1logs", "1more", "2more/b", "1more"));
+    const std::string after = TemporaryRoot::Read(m_package);
+    LimitFileSize(50'000);
     EXPECT_EQ(OS_STS_FAILED, Package("more"));
-    EXPECT_TRUE(after == InstalledTree::Read(m_package));
+    EXPECT_TRUE(after == TemporaryRoot::Read(m_package));
 }
 
-TEST_F(PackageFiles, ManyAddAtTheSameTime)
+TEST_F(PackageFiles, SeveralProcessesCanAppendAtTheSameTime)
 {
     std::vector<std::unique_ptr<SecondProcess>> packagers;
     for (const char* folder : {"a", "b", "c", "d", "e", "f"}) {
-        Write(folder + std::string("/file"), Noise(300'000));
+        Write(folder + std::string("/file"), CreateRandomBytes(300'000));
         packagers.push_back(std::make_unique<SecondProcess>(
             "Packager", std::vector<std::string>{m_package, Path(folder)}));
     }
     for (const auto& packager : packagers) {
-        EXPECT_EQ(OS_STS_SUCCESS, packager->Wait());
+        EXPECT_EQ(OS_STS_SUCCESS, packager->WaitForExit());
     }
-    EXPECT_THAT(List(), testing::IsSupersetOf(
-                            {"2a/file", "2b/file", "2c/file", "2d/file", "2e/file", "2f/file"}));
+    EXPECT_THAT(ListEntries(), testing::IsSupersetOf({"2a/file", "2b/file", "2c/file", "2d/file",
+                                                      "2e/file", "2f/file"}));
 }
 
 // Files that can't be read are reported by the status. All other files are copied.
-TEST_F(PackageFiles, NothingIsLeftOutInSilence)
+TEST_F(PackageFiles, ReportsFilesThatCannotBeRead)
 {
     const std::string logs = std::string(200, 'd') + '/' + std::string(200, 'e') + "/logs";
     const std::string far = std::string(150, 'f');
@@ -212,17 +213,17 @@ TEST_F(PackageFiles, NothingIsLeftOutInSilence)
                                       nullptr);
     };
     EXPECT_EQ(OS_STS_SUCCESS, copy(nullptr));
-    EXPECT_EQ("far down", InstalledTree::Read(Path("copy/" + far)));
+    EXPECT_EQ("far down", TemporaryRoot::Read(Path("copy/" + far)));
     EXPECT_EQ(OS_STS_NOROOM, copy([](OsFileCopyDirectoryInfo*) { return OS_STS_SUCCESS; }))
         << "the caller's record has no room for the path";
 
-    ObeyPermissions();
+    DropCapabilities();
     fs::permissions(Path(logs + "/closed"), fs::perms::none);
     EXPECT_EQ(OS_STS_ACCESSDENIED, copy(nullptr));
-    EXPECT_EQ("far down", InstalledTree::Read(Path("copy/" + far)));
+    EXPECT_EQ("far down", TemporaryRoot::Read(Path("copy/" + far)));
     EXPECT_EQ(OS_STS_ACCESSDENIED, Package(logs));
-    EXPECT_THAT(List(), UnorderedElementsAre("1logs", "2logs/" + far, "1logs/closed",
-                                             "1logs/closed", "1logs"));
+    EXPECT_THAT(ListEntries(), UnorderedElementsAre("1logs", "2logs/" + far, "1logs/closed",
+                                                    "1logs/closed", "1logs"));
     OsFilePackageDetails details;
     ASSERT_EQ(OS_STS_SUCCESS, COsFile::PackageBegin(&details, true, nullptr, nullptr));
     EXPECT_EQ(OS_STS_ACCESSDENIED,
@@ -232,7 +233,7 @@ TEST_F(PackageFiles, NothingIsLeftOutInSilence)
 }
 
 // A package must have the same content on every machine, because it is read on other machines.
-TEST_F(PackageFiles, TheBytesAreTheSameEverywhere)
+TEST_F(PackageFiles, PackagesAreIdenticalOnEveryComputer)
 {
     std::string text;
     for (unsigned line = 0; text.size() < 70'000; ++line) {
@@ -245,10 +246,10 @@ TEST_F(PackageFiles, TheBytesAreTheSameEverywhere)
         utimensat(AT_FDCWD, Path(name).c_str(), times, 0);
         EXPECT_EQ(OS_STS_SUCCESS, Package(name, OS_FILEPACKAGE_APPEND));
     }
-    EXPECT_EQ(5894457238394787123u, OsStrHash(InstalledTree::Read(m_package)));
+    EXPECT_EQ(5894457238394787123u, OsHashString(TemporaryRoot::Read(m_package)));
 }
 
-TEST_F(PackageFiles, BringsBackContentTimesAndAccess)
+TEST_F(PackageFiles, UnpackingRestoresContentTimesAndPermissions)
 {
     const std::string text = "text\r\n";
     Write("logs/sub/a.txt", text);
@@ -270,24 +271,24 @@ TEST_F(PackageFiles, BringsBackContentTimesAndAccess)
     EXPECT_EQ(OS_STS_SUCCESS, Unpackage());
     EXPECT_FALSE(fs::exists(Path("back/logs/old")));
     for (const std::string& name : odd) {
-        EXPECT_EQ(name, InstalledTree::Read(Path("back/logs/" + name)));
+        EXPECT_EQ(name, TemporaryRoot::Read(Path("back/logs/" + name)));
     }
-    EXPECT_EQ(0750u, InstalledTree::Mode(Path("back/logs")));
-    EXPECT_EQ(text, InstalledTree::Read(Path("back/logs/sub/a.txt")));
+    EXPECT_EQ(0750u, TemporaryRoot::GetPermissions(Path("back/logs")));
+    EXPECT_EQ(text, TemporaryRoot::Read(Path("back/logs/sub/a.txt")));
     EXPECT_EQ(0u, fs::file_size(Path("back/logs/empty")));
     struct stat state = {};
     stat(Path("back/logs/sub").c_str(), &state);
     EXPECT_EQ(1'600'000'000, state.st_mtime);
-    EXPECT_EQ(0444u, InstalledTree::Mode(Path("back/logs/sub/a.txt")));
+    EXPECT_EQ(0444u, TemporaryRoot::GetPermissions(Path("back/logs/sub/a.txt")));
 }
 
-TEST_F(PackageFiles, TheOldFolderStaysUntilTheNewOneIsWhole)
+TEST_F(PackageFiles, AFailedUnpackKeepsTheOldFolder)
 {
     Write("logs/a", "a");
-    Write("logs/b", Noise(100'000));
+    Write("logs/b", CreateRandomBytes(100'000));
     Write("back/logs/old", "old");
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
-    FillDisk(50'000);
+    LimitFileSize(50'000);
     EXPECT_EQ(OS_STS_FAILED, Unpackage());
     std::vector<std::string> left;
     for (const auto& entry : fs::recursive_directory_iterator(Path("back"))) {
@@ -296,12 +297,12 @@ TEST_F(PackageFiles, TheOldFolderStaysUntilTheNewOneIsWhole)
     EXPECT_THAT(left, UnorderedElementsAre("logs", "logs/old"));
 }
 
-TEST_F(PackageFiles, TheDumpTellsWhatIsInside)
+TEST_F(PackageFiles, TheDumpDescribesThePackage)
 {
     Write("a.txt", "12345");
     EXPECT_EQ(OS_STS_SUCCESS, Package("a.txt"));
     EXPECT_EQ(OS_STS_SUCCESS, Unpackage(false, true));
-    const std::string dump = InstalledTree::Read(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) +
+    const std::string dump = TemporaryRoot::Read(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) +
                                                  std::string("/ospackagedump.txt"));
     EXPECT_THAT(dump, HasSubstr("Package Header\r\n au8Tag...................TAVPKG01\r\n"
                                 " u32OsFilePackageHeader...24\r\n"
@@ -316,17 +317,17 @@ TEST_F(PackageFiles, TheDumpTellsWhatIsInside)
 // Creates packages with entries that the library itself would not write.
 class ForeignPackages : public PackageFiles {
 protected:
-    void MakePackage(const std::vector<OsPackageEntry>& a_entries)
+    void CreatePackage(const std::vector<OsPackageEntry>& a_entries)
     {
         COsFile file;
         EXPECT_EQ(OS_STS_SUCCESS, file.Open(m_package.c_str(), OS_FILEOPEN_CREATE,
                                             OS_FILEACCESS_WRITE, OS_FILESHARE_READWRITE));
         EXPECT_EQ(OS_STS_SUCCESS, OsWritePackageHeader(file, 0));
         for (const OsPackageEntry& entry : a_entries) {
-            EXPECT_EQ(OS_STS_SUCCESS, OsWritePackageEntry(file, entry));
+            EXPECT_EQ(OS_STS_SUCCESS, OsWritePackageEntryHeader(file, entry));
         }
     }
-    static OsPackageEntry Entry(const std::string& a_name, EOSFILETYPE a_type)
+    static OsPackageEntry CreateEntry(const std::string& a_name, EOSFILETYPE a_type)
     {
         OsPackageEntry entry;
         entry.name = a_name;
@@ -344,36 +345,36 @@ protected:
     }
 };
 
-TEST_F(ForeignPackages, NamesStayInTheFolder)
+TEST_F(ForeignPackages, RefusesNamesOutsideTheFolder)
 {
     Write("back/keep", "keep");
-    MakePackage({});
+    CreatePackage({});
     const auto before = ListRoot();
     const std::vector<std::string> bad = {"../x", "a/../../x", "..", Path("outside")};
     for (const std::string& name : bad) {
         for (const EOSFILETYPE type : {OS_FILETYPE_FILE, OS_FILETYPE_FOLDER}) {
-            MakePackage({Entry("first", OS_FILETYPE_FILE), Entry(name, type)});
+            CreatePackage({CreateEntry("first", OS_FILETYPE_FILE), CreateEntry(name, type)});
             EXPECT_EQ(OS_STS_FAILED, Unpackage()) << name;
             EXPECT_TRUE(fs::exists(Path("back/first")));
         }
     }
     EXPECT_FALSE(fs::exists(Path("outside")));
     for (const char* name : {"", ".", "./.", "C:../x"}) {
-        MakePackage({Entry(name, OS_FILETYPE_FOLDER), Entry("", OS_FILETYPE_FILE)});
+        CreatePackage({CreateEntry(name, OS_FILETYPE_FOLDER), CreateEntry("", OS_FILETYPE_FILE)});
         EXPECT_EQ(OS_STS_SUCCESS, Unpackage()) << name;
         EXPECT_TRUE(fs::exists(Path("back/keep")));
     }
     EXPECT_EQ(before, ListRoot());
-    MakePackage({Entry("x", OS_FILETYPE_FILE), Entry("x", OS_FILETYPE_FOLDER)});
+    CreatePackage({CreateEntry("x", OS_FILETYPE_FILE), CreateEntry("x", OS_FILETYPE_FOLDER)});
     EXPECT_EQ(OS_STS_ALREADYEXISTS, Unpackage());
 }
 
-TEST_F(ForeignPackages, DamageEndsTheWorkAndNothingElse)
+TEST_F(ForeignPackages, ChangesNothingElseForADamagedPackage)
 {
     Write("logs/a.txt", std::string(300, 'a') + "b");
     Write("logs/sub/b.txt", "some text in a file");
     EXPECT_EQ(OS_STS_SUCCESS, Package("logs"));
-    const std::string package = InstalledTree::Read(m_package);
+    const std::string package = TemporaryRoot::Read(m_package);
     const auto before = [&] {
         Write("back/x", "");
         return ListRoot();
@@ -384,16 +385,16 @@ TEST_F(ForeignPackages, DamageEndsTheWorkAndNothingElse)
         for (size_t changes = 1 + random() % 3; changes > 0; --changes) {
             changed[random() % changed.size()] = static_cast<char>(random());
         }
-        InstalledTree::Write(m_package, changed);
+        TemporaryRoot::Write(m_package, changed);
         std::ignore = Unpackage();
         ASSERT_EQ(before, ListRoot());
     }
     for (const size_t size :
          {package.size() - 1, package.size() - 304 * 2, size_t{30}, size_t{9}}) {
-        InstalledTree::Write(m_package, package.substr(0, size));
+        TemporaryRoot::Write(m_package, package.substr(0, size));
         EXPECT_EQ(OS_STS_FAILED, Unpackage()) << size;
     }
-    InstalledTree::Write(m_package, package);
+    TemporaryRoot::Write(m_package, package);
     fs::remove_all(Path("back"));
     Write("back", "a file in the place of the folder");
     EXPECT_EQ(OS_STS_FAILED, Unpackage());
@@ -401,7 +402,7 @@ TEST_F(ForeignPackages, DamageEndsTheWorkAndNothingElse)
 
 class CopyFolders : public PackageFiles {
 protected:
-    std::vector<std::string> Copied() const
+    std::vector<std::string> ListCopiedFiles() const
     {
         std::vector<std::string> names;
         std::error_code missing;
@@ -412,7 +413,7 @@ protected:
     }
 };
 
-TEST_F(CopyFolders, CopiesWhatTheCallerChooses)
+TEST_F(CopyFolders, CopiesOnlyWhatTheCallbackSelects)
 {
     Write("from/a", "a");
     Write("from/sub/b", "b");
@@ -425,15 +426,16 @@ TEST_F(CopyFolders, CopiesWhatTheCallerChooses)
                                       a_callback, this);
     };
     EXPECT_EQ(OS_STS_SUCCESS, copy(nullptr));
-    EXPECT_THAT(Copied(), UnorderedElementsAre("a", "sub", "sub/b", "whole", "whole/sub",
-                                               "whole/sub/c", "whole/empty"));
+    EXPECT_THAT(ListCopiedFiles(), UnorderedElementsAre("a", "sub", "sub/b", "whole", "whole/sub",
+                                                        "whole/sub/c", "whole/empty"));
     EXPECT_EQ(OS_STS_SUCCESS, copy(nullptr, false));
-    EXPECT_THAT(Copied(), UnorderedElementsAre("a"));
+    EXPECT_THAT(ListCopiedFiles(), UnorderedElementsAre("a"));
     EXPECT_EQ(OS_STS_SUCCESS, copy([](OsFileCopyDirectoryInfo* a_info) {
                   const bool isWhole = std::string(a_info->path).ends_with("whole");
                   return isWhole ? OS_STS_NOTHING : OS_STS_CANCELLED;
               }));
-    EXPECT_THAT(Copied(), UnorderedElementsAre("whole", "whole/sub", "whole/sub/c", "whole/empty"));
+    EXPECT_THAT(ListCopiedFiles(),
+                UnorderedElementsAre("whole", "whole/sub", "whole/sub/c", "whole/empty"));
     EXPECT_EQ(OS_STS_SUCCESS, copy([](OsFileCopyDirectoryInfo* a_info) {
                   return a_info->info == nullptr ? OS_STS_SUCCESS : OS_STS_CANCELLED;
               }));

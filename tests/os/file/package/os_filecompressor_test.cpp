@@ -34,7 +34,7 @@ protected:
         EXPECT_EQ(a_expected, m_compressor.Compress(output, &written, input, a_method, m_progress));
         EXPECT_EQ(OS_STS_SUCCESS, output.GetFilePointer64(&position));
         EXPECT_EQ(OS_STS_SUCCESS, output.Close());
-        const std::string packed = InstalledTree::Read(m_packed);
+        const std::string packed = TemporaryRoot::Read(m_packed);
         if (a_expected == OS_STS_SUCCESS) {
             EXPECT_EQ(5 + written, position);
             EXPECT_EQ(packed.size(), position);
@@ -45,7 +45,7 @@ protected:
     // Decompresses a_stream to the file m_back.
     EOSSTS Decompress(const std::string& a_stream)
     {
-        InstalledTree::Write(m_packed, a_stream + "behind");
+        TemporaryRoot::Write(m_packed, a_stream + "behind");
         COsFile input;
         uint64_t written = 0;
         uint64_t position = 0;
@@ -60,40 +60,40 @@ protected:
         return status;
     }
 
-    static EOSSTS Tell(OsFilePackageProgress* a_record)
+    static EOSSTS OnProgress(OsFilePackageProgress* a_record)
     {
-        return static_cast<CompressFiles*>(a_record->argument)->m_tell();
+        return static_cast<CompressFiles*>(a_record->argument)->m_onProgress();
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     const std::string m_packed = m_tree.Path("packed");
     const std::string m_back = m_tree.Path("back");
     OsFileCompressor m_compressor;
     OsFilePackageProgress m_record;
-    std::function<EOSSTS()> m_tell = [] { return OS_STS_SUCCESS; };
-    OsFileProgress m_progress{Tell, &m_record};
+    std::function<EOSSTS()> m_onProgress = [] { return OS_STS_SUCCESS; };
+    OsFileProgress m_progress{OnProgress, &m_record};
 };
 
-TEST_F(CompressFiles, SmallFilesStandAsTheyAre)
+TEST_F(CompressFiles, StoresSmallFilesUncompressed)
 {
     const std::string header = "TAVSPL01\x1C\0\0\0\x04\0\0\0"s;
     const std::string empty = header + std::string(12 + 4, '\0');
     const std::string single = header + "\x01"s + std::string(11, '\0') + "\x01\0\0\0x"s;
-    InstalledTree::Write(m_tree.Path("empty"), "");
-    InstalledTree::Write(m_tree.Path("single"), "x");
+    TemporaryRoot::Write(m_tree.Path("empty"), "");
+    TemporaryRoot::Write(m_tree.Path("single"), "x");
     EXPECT_EQ(empty, Compress("empty"));
     EXPECT_EQ(single, Compress("single"));
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(empty));
-    EXPECT_EQ("", InstalledTree::Read(m_back));
+    EXPECT_EQ("", TemporaryRoot::Read(m_back));
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(single));
-    EXPECT_EQ("x", InstalledTree::Read(m_back));
+    EXPECT_EQ("x", TemporaryRoot::Read(m_back));
 }
 
-TEST_F(CompressFiles, LargeFilesComeBackPieceByPiece)
+TEST_F(CompressFiles, LargeFilesAreCompressedInPieces)
 {
     const std::string content = std::string(s_piece - 1, 'a') + "bc";
-    InstalledTree::Write(m_tree.Path("large"), content);
-    m_progress.Expect(content.size() + 7); // the file was longer when it was listed
+    TemporaryRoot::Write(m_tree.Path("large"), content);
+    m_progress.SetFileSize(content.size() + 7); // the file was longer when it was listed
     const std::string stream = Compress("large");
     EXPECT_EQ(1u, m_record.filesDone);
     EXPECT_EQ(content.size() + 7, m_record.bytesDone);
@@ -101,12 +101,12 @@ TEST_F(CompressFiles, LargeFilesComeBackPieceByPiece)
                                   "c"s; // one block with one byte
     EXPECT_EQ(lastPiece, stream.substr(stream.size() - lastPiece.size()));
     EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream));
-    EXPECT_TRUE(content == InstalledTree::Read(m_back));
+    EXPECT_TRUE(content == TemporaryRoot::Read(m_back));
     EXPECT_EQ(2u, m_record.filesDone);
     EXPECT_EQ(2 * content.size() + 7, m_record.bytesDone);
 }
 
-TEST_F(CompressFiles, TheNameAndTheBeginningChooseTheMethod)
+TEST_F(CompressFiles, TheMethodDependsOnNameAndContent)
 {
     const std::string text(40, 't');
     const std::string binary = "\xEF\xBB\xBF" + std::string(10, 't') + '\0' + text;
@@ -122,38 +122,38 @@ TEST_F(CompressFiles, TheNameAndTheBeginningChooseTheMethod)
     };
     constexpr size_t firstBlock = 28 + 4 + 24;
     for (const auto& [name, content, method] : cases) {
-        InstalledTree::Write(m_tree.Path(name), content);
+        TemporaryRoot::Write(m_tree.Path(name), content);
         EXPECT_EQ(method, Compress(name)[firstBlock]) << name;
     }
-    InstalledTree::Write(m_tree.Path("large.txt"), "");
+    TemporaryRoot::Write(m_tree.Path("large.txt"), "");
     fs::resize_file(m_tree.Path("large.txt"), 4 * s_piece + 1);
     EXPECT_EQ(3, Compress("large.txt")[firstBlock]);
     Compress("noending", OS_STS_FAILED, OS_FILECOMPRESSION_STORED);
 }
 
 // Another program may change a log while the log is being compressed.
-TEST_F(CompressFiles, FilesMayChangeMeanwhile)
+TEST_F(CompressFiles, FilesCanChangeWhileTheyAreCompressed)
 {
     const std::string content(s_piece + 100, 'a');
     const std::string name = m_tree.Path("log");
     for (const size_t size : {s_piece + 200, s_piece + 50, size_t{10}}) {
-        InstalledTree::Write(name, content);
-        m_tell = [&] {
+        TemporaryRoot::Write(name, content);
+        m_onProgress = [&] {
             fs::resize_file(name, size);
             return OS_STS_SUCCESS;
         };
         const std::string stream = Compress("log");
-        m_tell = [] { return OS_STS_SUCCESS; };
+        m_onProgress = [] { return OS_STS_SUCCESS; };
         EXPECT_EQ(OS_STS_SUCCESS, Decompress(stream)) << size;
         // The decompressed file contains at least one complete block of 65,536 bytes.
         const size_t expected = std::clamp(size, size_t{65536}, content.size());
-        EXPECT_TRUE(content.substr(0, expected) == InstalledTree::Read(m_back)) << size;
+        EXPECT_TRUE(content.substr(0, expected) == TemporaryRoot::Read(m_back)) << size;
     }
 }
 
-TEST_F(CompressFiles, NothingStaysOfWhatFails)
+TEST_F(CompressFiles, DeletesIncompleteFilesAfterAFailure)
 {
-    InstalledTree::Write(m_tree.Path("text.txt"), "a text that is long enough");
+    TemporaryRoot::Write(m_tree.Path("text.txt"), "a text that is long enough");
     const std::string stream = Compress("text.txt");
     std::string hugePiece = stream;
     hugePiece.replace(28, 4, "\xFF\xFF\xFF\xFF");
@@ -161,7 +161,7 @@ TEST_F(CompressFiles, NothingStaysOfWhatFails)
         EXPECT_EQ(OS_STS_FAILED, Decompress(damaged));
         EXPECT_FALSE(fs::exists(m_back));
     }
-    m_tell = [] { return OS_STS_CANCELLED; };
+    m_onProgress = [] { return OS_STS_CANCELLED; };
     EXPECT_EQ(OS_STS_CANCELLED, Decompress(stream));
     EXPECT_FALSE(fs::exists(m_back));
     Compress("text.txt", OS_STS_CANCELLED);

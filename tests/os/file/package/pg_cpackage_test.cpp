@@ -16,9 +16,9 @@ protected:
     {
         return m_services.Tree().Path("pg/" + a_name);
     }
-    void Put(const std::string& a_name, const std::string& a_content) const
+    void WriteFile(const std::string& a_name, const std::string& a_content) const
     {
-        InstalledTree::Write(Path(a_name), a_content);
+        TemporaryRoot::Write(Path(a_name), a_content);
     }
     std::string Get(EPGFIELD a_field)
     {
@@ -26,28 +26,30 @@ protected:
         EXPECT_EQ(PG_STS_SUCCESS, m_package.Get(a_field, text, sizeof(text)));
         return text;
     }
-    std::string Error() { return Get(PG_FIELD_LASTERROR); }
+    std::string GetLastError() { return Get(PG_FIELD_LASTERROR); }
     EPGSTS OpenScript(const std::string& a_text)
     {
-        Put("test.Script", a_text);
+        WriteFile("test.Script", a_text);
         return m_package.OpenFile(Path("test.Script").c_str());
     }
-    static std::string File(const std::string& a_name, const std::string& a_destination)
+    static std::string CreateFileSection(const std::string& a_name,
+                                         const std::string& a_destination)
     {
         return "[FILE]\nNAME=" + a_name + "\nDESTINATION=" + a_destination +
                "\nTYPE=FIRMWARE\nVERSION=2\nDESCRIPTION=d\n";
     }
     // Creates a package with three files. Two of them are for the scanner.
-    void PackThree(const std::string& a_name = "b.bin")
+    void CreatePackageOfThreeFiles(const std::string& a_name = "b.bin")
     {
-        Put("a.bin", std::string(10, 'a'));
-        Put(a_name, std::string(100, 'b'));
-        Put("c.bin", std::string(20, 'c'));
+        WriteFile("a.bin", std::string(10, 'a'));
+        WriteFile(a_name, std::string(100, 'b'));
+        WriteFile("c.bin", std::string(20, 'c'));
         ASSERT_EQ(PG_STS_SUCCESS, OpenScript("[PACKAGE]\nTYPE=FIRMWARE\nDESCRIPTION=x\n" +
-                                             File("a.bin", "SCANNER") + File(a_name, "MIREL") +
-                                             File("c.bin", "SCANNER")))
-            << Error();
-        ASSERT_EQ(PG_STS_SUCCESS, m_package.Pack()) << Error();
+                                             CreateFileSection("a.bin", "SCANNER") +
+                                             CreateFileSection(a_name, "MIREL") +
+                                             CreateFileSection("c.bin", "SCANNER")))
+            << GetLastError();
+        ASSERT_EQ(PG_STS_SUCCESS, m_package.Pack()) << GetLastError();
         for (const std::string& name : {std::string("a.bin"), a_name, std::string("c.bin")}) {
             fs::remove(Path(name));
         }
@@ -69,8 +71,8 @@ TEST_F(ScannerPackage, ReadsAScript)
                                          "NAME=a.bin\"\r\n"
                                          "DESTINATION=MIREL\r\nTYPE=GAMMA\r\nVERSION=1.2\r\n"
                                          "DESCRIPTION=\"one\r\n" +
-                                         File("b.bin", "NONE")))
-        << Error();
+                                         CreateFileSection("b.bin", "NONE")))
+        << GetLastError();
     EXPECT_EQ("5000", Get(PG_FIELD_MODEL));
     EXPECT_EQ("12", Get(PG_FIELD_TYPE));
     EXPECT_EQ("Two words", Get(PG_FIELD_DESCRIPTION));
@@ -82,15 +84,15 @@ TEST_F(ScannerPackage, ReadsAScript)
     EXPECT_EQ(PG_STS_SUCCESS, m_package.FileNext());
     EXPECT_EQ("b.bin", Get(PG_FIELD_FILENAME));
     EXPECT_EQ(PG_STS_FAILED, m_package.FileNext());
-    EXPECT_EQ("No more Files", Error());
+    EXPECT_EQ("No more Files", GetLastError());
 }
 
-TEST_F(ScannerPackage, NamesTheLineThatIsWrong)
+TEST_F(ScannerPackage, ReportsInvalidLines)
 {
     const std::string head = "[PACKAGE]\nDESCRIPTION=x\n";
     std::string files;
-    for (size_t i = 0; i < g_pgMostFiles; ++i) {
-        files += File("f", "NONE");
+    for (size_t i = 0; i < g_pgMaxFiles; ++i) {
+        files += CreateFileSection("f", "NONE");
     }
     const struct {
         std::string script;
@@ -112,32 +114,32 @@ TEST_F(ScannerPackage, NamesTheLineThatIsWrong)
     };
     for (const auto& test : cases) {
         EXPECT_EQ(PG_STS_FAILED, OpenScript(test.script));
-        EXPECT_EQ(test.error, Error());
+        EXPECT_EQ(test.error, GetLastError());
     }
     EXPECT_EQ(PG_STS_SUCCESS, OpenScript(head + files));
 }
 
-TEST_F(ScannerPackage, TakesDefaultsFromTheFoldersOfAScript)
+TEST_F(ScannerPackage, ReadsDefaultsFromTheFolderNamesOfAScript)
 {
-    Put("1.5/5000/ct/x.script", "[PACKAGE]\nDESCRIPTION=x\n");
+    WriteFile("1.5/5000/ct/x.script", "[PACKAGE]\nDESCRIPTION=x\n");
     fs::current_path(Path(""));
-    ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenScript(".\\1.5\\5000\\ct\\x.script")) << Error();
+    ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenScript(".\\1.5\\5000\\ct\\x.script")) << GetLastError();
     EXPECT_EQ("1.5", Get(PG_FIELD_VERSION));
     EXPECT_EQ("5000", Get(PG_FIELD_MODEL));
     EXPECT_EQ("1", Get(PG_FIELD_TYPE));
-    ASSERT_EQ(PG_STS_SUCCESS, m_package.Pack()) << Error();
+    ASSERT_EQ(PG_STS_SUCCESS, m_package.Pack()) << GetLastError();
     EXPECT_EQ(32'769u, fs::file_size(Path("1.5/5000/ct/x.qnpgct")));
 }
 
 // Other programs read these packages, so every byte must be correct.
-TEST_F(ScannerPackage, WritesTheFormatOfItsFile)
+TEST_F(ScannerPackage, WritesTheDefinedFormat)
 {
     std::string firmware(100, 'x');
     firmware.replace(70, 16, "0123456789abcdef");
-    Put("fw.bin", firmware);
+    WriteFile("fw.bin", firmware);
     ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenFile(Path("fw.bin").c_str()));
-    ASSERT_EQ(PG_STS_SUCCESS, m_package.Pack()) << Error();
-    const std::string package = InstalledTree::Read(Path("fw.qnpgfw"));
+    ASSERT_EQ(PG_STS_SUCCESS, m_package.Pack()) << GetLastError();
+    const std::string package = TemporaryRoot::Read(Path("fw.qnpgfw"));
     ASSERT_EQ(32'769u + 100, package.size());
 
     std::string expected(32'769, '\0');
@@ -163,29 +165,29 @@ TEST_F(ScannerPackage, WritesTheFormatOfItsFile)
 TEST_F(ScannerPackage, RefusesAFileWhoseNameIsTooLong)
 {
     EXPECT_EQ(PG_STS_FAILED, m_package.OpenFile(Path(std::string(64, 'f')).c_str()));
-    EXPECT_EQ("Missing NAME for file 1", Error());
+    EXPECT_EQ("Missing NAME for file 1", GetLastError());
     EXPECT_EQ(PG_STS_SUCCESS, m_package.OpenFile(Path(std::string(63, 'f')).c_str()));
 }
 
-TEST_F(ScannerPackage, GivesItsFilesBack)
+TEST_F(ScannerPackage, UnpacksItsFiles)
 {
-    PackThree();
-    ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenPackage(PackagePath().c_str())) << Error();
+    CreatePackageOfThreeFiles();
+    ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenPackage(PackagePath().c_str())) << GetLastError();
     m_package.FileNext();
     char data[200] = "";
     EXPECT_EQ("100", Get(PG_FIELD_FILESIZE));
     EXPECT_EQ(PG_STS_SUCCESS, m_package.Get(PG_FIELD_FILEDATA, data, sizeof(data)));
     EXPECT_EQ(std::string(100, 'b'), data);
 
-    ASSERT_EQ(PG_STS_SUCCESS, m_package.Unpack()) << Error();
-    EXPECT_EQ(std::string(10, 'a'), InstalledTree::Read(Path("a.bin")));
-    EXPECT_EQ(std::string(100, 'b'), InstalledTree::Read(Path("b.bin")));
-    EXPECT_EQ(std::string(20, 'c'), InstalledTree::Read(Path("c.bin")));
+    ASSERT_EQ(PG_STS_SUCCESS, m_package.Unpack()) << GetLastError();
+    EXPECT_EQ(std::string(10, 'a'), TemporaryRoot::Read(Path("a.bin")));
+    EXPECT_EQ(std::string(100, 'b'), TemporaryRoot::Read(Path("b.bin")));
+    EXPECT_EQ(std::string(20, 'c'), TemporaryRoot::Read(Path("c.bin")));
 }
 
 TEST_F(ScannerPackage, StreamsTheFilesOfOneDestination)
 {
-    PackThree();
+    CreatePackageOfThreeFiles();
     ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenPackage(PackagePath().c_str()));
     unsigned char buffer[16];
     int count = 0;
@@ -221,17 +223,17 @@ TEST_F(ScannerPackage, StreamsTheFilesOfOneDestination)
     EXPECT_NE(100, percent);
 }
 
-TEST_F(ScannerPackage, RefusesWhatIsNoWholePackage)
+TEST_F(ScannerPackage, RefusesDamagedPackages)
 {
-    PackThree();
-    const std::string whole = InstalledTree::Read(PackagePath());
+    CreatePackageOfThreeFiles();
+    const std::string whole = TemporaryRoot::Read(PackagePath());
     const auto open = [&](const std::string& a_content) {
-        Put("bad", a_content);
+        WriteFile("bad", a_content);
         return m_package.OpenPackage(Path("bad").c_str());
     };
     EXPECT_EQ(PG_STS_SUCCESS, open(whole));
     EXPECT_EQ(PG_STS_FAILED, open(whole.substr(0, whole.size() - 1)));
-    EXPECT_EQ("Corrupt package (data missing): " + Path("bad"), Error());
+    EXPECT_EQ("Corrupt package (data missing): " + Path("bad"), GetLastError());
     EXPECT_EQ(PG_STS_FAILED, open(whole.substr(0, 1'000)));
     EXPECT_EQ(PG_STS_FAILED, open("\2" + whole.substr(1)));
     std::string overlapping = whole;
@@ -245,25 +247,25 @@ TEST_F(ScannerPackage, RefusesWhatIsNoWholePackage)
 TEST_F(ScannerPackage, WritesNothingOutsideItsFolder)
 {
     for (const std::string name : {"../evil", "sub/x", "..\\evil", "..", "test.qnpgfw"}) {
-        PackThree("12345678901"); // as long as the longest name in the list above
-        std::string package = InstalledTree::Read(PackagePath());
+        CreatePackageOfThreeFiles("12345678901"); // as long as the longest name in the list above
+        std::string package = TemporaryRoot::Read(PackagePath());
         package.replace(1 + 512, 11, name + std::string(11 - name.size(), '\0'));
-        Put("test.qnpgfw", package);
-        ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenPackage(PackagePath().c_str())) << Error();
+        WriteFile("test.qnpgfw", package);
+        ASSERT_EQ(PG_STS_SUCCESS, m_package.OpenPackage(PackagePath().c_str())) << GetLastError();
         EXPECT_EQ(PG_STS_FAILED, m_package.Unpack()) << name;
         EXPECT_FALSE(fs::exists(Path("a.bin")));
         EXPECT_FALSE(fs::exists(Path("../evil")));
-        EXPECT_EQ(package, InstalledTree::Read(PackagePath()));
+        EXPECT_EQ(package, TemporaryRoot::Read(PackagePath()));
     }
 }
 
 TEST_F(ScannerPackage, KeepsTheOldPackageWhenAFileIsMissing)
 {
-    PackThree();
-    const std::string whole = InstalledTree::Read(PackagePath());
+    CreatePackageOfThreeFiles();
+    const std::string whole = TemporaryRoot::Read(PackagePath());
     EXPECT_EQ(PG_STS_FAILED, m_package.Pack());
-    EXPECT_EQ("Unable to open file: " + Path("a.bin"), Error());
-    EXPECT_EQ(whole, InstalledTree::Read(PackagePath()));
+    EXPECT_EQ("Unable to open file: " + Path("a.bin"), GetLastError());
+    EXPECT_EQ(whole, TemporaryRoot::Read(PackagePath()));
 }
 
 } // namespace

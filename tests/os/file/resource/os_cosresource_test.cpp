@@ -14,7 +14,7 @@ static constexpr size_t s_entrySize = 56;
 
 class COsResourceFile : public testing::Test {
 protected:
-    COsResourceFile() { InstalledTree::Write(m_path, m_image); }
+    COsResourceFile() { TemporaryRoot::Write(m_path, m_image); }
 
     EOSSTS Set(const std::string& a_name, std::string a_data)
     {
@@ -29,7 +29,7 @@ protected:
         return status == OS_STS_SUCCESS ? std::string(resource.GetPointer(), resource.GetSize())
                                         : "[" + std::to_string(status) + "]";
     }
-    std::string List()
+    std::string ListNames()
     {
         COsResource resource;
         std::string names;
@@ -41,12 +41,12 @@ protected:
         return names;
     }
 
-    InstalledTree m_tree;
+    TemporaryRoot m_tree;
     const std::string m_path = m_tree.Path("library.so");
     const std::string m_image = std::string(5000, 'i') + "end";
 };
 
-TEST_F(COsResourceFile, BytesAreTheSameFromEveryBuild)
+TEST_F(COsResourceFile, WritesTheDefinedFormat)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Set("FIRST", "one"));
     ASSERT_EQ(OS_STS_SUCCESS, Set("SECOND", std::string(300, '2')));
@@ -62,7 +62,7 @@ TEST_F(COsResourceFile, BytesAreTheSameFromEveryBuild)
     EXPECT_EQ(m_image + "one" + std::string(300, '2') + std::string(61 * s_entrySize, '\0') +
                   entry("SECOND", 0x8E, 0x13, 0x2C, 0x01) + entry("FIRST", 0x8B, 0x13, 3, 0) +
                   entry("@!@tav@!@", 0, 0, 0, 0),
-              InstalledTree::Read(m_path));
+              TemporaryRoot::Read(m_path));
 }
 
 TEST_F(COsResourceFile, UpdateKeepsEverythingElse)
@@ -73,22 +73,22 @@ TEST_F(COsResourceFile, UpdateKeepsEverythingElse)
     ASSERT_EQ(OS_STS_SUCCESS, Set("B", "beta"));
     ASSERT_EQ(OS_STS_SUCCESS, Set("C", "gamma"));
     ASSERT_EQ(OS_STS_SUCCESS, Set("b", "a longer text"));
-    EXPECT_EQ("A B C ", List());
+    EXPECT_EQ("A B C ", ListNames());
     EXPECT_EQ("alpha", Get("a"));
     EXPECT_EQ("a longer text", Get("B"));
     EXPECT_EQ("gamma", Get("C"));
 
     ASSERT_EQ(OS_STS_SUCCESS, Set("A", ""));
-    EXPECT_EQ("B C ", List());
+    EXPECT_EQ("B C ", ListNames());
     EXPECT_EQ("[14]", Get("A"));
     EXPECT_EQ("gamma", Get("C"));
     EXPECT_EQ(OS_STS_NOTAVAILABLE, Set("A", ""));
     ASSERT_EQ(OS_STS_SUCCESS, Set("B", ""));
     ASSERT_EQ(OS_STS_SUCCESS, Set("C", ""));
-    EXPECT_EQ("", List());
-    EXPECT_EQ(m_image, InstalledTree::Read(m_path).substr(0, m_image.size()));
-    EXPECT_EQ(m_image.size() + s_directorySize, InstalledTree::Read(m_path).size());
-    EXPECT_EQ(0751u, InstalledTree::Mode(m_path));
+    EXPECT_EQ("", ListNames());
+    EXPECT_EQ(m_image, TemporaryRoot::Read(m_path).substr(0, m_image.size()));
+    EXPECT_EQ(m_image.size() + s_directorySize, TemporaryRoot::Read(m_path).size());
+    EXPECT_EQ(0751u, TemporaryRoot::GetPermissions(m_path));
 }
 
 TEST_F(COsResourceFile, UpdateReadsIntoTheCallersBuffer)
@@ -108,7 +108,7 @@ TEST_F(COsResourceFile, UpdateReadsIntoTheCallersBuffer)
 }
 
 // If a name doesn't fit into the buffer, the next call returns the same name again.
-TEST_F(COsResourceFile, ListsOnlyWholeNames)
+TEST_F(COsResourceFile, ListsOnlyCompleteNames)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Set("FIRST", "1"));
     ASSERT_EQ(OS_STS_SUCCESS, Set("SECOND", "2"));
@@ -124,7 +124,7 @@ TEST_F(COsResourceFile, ListsOnlyWholeNames)
     EXPECT_EQ(OS_STS_NOTHING, resource.FindNext(name, 7));
 }
 
-TEST_F(COsResourceFile, DirectoryHasItsLimits)
+TEST_F(COsResourceFile, LimitsNumberAndLengthOfNames)
 {
     for (int number = 0; number < 62; ++number) {
         ASSERT_EQ(OS_STS_SUCCESS, Set("R" + std::to_string(number), "text"));
@@ -138,7 +138,7 @@ TEST_F(COsResourceFile, DirectoryHasItsLimits)
     EXPECT_EQ("text", Get(std::string(31, 'N').c_str()));
 }
 
-TEST_F(COsResourceFile, OpenOnceAtATime)
+TEST_F(COsResourceFile, AnObjectCanOpenOnlyOneResource)
 {
     ASSERT_EQ(OS_STS_SUCCESS, Set("A", "\xEF\xBB\xBF<a/>"));
     COsResource resource;
@@ -156,16 +156,16 @@ TEST_F(COsResourceFile, OpenOnceAtATime)
 
     const std::string copy = m_tree.Path("copy");
     EXPECT_EQ(OS_STS_SUCCESS, COsResource::Dump(m_path.c_str(), "A", copy.c_str(), false));
-    EXPECT_EQ("new", InstalledTree::Read(copy));
+    EXPECT_EQ("new", TemporaryRoot::Read(copy));
     EXPECT_EQ(OS_STS_NOTAVAILABLE, COsResource::Dump(m_path.c_str(), "B", copy.c_str(), false));
 }
 
-TEST_F(COsResourceFile, DirectoryThatLiesIsRefused)
+TEST_F(COsResourceFile, RefusesInvalidDirectories)
 {
     std::mt19937_64 random(19);
     ASSERT_EQ(OS_STS_SUCCESS, Set("A", "alpha"));
     ASSERT_EQ(OS_STS_SUCCESS, Set("B", "beta"));
-    const std::string good = InstalledTree::Read(m_path);
+    const std::string good = TemporaryRoot::Read(m_path);
     int refused = 0;
     for (int round = 0; round < 500; ++round) {
         std::string bad = good;
@@ -180,22 +180,22 @@ TEST_F(COsResourceFile, DirectoryThatLiesIsRefused)
         }
         // Deleting the file first is faster than writing to it, which would wait for the disk.
         remove(m_path.c_str());
-        InstalledTree::Write(m_path, bad);
-        List();
+        TemporaryRoot::Write(m_path, bad);
+        ListNames();
         // Reads all bytes of the resources.
         const std::string text = Get("A") + Get("B");
         refused += text == "[1][1]";
         if (text == "[1][1]") {
             EXPECT_EQ(OS_STS_FAILED, Set("C", "new"));
-            EXPECT_EQ(bad, InstalledTree::Read(m_path));
+            EXPECT_EQ(bad, TemporaryRoot::Read(m_path));
         }
     }
     EXPECT_GT(refused, 50);
 }
 
-TEST(COsResource, LibraryCarriesItsVersionAndBrand)
+TEST(COsResource, TheLibraryContainsItsVersionAndBrand)
 {
-    const InstalledTree tree;
+    const TemporaryRoot tree;
     COsResource resource;
     ASSERT_EQ(OS_STS_SUCCESS, resource.Open(g_osResourceLocal, "version"));
     EXPECT_EQ("03020000", resource.GetText());
@@ -215,7 +215,7 @@ TEST(COsResource, LibraryCarriesItsVersionAndBrand)
                                                            sizeof(version), "VERSION", true));
     // This file contains no version, and its name contains characters that a shell would interpret.
     const std::string odd = tree.Path("a'b\" $(touch x).dll");
-    InstalledTree::Write(odd, "text");
+    TemporaryRoot::Write(odd, "text");
     EXPECT_EQ(OS_STS_NOTAVAILABLE,
               COsResource::GetVersion(odd.c_str(), version, sizeof(version), "VERSION", false));
 }
