@@ -79,8 +79,8 @@ void Channel(benchmark::State& a_state, EOSSOCKETTYPE a_type)
     };
     const auto read = [&](auto& a_buffer) {
         unsigned count = 0;
-        std::ignore =
-            server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000); // on failure, count is 0
+        // If this fails, count is 0.
+        std::ignore = server.Read(a_buffer.data(), a_buffer.size(), &count, 10'000);
         return static_cast<size_t>(count);
     };
     Move(a_state, write, read);

@@ -32,13 +32,16 @@ struct DevDriverCallbacks {
     // Continues a scan on the flatbed. Called if the scan may use either the feeder or the flatbed,
     // and the feeder is empty.
     std::function<void()> continueOnFlatbed = {};
-    // Called when devices have been connected or disconnected. a_list is a <pnpchange> element.
+    // Called when devices have been connected or disconnected. a_list is an XML text that contains
+    // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
     // Called with each record of a scan before CDevScan::GetOutput can return it. a_text is the
     // report of an image or of a question to the user. It is empty for records that only have a
-    // status, such as the end of a sheet. a_deviceText is the device library's report if the user
-    // has to decide what happens to the sheet (<useraction>), otherwise it is empty. a_deviceText
-    // differs from a_text if the imaging component has created the image.
+    // status, such as the end of a sheet.
+    //
+    // If the user has to decide what happens to the sheet (<useraction>), a_deviceText is the
+    // device library's report, even if a_text describes an image that the imaging component has
+    // created. Otherwise, a_deviceText is empty.
     //
     // Returns true if the callback has processed the record. In this case, GetOutput doesn't return
     // the record.
@@ -58,9 +61,10 @@ struct DevDriverCallbacks {
 // answer to a question of the scanner if it returns DEV_STS_USERINPUT.
 struct DevScanOutput {
     std::string text; // the content of the image's <reportimage> element, or the user's answer
-    int imageCount = 0;
-    int sheetCount = 0;
-    int sheetImageCount = 0;
+    // The first two numbers continue from one scan to the next (DevImageNumbers).
+    int imageCount = 0;      // number of the image
+    int sheetCount = 0;      // number of its sheet
+    int sheetImageCount = 0; // number of the image on its sheet
 };
 
 // The device session: opens the scanner's device libraries and imaging components, sends them
@@ -105,9 +109,10 @@ public:
     void ApplyReportedChanges();
 
     // Starts a session with the scanner. If all its devices are online, the session is ready when
-    // the function returns. Otherwise, the function returns DEV_STS_NOTCOMPLETE, or DEV_STS_SUCCESS
-    // if only the flatbed beside the feeder is offline. In both cases, DEV_EVENT_OPENCOMPLETE is
-    // queued when the session is ready.
+    // the function returns. Otherwise, no device can scan until DEV_EVENT_OPENCOMPLETE is queued.
+    // In this case, the function returns DEV_STS_NOTCOMPLETE. If only the flatbed beside the feeder
+    // is offline, the function returns DEV_STS_SUCCESS instead, but Events().IsOnline() returns
+    // false.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next SessionBegin.

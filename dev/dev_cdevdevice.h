@@ -83,7 +83,7 @@ public:
     {
         return SendCommand(a_device, a_command, CreateElementWriter(a_element, a_value));
     }
-    // Returns a single element to pass to Do. a_value is its content, and may contain any
+    // Returns a single element to pass to SendCommand. a_value is its content, and may contain any
     // characters.
     static ElementWriter CreateElementWriter(const char* a_element, const std::string& a_value);
     struct Task {
@@ -95,10 +95,11 @@ public:
     EDEVSTS BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask, const Task& a_endTask);
     // Sends a task with a_xml as its content.
     EDEVSTS SendXml(EDBID_FIRMWARE a_device, const std::string& a_xml);
-    // Returns the elements in a_xml, to pass to Do.
+    // Returns the elements in a_xml, to pass to SendCommand.
     static ElementWriter CreateXmlWriter(const char* a_xml);
-    // Like Do, but wraps the command in <passthroughtesselin>. The scanner requires this for
-    // commands about sorting, and some models also for commands about meters and serial numbers.
+    // Like SendCommand, but wraps the command in <passthroughtesselin>. The scanner requires this
+    // for commands about sorting, and some models also for commands about meters and serial
+    // numbers.
     EDEVSTS SendPassThroughCommand(EDBID_FIRMWARE a_device, const char* a_command,
                                    const ElementWriter& a_writeElements);
 
@@ -156,7 +157,9 @@ public:
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Ends the scan. Does nothing if no scan was started in the device or announced to it.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
-    // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED.
+    // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
+    // unknown, the feeder is reported as loaded. During a scan, the feeder is reported as loaded
+    // until the scan has ended or failed.
     int IsFeederLoaded();
 
     // The Get functions read a setting or meter from the device into the database. The Set

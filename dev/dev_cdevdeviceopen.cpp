@@ -82,8 +82,8 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_device)
                              m_database.GetSimulatorOptions()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const DevUncertainResult doubt;
-    // hasSession stays true if memory runs out in Do. SessionEnd then ends the session, which may
-    // have begun.
+    // hasSession stays true if memory runs out in SendCommand. SessionEnd then ends the session,
+    // which may have begun.
     m_libraries[a_device].hasSession = true;
     const EDEVSTS status = SendCommand(a_device, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");

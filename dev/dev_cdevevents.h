@@ -22,7 +22,7 @@ class COsXmlTask;
 // Changes that device libraries have reported, and that the driver hasn't processed yet.
 struct DevReportedChanges {
     std::string wire;               // the feeder's new connection; empty if it didn't change
-    std::vector<std::string> lists; // <pnpchange> elements: devices were connected or disconnected
+    std::vector<std::string> lists; // texts with <pnpchange>: connected or disconnected devices
     bool hasFlatbedButton =
         false; // a button of the flatbed was pressed; its number must be queried
 };
@@ -69,7 +69,7 @@ public:
     bool HasReportedImage() const { return m_hasReportedImage; }
     // Call this with true if a scan has found the feeder empty and should continue on the flatbed.
     // Until the next call with false, Set(DEV_EVENT_IMAGEAVAILABLE) calls the constructor's
-    // a_flatbed instead of queuing the event. Returns the previous value.
+    // a_scanFromFlatbed instead of queuing the event. Returns the previous value.
     bool SetContinueOnFlatbed(bool a_isContinuing)
     {
         return m_isContinuingOnFlatbed.exchange(a_isContinuing);
@@ -79,7 +79,8 @@ public:
     // connection, IsDeviceConnected returns false for its device, but IsOnline doesn't count the
     // device as offline.
     void SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded);
-    // Sets whether a device is connected. Queues an event if this changes the result of IsOnline.
+    // Sets whether a device is connected. Queues an event if this changes the result of IsOnline,
+    // unless ReportLostDevice has already queued this event.
     void SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected);
     // Marks a device as offline without an event, because it is expected to come online later.
     void MarkOfflineWithoutEvent(EDBID_FIRMWARE a_device);
@@ -124,8 +125,8 @@ private:
 
     static constexpr size_t ms_maxEvents =
         32; // maximum number of queued events; the oldest is dropped
-    // Maximum total length of the events' texts in one reply of Report. This leaves space for the
-    // inquiry, which can be in the same reply.
+    // Maximum total length of the texts of the events that MoveEventsToReply adds to one reply.
+    // This leaves space for the inquiry, which can be in the same reply.
     static constexpr size_t ms_maxReportBytes = 40'000;
 
     void Add(EDEVEVENT a_event, std::string_view a_text) OS_REQUIRES(m_lock);

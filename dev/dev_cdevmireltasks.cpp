@@ -113,8 +113,8 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
     }
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const DevUncertainResult doubt;
-    // hasSession stays true if memory runs out in Do. SessionEnd then ends the session, which may
-    // have begun.
+    // hasSession stays true if memory runs out in SendCommand. SessionEnd then ends the session,
+    // which may have begun.
     component.hasSession = true;
     const EDEVSTS status = SendCommand(a_device, "sessionbegin", [&](COsXmlTask& a_task) {
         if (IsImageEndCommandEnabled()) {
@@ -284,8 +284,8 @@ EDEVSTS CDevMirel::ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages)
     }
     const std::string messages = m_database.GetData(false);
     const DevUncertainResult doubt;
-    // isScanning stays true if memory runs out in Do. ScanEnd then ends the scan, which may have
-    // begun.
+    // isScanning stays true if memory runs out in SendCommand. ScanEnd then ends the scan, which
+    // may have begun.
     component.isScanning = true;
     const EDEVSTS status = SendCommand(a_device, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_maxUnreleasedImages);

@@ -43,10 +43,10 @@ struct DevScanStatistics {
 // and puts them into a queue, from which GetOutput returns them. The image data isn't copied: it
 // stays in the files that the device library has written.
 //
-// Only one thread at a time may call these functions. The exceptions are Wake, RequestStop,
-// GetStatistics and the Push functions, which any thread may call at any time. The scan thread
-// never acquires the driver's task lock, so End may wait for the thread while the caller holds that
-// lock.
+// Only one thread at a time may call these functions. The exceptions are WakeThread, RequestStop,
+// GetStatistics, QueueOutput, ReleaseDiscardedImage and SendUserInput, which any thread may call at
+// any time. The scan thread never acquires the driver's task lock, so End may wait for the thread
+// while the caller holds that lock.
 class CDevScan {
 public:
     explicit CDevScan(const DevSessionParts& a_parts);
@@ -59,10 +59,9 @@ public:
     // Returns the maximum number of images in a scan with the current settings, as it is reported
     // to front ends. 0 and -1 mean that there is no limit.
     int GetOutputImageCount();
-    // Returns the number of images that the scan will really deliver. Returns -1 if this number is
-    // unknown, or 0 if only the number of sheets is limited and the scanner counts the sheets
-    // itself. For a preview, only cameras that are on are counted, while GetOutputImageCount also
-    // counts the others.
+    // Returns the number of images that the scan will really deliver. If this number is unknown,
+    // returns -1, or 0 if the scanner itself stops after a given number of sheets. For a preview,
+    // only cameras that are on are counted, while GetOutputImageCount also counts the others.
     int GetExpectedImageCount();
     // Sets the ids of the windows that can deliver the last image of a sheet in the next scan. A
     // window is one of the images that a camera can create from each sheet. a_windowIds is empty if
@@ -87,8 +86,8 @@ public:
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
     // of its file. a_status must be DEV_STS_SUCCESS.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
-    // Sends a message to the scanner through the scan thread. a_taskContent is the content of the
-    // task.
+    // Sends the user's answer to the scanner through the scan thread. a_taskContent is the content
+    // of the task: the text that GetOutput has returned with DEV_STS_USERINPUT.
     EDEVSTS SendUserInput(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();
@@ -112,8 +111,8 @@ public:
     bool HasUnreleasedImages() { return m_unreleasedImages.Count() != 0; }
     // Returns true if the scan has discarded an image because it was blank.
     bool HasDiscardedBlankImage() const { return m_hasDiscardedBlank; }
-    // Returns the number of images that GetOutput has yet to return according to
-    // GetExpectedImageCount, or -1 if this number is unknown.
+    // Returns the number of images that GetOutput has yet to return. If this number is unknown,
+    // returns -1 or 0, like GetExpectedImageCount.
     int GetRemainingImageCount() const { return std::max(m_remainingImages.load(), -1); }
     // Sets the callback that notifies the front end of new output. In spite of this function's
     // name, the callback is called for each image, and for the end of each sheet and of the scan.
@@ -122,11 +121,13 @@ public:
         m_notifyOutput = std::move(a_callback);
     }
 
-    // Returns whether a scan can use paper in the feeder, as a value of DB_ID_FEEDERLOADED.
-    // a_isPreview is true if the scan is a preview.
+    // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED. The
+    // feeder can't be used if it is missing or empty, or if the last scan has found it empty and
+    // continues on the flatbed. a_isPreview is true if the next scan is a preview. This only makes
+    // a difference if the scanner can't detect paper.
     int IsFeederLoaded(bool a_isPreview);
     // Queries the scanner whether there is paper in the feeder. Returns a value of
-    // DB_ID_FEEDERLOADED.
+    // DB_ID_FEEDERLOADED. If the scanner can't detect paper, the feeder is reported as loaded.
     int QueryFeederLoaded();
 
 private:
@@ -248,7 +249,7 @@ private:
     CImgQueue m_unreleasedImages{96, false}; // images for GetOutput that ImageEnd hasn't released
     CImgQueue m_releasedImages{96, false};   // released images; the scanner must still be notified
     CImgQueue m_scannerMessages{8};          // other messages for the scanner
-    // When it became unclear whether the first image in m_images is the last of its sheet. 0 if
+    // When it became unclear whether the first image in m_output is the last of its sheet. 0 if
     // that is clear.
     std::chrono::steady_clock::time_point m_undecidedSince;
     bool m_hasReducedStorage = false; // the scanner stores fewer images than requested

@@ -12,7 +12,7 @@
 #include "os/document/os_xmlelement.h"
 
 // Processes the device's reply to <getoutput>. Returns false if the scan is over. In this case, the
-// last record in m_images contains the status with which the scan has ended.
+// last record in m_output contains the status with which the scan has ended.
 bool CDevScan::ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                              Progress* a_progress)
 {

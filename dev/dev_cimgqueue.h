@@ -16,14 +16,14 @@ struct DevScanRecord {
     EDEVSTS status = DEV_STS_SUCCESS;
     std::string text;         // the report or message
     std::string deviceReport; // the device library's report, if it asks the user a question
-    int imageCount = 0;
-    int pageCount = 0;
-    int pageImageCount = 0;
-    int pageSideCount = 0;
+    int imageCount = 0;       // number of the image
+    int pageCount = 0;        // number of its sheet
+    int pageImageCount = 0;   // number of the image on its sheet
+    int pageSideCount = 0;    // number of its sheet in this scan
     bool isFromMirel = false; // the imaging component has created the image, and deletes its file
 };
 
-// The result of CImgQueue::CheckSheetEnd. GOESON: more images of the sheet may follow. ENDS: the
+// The result of CImgQueue::CheckSheetEnd. CONTINUES: more images of the sheet may follow. ENDS: the
 // image is the last one of its sheet. UNDECIDED: this depends on later records, which aren't in the
 // queue yet. EMPTY: there is no image.
 enum class DevSheetEnd { CONTINUES, ENDS, UNDECIDED, EMPTY };
@@ -53,7 +53,8 @@ public:
 
     // Returns whether the first record is the last image of its sheet. The records after it show
     // this. a_isFeederChecked and a_isFlatbedChecked specify whether to check images of the feeder
-    // and of the flatbed. For images that aren't checked, the result is DevSheetEnd::CONTINUES.
+    // and of the flatbed. The result is DevSheetEnd::CONTINUES for images that aren't checked, and
+    // for images that the scanner has already marked as the last one.
     DevSheetEnd CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked);
 
 private:

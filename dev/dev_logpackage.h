@@ -30,8 +30,8 @@ struct DevLogPackageOptions {
     // which this library, `scancore`, was installed.
     std::string folder = {};
     // If true, no package is created. Only `text` and a copy of the log of ISIS are written to a
-    // subfolder `qnlog_data`. The subfolder is created in the driver's log folder if `isOfScanner`
-    // is true and `folder` is empty or names the scanner's model, otherwise in the folder to pack.
+    // subfolder `qnlog_data` of the folder to pack. If `isForScanner` is true, and `folder` is
+    // empty or names the scanner's model, the subfolder is in the driver's log folder instead.
     bool isWithoutPackage = false;
 };
 
@@ -39,8 +39,8 @@ struct DevLogPackageOptions {
 // end. a_fileType is the kind of file, such as "qnlog" for a log package.
 std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path);
 
-// Creates log packages, one at a time. Save, and Progress with the action "begin", return
-// DEV_STS_BUSY if another package is already being created.
+// Creates log packages, one at a time. If another package is already being created, Save returns
+// DEV_STS_BUSY. HandleProgressCommand does the same for the action "begin".
 class DevLogPackage {
 public:
     DevLogPackage(CDev& a_session, const DevSessionParts& a_parts)
@@ -82,8 +82,8 @@ private:
     void Run();
     void Finish(EDEVSTS a_status);
 
-    // Make calls the other functions of this group, which are its steps. They return DEV_STS_CANCEL
-    // if the package was cancelled.
+    // Creates the package. The functions below are the steps for this. Returns DEV_STS_CANCEL if
+    // the package was cancelled.
     EDEVSTS CreatePackage();
     EDEVSTS CollectFiles();
     EDEVSTS CollectScannerLogs();
@@ -103,7 +103,7 @@ private:
     DevLogPackageOptions m_options;
     std::string m_packedFolder;    // the folder to pack
     std::string m_collectedFolder; // a folder for the files that are collected for the package
-    COsFile m_lockFile;            // a lock file, open while m_folder is in use
+    COsFile m_lockFile;            // a lock file, open while m_collectedFolder is in use
     bool m_hasScannerLock = false;
 
     OsMutex m_lock;

@@ -34,8 +34,8 @@ public:
     // a_timeout only limits the wait for a component in a separate program.
     virtual bool SendTask(const char* a_task, std::chrono::seconds a_timeout, std::string* a_reply)
         OS_REQUIRES(lock) = 0;
-    // Callers of Ask must hold this lock. It is a member of this class because a thread that hangs
-    // in a component can outlive CDevMirel.
+    // Callers of SendTask must hold this lock. It is a member of this class because a thread that
+    // hangs in a component can outlive CDevMirel.
     OsMutex lock;
 
     // Returns false while the component processes a task. Always returns false after the component
@@ -85,8 +85,8 @@ public:
     // insufficient.
     static OsPtr<DevMirelProcess> StartProgram(const std::string& a_programPath,
                                                const std::string& a_libraryPath);
-    // Waits until the program has loaded the component. a_startedProgram is the result of Begin, or
-    // null to start the program now. Returns null on failure.
+    // Waits until the program has loaded the component. a_startedProgram is the result of
+    // StartProgram, or null to start the program now. Returns null on failure.
     static OsPtr<DevMirelConnection> Open(const std::string& a_programPath,
                                           const std::string& a_libraryPath,
                                           OsPtr<DevMirelProcess> a_startedProgram);

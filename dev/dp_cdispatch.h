@@ -58,7 +58,8 @@ struct DpElementHandler {
     const char* allowedKeywords = ""; // accepted keywords, separated by spaces; empty: all
 };
 
-// How to store a report: either with one row for each element, or the complete report with `store`.
+// How to store a report: either with one DpElementHandler for each element (`rows`), or the
+// complete report with `store`.
 struct DpReportHandler {
     std::string_view name;
     std::span<const DpElementHandler> rows;

@@ -30,8 +30,8 @@ static std::shared_timed_mutex s_driverLock;
 static OsNeverDestroyed<OsPtr<CDriver>> s_driverStorage;
 static OsPtr<CDriver>& s_driver = *s_driverStorage;
 static unsigned s_driverCount = 0; // number of drivers created so far
-static std::atomic<bool> s_wasClosedAtExit =
-    false; // the driver was destroyed because the process ends
+// True if the driver was destroyed because the process ends.
+static std::atomic<bool> s_wasClosedAtExit = false;
 
 static ReplyStorage<DriverEntry> s_replies;
 

@@ -144,14 +144,14 @@ private:
 
     DeviceLog m_deviceLog;
 
-    bool m_hasProcessedLastTask OS_GUARDED_BY(m_taskLock) =
-        false; // the last task has been processed
+    // True after the task that closes the driver. Later tasks are refused.
+    bool m_hasProcessedLastTask OS_GUARDED_BY(m_taskLock) = false;
     bool m_isLockedByFrontEnd = false;
     bool m_isLockedBySettingsWindow = false;
     std::atomic<bool> m_hasReturnedImage = false; // the scan has returned an image
-    std::optional<EDEVSTS>
-        m_statusAfterMessage;     // to be returned after the user has closed the message
+    // The status to return after the user has closed the message.
+    std::optional<EDEVSTS> m_statusAfterMessage;
     int m_encryptedCopyCount = 0; // number of encrypted files of this scan
-    std::optional<DevScanOutput>
-        m_pendingImage; // the next image, if its encrypted copy couldn't be written
+    // The next image, if its encrypted copy couldn't be written.
+    std::optional<DevScanOutput> m_pendingImage;
 };

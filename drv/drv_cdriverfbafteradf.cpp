@@ -84,8 +84,8 @@ void CDrvFbAfterAdf::StopAndWait()
 // deletes them. After 10 seconds, the function no longer waits for the front end. Returns false if
 // the thread has to stop.
 //
-// The function doesn't block on the lock, because the thread that calls End may hold the lock while
-// it waits for this thread.
+// The function doesn't block on the lock, because the thread that calls StopAndWait may hold the
+// lock while it waits for this thread.
 bool CDrvFbAfterAdf::WaitForTaskLock(std::unique_lock<OsRecursiveMutex>* a_taskLock)
 {
     constexpr std::chrono::seconds longest(10); // for a front end that never releases its images
@@ -116,8 +116,8 @@ void CDrvFbAfterAdf::PassBaton()
     turn.unlock();
     while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
            m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        m_thread.Rest(
-            s_pauseMs); // the front end gets the status after the user has read the reason
+        // The front end gets the status after the user has read the reason.
+        m_thread.Rest(s_pauseMs);
     }
     m_transitionStatus.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS
                              : status == OS_STS_DEVICEBUSY ? DEV_STS_BUSY

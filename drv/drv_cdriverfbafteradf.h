@@ -28,9 +28,9 @@ public:
     // returned its last image. The result depends on the settings, and on whether there is a sheet
     // on the flatbed.
     bool CheckScanFbAfterAdf();
-    // Starts the thread that continues the scan on the flatbed. Only the first call after Allow has
-    // an effect. Thread-safe. a_hasFeederImages is true if the feeder has returned images, and
-    // false if it was empty from the beginning.
+    // Starts the thread that continues the scan on the flatbed. Only the first call after
+    // AllowNextStart has an effect. Thread-safe. a_hasFeederImages is true if the feeder has
+    // returned images, and false if it was empty from the beginning.
     void Start(bool a_hasFeederImages);
     // Call this when the front end starts a scan. Start has no effect without it.
     void AllowNextStart();

@@ -11,9 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Reads the XML text a_text, and stores its document type and dropout color in the database
-    // (CDatabase::GetOverride). If a_text contains an error, the function fails, but the values
-    // before the error are stored.
+    // Reads a_text, the content of the file, and stores the document type and the dropout color in
+    // the database (CDatabase::GetOverride). If one of the values is unknown, the function fails,
+    // but the values before it are stored.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

@@ -61,8 +61,8 @@ public:
     // sides can differ, *a_setting doesn't change, and the function returns an empty setting.
     //
     // DB_ID_CAMERAENABLE is an exception: *a_setting never changes, and the setting of the other
-    // side is returned. Otherwise, a rear camera couldn't be turned off if the front camera is the
-    // last one that is on for its side, because the front camera would have to be turned off first.
+    // side is returned. Otherwise, the front camera would have to be turned off before the rear
+    // camera. This is impossible if no other camera of the front side is on.
     static DbSetting SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting);
     // Copies the value of a_setting to the cameras that must have the same value: the camera on the
     // other side, and those for the other image type. a_linkedSide is the result of
@@ -93,7 +93,7 @@ private:
 
     CDatabase& m_database;
     const DrvSetRecord& m_record;
-    const std::vector<EDBBIN>
-        m_selectedBins; // cameras that the record selects; empty: the current camera
-    bool m_isSettingOfSelectedBins = false; // the setting belongs to one of m_bins
+    // The cameras that the record selects. Empty for the current camera.
+    const std::vector<EDBBIN> m_selectedBins;
+    bool m_isSettingOfSelectedBins = false; // the setting belongs to one of m_selectedBins
 };

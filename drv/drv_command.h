@@ -63,7 +63,7 @@ struct DrvRequest {
     OsXmlNode element = {};
 
     // Returns the child element with this name. Calls can be chained:
-    // call["datafile"]["filename"].GetElementText()
+    // a_command["datafile"]["filename"].Text()
     OsXmlNode operator[](std::string_view a_element) const { return element[a_element]; }
     // Returns the text of the last child element with this name, or "" if there is none.
     std::string GetElementText(std::string_view a_element) const
@@ -98,7 +98,7 @@ auto DrvCallHandler(CDrvProcessCommands& a_group, const DrvRequest& a_command)
 // A command of the driver: a row in a table of commands.
 struct DrvCommand {
     std::string_view name;
-    unsigned states = 0; // the states in which the command is allowed (EDRVIN)
+    unsigned states = 0; // the states in which the command is allowed (EDRVSTATEMASK)
     // The state after the command: `stateAfterSuccess` only if the command has succeeded,
     // `stateInAnyCase` in any case. If neither is set, the state doesn't change.
     EDRVSTATE stateAfterSuccess = {};
@@ -127,7 +127,7 @@ struct DrvCommand {
     // For the list of commands in docs/commands.md. `about` describes the command. `example` is the
     // content of the command in an example, which a test runs. `after` is a requirement of the
     // example: another command whose example runs first, such as "<create>", or the value of a
-    // setting, such as "stampgraphic=on". The page lists only settings.
+    // setting, such as "stampgraphic=on". Of these requirements, the page shows only the settings.
     const char* about = nullptr;
     const char* example = "";
     const char* after = "";

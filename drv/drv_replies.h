@@ -1,6 +1,6 @@
-// Replies: stores the last reply that an exported function has returned to each thread. The reply
-// is valid until the thread calls the function again, even if another thread closes the driver
-// before that.
+// ReplyStorage: stores the last reply that an exported function has returned to each thread. The
+// reply is valid until the thread calls the function again, even if another thread closes the
+// driver before that.
 
 #pragma once
 

@@ -3,9 +3,9 @@
 
 #pragma once
 
-// Starts the OS services, or counts another user if they are already running. a_openingTask is the
-// <interfaceopen> task. Returns false if the services can't be started. That is always so after
-// they have been stopped, because they can be started only once in a process.
+// Starts the OS services. If they are already running, only counts the call. a_openingTask is the
+// <interfaceopen> task. Returns false if the services can't be started. Once they have been
+// stopped, they can't be started again in the same process.
 bool DrvOsServicesStart(const char* a_openingTask);
 // Call this once for each successful DrvOsServicesStart. The last call stops the services.
 void DrvOsServicesStop();

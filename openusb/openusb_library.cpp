@@ -158,7 +158,7 @@ void CallDebugCallback(openusb_debug_callback a_callback, openusb_handle_t a_han
 }
 
 // Passes a log message of libusb to the debug callback of the library. libusb reports only its
-// context, so this function searches for the Library object that uses this context.
+// context, so this function searches for the OpenUsbLibrary object that uses this context.
 void LIBUSB_CALL OnLog(libusb_context* a_context, libusb_log_level, const char* a_text)
 {
     const auto [handle, library] = g_libraries.FindIf(

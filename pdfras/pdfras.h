@@ -47,8 +47,8 @@ struct PdfrasSignature;
 extern "C" {
 void* pd_alloc_new_pool(PdfrasOs* a_os);
 
-// Create an encoder, which writes one file. a_version is 1. pdfr_signed_encoder_create also signs
-// the file, with the certificate and the key in a PKCS #12 file.
+// Create an encoder, which writes one PDF file. Pass 1 as a_version. pdfr_signed_encoder_create
+// also signs the file, with the certificate and the key in a PKCS #12 file.
 PdfrasEncoder* pdfr_encoder_create(int a_version, PdfrasOs* a_os);
 PdfrasEncoder* pdfr_signed_encoder_create(int a_version, PdfrasOs* a_os,
                                           const char* a_certificateFile, const char* a_password);

@@ -7,5 +7,5 @@
 
 // Like sprintf, but returns a string of any length.
 std::string PdfrasFormat(const char* a_format, ...) __attribute__((format(printf, 1, 2)));
-std::string
-PdfrasFormatHexString(std::string_view a_bytes); // a hexadecimal PDF string, such as <0A1B>
+// Returns a hexadecimal PDF string, such as <0A1B>.
+std::string PdfrasFormatHexString(std::string_view a_bytes);

@@ -26,7 +26,7 @@ public:
         const int rest = (8 - m_length) % 8;
         AppendCode({a_withOnes ? (1U << rest) - 1 : 0, rest});
     }
-    // Returns the complete bytes. Call Align before.
+    // Returns the complete bytes. Call CompleteByte before.
     std::string TakeBytes() { return std::move(m_bytes); }
 
 private:

@@ -1,5 +1,5 @@
-// Canvas: draws text, lines and pictures on an image. Lengths are in 1/1200 inch, so that the
-// drawing looks the same at each resolution.
+// Canvas: draws text, lines and pictures on an image. Positions on the sheet and lengths are in
+// 1/1200 inch, so that the drawing looks the same at each resolution.
 
 #pragma once
 
@@ -43,9 +43,10 @@ public:
     void DrawPhoto(int a_x, int a_y, int a_width, int a_height,
                    Color (*a_getColor)(double, double));
 
-    // These functions return the rows in the formats of a scanner. Colors returns three bytes for
-    // each pixel (red, green and blue). Grays returns one byte for each pixel. Bits returns one bit
-    // for each pixel, which is 1 for white, and completes the last byte of each row.
+    // These functions return the rows in the formats of a scanner. GetColorPixels returns three
+    // bytes for each pixel (red, green and blue). GetGrayPixels returns one byte for each pixel.
+    // GetBitonalPixels returns one bit for each pixel, which is 1 for white, and completes the last
+    // byte of each row.
     const std::string& GetColorPixels() const { return m_pixels; }
     std::string GetGrayPixels() const;
     std::string GetBitonalPixels() const;

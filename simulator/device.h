@@ -48,7 +48,8 @@ struct Device : ComponentState {
     Colors colors;
     std::string activity;    // the text of the activity log
     int diagnosticDepth = 0; // how often the diagnostic mode was started and not ended
-    // The positions to which diagnostics have moved parts, by the name of the part.
+    // The positions to which diagnostic commands have moved mechanical parts, by the name of the
+    // part.
     std::map<std::string, std::string, std::less<>> partPositions;
 
     std::vector<Window> windows;
@@ -59,8 +60,8 @@ struct Device : ComponentState {
 
     std::map<std::string, Callback, std::less<>> callbacks;
     std::deque<PendingCall> pendingCalls; // calls that the library's thread has to make
-    std::multiset<std::string, std::less<>>
-        suppressedCallbacks; // names of callbacks whose next call is lost
+    // The names of callbacks whose next call is lost.
+    std::multiset<std::string, std::less<>> suppressedCallbacks;
     // The names of callbacks that are called once more after the interface was closed.
     std::vector<std::string> callbacksAfterClose;
 

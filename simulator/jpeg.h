@@ -9,10 +9,11 @@
 #include <string>
 #include <string_view>
 
-// A file consists of Header(), the compressed rows from top to bottom, and End.
+// A JPEG file consists of the result of Header, the results of CompressRows from top to bottom, and
+// the constant End.
 class JpegEncoder {
 public:
-    // The argument a_first of Rows must be a multiple of this number.
+    // The argument a_first of CompressRows must be a multiple of this number.
     static constexpr int RowStep = 16;
     static constexpr std::string_view End = "\xFF\xD9";
 

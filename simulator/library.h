@@ -19,8 +19,9 @@ public:
     Library(const Library&) = delete;
     Library& operator=(const Library&) = delete;
 
-    // Do executes a task, and Control executes lines of a script. The returned text is valid until
-    // the next call of the same function. Do returns null if the script suppresses the reply.
+    // ProcessTask executes a task and returns the reply, or null if the script suppresses the
+    // reply. ExecuteScript executes lines of a script and returns an error message, or "" if all
+    // lines were successful. The returned text is valid until the next call of the same function.
     const char* ProcessTask(const char* a_task);
     const char* ExecuteScript(const char* a_lines);
 

@@ -4,8 +4,8 @@
 
 namespace {
 
-// A command, and the states (Part::startedStates) on which it depends: those that it needs, those
-// that bar it, those that it begins, and those that it ends.
+// A command, and the states (ComponentState::startedStates) on which it depends: those that it
+// needs, those that bar it, those that it begins, and those that it ends.
 struct CommandRule {
     std::string_view task;
     unsigned requiredStates;

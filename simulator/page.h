@@ -21,8 +21,9 @@ struct Page {
     void DrawSheetNumber(Canvas* a_canvas, int a_number) const;
 
     // The sheet's number is between these positions, in 1/1200 inch. Only this part of an image is
-    // drawn again for each sheet. There is a margin below the number, because Picture may move both
-    // positions slightly upwards, to a row at which a part of a JPEG image can begin.
+    // drawn again for each sheet. Picture may move both positions slightly upwards, because parts
+    // of a JPEG image can only begin at certain rows. The margin below the number prevents that the
+    // number is cut off.
     static constexpr int NumberTop = 560;
     static constexpr int NumberEnd = 2000;
 

@@ -1,5 +1,5 @@
-// Part: the common state of the simulated device library and imaging component, such as the log and
-// the lines of the script.
+// ComponentState: the common state of the simulated device library and imaging component, such as
+// the log and the lines of the script.
 
 #pragma once
 

@@ -90,7 +90,7 @@ public:
     // again, and "stop" ends the feeding. With any other answer, the scan just continues.
     void ContinueAfterAnswer(std::string_view a_answer);
 
-    // Returns true if Take returns a result other than "noimageready".
+    // Returns true if PopOutput returns a result other than "noimageready".
     bool HasOutput() const;
     // Returns the next result. If there is none, the status is "noimageready", and the driver waits
     // for a callback.

@@ -15,8 +15,9 @@ std::string ExecuteScriptLines(ComponentState* a_state, std::string_view a_lines
 // Executes the lines that the script has defined for the command with the name a_command.
 ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a_command);
 
-// Functions that read the arguments of a line, for implementations of Part::ExecuteSpecificLine.
+// Functions that read the arguments of a line, for implementations of
+// ComponentState::ExecuteSpecificLine.
 std::string_view RemoveFirstWord(std::string_view* a_text); // removes the first word and returns it
-std::optional<int>
-ParseUnsigned(std::string_view a_word); // no value unless a_word is a number from 0 on
+// Returns no value unless a_word is a number from 0 on.
+std::optional<int> ParseUnsigned(std::string_view a_word);
 bool ReadFile(const std::string& a_path, std::string* a_content);

@@ -32,8 +32,8 @@ private:
     void Close();
 
     Device m_device OS_GUARDED_BY(m_lock);
-    // True after the destructor has run. Other threads of the process may still call the library
-    // then.
+    // Set by the destructor. Other threads of the process may still call the library after that.
+    // The object is static, so its memory remains.
     bool m_hasEnded OS_GUARDED_BY(m_lock) = false;
     // The process that has sent the last task. The destructor compares this with its own process
     // to detect a forked child.

@@ -1,4 +1,4 @@
-// Studio: creates the images of sheets, and stores the drawn pages to use them again.
+// ImageFactory: creates the images of sheets, and stores the drawn pages to use them again.
 
 #pragma once
 

@@ -29,6 +29,6 @@ std::string CreateElement(std::string_view a_name, Number a_number)
 {
     return CreateElement(a_name, std::to_string(a_number));
 }
-// Like Tag, but wraps the content in CDATA. For file names and texts that may contain any
-// character.
+// Like CreateElement, but wraps the content in CDATA. Use this for file names and other texts that
+// may contain any character.
 std::string CreateCdataElement(std::string_view a_name, std::string_view a_content);

@@ -45,8 +45,8 @@ static void Batch_Driver(benchmark::State& a_state)
 {
     RunningDriver& driver = GetOpenDriver();
     driver.ControlSimulator(s_sheets);
-    MeasurePages(a_state,
-                 [&] { return driver.RunScan().size() - 1; }); // the last reply isn't a page
+    // The last reply isn't a page.
+    MeasurePages(a_state, [&] { return driver.RunScan().size() - 1; });
 }
 BENCHMARK(Batch_Driver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 

@@ -72,7 +72,7 @@ void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
         differ->GetCurrentLong() == DB_ID_IMAGESDIFFERENT_ENUM_TRUE) {
         m_mustCopyImageSettings = true;
     }
-    // Both values are always valid, so Try doesn't hide an error.
+    // Both values are always valid, so SetIfSupported doesn't hide an error.
     differ.SetIfSupported(isNeeded ? DB_ID_IMAGESDIFFERENT_ENUM_TRUE
                                    : DB_ID_IMAGESDIFFERENT_ENUM_FALSE);
 }

@@ -61,9 +61,8 @@ public:
         CDbRuleBased::FixDefault();
     }
 
-    // Chosen returns the name of the selected color, and Choose selects a color by its name. They
-    // restore a selection after the colors were loaded again, because the numbers of the colors can
-    // change.
+    // GetSelectedName and SelectByName restore a selection after the colors were loaded again,
+    // because the numbers of the colors can change.
     std::string GetSelectedName() const
     {
         const DbEcdo* const color =

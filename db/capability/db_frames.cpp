@@ -8,7 +8,7 @@
 
 // ---- Frames: they have a paper size, or users draw them
 
-// Steps that determine the access of the settings for frames. Users can only draw a frame if the
+// Rules that determine the access of the settings for frames. Users can only draw a frame if the
 // cropping mode uses frames, and if the list of paper sizes contains "none".
 static constexpr DbCondition s_isLong = Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS);
 static constexpr DbAccessRule s_long = {s_isLong, DB_ACCESS_READWRITEDISABLED};

@@ -8,8 +8,8 @@
 // images.
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
-// Steps (see DbRules::accessRules) for the settings that determine the printed text. Users can
-// change these settings while printing is on.
+// Access rules (see DbRules::accessRules) for the settings that determine the printed text. Users
+// can change these settings while printing is on.
 inline constexpr DbAccessRule g_dbPrintsFront = {
     AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
 inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),

@@ -17,7 +17,7 @@
 #include "db/values/db_values.h"
 
 // Generated from the catalog of settings. DbBase<id>::Type is the base class of a setting, such as
-// CDbEnum. g_dbIdOf is the setting to which a type of values belongs, such as DB_ID_PAPERSOURCE for
+// CDbEnum. g_dbIdOf<T> is the setting whose values have the type T, such as DB_ID_PAPERSOURCE for
 // EDBID_PAPERSOURCE.
 template <EDBID>
 struct DbBase;
@@ -118,25 +118,24 @@ inline constexpr DbCondition g_dbIsFramed =
 inline constexpr DbCondition g_dbIsEdgeFound =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
-// Returns true if settings are reacting to a change of the cropping mode, and a_camera is a setting
-// of the camera that has changed. If the change begins or ends the mode for long paper, returns
-// true for all cameras.
+// Returns true if a rule runs because the cropping mode has changed for the camera of the setting
+// a_camera. If the change begins or ends the mode for long paper, returns true for all cameras.
 bool DbIsCroppingModeChanging(const CDbDatum& a_camera);
 inline constexpr DbCondition g_dbIsCroppingModeChanging = If(DbIsCroppingModeChanging);
 
 // ---- Entries of a row
 
-// Special value for DbAccessRule::newValue: the step doesn't change the value.
+// Special value for DbAccessRule::newValue: the rule doesn't change the value.
 inline constexpr int g_dbUnchangedValue = INT_MIN;
-// A step that determines the access of a setting. The first step whose condition is true applies.
-// If there is none, the setting can be changed.
+// A rule that determines the access of a setting. If a setting has several such rules, the first
+// one whose condition is true applies. If none applies, the setting can be changed.
 struct DbAccessRule {
     DbCondition when; // the condition
     EDBACCESS access = DB_ACCESS_DISABLED;
     int newValue = g_dbUnchangedValue; // the setting also gets this value
     bool isNegated = false;            // the condition must be false
 };
-// Creates a step that applies if the condition is false.
+// Creates a rule that applies if the condition is false.
 constexpr DbAccessRule Unless(const DbCondition& a_condition,
                               EDBACCESS a_access = DB_ACCESS_DISABLED)
 {
@@ -146,8 +145,8 @@ constexpr DbAccessRule Unless(const DbCondition& a_condition,
 // Special values for DbValueRule::newValue.
 inline constexpr int g_dbValueOfOther = INT_MIN + 1; // the new value of the other setting
 inline constexpr int g_dbDefaultValue = INT_MIN + 2; // the default value of this setting
-// A value that a setting gets if another setting changes. The first entry whose conditions are true
-// applies.
+// A rule that sets the value of a setting if another setting changes. If a setting has several such
+// rules, the first one whose conditions are true applies.
 struct DbValueRule {
     DbCondition change;           // the change of the other setting
     int newValue;                 // the new value of this setting
@@ -178,7 +177,7 @@ struct DbRules {
     // support the setting. If fewer than `minCount` values remain, the access becomes
     // `accessBelowMinCount`.
     DbListSource list = DbListSource::ALL;
-    const char* key = nullptr; // name of an ORDERED list, by default the setting's keyword
+    const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
     // The name of the model's limits for a number. Without them, the model doesn't support the
@@ -193,12 +192,12 @@ struct DbRules {
     // a `list` or `access`. For all other settings, such rules always apply.
     bool isRestrictedByFrontEnd = false;
 
-    // The access of the setting is determined either by these steps or by the function `access`.
+    // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
-    // Settings that affect this one, in addition to those in `accessRules` and `valueRules`. Name
-    // all settings that `access`, a condition with If, or the class of this setting reads. Their
-    // changes for any camera have an effect.
+    // Settings to whose changes this setting reacts, in addition to those in `accessRules` and
+    // `valueRules`. Name all settings that `access`, a condition with If, or the class of this
+    // setting reads. The setting then reacts if one of them changes for any camera.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when other settings change.
@@ -224,8 +223,8 @@ struct DbRules {
 bool DbCheckModelSupport(CDbDatum& a_setting, const DbRules& a_rules);
 bool DbAdaptListIfSupported(CDbEnum& a_enum, const DbRules& a_rules);
 bool DbAdaptLimitsIfSupported(CDbRange& a_range, const DbRules& a_rules);
-// Do the work of FixAccess, React, Triggers, ReactsToAccessChanges and ReactsToSettingOfCamera (see
-// CDbDatum) for a setting with a row.
+// Do the work of FixAccess, ReactToChange, GetTriggerSettings, ReactsToAccessChanges and
+// ReactsToSettingOfCamera (see CDbDatum) for a setting with a row.
 void DbApplyAccessRules(CDbDatum& a_setting, const DbRules& a_rules);
 void DbReactToChange(CDbDatum& a_setting, const DbRules& a_rules, const CDbDatum& a_changed);
 std::vector<EDBID> DbGetTriggerSettings(EDBID a_ownId, const DbRules& a_rules);
@@ -294,8 +293,8 @@ private:
 // For DbHasTriggers: returns the class that defines a member function.
 template <class Function, class Class>
 Class* DbGetDefiningClass(Function Class::*);
-// Returns true if a class that overrides React also names the settings to which it reacts. They can
-// be in its function Triggers or in its row.
+// Returns false if the class T overrides ReactToChange, but names no settings to which it reacts.
+// It can name them in GetTriggerSettings or in its row.
 template <class T, class Base>
 constexpr bool DbHasTriggers(const DbRules& a_rules = {})
 {

@@ -47,7 +47,8 @@ public:
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
     // The XML texts that the database writes: GetXmlTask() is the reply to a task, and
-    // GetDbMakeXml() is a task of the scan setup. Each thread has its own text in them.
+    // GetDbMakeXml() is a task of the scan setup. Each thread writes its own reply and its own
+    // task.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
     // The two numbers in the current reply. A reply is also a task in XML, so its own number is
@@ -217,10 +218,10 @@ public:
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
     // Makes a setting for a meter or calibration available if the current device (GetFirmware)
-    // supports it, and hides it otherwise. The device supports it if the list a_listName in
-    // Config() contains a_keyword. If Config() doesn't contain the key a_key for the device, the
-    // device has no such list. A feeder then supports the setting, and a flatbed only if
-    // a_isFeederOnly is false.
+    // supports it, and hides it otherwise. If Config() contains the key a_key for the device, the
+    // device has reported what it supports, and the list a_listName must contain a_keyword.
+    // Otherwise, a feeder is assumed to support the setting, and a flatbed only if a_isFeederOnly
+    // is false.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Like SetAccessMetersAndCals, but SetAccessMeters always uses the list of meters, and
@@ -379,9 +380,9 @@ public:
     // Returns the value that is sent to the device for a_frame, which is a setting of the frame
     // such as its width. The frame is cut to the sheet.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // Returns how far down the frames of all cameras reach. If a_changed is SUPPORTEDSIZES or
-    // WINDOWSIZE, returns the height of the largest selected paper size instead. Only a few
-    // settings are supported as a_changed; for all others, the result is 0.
+    // If a_changed is PAGESIZELIMIT, FRAMEHEIGHT or FRAMEYOFFSET, returns the largest distance from
+    // the top of the sheet to the bottom of a frame. If a_changed is SUPPORTEDSIZES or WINDOWSIZE,
+    // returns the height of the largest selected paper size. Returns 0 for most other settings.
     int GetHeightMax(CDbDatum* a_changed);
     // Returns true if this cropping mode uses the frame.
     static bool IsCroppingBoxAllow(int a_croppingMode);
@@ -433,8 +434,8 @@ private:
     EDBID_FIRMWARE m_setupDevice OS_GUARDED_BY(g_dbLock) = {};
     std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
 
-    // The database lock doesn't protect these members. They are written when the device is opened
-    // or learns a dropout color, by commands, and by the settings window.
+    // The database lock doesn't protect these members. Tasks and the settings window use them, and
+    // the driver's task lock lets only one of them run at a time.
     std::vector<DbColorTable> m_colorTables;
     std::vector<DbEcdo> m_ecdo;
     std::vector<DbEcdo> m_ecdoCustom;

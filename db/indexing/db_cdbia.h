@@ -11,8 +11,8 @@
 // rules.
 //
 // An image address, such as A.1.12, has up to four fields. Each field has a template with one
-// character for each character of the field: F for fixed text, or 1, 2 or 3 for a counter of this
-// level.
+// character for each character of the field: F for fixed text, or the digit 1, 2 or 3 for a counter
+// of level 1, 2 or 3.
 class CDbIa {
 public:
     // The rules of the setting a_setting. See the functions of CDbDatum with the same names.

@@ -222,7 +222,7 @@ void DbAdaptPatchDetection(CDbDatum& a_patchDetection, const CDbDatum&)
 {
     const int value = CDbIa::UsesImageAddresses() ? DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE
                                                   : DB_ID_PATCHCODEDETECTIONENABLED_ENUM_FALSE;
-    // During commands, Put would report a change even if the value is the same.
+    // During commands, StoreValue would report a change even if the value is the same.
     if (a_patchDetection.GetCurrentLong() != value) {
         a_patchDetection.StoreValue(value);
     }

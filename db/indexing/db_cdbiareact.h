@@ -11,7 +11,8 @@ class CDbDatum;
 // counters.
 std::string DbNormalizeScannerAddress(std::string_view a_address);
 
-// The functions below change the setting a_batchCount after the setting a_changed has changed.
+// Each of these functions adapts the setting in its first argument after the setting a_changed has
+// changed.
 void DbAdaptBatchCount(CDbDatum& a_batchCount, const CDbDatum& a_changed);
 void DbAdaptBatchCountEnabled(CDbDatum& a_batchCountEnabled, const CDbDatum& a_changed);
 void DbAdaptBatchLevel(CDbDatum& a_batchLevel, const CDbDatum& a_changed);

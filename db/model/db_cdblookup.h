@@ -64,7 +64,7 @@ private:
     static DbLookup2* Find(const std::vector<KeywordEntry>& a_index, std::string_view a_keyword);
 
     std::string m_text;                                 // the strings of the records
-    std::set<std::string, std::less<>> m_storedStrings; // the copies that Keep has made
+    std::set<std::string, std::less<>> m_storedStrings; // the copies that StoreString has made
     std::vector<DbLookup2> m_records;
     std::array<DbLookup2*, DB_ID_LAST> m_recordsById = {};
     std::vector<KeywordEntry> m_recordsByLexicon;

@@ -60,7 +60,8 @@ private:
         m_owner.store(nullptr, std::memory_order_relaxed);
         m_mutex.unlock();
     }
-    // Releases the lock completely. Returns how often it was locked, so that Take can restore this.
+    // Releases the lock completely. Returns how often it was locked, so that Acquire can restore
+    // this number.
     int ReleaseAndGetLockCount()
     {
         const int depth = std::exchange(m_lockCount, 0);

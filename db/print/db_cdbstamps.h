@@ -43,11 +43,11 @@ private:
     std::vector<std::string> ListGraphicPaths();
     // Records the state of a file or folder in m_fileSnapshots. Returns true if it exists.
     bool RecordFileAndCheckExists(const std::string& a_path);
-    // Returns true if no file or folder has changed since List() was last called.
+    // Returns true if no file or folder has changed since ListGraphicPaths() was last called.
     bool AreGraphicsUnchanged() const;
 
-    // The files and folders that List() has read, and the number of graphics that it has found.
-    // They aren't read again until one of them changes.
+    // The files and folders that ListGraphicPaths() has read, and the number of graphics that it
+    // has found. They aren't read again until one of them changes.
     std::vector<FileSnapshot> m_fileSnapshots;
     bool m_areChangesDetectable = false; // whether every later change can be detected
     int m_graphicCount = 0;

@@ -23,7 +23,7 @@
 // ---- Reading the built-in profile
 
 // Returns the child elements of an element one after the other, because their position determines
-// their meaning. After the last child, Next returns null, Text an empty string, and Number 0.
+// their meaning. After the last one, Next returns null, NextText an empty string, and NextNumber 0.
 class DbChildElements {
 public:
     DbChildElements(const OsXmlDocument& a_document, const OsXmlAtom& a_element)

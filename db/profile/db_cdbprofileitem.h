@@ -32,10 +32,10 @@ constexpr bool DbIsForbiddenInXml(uint32_t a_character)
     return a_character < ' ' && a_character != '\t' && a_character != '\n' && a_character != '\r';
 }
 
-// Returns a_text as UTF-8 without control characters, so that replies can contain it. Old files
-// have names in Latin-1 or with control characters. Also convert a name from a front end before you
-// compare it with the names of profiles, because the front end may have stored the unconverted
-// name.
+// Returns a_text as UTF-8 without the characters that are forbidden in XML, so that replies can
+// contain it. Old files have names in Latin-1 or with control characters. Also convert a name from
+// a front end before you compare it with the names of profiles, because the front end may have
+// stored the unconverted name.
 std::string DbConvertToValidUtf8(std::string_view a_text);
 
 struct CDbProfileItem {

@@ -227,7 +227,7 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     }
     m_current = &a_profile;
     m_stage = Stage::SELECTED;
-    m_hasFileValues = true; // remains true if Apply throws an exception
+    m_hasFileValues = true; // remains true if the next call throws an exception
     ApplyAndGetChangedSettings(g_dbProfileSave, !a_profile.IsBuiltIn());
     UpdateAfterProfileChange();
     // Rules may have changed some values of the profile. These don't count as changes by the user.

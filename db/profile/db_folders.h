@@ -28,7 +28,7 @@ struct DbProfileFolders {
 std::string DbWriteToFreePath(const std::string& a_wantedPath, std::string_view a_content);
 
 // These functions return the folders of the files of one kind: a_subfolder is "stamps" or "sounds".
-// The files in the factory folder were installed with the driver. The user folder belongs to the
+// The files in the installed folder were installed with the driver. The user folder belongs to the
 // current user, and all users share the files in the shared folder. The last two functions create
 // their folder if it doesn't exist.
 std::filesystem::path DbInstalledFolderPath(const char* a_subfolder);

@@ -38,8 +38,9 @@ public:
     std::string GetLabel(const DbSortSetting& a_setting, const std::string& a_keyword) const;
 
 private:
-    // Returns the configuration that contains the values of a setting. Before Load, returns null
-    // for values of the sorter.
+    // Returns the configuration that contains the supported values of a setting. For values of the
+    // feeder (DbSortSetting::isOfFeeder), this is the model's configuration. For all others, it is
+    // m_sorterConfig, which is null before Load.
     const CDbConfig* FindConfig(const DbSortSetting& a_setting) const;
 
     CDatabase& m_database;

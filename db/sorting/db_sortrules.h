@@ -34,8 +34,9 @@ struct DbSortSetting {
     const char* initial = ""; // the default; if it isn't supported, the first supported keyword
     // All keywords, in the order in which the user interface shows them.
     std::span<const std::string_view> keywords = {};
-    // The name under which the scanner reports the keywords or limits. If empty, the keywords have
-    // the name in `element`, and the limits of a number are set by DbSortRuleKind::update.
+    // The name under which the scanner reports the keywords or limits. If empty, the scanner
+    // reports the keywords under the name in `element`, and DbSortRuleKind::update sets the limits
+    // of a number.
     std::string_view key = {};
     DbSortInvalidValue invalidValue = DbSortInvalidValue::FAILS;
     int maxCharacters = 0;   // of strings, in characters; 0: no limit
@@ -49,7 +50,8 @@ inline constexpr std::string_view g_dbSortParentElements[] = {"barcode", "region
 
 // The destinations of sheets.
 inline constexpr std::string_view g_dbSortTrays[] = {"uppertray", "lowertray", "rearexit"};
-// How many of the next sheets are sorted together with a sheet that matches a rule.
+// Which sheets after a matching sheet are also sorted by the rule: none, a certain number, all
+// until the next matching sheet, or all.
 inline constexpr std::string_view g_dbSortFollowingModes[] = {"none", "some", "between", "all"};
 
 // The value of a setting in a rule.
@@ -82,7 +84,7 @@ struct DbSortRule {
     const DbSortRuleKind* kind;
     std::vector<DbSortValue> values; // in the order of kind->settings
     std::vector<DbSortRule> rules;   // the rules in a group or of a feature
-    // The index of the rule in the list that was edited last. Commands that don't contain an index
+    // The index in `rules` of the rule that was edited last. Commands that don't contain an index
     // refer to this rule.
     size_t selectedIndex = 0;
 
@@ -116,8 +118,8 @@ struct DbSortRuleKind {
     // The name under which the scanner reports how many rules of this kind a list may contain.
     std::string_view maxCountKey = {};
     // True for groups of rules, and for the rules in groups. The user interface then shows
-    // unavailable commands for moving a rule as disabled, instead of hiding them. An empty list of
-    // such rules is enabled, too.
+    // unavailable commands for moving a rule as disabled, instead of hiding them. It also enables
+    // the list of these rules if the list is empty.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
     void (*afterChange)(DbSortRule& a_rules) =
@@ -138,15 +140,17 @@ void DbSortClampNumbers(DbSortRule& a_rule);
 // If another rule has the same value for a setting that must be different in each rule, sets the
 // setting to the first unused value.
 void DbSortMakeValuesUnique(DbSortRule& a_rule, const DbSortContext& a_context);
-// Hides the settings for the sheets that follow if they have no effect. a_modeIndex, a_countIndex
-// and a_destinationIndex are the indexes of these settings in the rule.
+// Hides the count and the destination of the following sheets if they have no effect with the
+// selected mode (see g_dbSortFollowingModes). The last three arguments are the indexes of these
+// settings in the rule.
 void DbSortHideUnusedFollowingSettings(DbSortRule& a_rule, int a_modeIndex, int a_countIndex,
                                        int a_destinationIndex);
 
 // Resets DbSortValue::isSetByCommand in all values. Call this at the end of a command.
 void DbSortClearCommandMarks(DbSortRule& a_rule);
 
-// The kinds that contain all rules of a feature. Their first setting turns the feature on.
+// The kinds of the DbSortRule objects that contain all rules of a feature. The first setting of
+// such an object turns the feature on.
 extern const DbSortRuleKind g_dbSortBarcode;
 extern const DbSortRuleKind g_dbSortMultifeed;
 extern const DbSortRuleKind g_dbSortPatch;

@@ -79,8 +79,8 @@ using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, 
 // uses DbSetting (db_setting.h). The functions here that store a value acquire the lock themselves.
 //
 // Windows 1 to 10 have their own objects for settings that can differ between windows. These
-// objects only contain values. Their lists, limits and rules are those of their twin: the object
-// for the same setting and camera in the base window.
+// objects only contain values. Their access, lists, limits and rules are those of the object for
+// the same setting and camera in the base window (GetBaseWindowObject).
 class CDbDatum {
 public:
     // Creates an object of window 1 to 10 and enters it into the table of all setting objects.
@@ -117,8 +117,7 @@ public:
     static CDbDatum* DbDatumFindFirst();
     static CDbDatum* DbDatumFindNext(const CDbDatum* a_setting);
 
-    // Returns the access. An object of window 1 to 10 without an access of its own has that of its
-    // twin.
+    // Returns the access. Objects of windows 1 to 10 return the access in the base window.
     EDBACCESS GetAccess() const { return m_access == 0 ? m_baseWindowObject->m_access : m_access; }
     EDBACCESS SetAccess(EDBACCESS a_access) // returns the previous access
     {
@@ -140,18 +139,18 @@ public:
     int GetProfilesLong() const { return m_profile; }  // in the current profile
     void SetDefaultLong(int a_value) { m_default = a_value; }
     void SetProfilesLong(int a_value) { m_profile = a_value; }
-    // Put stores a value, marks the setting as changed, and sends the value to the device if the
-    // device stores this setting. The value isn't checked, and other settings don't react. Put
-    // ignores an unchanged value, unless a command or the settings window sets it. ForceCurrentLong
-    // always stores the value.
+    // StoreValue stores a value, marks the setting as changed, and sends the value to the device if
+    // the device stores this setting. The value isn't checked, and other settings don't react.
+    // StoreValue ignores an unchanged value, unless a command or the settings window sets it.
+    // ForceCurrentLong always stores the value.
     void StoreValue(int a_value);
     void ForceCurrentLong(int a_value);
     void CopyCurrentLong(int a_value);     // only stores the value
     void FixDefaultResetLong(int a_value); // stores the value and sends it to the device
 
-    // Functions for settings whose value is a string. SetCurrentString stores a value like Put. For
-    // a setting whose value is a number, the functions return null or DB_STS_BADARGUMENT. Returned
-    // strings are valid until the value changes.
+    // Functions for settings whose value is a string. SetCurrentString stores a value like
+    // StoreValue. For a setting whose value is a number, the functions return null or
+    // DB_STS_BADARGUMENT. Returned strings are valid until the value changes.
     const char* GetCurrentString();
     const char* GetCurrentStringNoCallback() const
     {
@@ -178,7 +177,8 @@ public:
     // Registers a device for one kind of callback. Null removes the callback. The setting object
     // doesn't own a_callback, which must exist until the callback is removed.
     void RegisterCallback(EDBCALLBACK a_occasion, DbDeviceCallback* a_callback);
-    // Lets the device load the values that this setting can have.
+    // Reads from the device which values this setting can have. Does nothing if no device is
+    // registered for DB_CALLBACK_LOAD.
     void Load();
 
     // The rules of the setting, which the classes in db/capability override.
@@ -332,7 +332,7 @@ public:
     // Called when a_changed changes during this pass. Records the settings that depend on
     // a_changed. If a_hasOnlyAccessChanged is true, only its access has changed.
     void AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged = false);
-    // Determines the access of all settings that Follows has recorded.
+    // Determines the access of all settings that AddDependentsToPending has recorded.
     void UpdateAccessOfPending();
 
     CDbDatum& changed; // the change that started the pass
@@ -347,8 +347,8 @@ private:
 
     std::optional<SettingSet> m_pending; // the recorded settings, if they are recorded at all
     bool m_hasPending = false;           // whether a setting was ever recorded
-    size_t m_lastRecorded = 0; // the last change whose dependents were recorded, 0 after Hears
-    CDbReactionPass* const m_outerPass; // the pass that this one interrupts
+    size_t m_lastRecorded = 0;           // the last change whose dependents were recorded; 0: none
+    CDbReactionPass* const m_outerPass;  // the pass that this one interrupts
 };
 
 inline CDbDatum* CDbDatum::GetModified()

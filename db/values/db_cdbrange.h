@@ -4,7 +4,8 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// Valid values are min, further values at a distance of step, and max. step is 0 if min equals max.
+// Valid values are min, min + step, min + 2 * step and so on, and always max. step is 0 if min
+// equals max.
 struct DbLimits {
     int min = 0;
     int max = 0;

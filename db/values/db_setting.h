@@ -24,8 +24,8 @@ enum class DbValueKind {
 // calls the device.
 //
 // The operators * and -> return the setting object. Use it to read properties that never change,
-// such as the name. Only rules, which hold the lock, may use it to store values with Put. Put
-// doesn't check the value, and other settings don't react.
+// such as the name. Only rules, which hold the lock, may use it to store values with StoreValue.
+// StoreValue doesn't check the value, and other settings don't react.
 class DbSetting {
 public:
     DbSetting() = default;
@@ -40,13 +40,13 @@ public:
     int GetNumber(DbValueKind a_kind = DbValueKind::CURRENT) const;
     std::string GetString(DbValueKind a_kind = DbValueKind::CURRENT) const;
     // Returns the values that can be selected. The list is valid until the database lock is
-    // released, which Number() and Text() may also do. The list isn't copied, so reading it can't
-    // fail if memory is short.
+    // released. GetNumber() and GetString() may release the lock, too. The list isn't copied, so
+    // reading it can't fail if memory is short.
     std::span<const int> GetValueList(DbValueKind a_kind = DbValueKind::CURRENT) const
         OS_REQUIRES(g_dbLock);
     bool ListContains(int a_value, DbValueKind a_kind = DbValueKind::CURRENT) const;
-    // Returns true if users select several values from the list. List() then returns the selected
-    // values, and Number() only one of them.
+    // Returns true if users select several values from the list. GetValueList() then returns the
+    // selected values, and GetNumber() only one of them.
     bool IsSelectionList() const;
     // Returns the limits of a number, or zeros if the setting has none.
     DbLimits GetLimits(DbValueKind a_kind = DbValueKind::CURRENT) const;

@@ -38,8 +38,8 @@ class CDevData {
 public:
     // Processes a task of the exported function DataEntry, with which programs manage the data
     // about scanners. a_reply receives the reply, which is valid until the next call. Returns true
-    // if the task has closed DataEntry, usually with <interfaceclose>. The next task must then be
-    // <interfaceopen>. a_driverSession is the device session of the open driver, or null if no
+    // if the task has closed the interface, usually with <interfaceclose>. The next task must then
+    // be <interfaceopen>. a_driverSession is the device session of the open driver, or null if no
     // driver is open.
     bool DataEntry(const char* a_task, const char** a_reply, CDev* a_driverSession = nullptr);
 

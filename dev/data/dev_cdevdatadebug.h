@@ -32,10 +32,10 @@ struct DevDebugSettings {
     bool hasDifferentSwitches = false; // the programs' files contain different switches
 };
 
-// DevWriteDebugSettings writes the switches to the INI files of all programs in DevDebugProgram,
-// and DevReadDebugSettings reads them from these files. Keep a DevDataFolderLock of the model open
-// during these calls, so that no other process changes the files. If each user has separate files,
-// a_userName selects the user. If a_userName is empty, the files that this process uses are
+// DevWriteDebugSettings writes a_settings to the INI files of all programs in DevDebugProgram, and
+// DevReadDebugSettings reads a_settings from these files. Keep a DevDataFolderLock of the model
+// open during these calls, so that no other process changes the files. If each user has separate
+// files, a_userName selects the user. If a_userName is empty, the files that this process uses are
 // selected.
 EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::string& a_userName);
 EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_settings);

@@ -24,7 +24,7 @@ struct DevScannerNames {
 class DevDataFolderLock {
 public:
     // Locks the data, and creates the scanner's folder if necessary. Waits up to 10 seconds for the
-    // lock. a_modelFolder is the name of the model's folder. If a_serialNumber is empty, Path
+    // lock. a_modelFolder is the name of the model's folder. If a_serialNumber is empty, GetPath
     // returns the folder that contains the folders of all scanners of the model.
     EOSSTS Open(const std::string& a_modelFolder, const std::string& a_serialNumber);
     // Like Open, but doesn't create the scanner's folder. Also succeeds if this folder doesn't

@@ -15,9 +15,10 @@ public:
                          const char* a_key) const;                  // empty if the key is missing
     int ReadNumber(const char* a_section, const char* a_key) const; // 0 if the key is missing
 
-    // Changes a key, or deletes it if a_value is std::nullopt. Call Store afterwards.
+    // Changes a key, or deletes it if a_value is std::nullopt. Call WriteChanges afterwards.
     void Set(const char* a_section, const char* a_key, const std::optional<std::string>& a_value);
-    // Writes all changes to the file. Returns the first error of Set or Store.
+    // Writes all changes to the file. If an earlier call of Set has failed, returns the first error
+    // of Set.
     EOSSTS WriteChanges();
 
 private:

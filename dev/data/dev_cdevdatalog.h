@@ -29,8 +29,8 @@ struct DevScannerFacts {
     DevFacts flatbed = {}; // the flatbed beside it, if the log is about a feeder
 };
 
-// Returns a log with the facts. a_database provides the labels in the layouts for users. For the
-// other layouts, a_database may be null.
+// Returns a log with the facts. For GLI_TYPE_TEXT and GLI_TYPE_COLUMNS, a_database provides the
+// labels. For the other layouts, a_database may be null.
 std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
                                 CDatabase* a_database);
 

@@ -18,12 +18,12 @@ class CDevDataXml {
 public:
     CDevDataXml();
     ~CDevDataXml();
-    // Processes a task. Returns true if the task has closed DataEntry, usually with
+    // Processes a task. Returns true if the task has closed the interface, usually with
     // <interfaceclose>. a_driverSession is the device session of the open driver, or null if no
     // driver is open.
     bool ProcessTaskAndCheckClosed(const char* a_task, CDev* a_driverSession);
-    // Returns the reply to the last task, which is valid until the next call of Do. The reply is
-    // empty if the command has none.
+    // Returns the reply to the last task, or an empty string if the command has no reply. The reply
+    // is valid until the next call of ProcessTaskAndCheckClosed.
     const char* GetReply()
     {
         return m_reply.IsError(true) ? COsXmlTask::ReportStatusFail() : m_reply.GetTaskBuffer();

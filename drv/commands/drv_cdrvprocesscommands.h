@@ -28,9 +28,9 @@ struct DrvParts {
 };
 
 // The base class for groups of commands. A derived class has a handler for each of its commands.
-// The handler writes the reply with one of the Answer functions, and returns the result of that
-// function. Any status except "success" is a failure. The remaining commands of the task are then
-// not executed.
+// The handler writes the reply with one of the functions below, such as WriteReply, and returns the
+// result of that function. Any status except "success" is a failure. The remaining commands of the
+// task are then not executed.
 class CDrvProcessCommands {
 public:
     explicit CDrvProcessCommands(const DrvParts& a_parts)
@@ -52,8 +52,8 @@ public:
     }
 
 protected:
-    // Writes a reply that only contains a status. Later calls of Answer functions replace the
-    // reply. Returns OS_STS_SUCCESS if the status is "success".
+    // Writes a reply that only contains a status. The next call of this or one of the following
+    // functions replaces the reply. Returns OS_STS_SUCCESS if the status is "success".
     EOSSTS WriteReply(const char* a_status);
     EOSSTS WriteReply(EDEVSTS a_status); // writes the keyword of a_status
     EOSSTS WriteReply(EDBSTS a_status) { return WriteReply(GetLexiconStatusFromEdbsts(a_status)); }
@@ -64,8 +64,8 @@ protected:
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
-    // Writes a reply with the status a_status and sorting rules. a_reportType and a_rulesXml are
-    // the `kind` and the `rules` of a DbSorterReply. a_reportType may be empty.
+    // Writes a reply with the status a_status and sorting rules. For a_reportType and a_rulesXml,
+    // see DrvCreateSortingReport. The report type "empty" also means that there is none.
     EOSSTS WriteSortingReply(const char* a_status, std::string_view a_reportType,
                              std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If

@@ -117,8 +117,8 @@ private:
     struct Log {
         std::string_view id;
         int kind;
-        bool isWrittenByDriver =
-            false; // the driver itself writes this log, so all scanners have it
+        // True if the driver itself writes the log, so that all scanners have it.
+        bool isWrittenByDriver = false;
     };
     const Log* FindRequestedLog() const
     {

@@ -245,8 +245,8 @@ private:
     {
         for (const EDBID id : a_region.ids) {
             if (id != DB_ID_UNDEFINED && DbGetSetting(id)) {
-                std::ignore = ResetWithLinkedSettings(
-                    DbGetSetting(id)); // can't fail, because the setting exists
+                // This can't fail, because the setting exists.
+                std::ignore = ResetWithLinkedSettings(DbGetSetting(id));
             }
         }
         AlignFrameWithPaper(DbGetSetting(a_region.ids.front()));

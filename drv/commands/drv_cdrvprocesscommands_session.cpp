@@ -173,8 +173,8 @@ private:
                                          : delay != 0;
     }
 
-    std::vector<std::string>
-        m_sessionKeys; // configuration keys to delete when the next session begins
+    // Configuration keys to delete when the next session begins.
+    std::vector<std::string> m_sessionKeys;
     // Lists in the configuration, and the values that this session has added to them.
     std::vector<std::pair<std::string, std::string>> m_sessionListValues;
 };

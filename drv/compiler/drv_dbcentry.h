@@ -5,8 +5,9 @@
 
 #include "os/base/os_export.h"
 
-// Compiles the sources in a folder. Returns <status>success</status> or <status>fail</status>. The
-// log contains the reason for a failure. The task has this form:
+// Compiles the definitions of settings and texts in a folder (.dbc files) to resources (.edres
+// files). Returns <status>success</status> or <status>fail</status>. The log contains the reason
+// for a failure. The task has this form:
 //     <task>
 //         <source>folder of the .dbc files</source>
 //         <include>folder of db_def.h and os_coslocale.h (default: source folder)</include>

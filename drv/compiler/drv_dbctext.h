@@ -8,9 +8,10 @@
 #include "os/document/os_xmlwalk.h"
 
 // Runs a step of the compiler: calls member functions of a_step for the elements of a_source, an
-// XML text. a_handlers names these functions (see COsXml::DispatchLoad), for example:
+// XML text. The class Step declares these functions with OS_XML_HANDLER. a_handlers specifies the
+// function for each element (see COsXml::DispatchLoad), for example:
 //     <db exit='this.DbExitDb'/>
-// Returns the text that the step has created, or "" if one of the functions fails.
+// Returns the result of a_step.GetText(), or "" if one of the functions fails.
 template <class Step>
 std::string DbcRunStep(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {
@@ -33,7 +34,7 @@ inline bool DbcHasNoMarkup(std::string_view a_text)
 inline bool DbcFitsCdata(std::string_view a_text) { return a_text.find("]]>") == a_text.npos; }
 
 // The content of a resource while it is being created. Append the records to `text`, count them in
-// `records`, and call Finish at the end.
+// `records`, and call AddRootElement at the end.
 struct DbcResourceContent {
     std::string text;
     int records = 0;

@@ -133,8 +133,8 @@ private:
         Set(DB_ID_INPUTDOCUMENT, hasFront && hasRear ? int{DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED}
                                  : hasRear           ? int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR}
                                                      : int{DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDFRONT});
-        std::ignore =
-            m_database.TurnOnOnlyCameras(m_cameras); // SwordValidateAction has checked the cameras
+        // This can't fail, because SwordValidateAction has checked the cameras.
+        std::ignore = m_database.TurnOnOnlyCameras(m_cameras);
     }
 
     CDatabase& m_database;
@@ -190,8 +190,8 @@ static void ApplyAttribute(CDatabase& a_database, CSwordAttribute& a_attribute, 
     const DbSetting enabled = switchId == DB_ID_UNDEFINED ? DbSetting() : DbGetSetting(switchId);
     const int before = enabled.GetNumber();
     if (enabled) {
-        enabled.SetIfSupported(
-            DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE); // otherwise the value is refused
+        // The scanner refuses the value while this switch is off.
+        enabled.SetIfSupported(DB_ID_MULTIFEEDLENGTHENABLED_ENUM_TRUE);
     }
     for (CSwordValue& value : a_attribute.children) {
         if (value.status == a_attribute.status && SetValue(setting, value)) {

@@ -27,7 +27,7 @@ static bool ConvertNumber(const SwordConversionContext&, CSwordValue& a_value)
     return number && *number >= t_min && *number <= t_max;
 }
 
-// Like Number, but for settings that only bitonal images have.
+// Like ConvertNumber, but for settings that only bitonal images have.
 template <int t_max>
 static bool ConvertBitonalNumber(const SwordConversionContext& a_context, CSwordValue& a_value)
 {

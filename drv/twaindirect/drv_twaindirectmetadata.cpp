@@ -80,8 +80,8 @@ static void AddBarcodesMember(OsJsonWriter& a_json, std::string_view a_imageXml)
 
 static void AddImageMember(OsJsonWriter& a_json, std::string_view a_imageXml)
 {
-    const long long resolution =
-        ReadNumberElement(a_imageXml, "imageresolutionx"); // reads "300_dpi" as 300
+    // Reads "300_dpi" as 300.
+    const long long resolution = ReadNumberElement(a_imageXml, "imageresolutionx");
     const auto micrometres = [&](const char* a_element) {
         return ReadNumberElement(a_imageXml, a_element) * s_micrometresPerInch / s_unitsPerInch;
     };

@@ -35,7 +35,8 @@ public:
     void Bounce();
 
 private:
-    // How much of the doubtful sheet the assistant has received.
+    // How much of the doubtful sheet the assistant has received: nothing, images, the end of the
+    // sheet, or the question. ANSWERED means that the question has been answered.
     enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
     // Images to release, and an answer to send to the scanner. This is done after m_lock has been
     // released.
@@ -71,15 +72,14 @@ private:
     CDev& m_device;
 
     OsMutex m_startLock;
-    bool m_isAssistantStartAllowed OS_GUARDED_BY(m_startLock) =
-        false; // the assistant may be started
+    bool m_isAssistantStartAllowed OS_GUARDED_BY(m_startLock) = false;
 
     OsMutex m_lock;
     Show m_sheetProgress OS_GUARDED_BY(m_lock) = Show::NOTHING;
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
-    std::vector<std::string>
-        m_queuedElements OS_GUARDED_BY(m_lock); // sent when the assistant is ready
+    // Elements to send when the assistant is ready.
+    std::vector<std::string> m_queuedElements OS_GUARDED_BY(m_lock);
     std::vector<std::string> m_shownImages OS_GUARDED_BY(m_lock); // shown by the assistant
     std::string m_proposedAnswer OS_GUARDED_BY(m_lock); // the scanner's answer to the open question
 

@@ -147,7 +147,7 @@ std::optional<bool> CDrvGui::StartProgramAndWait()
     std::shared_ptr<CDrvGuiImpl> gui = Find();
     if (gui != nullptr && !gui->IsRunning()) {
         gui = nullptr;
-        EndProgram(true); // allows Need to start the program again
+        EndProgram(true); // allows GetOrStartProgram to start the program again
     }
     gui = GetOrStartProgram();
     if (gui == nullptr) {

@@ -15,8 +15,9 @@ class CDriver;
 class CDrvGuiImpl;
 struct DrvUiMessage;
 
-// Controls the settings window, which also shows messages and questions to the user. Thread-safe,
-// except that callers of Stop and Bounce must hold the driver's task lock.
+// Controls the settings window, which also shows messages and questions to the user. Any thread may
+// show messages and query states. Callers of the other functions must hold the driver's task lock,
+// unless their comments say otherwise.
 class CDrvGui {
 public:
     CDrvGui(CDatabase& a_database, CDev& a_device, CDriver& a_driver);
@@ -25,9 +26,11 @@ public:
     // Allows the other functions to start the settings window's program when they need it. Call
     // this when a session begins.
     void AllowProgramStart();
-    // Starts the settings window's program, if there is one, so that the user can see what happens.
+    // Starts the settings window's program, if there is one and it isn't running. ShowUserMessage
+    // and ShowScanProgress only start the program if the user wants to see such messages.
     void Start();
-    // Ends the settings window's program. It isn't started again before the next call of Allow.
+    // Ends the settings window's program. It isn't started again before the next call of
+    // AllowProgramStart.
     void Stop() { EndProgram(false); }
     // Ends the settings window's program if the configuration requires a new one for each use
     // (DB_CFGTAG_FORCE_GUI_BOUNCE). It is started again when it is needed.
@@ -61,7 +64,7 @@ public:
     // Call this before a scan is started. Shows the progress of the scan, if the user wants to see
     // it.
     void ShowScanProgress();
-    // Call this if the scan can't be started. Closes the message that BeginScan has opened.
+    // Call this if the scan can't be started. Closes the message that ShowScanProgress has opened.
     void HideScanProgress();
     // Call this when a scan has ended. Resets IsScanCanceled and TestAndSetErrorShown for the next
     // scan.
@@ -89,9 +92,9 @@ public:
     // Returns true while a command of the settings window is being executed. The command may have
     // released the task lock while it waits for the user or the scanner.
     bool IsWindowCommandRunning();
-    // Waits between two queries of the scanner. If a command of the settings window calls this,
-    // other tasks can use the driver in the meantime. The function then returns false if the
-    // program has exited.
+    // Waits for a_durationMs. Use this between two queries of the scanner. If a command of the
+    // settings window calls this function, other tasks can use the driver in the meantime. The
+    // result is then false if the window's program has exited. In all other cases, it is true.
     bool WaitWithoutTaskLock(int a_durationMs);
 
 private:
@@ -108,8 +111,8 @@ private:
     // Null if the settings window's program hasn't been started. Other threads may keep a reference
     // for a short time.
     std::shared_ptr<CDrvGuiImpl> m_gui OS_GUARDED_BY(m_lock);
-    bool m_isProgramStartAllowed OS_GUARDED_BY(m_lock) =
-        false; // the program is started when it is needed
-    bool m_wasStartedForMessage OS_GUARDED_BY(m_lock) =
-        false; // it was only started to show a message
+    // True if the program is started when it is needed.
+    bool m_isProgramStartAllowed OS_GUARDED_BY(m_lock) = false;
+    // True if the program was only started to show a message.
+    bool m_wasStartedForMessage OS_GUARDED_BY(m_lock) = false;
 };

@@ -74,7 +74,7 @@ void CDrvGuiImpl::AddProgramArguments(DrvLinkProgram* a_program)
 void CDrvGuiImpl::Stop()
 {
     isVisible = false;
-    isSettingsWindowRequested = false; // so that Ended sends no event to the front end
+    isSettingsWindowRequested = false; // so that OnProgramEnded sends no event to the front end
     m_isStopping = true;
     m_link.Stop("\t<uiexit>\n\t</uiexit>\n");
     m_isStopping = false;
@@ -84,8 +84,8 @@ void CDrvGuiImpl::Stop()
 void CDrvGuiImpl::EndWindowOperations()
 {
     for (const OsPtr<CDrvUiCommands>& group : m_groups) {
-        OsCatchExceptions([&] { group->EndStartedOperations(); },
-                          0); // on exceptions, continue with the next group
+        // On exceptions, continue with the next group.
+        OsCatchExceptions([&] { group->EndStartedOperations(); }, 0);
     }
 }
 
@@ -209,8 +209,8 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
         return true;
     };
     if (!OsCatchExceptions(run, false) || shortage.HasOccurred()) {
-        SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(
-                                          DRV_STS_FAIL)); // even if the command has already replied
+        // The command may have replied already.
+        SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(DRV_STS_FAIL));
     }
 }
 

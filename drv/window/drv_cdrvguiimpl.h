@@ -25,8 +25,9 @@ public:
     // Ends the settings window's program, and waits until the threads of this object have ended.
     void Stop();
 
-    // Reply and Tell send XML elements to the settings window's program. They return immediately
-    // and are thread-safe. Reply answers the program's task with the ID a_taskId.
+    // These functions send XML elements to the settings window's program. They return immediately
+    // and are thread-safe. SendReplyToProgram sends the reply to the program's task with the ID
+    // a_taskId.
     void SendReplyToProgram(int64_t a_taskId, std::string a_elements)
     {
         m_link.QueueReply(a_taskId, std::move(a_elements));
@@ -68,8 +69,8 @@ public:
     std::atomic<bool> isProgramReady = false;      // the window's program can show messages
     std::atomic<bool> isVisible = false;           // the settings window is visible
     std::atomic<bool> isScanProgressShown = false; // the progress of a scan is shown
-    std::atomic<bool> isSettingsWindowRequested =
-        false; // the front end has opened the settings window
+    // True if the front end has opened the settings window.
+    std::atomic<bool> isSettingsWindowRequested = false;
     std::atomic<bool> isModal = false;
     std::atomic<bool> isWindowCommandRunning = false; // a command of the window is being executed
     std::atomic<bool> isQueryingSensors = false;      // the scanner's sensors are being queried
@@ -84,8 +85,8 @@ private:
     bool IsModelKnown() override;
     void AddProgramArguments(DrvLinkProgram* a_program) override;
     bool TryExecuteImmediately(const DrvLinkTask& a_task) override;
-    void ExecuteQueuedTask(
-        const DrvLinkTask& a_task) override; // holds the task lock during each command
+    // Holds the task lock during each command.
+    void ExecuteQueuedTask(const DrvLinkTask& a_task) override;
     void OnProgramEnded() override;
     std::string GetPeriodicMessage() override;
     unsigned GetPeriodicMessageIntervalMs() override;
@@ -107,8 +108,10 @@ private:
     std::vector<OsPtr<CDrvUiCommands>> m_groups;
     std::vector<WindowCommandEntry> m_commands;
     std::atomic<bool> m_isStopping = false;
-    bool m_hasTaskLock = false; // the thread that calls Do holds the task lock; only used there
-    int m_detectionSecondsLeft =
-        0;           // countdown while the paper source is detected; only used by the writer
+    // True if the thread that calls ExecuteQueuedTask holds the task lock. Only used by this
+    // thread.
+    bool m_hasTaskLock = false;
+    // The countdown while the paper source is detected. Only used by the writer.
+    int m_detectionSecondsLeft = 0;
     CDrvLink m_link; // declared last: its threads use the other members
 };

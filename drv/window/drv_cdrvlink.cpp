@@ -280,7 +280,8 @@ bool CDrvLink::WaitForTask(std::string* a_task)
     return true;
 }
 
-// If Stop has sent a farewell to the program, waits up to 3 seconds until the program has exited.
+// If Stop has requested the exit of the program, waits up to 3 seconds until the program has
+// exited.
 void CDrvLink::WaitForProgramExit()
 {
     constexpr int pause = 10;

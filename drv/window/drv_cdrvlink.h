@@ -57,13 +57,14 @@ public:
     virtual bool IsModelKnown() { return true; }
     // Adds arguments and environment variables that depend on the scanner.
     virtual void AddProgramArguments(DrvLinkProgram*) {}
-    // Called when the program has connected, before the first call of Do and on the same thread.
+    // Called when the program has connected, before the first call of ExecuteQueuedTask and on the
+    // same thread.
     virtual void OnProgramConnected() {}
 
-    // Called as soon as a task arrives, even if Do is still executing another task. Returns true if
-    // the task has been executed, and false to have it executed by Do. Called on the thread that
-    // receives tasks, so the function must not wait, nor acquire locks that are held for a long
-    // time.
+    // Called as soon as a task arrives, even if ExecuteQueuedTask is still executing another task.
+    // Returns true if the task has been executed, and false to have it executed by
+    // ExecuteQueuedTask. Called on the thread that receives tasks, so the function must not wait,
+    // nor acquire locks that are held for a long time.
     virtual bool TryExecuteImmediately(const DrvLinkTask&) { return false; }
     // Executes a task. Called for one task after the other, in the order of their arrival.
     virtual void ExecuteQueuedTask(const DrvLinkTask& a_task) = 0;
@@ -76,10 +77,8 @@ public:
     // nothing. These messages also reveal if the program has frozen, because it then no longer
     // accepts them.
     virtual std::string GetPeriodicMessage() { return {}; }
-    virtual unsigned GetPeriodicMessageIntervalMs()
-    {
-        return 7'000;
-    } // milliseconds without another message
+    // Returns the time without another message after which GetPeriodicMessage is called.
+    virtual unsigned GetPeriodicMessageIntervalMs() { return 7'000; }
 };
 
 // Starts a program that communicates with the user, and exchanges messages with it. Thread-safe,
@@ -105,9 +104,9 @@ public:
     // Returns true from Start until the program has exited. Check this if you wait for the program.
     bool IsRunning() const { return m_state != State::ENDED; }
 
-    // Tell and Reply queue a message to the program and return immediately. a_elements is the
-    // content of the message. Reply answers the program's task with the ID a_taskId. Messages are
-    // discarded after the program has exited.
+    // These functions queue a message to the program and return immediately. a_elements is the
+    // content of the message. The message of QueueReply is the reply to the program's task with the
+    // ID a_taskId. Messages are discarded after the program has exited.
     void QueueMessage(std::string a_elements) { Add({std::nullopt, std::move(a_elements)}); }
     void QueueReply(int64_t a_taskId, std::string a_elements)
     {

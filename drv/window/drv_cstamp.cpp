@@ -53,7 +53,7 @@ void CStamp::RestoreText()
         if (!setting || value == m_values.end() || Read(setting) == value->second) {
             continue;
         }
-        // Use Force, because stamp texts may have been turned off in the meantime.
+        // Use SetFromScanner, because stamp texts may have been turned off in the meantime.
         if (!IsStringSetting(setting)) {
             setting.SetFromScanner(atoi(value->second.c_str()));
         } else if (const EDBSTS status = setting.SetFromScanner(value->second);

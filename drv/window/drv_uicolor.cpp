@@ -18,8 +18,8 @@ public:
     void EndStartedOperations() override
     {
         if (m_isLearning) {
-            std::ignore =
-                SendEndToAllDevices("ecdocustomend", ""); // fails if the scanner is offline
+            // This fails if the scanner is offline.
+            std::ignore = SendEndToAllDevices("ecdocustomend", "");
         }
     }
 

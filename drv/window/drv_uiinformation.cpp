@@ -131,8 +131,8 @@ public:
         if (reply.elements.empty()) {
             return SendStatusReply(a_request, DRV_STS_FAIL);
         }
-        m_gui.SendReplyToProgram(a_request.id,
-                                 reply.elements); // the reply already contains a status
+        // The reply already contains a status.
+        m_gui.SendReplyToProgram(a_request.id, reply.elements);
     }
     // Passes on the complete task, because all of its commands are about sorting.
     void ChangeSortingRules(const DrvUiRequest& a_request)

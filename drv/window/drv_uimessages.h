@@ -109,6 +109,6 @@ private:
     bool m_hasProgramExited OS_GUARDED_BY(m_lock) = false;
     std::set<EDEVDLG> m_openDialogs OS_GUARDED_BY(m_lock); // open dialogs, except plain messages
     QuestionPtr m_question OS_GUARDED_BY(m_lock);          // the latest question
-    // Messages that Begin will send, with their dialogs.
+    // Messages that OnMessagesProgramReady will send, with their dialogs.
     std::vector<std::pair<EDEVDLG, std::string>> m_queuedMessages OS_GUARDED_BY(m_lock);
 };

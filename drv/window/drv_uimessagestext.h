@@ -34,8 +34,8 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    unsigned kindsThatOpenDialog =
-        DRV_UIWANTED_ALWAYS; // kinds for which the dialog is opened first
+    // The kinds for which the dialog is opened first.
+    unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS; // kinds of this message (DRVUIWANTED)
     const char* label = nullptr;                         // null: the text of the DrvUiMessage
     const char* buttons = nullptr;                       // null: the buttons of the DrvUiMessage

@@ -23,21 +23,21 @@ public:
     {
     }
 
-    // What has to be done with the preview after settings have changed. While the settings window
-    // has suspended its updates, this is collected for several changes.
+    // What has to be done with the preview after settings have changed. If the settings window has
+    // suspended updates, the results of several changes are collected here.
     struct PendingUpdate {
         bool needsScan = false; // the preview is out of date and must be scanned again
         bool asksUser = false;  // ask the user before scanning
     };
     PendingUpdate pendingUpdate;
-    // Does what `wanted` requires: asks the user if necessary, and scans a new preview unless the
-    // user declines.
+    // Does what pendingUpdate requires: asks the user if necessary, and scans a new preview unless
+    // the user declines.
     void UpdatePreviewIfNeeded();
 
     // Scans a preview and sends the image to the window, as the reply to the task a_replyToTaskId.
-    // If a_replyToTaskId is 0, the image isn't a reply. The image file exists until End is called.
-    // If the scan fails, the preview mode is turned off, unless a_keepsPreviewMode is true and no
-    // new sheet is scanned.
+    // If a_replyToTaskId is 0, the image isn't a reply. The image file exists until EndPreviewScan
+    // is called. If the scan fails, the preview mode is turned off. The mode only stays on if
+    // a_keepsPreviewMode is true and the preview is created from the last scanned sheet.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode = false);
     // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
     // it.
@@ -53,7 +53,7 @@ public:
     bool IsScannerBusy() const;
 
     std::atomic<bool> isRunning = false;
-    std::atomic<bool> isImageShown = false; // the window has an image, whose scan is open until End
+    std::atomic<bool> isImageShown = false; // the window has an image; EndPreviewScan ends its scan
 
 private:
     bool IsImageForPreview(const std::string& a_imageXml) const;

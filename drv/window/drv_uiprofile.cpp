@@ -57,8 +57,8 @@ public:
             m_database.GetProfiles().Import(arguments.file.c_str(), false, nullptr);
         if (status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, arguments.file.c_str());
-            SendStatusReply(a_request,
-                            DRV_STS_FAIL); // continue, because a part may have been imported
+            // Continue, because a part may have been imported.
+            SendStatusReply(a_request, DRV_STS_FAIL);
         }
         ReplyWithAllSettings(a_request, DB_STS_SUCCESS);
     }

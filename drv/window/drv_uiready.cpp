@@ -20,8 +20,8 @@ public:
     void OnVisible(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, true);
-        m_gui.isVisible =
-            m_gui.isSettingsWindowRequested.load(); // false if the window has been closed
+        // False if the window has been closed in the meantime.
+        m_gui.isVisible = m_gui.isSettingsWindowRequested.load();
         if (!m_device.Events().IsOnline()) {
             std::ignore = m_gui.Messages().Show(
                 {.dialog = DEV_DLG_SCANNING, .message = DEV_MSG_DEVICEOFFLINE});

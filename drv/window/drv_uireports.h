@@ -30,16 +30,16 @@ public:
     // Returns a complete report: the registered settings with their values, possible values and
     // access, and also the windows, profiles and logs.
     std::string CreateFullReport() { return CreateFullReport(m_registeredIds); }
-    // Like All, but for the settings with the keywords a_keywords instead of the registered
-    // settings.
+    // Like CreateFullReport, but for the settings with the keywords a_keywords instead of the
+    // registered settings.
     std::string CreateFullReportForSettings(const std::vector<std::string>& a_keywords);
 
     // Parts of the complete report.
     std::string ReportWindowRegions() { return ReportWindowRegions(m_registeredIds); }
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
-    std::string
-    ReportUnknownKeywords(); // keywords of settings that the current camera doesn't have
+    // Returns the keywords of settings that the current camera doesn't have.
+    std::string ReportUnknownKeywords();
     // Returns the folders for profiles and the current profile. If profiles have changed, the
     // report contains all profiles.
     std::string ReportProfiles();
@@ -63,11 +63,11 @@ public:
     // Writes the values of the settings with the keywords a_keywords to *a_report. Returns false if
     // a value has no keyword.
     bool ReportValuesForSettings(const std::vector<std::string>& a_keywords, std::string* a_report);
-    std::string
-    ReportValuesForAllCameras(EDBID a_settingId); // the values of a setting for all four cameras
-    std::string ReportMagnification();            // the result of the calibration; thread-safe
-    std::string ProfileItem();                    // the current profile
-    std::string ReportSortingRules();             // the rules by which sheets are sorted
+    // Returns a report with the values of a setting for all four cameras.
+    std::string ReportValuesForAllCameras(EDBID a_settingId);
+    std::string ReportMagnification(); // the result of the calibration; thread-safe
+    std::string ProfileItem();         // the current profile
+    std::string ReportSortingRules();  // the rules by which sheets are sorted
     static std::string ReportUnknownKeywords(const std::vector<std::string>& a_keywords);
 
     // Complete reports contain the values of these settings for all cameras.
@@ -87,9 +87,10 @@ private:
 
     CDatabase& m_database;
     CDev& m_device;
-    std::vector<std::pair<std::string, EDBID>>
-        m_registeredKeywords;                   // registered keywords, and their settings
-    Ids m_registeredIds;                        // registered settings
-    std::vector<std::string> m_unknownKeywords; // unknown keywords in the last call of AllOf
+    // The registered keywords, and their settings.
+    std::vector<std::pair<std::string, EDBID>> m_registeredKeywords;
+    Ids m_registeredIds; // registered settings
+    // The unknown keywords in the last call of CreateFullReportForSettings.
+    std::vector<std::string> m_unknownKeywords;
     bool m_areProfilesChanged = true;
 };

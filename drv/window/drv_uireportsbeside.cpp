@@ -47,8 +47,8 @@ std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
             }
         }
     }
-    m_database.NotifySet(DB_NOTIFY_VALUE,
-                         tag.GetSettingObject()); // the next report contains the tag
+    // Makes the next report contain the tag.
+    m_database.NotifySet(DB_NOTIFY_VALUE, tag.GetSettingObject());
     return DrvUiCreateParentElement("reportwindows", windows);
 }
 

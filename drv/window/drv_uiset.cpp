@@ -62,8 +62,8 @@ public:
         SendStatusReply(a_request, DRV_STS_SUCCESS, reports + m_reports.ProfileItem());
     }
 
-    // Suspend is called before several changes that belong together, and Resume after them. The
-    // window gets the new settings only at the end.
+    // SuspendUpdates is called before several changes that belong together, and ResumeUpdates after
+    // them. The window gets the new settings only at the end.
     void SuspendUpdates(const DrvUiRequest& a_request)
     {
         m_areUpdatesSuspended = true;

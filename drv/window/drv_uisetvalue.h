@@ -22,7 +22,8 @@ public:
     bool ReadChoices(const DbSetting& a_setting, const OsXmlNode& a_enumElement);
 
     int GetNumber() const { return m_number; } // 0 for strings
-    // Returns false if Store would have no effect, because the setting already has this value.
+    // Returns false if StoreInLinkedSettings would have no effect, because the setting already has
+    // this value.
     bool HasEffectOnSetting(const DbSetting& a_setting) const;
     // Stores the value in a_setting, and in all settings that must have the same value, such as
     // that of the other side. Returns false if the setting or the scanner doesn't accept the value.

@@ -81,7 +81,8 @@ public:
     void Flush();
 
     // The debug level, and the options that its bits turn on (see OS_LOGLEVEL_... in
-    // os_coslogimpl.h). Most options are turned on only by Setup, not by SetDebugLevel.
+    // os_coslogimpl.h). Most options are turned on only by the constructor and by Setup, not by
+    // SetDebugLevel.
     unsigned GetDebugLevel() const { return OsLogLevel(); }
     void SetDebugLevel(unsigned a_debugLevel);
     bool GetDebugFind() const;

@@ -133,8 +133,8 @@ private:
     std::atomic<long> m_lastLineNumber{-1};         // number of the last line
 
     OsSpinLock m_slotLock; // held while m_slotThreads is changed
-    std::atomic<uint64_t> m_slotThreads[ms_slotCount] =
-        {}; // thread ids, one for each slot; 0: free
+    // The id of the thread that uses each slot; 0: the slot is free.
+    std::atomic<uint64_t> m_slotThreads[ms_slotCount] = {};
     OsLogLine m_slots[ms_slotCount];
     OsLogBuffers m_buffers[ms_slotCount]; // not initialized: unused buffers take no memory
     OsSpinLock m_fileStartLock;           // held while a file is started, or a long line written

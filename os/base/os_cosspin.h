@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <sched.h>
 
-// Use this lock only for short sections that neither wait nor allocate memory. It isn't recursive.
+// Use this lock only for short sections, because threads that wait for it keep a processor busy. It
+// isn't recursive.
 class OsRawSpinLock {
 public:
     void lock()

@@ -24,7 +24,7 @@ struct OsTimeRecord {
 
 class COsTimeImpl;
 
-// Calendar time, and a timer. If a pointer is null, functions of type EOSSTS return
+// Calendar time, and a timer. If a required pointer is null, the returned status is
 // OS_STS_BADARGUMENT or OS_STS_FAILED.
 class OS_EXPORT COsTime {
 public:

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <optional>
 
-// A time limit of a_timeoutMs. The time starts to run with the first call of Slice, so that an
+// A time limit of a_timeoutMs. The time starts to run with the first call of GetWaitMs, so that an
 // operation that doesn't have to wait never reads the clock.
 class OsDeadline {
 public:
@@ -18,9 +18,9 @@ public:
         return OsDeadline(a_timeoutMs == 0 ? ms_noLimit : a_timeoutMs);
     }
 
-    // Returns how many milliseconds the caller may wait before it calls Slice again. This is the
-    // remaining time, but at most a second, so that the caller regularly checks whether it has to
-    // stop. Returns 0 when the time is over.
+    // Returns how many milliseconds the caller may wait before it calls this function again. This
+    // is the remaining time, but at most a second, so that the caller regularly checks whether it
+    // has to stop. Returns 0 when the time is over.
     int GetWaitMs() const;
 
 private:

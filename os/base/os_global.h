@@ -12,9 +12,9 @@
 #include "os/base/os_export.h"
 
 // A pointer to a global object that another thread may delete. Host threads can continue to call
-// the library while the OS services stop. A Use object prevents the deletion while it exists; it is
+// the library while the OS services stop. A Reference prevents the deletion while it exists; it is
 // false if there is no global object:
-//     if (const OsGlobal<COsMem>::Use memory(g_posmem); memory) { memory->Dump(); }
+//     if (const OsGlobal<COsMem>::Reference memory(g_posmem); memory) { memory->Dump(); }
 // If the OS services are certainly running, call g_posmem->Dump() instead.
 template <class T>
 class OsGlobal {
@@ -34,8 +34,8 @@ public:
         explicit operator bool() const { return m_object != nullptr; }
 
     private:
-        // Changes the number of uses. If the process has only one thread, no other thread can
-        // delete the object. A non-atomic addition is sufficient then, and faster.
+        // Changes the number of References. If the process has only one thread, no other thread
+        // can delete the object. A non-atomic addition is sufficient then, and faster.
         void ChangeUseCount(int a_change)
         {
             if (__libc_single_threaded != 0) {
@@ -58,19 +58,19 @@ public:
         std::ignore = Exchange(a_object);
         return *this;
     }
-    // Removes the object and returns it to the caller, who deletes it. Waits until no Use exists
-    // any more. Returns null if there is no object.
+    // Removes the object and returns it to the caller, who deletes it. Waits until no Reference
+    // exists any more. Returns null if there is no object.
     //
-    // Also returns null if a Use still exists after 5 seconds, for example because a disk doesn't
-    // respond, or because the process is a fork and lacks the thread with the Use. The object is
-    // then never deleted.
+    // Also returns null if a Reference still exists after 5 seconds, for example because a disk
+    // doesn't respond, or because the process was forked while another thread had a Reference. The
+    // object is then never deleted.
     T* Remove() { return Exchange(nullptr); }
 
 private:
     T* Exchange(T* a_object)
     {
         constexpr int patience = 5000;
-        T* const old = m_object.exchange(a_object); // new uses no longer get the old object
+        T* const old = m_object.exchange(a_object); // new References no longer get the old object
         const OsDeadline deadline(patience);
         while (old != nullptr && old != a_object && m_useCount != 0) {
             if (deadline.GetWaitMs() == 0) {
@@ -85,10 +85,11 @@ private:
     std::atomic<int> m_useCount{0};
 };
 
-// Returns the library's global object of class T, such as g_poslog for COsLog. Code outside the
-// library can't access these variables. They are hidden, so that the libraries of two scanner
-// models in the same process each use their own objects. In code outside the library, g_poslog is a
-// constant of type OsImportedGlobal, which calls this function.
+// Returns the library's variable for the global object of class T, such as g_poslog for COsLog.
+//
+// Only the library itself can access these variables directly. They are hidden, so that the
+// libraries of two scanner models in the same process each use their own objects. In other code,
+// the name g_poslog stands for an OsImportedGlobal, which calls this function.
 template <class T>
 OS_EXPORT OsGlobal<T>& OsGlobalOf();
 

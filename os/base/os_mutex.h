@@ -49,7 +49,8 @@ private:
 };
 using OsMutex = OsAnnotatedLock<std::mutex>;
 using OsRecursiveMutex = OsAnnotatedLock<std::recursive_mutex>;
-// A lock for short sections that neither wait nor allocate memory.
+// A lock only for short sections, because threads that wait for it keep a processor busy. It isn't
+// recursive.
 using OsSpinLock = OsAnnotatedLock<OsRawSpinLock>;
 
 // Holds a lock while this object exists. Unlock releases the lock before the end of the scope, for
@@ -85,7 +86,7 @@ private:
 
 // A condition variable for use with OsMutex. A wait may also end without a notification, so check
 // the condition in a loop:
-//     while (m_running != 0) { m_idle.Wait(m_lock); }
+//     while (m_isHeld) { m_released.Wait(m_lock); }
 // The calling thread can be cancelled while it waits.
 class OsCondition {
 public:

@@ -1,5 +1,5 @@
 // Creating objects with log lines (OS_NEW), handling exceptions that must not leave a function
-// (OsCatchExceptions), and calling the implementation of a class (Forward).
+// (OsCatchExceptions), and calling the implementation of a class (OsCallImpl).
 
 #pragma once
 
@@ -122,7 +122,8 @@ auto OsCatchExceptions(Work a_function, Answer a_resultOnError)
     }
 }
 
-// Like OsCatchExceptions, but for the complete body of a function. Write OS_CATCH after the body:
+// Only for the macro OS_CATCH, which does the same as OsCatchExceptions for the complete body of a
+// function. Write OS_CATCH after the body:
 //     EOSSTS COsFile::Copy(const char* a_source, const char* a_destination)
 //     try {
 //         ...

@@ -28,8 +28,8 @@ protected:
         const char* address;
         const char* folder; // a subfolder of the log folder
         const char* extension;
-        // The EOSSOCKETTYPE for read-only connections. The next two values are those for write-only
-        // and read-write connections.
+        // The EOSSOCKETTYPE for read-only connections. readOnly + 1 is the type for write-only
+        // connections, and readOnly + 2 the type for read-write connections.
         int readOnly;
     };
 
@@ -46,9 +46,9 @@ protected:
     virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
-    // Returns a function to pass to Repeat as a_sleep. It calls the given a_sleep only once in 50
-    // calls, and otherwise lets Repeat try again immediately. The peer usually responds within a
-    // moment, so this is faster than sleeping and being woken.
+    // Returns a function to pass to RepeatUntilDone, which calls a_sleep only in every 50th call.
+    // The other calls return immediately, so that the next attempt follows. The peer usually
+    // responds within a moment, so this is faster than sleeping and being woken.
     template <class Sleep>
     static auto CreateMostlyYieldingSleep(Sleep a_sleep)
     {

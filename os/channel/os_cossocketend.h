@@ -37,8 +37,8 @@ private:
     OsSpinLock m_lock;
     uint64_t m_lastNumber OS_GUARDED_BY(m_lock) = 0; // the number of the last wait that has begun
     unsigned m_runningCount OS_GUARDED_BY(m_lock) = 0;
-    unsigned m_cancelledCount OS_GUARDED_BY(m_lock) =
-        0; // the number of running waits that were cancelled
+    // The number of running waits that were cancelled.
+    unsigned m_cancelledCount OS_GUARDED_BY(m_lock) = 0;
     // Waits with a number up to m_lastCancelled are cancelled. m_lock must be held to change this
     // member and m_isNextCancelled.
     std::atomic<uint64_t> m_lastCancelled{0};

@@ -46,6 +46,6 @@ private:
     std::atomic<bool> m_hasClient{false}; // true if a client has locked a queue
     size_t m_messageSize = 1024;          // in bytes; a client uses its server's value
     std::chrono::steady_clock::time_point m_lastPeerCheck; // last check of HasPeerEndedRateLimited
-    std::vector<char>
-        m_unreadData; // the part of a message that didn't fit into the reader's buffer
+    // The part of a message that didn't fit into the reader's buffer.
+    std::vector<char> m_unreadData;
 };

@@ -31,10 +31,8 @@ public:
     void SendCloseNotify(); // tells the peer that the connection will be closed
 
     int Version() const { return m_version; } // 303: TLS 1.2; 304: TLS 1.3
-    const std::string& GetHandshakeError() const
-    {
-        return m_handshakeError;
-    } // why the handshake failed
+    // Returns why the handshake has failed.
+    const std::string& GetHandshakeError() const { return m_handshakeError; }
 
 private:
     explicit OsTls(void* a_ssl) : m_ssl(a_ssl) {}

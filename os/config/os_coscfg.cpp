@@ -251,8 +251,8 @@ const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 
 std::string OsGetCfgText(EOSCFGTAG a_tag)
 {
-    const OsGlobal<COsCfg>::Reference config(
-        g_poscfg); // the string is valid while this object exists
+    // The string from COsCfg::GetText is valid while this object exists.
+    const OsGlobal<COsCfg>::Reference config(g_poscfg);
     return COsCfg::GetText(a_tag);
 }
 long OsGetCfgLong(EOSCFGTAG a_tag, long a_fallback) { return COsCfg::GetLong(a_tag, a_fallback); }
@@ -263,8 +263,8 @@ long OsGetEnvLong(const char* a_name, long a_fallback)
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
-    const OsGlobal<COsCfg>::Reference config(
-        g_poscfg); // the string is valid while this object exists
+    // The string from GetText is valid while this object exists.
+    const OsGlobal<COsCfg>::Reference config(g_poscfg);
     return OsParseCfgLong(GetText(a_section, a_tag), a_fallback);
 }
 

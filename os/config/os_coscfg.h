@@ -110,8 +110,9 @@ public:
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
     // Determines the folders and loads all values again.
     void Load();
-    // Adds a program's own sections and keys after the configuration was loaded. a_configKeysXml is
-    // the same text as for OsServicesStart.
+    // Adds a program's own sections and keys after the configuration was loaded, and reads their
+    // values from const.ini. They replace all sections and keys that were added before.
+    // a_configKeysXml is the same text as for OsServicesStart.
     void AddCallerTable(const char* a_configKeysXml);
     // Sets the name of the model's data folder (OS_CFGTAG_MODEL_DIRECTORY).
     void SetModelName(const char* a_name);
@@ -145,8 +146,8 @@ public:
     // depending on the scanner. 2: always. The value comes from the const.ini that applies to all
     // models of the brand; the default is 1.
     static int TlsSecurityLevel();
-    // The reply to a query for the functions of a plug-in. There is no such plug-in, so the list is
-    // empty.
+    // Returns the list of functions that a plug-in provides, such as a function that decompresses
+    // images. There is no plug-in, so the list is always empty.
     static const char* PramuxGetReportFunctions() { return "<task>\n</task>"; }
     // Writes all values to a text file in the folder TAV_OSCFGDIR. Does nothing if this environment
     // variable isn't set.
@@ -174,9 +175,9 @@ public:
     // call this function.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
     // Copies the <arguments> text that a parent process has passed to this process. If a_buffer is
-    // null, stores the text for the programs and libraries that this process starts. With a_any =
-    // true, first deletes the text of the parent process from the environment, so that the result
-    // is an empty text.
+    // null, stores the text for the programs and libraries that this process starts. Pass a_any =
+    // true to discard the text: the function then deletes it from the environment, and copies or
+    // stores an empty text.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text. a_flags is a combination of OS_CFGCLEAR_... values.
     static void OsCfgServicesArgumentsClear(int a_flags);
@@ -192,9 +193,10 @@ public:
     // service and therefore has no user. *a_useLocal receives the configuration value UseLocal,
     // which the library itself doesn't use.
     static int UseUsersFolder(bool a_raw = false, int* a_useLocal = nullptr);
-    // Copies the folder in which a_user's driver stores its data, or with a_model = true the folder
-    // of the model in it. If a_user is null, uses the user of this process. Returns false if the
-    // folder doesn't exist; the buffer then still contains its path.
+    // Copies the path of the folder in which the driver stores the data of a_user. With a_model =
+    // true, copies the path of the model's subfolder instead. If a_user is null, uses the user of
+    // this process. Returns false if the folder doesn't exist; the buffer then still contains its
+    // path.
     static bool GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model);
     // Changes the permissions of a file or folder. a_access is an EOSFILEACCESS.
     static EOSSTS SetAccess(const char* a_path, int a_access);

@@ -133,13 +133,13 @@ private:
     std::string m_application;
     COsCfgInfo m_machineInfo;
     CustomKeys m_customKeys;
-    bool m_isLoaded = false;                     // if true, files only set values in m_caller
-    std::vector<ReplacedValue> m_replacedValues; // original values in m_caller
+    bool m_isLoaded = false;                     // if true, files only set values in m_customKeys
+    std::vector<ReplacedValue> m_replacedValues; // original values in m_customKeys
     const char* m_values[ms_sectionCount][ms_tagCount] = {};
     std::map<EOSCFGTAG, const char*> m_folders;
     std::string m_versionText;
-    std::forward_list<std::string> m_strings; // strings from Keep; threads may use old values
+    std::forward_list<std::string> m_strings; // from StoreString; threads may use old values
     OsMutex m_desktopLock;
-    std::string*
-        m_desktopFolder OS_GUARDED_BY(m_desktopLock) = nullptr; // in m_texts, empty at first
+    // An element of m_strings. It is empty until GetDesktopFolder has determined the folder.
+    std::string* m_desktopFolder OS_GUARDED_BY(m_desktopLock) = nullptr;
 };

@@ -50,11 +50,13 @@ public:
     }
 
     // Adds a copy of a_device to the end of the list. Returns false if there isn't enough memory.
-    // To insert the record after a_after, or at the front of the list (a_newHead), lock the list
-    // before the call. The call unlocks the list.
+    //
+    // With a_after or a_newHead, inserts the record after a_after or at the front of the list
+    // instead. In this case, the list must be locked before the call, and the function unlocks it.
     bool LinkCreate(const OsUsbFind* a_device, OsUsbFind* a_after = nullptr,
                     bool a_newHead = false);
-    // Like LinkCreate, but inserts the record in such a way that better connections come first.
+    // Like LinkCreate, but inserts the record in such a way that better connections come first (see
+    // OsIsBetterConnection).
     bool AddByWire(const OsUsbFind& a_device);
     // Removes the record that describes the same device on the same connection as a_device. Pass
     // false for a_lock if you have locked the list already.
@@ -78,9 +80,11 @@ public:
 
     // To remove the devices that have disappeared, call DeviceFoundClearAll, then set
     // OsUsbFind::found for each device that is still connected, then call
-    // DeviceFoundRemoveIfNotFound. This function removes the records of all other devices. Then it
-    // calls a_listener for each removed record, while the list isn't locked. DeviceFoundClearAll
-    // doesn't change records with a static address.
+    // DeviceFoundRemoveIfNotFound.
+    //
+    // DeviceFoundClearAll clears OsUsbFind::found, except in records with a static address.
+    // DeviceFoundRemoveIfNotFound removes all records in which OsUsbFind::found isn't set. Then it
+    // calls a_listener for each removed record, while the list isn't locked.
     void DeviceFoundClearAll();
     void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
@@ -97,21 +101,24 @@ public:
     // If a_text isn't null, uses this XML text as the configuration. Ignores models that don't use
     // the scanner service.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
-    // Returns the list as an XML document, or a single record as a <device> element. Omits records
-    // whose member complete is false or whose member group is empty. Hold no lock during the call,
-    // because looking up host names in the network can take long.
+    // The first function returns a_list as an XML document, the second returns a_device as a
+    // <device> element. Both omit records whose member complete is false or whose member group is
+    // empty. Hold no lock during the call, because looking up host names in the network can take
+    // long.
     static std::string CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form = {});
     static std::string CreateDeviceList(const OsUsbFind& a_device,
                                         const OsDeviceListForm& a_form = {});
 
     // Writes a_list to the file a_name in the folder of the scanner service, if the content has
-    // changed. If a_name ends with ".pnp.list", also writes the list to the scanner's data folder,
-    // to a file for the current user. Writes nothing if ms_isUpdateFileArmed is false.
+    // changed. If a_name ends with ".pnp.list", also writes the list to a file for the current
+    // user, in the data folder of the first scanner in the list. Writes nothing if
+    // ms_isUpdateFileArmed is false.
     //
-    // If a_list is null, deletes the file, or all files that match the pattern a_name. If these
-    // files are lists for clients (.pnp.list), also marks the devices at static addresses in
-    // a_online as offline, and calls ClearUserPnpListFiles. a_function and a_line are written to
-    // the log.
+    // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
+    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles, and marks the devices at
+    // static addresses in a_online as offline.
+    //
+    // a_function and a_line are written to the log.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
                              const OsDeviceListForm& a_form = {}, COsDeviceList* a_online = nullptr,
                              const char* a_function = __builtin_FUNCTION(),
@@ -123,12 +130,13 @@ public:
     // user.
     static void ClearUserPnpListFiles();
 
-    // Returns true if the device library a_library uses the scanner service. If a_library is null,
-    // checks this library. The other arguments may be null, too. *a_text receives the
-    // <devdevicelist> element of the library's device configuration. *a_isNetworkCapable receives
-    // true if the library also supports network scanners. *a_isNotExcluded receives the same value
-    // as the function returns, but false for the model tav_ostrel. This library only passes this
-    // value on to other programs.
+    // Returns true if a model uses the scanner service. Reads this from the device configuration in
+    // the library a_library, or in this library if a_library is null (see OsReadDeviceConfig).
+    //
+    // The other arguments may be null. *a_text receives the <devdevicelist> element of the device
+    // configuration. *a_isNetworkCapable receives true if the model also supports network scanners.
+    // *a_isNotExcluded receives the returned value, but always false for the model tav_ostrel. Only
+    // other programs use *a_isNotExcluded.
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);
@@ -149,7 +157,7 @@ public:
                            const OsUsbFind* a_device, bool a_identityOnly = false,
                            bool a_idOnly = false);
     // Returns the first record that has the same network interface as a_device, and the same host
-    // name or mDNS name.
+    // name or mDNS name. The arguments without names are ignored.
     OsUsbFind* FindDnsAndLock(const char* a_function, const char* a_file, long a_line, int,
                               const OsUsbFind* a_device, EOSUSBMONITORACTION);
     // A function that receives a copy of each removed record. No lock is held during the call.

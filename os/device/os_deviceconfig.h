@@ -1,13 +1,14 @@
-// The device configuration of a model, which is the resource DEVICECONFIG of its device library,
-// and settings that define how drivers search for their scanners.
+// The device configuration of a model, and settings that define how drivers search for their
+// scanners.
 
 #pragma once
 
 #include <string>
 
-// Returns the device configuration of a device library: an XML text that describes the scanners of
-// the model. If a_libraryPath is null, returns that of this library. Returns an empty string if
-// there is none.
+// Returns the device configuration of a model: an XML text that describes the model's scanners. The
+// device library and the driver of a model both contain this text, as the resource DEVICECONFIG.
+// Reads it from the library a_libraryPath, or from this library if a_libraryPath is null. Returns
+// an empty string if the library contains none.
 std::string OsReadDeviceConfig(const char* a_libraryPath = nullptr);
 // Returns the path of the device library in the model's folder a_modelFolder.
 std::string OsDeviceLibraryPath(const std::string& a_modelFolder);

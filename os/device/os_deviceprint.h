@@ -4,6 +4,6 @@
 
 #include "os/device/os_usbfind.h"
 
-// Writes all fields of a_device to the log if debug messages are enabled. If this process is the
-// test tool "ravtxt", also prints them to the console.
+// Writes the record a_device to the log if debug messages are enabled. If this process is the test
+// tool "ravtxt", also prints the record to the console.
 void PrintEvent(const char* a_title, const OsUsbFind& a_device);

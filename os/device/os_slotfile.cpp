@@ -53,7 +53,7 @@ OsSlotFile::Lock::~Lock()
 OsSlotFile::~OsSlotFile()
 {
     FreeOwnSlots();
-    SetOwnSlots(0, 0); // if Release has failed, this object still owns its slots
+    SetOwnSlots(0, 0); // if FreeOwnSlots has failed, this object still owns its slots
 }
 
 EOSSTS OsSlotFile::Open(const std::string& a_path)

@@ -26,7 +26,7 @@ public:
     uint64_t GetModificationTime(); // returns the time of the last change, or 0 on failure
 
     // Locks the file as long as this object exists. The caller must hold this lock during Read,
-    // Place and Change. If Status returns an error, the file isn't locked.
+    // WriteOwnText and ReplaceText. If Status returns an error, the file isn't locked.
     class Lock {
     public:
         explicit Lock(OsSlotFile& a_file) : m_file(a_file.m_file), m_status(Acquire(a_file)) {}

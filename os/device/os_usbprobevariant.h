@@ -68,8 +68,9 @@ private:
     OsUsbFind m_chosenScanner OS_GUARDED_BY(m_lock) = {};
     size_t m_next OS_GUARDED_BY(m_lock) = 0;       // index of the record that GetNext returns next
     size_t m_nextOnline OS_GUARDED_BY(m_lock) = 0; // the same for GetNextOnline
-    size_t m_nextAccepted OS_GUARDED_BY(m_lock) = 0;      // the same for GetNextFilter
-    bool m_isChosenPending OS_GUARDED_BY(m_lock) = false; // GetNext has yet to return m_chosen
+    size_t m_nextAccepted OS_GUARDED_BY(m_lock) = 0; // the same for GetNextFilter
+    // True until GetNext has returned m_chosenScanner.
+    bool m_isChosenPending OS_GUARDED_BY(m_lock) = false;
     bool m_isSimulation OS_GUARDED_BY(m_lock) = false;
     std::string m_simulatedModel OS_GUARDED_BY(m_lock); // the model, or "*" for any
 };

@@ -14,8 +14,9 @@ class COsXml;
 class COsXmlImpl;
 class OsXmlNode;
 
-// The argument of a handler function. Handler functions are found by their mangled symbol names,
-// which contain the name of this type. So don't rename the type or move it into a namespace.
+// The argument of a handler function, which a COsXml calls for an element. OS_XML_HANDLER declares
+// handler functions. They are found by their mangled symbol names, which contain the name of this
+// type. So don't rename the type or move it into a namespace.
 struct OsXmlCallback {
     void* object;     // the object that was passed to DispatchAddObject
     COsXml* xml;      // the document; its cursor is at the current element
@@ -135,8 +136,8 @@ public:
     // template doesn't contain, and "unordered" for a child that is in a different order than in
     // the template. The children inherit "unknown" and "unordered".
     //
-    // a_module is the handle of the library that contains the handler functions. The default is
-    // this library.
+    // Without a_module, the handler functions must be in this library. To use the functions of
+    // another library, pass its handle as a_module.
     EOSSTS DispatchLoad(const char* a_template);
     EOSSTS DispatchLoad(const char* a_template, size_t a_length);
     EOSSTS DispatchLoad(const char* a_template, void* a_module);
@@ -154,13 +155,15 @@ public:
     // The following functions search a text without parsing it, and use the first match.
 
     // Copies the text between the strings a_start and a_end to a_out. A string a_end inside a CDATA
-    // section is skipped. If a_size is 0, the size of a_out isn't checked. a_out may be the same
-    // buffer as a_xml. CDATA markers are removed if a_stripCdata is true, or if a_out and a_xml are
-    // the same buffer.
+    // section is skipped. If a_stripCdata is true, CDATA markers are removed. If a_size is 0, the
+    // size of a_out isn't checked.
     //
     // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
-    // found, a_out is empty, and the function returns 0 for char, but 1 for wchar_t. If a_out and
-    // a_xml are the same buffer, the function also returns 0 for an empty text.
+    // found, a_out is empty. In this case, the function for char returns 0, but the function for
+    // wchar_t returns 1.
+    //
+    // a_out may be the same buffer as a_xml. CDATA markers are then always removed, and the
+    // functions also return 0 if the text is empty.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,

@@ -84,8 +84,8 @@ private:
 };
 
 // The original position of an element's content that consists of several parts, such as text and
-// CDATA sections. OsXmlDocument joins the parts in a copy after the text, and the atom of the
-// element refers to this copy.
+// CDATA sections. OsXmlDocument joins the parts and appends the result to its copy of the text. The
+// atom of the element then refers to the joined content.
 struct OsXmlMixedContent {
     uint32_t element; // index of the element in the list of atoms
     uint32_t begin;   // offset of the content in the text

@@ -56,10 +56,9 @@ public:
                 const std::vector<OsXmlObject>& a_objects, void* a_module);
 
     const OsXmlTemplateNode& Root() const { return m_nodes.front(); }
-    // Returns the element with this name among a_candidate and its siblings, or null if there is
-    // none. If several elements have this name, returns the one that comes first in a search that
-    // starts at a_candidate, and continues with the first sibling after the last one. a_name must
-    // be in the text of an OsXmlDocument, see OsXmlIsSameName.
+    // Searches a_candidate and its siblings for an element with this name. The search starts at
+    // a_candidate, and after the last sibling it continues with the first. Returns null if there is
+    // no such element. a_name must be in the text of an OsXmlDocument, see OsXmlIsSameName.
     const OsXmlTemplateNode* Find(const OsXmlTemplateNode* a_candidate,
                                   std::string_view a_name) const
     {

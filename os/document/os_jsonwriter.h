@@ -8,8 +8,8 @@
 
 #include "os/document/os_jsontext.h"
 
-// Writes a JSON text. The a_fill argument of Object and Array is a function that writes their
-// content. This example writes {"pages":[1]}:
+// Writes a JSON text. The a_fill argument of WriteObject and WriteArray is a function that writes
+// the content of the object or array. This example writes {"pages":[1]}:
 //     json.WriteObject({}, [&] {
 //         json.WriteArray("pages", [&] { json.WriteToken({}, "1"); });
 //     });

@@ -44,5 +44,5 @@ private:
     COsFile m_file;
     const char* (*m_taskFunction)(const char*) = nullptr;
     std::atomic<bool> m_isTaskRunning = false;
-    std::set<std::string> m_knownReplies; // the commands and statuses that IsNew has received
+    std::set<std::string> m_knownReplies; // the commands and statuses that IsNewReply has received
 };

@@ -25,15 +25,13 @@ std::string OsXmlCreateElement(std::string_view a_name, std::string_view a_value
 class OsXmlElementIterator {
 public:
     OsXmlElementIterator(std::string_view a_xml, std::string_view a_name);
-    OsXmlElementIterator(const OsXmlElementIterator&) =
-        delete; // m_content may point into the object
+    // Not copyable, because m_content may point into the object.
+    OsXmlElementIterator(const OsXmlElementIterator&) = delete;
     OsXmlElementIterator& operator=(const OsXmlElementIterator&) = delete;
     bool Next();
     std::string_view Content() const { return m_content; } // without CDATA markers
-    std::string_view GetRawContent() const
-    {
-        return m_written;
-    }                                                 // the content as written in the text
+    // Returns the content as it is written in the text, with any CDATA markers.
+    std::string_view GetRawContent() const { return m_written; }
     bool HasMissingEndTag() const { return m_isCut; } // the last element has no end tag
 
 private:
@@ -47,7 +45,8 @@ private:
 };
 
 // The reply of a component to a task. If the reply contains a report but no status, the status is
-// "success". `body` is the content of the <task> element, and points into a_reply.
+// "success". `body` is the content of the <task> element, and points into the text that was passed
+// to the constructor.
 struct OsXmlReply {
     explicit OsXmlReply(std::string_view a_reply);
     bool IsSuccess() const { return status == "success"; }

@@ -61,10 +61,10 @@ enum EOSFILEMANGLE : int {
     OS_FILEMANGLE_XML = 2,       // "A_B" stands for the function A::A_B(OsXmlCallback*)
     OS_FILEMANGLE_SIMULATOR = 3, // "A_B" stands for the function A::A_B(SimCallback*)
 };
-// A flag for COsFile::SharedLibraryLoad. During the loading of the alternate library (see
-// a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of this library. The
-// dynamic linker doesn't search this folder, because it reads the variable only when the process
-// starts.
+// A flag for COsFile::SharedLibraryLoad. While this function loads the alternate library (argument
+// a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of that library. This
+// doesn't help to find other libraries that the alternate library needs, because the dynamic linker
+// reads the variable only when the process starts.
 enum : unsigned { OS_SHAREFLAG_ALTSEARCH = 1 };
 
 // A file or folder that COsFile::FindFirst or FindNext has found. For a symbolic link, the type,
@@ -292,7 +292,7 @@ public:
     //
     // If the first folder of the package already exists in a_folder, the new folder replaces it as
     // soon as everything is unpacked. After a failure, the existing folder isn't changed, but files
-    // that were unpacked elsewhere aren't deleted. If a_keepExistingFolder is true, the existing
+    // that were unpacked outside this folder remain. If a_keepExistingFolder is true, the existing
     // folder is kept and the files are added to it.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
@@ -329,9 +329,10 @@ public:
     static bool SharedLibraryExists(const char* a_name); // a_name must not contain ".so"
     static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
 
-    // Starts to watch a single file, or the files in a folder whose names match a_patterns, such as
-    // "*.list;online". a_name becomes part of the thread's name in the log. The callback receives a
-    // pointer to this COsFile, and can call MonitorGetInfo for details. The callback is called:
+    // The first function watches the files in a_folder whose names match a_patterns, such as
+    // "*.list;online". The second function watches the single file a_file. a_name becomes part of
+    // the thread's name in the log. The callback receives a pointer to this COsFile, and can call
+    // MonitorGetInfo for details. The callback is called:
     // - once by MonitorStart itself,
     // - after every change, on a separate thread,
     // - a last time if the watched file or folder no longer exists. MonitorGetInfo then returns an

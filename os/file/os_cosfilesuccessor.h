@@ -11,9 +11,9 @@
 #include "os/base/os_fd.h"
 #include "os/file/os_cosfile.h"
 
-// The new version of a file or folder, which has a temporary name until it is complete. Call Begin,
-// write the new content to GetFd() or GetTemporaryPath(), then call Commit. If Commit fails or
-// isn't called, the old version isn't changed.
+// The new version of a file or folder, which has a temporary name until it is complete. Call
+// CreateTemporary, write the new content to GetFd() or GetTemporaryPath(), then call Commit. If
+// Commit fails or isn't called, the old version isn't changed.
 class OsFileReplacer {
 public:
     ~OsFileReplacer(); // deletes the new version, unless Commit has succeeded
@@ -26,8 +26,8 @@ public:
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.
     const std::string& GetTemporaryPath() const { return m_temporaryPath; }
-    // Returns the absolute path of the file or folder to replace. If a_target is a symbolic link to
-    // a file, returns the path of that file.
+    // Returns the absolute path of the file or folder to replace. If a_target is a trusted symbolic
+    // link to a file (see OsHasUntrustedLink), returns the path of that file.
     const std::string& GetTargetPath() const { return m_targetPath; }
     // Returns an open file descriptor of the new version, which this object will close.
     int GetFd() const { return m_fd.Get(); }

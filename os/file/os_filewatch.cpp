@@ -219,7 +219,7 @@ bool OsFileWatch::HaveFilesChanged()
     }
     bool hasChanged = false;
     std::vector<OsFolderEntry> entries;
-    std::ignore = OsListFolder(m_folder, &entries); // Arm reports a missing folder
+    std::ignore = OsListFolder(m_folder, &entries); // RegisterForEvents reports a missing folder
     for (const OsFolderEntry& entry : entries) {
         hasChanged =
             (IsWatchedFile(entry.name) && HasFileChanged(m_folder + entry.name)) || hasChanged;

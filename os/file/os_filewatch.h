@@ -58,10 +58,8 @@ public:
     bool Compare(OsFileSnapshot** a_list = nullptr);
     // Files that were already reported as deleted don't appear in the next list.
     void RemoveEntriesOfDeletedFiles();
-    bool IsWatchingFolder() const
-    {
-        return m_file.empty();
-    }                                          // returns false if a single file is watched
+    // Returns true if a folder is watched, and false if a single file is watched.
+    bool IsWatchingFolder() const { return m_file.empty(); }
     static void Free(OsFileSnapshot** a_list); // frees a complete list
 
 private:

@@ -108,9 +108,9 @@ public:
     // may have any content, and a_reportImage doesn't change.
     EOSSTS Open(const char* a_fileName, char* a_reportImage, uint32_t a_size,
                 EOSIMAGEFILEFORMAT* a_format = nullptr);
-    // GetHeaderData returns the part of the file before the image data. GetImageData returns the
-    // image data, starting at a_offset. *a_transferred receives the number of returned bytes.
-    // GetHeaderData returns OS_STS_NOROOM if the buffer is too small.
+    // GetHeaderData copies the part of the file before the image data to a_buffer. Returns
+    // OS_STS_NOROOM if this part is larger than a_size. GetImageData copies up to a_bytes bytes of
+    // the image data, starting at a_offset. *a_transferred receives the number of copied bytes.
     //
     // If a_buffer is null, and a_size, a_offset and a_bytes are 0, the functions return no data,
     // and *a_transferred receives the number of available bytes.

@@ -66,8 +66,8 @@ private:
         std::string_view start = {};
         EOSSTS (COsImageImpl::*parse)(std::string_view a_file) = nullptr;
         const char* parser = nullptr; // name of the function `parse` for log messages
-        // True if OsImageRequest::goesThroughFile isn't allowed together with isTemporary or
-        // keepsMapped. The other formats ignore goesThroughFile.
+        // If true, Create fails if OsImageRequest::goesThroughFile is combined with isTemporary or
+        // keepsMapped. If false, this combination is allowed.
         bool supportsThroughFile = false;
     };
     static std::span<const Format> Formats();

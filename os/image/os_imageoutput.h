@@ -20,11 +20,11 @@ public:
     bool Create(const std::string& a_path, const std::string& a_inputPath);
     bool Append(const std::string& a_path, const std::string& a_inputPath);
     bool WriteBytes(std::string_view a_bytes);
-    // Sets the position at which the next Put writes.
+    // Sets the position at which the next WriteBytes writes.
     bool SetPosition(uint64_t a_offset);
     // Closes the file, which is then complete.
     bool Finish();
-    // Returns true if Put has failed, for example because the disk is full.
+    // Returns true if WriteBytes has failed, for example because the disk is full.
     bool HasWriteFailed() const { return m_hasFailed; }
 
     // Returns the current size of the file in bytes.

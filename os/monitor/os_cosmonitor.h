@@ -50,7 +50,7 @@ public:
     // argument is a pointer to an OsUsbCallback, which contains the other two arguments of
     // SetConnectionCallback as context and owner. Other monitors never call the function.
     virtual void SetConnectionCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
-    // Reports that a user has logged in or out.
+    // Call this when a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}
 
     // Returns a copy of a list of scanners, or null if the list is empty. The first line that
@@ -71,8 +71,8 @@ public:
 
     // Functions for the computer's network interfaces. The result depends on the monitor:
     // - OsMonitorEditor: NicsGet returns a <niclist>, or no value if the scanner service isn't
-    //   running. NicsRevert writes a request to restore the previous settings to the file a_file,
-    //   and NicsScanSsid writes a request to search for Wi-Fi networks.
+    //   running. The other functions write a request to the file a_file: NicsRevert requests the
+    //   previous settings, and NicsScanSsid requests a search for Wi-Fi networks.
     // - OsMonitorService: only NicsScanSsid has an effect. If a_file is "UpdateList", it searches
     //   for Wi-Fi networks.
     // In all other cases, the functions do nothing, and return no value or false.

@@ -103,8 +103,8 @@ void COsMonitorCache::MonitorUntilReplaced()
 }
 
 // Opens the scanner if the model has a .buttons file, or while a user sets up a scanner. If this
-// fails, sets *a_hasButtons to false. Reconnect then regards the file as new and tries again.
-// Returns the time in milliseconds to wait before Reconnect checks the file.
+// fails, sets *a_hasButtons to false. MonitorUntilReplaced then regards the file as new and tries
+// again. Returns the time in milliseconds to wait before MonitorUntilReplaced checks the file.
 int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
     // The times in milliseconds until the next check if the model has no .buttons file, and until
@@ -121,7 +121,7 @@ int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
     if (result == OsMonitorButtons::Result::DONE) {
         return 0;
     }
-    *a_hasButtons = false; // makes Reconnect try again
+    *a_hasButtons = false; // makes MonitorUntilReplaced try again
     if (result == OsMonitorButtons::Result::SETUP_RUNNING) {
         return blocked;
     }

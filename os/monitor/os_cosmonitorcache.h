@@ -60,11 +60,13 @@ public:
     // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
-    // If a_reconnects is true, the scanner's buttons are monitored from now on, unless another
-    // scanner of the same model has a better connection. If a_reconnects is false, they aren't
-    // monitored before another scanner of the same model is added or removed. If
-    // a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned to
-    // them.
+    // If a_reconnects is true, the scanner is opened in the background to monitor its buttons,
+    // unless another scanner of the same model has a better connection. If a_reconnects is false,
+    // the scanner isn't opened now, but may be opened later, when another scanner of the same model
+    // is added or removed.
+    //
+    // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
+    // to them.
     OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_reconnects,
                            const std::string& a_deviceXml);
     // Closes the scanner, which may take a while, and removes its button monitor. If another

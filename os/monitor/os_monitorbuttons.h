@@ -42,9 +42,9 @@ public:
     }
     ~OsMonitorButtons() { CleanupButtonMonitoring(); }
 
-    // BLOCKED: a user is setting up a scanner. BUSY: the scanner or its device library is in use.
-    // In both cases, try again later. DONE: don't try again, because the scanner is open or can't
-    // be opened at all.
+    // SETUP_RUNNING: a user is setting up a scanner. BUSY: the scanner or its device library is in
+    // use. In both cases, try again later. DONE: don't try again, because the scanner is open or
+    // can't be opened at all.
     enum class Result { DONE, SETUP_RUNNING, BUSY };
     // Opens the scanner and starts to monitor its buttons. If the scanner is open, closes it first.
     Result InitializeButtonMonitoring();

@@ -31,8 +31,8 @@ private:
     void* m_context OS_GUARDED_BY(m_lock) = nullptr;
     COsUsb* m_device OS_GUARDED_BY(m_lock) = nullptr;
 
-    // Only functions that m_listener runs use the members from here to m_isInstallerReported. These
-    // functions run one at a time, so they need no lock.
+    // The members from here to m_isInstallerReported are only used by functions that m_notifier
+    // calls. These functions are called one at a time, so they need no lock.
     bool m_isOwnedByOtherComputer =
         false; // the scanner serves another computer; see OsIsOwnedByOtherComputer
     bool m_isMonitoringReported = false;

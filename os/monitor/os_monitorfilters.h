@@ -23,13 +23,12 @@ std::set<std::string> OsGetChosenModelFolders(COsDeviceList& a_chosenDevices);
 // no longer installed. The scanner service calls this when it starts. Returns false if no installed
 // model uses the service.
 //
-// If a_ignoresFilters is true, no filter is read or deleted, whether it is stale or not, and
-// a_chosenDevices is empty afterwards. a_statusReport receives a <reportstatus> element; it may be
-// null.
+// If a_ignoresFilters is true, no filter is read or deleted, and a_chosenDevices is empty
+// afterwards. a_statusReport receives a <reportstatus> element; it may be null.
 //
 // a_legacyFolder is the folder in which earlier versions stored the filters of all users. If it is
-// empty, the default folder is used. If each user now has a separate folder for filters, the old
-// filters are moved there.
+// empty, the default folder is used. If the data of each user is in the user's home folder (see
+// COsCfg::UseUsersFolder), the old filters are moved to the folder of the current user.
 bool OsLoadFilters(COsDeviceList& a_chosenDevices, bool a_ignoresFilters,
                    std::string* a_statusReport, std::string a_legacyFolder = {});
 
@@ -42,7 +41,8 @@ std::string OsReadModelFilter();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted.
+    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. To
+    // set up a USB scanner, use any text that isn't empty.
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.
@@ -55,10 +55,10 @@ struct OsFilterChange {
     std::string displayText;
 };
 // Changes the filter of this library's own model. The first line that applies selects the change:
-// - a_change.devices and a_change.pairingId are empty: deletes the filter.
-// - a_foundDevicesXml is null: replaces the filter with a_change.devices.
+// - a_change.deviceListXml and a_change.pairingId are empty: deletes the filter.
+// - a_foundDevicesXml is null: replaces the filter with a_change.deviceListXml.
 // - a_change.pairingId isn't empty: sets up the network scanner that it specifies.
-// - Otherwise: sets up a USB scanner. The content of a_change.devices isn't used.
+// - Otherwise: sets up a USB scanner. The content of a_change.deviceListXml isn't used.
 //
 // Waits until the scanner service has applied the change, except for a deletion. If a scanner was
 // set up, *a_foundDevicesXml receives its <devicelist>. a_supportedDevices contains the devices of

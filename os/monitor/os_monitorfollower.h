@@ -17,7 +17,7 @@ public:
 
     bool MonitorStart() final;
     // Destructors of derived classes must call this, because it calls the virtual function
-    // Unfollow.
+    // StopListWatch.
     void MonitorStop() final;
     void MonitorUserChanged(const OsMonitorUser& a_user) final
     {
@@ -25,7 +25,7 @@ public:
     }
 
 protected:
-    // Start and stop watching the device list. Follow returns false after a failure.
+    // Start and stop watching the device list. StartListWatch returns false after a failure.
     virtual bool StartListWatch() { return true; }
     virtual void StopListWatch() {}
 

@@ -9,8 +9,8 @@
 #include "os/base/os_mutex.h"
 #include "os/document/os_tasklibrary.h"
 
-// Any thread may call these functions. Tasks are processed one at a time, so a thread may have to
-// wait for the tasks of other threads.
+// Loads a device library and sends tasks to it. Any thread may call these functions. Tasks are
+// processed one at a time, so a thread may have to wait for the tasks of other threads.
 class OsMonitorLibrary {
 public:
     ~OsMonitorLibrary() { Unload(); }
@@ -20,10 +20,10 @@ public:
     bool Load(const std::string& a_path, const char* a_entry);
     void Unload();
     bool IsLoaded() const { return m_isLoaded; }
-    // Returns true if a call to the library didn't return, and the calling thread had to be
-    // cancelled. The library then gets no more tasks. It is never unloaded, because threads that
-    // the library has started may still be running. Also returns true while the library processes a
-    // task.
+    // Returns true while the library processes a task. If a task never ends, this remains true,
+    // even after the thread that has sent the task was cancelled. The library then gets no more
+    // tasks, and is never unloaded, because threads that the library has started may still be
+    // running.
     bool IsHanging() const { return m_library.IsTaskRunning(); }
 
     // Sends a task to the library and returns the reply. a_content is the content of the <task>

@@ -18,17 +18,17 @@ public:
     {
     }
 
-    // A function that handles a detected change, usually by calling Tell. Several threads detect
-    // changes, but these functions are called one at a time, in the order of the calls of Do, and
-    // without a lock. So the program gets one message at a time, and its callback may call any
-    // function.
+    // A function that handles a detected change, usually by calling SendMessage. Several threads
+    // detect changes and pass such functions to RunInOrder. The functions are called one at a time,
+    // in the order of the calls of RunInOrder, and without a lock. So the program gets one message
+    // at a time, and its callback may call any function.
     using Work = std::function<void()>;
-    // Do ignores all functions until Open is called.
+    // Until Open is called, RunInOrder ignores all functions.
     void Open();
-    // Calls a_work. If another thread is already calling such functions, that thread calls a_work
-    // later, and Do returns immediately.
+    // Calls a_work. If another thread is already calling such functions, returns immediately, and
+    // the other thread calls a_work later.
     void RunInOrder(Work a_work);
-    // Discards the functions that haven't been called yet, and makes Do ignore new ones.
+    // Discards the functions that haven't been called yet. RunInOrder then ignores new functions.
     void Close();
 
     // Sends a message to the program.

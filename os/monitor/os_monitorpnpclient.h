@@ -27,5 +27,6 @@ private:
     void SendEvent(const char* a_event, const std::string& a_elements);
 
     const bool m_runsButtonPrograms;
-    std::unique_ptr<COsUsbPnpList> m_list; // created by Follow; used by functions of m_listener
+    // Created by StartListWatch. Functions that m_notifier calls use this object.
+    std::unique_ptr<COsUsbPnpList> m_list;
 };

@@ -64,7 +64,7 @@ private:
     const int m_queryIntervalMs;
     OsDeviceListener m_listener;
     COsDeviceList m_cache;
-    OsPtr<COsThread> m_browser; // runs m_program, which reports the scanners
+    OsPtr<COsThread> m_browser; // runs m_browserPath, which reports the scanners
     COsThread m_thread;
 
     OsMutex m_lock;

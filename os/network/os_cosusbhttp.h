@@ -14,8 +14,9 @@ class OS_EXPORT COsUsbHttp {
 public:
     // a_maxButtons is the number of buttons on the panel; -1 means 9. If a_testFolder isn't empty,
     // it replaces the folders of the scanner service. a_trace may be null; otherwise it is called
-    // with the text of each request and reply. a_pcid receives the identifier of this computer. If
-    // you only need this identifier, pass false for a_isMonitoring. All other functions then fail.
+    // with the texts of each request and reply, which are null-terminated strings. a_pcid receives
+    // the identifier of this computer. If you only need this identifier, pass false for
+    // a_isMonitoring. All other functions then fail.
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
@@ -33,8 +34,9 @@ public:
     // Call this when a user has logged in or out. a_isLoggedIn is "true" or "false". a_sessionId is
     // only written to the log.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_user);
-    // Call this when the buttons have changed. If a_isNow is false, they are updated after the
-    // current request to the scanner.
+    // Call this when the buttons have changed. If a_isNow is true, cancels the current request to
+    // the scanner and updates the buttons immediately. If a_isNow is false, updates them after this
+    // request.
     bool UpdateOcp(bool a_isNow);
 
     // Sends a request with the method "GET", "POST" or "DELETE". a_path is a path such as

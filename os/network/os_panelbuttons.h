@@ -15,9 +15,9 @@ struct OsPanelButtons {
 };
 
 // Reads the buttons with the numbers 1 to a_maxButtonNumber. If the document contains no name or no
-// image, the name or image of a_userName is used. Image files are only read if a_fileOwner, the
-// user who owns the document, may read them. Returns false if a_buttonsXml isn't an <ocpbuttons>
-// document.
+// image, uses the name or the image of the user a_userName. Image files are only read if
+// a_fileOwner, the user who owns the document, may read them. Returns false if a_buttonsXml isn't
+// an <ocpbuttons> document.
 bool OsReadPanelButtons(const std::string& a_buttonsXml, uid_t a_fileOwner,
                         const std::string& a_userName, unsigned a_maxButtonNumber,
                         OsPanelButtons* a_buttons);

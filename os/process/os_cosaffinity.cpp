@@ -75,15 +75,15 @@ void OsApplyGlobalAffinityToThread()
     }
     const uint64_t self = COsThread::GetThreadId();
     if (const uint64_t mask = wanted & GetThreadAffinity(self); mask != 0) {
-        std::ignore =
-            SetThreadAffinity(self, mask); // if this fails, the thread can use all processors
+        // Ignore a failure: the thread can then use all processors.
+        std::ignore = SetThreadAffinity(self, mask);
     }
 }
 
 uint64_t COsThread::AffinityGetMask()
 {
-    const uint64_t id =
-        GetId(); // with 0, GetThreadAffinity would return the mask of the calling thread
+    // Check the id: with 0, GetThreadAffinity would return the mask of the calling thread.
+    const uint64_t id = GetId();
     return id == 0 || HasOneProcessor() ? 0 : GetThreadAffinity(id);
 }
 
@@ -96,8 +96,8 @@ EOSSTS COsThread::AffinitySetMask(uint64_t a_mask)
 EOSSTS COsThread::AffinitySetMaskCurrentThread(uint64_t a_mask)
 {
     AffinitySetGlobalMask(a_mask);
-    return SetOrKeepThreadAffinity(GetProcessId(),
-                                   a_mask); // the first thread has the same id as the process
+    // The first thread has the same id as the process.
+    return SetOrKeepThreadAffinity(GetProcessId(), a_mask);
 }
 
 void COsThread::AffinitySetGlobalMask(uint64_t a_mask) { s_globalMask = a_mask; }

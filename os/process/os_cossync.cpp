@@ -361,7 +361,8 @@ OsSyncFlag* COsSyncImpl::TryAcquireAny(bool a_isNameReturned)
     return nullptr;
 }
 
-// Returns true if every name that Take may return fits into a_bufferSize bytes.
+// Returns true if a_bufferSize bytes are enough for the name of each event or mutex that
+// TryAcquireAny may return.
 bool COsSyncImpl::DoNamesFit(size_t a_bufferSize) const
 {
     const OsSyncFlag* const own = m_group->flags + m_flagIndex;

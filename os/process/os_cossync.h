@@ -58,7 +58,7 @@ public:
     // replaced, the function returns OS_STS_ALREADYEXISTS.
     //
     // a_group is the name of a group, which can contain up to eight events. An object that has
-    // created an event in a group can wait for all events of the group with a single EventWait. If
+    // created an event in a group can wait for any event of the group with a single EventWait. If
     // the group already contains an event with this name, the function returns
     // OS_STS_ALREADYEXISTS, even if a_deleteFirst is true.
     EOSSTS EventCreate(const char* a_name, const char* a_group = nullptr,

@@ -48,8 +48,8 @@ bool OsSyncFolderLock::Open(const std::string& a_path)
     return static_cast<bool>(m_file);
 }
 
-// Unlocks the file before m_own is destroyed. A child process that is forked after that inherits
-// the open file, but not the lock.
+// Unlocks the file before m_lockForkGuard is destroyed. A child process that is forked after that
+// inherits the open file, but not the lock.
 OsSyncFolderLock::~OsSyncFolderLock()
 {
     if (m_isHeld) {

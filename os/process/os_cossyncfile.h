@@ -26,8 +26,8 @@ private:
     bool Open(const std::string& a_path);
 
     OsFd m_file;
-    std::optional<OsForkGuard>
-        m_lockForkGuard; // prevents forked child processes from inheriting the lock
+    // Prevents forked child processes from inheriting the lock.
+    std::optional<OsForkGuard> m_lockForkGuard;
     bool m_isHeld = false;
 };
 
@@ -50,7 +50,7 @@ public:
     // Deletes the file, unless another process has already replaced it. Processes that have opened
     // the file can still use it.
     void DeleteFile();
-    // Deletes the second name that Link has added.
+    // Deletes the second name that CreateHardLink has added.
     void DeleteHardLink();
     // Deletes files that killed processes have left behind. If the name of this file ends with a
     // number, such as "event_abc12", the function checks all files whose names begin with

@@ -61,7 +61,7 @@ struct OsSyncGroup {
     uint32_t changes;
     unsigned char reserved[124];
 
-    // Initialises memory that is filled with zeros. Returns false if the mutex can't be created.
+    // Initializes memory that is filled with zeros. Returns false if the mutex can't be created.
     bool Initialise(EOSSYNCSTRUCT a_structure);
     // Returns true if the file is complete and has the memory layout that this program uses.
     bool HasExpectedLayout() const
@@ -73,9 +73,10 @@ struct OsSyncGroup {
 
     // Hold an OsSyncGroupLock while you call any of the following functions.
 
-    // Adds a COsSync object of this process as a user of the event or mutex a_name. Creates the
-    // event or mutex if a_mode is OS_SYNCMODE_CREATE. *a_objectIndex receives the index of the new
-    // entry in `objects`; pass this index as a_objectIndex to the other functions.
+    // Adds a COsSync object of this process as a user of the event or mutex a_name. If a_mode is
+    // OS_SYNCMODE_CREATE, creates the event or mutex if it doesn't exist. If it exists, and the
+    // structure is OS_SYNCSTRUCT_GROUP, returns OS_STS_ALREADYEXISTS. *a_objectIndex receives the
+    // index of the new entry in `objects`; pass this index as a_objectIndex to the other functions.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                     unsigned* a_objectIndex);
     // Removes the entry a_objectIndex of `objects`, and releases the mutexes that it owns.

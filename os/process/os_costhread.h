@@ -85,7 +85,8 @@ public:
     // wait fails, the log shows a_file and a_line as the source of the error.
     EOSSTS WaitForEvent(int a_milliseconds, const char* a_file = nullptr, int a_line = 0);
     void Rest(int a_milliseconds); // like WaitForEvent, but returns no status
-    // Ends the thread and doesn't return. The destructors of the thread's local objects are called.
+    // Ends the calling thread, which must be the thread of this object. Doesn't return. The
+    // destructors of the thread's local objects are called.
     void Exit();
     // Ends the wait of the thread that has called StartAndWait, which then returns a_status. Call
     // this when the start of the thread has succeeded or failed.
@@ -98,8 +99,8 @@ public:
                         int a_milliseconds);
 
     // Sets the command that GetCommand returns. If a_signal is true, the function also wakes the
-    // thread. In this case it returns OS_STS_BUSY, and changes nothing, if the thread has already
-    // received another command.
+    // thread. In this case it returns OS_STS_BUSY, and changes nothing, if the current command
+    // isn't OS_THREADCMD_RUN.
     EOSSTS SetCommand(EOSTHREADCMD a_command, bool a_signal);
     // 1 wakes the thread from WaitForEvent. 0 undoes this if the thread hasn't woken up yet.
     void SetEvent(int a_set);
@@ -155,8 +156,8 @@ public:
     static uint64_t GetProcessId();
     static bool IsThreadRunning(uint64_t a_id);
     // Returns true if process a_pid is a running child of this process. For other processes, use
-    // OsProcessIsAlive. If Spawn has started the child, and no other function has noticed yet that
-    // the child has ended, returns a_valueIfJustEnded.
+    // OsProcessIsAlive. If this call is the first to detect that a child started by Spawn has
+    // ended, it returns a_valueIfJustEnded.
     static bool IsProcessRunning(uint64_t a_pid, bool a_valueIfJustEnded);
     // Returns true if this process runs as root.
     static bool IsProcessElevated();

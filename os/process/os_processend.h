@@ -10,16 +10,17 @@
 #include <functional>
 
 // Makes the process call a_exitFunction once, when it exits or unloads this library. Call this
-// function after each task of the host process: the first calls after OsReregisterExitHandler also
-// register the exit handler of this library again, so that it runs before the exit handlers of
-// other libraries. A forked child process calls a_exitFunction only if the child itself has called
-// this function.
+// function after each task of the host process, because OsReregisterExitHandler relies on these
+// calls. A forked child process calls a_exitFunction only if the child itself has called this
+// function.
 void OsRegisterExitHandler(void (*a_exitFunction)());
 // Registers the exit handler of this library again, so that it runs before the exit handlers of
-// other libraries. Call this function when another library may have created static objects, for
-// example after the first task of a new type, because the destructors of static objects are exit
-// handlers, too. The next calls of OsRegisterExitHandler register the handler once more, because
-// the other library may create such objects later, in one of its threads.
+// other libraries. Call this function when another library may have created static objects, because
+// their destructors are exit handlers, too. For example, call it when a device library has executed
+// a command for the first time.
+//
+// The other library may also create such objects a little later, in one of its threads. Therefore
+// each of the next five calls of OsRegisterExitHandler registers the handler again, too.
 void OsReregisterExitHandler();
 
 // Runs a_work and waits until it returns. a_work is the part of the exit handler that calls other

@@ -202,8 +202,8 @@ try {
     if (a_buffer == nullptr || a_bytes == 0) {
         OsServicesStoreArguments(std::move(text));
     } else {
-        std::ignore =
-            OsStrCopyToBuffer(a_buffer, a_bytes, text); // if text doesn't fit, a_buffer is empty
+        // If the text doesn't fit, a_buffer receives an empty string.
+        std::ignore = OsStrCopyToBuffer(a_buffer, a_bytes, text);
     }
 }
 OS_CATCH()

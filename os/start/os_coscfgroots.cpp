@@ -50,7 +50,7 @@ std::string ReadRootPath(const std::string& a_iniPath, const char* a_key)
 struct RootOverrides {
     std::string root;            // for the installed files and the data
     std::string dataRoot;        // only for the data
-    bool isUserSpecific = false; // TAV_SHGETFOLDERPATH has set writeable to a user's folder
+    bool isUserSpecific = false; // TAV_SHGETFOLDERPATH has set dataRoot to a user's folder
 };
 
 RootOverrides FindRootOverrides()

@@ -38,8 +38,10 @@ OS_EXPORT void OsServicesStop();
 // a_fromInterfaceOpen and a_forceSetAccess are written to the text for other libraries; this
 // library doesn't read them.
 //
-// If a_logLevel isn't null, also changes the debug level of the log. Does nothing if g_szOsXml
-// contains <inherit>false</inherit>.
+// If a_logLevel isn't null, also changes the debug level of the log: to the <loglevel> in
+// a_arguments, or to a_logLevel if a_arguments is null.
+//
+// The function does nothing if g_szOsXml contains <inherit>false</inherit>.
 OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,
                                       const char* a_logLevel, const char* a_arguments,
                                       const char* a_rootPath, bool a_fromInterfaceOpen,

@@ -4,7 +4,8 @@
 
 #include <string>
 
-// Only the thread that starts the OS services changes these values.
+// Data about this program, its front end and its parent process, which determines how the OS
+// services start. Only the thread that starts or stops the OS services changes the data.
 struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;
@@ -16,7 +17,7 @@ struct OsServicesState {
     bool hasNoParentArguments = false; // no parent process has passed arguments
     bool isConstIniMissing = false;    // the front end has no const.ini yet
 };
-// Returns the values of this process.
+// Returns the only OsServicesState object.
 OsServicesState& OsGetServicesState();
 
 // Returns the <arguments> text that programs and libraries get when this process starts them.

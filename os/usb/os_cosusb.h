@@ -160,15 +160,16 @@ public:
     void MonitorLinkUnlock(COsDeviceList* a_list);
     // Changes which scanners of this model the users have chosen, or sets up a new scanner. The
     // arguments are the members of OsFilterChange (os/monitor/os_monitorfilters.h), as strings that
-    // may be null; a_isOnlyList is "true" or "false". If a_result isn't null, a scanner is set up,
-    // and *a_result receives a text that the caller frees with OsMemFree.
+    // may be null. a_isOnlyList is usesModelDevices, as "true" or "false". If a_result isn't null,
+    // a scanner is set up, and *a_result receives its <devicelist>, or null after a failure. The
+    // caller frees this text with OsMemFree.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_isOnlyList, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
     // Returns the <devicelist> of the scanners that users have chosen for this model. The text is
     // valid until the next call on the same thread.
     const char* MonitorConfigureGet();
-    // Reports that a user has logged in (a_isLoggedIn is "true") or out.
+    // Call this when a user has logged in (a_isLoggedIn is "true") or out.
     void MonitorUserChanged(const char* a_isLoggedIn, const char* a_sessionId, const char* a_name);
     // Functions for the computer's network interfaces; see COsMonitor. The caller frees the text
     // that MonitorConfigureNicsGet returns with OsMemFree.
@@ -214,7 +215,8 @@ public:
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
     // Returns 0 if the driver searches for its scanner itself. Returns 1 if the driver uses the
     // scanner service, but the service isn't running, and 2 if the service is running. a_wia is
-    // ignored. a_isNotExcluded may be null; see OsUsesScannerService.
+    // ignored. a_isNotExcluded may be null; it receives the value of a_isModelSupported from
+    // OsUsesScannerService.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.
     static void StartVuscannerserviceDesktop();

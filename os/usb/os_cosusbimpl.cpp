@@ -254,8 +254,8 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     return OS_STS_SUCCESS;
 }
 
-// Closes the connection. m_info and m_request remain valid, because the scanner may be connected
-// again.
+// Closes the connection. m_scannerInfo and m_openRequest remain valid, because the scanner may be
+// connected again.
 void COsUsbImpl::Disconnect()
 {
     std::shared_ptr<OsUsbPort> port;

@@ -85,7 +85,7 @@ public:
     static const char* FormatConnectionName(const OsUsbFind& a_device, int a_tlsVersion);
     EOSSTS GnuGetInfo(uint64_t a_devid, OsUsbInfo* a_info);
 
-    // The functions of OsUsbEventSource. The interrupt thread calls them.
+    // The functions of OsUsbEventSource, which OsUsbInterrupt calls.
     EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) override;
     int GetMaxConnectionLosses() const override;
     void CancelEventRead() override;

@@ -105,8 +105,8 @@ EOSSTS OsNetPipes::Claim()
         status = ConnectDataPipes();
         if (status != OS_STS_SUCCESS) {
             std::ignore = Release(); // otherwise the scanner would remain locked
-            // The scanner may use other ports now. Forget makes the next attempt request them
-            // again.
+            // The scanner may use other ports now. ClearPipeDescription makes the next attempt
+            // request them again.
             m_scannerLock.ClearPipeDescription();
         }
     } else {
@@ -176,7 +176,7 @@ EOSSTS OsNetPipes::Connect(EOSUSBPIPE a_pipe)
     const auto link = std::make_shared<PipeConnection>();
     {
         const OsGuard guard(m_lock);
-        m_connecting = link; // so that End can close this connection
+        m_connecting = link; // so that CancelAllTransfers can close it
     }
     const bool isShared =
         row.sharedPipe != OS_USBPIPE_UNDEFINED && GetTcpPort(row.sharedPipe) == port;

@@ -7,8 +7,8 @@
 
 #include "os/usb/os_netpipes.h"
 
-// Each thread that uses a link holds a shared pointer to it. Another thread may close the socket at
-// any time, which ends running transfers.
+// The TCP connection of one pipe. Each thread that uses the connection holds a shared pointer to
+// this object. Another thread may close the socket at any time, which ends running transfers.
 struct OsNetPipes::PipeConnection {
     // Ends the running read. If no read is running, this has no effect on the next read.
     void Cancel()

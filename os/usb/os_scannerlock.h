@@ -10,13 +10,16 @@
 
 #include "os/usb/os_usbport.h"
 
-// Requests the description of the scanner's pipes only with the first lock, and stores it. So a
-// transport must use the same object for all its locks. Any thread may call Task, Id and SetId. The
-// other functions must not be called by two threads at the same time.
+// Requests and releases the scanner lock. The description of the scanner's pipes is only requested
+// with the first lock, and is then stored. So a transport must use the same object for all its
+// locks.
+//
+// Any thread may call CreateLockTask, GetId and SetId. The other functions must not be called by
+// two threads at the same time.
 class OsScannerLock {
 public:
-    // Returns the task that requests the lock. The first task also requests the description of the
-    // pipes.
+    // Returns the task that requests the lock. The task also requests the description of the pipes
+    // if this object doesn't have it yet.
     std::string CreateLockTask(int a_taskId) const;
 
     // Requests the lock over the lock pipes of a_port. If the scanner is busy or waking up, or

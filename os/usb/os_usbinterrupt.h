@@ -8,16 +8,16 @@
 #include "os/base/os_status.h"
 #include "os/process/os_costhread.h"
 
-// The functions of the transport that the interrupt thread calls. The thread holds no lock during
-// these calls.
+// The functions of the transport that OsUsbInterrupt calls. OsUsbInterrupt holds no lock during
+// these calls, except for IsOnline, which must therefore return immediately.
 class OsUsbEventSource {
 public:
     // Waits for an event. Connects to a network scanner first if necessary. If *a_read is 0, there
     // was no event, and the thread calls this function again.
     virtual EOSSTS ReadEvent(uint8_t* a_data, unsigned a_size, unsigned* a_read) = 0;
-    // Returns after how many lost connections in a row the thread stops reading events. 0 means
-    // never: the transport reconnects USB scanners by itself. If the number is negative, the thread
-    // doesn't read any events.
+    // Returns the number of consecutive lost connections after which the thread stops reading
+    // events. 0 means that it never stops, because the transport reconnects USB scanners by itself.
+    // If the number is negative, the thread doesn't read any events.
     virtual int GetMaxConnectionLosses() const = 0;
     virtual void CancelEventRead() = 0;
     virtual bool IsOnline() const = 0; // connected, and ready to send events

@@ -10,9 +10,9 @@
 
 class COsResource;
 
-// The entry of a COsUsb in pnp.list. It is removed when this object is destroyed. Announce,
-// GetSerialNumbers and IsResourceAvailable open pnp.list if necessary. Add and Remove don't, and
-// fail if pnp.list isn't open.
+// The entry of a COsUsb in pnp.list. It is removed when this object is destroyed.
+// AddEntryForDevice, GetSerialNumbers and IsResourceAvailable open pnp.list if necessary. Add and
+// Remove don't, and fail if pnp.list isn't open.
 class OsUsbPnpEntry {
 public:
     static constexpr const char* ms_noImplMessage = "m_posusbimpl is null...";

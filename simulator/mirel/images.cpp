@@ -26,8 +26,8 @@ static std::string SetElementContent(std::string_view a_report, std::string_view
 
 static int GetNumberElement(std::string_view a_report, std::string_view a_name)
 {
-    return atoi(
-        std::string(FindElementContent(a_report, a_name)).c_str()); // reads "200_dpi" as 200
+    // Reads "200_dpi" as 200.
+    return atoi(std::string(FindElementContent(a_report, a_name)).c_str());
 }
 
 // Returns the path for a new file. The results can't stay in the scanner's file, because the driver

@@ -57,8 +57,8 @@ public:
     int Run(const TestSteps& a_steps) noexcept;
     // Forks child processes, and returns in each child which allocations must fail there. In some
     // children, a single allocation fails. In the others, an allocation and all later ones fail. In
-    // the original process, waits until all children have ended, and returns a Lack without
-    // failures. Each child gets its own copy of a_folderToCopy.
+    // the original process, waits until all children have ended, and returns a FailurePattern
+    // without failures. Each child gets its own copy of a_folderToCopy.
     FailurePattern ForkForEachFailure(const std::string& a_folderToCopy = "");
 
     bool hasFailed = false; // an allocation has failed

@@ -152,8 +152,8 @@ struct FakeUsbScanner::Impl : std::enable_shared_from_this<Impl> {
     }
 
     // Detects that a process has closed the device, or that the process has ended. umockdev doesn't
-    // report this, but it then deletes its client object. A Watch is attached to that client object
-    // and is deleted with it.
+    // report this, but it then deletes its client object. A ClientWatch is attached to that client
+    // object and is deleted with it.
     struct ClientWatch {
         ~ClientWatch()
         {

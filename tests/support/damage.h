@@ -1,4 +1,4 @@
-// Damage: changes texts at random, as a faulty disk, a bad cable or another program may do.
+// DamageText: changes a text at random, as a faulty disk, a bad cable or another program may do.
 
 #pragma once
 

@@ -13,9 +13,9 @@
 #include <unistd.h>
 #include <vector>
 
-// Accepts one request per connection and replies with the string that the Answer function returns.
-// If that string is empty, the client gets no reply and its connection stays open. The server runs
-// in a separate thread, at a port of 127.0.0.1; with a_port 0 the system chooses a free port.
+// Accepts one request per connection and replies with the string that a_createReply returns. If
+// that string is empty, the client gets no reply and its connection stays open. The server runs in
+// a separate thread, at a port of 127.0.0.1; with a_port 0 the system chooses a free port.
 class HttpServer {
 public:
     using ReplyFunction = std::function<std::string(const std::string& a_request)>;

@@ -25,8 +25,8 @@ protected:
     static int GetNumber(EDBID a_id) { return DbGetSetting(a_id).GetNumber(); }
     static EDBACCESS GetAccess(EDBID a_id) { return DbGetSetting(a_id).GetAccess(); }
 
-    // Values and Accesses return one number per camera, in this order: bitonal front, bitonal rear,
-    // color front, color rear.
+    // GetCameraValues and GetCameraAccesses return one number per camera, in this order: bitonal
+    // front, bitonal rear, color front, color rear.
     static std::vector<int> GetCameraValues(EDBID a_id, int a_window = 0)
     {
         return CollectFromCameras(

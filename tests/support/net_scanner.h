@@ -18,9 +18,9 @@ public:
     FakeNetScanner();
     ~FakeNetScanner();
 
-    // Device returns the device record that a search would return for this scanner. Pipes returns
-    // the pipe table for opening all of its pipes.
+    // Returns the device record that a search would return for this scanner.
     OsUsbFind GetDeviceRecord() const;
+    // Returns the pipe table for opening all pipes of the scanner.
     static OsUsbPipes GetPipeTable();
 
     // Sets how the scanner replies to requests for its lock. a_statusesOrFaults contains statuses
@@ -28,8 +28,8 @@ public:
     // half a frame, and "garbage" sends invalid data. Each entry is used once, and the last one is
     // used for all further requests.
     void SetLockReplies(std::vector<std::string> a_statusesOrFaults);
-    // Sends a_data to all clients of a pipe. If a_addsFrameHeader is true, Frame adds the header of
-    // a frame first.
+    // Sends a_data to all clients of a pipe. If a_addsFrameHeader is true, the header of a frame is
+    // added first (AddFrameHeader).
     void Send(EOSUSBPIPE a_pipe, const std::string& a_data, bool a_addsFrameHeader = true);
     static std::string AddFrameHeader(const std::string& a_data);
     void CloseConnections(); // closes all connections; clients can reconnect immediately

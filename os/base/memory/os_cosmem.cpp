@@ -38,8 +38,8 @@ bool COsMemImpl::Add(OsMemBlock& a_block, OsMemCounters* a_counters)
         const OsGuard guard(m_lock);
         if (m_freeRows.empty()) {
             m_blocks.emplace_back();
-            m_freeRows.reserve(
-                m_blocks.capacity()); // so that freeing a block never allocates memory
+            // Reserve memory now, so that freeing a block never allocates memory.
+            m_freeRows.reserve(m_blocks.capacity());
             m_freeRows.push_back(static_cast<uint32_t>(m_blocks.size() - 1));
         }
         const uint32_t slot = m_freeRows.back();

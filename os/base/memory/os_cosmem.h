@@ -15,7 +15,8 @@
 #include "os/base/os_export.h"
 #include "os/base/os_status.h"
 
-// The allocation method that the log shows for heap memory. Both methods use the same heap.
+// The allocation method that the log shows for heap memory. The value doesn't change how memory is
+// allocated.
 enum EOSMEMMETHOD : unsigned {
     OS_MEM_METHOD_MALLOC = 1,
     OS_MEM_METHOD_GLOBALALLOC = 2,

@@ -58,7 +58,7 @@ struct OsMemExtraData {
 struct OsMemBlock {
     const void* address = nullptr; // null: the row is free
     EOSMEMTYPE type = OS_MEMTYPE_UNDEFINED;
-    size_t size = 0;                         // in bytes, including s_paddingSize of a heap block
+    size_t size = 0;                         // in bytes, including the padding of a heap block
     std::unique_ptr<OsMemExtraData> details; // null for most heap blocks
 };
 
@@ -138,14 +138,14 @@ private:
     void* Create(size_t a_size, OsMemCaller a_caller, unsigned a_flag, const char* a_name,
                  std::unique_ptr<OsMemExtraData> a_details);
 
-    // Add adds a block to the table. Take and RemoveThreadBlock remove a block from the table and
-    // move it to *a_block; they return false if there is no such block. *a_counters receives the
-    // new counters; a_counters may be null.
+    // Add adds a block to the table. RemoveFromTable and RemoveThreadBlock remove a block from the
+    // table and move it to *a_block; they return false if there is no such block. *a_counters
+    // receives the new counters; a_counters may be null.
     bool Add(OsMemBlock& a_block, OsMemCounters* a_counters); // a_block is moved, except on failure
     bool RemoveFromTable(const void* a_address, OsMemBlock* a_block, OsMemCounters* a_counters);
     bool RemoveThreadBlock(const std::string& a_keyPrefix, OsMemBlock* a_block,
                            OsMemCounters* a_counters);
-    // Like Take, but for callers that have locked m_lock.
+    // Like RemoveFromTable, but for callers that have locked m_lock.
     bool RemoveFromTableLocked(const void* a_address, OsMemBlock* a_block,
                                OsMemCounters* a_counters) OS_REQUIRES(m_lock);
     // Return null if the block isn't in the table. If the block isn't a shared block,

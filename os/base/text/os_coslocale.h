@@ -155,8 +155,8 @@ enum EOSLANGREGISTER : int {
     OS_LANGREGISTER_DOCUMENTATION = 4, // only languages with documentation; a_name is its folder
 };
 
-// Which languages FindLanguageId returns after the current language and its neutral language. For
-// example, English is the neutral language of British English.
+// Which languages COsLocale::FindLanguageId adds to its list after the current language and its
+// neutral language. For example, English is the neutral language of British English.
 enum EOSLANGFIND : int {
     OS_LANGFIND_NEUTRAL = 0, // no others
     OS_LANGFIND_FAMILY = 1,  // the other variants of the neutral language
@@ -203,8 +203,8 @@ public:
     // OS_LANGUAGE_AUTO.
     EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
 
-    // Return the languages in which to search for a text, the best first. a_index starts at 0.
-    // After the last language, the functions return OS_LANGUAGE_NONE or null.
+    // Return an element of the list of languages in which to search for a text. The best language
+    // has the index 0. After the end of the list, the functions return OS_LANGUAGE_NONE or null.
     EOSLANGUAGE FindLanguageId(int a_index, EOSLANGFIND a_mode) const;
     const char* FindLanguageName(int a_index, EOSLANGFIND a_mode) const;
     const char* FindLanguageDocumentation(int a_index, EOSLANGFIND a_mode) const;
@@ -233,9 +233,10 @@ public:
     // means that a_src ends with a NUL. The destination is always terminated with a NUL. Errors are
     // logged.
 
-    // Return the number of characters written, without the NUL. After an error, return the number
-    // of bytes read instead; callers can't distinguish the two results. A destination with
-    // strlen(a_src) + 1 elements is always large enough.
+    // Return the number of characters written, without the NUL. The functions stop at a character
+    // that is invalid or doesn't fit. They then return the number of bytes before this character
+    // instead; callers can't distinguish the two results. A destination with strlen(a_src) + 1
+    // elements is always large enough.
     static int CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyUnicode2FromUtf8(uint16_t* a_dst, int a_size, const char* a_src);
     // Returns the number of bytes written, without the NUL, or 0 if they don't fit. Stops at an
@@ -246,14 +247,16 @@ public:
     static int CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_src, int a_length);
     // Returns the number of bytes that the text needs in UTF-8, without the NUL.
     static int GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length);
-    // Return the number of elements written, including the NUL, or 0 if a character can't be
-    // converted. Functions without "Multibyte" in their names also return 0 for an empty string. If
-    // a_dst is too small, conversions from and to Unicode cut the text; the other functions copy
-    // nothing.
+    // Convert between wide characters and the encoding of the locale. Return the number of elements
+    // written, including the NUL, or 0 if a character can't be converted. If a_dst is too small,
+    // the text is cut. If the result is an empty string, the functions with "Multibyte" in their
+    // names return 1, and the others return 0.
     static int CopyUnicodeFromMultibyte(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyUnicodeFromString(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
     static int CopyStringFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
+    // Copy the text unchanged, because the encoding of the locale is expected to be UTF-8. If a_dst
+    // is too small, the result is an empty string. Return the same values as the functions above.
     static int CopyStringFromUtf8(char* a_dst, int a_size, const char* a_src);
     static int CopyUtf8FromString(char* a_dst, int a_size, const char* a_src);
     static int CopyStringFromMultibyte(char* a_dst, int a_size, const char* a_src);

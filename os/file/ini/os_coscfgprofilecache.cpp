@@ -67,7 +67,7 @@ bool OsIniCache::ApplyEdits(const std::vector<Edit>& a_edits, OsIniText& a_text)
 
 // Reads the file and applies the changes that haven't been written yet. Returns false if the file
 // exists but can't be read, or if the text becomes too large. If the file can't be read, the
-// previous text is kept, and the next Refresh tries again.
+// previous text is kept, and the next ReloadIfChanged tries again.
 bool OsIniCache::Load(Profile& a_profile)
 {
     const OsFileState state(a_profile.path);

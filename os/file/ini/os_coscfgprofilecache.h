@@ -12,8 +12,8 @@
 #include "os/file/ini/os_initext.h"
 #include "os/file/os_filestate.h"
 
-// Reads and changes INI files, which are called profiles here. Changes are made in memory, and
-// Flush writes them to the file. Any thread may call the functions.
+// Reads and changes INI files. Changes are made in memory, and Flush writes them to the file. Any
+// thread may call the functions.
 class OsIniCache {
 public:
     // A change that hasn't been written to the file yet.
@@ -41,6 +41,7 @@ private:
     // written.
     static constexpr size_t ms_maxFiles = 8;
 
+    // An INI file in the cache.
     struct Profile {
         std::string path;
         OsFileState state;       // the state of the file when it was read

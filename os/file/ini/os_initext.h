@@ -25,10 +25,11 @@ public:
     // or is a line number such as "@2" (see Get).
     static bool IsValidKey(std::string_view a_key);
 
-    // Calls a_visit for each key, in the order of the file. For keys before the first section,
-    // a_section is an empty string.
+    // The function that ForEachKey calls for each key. For keys before the first section, a_section
+    // is an empty string.
     using Visit = std::function<void(const std::string& a_section, const std::string& a_key,
                                      std::string_view a_value)>;
+    // Calls a_visit for each key, in the order of the file.
     void ForEachKey(const Visit& a_visit) const;
 
     // Returns the value of a key, or std::nullopt if it doesn't exist. The result is valid until

@@ -25,8 +25,8 @@ struct OsFileProductList {
 };
 
 // Flags for OsInstallDriverItem::deletionFlags, which specify what COsInstall::DeleteDriver does.
-// Some of them run those uninstallCommands of the driver that begin with a certain prefix, such as
-// "CD=".
+// Each command in OsInstallDriverItem::uninstallCommands begins with a prefix, such as "CD=", which
+// determines the flag that runs the command.
 enum : unsigned {
     OS_INSTALLDELETE_ISIS = 2, // runs the uninstall commands with the prefix "ISIS="
     OS_INSTALLDELETE_CD = 4,   // runs the driver's own uninstall script, which has the prefix "CD="
@@ -83,8 +83,8 @@ public:
     // OsInstallDriverItem::programGroups, and null after the last folder.
     const char* GetFirstDriverProgramGroup(const OsInstallDriverItem* a_driver);
     const char* GetNextDriverProgramGroup(const OsInstallDriverItem* a_driver);
-    // Returns the first driver that has a_name as its name, its dialog or one of its deviceNames
-    // (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
+    // Returns the first driver whose `name` or `dialog` is a_name, or whose `deviceNames` contain
+    // a_name (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
     OsInstallDriverItem* FindDriver(const char* a_name);
 
     // Deletes what the deletionFlags of the driver specify. *a_steps receives a list of strings

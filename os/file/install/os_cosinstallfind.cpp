@@ -259,8 +259,6 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     return OS_STS_SUCCESS;
 }
 
-// Returns true if the driver is for flatbeds, and at least one of its models hasn't been found yet.
-// Such a driver may have been installed together with another driver, without its own folder.
 bool COsInstallImpl::IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver)
 {
     return OsEqualsIgnoringCase(a_driver.kind, "flatbed") &&

@@ -43,9 +43,9 @@ private:
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
     // can happen if the caller is older than the driver.
     bool ContainsUnknownDriver(const std::string& a_folder) const;
-    // Returns true if a_driver is a flatbed driver and at least one of its models hasn't been found
-    // yet. Such a driver is listed even if it has no folder, because it may have been installed
-    // together with another driver.
+    // Returns true if a_driver is a flatbed driver, and m_drivers contains no driver for at least
+    // one of its models. UpdateDriverInfo lists such a driver even if it has no folder, because it
+    // may have been installed together with another driver.
     bool IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver);
 
     EOSSTS DeleteDriverAndAccessories(OsDriverDeletion& a_deletion, OsInstallDriverItem* a_driver);
@@ -72,6 +72,5 @@ std::string OsGetDriversFolder(); // returns the folder that contains a folder f
 // Returns a_paths with the word "morva" replaced by the name of the configured brand. Returns an
 // empty list if this name can't be used in a path.
 std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths);
-bool OsEqualsIgnoringCase(const std::string& a_left,
-                          const std::string& a_right);    // ignores the case
+bool OsEqualsIgnoringCase(const std::string& a_left, const std::string& a_right);
 std::string OsReadFileOrEmpty(const std::string& a_path); // returns an empty string after an error

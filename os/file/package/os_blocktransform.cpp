@@ -31,9 +31,9 @@
 struct OsRotationTables {
     // The high and the low rotations, in groups with the same first symbol. Each group of high
     // rotations has an unused element at its end, and each group of low rotations has one at its
-    // start. Sweep writes to this element even if the rotation doesn't belong to the group, and
-    // then doesn't advance the index. This is faster than a branch that the processor can't
-    // predict.
+    // start. SortRotationsFromValleys writes to this element even if the rotation doesn't belong to
+    // the group, and then doesn't advance the index. This is faster than a branch that the
+    // processor can't predict.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
@@ -78,8 +78,8 @@ void FindValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
         a_tables.valleys[valleys] = start + 1 < length ? start + 1 : start + 1 - length;
         valleys += isNextLow & ~isLow;
         a_tables.lowEnd[symbols[start]] += isLow;
-        ++a_tables.highEnd[symbols[start]]; // counts all rotations; ComputeGroupBounds subtracts
-                                            // the low ones
+        // This counts all rotations. ComputeGroupBounds subtracts the low ones.
+        ++a_tables.highEnd[symbols[start]];
         isNextLow = isLow;
     }
     a_tables.valleys.resize(valleys);
@@ -199,8 +199,8 @@ uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 
 using Levels = std::vector<std::unique_ptr<OsRotationTables>>;
 
-// Sorts the valleys of a text, which Sweep needs to sort all rotations. a_depth is the depth of the
-// recursion and the index of the level that is returned.
+// Sorts the valleys of a text, which SortRotationsFromValleys needs to sort all rotations. a_depth
+// is the depth of the recursion and the index of the level that is returned.
 template <class Symbol>
 OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
@@ -212,7 +212,8 @@ OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size
     ComputeGroupBounds(level);
     SortValleysByFirstSymbol(a_text, level);
     const uint32_t count = static_cast<uint32_t>(level.valleys.size());
-    // Sweep has read level.sorted completely before it first calls the lambda, which overwrites it.
+    // SortRotationsFromValleys has read level.sorted completely before it first calls the lambda,
+    // which overwrites level.sorted.
     uint32_t row = count;
     SortRotationsFromValleys(a_text, level, [&](uint32_t a_start, uint32_t, bool a_isValley) {
         level.sorted[row] = a_start;

@@ -32,8 +32,8 @@ private:
     std::string m_root;       // the folder in the package to which single files are added
     std::string m_folderRoot; // the folder in the package to which a complete folder is added
     uint64_t m_bytes = 0;     // total size of the uncompressed files
-    EOSSTS m_firstReadError =
-        OS_STS_SUCCESS; // the first error for a file or folder that can't be read
+    // The first error for a file or folder that can't be read.
+    EOSSTS m_firstReadError = OS_STS_SUCCESS;
     OsFilePackageProgress m_record;
     OsFileProgress m_progress{nullptr, &m_record};
 };

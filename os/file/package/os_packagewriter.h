@@ -46,9 +46,10 @@ private:
                     OsFileProgress& a_progress);
 
     OsFileReplacer m_replacer;
-    COsFile m_file;                    // the temporary file
-    COsFileImpl m_existingPackage;     // the existing package, which Append has locked
-    bool m_hasCreatedLockFile = false; // Append has created m_old as an empty file, only to lock it
+    COsFile m_file;                // the temporary file
+    COsFileImpl m_existingPackage; // the existing package, which Append has locked
+    // True if the package didn't exist, and Append has created an empty file to lock it.
+    bool m_hasCreatedLockFile = false;
     bool m_isNew = true;
     uint64_t m_endOffset = 0;  // position for the next entry in m_file
     uint64_t m_totalBytes = 0; // size of the uncompressed files in the existing package

@@ -218,8 +218,8 @@ void CPackage::BaseNameFromDir(char* a_folder, char* a_out)
 CPackage::CPackage() : m_impl(OS_NEW(CPackageImpl)) {}
 CPackage::~CPackage() = default;
 
-// Forwards a call, and returns PG_STS_FAILED if a_impl is null. Forward would return 0, which isn't
-// a valid EPGSTS.
+// Forwards a call, and returns PG_STS_FAILED if a_impl is null. OsCallImpl would return 0, which
+// isn't a valid EPGSTS.
 template <class Operation, class... Args>
 static EPGSTS ForwardOrFail(const OsPtr<CPackageImpl>& a_impl, Operation a_operation,
                             Args... a_args)

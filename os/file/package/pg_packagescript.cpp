@@ -81,7 +81,7 @@ private:
     bool CheckRequiredKeys();
 
     // Stores a value. Ignores a value that is too long for the table of the package file, so that
-    // Check reports it as missing if it is required.
+    // CheckRequiredKeys reports it as missing if it is required.
     static bool StoreIfShortEnough(std::string* a_field, size_t a_maxLength,
                                    std::string_view a_value);
     bool Fail(std::string_view a_what, std::string_view a_text);

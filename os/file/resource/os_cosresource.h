@@ -15,7 +15,8 @@
 // The type of a resource. All resources are texts.
 enum EOSRESOURCETYPE : int { OS_RESOURCETYPE_TEXT = 1 };
 
-// Pass this string as a_file to use the resources of this library itself.
+// Pass this string as a_file to the functions of COsResource to use the resources of this library
+// itself.
 inline constexpr const char* g_osResourceLocal = "OsResourceGetLocal";
 
 class COsResourceImpl;

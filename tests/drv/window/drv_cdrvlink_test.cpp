@@ -118,7 +118,7 @@ TEST_F(Link, AcceptsTasksInPieces)
     for (size_t at = 0; at < halves.size(); at += 30'000) {
         program.Write(halves.substr(at, 30'000));
     }
-    program.SendTask("<now/>"); // handled by TryExecuteImmediately, not by Do
+    program.SendTask("<now/>"); // handled by TryExecuteImmediately, not by ExecuteQueuedTask
     program.Write("<task bytes='00000000000000000071' reply='00000000000000000000'></task>");
     program.SendTask("<e/>");
     ASSERT_TRUE(WaitUntil([&] { return CountCommands() == 5; }));

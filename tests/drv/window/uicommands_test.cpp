@@ -34,7 +34,7 @@ public:
         return SendAndReceive("<setvalue><id>" + a_settingId + "</id><value>" + a_value +
                               "</value>" + a_selection + "</setvalue>");
     }
-    // Like Reply, but also closes all messages that are shown until the reply arrives.
+    // Like SendAndReceive, but also closes all messages that are shown until the reply arrives.
     std::string ReplyAndCloseMessages(const std::string& a_command)
     {
         const std::string number = std::to_string(program->SendTask(a_command));

@@ -113,8 +113,8 @@ TEST(Time, CalculatesTheEndOfAWait)
     EXPECT_GE(OsTimeGetPerformanceDiff(start), 0.019);
 }
 
-// Counts down the calls of a timer. When `remainingCalls` reaches 0, Call returns an error status,
-// which ends the timer.
+// Counts down the calls of a timer. When `remainingCalls` reaches 0, OnTimer returns an error
+// status, which ends the timer.
 struct Countdown {
     std::atomic<int> remainingCalls;
     static EOSSTS OnTimer(void* a_self)

@@ -1,5 +1,5 @@
-// FakeModel: a scanner model with fake libraries, which record the tasks that they get. Disguise:
-// makes a process look like another program.
+// FakeModel: a scanner model with fake libraries, which record the tasks that they get.
+// DisguisedProcess: makes a process look like another program.
 
 #pragma once
 

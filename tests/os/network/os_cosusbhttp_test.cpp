@@ -235,7 +235,8 @@ TEST_F(UsbHttp, CompletesAPairing)
     if (!wizard.IsEffective()) {
         GTEST_SKIP() << "no process can pass for another one here";
     }
-    // Start the threads only now, so that they also see the command line that Disguise has changed.
+    // Start the threads only now, so that they also see the command line that DisguisedProcess has
+    // changed.
     ASSERT_TRUE(client.MonitorStart(nullptr));
     const struct {
         int answer;

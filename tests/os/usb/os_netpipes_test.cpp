@@ -148,7 +148,8 @@ TEST_F(NetPipes, ReconnectsAfterADisconnection)
     EXPECT_EQ(OS_STS_DISCONNECTED, Read(OS_USBPIPE_IMAGEFRONT, 100, 100));
     EXPECT_EQ("half", text);
 
-    // End cancels all waiting threads, including a thread that waits for the scanner lock.
+    // CancelAllTransfers ends the wait of all threads, including a thread that waits for the
+    // scanner lock.
     scanner.SetLockReplies({"waking"});
     auto locking = std::async(std::launch::async, [&] { return pipes.Claim(); });
     std::this_thread::sleep_for(100ms);

@@ -117,7 +117,8 @@ TEST_F(SharedTest, TheFileHasTheSizeOfItsBlock)
     char* block = AllocateShared(OS_SHAREDALLOC_CREATE, m_path, 300'000, 0, 1024,
                                  OS_SHAREDOPTION_CUTATRELEASE);
     ASSERT_NE(nullptr, block);
-    // Remap fails, because the view would extend beyond the new length. The file isn't shortened.
+    // RemapShared fails, because the view would extend beyond the new length. The file isn't
+    // shortened.
     EXPECT_EQ(nullptr, RemapShared(block, 100'000, 0, 100'000));
     EXPECT_EQ(300'000U, FileSize());
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they need address space
