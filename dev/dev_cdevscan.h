@@ -27,9 +27,9 @@ class COsImage;
 // Previews and scans for learning colors reset them to 1.
 struct DevImageNumbers {
     int image = 1;
-    int page = 1;      // number of the sheet
-    int pageImage = 1; // number of the image on its sheet
-    int pageSide = 0;  // number of the sheet in this scan
+    int page = 1;         // number of the sheet
+    int imageOnSheet = 1; // number of the image on its sheet
+    int sheetInScan = 0;  // number of the sheet in this scan
 };
 
 // The progress of a scan, to show to the user.

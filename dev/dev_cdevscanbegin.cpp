@@ -33,9 +33,9 @@ EDEVSTS CDevScan::Begin()
     ReadOptions();
 
     // The last scan may have ended in the middle of a sheet. Count this sheet, too.
-    m_imageNumbers.page += m_imageNumbers.pageImage > 1 ? 1 : 0;
-    m_imageNumbers.pageImage = 1;
-    m_imageNumbers.pageSide = 1;
+    m_imageNumbers.page += m_imageNumbers.imageOnSheet > 1 ? 1 : 0;
+    m_imageNumbers.imageOnSheet = 1;
+    m_imageNumbers.sheetInScan = 1;
     if (m_options.isPreview || CDatabase::TestDbState(DB_STATE_ECDOLEARNING) ||
         CDatabase::TestDbState(DB_STATE_COLORLEARNING)) {
         m_imageNumbers = {1, 1, 1, 1};

@@ -48,11 +48,11 @@ bool CDevScan::ProcessOutput(EDEVSTS a_deviceStatus, const std::string& a_device
 
 bool CDevScan::ProcessSheetEnd(Progress* a_progress)
 {
-    m_imageNumbers.pageImage = 1;
+    m_imageNumbers.imageOnSheet = 1;
     if (!m_options.isPreview && !a_progress->sheet.hasBackgroundImage &&
         !a_progress->sheet.hasQuestion) {
         ++m_imageNumbers.page;
-        ++m_imageNumbers.pageSide;
+        ++m_imageNumbers.sheetInScan;
     }
     if (!a_progress->sheet.hasImage && m_hasDiscardedBlank && a_progress->sheet.isParked) {
         OS_LOG_DEBUG("Found Parked sheet (ENDOFSHEET)");
@@ -147,11 +147,11 @@ void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageRepo
     }
     m_hasDeliveredImage = true;
     Push({a_deviceStatus, a_imageReport, isQuestion ? a_deviceReport : "", m_imageNumbers.image,
-          m_imageNumbers.page, m_imageNumbers.pageImage, m_imageNumbers.pageSide});
+          m_imageNumbers.page, m_imageNumbers.imageOnSheet, m_imageNumbers.sheetInScan});
     OS_LOG_DEBUG("ScanThread: image end (success)...");
     if (!m_options.isPreview && !isQuestion) {
         ++m_imageNumbers.image;
-        ++m_imageNumbers.pageImage;
+        ++m_imageNumbers.imageOnSheet;
         a_progress->sheet.hasImage = true;
         NotifyOutput();
     }

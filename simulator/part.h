@@ -20,7 +20,7 @@ struct ScriptRule {
     std::string task; // the name of the command
     int count = 0;    // execute the line with the count-th command of this name; 0: with each
     std::string line;
-    int taskCount = 0; // the number of commands of this name so far
+    int commandCount = 0; // the number of commands of this name so far
 };
 
 // What the script changes about the current command.

@@ -178,7 +178,7 @@ ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a
     }
     std::vector<std::string> lines; // a copy, because a line may add rules
     for (ScriptRule& rule : a_state->rules) {
-        if (rule.task == a_command && (++rule.taskCount == rule.count || rule.count == 0)) {
+        if (rule.task == a_command && (++rule.commandCount == rule.count || rule.count == 0)) {
             lines.push_back(rule.line);
         }
     }

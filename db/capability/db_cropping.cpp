@@ -123,16 +123,17 @@ private:
 
 // If all edges must be filled equally, the setting for the top edge applies to all of them.
 static constexpr DbCondition s_isMatching = Is(DB_ID_IMAGEEDGEFILLALLSIDES_ENUM_TRUE);
-static constexpr std::initializer_list<DbAccessRule> s_edgeSteps = {
+static constexpr std::initializer_list<DbAccessRule> s_edgeAccessRules = {
     s_notFilled, {s_isMatching, DB_ACCESS_READWRITEDISABLED}};
-static constexpr std::initializer_list<DbValueRule> s_edgeFollows = {
+static constexpr std::initializer_list<DbValueRule> s_edgeValueRules = {
     {AnyValueOf(DB_ID_IMAGEEDGETOP), g_dbValueOfOther, s_isMatching}};
 using CIMAGEEDGEBOTTOM = CDbFilledEdge;
 using CIMAGEEDGELEFT = CDbFilledEdge;
 using CIMAGEEDGERIGHT = CDbFilledEdge;
 using CIMAGEEDGETOP = CDbFilledEdge;
 DB_CLASS(IMAGEEDGETOP, {.isLimitedBySheet = true, .accessRules = {s_notFilled}})
-DB_CLASS(IMAGEEDGEBOTTOM,
-         {.isLimitedBySheet = true, .accessRules = s_edgeSteps, .valueRules = s_edgeFollows})
-DB_CLASS(IMAGEEDGELEFT, {.accessRules = s_edgeSteps, .valueRules = s_edgeFollows})
-DB_CLASS(IMAGEEDGERIGHT, {.accessRules = s_edgeSteps, .valueRules = s_edgeFollows})
+DB_CLASS(IMAGEEDGEBOTTOM, {.isLimitedBySheet = true,
+                           .accessRules = s_edgeAccessRules,
+                           .valueRules = s_edgeValueRules})
+DB_CLASS(IMAGEEDGELEFT, {.accessRules = s_edgeAccessRules, .valueRules = s_edgeValueRules})
+DB_CLASS(IMAGEEDGERIGHT, {.accessRules = s_edgeAccessRules, .valueRules = s_edgeValueRules})

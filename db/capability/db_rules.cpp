@@ -69,12 +69,12 @@ bool DbCondition::IsTrueFor(const CDbDatum& a_ruleOwner) const
     return own != nullptr && IsMetByValue(*this, *own);
 }
 
-bool DbIsCroppingModeChanging(const CDbDatum& a_camera)
+bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting)
 {
     constexpr int longPaper = DB_ID_CROPPINGMODE_ENUM_CONTINUOUS;
     const CDbDatum* const changed = CDbDatum::GetModified();
     return changed != nullptr && changed->GetId() == DB_ID_CROPPINGMODE &&
-           (changed->GetBin() == a_camera.GetBin() ||
+           (changed->GetBin() == a_cameraSetting.GetBin() ||
             changed->GetCurrentLongNoCallback() == longPaper ||
             changed->GetPreviousLong() == longPaper);
 }

@@ -119,8 +119,9 @@ inline constexpr DbCondition g_dbIsEdgeFound =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
 // Returns true if a rule runs because the cropping mode has changed for the camera of the setting
-// a_camera. If the change begins or ends the mode for long paper, returns true for all cameras.
-bool DbIsCroppingModeChanging(const CDbDatum& a_camera);
+// a_cameraSetting. If the change begins or ends the mode for long paper, returns true for all
+// cameras.
+bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting);
 inline constexpr DbCondition g_dbIsCroppingModeChanging = If(DbIsCroppingModeChanging);
 
 // ---- Entries of a row

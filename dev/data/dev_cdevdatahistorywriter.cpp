@@ -38,7 +38,10 @@ public:
         return OsReadLittleEndian<uint32_t>(&m_bytes[m_lastSettingsOffset + 4]);
     }
     void SetLastSettings(size_t a_offset, size_t a_length);
-    uint32_t Driver() const { return OsReadLittleEndian<uint32_t>(&m_bytes[m_driverOffset]); }
+    uint32_t GetLastDriverVersion() const
+    {
+        return OsReadLittleEndian<uint32_t>(&m_bytes[m_driverOffset]);
+    }
     void SetLastDriverVersion(uint32_t a_version)
     {
         OsWriteLittleEndian<uint32_t>(&m_bytes[m_driverOffset], a_version);
@@ -499,7 +502,7 @@ EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNa
     // The bytes to append: the tables if they have changed, and the record.
     std::string bytes;
     const std::string attributes = CreateAttributesXml(a_settings.attributes);
-    const bool hasTables = !file.IsNew() && start->Driver() == driver;
+    const bool hasTables = !file.IsNew() && start->GetLastDriverVersion() == driver;
     const bool isSameWay = hasTables && file.Attributes() == attributes;
     if (!hasTables) {
         bytes = CreateHistoryTables(driver, attributes);

@@ -98,7 +98,7 @@ bool CDrvGuiImpl::IsModelKnown()
 // settings window, because the front end would otherwise wait forever for the user's decision.
 void CDrvGuiImpl::OnProgramEnded()
 {
-    m_messages.OnMessagesProgramExited();
+    m_messages.OnProgramExited();
     if (m_preview.isRunning) { // a scan of the front end isn't canceled
         m_preview.Cancel();
     }

@@ -8,7 +8,7 @@
 #include "drv/window/drv_uimessagestext.h"
 #include "os/base/os_coslog.h"
 
-void CDrvUiMessages::OnMessagesProgramReady()
+void CDrvUiMessages::OnProgramReady()
 {
     const OsGuard guard(m_lock);
     m_isReady = true;
@@ -18,7 +18,7 @@ void CDrvUiMessages::OnMessagesProgramReady()
     m_gui.isProgramReady = true;
 }
 
-void CDrvUiMessages::OnMessagesProgramExited()
+void CDrvUiMessages::OnProgramExited()
 {
     const OsGuard guard(m_lock);
     m_hasProgramExited = true;

@@ -42,10 +42,10 @@ public:
     {
     }
     // Call this when the settings window's program is ready. Sends the queued messages.
-    void OnMessagesProgramReady();
+    void OnProgramReady();
     // Call this when the settings window's program has exited or couldn't be started. Cancels the
     // open question.
-    void OnMessagesProgramExited();
+    void OnProgramExited();
 
     // Shows a message. Returns 0 on success, also if the user doesn't want to see such messages.
     int Show(const DrvUiMessage& a_message);
@@ -109,6 +109,6 @@ private:
     bool m_hasProgramExited OS_GUARDED_BY(m_lock) = false;
     std::set<EDEVDLG> m_openDialogs OS_GUARDED_BY(m_lock); // open dialogs, except plain messages
     QuestionPtr m_question OS_GUARDED_BY(m_lock);          // the latest question
-    // Messages that OnMessagesProgramReady will send, with their dialogs.
+    // Messages that OnProgramReady will send, with their dialogs.
     std::vector<std::pair<EDEVDLG, std::string>> m_queuedMessages OS_GUARDED_BY(m_lock);
 };

@@ -14,7 +14,7 @@ public:
     void OnReady(const DrvUiRequest& a_request)
     {
         SendStatusReply(a_request, true);
-        m_gui.Messages().OnMessagesProgramReady();
+        m_gui.Messages().OnProgramReady();
     }
 
     void OnVisible(const DrvUiRequest& a_request)

@@ -68,7 +68,7 @@ private:
         const char* parser = nullptr; // name of the function `parse` for log messages
         // If true, Create fails if OsImageRequest::goesThroughFile is combined with isTemporary or
         // keepsMapped. If false, this combination is allowed.
-        bool supportsThroughFile = false;
+        bool rejectsConflictingFlags = false;
     };
     static std::span<const Format> Formats();
 

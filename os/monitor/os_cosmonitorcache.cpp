@@ -146,7 +146,7 @@ COsMonitorCacheMgr::~COsMonitorCacheMgr()
     }
 }
 
-OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_reconnects,
+OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_opensScanner,
                                            const std::string& a_deviceXml)
 {
     OsGuard guard(m_lock);
@@ -156,7 +156,7 @@ OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_rec
         return nullptr;
     }
     m_buttonMonitors.push_back(cache);
-    const OsButtonMonitorPtr chosen = a_reconnects ? ChooseScannerToOpen(cache) : nullptr;
+    const OsButtonMonitorPtr chosen = a_opensScanner ? ChooseScannerToOpen(cache) : nullptr;
     guard.Unlock();
     if (chosen != nullptr) {
         chosen->ReconnectionStart();

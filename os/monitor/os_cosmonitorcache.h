@@ -60,14 +60,14 @@ public:
     // Creates the button monitor of a connected scanner. a_deviceXml is a <device> element, or the
     // content of one. Returns null if there is not enough memory.
     //
-    // If a_reconnects is true, the scanner is opened in the background to monitor its buttons,
-    // unless another scanner of the same model has a better connection. If a_reconnects is false,
+    // If a_opensScanner is true, the scanner is opened in the background to monitor its buttons,
+    // unless another scanner of the same model has a better connection. If a_opensScanner is false,
     // the scanner isn't opened now, but may be opened later, when another scanner of the same model
     // is added or removed.
     //
     // If a_runsButtonPrograms is true, pressed buttons start the programs that users have assigned
     // to them.
-    OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_reconnects,
+    OsButtonMonitorPtr New(bool a_runsButtonPrograms, bool a_opensScanner,
                            const std::string& a_deviceXml);
     // Closes the scanner, which may take a while, and removes its button monitor. If another
     // scanner can replace it, that scanner is opened. a_buttonMonitor may be null.

@@ -53,7 +53,7 @@ public:
     void MonitorUserChanged(const OsMonitorUser& a_user);
     // Returns true if a call to the device library never returned. The library may then still use
     // this object, which must not be deleted.
-    bool IsLibraryHanging() const { return m_library.IsHanging(); }
+    bool IsLibraryHanging() const { return m_library.IsTaskRunning(); }
 
 private:
     // The result of opening the scanner: whether it is open, and what InitializeButtonMonitoring

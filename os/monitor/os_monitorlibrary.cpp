@@ -25,7 +25,7 @@ bool OsMonitorLibrary::Load(const std::string& a_path, const char* a_entry)
 void OsMonitorLibrary::Unload()
 {
     const OsGuard guard(m_lock);
-    if (m_isLoaded && !IsHanging()) {
+    if (m_isLoaded && !IsTaskRunning()) {
         m_isLoaded = false;
         m_library.Unload();
     }
@@ -36,7 +36,7 @@ std::string OsMonitorLibrary::Send(const std::string& a_task)
     const char* const failure = COsXmlTask::ReportStatusFail();
     OS_LOG(OS_LOGFLAG_EXCHANGE, "<OSVUS2DRV>%s</OSVUS2DRV>", a_task.c_str());
     const OsGuard guard(m_lock);
-    if (!m_isLoaded || IsHanging()) {
+    if (!m_isLoaded || IsTaskRunning()) {
         OS_LOG_ERROR("scannerentry is null...");
         return failure;
     }

@@ -24,7 +24,7 @@ public:
     // even after the thread that has sent the task was cancelled. The library then gets no more
     // tasks, and is never unloaded, because threads that the library has started may still be
     // running.
-    bool IsHanging() const { return m_library.IsTaskRunning(); }
+    bool IsTaskRunning() const { return m_library.IsTaskRunning(); }
 
     // Sends a task to the library and returns the reply. a_content is the content of the <task>
     // element. While the library replies "busy", the task is sent again, up to a_maxAttempts times

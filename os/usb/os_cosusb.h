@@ -160,11 +160,11 @@ public:
     void MonitorLinkUnlock(COsDeviceList* a_list);
     // Changes which scanners of this model the users have chosen, or sets up a new scanner. The
     // arguments are the members of OsFilterChange (os/monitor/os_monitorfilters.h), as strings that
-    // may be null. a_isOnlyList is usesModelDevices, as "true" or "false". If a_result isn't null,
-    // a scanner is set up, and *a_result receives its <devicelist>, or null after a failure. The
-    // caller frees this text with OsMemFree.
+    // may be null. a_usesModelDevices is usesModelDevices, as "true" or "false". If a_result isn't
+    // null, a scanner is set up, and *a_result receives its <devicelist>, or null after a failure.
+    // The caller frees this text with OsMemFree.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
-                               const char* a_isOnlyList, char** a_result,
+                               const char* a_usesModelDevices, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
     // Returns the <devicelist> of the scanners that users have chosen for this model. The text is
     // valid until the next call on the same thread.

@@ -90,7 +90,7 @@ TEST(Flatbed, HasItsOwnWidthInTheScanSetup)
 
 // The parameter is the script of the imaging component, or null for scans without it.
 class SmallScanner : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(AddFlatbed, SmallScanner, testing::Values(nullptr, ""),
+INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
                          [](const auto& a_info) {
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });

@@ -103,16 +103,16 @@ void OsIniCache::ReloadIfChanged(Profile& a_profile)
 
 OsIniCache::Profile* OsIniCache::Find(const std::string& a_path)
 {
-    const auto found = std::find_if(m_profiles.begin(), m_profiles.end(),
+    const auto found = std::find_if(m_files.begin(), m_files.end(),
                                     [&](const Profile& a_each) { return a_each.path == a_path; });
-    return found == m_profiles.end() ? nullptr : &*found;
+    return found == m_files.end() ? nullptr : &*found;
 }
 
 // Writes all files and removes them from the cache. A file that can't be written remains in the
 // cache, because its folder may become available again.
 void OsIniCache::FlushAndEvictFiles()
 {
-    std::erase_if(m_profiles, [](Profile& a_profile) {
+    std::erase_if(m_files, [](Profile& a_profile) {
         const bool isWritten = Flush(a_profile) == OS_STS_SUCCESS;
         if (!isWritten) {
             OS_LOG_ERROR("profile can't be written yet...<%s>", a_profile.path.c_str());
@@ -130,10 +130,10 @@ OsIniCache::Profile* OsIniCache::FindOrLoad(const std::string& a_path)
         ReloadIfChanged(*found);
         return found;
     }
-    if (m_profiles.size() >= ms_maxFiles) {
+    if (m_files.size() >= ms_maxFiles) {
         FlushAndEvictFiles();
     }
-    Profile& profile = m_profiles.emplace_back();
+    Profile& profile = m_files.emplace_back();
     profile.path = a_path;
     std::ignore = Load(profile); // after an error, the text is empty
     return &profile;

@@ -58,7 +58,7 @@ private:
     void FlushAndEvictFiles() OS_REQUIRES(m_lock);
 
     OsMutex m_lock; // must not be a spin lock, because files are written while it is held
-    std::vector<Profile> m_profiles OS_GUARDED_BY(m_lock);
+    std::vector<Profile> m_files OS_GUARDED_BY(m_lock);
 };
 
 // Locks the INI files in a folder, so that no other process can change them while this object

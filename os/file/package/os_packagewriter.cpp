@@ -8,7 +8,7 @@
 
 OsPackageWriter::~OsPackageWriter()
 {
-    if (m_hasCreatedLockFile && m_existingPackage.IsStillAtPath()) {
+    if (m_hasCreatedEmptyPackage && m_existingPackage.IsStillAtPath()) {
         unlink(m_replacer.GetTargetPath().c_str());
     }
 }
@@ -46,7 +46,7 @@ EOSSTS OsPackageWriter::Append(const char* a_path, std::string* a_firstFolder)
     if (status != OS_STS_SUCCESS) {
         return status;
     }
-    m_hasCreatedLockFile = !isThere && size == 0;
+    m_hasCreatedEmptyPackage = !isThere && size == 0;
     status = Create(a_path);
     m_isNew = size == 0;
     return status == OS_STS_SUCCESS && size > 0 ? CopyExistingPackage(a_firstFolder) : status;

@@ -49,7 +49,7 @@ private:
     COsFile m_file;                // the temporary file
     COsFileImpl m_existingPackage; // the existing package, which Append has locked
     // True if the package didn't exist, and Append has created an empty file to lock it.
-    bool m_hasCreatedLockFile = false;
+    bool m_hasCreatedEmptyPackage = false;
     bool m_isNew = true;
     uint64_t m_endOffset = 0;  // position for the next entry in m_file
     uint64_t m_totalBytes = 0; // size of the uncompressed files in the existing package

@@ -35,7 +35,7 @@ public:
                               "</value>" + a_selection + "</setvalue>");
     }
     // Like SendAndReceive, but also closes all messages that are shown until the reply arrives.
-    std::string ReplyAndCloseMessages(const std::string& a_command)
+    std::string SendAndReceiveClosingMessages(const std::string& a_command)
     {
         const std::string number = std::to_string(program->SendTask(a_command));
         std::string heard;
@@ -369,13 +369,14 @@ TEST(UiCommands, LearnDropoutColors)
     EXPECT_EQ(GetStatus(window.SendAndReceive(
                   "<ecdocustomdelete><ecdo>nothing</ecdo></ecdocustomdelete>")),
               "fail");
-    EXPECT_EQ(GetStatus(window.ReplyAndCloseMessages("<ecdocustomlearnvariability>"
-                                                     "</ecdocustomlearnvariability>")),
+    EXPECT_EQ(GetStatus(window.SendAndReceiveClosingMessages("<ecdocustomlearnvariability>"
+                                                             "</ecdocustomlearnvariability>")),
               "success");
     EXPECT_EQ(GetStatus(window.SendAndReceive("<ecdocustomend></ecdocustomend>")), "success");
 
     RunningDriver::ControlSimulator("sheets 6");
-    EXPECT_EQ(GetStatus(window.ReplyAndCloseMessages("<autocolorlearn></autocolorlearn>")), "fail");
+    EXPECT_EQ(GetStatus(window.SendAndReceiveClosingMessages("<autocolorlearn></autocolorlearn>")),
+              "fail");
     RunningDriver::ControlSimulator("sheets 6");
     for (int sheet = 1; sheet <= 6; ++sheet) {
         RunningDriver::ControlSimulator("sheet " + std::to_string(sheet) + " autocoloramount 40");
@@ -389,7 +390,7 @@ TEST(UiCommands, LearnDropoutColors)
         return numbers;
     };
     const std::vector<int> before = amounts();
-    EXPECT_EQ(GetStatus(window.ReplyAndCloseMessages("<autocolorlearn></autocolorlearn>")),
+    EXPECT_EQ(GetStatus(window.SendAndReceiveClosingMessages("<autocolorlearn></autocolorlearn>")),
               "success");
     EXPECT_EQ(amounts(), before) << "which nobody goes by now";
 }
@@ -505,7 +506,8 @@ TEST(UiCommands, AlwaysGetAReply)
                                       "requestok",
                                       "requestcancel"}) {
         const std::string name = command;
-        const std::string reply = window.ReplyAndCloseMessages("<" + name + "></" + name + ">");
+        const std::string reply =
+            window.SendAndReceiveClosingMessages("<" + name + "></" + name + ">");
         EXPECT_THAT(reply, HasSubstr("<status>")) << name;
         EXPECT_THAT(reply, Not(HasSubstr("badcmd"))) << name;
     }

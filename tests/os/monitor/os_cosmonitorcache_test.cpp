@@ -281,7 +281,7 @@ TEST_F(MonitorCaches, RetryABusyLibraryAndSurviveACrashingOne)
     model.SetStatus("a", "crash", 1);
     EXPECT_THAT(library.DeviceEntry("<a></a>", 2, 1), HasSubstr("<status>fail</status>"));
     EXPECT_THAT(library.DeviceEntry("<a></a>", 2, 1), HasSubstr("<status>success</status>"));
-    EXPECT_FALSE(library.IsHanging());
+    EXPECT_FALSE(library.IsTaskRunning());
     library.Unload();
     EXPECT_FALSE(model.IsLoaded());
 }
