@@ -46,8 +46,8 @@ public:
     // Restores the factory calibration.
     EDEVSTS Reset();
 
-    // Returns the result of the last calibration: DEV_STS_BUSY while it runs, and
-    // DEV_STS_PROCESSERROR if there was none.
+    // Returns DEV_STS_BUSY while a calibration runs, and its result afterwards. Between Begin and
+    // Run, returns the result of Begin. If there was no calibration, returns DEV_STS_PROCESSERROR.
     EDEVSTS GetStatus() const { return m_status; }
     void SetStatus(EDEVSTS a_status) { m_status.store(a_status); }
 

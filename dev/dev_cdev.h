@@ -30,14 +30,14 @@ struct DevSessionParts;
 // called on a library thread.
 struct DevDriverCallbacks {
     // Continues a scan on the flatbed. Called if the scan may use either the feeder or the flatbed,
-    // and the feeder is empty.
+    // has begun in the feeder, and has found the feeder empty.
     std::function<void()> continueOnFlatbed = {};
     // Called when devices have been connected or disconnected. a_list is an XML text that contains
     // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
-    // Called with each record of a scan before CDevScan::GetOutput can return it. a_text is the
-    // report of an image or of a question to the user. It is empty for records that only have a
-    // status, such as the end of a sheet.
+    // Called with each record that the scan thread creates, before CDevScan::GetOutput can return
+    // it. a_text is the report of an image or of a question to the user. It is empty for records
+    // that only have a status, such as the end of a sheet.
     //
     // If the user has to decide what happens to the sheet (<useraction>), a_deviceText is the
     // device library's report, even if a_text describes an image that the imaging component has
@@ -47,8 +47,9 @@ struct DevDriverCallbacks {
     // the record.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
-    // Waits for a_milliseconds while an operation polls the scanner. Other tasks can use the driver
-    // during the wait. Returns false if the program that started the operation has ended.
+    // Waits for a_milliseconds while an operation polls the scanner. If the settings window has
+    // started the operation, other tasks can use the driver during the wait, and the result is
+    // false if the window's program has ended. Otherwise, the result is true.
     std::function<bool(int a_milliseconds)> sleepAllowingTasks = {};
     // Shows a message to the user and returns immediately. a_text is the text of messages that have
     // no fixed text, otherwise null. a_value is the time that some messages show, such as the
@@ -70,9 +71,10 @@ struct DevScanOutput {
 // The device session: opens the scanner's device libraries and imaging components, sends them
 // tasks, and runs scans.
 //
-// Callers must hold the driver's task lock. Only the functions that return a part of this object,
-// such as Scan(), may be called without this lock, by any thread at any time. The functions of
-// these parts need the lock, too, unless their class says otherwise.
+// Callers must hold the driver's task lock. There are two exceptions. The functions that return a
+// part of this object, such as Scan(), may be called by any thread at any time. GetLog, ClearLog,
+// DownloadBegin, DownloadRun and DownloadEnd may also be called without the lock, because they can
+// take long. The functions of the parts need the lock, too, unless their class says otherwise.
 class CDev {
 public:
     // a_driver may be omitted if no driver is open, for example to create log packages.
@@ -115,9 +117,10 @@ public:
     // false.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
-    // until the next SessionBegin.
+    // until the next call of SessionBegin or InterfaceClose.
     void SessionEnd();
-    // Makes the scanner drop its current session, even if another program has started it.
+    // Calls ResourceEnd and sends the command <sessionbounce> to the feeder. What the scanner does
+    // then depends on its model.
     void SessionBounce();
 
     // Defined in dev_cdevresource.cpp.
@@ -140,17 +143,17 @@ public:
     // true, sends only machine settings, such as the feeder's mode, and no settings for images. If
     // a_isFlatbed is true, the flatbed is set up, regardless of the paper source in the settings.
     EDEVSTS SetAttributes(bool a_isConfigOnly, bool a_isFlatbed);
-    // Reads the document and sheet counters from the scanner. Call this after a scan.
+    // Reads the document and sheet counters from the scanner. CDevScan::End calls this.
     void ReadSheetCounters();
 
-    // Defined in dev_cdevservice.cpp: single tasks for the device library. Input parameters named
-    // a_xml are XML elements that are sent to the device unchanged.
+    // Defined in dev_cdevservice.cpp: single tasks for device libraries and imaging components.
+    // Input parameters named a_xml are XML elements that are sent unchanged.
 
     // Sends any task to the device library of a_device and returns the reply. The reply is empty if
     // the library isn't loaded or doesn't reply.
     std::string ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task);
-    // Sends any task to the imaging component of a_device and returns the reply. If the component
-    // doesn't reply, returns a reply with the status "fail".
+    // Sends any task to the imaging component of a_device and returns the reply. The status of the
+    // reply is "fail" if the component doesn't reply, and "success" if the device has no component.
     std::string MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task);
     // Sends a task with a_xml as its content to an imaging component, and returns the reply. The
     // setting DB_ID_FIRMWARE selects the device whose component gets the task.
@@ -199,14 +202,14 @@ public:
     EDEVSTS GetLog(DeviceLog* a_log, bool a_isWrittenToFile);
     // Generates a log about the scanner and its software, also while the scanner is offline.
     // a_log->kind must be DB_ID_LOG_ENUM_ABOUT, _INFO, _EOL or _GENERAL_XML. If a_isWrittenToFile
-    // is true, also writes the log to a file.
+    // is true, also writes the log to a file that is named after a_log->type.
     EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isWrittenToFile);
     // Clears the log with the keyword a_type, such as "activity". For any debug log, clears the
     // debug logs of the driver, the device library and the imaging component together.
     EDEVSTS ClearLog(const std::string& a_type);
     // Saves the scanner's logs in a file, then resets the scanner to its state at delivery
     // (dev_cdevreset.cpp). If the scanner can't clear its log or meters, the function fails, and
-    // Messages().GetLastError() returns a text for the user.
+    // Messages().GetLastError() returns a text for the user. Other failures don't set this text.
     EDEVSTS ResetScanner();
 
     // EcdoCustomBegin changes the settings for a scan from which the scanner learns a dropout

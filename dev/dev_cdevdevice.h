@@ -159,7 +159,7 @@ public:
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
     // unknown, the feeder is reported as loaded. During a scan, the feeder is reported as loaded
-    // until the scan has ended or failed.
+    // until the end of the first sheet or an error, and as empty from then on.
     int IsFeederLoaded();
 
     // The Get functions read a setting or meter from the device into the database. The Set
@@ -183,7 +183,8 @@ public:
     // motor. a_value is a value of this setting and specifies what the part should do.
     EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_device, EDBID a_id, int a_value);
 
-    // Returns true if the model's configuration has a flatbed beside the feeder.
+    // Returns true if the scanner has a flatbed with its own device library, either beside the
+    // feeder or as the scanner's only device.
     bool HasFlatbed() const;
     // Returns true if the scanner's model requires that tasks about meters, serial numbers and
     // diagnostics specify their device in the element <devicetype>.
@@ -198,7 +199,8 @@ private:
         std::atomic<bool> isScanning = false;
         std::atomic<bool> isScanAnnounced =
             false; // a scan was started in the device or announced to it
-        std::atomic<bool> hasScanStopped = false; // the scan has reported an error or its end
+        // The scan has reported an error, or the end of a sheet or of the scan.
+        std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;
         // Name of the environment variable that shows other drivers in this process that the

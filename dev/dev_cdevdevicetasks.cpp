@@ -104,7 +104,7 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_device)
 }
 
 // During a scan, the paper sensor isn't queried. Instead, the feeder is reported as loaded until
-// the scan has reported an error or its end.
+// the scan has reported an error, or the end of a sheet or of the scan.
 int CDevDevice::IsFeederLoaded()
 {
     if (!m_database.Config().Exists("paperdetectable")) {

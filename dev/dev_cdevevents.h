@@ -59,7 +59,7 @@ public:
     std::string GetInquiry();
 
     // If a_isOnlyButtons is true, only events of buttons and of the connection are queued. Use this
-    // for scans that the front end hasn't started.
+    // for scans whose images the front end doesn't fetch, such as previews.
     void SetOnlyButtonEvents(bool a_isOnlyButtons) { m_hasOnlyButtonEvents = a_isOnlyButtons; }
     // Sets whether DEV_EVENT_IMAGEAVAILABLE is queued.
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }

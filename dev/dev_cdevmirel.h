@@ -124,7 +124,7 @@ private:
     std::string QueryVersion(EDBID_FIRMWARE a_device, const char* a_command);
 
     CDatabase& m_database;
-    std::optional<DevMirelLogScope> m_logScope; // set while components run in this process
+    std::optional<DevMirelLogScope> m_logScope; // set once a component was loaded into this process
     std::array<Component, 3> m_components;      // indexed by EDBID_FIRMWARE
     OsPtr<DevMirelProcess> m_startedProgram;    // started by StartLoading, for Load
     std::atomic<int> m_taskId = 0;

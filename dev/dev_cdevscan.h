@@ -41,7 +41,7 @@ struct DevScanStatistics {
 
 // Runs the scans of a session, one at a time. The scan thread fetches the images from the scanner
 // and puts them into a queue, from which GetOutput returns them. The image data isn't copied: it
-// stays in the files that the device library has written.
+// stays in the files that the device library or the imaging component has written.
 //
 // Only one thread at a time may call these functions. The exceptions are WakeThread, RequestStop,
 // GetStatistics, QueueOutput, ReleaseDiscardedImage and SendUserInput, which any thread may call at
@@ -57,7 +57,8 @@ public:
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
     // Returns the maximum number of images in a scan with the current settings, as it is reported
-    // to front ends. 0 and -1 mean that there is no limit.
+    // to front ends. -1 means that there is no limit. 0 means the same, or that the scanner itself
+    // stops after a given number of sheets.
     int GetOutputImageCount();
     // Returns the number of images that the scan will really deliver. If this number is unknown,
     // returns -1, or 0 if the scanner itself stops after a given number of sheets. For a preview,
@@ -102,7 +103,7 @@ public:
         m_statistics = {};
     }
 
-    // Requests the scan thread to stop. Returns immediately.
+    // Requests the end of the scan. Returns immediately.
     EDEVSTS RequestStop(EDEVSTOPACTION a_action);
     // Wakes the scan thread if it is waiting.
     void WakeThread() { m_thread.SetEvent(1); }
@@ -127,7 +128,8 @@ public:
     // a difference if the scanner can't detect paper.
     int IsFeederLoaded(bool a_isPreview);
     // Queries the scanner whether there is paper in the feeder. Returns a value of
-    // DB_ID_FEEDERLOADED. If the scanner can't detect paper, the feeder is reported as loaded.
+    // DB_ID_FEEDERLOADED. If the scanner can't detect paper, the feeder is reported as loaded. For
+    // the result during a scan, see CDevDevice::IsFeederLoaded.
     int QueryFeederLoaded();
 
 private:

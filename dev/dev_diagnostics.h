@@ -15,6 +15,9 @@ struct DeviceLog;
 // Tests single parts of the scanner, such as lamps and motors. Between Begin and End, a thread
 // keeps moving those parts whose settings have the value "cycle". Calls of Begin and End can be
 // nested. Begin, End and Run fail if the scanner is offline.
+//
+// Only one thread at a time may call these functions. Run and End may be called without the
+// driver's task lock, because they can take long.
 class DevDiagnostics {
 public:
     explicit DevDiagnostics(const DevSessionParts& a_parts) : m_parts(a_parts) {}
@@ -29,8 +32,8 @@ public:
     // Runs the test a_testType. a_value is the test's argument and receives the scanner's result.
     // Tests that the model doesn't support are skipped, which counts as success.
     EDEVSTS Run(const std::string& a_testType, std::string* a_value);
-    // Reads the current state of the scanner's sensors into a_log. Does nothing unless diagnostic
-    // mode was started for the settings window.
+    // Reads the current state of the scanner's sensors into a_log. Does nothing if the scanner is
+    // offline, or if diagnostic mode wasn't started for the settings window.
     EDEVSTS ReadSensorStates(DeviceLog* a_log);
 
     // Stops the thread, which can take up to 70 seconds, and ends diagnostic mode in the driver,

@@ -40,7 +40,8 @@ struct DevLogPackageOptions {
 std::string DevCreateFileReport(const char* a_fileType, const std::string& a_path);
 
 // Creates log packages, one at a time. If another package is already being created, Save returns
-// DEV_STS_BUSY. HandleProgressCommand does the same for the action "begin".
+// DEV_STS_BUSY. HandleProgressCommand does the same for the action "begin". Any thread may call
+// these functions, even without the driver's task lock.
 class DevLogPackage {
 public:
     DevLogPackage(CDev& a_session, const DevSessionParts& a_parts)

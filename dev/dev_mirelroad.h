@@ -39,8 +39,7 @@ public:
     OsMutex lock;
 
     // Returns false while the component processes a task. Always returns false after the component
-    // has ended, or after a thread was cancelled while it waited for a reply. Any thread may call
-    // this.
+    // has ended, or after a thread has given up waiting for a reply. Any thread may call this.
     virtual bool IsReady() = 0;
     // Returns true if the component will never be ready again.
     bool IsLost();

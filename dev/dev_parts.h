@@ -1,5 +1,5 @@
 // DevSessionParts: references through which the parts of a device session use each other. CDev owns
-// the parts.
+// the parts, except for the database.
 
 #pragma once
 

@@ -16,7 +16,8 @@ class COsXmlTask;
 using DevElementWriter = std::function<void(COsXmlTask& a_task)>;
 
 // Detects tasks that seem to have failed, but that the device may have carried out: memory was
-// insufficient, or the reply was lost or unreadable. Create the object before sending a task.
+// insufficient, the reply was lost or unreadable, or the device was in an unexpected state. Create
+// the object before sending a task.
 class DevUncertainResult {
 public:
     // Returns true if there was such a task in this thread since the object was created.

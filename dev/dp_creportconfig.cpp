@@ -49,7 +49,7 @@ bool StoreSettingKeyword(CDispatch&, const DpElementHandler& a_row, const char* 
     return true;
 }
 
-// Stores a number in a setting that only the device can change, and not the user.
+// Stores a number that the device has counted or measured, even if users can't change the setting.
 bool StoreDeviceNumber(CDispatch&, const DpElementHandler& a_row, const char* a_content)
 {
     if (const DbSetting setting = DbGetSetting(a_row.id)) {

@@ -53,7 +53,8 @@ public:
     const char* LockScannerOrGetRefusal(const DrvCommand& a_command, DrvScannerLock* a_lock);
     // Returns an object that releases the scanner lock when it is destroyed. Call this when a scan
     // ends or the settings window is closed, because <scanbegin> and <uibegin> leave the scanner
-    // locked.
+    // locked. If the front end has locked the scanner with <resourcelock>, the object is null and
+    // the lock is kept.
     DrvScannerLock AdoptScannerLock()
     {
         return DrvScannerLock(m_isLockedByFrontEnd ? nullptr : &m_device);

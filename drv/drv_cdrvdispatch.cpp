@@ -57,7 +57,8 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
 }
 
 // Handles a task with invalid XML or without a known command. Even then, the reply reports if the
-// scanner is offline or used by another program, and <interfaceclose> closes the driver.
+// scanner is offline or used by another program, and <interfaceopen> and <interfaceclose> close the
+// driver.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;

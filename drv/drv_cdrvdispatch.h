@@ -25,7 +25,8 @@ public:
     // CDatabase::GetXmlTask. Returns true if the driver must be destroyed afterwards.
     //
     // a_firstCommand is the name of the first command. If a_task isn't valid XML, no command is
-    // executed, but the function still returns true if a_firstCommand is "interfaceclose".
+    // executed, but the function still returns true if a_firstCommand is "interfaceopen" or
+    // "interfaceclose".
     bool Process(const char* a_task, std::string_view a_firstCommand);
 
     // Returns true if one of the task's commands has DrvCommand::interruptsSettingsWindow set.

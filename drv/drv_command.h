@@ -109,7 +109,7 @@ struct DrvCommand {
     // short while the command ran. Other commands fail in this case.
     bool isUnrepeatable = false;
     // True if the driver first cancels operations of the settings window that could delay the
-    // command: the preview, scans that learn colors, and questions to the user.
+    // command, such as a preview, a calibration or a question to the user.
     bool interruptsSettingsWindow = false;
     // The TWAIN state (1 to 7) that the log shows after the command, such as 5 during a scan. If
     // this is 0, the state in the log doesn't change.

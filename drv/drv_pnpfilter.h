@@ -12,9 +12,11 @@ public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
     // Returns a_deviceListXml, a <pnpchange> element, without the flatbed that the driver already
-    // uses as a part of the scanner. Returns "" if no device remains. If the flatbed has been
-    // disconnected or connected again, the function also updates the flatbed's device file in the
-    // configuration.
+    // uses as a part of the scanner. While this flatbed is connected as an accessory, all other
+    // devices are removed from the list, too. Returns "" if no device remains.
+    //
+    // If the flatbed has been disconnected or connected again, it stays in the list. The function
+    // then also updates the flatbed's device file in the configuration.
     std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
 
 private:

@@ -110,9 +110,10 @@ struct openusb_dev_data {
 };
 
 // Transfers.
+// Set when a transfer ends, even if it has failed. Unchanged if the transfer can't be started.
 struct openusb_request_result {
     int32_t status;
-    uint32_t transferred_bytes; // also set after a failure
+    uint32_t transferred_bytes;
 };
 
 struct openusb_bulk_request {
@@ -215,7 +216,8 @@ int32_t openusb_get_configuration(openusb_dev_handle_t, uint8_t*);
 int32_t openusb_set_configuration(openusb_dev_handle_t, uint8_t);
 int32_t openusb_claim_interface(openusb_dev_handle_t, uint8_t interface, uint32_t flags);
 int32_t openusb_release_interface(openusb_dev_handle_t, uint8_t interface);
-int32_t openusb_is_interface_claimed(openusb_dev_handle_t, uint8_t interface); // returns 1 or 0
+// Returns 1 if the interface is claimed, 0 if it isn't, or an error from openusb_result.
+int32_t openusb_is_interface_claimed(openusb_dev_handle_t, uint8_t interface);
 int32_t openusb_get_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t*);
 int32_t openusb_set_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t);
 int32_t openusb_reset(openusb_dev_handle_t);

@@ -1,6 +1,6 @@
 // Colors: simulates the commands for colors that the scanner can drop out of images, and for colors
-// that users have taught. Some models send these commands to the device library, others to the
-// imaging component.
+// that users have taught. Depending on the model, the driver sends these commands to the device
+// library or to the imaging component.
 
 #pragma once
 

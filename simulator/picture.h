@@ -1,5 +1,5 @@
-// Picture: the image of a page in one window. The page is drawn and compressed only once. For each
-// sheet, only the part with the number is drawn again.
+// Picture: the image of a page in one window. The page is drawn only once. For each sheet, only the
+// part with the number is drawn again. In JPEG images, only this part is also compressed again.
 
 #pragma once
 
@@ -62,7 +62,7 @@ private:
     std::optional<JpegEncoder> m_jpeg;
     int m_numberRow;                  // the first row of m_numberRows
     Canvas m_numberRows;              // the rows for the number, without the number itself
-    std::vector<std::string> m_above; // the compressed rows above the number
-    std::vector<std::string> m_below; // the compressed rows below the number
+    std::vector<std::string> m_above; // the rows above the number, compressed only for JPEG
+    std::vector<std::string> m_below; // the rows below the number, compressed only for JPEG
     int m_inkPercent = 0;
 };

@@ -26,7 +26,8 @@ private:
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.
     void Run(const std::stop_token& a_stop);
-    // Adds a call if the driver waits for images. Returns true if any calls have to be made.
+    // Adds a call if the driver waits for images, and there is a result or the scanner is offline.
+    // Returns true if any calls have to be made.
     bool QueueImageCallback() OS_REQUIRES(m_lock);
     // Ends the thread and deletes the folder.
     void Close();

@@ -1,5 +1,6 @@
 // Settings for indexing: image addresses, and the batches and patch sheets that increment them.
-// CDbIa contains their rules. If a model can't index documents, it supports none of these settings.
+// CDbIa contains their rules. If a model can't index documents, it supports none of these settings
+// except IMAGEADDRESSTEMPLATES_PREV.
 
 #include "db/capability/db_rules.h"
 #include "db/indexing/db_cdbia.h"
@@ -182,9 +183,9 @@ public:
     }
 
 private:
-    // Returns true if the text of the imprinter contains a field of the image address. The codes A
-    // to D stand for these fields, and the codes E and F for the counters of other indexing
-    // formats.
+    // Returns true if documents aren't indexed yet and the text of the imprinter contains a field
+    // of the image address. The codes A to D stand for these fields, and the codes E and F for the
+    // counters of other indexing formats. Only the first of these codes counts.
     bool IsImageAddressPrinted(const CDbDatum& a_printedCodes) const
     {
         const std::string_view codes = a_printedCodes.GetCurrentStringNoCallback();

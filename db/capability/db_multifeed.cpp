@@ -123,7 +123,7 @@ DB_CLASS(PAGESIZELIMIT,
 // ---- The sound for multifeeds
 
 // The file with the sound. Users can select any file. The setting always contains the path of a
-// copy in the users' folder, which also has copies of the installed sounds.
+// copy in the user's folder. The default sound is an installed one, which is copied there, too.
 class CMULTIFEEDSOUND final : public CDbRuleBased<CDbString> {
 public:
     using CDbRuleBased::CDbRuleBased;

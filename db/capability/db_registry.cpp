@@ -29,8 +29,9 @@ static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// Adds each object to a_settings, which owns the object, before entering it into the table of
-// setting objects.
+// a_settings owns the objects. Each object is added to a_settings, or gets a place there, before it
+// is entered into the table of setting objects. So the table never contains an object without an
+// owner.
 void DbCreateSettings(std::vector<OsPtr<CDbDatum>>* a_settings)
 {
     for (const auto& capability : s_capabilities) {

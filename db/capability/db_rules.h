@@ -79,8 +79,8 @@ constexpr DbCondition Not(auto... a_values)
     when.isNegated = true;
     return when;
 }
-// Creates a condition that is true for any value of the setting. In DbValueRule, it stands for
-// every change.
+// Creates a condition: the model supports the setting. The value doesn't matter. In DbValueRule, it
+// stands for every change.
 constexpr DbCondition AnyValueOf(EDBID a_id) { return {a_id}; }
 // Creates a condition that the function a_check checks. a_asking is the setting whose rule contains
 // the condition.
@@ -183,7 +183,7 @@ struct DbRules {
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
     // The name of the model's limits for a number. Without them, the model doesn't support the
     // setting. The default value is moved into the limits. If `isDefaultMin` is true, it becomes
-    // the minimum. If `isLimitedBySheet` is true, the maximum is the length of the sheet.
+    // the minimum. If `isLimitedBySheet` is true, the maximum is at most the length of the sheet.
     const char* limitsName = nullptr;
     bool isDefaultMin = false;
     bool isLimitedBySheet = false;
@@ -204,8 +204,8 @@ struct DbRules {
     // Values that this setting gets when other settings change.
     std::initializer_list<DbValueRule> valueRules = {};
     // Another setting whose value this number must not exceed (upperBoundSetting), or fall below
-    // (lowerBoundSetting). If the other setting changes, this number is adjusted as far as its
-    // limits allow.
+    // (lowerBoundSetting). If a change of the other setting breaks this rule, this number gets the
+    // same value, unless its own limits don't allow that.
     EDBID upperBoundSetting = DB_ID_UNDEFINED;
     EDBID lowerBoundSetting = DB_ID_UNDEFINED;
     bool isInactiveInProfiles = false; // doesn't react while a profile is loaded

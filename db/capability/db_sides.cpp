@@ -76,8 +76,8 @@ public:
 };
 static constexpr int s_none = DB_ID_SLEEVEDOCUMENT_ENUM_NONE;
 static constexpr DbCondition s_folded = Is(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED);
-// With the value FOLDED, both sides of a sheet become one image. The value is reset to NONE if
-// another setting doesn't allow this.
+// With the value FOLDED, both sides of a sheet become one image. If another setting doesn't allow
+// this, the value is reset to NONE, or to the scanned side if only one side is scanned.
 DB_CLASS(SLEEVEDOCUMENT,
          {.list = DbListSource::FILTERED,
           .minCount = 2,

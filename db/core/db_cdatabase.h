@@ -33,14 +33,14 @@ class CDatabase {
 public:
     // Defined in load/db_cdatabase.cpp.
 
-    // Creates all settings with their built-in values. If the process already has a database, this
-    // one has no settings, and Load fails.
+    // Creates all settings. They have no values and count as unsupported until Load is called. If
+    // the process already has a database, this one has no settings, and Load fails.
     CDatabase();
     ~CDatabase();
     static bool Exists(); // whether this process has a database
     CDatabase(const CDatabase&) = delete;
     CDatabase& operator=(const CDatabase&) = delete;
-    // Loads the keywords, the labels and the profiles.
+    // Loads the keywords, the labels, the built-in values and the list of profiles.
     EDBSTS Load();
     // Merges the inquiries of the devices into Config(), and passes the feeder's inquiry to the
     // sorting rules. See CDbConfig::ProcessReportInquiry.
@@ -95,7 +95,8 @@ public:
     // Return true if the model supports the setting a_id. IsIdColor and IsIdBitonal only check the
     // cameras for color or bitonal images.
     bool IsIdSupported(int a_id);
-    // Like IsIdSupported, but ignores cameras for which the setting is disabled or hidden.
+    // Like IsIdSupported, but ignores cameras for which the access is DB_ACCESS_DISABLED or
+    // DB_ACCESS_HIDDEN.
     bool IsIdSupportedAndNotHidden(int a_id);
     bool IsIdColor(int a_id);
     bool IsIdBitonal(int a_id);
@@ -135,7 +136,8 @@ public:
 
     // Determines for all settings whether they can be changed now.
     void FixAccessAll();
-    // Adapts all settings to the connected model. Call this when the model is known.
+    // Adapts all settings to the connected model, and applies the current profile. Call this when
+    // the model is known.
     void FixDefaultAll();
     // Undoes FixDefaultAll, so that another front end can use the database. The settings have their
     // built-in lists, limits and values again.
@@ -157,15 +159,16 @@ public:
 
     // Defined in db_cdatabasedump.cpp.
 
-    // Writes all settings to a file in the log folder. a_fileName is the name of the file, by
-    // default TavDbFixed.txt. The time is added to the name.
+    // Writes all settings of the base window to a file in the log folder. a_fileName is the name of
+    // the file, by default TavDbFixed.txt. The time is added to the name.
     void Dump(const char* a_fileName);
 
     // Defined in db_cdatabasedefault.cpp.
 
     // Replaces the default list of a_enum with the values that the model lists for this setting. If
     // a_isNoneSkipped is true, the value "none" is left out. a_prefix selects the list of another
-    // component, such as "mirel".
+    // component, such as "mirel". The access becomes DB_ACCESS_READWRITE, or DB_ACCESS_UNDEFINED if
+    // the new list is empty.
     void BuildDefaultEnumFromDbConfig(CDbEnum& a_enum, const char* a_prefix, bool a_isNoneSkipped);
     // Removes those values from the default list of a_enum that the model doesn't list for this
     // setting.
@@ -203,7 +206,7 @@ public:
     std::string GetCurrentDeviceType();
     // Returns the keyword of the user's language, or that of English if the device library doesn't
     // support the user's language. If a_isForDeviceLibrary is false, checks the imaging component
-    // instead.
+    // instead. See CDbConfig::UseLanguage.
     const char* UseLanguage(bool a_isForDeviceLibrary, EDBID_FIRMWARE a_device);
     // Returns true if the scan uses a flatbed that has its own device library. If a_isAnyFlatbed
     // is true, other flatbeds count, too.
@@ -235,9 +238,9 @@ public:
     // A function that sends the task in GetDbMakeXml(). It is called without the database lock. If
     // it is empty, nothing is sent.
     using TaskSender = std::function<EOSSTS()>;
-    // Writes the tasks of the scan setup one after the other, and calls the senders for each of
-    // them. a_lastWindows receives the IDs of the windows whose images can be the last ones of a
-    // sheet.
+    // Writes the tasks of the scan setup one after the other. Calls a_sendToDevice for each of
+    // them, and then a_sendToImaging if the imaging component needs the task, too. a_lastWindows
+    // receives the IDs of the windows whose images can be the last ones of a sheet.
     EOSSTS MakeXmlAll(const TaskSender& a_sendToImaging, const TaskSender& a_sendToDevice,
                       std::vector<std::string>* a_lastWindows = nullptr);
 
@@ -252,8 +255,9 @@ public:
     EDBSTS MakeXmlBarCodeSubCommand(COsXmlTask* a_task, const char* a_sideKeyword);
     EDBSTS MakeXmlImageRotateOrthogonalCharSetSubCommand(COsXmlTask* a_task,
                                                          const char* a_sideKeyword);
-    // Returns true if the scan setup contains this camera in this window. a_pixelType receives the
-    // image format, such as "rgb_24".
+    // Returns true if this camera can deliver images in this window: it is on, or the scanner can
+    // switch to it from the other camera on its side. a_pixelType then receives the image format,
+    // such as "rgb_24".
     bool GetNeedSendWindowAdd(EDBBIN a_bin, EDBID_WINDOW a_window, const char** a_pixelType);
     // Returns the value of the element <patchtogglestate> for a camera: "off", "on" or "alwayson".
     const char* GetPatchToggleState(EDBBIN a_bin);
@@ -264,14 +268,18 @@ public:
     // strings are valid until the caller releases the database lock.
     DbPrintedText GetImprinterText();
     DbPrintedText GetStampedText();
-    // Creates the lines that the imprinter prints, from the codes and values in a_printedText.
-    // Returns DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
+    // Creates the lines that the imprinter prints, from the codes and values in a_printedText. The
+    // lines contain the formats of the date and the time, such as "YYYY-MM-DD", and not the date
+    // and the time themselves. Returns DB_STS_BADVALUE if a code or value is invalid, or if a line
+    // is too long.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintedText& a_printedText);
-    // Returns in a_text what the imprinter prints for a single code.
+    // Returns in a_text what the imprinter prints for a single code of the current text. See
+    // ConstructPrinterStrings.
     EDBSTS ConvertPrinterSequenceToSimulation(char a_code, std::string* a_text);
     // Creates the lines that are stamped into images, from the codes and values in a_printedText.
-    // Returns DB_STS_BADVALUE if a code or value is invalid. The length of the lines isn't checked.
+    // Like the lines of the imprinter, they contain the formats of the date and the time. Returns
+    // DB_STS_BADVALUE if a code or value is invalid. The length of the lines isn't checked.
     EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
                                      const DbPrintedText& a_printedText);
     // Returns DB_STS_BADVALUE if the stamped lines would be invalid or too long.
@@ -335,10 +343,12 @@ public:
     // images. If it changes to false, CopyImagesDifferent copies the settings later, unless
     // a_isCopySkipped is true.
     void FixImagesDifferent(bool a_isCopySkipped);
-    // Adapts a_setting, which is a setting for filled edges, to the model. Returns its access.
+    // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
+    // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
     EDBACCESS FixAccessEdgeFill(CDbDatum* a_setting);
     // Returns how many images a scan of a_sheetCount sheets delivers. Returns 0 if the scanner
-    // counts the sheets itself.
+    // counts the sheets itself. Merged images (the setting IMAGEMERGE) are only taken into account
+    // for a single sheet.
     int GetOutputImageCountGivenPageCount(int a_sheetCount);
 
     // Defined in cameras/db_cdatabasecopy.cpp.
@@ -346,7 +356,7 @@ public:
     // Copy a setting to the camera on the other side, or to the camera for the other image type.
     EDBSTS CopySideToSide(const DbSetting& a_target, const DbSetting& a_source);
     EDBSTS CopyImageToImage(const DbSetting& a_target, const DbSetting& a_source);
-    // Copies all settings of one camera to another one.
+    // Copies the settings of one camera to another one, as far as that camera supports the values.
     void CopyFromSrcBinToDstBin(EDBBIN a_source, EDBBIN a_target);
     // Copies the settings of the scanned side to the other side, unless the sides may differ.
     void CopySidesDifferent();
@@ -386,9 +396,11 @@ public:
     int GetHeightMax(CDbDatum* a_changed);
     // Returns true if this cropping mode uses the frame.
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // Returns true if this cropping mode centers the frame for a paper size across the sheet.
+    // Returns true if this cropping mode centers the frame for a paper size across the sheet. This
+    // also depends on the paper source.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
-    // Returns the cropping mode that a preview uses instead of a_croppingMode.
+    // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
+    // during a preview.
     int GetCroppingForPreview(int a_croppingMode);
     // Returns true if the camera can deliver images that are cut by its frame.
     bool IsDefinedCropbox(int a_bin);

@@ -90,8 +90,8 @@ EDBSTS CDatabase::Load()
     return DB_STS_SUCCESS;
 }
 
-// Passes an inquiry to the sorting rules. Their limits can be set only once, so call this function
-// only after everything else has succeeded.
+// Passes an inquiry to the sorting rules. The features in an inquiry can't be removed from the
+// rules again, so call this function only after everything else has succeeded.
 static bool PassInquiryToSorter(CDbSorter& a_sorter, const char* a_inquiryXml)
 {
     const EOSSTS status = a_sorter.Set(g_dbSorterAll, DB_SORTER_DATATYPE_INQUIRY, a_inquiryXml);

@@ -18,8 +18,8 @@ static constexpr std::string_view GetDeviceSuffix(EDBCONFIGTARGET a_device)
                                                  : "";
 }
 
-// The full name of a key, built without allocating memory. The name is incomplete if the ID or the
-// member of a list is empty.
+// The full name of a key, built without allocating memory. The name is incomplete if a_name or
+// a_member is empty.
 class CDbConfig::Key {
 public:
     static constexpr size_t ms_longest = 63; // in bytes; longer keys can't be stored

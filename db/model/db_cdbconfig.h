@@ -45,8 +45,9 @@ public:
     void Add(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     void Delete(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     bool Exists(std::string_view a_key, EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
-    // Return the value of a key that exists. If there is no such key, they log an error and return
-    // null or UINT64_MAX, so call Exists first if a key may be missing.
+    // Return the value of a key that exists. GetString returns null if the value isn't a string,
+    // and GetNumber returns 0 if it isn't a number. If there is no such key, they log an error and
+    // return null or UINT64_MAX, so call Exists first if a key may be missing.
     const char* GetString(std::string_view a_key,
                           EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     uint64_t GetNumber(std::string_view a_key,
@@ -72,11 +73,12 @@ public:
 
     // Returns true if the model or the front end restricts the values of a setting.
     // a_settingKeyword is the keyword of the setting in commands. Few settings have such rules, so
-    // this is checked with a single search.
+    // this is checked with a single search. The result is also true if there are such rules for
+    // another setting whose keyword begins with a_settingKeyword.
     bool HasValueRules(std::string_view a_settingKeyword) const;
 
-    // Return or set a limit of a range. a_rangeName is the name of the range. A limit that isn't
-    // set is returned as 0.
+    // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,
+    // an error is logged, and the result is 0.
     uint64_t RangeGetMin(std::string_view a_rangeName,
                          EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
     uint64_t RangeGetMax(std::string_view a_rangeName,
@@ -87,25 +89,27 @@ public:
                      EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
 
     // Returns a_language if the device library supports this language, otherwise English
-    // ("en_usa"). If a_isForDeviceLibrary is false, checks the imaging component instead.
+    // ("en_usa"). If a_isForDeviceLibrary is false, checks the imaging component instead. If the
+    // list of supported languages isn't known, searches the inquiry that the device library has
+    // sent when it was opened, or a built-in list.
     const char* UseLanguage(const char* a_language, bool a_isForDeviceLibrary,
                             EDBID_FIRMWARE a_device) const;
     void Dump() const;
 
     // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
     // order. a_inquiryXml is a <reportinquiry> element, or its content. a_isFromOpening is true if
-    // the inquiry was in the reply to <interfaceopen>. Returns false if this inquiry has already
-    // been stored.
+    // the inquiry was in the reply to <interfaceopen>. a_isFromImaging is ignored for other
+    // inquiries. Returns false if an inquiry of the same kind is already stored.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
-    // Merges the description of the model and all stored inquiries into this list. If a_model is
-    // null, the inquiry must contain the model's name. a_sorterReceiver receives the inquiry of the
-    // feeder, and may be empty. Once this function has succeeded, later calls only discard the
-    // stored inquiries.
+    // Merges the description of the model and all stored inquiries into this list. a_model is the
+    // model's name. If it is null, this list must already contain the key "model" of the feeder or
+    // the flatbed. a_sorterReceiver receives the inquiry of the feeder, and may be empty. Once this
+    // function has succeeded, later calls only discard the stored inquiries.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
-    // Merges the <reportinquiry> element in a_xml immediately. If a_prefix isn't empty, the new
-    // keys begin with it.
+    // Merges the <reportinquiry> element in a_xml immediately. If a_prefix isn't empty, the keys of
+    // new ranges, lists and strings begin with a_prefix and '_'.
     bool ProcessReportInquiryXml(std::string_view a_prefix, std::string_view a_xml,
                                  EDBID_FIRMWARE a_device);
 

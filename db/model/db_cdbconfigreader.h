@@ -11,10 +11,11 @@ class CDbConfig;
 struct DbConfigSource {
     bool isFlatbed = false;
     bool isImaging = false;       // from the imaging component
-    std::string_view prefix = {}; // of the new keys, without the '_' that follows it
+    std::string_view prefix = {}; // of new ranges, lists and strings, without the '_' after it
 };
 
 // Stores the content of a_xml in a_config. Returns false and logs an error if the document is
-// invalid. What was read before the error remains stored.
+// invalid. What was read before the error remains stored. A document whose root element isn't
+// <reportinquiry> is ignored, and the result is true.
 bool DbReadConfigDocument(CDbConfig& a_config, std::string_view a_xml,
                           const DbConfigSource& a_source);

@@ -23,7 +23,8 @@ class CDbLabel {
 public:
     // Loads the texts in the current language of the locale, or in the most similar language
     // available. They are read from the library's resource, or from a_xml, which has the same
-    // format. If an error occurs, the previous texts remain.
+    // format. Each language is only read once, so a_xml is ignored if the texts in this language
+    // are already loaded. If an error occurs, the previous texts remain.
     EOSSTS Open(std::string_view a_xml = {});
 
     const char* Get(std::string_view a_name) const; // null if there is no such text

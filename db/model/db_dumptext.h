@@ -6,7 +6,7 @@
 
 #include "os/base/os_status.h"
 
-// Formats a line and appends it to a_text. Lines are cut after 511 bytes.
+// Formats a line and appends it to a_text. No line break is added. Lines are cut after 511 bytes.
 void DbAppendFormattedLine(std::string* a_text, const char* a_format, ...)
     __attribute__((format(printf, 2, 3)));
 

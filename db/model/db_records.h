@@ -43,6 +43,7 @@ struct DbEcdoCustomSettings {
     int contrast = 0;
     int halftone = 0;
     int threshold = 0;
+    // FIRMWARE and WINDOWBIN before the scan. They are restored after it.
     int firmware = 0;
     int windowBin = 0;
 };
@@ -68,7 +69,7 @@ struct DbSimulatorOptions {
     std::string flatbed;
     std::vector<std::string> models;
     std::vector<std::string> flatbeds;
-    std::vector<Inquiry> inquiries; // with texts if they are offered, with values if selected
+    std::vector<Inquiry> inquiries; // always with texts if they are offered
 };
 
 // The content of a text that is printed on sheets or stamped into images.

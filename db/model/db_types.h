@@ -6,11 +6,11 @@
 #include "db_def.h"
 
 // The result of a database function. In replies to tasks, 0 becomes "success", 4 "badvalue", 14
-// "notavailable", and all others "fail".
+// "notavailable", and all others "fail". The command <set> also replies "badvalue" for 13.
 enum [[nodiscard]] EDBSTS : int{
     DB_STS_SUCCESS = 0,       // also if there was nothing to do
     DB_STS_FAILED = 1,        // also if the model doesn't support the setting
-    DB_STS_ALREADYEXISTS = 3, // another process has just created or replaced the file
+    DB_STS_ALREADYEXISTS = 3, // another process has created the file or replaced its folder
     DB_STS_BADVALUE = 4,
     DB_STS_BADCONTAINER = 6, // wrong type, such as the list of a number
     DB_STS_BADARGUMENT = 13,  DB_STS_NOTMODIFIABLE = 14,
@@ -19,13 +19,13 @@ enum [[nodiscard]] EDBSTS : int{
 // Operations that are in progress. Rules and callbacks to the device depend on these states. Some
 // belong to the calling thread, the others to the scanner (see CDbDatum::SetDbState).
 enum EDBSTATE : int {
-    DB_STATE_DEVICEEXCHANGE = 1, // values come from the scanner and aren't sent back
+    DB_STATE_DEVICEEXCHANGE = 1, // values come from the scanner or a reset, and aren't sent to it
     DB_STATE_FIXCURRENT = 2,     // settings react to a change; only set by the database
     DB_STATE_PROFILE = 3,        // a profile is loaded, also into read-only settings
     DB_STATE_COMMAND = 4,        // a command is executed; unchanged values are stored, too
     DB_STATE_UI = 5,             // like COMMAND, for a message of the settings window
     DB_STATE_FLATBEDSCAN = 6,    // the scan uses the flatbed
-    DB_STATE_DIAGNOSTICS = 7,    // diagnostic tests of the scanner are running
+    DB_STATE_DIAGNOSTICS = 7,    // the settings window has started diagnostic mode
     DB_STATE_CONFIGONLY = 8,     // the scan setup only contains the configuration
     DB_STATE_COLORLEARNING = 9,  // the driver learns which sheets count as color
     DB_STATE_UISET = 11,         // the settings window sets values

@@ -17,9 +17,10 @@ void DbAdaptPaperSizesToModel(CDbEnum& a_sizes);
 // loaded, this setting may not be final yet, so the model's maximum is returned.
 int DbGetMaxSheetLength();
 
-// Returns the height or the vertical offset of a frame, reduced if the frame would otherwise reach
-// beyond the end of a sheet of length a_sheetLength. a_frameSetting is the setting object for the
-// height or the offset.
+// Returns the height or the vertical offset of a frame, adapted to a sheet of length a_sheetLength.
+// The offset is reduced if the frame would otherwise reach beyond the end of the sheet. The height
+// is only reduced if the frame is longer than the sheet. a_frameSetting is the setting object for
+// the height or the offset.
 int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
 // Moves the frames of paper sizes to the position of the paper in the new paper source. The paper

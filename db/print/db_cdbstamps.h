@@ -11,17 +11,17 @@
 class CDbEnum;
 
 // Manages the graphics that can be stamped into images. They are files in two folders: one for
-// those that belong to the model, and one for those that users have added. Files of the model are
-// never deleted. Instead, another file marks them as deleted.
+// those that were installed with the driver, and one for those that the user has added. Installed
+// files are never deleted. Instead, another file marks them as deleted.
 class CDbStamps {
 public:
     // Returns true if the file is a PNG image that isn't too large.
     bool IsStampGraphicSizeValid(const char* a_path);
     // Add or delete the graphic whose path is in the element <stampgraphicfilename> of a_xml. An
-    // added graphic is copied into the users' folder and selected.
+    // added graphic is copied into the user's folder and selected.
     EDBSTS StampGraphicAdd(const char* a_xml);
     EDBSTS StampGraphicDelete(const char* a_xml);
-    // Restores the model's graphics that were deleted. Returns true if there are any. If
+    // Restores the installed graphics that were deleted. Returns true if there are any. If
     // a_isDryRun is true, doesn't restore them. a_isModelCheckSkipped skips the check whether the
     // model supports stamps. If a_isRefreshSkipped is true, the setting for the graphic isn't
     // updated.

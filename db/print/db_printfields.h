@@ -1,4 +1,5 @@
-// DbGetPrintedTextWith: checks new values for printed and stamped texts before they are set.
+// DbGetPrintedTextWith: returns printed and stamped texts with a new value, to check them before
+// the value is set.
 
 #pragma once
 

@@ -10,9 +10,9 @@
 struct CDbProfileItem;
 
 // Sets the access, value, list and limits of all settings from an XML text. If a_xml is empty, the
-// text is read from the resource DATABASE. If a_profile isn't null, it receives the names of the
-// built-in profile. Returns DB_STS_FAILED if the text has an error. In this case, the settings
-// before the error have already been changed.
+// text is read from the resource DATABASE. If a_profile isn't null, it receives the id and the
+// names of the built-in profile. Returns DB_STS_FAILED if the text is missing or has an error. The
+// settings before the error have then already been changed.
 EDBSTS DbLoadBuiltInValues(std::string_view a_xml = {}, CDbProfileItem* a_profile = nullptr);
 
 // Resets the sorting rules and most settings to their defaults: the settings that profiles contain,

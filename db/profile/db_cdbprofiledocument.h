@@ -18,11 +18,11 @@ public:
     // Reads at most a_maxBytes bytes of the file. An INI file of an earlier driver is converted to
     // XML. Returns false and logs an error if the file isn't a valid profile.
     bool Read(const std::string& a_path, size_t a_maxBytes = SIZE_MAX);
-    // Like Read, but reads only the header, which is enough for lists of profiles. FindValues() and
-    // FindSortingRules() aren't available afterwards.
+    // Like Read, but parses only the header, which is enough for lists of profiles. Returns false
+    // if the file has no header. FindValues() and FindSortingRules() aren't available afterwards.
     bool ReadHeader(const std::string& a_path);
-    // Returns the XML text that Read has created from an INI file, or an empty string if the file
-    // wasn't an INI file.
+    // Returns the XML text that Read or ReadHeader has created from an INI file, or an empty string
+    // if the file wasn't an INI file.
     const std::string& GetConvertedXml() const { return m_convertedXml; }
 
     // Returns the header, or null if the header isn't the first element.

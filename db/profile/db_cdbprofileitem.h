@@ -47,14 +47,14 @@ struct CDbProfileItem {
     std::string file = {};    // the path; empty for the built-in profile
     std::string id = {};      // a user's copy of an installed profile has the id of the original
     std::string name = {};    // the name by which front ends select the profile
-    std::string graphic = {}; // the path of the profile's picture
+    std::string graphic = {}; // the profile's picture; the folder may be wrong, so use FindGraphic
     std::string type = {};    // such as "velbrook"; empty for most profiles
     std::vector<Translation> translations = {};
     bool isReadonly = false;
     bool isHidden = false;
     bool isUnsupported = false;  // hidden because the scanner can't use profiles of this type
     bool isInstalled = false;    // installed with the driver, or a user's copy of such a profile
-    bool isInUserFolder = false; // the file is in the user's folder
+    bool isInUserFolder = false; // the file belongs to the user and can be changed
 
     // The longest name in bytes. Longer names in files are ignored.
     static constexpr size_t ms_maxNameBytes = 180;
@@ -71,14 +71,16 @@ struct CDbProfileItem {
     void LoadHeader(const OsXmlDocument& a_document, const OsXmlAtom& a_header,
                     const DbProfileFolders& a_folders);
 
-    // Returns the name to show to the user: the name in the user's language, if there is one.
+    // Returns the name to show to the user: the name in the user's language, or else in English. If
+    // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Renames the profile. If the new name is the one that a_original shows to the user, copies all
-    // translations from a_original. Otherwise, removes the translations. a_original may be null.
+    // Renames the profile. If a_name is the name that a_original shows to the user, copies `name`
+    // and all translations from a_original. Otherwise, a_name becomes `name`, and the translations
+    // are removed. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
     // Corrects the translations of a copy that was read from a file. If the copy shows another name
-    // than a_original, removes them. If the names are the same and the copy has no translations,
-    // copies them from a_original.
+    // than a_original, or if a_original has no translations, removes them. Otherwise, if the copy
+    // has no translations, copies them from a_original.
     void FixLocale(const CDbProfileItem& a_original);
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or

@@ -288,9 +288,9 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
     return DB_STS_SUCCESS;
 }
 
-// Applies the values in m_document to the settings in a_group, and returns the settings that have
-// changed. If a_usesDocument is false, applies the built-in values. This can't fail, because the
-// file has been checked before.
+// Applies all values in m_document, and returns the settings that have changed. a_group determines
+// whether the settings are reset first, and which sorting rules are applied. If a_usesDocument is
+// false, applies the built-in values. This can't fail, because the file has been checked before.
 std::vector<CDbDatum*> CDbProfileList::ApplyAndGetChangedSettings(const DbProfileGroup& a_group,
                                                                   bool a_usesDocument)
 {

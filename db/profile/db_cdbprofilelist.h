@@ -20,6 +20,9 @@ struct DbProfileGroup;
 // installed profile, the user's folder gets a copy with the same id, which hides the original. The
 // built-in profile is treated like an installed one, but has no file.
 //
+// Rename, Delete, RestoreInstalledProfiles, Export and Import return DB_STS_NOTMODIFIABLE if the
+// settings differ from the current profile.
+//
 // Any thread may call these functions. Each of them acquires the database lock.
 class CDbProfileList {
 public:
@@ -34,25 +37,26 @@ public:
     // Hides all profiles of type a_type, because the scanner can't use them.
     void FilterProfilesByType(const char* a_type);
 
-    // Makes the profile a_name current and applies its values. If a_name is null or empty, applies
-    // the current profile again. If the file of a named profile can't be read, no setting is
-    // changed.
+    // Makes the profile a_name current and applies its values. If its file can't be read, no
+    // setting is changed. If a_name is null or empty, applies the current profile again, or the
+    // built-in profile if the file of the current one can't be read.
     EDBSTS SetCurrent(const char* a_name);
     // Applies the values in a file that ReportDataFile has created. The current profile remains the
     // same. a_groupName is the name of the DbProfileGroup that the file contains, and a_fileBytes
     // is the size of the file in bytes.
     EDBSTS SetCurrent(const char* a_groupName, const char* a_path, int a_fileBytes);
-    // Resets all settings to their built-in values if a_toBuiltIn is true. Otherwise, applies the
-    // current profile again.
+    // If a_toBuiltIn is true, resets the settings with DbResetToBuiltInValues and runs the rules.
+    // The current profile remains the same. Otherwise, applies the current profile again.
     EDBSTS Reset(bool a_toBuiltIn);
     // Remember stores the name of the current profile and the sorting rules. Restore applies them
     // again.
     void Remember(DbSnapshotKind a_purpose);
     void Restore(DbSnapshotKind a_purpose);
 
-    // Saves the settings as a new profile, which becomes the current one. If a_name is null or
-    // empty, saves them in the current profile. a_graphicPath is the path of the profile's picture,
-    // or empty.
+    // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
+    // of its picture, or empty. If a_name is null or empty, saves the settings in the current
+    // profile and ignores a_graphicPath. If a_name is the name of the current profile, this must be
+    // an installed profile, and the settings are saved in it.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -61,14 +65,14 @@ public:
     // first visible profile if a_nextProfileName is null or empty.
     EDBSTS Delete(const char* a_nextProfileName);
     // Deletes the user's copies of installed profiles, so that the originals are visible again, and
-    // selects the built-in profile. If a_resetsShared is true, also resets the settings that all
-    // profiles share.
+    // selects the built-in profile. Also restores the installed graphics for stamps that were
+    // deleted. If a_resetsShared is true, also resets the settings that all profiles share.
     EDBSTS RestoreInstalledProfiles(bool a_resetsShared);
 
     // Export writes all files in the folder of the user's profiles to the file a_packagePath.
     // Import replaces this folder with the content of such a file. If a_userName isn't null or
-    // empty, the functions use the folder of that user. If a_keepsList is true, Import doesn't read
-    // the list of profiles again.
+    // empty, the functions use the folder of that user. Afterwards, Import reads the list of
+    // profiles again and selects the built-in profile, unless a_keepsList is true.
     EDBSTS Export(const char* a_packagePath, const char* a_userName);
     EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
@@ -81,9 +85,9 @@ public:
     std::string ReportProfileList();
     std::string ProfileItem(int a_depth);
     std::string ReportProfileItem(int a_depth);
-    // Writes the values of a group of settings (DbProfileGroup) to a new file, which the caller
-    // must delete. Returns a <reportdatafile> element with the path, or an empty string if writing
-    // fails.
+    // Writes the values of a group of settings (DbProfileGroup) to a new file, which isn't deleted
+    // automatically. Returns a <reportdatafile> element with the path, or an empty string if
+    // writing fails.
     std::string ReportDataFile(const char* a_groupName);
 
     const DbProfileFolders& Folders() const { return m_folders; }

@@ -20,8 +20,8 @@
 
 // ---- Names
 
-// Returns false if a profile's file can't contain this name. The profile would then be missing when
-// the driver is started again.
+// Returns false if the name is too long, or if a profile's file can't contain it. The profile would
+// then be missing when the driver is started again.
 static bool IsValidProfileName(const std::string& a_name)
 {
     static constexpr int s_mostCharacters = 60;

@@ -12,7 +12,7 @@
 
 struct DbSharedSetting {
     EDBID id;
-    EDBID unique;              // the setting that says whether each profile has its own value
+    EDBID unique;              // the setting that says whether a profile has its own value
     bool isAlsoInFile = false; // profiles contain the value even if it is shared
 };
 

@@ -309,8 +309,8 @@ private:
         }
     }
 
-    // If the file contains rear cameras that the scanner doesn't have, turns on the front cameras
-    // instead. Otherwise, all cameras could be off, and no scan could start.
+    // If all cameras are off because the file only turns on rear cameras that the scanner doesn't
+    // have, turns on the front cameras instead. Otherwise, no scan could start.
     void ReplaceMissingRearCameras()
     {
         if (DbFindCameraOrSubstitute(DB_BIN_COLOR_FRONT) >= 0) {

@@ -11,8 +11,8 @@ struct DbProfileGroup {
     std::string_view name;
     unsigned settings = g_dbProfileGroups; // EDBGROUP bits
     int sortingScope = g_dbSorterAll; // the sorting rules in the group (g_dbSorter...); 0: none
-    // If true, the values in the file are applied on top of the current settings. If false, all
-    // settings are first reset to their built-in values.
+    // If true, the values in the file are applied on top of the current settings. If false, the
+    // settings are first reset with DbResetToBuiltInValues.
     bool isAppliedOnTop = false;
 };
 

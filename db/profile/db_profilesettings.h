@@ -7,8 +7,8 @@
 
 #include "db/values/db_cdbtable.h"
 
-// Calls a_function with each setting object that users can change, in all windows of the model. The
-// order is by id, then by window, then by camera.
+// Calls a_function with each setting object that the model supports and that isn't read-only, in
+// all windows of the model. The order is by id, then by window, then by camera.
 void DbForEachSetting(auto a_function)
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
@@ -57,6 +57,6 @@ void DbMarkValueListsAsUnmodified();
 // Sets the current sorting rules to a_rulesXml, and the profile's sorting rules to
 // a_profileRulesXml. a_featureScope selects the rules (g_dbSorter...). If a_rulesXml is empty, the
 // current rules are reset to the defaults. Returns false if the scanner doesn't support some of the
-// rules; those rules don't change.
+// rules. The features with such rules then keep all their current rules.
 bool DbSetSortingRules(int a_featureScope, const std::string& a_rulesXml,
                        const std::string& a_profileRulesXml);

@@ -49,7 +49,7 @@ inline constexpr size_t g_dbSorterMaxBytes = 0x60000; // the longest text of all
 // front end.
 struct DbSorterReply {
     bool isSuccessful = false; // the command has been executed
-    bool isBadValue = false;   // a value was invalid, and the setting keeps its old value
+    bool isBadValue = false;   // a value was invalid and hasn't been set
     // A keyword that specifies how the user interface must merge the rules with those that it
     // shows.
     const char* kind = "undefined";

@@ -14,10 +14,11 @@ enum class DbSortReadResult {
     FAILED,         // the text has an error; the rules are incomplete and must be dropped
 };
 
-// How the rules in a text are applied.
+// How the rules in a text are applied. RESTORE and REPLACE add all rules in the text to a new
+// DbSortRule, which the caller must create, because old rules aren't removed.
 enum class DbSortReadMode {
-    RESTORE, // replace all rules by saved ones; numbers are moved into the scanner's limits
-    REPLACE, // replace all rules by those that a front end has set
+    RESTORE, // the rules were saved; numbers are moved into the scanner's limits
+    REPLACE, // a front end has set the rules
     ADD,     // add the innermost rule in the text
     CHANGE,  // change existing rules
 };

@@ -85,7 +85,7 @@ struct DbSortRule {
     std::vector<DbSortValue> values; // in the order of kind->settings
     std::vector<DbSortRule> rules;   // the rules in a group or of a feature
     // The index in `rules` of the rule that was edited last. Commands that don't contain an index
-    // refer to this rule.
+    // refer to this rule. Only the commands that delete or move a rule need an index.
     size_t selectedIndex = 0;
 
     // While the rule is being edited:

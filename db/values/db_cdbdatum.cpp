@@ -395,8 +395,8 @@ void CDbDatum::MarkDifferencesBetweenCameras()
     MarkChanges(DB_NOTIFY_IMAGES, isOtherImage);
 }
 
-// Called after a camera was turned on or off in a window. Updates the marks for differences of all
-// settings of this camera.
+// Called after a camera was turned on or off in one of the windows 1 to 10. Updates the marks for
+// differences of all settings of this camera that can differ between windows.
 void CDbDatum::MarkDifferencesOfAllSettings() const
 {
     for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {

@@ -125,7 +125,7 @@ public:
     }
     bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; } // by the model
     // Returns true if the value can be set now. While a profile is loaded, this includes read-only
-    // and disabled settings.
+    // and disabled settings. Only call this for objects of the base window.
     bool IsModifiable() const;
 
     // Functions for settings whose value is a number. If the device stores the value,
@@ -149,8 +149,9 @@ public:
     void FixDefaultResetLong(int a_value); // stores the value and sends it to the device
 
     // Functions for settings whose value is a string. SetCurrentString stores a value like
-    // StoreValue. For a setting whose value is a number, the functions return null or
-    // DB_STS_BADARGUMENT. Returned strings are valid until the value changes.
+    // StoreValue, but returns DB_STS_BADVALUE if the string is too long. For a setting whose value
+    // is a number, the functions return null or DB_STS_BADARGUMENT. Returned strings are valid
+    // until the value changes.
     const char* GetCurrentString();
     const char* GetCurrentStringNoCallback() const
     {

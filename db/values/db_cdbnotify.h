@@ -19,10 +19,13 @@ public:
     void Reset(unsigned a_changes, CDbDatum* a_setting);
     void ResetAll(unsigned a_changes);
 
-    // Returns the setting object if it has the mark a_change, otherwise null.
+    // Returns the setting object if it has the mark a_change, otherwise null. The marks
+    // DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES are common to all cameras and windows of a setting. For
+    // these, returns the object that was marked last.
     CDbDatum* Get(unsigned a_change, int a_window, int a_bin, int a_id) const;
     // Enumerate the setting objects that have the mark a_change. They are ordered by window, then
-    // camera, then setting. Null is returned after the last one.
+    // camera, then setting. With DB_NOTIFY_SIDES and DB_NOTIFY_IMAGES, there is one object for each
+    // setting. Null is returned after the last one.
     CDbDatum* GetFirst(unsigned a_change) const;
     CDbDatum* GetNext(unsigned a_change, const CDbDatum* a_setting) const;
 

@@ -48,8 +48,9 @@ public:
         return nullptr;
     }
 
-    // Lets the other settings react to the change of a_changed. If they change as well, no further
-    // reactions follow. Only the access of the settings that depend on them is determined again.
+    // Lets all settings that depend on a_changed react to its change. a_changed can be one of them.
+    // If they change as well, no further reactions follow. Only the access of the settings that
+    // depend on them is determined again.
     void FixCurrentAll(CDbDatum* a_changed);
     // Returns the settings that react to a change of a_changed.
     const DbReactingSettings& GetReactingSettings(const CDbDatum& a_changed) const
@@ -61,7 +62,7 @@ public:
     CDbConfig* config = nullptr;                // the features that the model supports
     COsXmlTask* document = nullptr;             // current task of the scan setup, see MakeXml
     const DbReactionTable* reactions = nullptr; // see GetReactingSettings
-    bool storesUnchangedValues = false;         // whether unchanged values are stored, too
+    bool storesUnchangedValues = false;         // whether settings react to unchanged values, too
     int windowCount = g_dbWindows;              // number of windows that the model has
     std::bitset<DB_BIN_LAST> availableCameras =
         ~0; // the cameras that the model has, and the machine

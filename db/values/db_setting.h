@@ -20,8 +20,8 @@ enum class DbValueKind {
 // empty if the model doesn't support the setting. An empty DbSetting is read as 0, "" or an empty
 // list, and its value can't be set.
 //
-// Any thread may use this class. Each function acquires the database lock, and releases it while it
-// calls the device.
+// Any thread may use this class. The functions that read or change a value acquire the database
+// lock, and release it while they call the device.
 //
 // The operators * and -> return the setting object. Use it to read properties that never change,
 // such as the name. Only rules, which hold the lock, may use it to store values with StoreValue.
@@ -66,11 +66,13 @@ public:
     {
         std::ignore = Set(a_value);
     }
-    // Replaces the list of values that can be selected. Other settings don't react.
+    // Replaces the list of values that can be selected. The current value remains, even if the new
+    // list doesn't contain it. Other settings don't react.
     EDBSTS SetList(const std::vector<int>& a_values) const;
     EDBSTS SetValueAndLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const; // to the default
-    // Stores a value that the scanner has reported, even if users can't change the setting.
+    // Stores a value that the scanner has reported, even if users can't change the setting. If they
+    // can, a value that isn't allowed is ignored.
     void SetFromScanner(int a_value) const;
     EDBSTS SetFromScanner(const std::string& a_text) const; // fails if the string is too long
 

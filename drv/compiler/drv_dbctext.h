@@ -11,7 +11,8 @@
 // XML text. The class Step declares these functions with OS_XML_HANDLER. a_handlers specifies the
 // function for each element (see COsXml::DispatchLoad), for example:
 //     <db exit='this.DbExitDb'/>
-// Returns the result of a_step.GetText(), or "" if one of the functions fails.
+// Returns the result of a_step.GetText(), or "" if a_source isn't valid XML or one of the functions
+// fails.
 template <class Step>
 std::string DbcRunStep(Step a_step, const std::string& a_handlers, const std::string& a_source)
 {

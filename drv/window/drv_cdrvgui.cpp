@@ -123,8 +123,8 @@ void CDrvGui::Bounce()
     }
 }
 
-// Starts the settings window's program if it isn't running. The program then runs until the end of
-// the session, even if it was originally started for a single message.
+// Starts the settings window's program if it hasn't been started yet. The program then runs until
+// the end of the session, even if it was originally started for a single message.
 std::shared_ptr<CDrvGuiImpl> CDrvGui::GetOrStartProgram()
 {
     std::shared_ptr<CDrvGuiImpl> gui = Find();

@@ -26,8 +26,9 @@ public:
     // Allows the other functions to start the settings window's program when they need it. Call
     // this when a session begins.
     void AllowProgramStart();
-    // Starts the settings window's program, if there is one and it isn't running. ShowUserMessage
-    // and ShowScanProgress only start the program if the user wants to see such messages.
+    // Starts the settings window's program, if there is one and it hasn't been started yet.
+    // ShowUserMessage and ShowScanProgress only start the program if the user wants to see such
+    // messages.
     void Start();
     // Ends the settings window's program. It isn't started again before the next call of
     // AllowProgramStart.
@@ -38,7 +39,8 @@ public:
 
     // Starts the settings window's program if it isn't running, and waits up to 5 seconds until it
     // is ready. Returns an empty value if there is no program. Returns false if the program has
-    // exited, for example because it found no display.
+    // exited, for example because it found no display. Otherwise returns true, even if the program
+    // isn't ready yet.
     std::optional<bool> StartProgramAndWait();
     // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
     void OpenSettingsWindow(EDEVMSG a_windowMode, bool a_isModal);
@@ -51,8 +53,9 @@ public:
     bool IsSettingsWindowRequested();
 
     // Shows a message to the user and returns immediately. A message with buttons is a question:
-    // use IsQuestionOpen to find out when the user has answered. Returns false if the question or
-    // message can't be shown.
+    // use IsQuestionOpen to find out when the user has answered. Returns false if there is no
+    // program to show the message, or if a question isn't shown, for example because another one is
+    // open or the user doesn't want to see such messages.
     bool ShowUserMessage(const DrvUiMessage& a_message);
     // Closes the message in a_dialog.
     void Clear(EDEVDLG a_dialog);
@@ -72,10 +75,11 @@ public:
     // Returns true if the user has canceled the scan.
     bool IsScanCanceled();
     // Returns false for the first call during a scan, then true. Use this for errors that many
-    // images of a scan may have, to report them only once.
+    // images of a scan may have, to report them only once. Always returns false while the settings
+    // window's program hasn't been started.
     bool TestAndSetErrorShown();
     // Scans sheets from which the scanner learns a dropout color. Returns true if it has learned
-    // one.
+    // one. If there is no program for the settings window, returns false without a scan.
     bool LearnDropoutColor();
     // Returns true while the scanner learns a dropout color for the settings window.
     bool IsLearningDropoutColor();

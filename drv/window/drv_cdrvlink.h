@@ -69,8 +69,8 @@ public:
     // Executes a task. Called for one task after the other, in the order of their arrival.
     virtual void ExecuteQueuedTask(const DrvLinkTask& a_task) = 0;
 
-    // Called once after each Start, on any thread, when no more answers can come from the program:
-    // Stop was called, the program has exited, or it couldn't be started.
+    // Called once after each successful Start, on any thread, when no more answers can come from
+    // the program: Stop was called, the program has exited, or it couldn't be started.
     virtual void OnProgramEnded() {}
 
     // Returns XML elements to send if there was no other message for some time, or "" to send
@@ -82,7 +82,8 @@ public:
 };
 
 // Starts a program that communicates with the user, and exchanges messages with it. Thread-safe,
-// except that Start and Stop must not be called on the link's own threads.
+// but only one thread at a time may call Start. Start and Stop must not be called on the link's own
+// threads.
 //
 // Each link has three threads. The dispatcher starts the program and executes its tasks, the reader
 // receives the tasks, and the writer sends messages.
@@ -101,7 +102,8 @@ public:
     // Sends a_exitElements, waits a short time until the program has exited, and ends the threads.
     // A program that is still running is terminated.
     void Stop(std::string_view a_exitElements);
-    // Returns true from Start until the program has exited. Check this if you wait for the program.
+    // Returns true from Start until the program has exited or Stop is called. Check this if you
+    // wait for the program.
     bool IsRunning() const { return m_state != State::ENDED; }
 
     // These functions queue a message to the program and return immediately. a_elements is the

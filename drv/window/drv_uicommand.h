@@ -69,8 +69,8 @@ public:
     CDrvUiCommands(const CDrvUiCommands&) = delete;
     CDrvUiCommands& operator=(const CDrvUiCommands&) = delete;
 
-    // Ends operations that commands of this group have started. Called when the settings window is
-    // closed, or when its program has exited.
+    // Ends operations that commands of this group have started. Called when the driver closes the
+    // settings window or ends its program.
     virtual void EndStartedOperations() {}
     // Returns true if the settings window has been closed, or if a_needsScanner is true and a scan
     // is running. The function has then already replied to the command. If a preview is shown and

@@ -26,7 +26,8 @@ enum EDBINFOBUTTON : int {
 
 // A message or question to the user.
 struct DrvUiMessage {
-    EDEVDLG dialog = DEV_DLG_UNDEFINED; // a new message replaces the previous one in this dialog
+    // A new message replaces the previous one in the same dialog, except in DEV_DLG_MESSAGE.
+    EDEVDLG dialog = DEV_DLG_UNDEFINED;
     EDEVMSG message = DEV_MSG_UNDEFINED;
     std::string text = {}; // the text or the name of a label, depending on `message`
     int value = 0;
@@ -47,10 +48,11 @@ public:
     // open question.
     void OnProgramExited();
 
-    // Shows a message. Returns 0 on success, also if the user doesn't want to see such messages.
+    // Shows a message, unless the user doesn't want to see such messages or the program has exited.
+    // Returns 1 if there is no such message for this dialog, otherwise 0.
     int Show(const DrvUiMessage& a_message);
     int Clear(EDEVDLG a_dialog) { return Show({.dialog = a_dialog, .message = DEV_MSG_CLEAR}); }
-    // Returns true if a_dialog is open.
+    // Returns true if a_dialog is open. Always returns false for DEV_DLG_MESSAGE.
     bool IsDialogOpen(EDEVDLG a_dialog);
 
     // Asks the user a question and waits for the answer. Returns DB_INFOBUTTON_NONE if another

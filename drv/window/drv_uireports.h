@@ -38,7 +38,8 @@ public:
     std::string ReportWindowRegions() { return ReportWindowRegions(m_registeredIds); }
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
-    // Returns the keywords of settings that the current camera doesn't have.
+    // Returns the unknown keywords in the last call of CreateFullReportForSettings. If there are
+    // none, returns the registered keywords whose settings the current camera doesn't have.
     std::string ReportUnknownKeywords();
     // Returns the folders for profiles and the current profile. If profiles have changed, the
     // report contains all profiles.

@@ -14,8 +14,8 @@ class CDev;
 
 class DrvUiValue {
 public:
-    // Converts a_text to a value of a_setting. An empty text is the number 0. Returns an empty
-    // value if a_text isn't valid.
+    // Converts a_text to a value of a_setting. If the setting is a number, an empty text stands for
+    // 0. Returns an empty value if a_text isn't valid.
     static std::optional<DrvUiValue> Read(const DbSetting& a_setting, const std::string& a_text);
     // Reads an <enum> element, which lists all values that can be chosen from now on. Returns false
     // if the setting doesn't support them.

@@ -75,7 +75,8 @@ private:
     Node* m_first = nullptr;
     Node* m_last = nullptr;
 
-    // The code that has locked m_lock. Only for use in a debugger, to find a missing Unlock.
+    // The caller of GetFirstAndLock or FindAndLock that has locked m_lock. Only for use in a
+    // debugger, to find a missing Unlock.
     struct LockHolder {
         const char* function;
         const char* file;
@@ -255,7 +256,8 @@ COsLnkImpl::Node* COsLnkImpl::AllocateNode()
     return node;
 }
 
-// Returns a node to its pool. Also frees an empty pool if the other pools still have free nodes.
+// Returns a node to its pool. Also frees an empty pool if the other pools have more than two free
+// nodes.
 void COsLnkImpl::ReleaseNode(Node* a_node)
 {
     Pool* const pool = FindPool(a_node);

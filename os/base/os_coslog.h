@@ -27,7 +27,7 @@ enum EOSLOGFLAG : unsigned {
     OS_LOGFLAG_DATA = 8,        // exchanged data; only while debugging
     OS_LOGFLAG_FLUSH = 16,      // ordinary line that is flushed to the disk
     OS_LOGFLAG_FIND = 32,       // failed lookups of settings; only if GetDebugFind()
-    OS_LOGFLAG_SEVERE = 64,     // error that should never happen
+    OS_LOGFLAG_SEVERE = 64,     // error that should never happen; flushed to the disk
     OS_LOGFLAG_EXCHANGE = 128,  // tasks, replies and thread names; only while debugging
     OS_LOGFLAG_MEMORY = 256,    // heap memory that is allocated or freed
     OS_LOGFLAG_PAGES = 0x1100,  // memory pages that are mapped or unmapped
@@ -61,6 +61,7 @@ public:
     COsLog& operator=(const COsLog&) = delete;
 
     // Write one line. a_file and a_line are the source file and line, and a_flag is an EOSLOGFLAG.
+    // Unlike the OS_LOG macros, these functions write debug lines even if the debug level is 0.
     // Errors are ignored: these functions throw no exceptions and don't change errno.
     void Message(const char* a_file, int a_line, unsigned a_flag, const char* a_format, ...)
         __attribute__((format(printf, 5, 6)));
@@ -68,11 +69,12 @@ public:
                      va_list a_args);
 
     // Changes the log file, the debug level and the filter, and turns logging on. If a_logFile or
-    // a_filter is null, the current one is kept. If a_logFile is empty, logging is turned off.
+    // a_filter is null, the current one is kept. If a_logFile is empty, only turns logging off.
     //
     // a_filter contains parts of the names of source files, separated by spaces. Only lines of
     // source files whose names contain one of these parts are written. A part with a "~" before it
-    // excludes source files instead. Lines of type OS_LOGFLAG_ERROR are always written.
+    // excludes source files instead. The words "twain", "wire" and "xml" each stand for a group of
+    // source files. Lines of type OS_LOGFLAG_ERROR are always written.
     //
     // a_dsState is the variable that contains the state of the TWAIN data source (see GetDsState).
     // It must exist as long as the log. If a_dsState is null, the current variable is kept.

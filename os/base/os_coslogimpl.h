@@ -24,7 +24,7 @@ enum : unsigned {
     OS_LOGLEVEL_DATAONLY = 0x10,    // only errors and OS_LOGFLAG_DATA
     OS_LOGLEVEL_NOCOUNTERS = 0x20,  // numbers, times and errno are 0, to compare logs
     OS_LOGLEVEL_MEMORYONLY = 0x40,  // only errors and memory operations
-    OS_LOGLEVEL_DUMP = 0x100,       // labels are written to TavLabel.txt
+    OS_LOGLEVEL_DUMP = 0x100,       // labels and settings are written to text files
     OS_LOGLEVEL_FIND = 0x400,       // OS_LOGFLAG_FIND is logged
     OS_LOGLEVEL_ERRORSONLY = 0x800, // only errors and OS_LOGFLAG_EXCHANGE
     OS_LOGLEVEL_MDNS = 0x2000,

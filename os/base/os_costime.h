@@ -35,7 +35,7 @@ public:
 
     // Calls a_callback periodically on a separate thread, until the callback returns a status other
     // than OS_STS_SUCCESS or TimerStop is called. a_milliseconds is the time between two calls.
-    // Each object has only one timer.
+    // Each object has only one timer. TimerStop doesn't wait for a call that is still running.
     EOSSTS TimerStart(int a_milliseconds, Callback a_callback, void* a_arg);
     EOSSTS TimerStop();
     int TimerStatus(); // 2 while the timer is running, else 1
@@ -61,8 +61,8 @@ public:
 
     // Writes the time as 17 digits: YYYYMMDDhhmmssmmm. a_size must be at least 19.
     static EOSSTS GetStringTime(const OsTimeRecord* a_record, char* a_buffer, int a_size);
-    // Like GetStringTime, but appends a_number with at least three digits. a_size must be at least
-    // 22.
+    // Like GetStringTime, but appends the lower 32 bits of a_number as a decimal number with at
+    // least three digits. a_size must be at least 22.
     static EOSSTS GetStringTimeEx(const OsTimeRecord* a_record, uint64_t a_number, char* a_buffer,
                                   int a_size);
     // Reads a time in the form "YYYY/MM/DD hh:mm:ss" or "YYYY/MM/DD hh:mm:ss.mmm".

@@ -59,8 +59,8 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
     return true;
 }
 
-// Returns whether a_path is below the configured root path, such as /var/morva. The programs of all
-// users can read and write the files there.
+// Returns whether a_path contains the configured root path, such as /var/morva. The programs of all
+// users can read and write the files below the root path.
 bool OsIsInSharedFolder(std::string_view a_path);
 // Returns the permissions of the files and folders that the programs of all users share.
 mode_t OsGetSharedFileMode();

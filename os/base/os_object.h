@@ -196,7 +196,7 @@ template <class Missing, class Impl, class Deleter, class Operation, class... Ar
     }
 }
 
-// Calls a member function of *a_impl like OsCallImplOr. If that fails, returns OS_STS_FAILED if the
+// Calls a member function of *a_impl like OsCallImplOr. a_resultOnError is OS_STS_FAILED if the
 // result type is EOSSTS, and otherwise 0, false or null.
 template <class Impl, class Deleter, class Operation, class... Args>
 auto OsCallImpl(const std::unique_ptr<Impl, Deleter>& a_impl, Operation a_operation,

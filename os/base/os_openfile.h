@@ -13,7 +13,10 @@
 //
 // On failure returns an empty OsFd and sets errno. If a_path leads through an untrusted link, errno
 // is EACCES. If a_flags contains O_CREAT and a_path itself is an untrusted link, the new file
-// replaces the link.
+// replaces the link, provided that this process may delete the link.
+//
+// A new file in a shared folder (see OsIsInSharedFolder) gets the permissions that
+// OsGetSharedFileMode returns, instead of a_mode, unless a_flags contains O_EXCL.
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
 // Returns whether a_path, or a folder in it, is an untrusted symbolic link (see OsOpenFile). If so,
 // also logs the link and sets errno to EACCES.

@@ -6,8 +6,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// Stores the id for each thread, because it is needed for each log line and for each value in a
-// reply. After a fork, the thread in the child process has a new id.
+// Stores the id for each thread, because it is needed for each value in a reply. After a fork, the
+// thread in the child process has a new id.
 uint64_t OsGetThreadId()
 {
     static thread_local uint64_t t_id = 0;

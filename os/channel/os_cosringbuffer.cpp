@@ -20,7 +20,8 @@
 // size of the data is a power of two.
 struct OsRingHeader {
     // Each member has a separate cache line, so that the processes don't slow each other down: a
-    // side writes its own position often, and the other side reads sleeps more often than position.
+    // side writes its own position often, and the other side reads isWaiting more often than
+    // position.
     struct Side {
         // The number of bytes that this side has transferred so far. Wraps around.
         alignas(64) std::atomic<uint32_t> position;
@@ -166,8 +167,8 @@ EOSSTS COsRingBuffer::Write(const void* a_buffer, size_t a_size, size_t* a_writt
 }
 
 // The order of the steps ensures that no side waits forever. A side that wants to wait first sets
-// sleeps, then checks the positions again. A side that has transferred bytes changes its position
-// first, then reads sleeps. So at least one of them detects what the other has done.
+// isWaiting, then checks the positions again. A side that has transferred bytes changes its
+// position first, then reads isWaiting. So at least one of them detects what the other has done.
 bool COsRingBuffer::TryBeginWait(OsRingSide a_side)
 {
     m_header->sides[a_side].isWaiting = 1;

@@ -67,10 +67,11 @@ public:
 
     // Waits until data is available, and returns as much as fits into the buffer. For message
     // queues, the time limit is at least 10 seconds. For a TCP client, 0 milliseconds means no time
-    // limit. In all other cases, 0 means not to wait.
+    // limit. In all other cases, 0 means not to wait. If no data is available, a TCP server then
+    // returns OS_STS_DISCONNECTED, although the connection still exists.
     //
-    // a_tag is only written to the log. If a_quiet is true, failures are only logged as debug
-    // messages. a_thread and a_event are ignored.
+    // a_tag is only written to the log. If a_quiet is true, failures of TCP connections are only
+    // logged as debug messages. a_thread and a_event are ignored.
     EOSSTS Read(unsigned char* a_buffer, unsigned a_size, unsigned* a_read, unsigned a_timeoutMs,
                 unsigned a_tag = 0, COsThread* a_thread = nullptr, COsSync* a_event = nullptr,
                 bool a_quiet = false);
@@ -86,8 +87,9 @@ public:
     EOSSTS WriteString(const char* a_text, unsigned* a_written, bool a_logError = true);
 
     // Waits until a TCP socket can be read or written, or has received urgent data. Only conditions
-    // whose pointer isn't null are checked. Each of these pointers receives 1 if its condition is
-    // met, otherwise 0. a_thread and a_event are ignored.
+    // whose pointer isn't null are checked. On success, each of these pointers receives 1 if its
+    // condition is met, otherwise 0. After a timeout or an error, the values don't change. a_thread
+    // and a_event are ignored.
     EOSSTS Select(int* a_read, int* a_write, int* a_except, unsigned a_timeoutMs,
                   unsigned a_reserved = 0, COsThread* a_thread = nullptr,
                   COsSync* a_event = nullptr, bool a_logError = true);

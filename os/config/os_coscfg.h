@@ -174,10 +174,10 @@ public:
     // library, and with a_lock = false after that. In the meantime, other threads wait when they
     // call this function.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
-    // Copies the <arguments> text that a parent process has passed to this process. If a_buffer is
-    // null, stores the text for the programs and libraries that this process starts. Pass a_any =
-    // true to discard the text: the function then deletes it from the environment, and copies or
-    // stores an empty text.
+    // Copies the <arguments> text that was passed to this process or to this library. If a_buffer
+    // is null, stores the text for the programs and libraries that this process starts. Pass true
+    // for a_any to discard the text: the function then deletes it from the environment, and copies
+    // or stores an empty text.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text. a_flags is a combination of OS_CFGCLEAR_... values.
     static void OsCfgServicesArgumentsClear(int a_flags);
@@ -196,7 +196,7 @@ public:
     // Copies the path of the folder in which the driver stores the data of a_user. With a_model =
     // true, copies the path of the model's subfolder instead. If a_user is null, uses the user of
     // this process. Returns false if the folder doesn't exist; the buffer then still contains its
-    // path.
+    // path. If the user doesn't exist, the buffer is empty.
     static bool GetUsersFolder(const char* a_user, char* a_buffer, size_t a_size, bool a_model);
     // Changes the permissions of a file or folder. a_access is an EOSFILEACCESS.
     static EOSSTS SetAccess(const char* a_path, int a_access);
@@ -205,8 +205,8 @@ public:
     // Copies the path of the TWAIN data source manager. Returns false if the file doesn't exist.
     static bool GetTwainDsm(char* a_path, size_t a_bytes, bool a_reserved);
 
-    // Read and change values in INI files. The last eight files are cached. ProfileFlush writes the
-    // changes of a file to the disk.
+    // Read and change values in INI files. Changes remain in memory until ProfileFlush writes them
+    // to the file. The changes of all files are also written when a ninth file is used.
     static EOSSTS ProfileGet(const char* a_file, const char* a_section, const char* a_key,
                              char* a_out, size_t a_size, bool a_lock = true);
     static EOSSTS ProfileSet(const char* a_file, const char* a_section, const char* a_key,
@@ -251,6 +251,7 @@ OS_GLOBAL(COsCfg, g_poscfg);
 // of the service, such as "lists" or "filters". Creates the folder if it doesn't exist.
 std::string OsServiceFilePath(const char* a_folder, const std::string& a_name);
 
-// Returns true if this process is the scanner service, or if the environment variable
-// TAV_RAVTSTASVUSCANNERSERVICE says so in a test.
+// Returns true if the program that uses the driver (OS_CFGTAG_APPLICATION) is the scanner service.
+// Programs that the service starts can inherit this value. Tests can set the environment variable
+// TAV_RAVTSTASVUSCANNERSERVICE to get the same result.
 bool OsIsScannerService();

@@ -120,9 +120,10 @@ private:
     const char* GetFolder(EOSCFGTAG a_tag) const { return m_folders.at(a_tag); }
     void CreateMissingFolders();
     void SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback);
-    // The value of the desktop folder until it is read for the first time. Only then does
-    // GetDesktopFolder start the program of the system that determines the folder. This takes as
-    // long as all other steps of Load together, and the folder is rarely needed.
+    // Stands for the desktop folder in m_values. Get returns the result of GetDesktopFolder instead
+    // of this text. The first call of GetDesktopFolder starts the program of the system that
+    // determines the folder. This takes as long as all other steps of Load together, and the folder
+    // is rarely needed.
     static constexpr char ms_unknownDesktop[] = "(ask for it)";
     const char* GetDesktopFolder();
 

@@ -20,9 +20,9 @@ struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
     bool omitsFoundStaticIp =
-        false; // omit static addresses of a model that was also found otherwise
+        false; // omit static addresses of the first model that was found on another connection
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
-    bool isRawIpv4 = false;         // write IPv4 addresses instead of host names
+    bool isRawIpv4 = false;         // for static addresses, omit the host names
     bool includesProcessId = false; // add the id of this process
 };
 
@@ -64,8 +64,8 @@ public:
     void LinkRemoveAll();
     bool LinkIsEmpty();
 
-    // Copies the fields of a_source that aren't empty to a_target. Returns false if a pointer is
-    // null.
+    // Copies the fields of a_source that aren't empty to a_target. The field inquiry is always
+    // copied. Returns false if a pointer is null.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
     // Like Update above, but the values of the fields are separate arguments, in the order of
     // g_osUsbFindFields. Include os/device/os_usbfindfields.h to call this. That header defines the
@@ -115,8 +115,8 @@ public:
     // ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles, and marks the devices at
-    // static addresses in a_online as offline.
+    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles, and marks the model's devices
+    // at static addresses in a_online as offline.
     //
     // a_function and a_line are written to the log.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,
@@ -133,10 +133,10 @@ public:
     // Returns true if a model uses the scanner service. Reads this from the device configuration in
     // the library a_library, or in this library if a_library is null (see OsReadDeviceConfig).
     //
-    // The other arguments may be null. *a_text receives the <devdevicelist> element of the device
-    // configuration. *a_isNetworkCapable receives true if the model also supports network scanners.
-    // *a_isNotExcluded receives the returned value, but always false for the model tav_ostrel. Only
-    // other programs use *a_isNotExcluded.
+    // The other arguments may be null. *a_text receives the content of the <devdevicelist> element
+    // of the device configuration. *a_isNetworkCapable receives true if the model also supports
+    // network scanners. *a_isNotExcluded receives the returned value, but always false for the
+    // model tav_ostrel. Only other programs use *a_isNotExcluded.
     static bool IsVuScannerServiceSupported(const char* a_library, std::string* a_text = nullptr,
                                             bool* a_isNetworkCapable = nullptr,
                                             bool* a_isNotExcluded = nullptr);
@@ -170,7 +170,8 @@ private:
 
 // Writes a <device> element to a_buffer, which can be passed to COsUsb::PnpAdd. The element
 // describes the record a_device. If a_device is null, it describes a USB device with the values of
-// the other arguments, each of which may be null. Returns false if the element doesn't fit into the
+// the other arguments, each of which may be null. If COsDeviceList::CreateDeviceList omits
+// a_device, the buffer receives an empty text. Returns false if the element doesn't fit into the
 // buffer.
 OS_EXPORT bool BuildPnpListEntry(char* a_buffer, unsigned a_size, const OsUsbFind* a_device,
                                  const char* a_model, const char* a_friendlyName,

@@ -187,8 +187,7 @@ bool COsLinuxUdevadm::Listen()
     }
     m_thread.ReportReady(OS_STS_SUCCESS);
     if (!m_isUsb) {
-        Compare(
-            OsGetNetworkInterfaces()); // after ReportReady, since searching for networks takes long
+        Compare(OsGetNetworkInterfaces()); // after ReportReady, since listing networks takes long
     }
     OsUdevEventParser events(m_isUsb, std::move(present));
     OsUsbFind device;
@@ -268,7 +267,7 @@ void COsLinuxUdevadm::WriteNicList()
 {
     COsXmlTask document(nullptr, 65536);
     document.StartNonTask("niclist", 0);
-    // Copy the records, because m_nics must not stay locked while wireless networks are searched.
+    // Copy the records, because m_nics must not stay locked while wireless networks are listed.
     std::vector<OsUsbFind> nics;
     for (const OsUsbFind& nic : m_nics.Walk()) {
         nics.push_back(nic);

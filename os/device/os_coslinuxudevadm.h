@@ -60,7 +60,7 @@ public:
     bool MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list = nullptr,
                       OsDeviceListener a_listener = nullptr);
     void MonitorStop();
-    // Searches for wireless networks again and updates the file "nic.list". Returns immediately.
+    // Updates the wireless networks in the file "nic.list". Returns immediately.
     void RequestNicListUpdate();
 
 private:

@@ -37,8 +37,8 @@ inline constexpr OsConnectionXmlElement g_osConnectionXmlElements[] = {
 // Records may be incomplete.
 EOSSTS OsParseDeviceList(const std::string& a_deviceListXml, std::vector<OsUsbFind>* a_devices);
 
-// Returns a record with only the connection, the model and the serial number of a device.
-// a_deviceXml is a <device> element or its content.
+// Returns a record with only the connection, the vendor, the product and the serial number of a
+// device. a_deviceXml is a <device> element or its content.
 OsUsbFind OsParseDeviceIdentity(const std::string& a_deviceXml);
 
 // Sets a field to a_text, which is truncated if it doesn't fit. The rest of the field is filled

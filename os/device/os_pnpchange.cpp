@@ -84,8 +84,9 @@ private:
                OsGetPnpEntryBeforeEvents(m_before[a_slot].text) ==
                    OsGetPnpEntryBeforeEvents(m_now[a_slot].text);
     }
-    // Returns true if another slot contains an unchanged entry for the same device. The process
-    // that has written this entry still uses the device, so the device is neither removed nor new.
+    // Returns true if any slot, even that of a_entry, contains an unchanged entry for the same
+    // device. The process that has written this entry still uses the device, so the device is
+    // neither removed nor new.
     bool IsListedInOtherSlot(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {

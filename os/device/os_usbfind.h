@@ -79,7 +79,7 @@ struct OsUsbFind {
     int32_t pid;
     OsScsiInquiry inquiry;
     EOSUSBCONNECTION eosusbconnection;
-    char address[256]; // the host name or address to connect to; empty for USB
+    char address[256]; // the IPv4 address of a network scanner; empty for USB
     char devicefilename[32];
     char devicetype[32]; // "adf", "flatbedaccessory" or "flatbedintegrated"
     char flatbedintegrated[32];

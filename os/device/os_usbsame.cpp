@@ -37,8 +37,7 @@ static bool IsSerialNumberInRange(const char* a_number, const OsUsbFind& a_model
                                 (!IsSet(maximum) || ToNumber(a_number) <= ToNumber(maximum)));
 }
 
-// Returns true if both records may describe the same wireless network. This is only checked if the
-// scanner creates the network itself.
+// Returns true if both records describe the same ad-hoc network, or if a_device.ssidadhoc is empty.
 static bool CanBeSameNetwork(const OsUsbFind& a_known, const OsUsbFind& a_device)
 {
     return !IsSet(a_device.ssidadhoc) || (strcmp(a_device.ssidadhoc, "true") == 0 &&

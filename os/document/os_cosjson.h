@@ -43,8 +43,8 @@ public:
              bool a_logMissing = false, size_t* a_length = nullptr);
     // Searches an array for the first object that has a certain member. a_path consists of the
     // array and the member, such as "list[].name". The search starts at index a_start, and checks
-    // a_count objects, or all if a_count is 0. Returns the index of the object, or -1 if there is
-    // none.
+    // a_count objects, or all if a_count is 0. The search ends at the first element that isn't an
+    // object. Returns the index of the object, or -1 if there is none.
     int FindKey(const char* a_path, unsigned a_start, unsigned a_count);
     // Finds an object like FindKey, and copies the value of its member like Get. Returns the index
     // of the object, or -1 on failure.
@@ -53,7 +53,8 @@ public:
                 size_t* a_length = nullptr);
 
     // Converts the document to XML. Each value becomes an element that is named after its type and
-    // name, such as <s:title> for a string. The caller must release *a_xml with OsMemFree.
+    // name, such as <s:title> for a string. If a value has no name, an object becomes <o>, an array
+    // <a>, and any other value <z>. The caller must release *a_xml with OsMemFree.
     bool GetXml(char** a_xml);
     // Writes the document to the log, and also to the standard output if a_print is true.
     bool Dump(bool a_print);

@@ -22,8 +22,8 @@ struct OsXmlCallback {
     COsXml* xml;      // the document; its cursor is at the current element
     int depth;        // 0 for the element at which Dispatch has started
     const char* name; // name of the current element; valid only during the call
-    // Everything between the tags of the current element, without CDATA markers. Valid only during
-    // the call.
+    // Everything between the tags of the current element. CDATA markers are removed, unless the
+    // element has child elements. Valid only during the call.
     const char* content;
     uintptr_t user; // attribute "user" of the template: a number, or the address of a function
     void* argument; // the argument that was passed to Dispatch
@@ -32,7 +32,7 @@ struct OsXmlCallback {
 // Declares a member function that a handler template can name, and the static function that calls
 // it. Write the body of the member function after the macro, or a semicolon if the body is
 // elsewhere:
-//     OS_XML_HANDLER(CDrvDispatchImpl, EnterTask) { return Begin(a_callback->content); }
+//     OS_XML_HANDLER(CDrvDispatch, EnterTask) { return OS_STS_SUCCESS; }
 // The class must be at global scope, and its name must not contain '_'.
 #define OS_XML_HANDLER(a_class, a_function)                                                        \
     __attribute__((used))                                                                          \
@@ -132,9 +132,10 @@ public:
     //         <scan enter='this.EnterScan'/>
     //     </task>
     // "this" is the name of an object that DispatchAddObject has added. "enter" and "exit" are
-    // called at the start and the end of the element. "unknown" is called for a child that the
+    // called at the start and the end of the element. "unknown" is called for an element that the
     // template doesn't contain, and "unordered" for a child that is in a different order than in
-    // the template. The children inherit "unknown" and "unordered".
+    // the template. In this order, an unknown child takes the place of the next child of the
+    // template. The children inherit "unknown" and "unordered".
     //
     // Without a_module, the handler functions must be in this library. To use the functions of
     // another library, pass its handle as a_module.
@@ -155,15 +156,15 @@ public:
     // The following functions search a text without parsing it, and use the first match.
 
     // Copies the text between the strings a_start and a_end to a_out. A string a_end inside a CDATA
-    // section is skipped. If a_stripCdata is true, CDATA markers are removed. If a_size is 0, the
-    // size of a_out isn't checked.
+    // section is skipped. If a_stripCdata is true, CDATA markers are removed, unless the text
+    // contains elements. If a_size is 0, the size of a_out isn't checked.
     //
     // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
     // found, a_out is empty. In this case, the function for char returns 0, but the function for
     // wchar_t returns 1.
     //
-    // a_out may be the same buffer as a_xml. CDATA markers are then always removed, and the
-    // functions also return 0 if the text is empty.
+    // a_out may be the same buffer as a_xml. The functions then act as if a_stripCdata were true,
+    // and also return 0 if the text is empty.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,

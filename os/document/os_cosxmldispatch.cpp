@@ -80,7 +80,8 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
 
 // Calls the handlers for a_firstSibling and its siblings. The search for each of them in the
 // template begins after the element that was found for the previous one. If the siblings are in the
-// order of the template, each search succeeds at the first attempt.
+// order of the template, each search succeeds at the first attempt. After an unknown sibling, one
+// more element of the template is skipped.
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {

@@ -117,7 +117,7 @@ public:
     {
         return {m_text.Get() + a_atom.data, a_atom.dataLength};
     }
-    // Returns true if the content of the element is a CDATA section.
+    // Returns true if the content of the element contains a CDATA section, but no elements.
     bool IsCdata(const OsXmlAtom& a_element) const;
     // Returns the offset and the length of an element's content in the text that was passed to
     // Load.

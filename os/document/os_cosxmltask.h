@@ -60,7 +60,7 @@ public:
     // Adds a_text, which must already be XML. a_length is the length of the text, or 0 if the text
     // ends with a NUL. If a_tabs is greater than 0, a_tabs - 1 tabs are added before each line. If
     // a_tabs is 0, the lines are copied unchanged, but a newline at the start of the text is
-    // removed.
+    // removed. A tab at the end of the text is always removed.
     void AddPassThrough(const char* a_text, size_t a_length, int a_tabs);
 
     // Returns the text, which is valid until the object is changed or deleted.

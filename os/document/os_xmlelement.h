@@ -6,8 +6,9 @@
 #include <string>
 #include <string_view>
 
-// Returns the content of the first element with this name, without CDATA markers. Returns an empty
-// string if there is no such element. Start tags with attributes aren't found.
+// Returns the content of the first element with this name. CDATA markers are removed, unless the
+// content contains elements. Returns an empty string if there is no such element. Start tags with
+// attributes aren't found.
 std::string OsXmlReadElement(std::string_view a_xml, std::string_view a_name);
 
 // Returns a_text in a CDATA section. A space is added to each "]]>" in the text, which would
@@ -29,7 +30,8 @@ public:
     OsXmlElementIterator(const OsXmlElementIterator&) = delete;
     OsXmlElementIterator& operator=(const OsXmlElementIterator&) = delete;
     bool Next();
-    std::string_view Content() const { return m_content; } // without CDATA markers
+    // Returns the content like OsXmlReadElement.
+    std::string_view Content() const { return m_content; }
     // Returns the content as it is written in the text, with any CDATA markers.
     std::string_view GetRawContent() const { return m_written; }
     bool HasMissingEndTag() const { return m_isCut; } // the last element has no end tag

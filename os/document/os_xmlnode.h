@@ -28,7 +28,8 @@ public:
     {
         return *this ? m_document->Name(*m_element) : std::string_view();
     }
-    // Returns everything between the tags of the element, without CDATA markers.
+    // Returns everything between the tags of the element. CDATA markers are removed, unless the
+    // element has child elements.
     std::string_view Content() const
     {
         return *this ? m_document->Data(*m_element) : std::string_view();

@@ -57,9 +57,11 @@ enum EOSFILETYPE : uint32_t {
 enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
 // How COsFile::SharedLibraryGetProc converts a function name into the symbol that it searches for.
 enum EOSFILEMANGLE : int {
-    OS_FILEMANGLE_NONE = 1,      // the symbol is the name itself
-    OS_FILEMANGLE_XML = 2,       // "A_B" stands for the function A::A_B(OsXmlCallback*)
-    OS_FILEMANGLE_SIMULATOR = 3, // "A_B" stands for the function A::A_B(SimCallback*)
+    OS_FILEMANGLE_NONE = 1, // the symbol is the name itself
+    OS_FILEMANGLE_XML = 2,  // "A_B" stands for the function A::A_B(OsXmlCallback*)
+    // "A_B" stands for the function A::A_B(SimCallback*). But "A_Create" and "A_Destroy" stand for
+    // CSimTolvane_Create and CSimTolvane_Destroy, which aren't members of a class.
+    OS_FILEMANGLE_SIMULATOR = 3,
 };
 // A flag for COsFile::SharedLibraryLoad. While this function loads the alternate library (argument
 // a_alternate), the environment variable LD_LIBRARY_PATH contains the folder of that library. This
@@ -73,7 +75,7 @@ struct OsFileInfo {
     char name[g_osPathSize] = {};
     char lowerName[g_osPathSize] = {};
     char fullPath[g_osPathSize] = {};
-    uint32_t size = 0;
+    uint32_t size = 0; // the lower 32 bits of the size in bytes
     EOSFILETYPE type = OS_FILETYPE_UNDEFINED;
     EOSFILEACCESS access = OS_FILEACCESS_READ;
     OsTimeRecord accessed = {};
@@ -117,8 +119,8 @@ public:
     // Reads up to a_count bytes. If the file ends before that, the function succeeds and writes a
     // NUL after the data. *a_read receives the number of bytes that were read; a_read may be null.
     EOSSTS Read(void* a_buffer, size_t a_count, size_t* a_read);
-    // Writes a_count bytes. *a_written receives a_count, or 0 after an error; a_written may be
-    // null.
+    // Writes a_count bytes. *a_written receives a_count, or 0 after a write error. If no file is
+    // open, *a_written isn't changed. a_written may be null.
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
     // Write a formatted string and return its length. Return -1 after an error, and also if the
     // string is empty or doesn't fit into the buffer, which has 64 KiB by default.
@@ -129,15 +131,15 @@ public:
     EOSSTS Size(uint32_t* a_bytes);
     EOSSTS Size64(uint64_t* a_bytes);
     // Sets the position for the next Read or Write. To use a negative offset from the current
-    // position or the end, cast the offset to uint32_t.
+    // position or the end, cast the offset to the type of a_offset.
     EOSSTS SetFilePointer(EOSFILEPOINTER a_origin, uint32_t a_offset);
     EOSSTS SetFilePointer64(EOSFILEPOINTER a_origin, uint64_t a_offset);
     EOSSTS GetFilePointer(uint32_t* a_offset); // fails if the offset doesn't fit into 32 bits
     EOSSTS GetFilePointer64(uint64_t* a_offset);
     EOSSTS SetEndOfFile(); // truncates or extends the file to the current position
     EOSSTS Flush();        // waits until written data is on the disk
-    // Returns the times of the last access and the last modification, in units of 100 nanoseconds
-    // since 1970. Either pointer may be null.
+    // Returns the times of the last access and the last modification, as a number of 100-nanosecond
+    // units since 1970 or as a date in UTC. Either pointer may be null.
     EOSSTS GetFileTimes(uint64_t* a_accessed, uint64_t* a_modified);
     EOSSTS GetFileTimes(OsTimeRecord* a_accessed, OsTimeRecord* a_modified);
     // Sets the times of the last access and the last modification. If a pointer is null, that time
@@ -162,7 +164,8 @@ public:
     EOSSTS TestLock(uint32_t a_offset, uint32_t a_length);
     // Prevents child processes that are created by fork() from sharing the locks of this file:
     // their copy of the file descriptor refers to /dev/null. Call this function directly after
-    // Open, because it releases all locks and sets the file position to 0.
+    // Open, because it sets the file position to 0 and releases all locks, including the lock of
+    // OS_FILESHARE_NONE.
     void KeepFromForks();
 
     // Reads a complete file and appends a NUL. If a_size is 0, *a_text receives a new buffer, which
@@ -185,11 +188,12 @@ public:
     // completely on the disk, so that a crash or a full disk can't damage the file. Use this
     // function for files that users don't want to lose.
     static EOSSTS ReplaceFile(const char* a_name, const void* a_data, size_t a_length);
-    // Creates a folder and its missing parent folders. Returns OS_STS_ALREADYEXISTS if the folder
-    // exists.
+    // Creates a folder and its missing parent folders. Returns OS_STS_ALREADYEXISTS if a folder or
+    // a file with this path exists.
     static EOSSTS Create(const char* a_folder, void* a_reserved = nullptr);
     // Returns true if the file or folder exists. The last part of a_name may be a pattern with '*'
-    // and '?'. In this case, returns true if at least one file or folder matches it.
+    // and '?'. In this case, returns true if at least one file or folder matches it. "*" also
+    // matches in an empty folder, because "." and ".." are included.
     static bool Exists(const char* a_name);
     // Deletes a file or folder. Fails if a_name isn't of the type a_type. A folder that isn't empty
     // is deleted only if a_recurse is OS_BOOL_TRUE. If a_pattern is true, the last part of a_name
@@ -227,11 +231,12 @@ public:
     static EOSSTS SetAccess(const char* a_path, EOSFILEACCESS a_access);
 
     // Functions for paths. Pass buffers of g_osPathSize bytes: if a path doesn't fit into its
-    // buffer, the buffer receives an empty string. The functions treat '\' as a separator, too, and
-    // replace it with '/'.
+    // buffer, the buffer receives an empty string. Only GetTempName and GetSafeFileName don't
+    // change the buffer in this case. The functions from PathNormalize to PathSplit treat '\' as a
+    // separator, too, and replace it with '/'.
 
-    // Replaces each sequence of separators with a single a_separator. Returns a pointer to the
-    // terminating NUL.
+    // Replaces each sequence of separators with a single a_separator. Keeps two backslashes at the
+    // start, which begin a network path. Returns a pointer to the terminating NUL.
     static char* PathNormalize(char* a_path, char a_separator);
     // Copies and normalizes a path. Returns a pointer to the terminating NUL.
     static char* PathSet(char* a_destination, size_t a_size, const char* a_source);
@@ -244,7 +249,8 @@ public:
     // Splits a path at its last separator. *a_folderLength receives the length of the folder
     // without that separator, and *a_last a pointer to the last part, which points into a_path.
     static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
-    // Returns the absolute path of an existing file or folder.
+    // Returns the absolute path of an existing file or folder. For "..", returns an empty string if
+    // the parent folder is "/". If a_name is empty, succeeds but doesn't change a_out.
     static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
     static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
@@ -264,8 +270,9 @@ public:
     static void GetSafeFileName(char* a_out, size_t a_size, const char* a_text);
 
     // These functions list files and folders. Call FindFirst with a path whose last part may be a
-    // pattern. Then call FindNext until it returns OS_STS_FILENOTFOUND, and finally FindClose. In
-    // this library, OsForEachEntry is easier to use.
+    // pattern. Then call FindNext until it returns OS_STS_FILENOTFOUND, and finally FindClose. The
+    // folders "." and ".." are also found if they match the pattern. In this library,
+    // OsForEachEntry is easier to use.
     static EOSSTS FindFirst(const char* a_name, OsFileInfo* a_info);
     static EOSSTS FindNext(OsFileInfo* a_info);
     static EOSSTS FindClose(OsFileInfo* a_info);
@@ -273,7 +280,8 @@ public:
     // Copies the content of a folder to another folder, including subfolders if a_recurse is true.
     // a_callback decides for each file and folder whether it is copied (see
     // OsFileCopyDirectoryInfo). If a_callback is null, everything is copied. If a file can't be
-    // copied, the function continues with the next file and finally returns the first error.
+    // copied, the function continues with the next file and finally returns the first error. If
+    // a_source doesn't exist, the function succeeds without copying anything.
     static EOSSTS CopyDirectory(const char* a_source, const char* a_destination, bool a_recurse,
                                 EOSSTS (*a_callback)(OsFileCopyDirectoryInfo*), void* a_argument);
 
@@ -304,7 +312,8 @@ public:
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
     // Adds a folder, a file, or all files that match a pattern. a_folderInPackage is the folder in
     // the package to which they are added, or null. If a_deleteSource is true, PackageCreate
-    // deletes the source files as soon as the package is complete.
+    // deletes the source files as soon as the package is complete. Folders that can't be read are
+    // skipped, and the function returns the first such error.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                              const char* a_folderInPackage, bool a_recurse, bool a_deleteSource);
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
@@ -313,10 +322,10 @@ public:
 
     // Loads a shared library. If this object has already loaded a library, that library is unloaded
     // first. A relative a_name is relative to the current folder; system folders aren't searched.
-    // ".so" is appended if a_name has no extension. With OS_FILEOPEN_EXISTING, the function
-    // succeeds only if the process has already loaded the library. a_alternate is null, or '+'
-    // followed by a suffix: if the library can't be loaded, the function tries again with this
-    // suffix appended to a_name.
+    // ".so" is appended if the file name contains neither ".so" nor ".ds". With
+    // OS_FILEOPEN_EXISTING, the function succeeds only if the process has already loaded the
+    // library. a_alternate is null, or '+' followed by a suffix: if the library can't be loaded,
+    // the function tries again with this suffix appended to a_name.
     EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,
                              const char* a_alternate = nullptr, unsigned a_flags = 0);
     // Returns the address of a function, or null if it isn't found. By default, the function is
@@ -330,14 +339,17 @@ public:
     static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
 
     // The first function watches the files in a_folder whose names match a_patterns, such as
-    // "*.list;online". The second function watches the single file a_file. a_name becomes part of
-    // the thread's name in the log. The callback receives a pointer to this COsFile, and can call
-    // MonitorGetInfo for details. The callback is called:
+    // "*.list;online", and uses a_name for the thread's name in the log. The second function
+    // watches the single file a_file and ignores a_name. The callback receives a pointer to this
+    // COsFile, and can call MonitorGetInfo for details. The callback is called:
     // - once by MonitorStart itself,
     // - after every change, on a separate thread,
-    // - a last time if the watched file or folder no longer exists. MonitorGetInfo then returns an
-    //   error status.
+    // - a last time if the watched file or folder no longer exists. *a_status of MonitorGetInfo is
+    //   an error then.
     // The callback may call MonitorStop and MonitorStart, and may delete this COsFile.
+    //
+    // If this object is already watching the same path, MonitorStart succeeds, but ignores the new
+    // arguments. If this object is watching another path, MonitorStart fails.
     EOSSTS MonitorStart(const char* a_name, const char* a_folder, const char* a_patterns,
                         EOSSTS (*a_callback)(void*), void* a_argument);
     EOSSTS MonitorStart(const char* a_name, const char* a_file, EOSSTS (*a_callback)(void*),
@@ -352,7 +364,11 @@ public:
                           EOSSTS (**a_callback)(void*), void** a_argument);
     // Returns true if files in the watched folder have changed since the last comparison. Also
     // returns a list of the files in *a_list. Initialize *a_list with null before the first call.
-    // Later calls free the previous list.
+    // Later calls free the previous list. If a single file is watched, always returns true and
+    // doesn't change *a_list.
+    //
+    // The files are also compared before each call of the callback. So in the callback, this
+    // function normally returns false, and new and changed files are listed as unchanged.
     bool SnapshotCompare(OsFileSnapshot** a_list);
     // Frees the list that SnapshotCompare has returned. Files that were already reported as deleted
     // don't appear in the next list.
@@ -362,8 +378,9 @@ public:
     // process has only one console, so only one COsFile at a time may read from it.
     void EditLineInit();
     // Shows a prompt and reads a line from the console, including its newline. If the line doesn't
-    // fit into the buffer, the next call returns the rest. a_color is null or the escape sequence
-    // for the color of the prompt.
+    // fit into the buffer, the next call returns the rest. At the end of the input, the buffer
+    // receives an empty string. With libedit, this also happens for an empty line. a_color is null
+    // or the escape sequence for the color of the prompt.
     void EditLineRead(const char* a_color, const char* a_prompt, char* a_buffer, size_t a_size);
     void EditLinePush(const char* a_text);           // the next EditLineRead returns this text
     static void EditLineDisplay(const char* a_text); // prints a text on the console
@@ -378,8 +395,8 @@ public:
     // Finds the processes that have certain files open. a_files contains absolute paths of files
     // and folders, and ends with a null pointer. Every open file whose path begins with one of
     // a_files is included. *a_rows receives a table, which the caller must free with OsMemFree. The
-    // table ends with a row whose process ID is 0. If a_onePerProcess is true, the table contains
-    // only one row for each process.
+    // table contains up to 255 open files and ends with a row whose process ID is 0. If
+    // a_onePerProcess is true, the table contains only one row for each process.
     static EOSSTS FilesInUse(const char* const* a_files, OsFileAndProcess** a_rows,
                              bool a_onePerProcess);
 

@@ -100,8 +100,9 @@ public:
 
 } // namespace
 
-// Returns the path for dlopen(). Appends ".so" if the file name has no extension. Prepends "./" to
-// a relative path, because dlopen() would otherwise search the system folders for a plain name.
+// Returns the path for dlopen(). Appends ".so" if the file name contains neither ".so" nor ".ds".
+// Prepends "./" to a relative path, because dlopen() would otherwise search the system folders for
+// a plain name.
 static std::string GetPathForDlopen(const std::string& a_libraryName)
 {
     const std::string last = a_libraryName.substr(a_libraryName.rfind('/') + 1); // npos + 1 is 0

@@ -24,9 +24,9 @@ public:
     // a_file is passed to the callback.
     explicit COsFileMonitor(COsFile* a_file) : m_file(a_file) {}
 
-    // Starts to watch the folder a_info.path, or the file a_info.path if a_patterns is null. a_name
-    // becomes part of the thread's name. If a watch is already running, returns OS_STS_SUCCESS if
-    // it is for the same path, otherwise OS_STS_FAILED.
+    // Starts to watch the folder a_info.path, or the file a_info.path if a_patterns is null. For a
+    // folder, a_name becomes part of the thread's name. If a watch is already running, returns
+    // OS_STS_SUCCESS if it is for the same path, otherwise OS_STS_FAILED.
     EOSSTS Start(const std::string& a_name, const char* a_patterns, const Info& a_info);
     void Stop(); // waits until a running callback returns, unless the callback calls Stop
     Info GetWatchInfo();

@@ -20,8 +20,8 @@ public:
 
     // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
     // that killed programs have left when they replaced a_target. If a_skipCleanup is true, this
-    // search is skipped to save time. Pass true only if the previous call was for the same
-    // a_target.
+    // search is skipped to save time. Pass true only if a_target is an absolute path and the
+    // previous call was for the same a_target.
     EOSSTS CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.
@@ -55,8 +55,9 @@ private:
     OsFd m_fd; // the new version; locked, so that other processes don't delete it as abandoned
 };
 
-// Returns true if a_name is a temporary name of OsFileReplacer. Files with such a name are
-// incomplete: a program is still writing them, or was killed before they were complete.
+// Returns true if a_name begins with '.' and ends with ".new", like the temporary names of
+// OsFileReplacer. Files with such a name are incomplete: a program is still writing them, or was
+// killed before they were complete.
 bool OsIsUnfinishedFileName(std::string_view a_name);
 // Deletes a file or folder with a temporary name of OsFileReplacer, unless a running program is
 // still writing it.

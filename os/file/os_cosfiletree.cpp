@@ -1,4 +1,4 @@
-// Functions that create and delete folders, and set the permissions of files and folders.
+// Functions that create folders, delete files and folders, and set their permissions.
 
 #include "os/file/os_cosfileimpl.h"
 

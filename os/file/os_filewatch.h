@@ -46,8 +46,8 @@ public:
     static std::shared_ptr<OsFileWatch> WatchFile(const std::string& a_file);
 
     // Waits until a watched file changes, then returns CHANGED. Returns immediately if a file has
-    // changed since the previous call, or since this object was created. Returns FAILED if the
-    // watched file or folder no longer exists.
+    // changed since the previous call, or since this object was created. Ignores changes that
+    // Compare has already reported. Returns FAILED if the watched file or folder no longer exists.
     Event WaitForChange();
     // Makes WaitForChange return STOPPED, both in a current call and in all later calls.
     void Stop();

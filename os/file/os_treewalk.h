@@ -24,17 +24,21 @@ class OsFolderWalker {
 public:
     std::string pattern; // the path to visit; its last part may contain '*' and '?'
     bool recurse = true; // if false, folders are skipped
-    // The maximum depth of the tree. If the tree is deeper, Run fails with OS_STS_FAILED.
+    // The maximum number of levels in the tree. The last of these levels may contain only files: if
+    // there is a folder, Run fails with OS_STS_FAILED.
     unsigned maxDepth = UINT32_MAX;
 
     // Called once for each file, and twice for each folder: before and after its content. If the
     // first call for a folder returns OS_STS_NOTHING, its content and the second call are skipped.
-    // Any other status except OS_STS_SUCCESS ends the walk and is returned by Run.
+    // Any status except OS_STS_SUCCESS and OS_STS_NOTHING ends the walk and is returned by Run.
     std::function<EOSSTS(const OsWalkEntry& a_entry)> visit;
 
     // Visits the files and folders in no particular order. Follows symbolic links, unless a link
     // leads back to a folder that contains it. Skips files that are deleted during the walk.
-    // Returns OS_STS_FILENOTFOUND if the folder doesn't exist, or if nothing matches the wildcards.
+    //
+    // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if nothing
+    // matches the wildcards. "*" also matches in an empty folder. If `pattern` contains no
+    // wildcards and the file doesn't exist, returns OS_STS_SUCCESS.
     EOSSTS Run();
     // Returns the error for the first file or folder that could not be read, or OS_STS_SUCCESS.
     // Such files and folders are skipped and don't end the walk.

@@ -46,13 +46,16 @@ enum EOSIMAGEMULTIPAGE : int {
     OS_IMAGEMULTIPAGE_NONE = 1,
     OS_IMAGEMULTIPAGE_FIRST = 2, // creates a new file
     OS_IMAGEMULTIPAGE_NEXT = 3,  // adds the page to an existing file
-    OS_IMAGEMULTIPAGE_LAST = 4,  // creates a new file if there are no previous pages
+    // Adds the page to the file if this COsImage has written the previous page to the file, and
+    // Close hasn't been called since then. Otherwise creates a new file.
+    OS_IMAGEMULTIPAGE_LAST = 4,
 };
 
 // A function that decompresses an image. a_input is the file with the compressed image, which has
-// a_bytes bytes. The function writes the pixels to the file a_output, without a header and with the
-// colors in the order blue, green, red. *a_outputBytes receives the number of bytes written.
-// a_context is the argument of RegisterDecompressionFunction.
+// a_bytes bytes. The image must begin at the start of this file. The function writes the pixels to
+// the file a_output, without a header and with the colors in the order blue, green, red.
+// *a_outputBytes receives the number of bytes written. a_context is the argument of
+// RegisterDecompressionFunction.
 using OsImageDecompress = EOSSTS (*)(void* a_context, const char* a_input, uint32_t a_bytes,
                                      EOSIMAGECOMPRESSION a_compression, EOSIMAGEFORMAT a_format,
                                      uint32_t a_width, uint32_t a_height, const char* a_output,

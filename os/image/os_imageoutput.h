@@ -10,8 +10,8 @@
 
 class OsImageOutput {
 public:
-    // Undoes all changes since Create or Append, unless Finish has succeeded: deletes a new file,
-    // or removes the appended data.
+    // Unless Finish has succeeded, deletes the file that Create has created, or removes the data
+    // that was added to an existing file.
     ~OsImageOutput();
 
     // Create creates a file, and Append opens a file to add data to it. a_inputPath is the file

@@ -8,7 +8,8 @@
 #include "os/base/os_status.h"
 
 struct OsJpegHeader {
-    // Reads the header of a baseline JFIF stream. Fails for any other stream, and logs the reason.
+    // Reads the header of a JFIF stream. Fails if the stream isn't a baseline JPEG stream, and logs
+    // the reason. Doesn't check whether the stream has a JFIF segment.
     EOSSTS ReadJfif(std::string_view a_stream);
     // Reads the frame header of any JPEG stream. If the stream has no frame header, returns false
     // and changes nothing.

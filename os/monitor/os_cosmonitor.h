@@ -71,10 +71,10 @@ public:
 
     // Functions for the computer's network interfaces. The result depends on the monitor:
     // - OsMonitorEditor: NicsGet returns a <niclist>, or no value if the scanner service isn't
-    //   running. The other functions write a request to the file a_file: NicsRevert requests the
-    //   previous settings, and NicsScanSsid requests a search for Wi-Fi networks.
-    // - OsMonitorService: only NicsScanSsid has an effect. If a_file is "UpdateList", it searches
-    //   for Wi-Fi networks.
+    //   running. NicsRevert writes a request for the previous settings to the file a_file, and
+    //   NicsScanSsid writes a request for a search for Wi-Fi networks.
+    // - OsMonitorService: only NicsScanSsid has an effect. If a_file is "UpdateList", it updates
+    //   the list of Wi-Fi networks.
     // In all other cases, the functions do nothing, and return no value or false.
     virtual std::optional<std::string> NicsGet();
     virtual bool NicsSet(const char* a_first, const char* a_second);

@@ -15,7 +15,7 @@ struct OsMonitorDevice {
     explicit OsMonitorDevice(const std::string& a_deviceXml);
 
     std::string text;   // the content of the <device> element
-    OsUsbFind record;   // the scanner's connection, model and serial number
+    OsUsbFind record;   // connection, vendor, product, and serial number in lower case
     std::string folder; // name of the model's folder; empty if the element contains no valid name
 };
 
@@ -51,8 +51,9 @@ public:
     // Closes the scanner.
     void CleanupButtonMonitoring();
     void MonitorUserChanged(const OsMonitorUser& a_user);
-    // Returns true if a call to the device library never returned. The library may then still use
-    // this object, which must not be deleted.
+    // Returns true while a call to the device library is running. If the call still runs after the
+    // scanner was closed, it hangs. The library may then still use this object, which must not be
+    // deleted.
     bool IsLibraryHanging() const { return m_library.IsTaskRunning(); }
 
 private:

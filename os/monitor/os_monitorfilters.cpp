@@ -170,8 +170,8 @@ static void ForEachModel(const std::function<bool(const OsFolderEntry&)>& a_visi
     });
 }
 
-// Adds the USB scanners of all installed models to the filters. Users don't have to choose these
-// scanners.
+// Adds the USB scanners of all installed models that have the library deviceevent.so to the
+// filters. Users don't have to choose these scanners.
 static void AddUsbScannersToFilters(const std::string& a_folder)
 {
     ForEachModel([&](const OsFolderEntry& a_model) {

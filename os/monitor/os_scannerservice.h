@@ -12,12 +12,14 @@ enum EOSSCANNERSERVICE : unsigned {
 //
 // *a_isModelSupported receives false for the model tav_ostrel, and for models whose device library
 // doesn't support the service. For other models it receives true, even if the service isn't
-// installed. a_isModelSupported may be null.
+// installed. It also receives true if GetForceProbe returns 0 or 1, and in the scanner service.
+// a_isModelSupported may be null.
 bool OsUsesScannerService(bool* a_isModelSupported = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.
 EOSSCANNERSERVICE OsGetScannerServiceState();
 
 // Starts the part of the scanner service that runs on this user's desktop, if it isn't running.
-// Gives the new process a second to start, but doesn't check whether it has succeeded.
+// Gives the new process a second to start, but doesn't check whether it has succeeded. Does nothing
+// if the file name of this library ends with "driver.so".
 void OsStartScannerServiceForUser();

@@ -27,8 +27,9 @@ size_t SplitFields(std::string_view a_line, Fields* a_fields)
     return count;
 }
 
-// Sets the type of the connection and the index of the network interface a_name, such as "eth0".
-// Returns false if the interface isn't supported.
+// Sets the type of the connection and the adapterindex for the network interface a_name, such as
+// "eth0". The adapterindex isn't the system's index of the interface. Returns false if the
+// interface isn't supported.
 bool ParseInterfaceName(const std::string& a_name, OsUsbFind* a_device)
 {
     constexpr struct {

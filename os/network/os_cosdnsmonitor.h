@@ -40,8 +40,8 @@ public:
     static const char* NicsGet() { return nullptr; }
     static bool NicsSet(const char* a_first, const char* a_second);
     static bool NicsRevert(const char* a_first, const char* a_second);
-    // If a_request is "UpdateList", searches for wireless networks and updates the file "nic.list".
-    // Doesn't wait for the result. a_text is only written to the log. Always returns true.
+    // If a_request is "UpdateList", updates the wireless networks in the file "nic.list". Doesn't
+    // wait for the result. a_text is only written to the log. Always returns true.
     bool NicsScanSsid(const char* a_request, const char* a_text);
 
 private:

@@ -55,8 +55,8 @@ public:
     void NetworkMonitorStart();
     void Cancel(EOSDNSCANCEL a_reason);
     EOSDNSCANCEL CancelReason() const { return m_cancelReason; }
-    // If a_request is "UpdateList", searches for wireless networks and updates the file "nic.list".
-    // Doesn't wait for the result. a_text is only written to the log.
+    // If a_request is "UpdateList", updates the wireless networks in the file "nic.list". Doesn't
+    // wait for the result. a_text is only written to the log.
     void NicsScanSsid(const char* a_request, const char* a_text);
 
 private:

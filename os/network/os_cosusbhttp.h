@@ -13,10 +13,10 @@ class COsUsbHttpImpl;
 class OS_EXPORT COsUsbHttp {
 public:
     // a_maxButtons is the number of buttons on the panel; -1 means 9. If a_testFolder isn't empty,
-    // it replaces the folders of the scanner service. a_trace may be null; otherwise it is called
-    // with the texts of each request and reply, which are null-terminated strings. a_pcid receives
-    // the identifier of this computer. If you only need this identifier, pass false for
-    // a_isMonitoring. All other functions then fail.
+    // it replaces the folders of the scanner service, but not for the model's .filter file. a_trace
+    // may be null; otherwise it is called with the texts of each request and reply, which are
+    // null-terminated strings. a_pcid receives the identifier of this computer. If you only need
+    // this identifier, pass false for a_isMonitoring. All other functions then fail.
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
@@ -39,9 +39,10 @@ public:
     // request.
     bool UpdateOcp(bool a_isNow);
 
-    // Sends a request with the method "GET", "POST" or "DELETE". a_path is a path such as
-    // "api/config/settings". *a_reply receives a buffer that the caller frees with OsMemFree.
-    // a_reply, a_replySize and a_httpStatus may be null.
+    // Sends a request with the method "GET", "POST" or "DELETE" to the monitored scanner. Fails if
+    // the monitor hasn't found a scanner. a_path is a path such as "api/config/settings". *a_reply
+    // receives a buffer that the caller frees with OsMemFree. a_reply, a_replySize and a_httpStatus
+    // may be null.
     EOSSTS WriteRead(const char* a_method, const char* a_path, const char* a_body, unsigned a_size,
                      char** a_reply, unsigned* a_replySize, int a_milliseconds, bool a_reserved,
                      int* a_httpStatus);

@@ -1,5 +1,6 @@
-// Creates the filter file of a model during its installation. The file contains all USB devices of
-// the model, and the network scanners that users have chosen before.
+// Creates or updates the filter file of a model, for its installation and when the scanner service
+// starts. The file contains all USB devices of the model, and the network scanners that users have
+// chosen before.
 
 #include "os/base/text/os_strgive.h"
 #include "os/base/text/os_strlower.h"

@@ -6,7 +6,7 @@
 //  "COsUsbHttps::Event"        writes events to the .events file, starts the programs of buttons
 //  monitor of .buttons         requests a new registration when the file has changed
 //
-// To read the settings or change the registration, a thread must hold m_registrationLock. m_lock
+// To read the settings or register this computer, a thread must hold m_registrationLock. m_lock
 // protects shared data and is only held for a short time. A DELETE request ends the request with
 // which the monitor thread waits for events.
 

@@ -129,7 +129,7 @@ std::string COsUsbHttpImpl::FindBaseUrl(const OsUsbFind& a_device)
     return isSecure ? secure : "http://" + address;
 }
 
-// Runs until the monitor is stopped, or the scanner ends the registration.
+// Runs until the monitor is stopped, the scanner ends the registration, or an error occurs.
 void COsUsbHttpImpl::RunMonitor()
 {
     const std::string file =

@@ -35,7 +35,8 @@ public:
         // it. The host process may handle Ctrl-C itself and continue to need the child.
         bool hasOwnProcessGroup = false;
         // If true, the child has no terminal, inherits no open files, and has "/" as the working
-        // folder. Ignored if `user` or `endsWithThread` is set.
+        // folder. `input` and `output` then have no effect. Ignored if `user` or `endsWithThread`
+        // is set.
         bool isService = false;
     };
 

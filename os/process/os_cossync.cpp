@@ -267,8 +267,8 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes the entry of this object from the group. If none of the remaining objects has created an
-// event or mutex, also deletes the file, which other processes may still have mapped.
+// Removes the entry of this object from the group. If this object was the last one that had created
+// an event or mutex, also deletes the file, which other processes may still have mapped.
 //
 // If memory is short, the function still removes the entry, but not the file, just as if the
 // process had been killed.

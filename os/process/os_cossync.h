@@ -12,12 +12,12 @@
 //   6. the lock of the memory manager
 //   7. the lock of the log's slots
 //   8. the lock of the log's text
-// Every other lock in os/ protects members of a single object. A thread that holds such a lock may
-// acquire only locks 6 to 8. While the log holds its own locks, it calls no function that acquires
-// another lock.
+// Every other lock in os/ protects a single object or a few static variables. A thread that holds
+// such a lock may acquire locks 4 to 8, and the locks of objects that the protected object uses.
+// While the log holds its own locks, it calls no function that acquires another lock.
 //
-// Don't hold any of these locks while you call a callback or a device library, or while you wait
-// for a thread to end.
+// Don't hold locks 2 to 8 while you call a callback or a device library, or while you wait for a
+// thread to end. Avoid this with other locks, too.
 
 #pragma once
 

@@ -74,9 +74,10 @@ struct OsSyncGroup {
     // Hold an OsSyncGroupLock while you call any of the following functions.
 
     // Adds a COsSync object of this process as a user of the event or mutex a_name. If a_mode is
-    // OS_SYNCMODE_CREATE, creates the event or mutex if it doesn't exist. If it exists, and the
-    // structure is OS_SYNCSTRUCT_GROUP, returns OS_STS_ALREADYEXISTS. *a_objectIndex receives the
-    // index of the new entry in `objects`; pass this index as a_objectIndex to the other functions.
+    // OS_SYNCMODE_CREATE, creates the event or mutex if it doesn't exist. In this mode, returns
+    // OS_STS_ALREADYEXISTS if it exists and the structure is OS_SYNCSTRUCT_GROUP. *a_objectIndex
+    // receives the index of the new entry in `objects`; pass this index as a_objectIndex to the
+    // other functions.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                     unsigned* a_objectIndex);
     // Removes the entry a_objectIndex of `objects`, and releases the mutexes that it owns.

@@ -94,7 +94,7 @@ public:
 
     // Starts the thread, waits until it calls ReportReady, and returns the reported status. Returns
     // OS_STS_TIMEOUT if the thread doesn't report within a_milliseconds, and OS_STS_FAILED if it
-    // ends without a report. If the result isn't OS_STS_SUCCESS, the thread has been stopped.
+    // ends without a report. If the result isn't OS_STS_SUCCESS, the new thread has been stopped.
     EOSSTS StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
                         int a_milliseconds);
 
@@ -114,7 +114,7 @@ public:
     void SetUserStatus(int a_value);
 
     // Returns the processors on which the thread may run, as a mask with one bit for each
-    // processor. Returns 0 if no thread was started, or if the computer has only one processor.
+    // processor. Returns 0 if the thread isn't running, or if the computer has only one processor.
     uint64_t AffinityGetMask();
     EOSSTS AffinitySetMask(uint64_t a_mask);
     // Sets the processors for the first thread of the process, and for every COsThread that is
@@ -135,11 +135,12 @@ public:
                      int a_milliseconds);
     // Like SpawnRead, but reads one line, including its newline. If the line is too long for
     // a_buffer, the function returns the beginning of the line and OS_STS_NOROOM, and skips the
-    // rest of the line. Returns OS_STS_PEERDIED after the last line.
+    // rest of the line. Returns OS_STS_PEERDIED after the last line. If the output doesn't end with
+    // a newline, the text after the last newline is lost.
     EOSSTS SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                          int a_milliseconds);
-    // Makes the current or next SpawnRead or SpawnReadLine return OS_STS_CANCELLED. Call this from
-    // another thread.
+    // Makes the current or next SpawnRead or SpawnReadLine return OS_STS_CANCELLED. SpawnReadLine
+    // first returns the lines that it has already received. Call this from another thread.
     void SpawnReadCancel();
     EOSSTS SpawnWait(int a_milliseconds); // waits until the child ends, or returns OS_STS_TIMEOUT
     // Ends the child with SIGTERM. If it is still running after a_milliseconds, ends it with

@@ -32,8 +32,8 @@ std::string GetLogFile()
     return path;
 }
 
-// Returns the folder for logs that is set in the environment variable TAV_LOGDIR. Returns an empty
-// string if the variable isn't set, which is the usual case.
+// Returns the folder for logs that is set in the environment variable TAV_LOGDIR, in lower case.
+// Returns an empty string if the variable isn't set, which is the usual case.
 std::string GetRequestedLogFolder()
 {
     constexpr std::string_view mark = "@@@BRAND@@@";

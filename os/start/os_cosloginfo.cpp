@@ -125,8 +125,9 @@ std::vector<std::string> COsLogImpl::CreateFirstLines(const OsLogLine& a_slot) c
     return {start, FormatMachineLine(info), FormatSystemLine(info), FormatProgramOrLibraryLine()};
 }
 
-// Empties a new log file and writes its first lines. If several threads log at the same time, only
-// the first of them does this, and the other threads wait until it is done.
+// Empties a new log file, unless OS_LOGLEVEL_PRESERVE is set, and writes its first lines. If
+// several threads log at the same time, only the first of them does this, and the other threads
+// wait until it is done.
 void COsLogImpl::WriteFirstLines(int a_fd, const OsLogLine& a_slot)
 {
     const std::vector<std::string> lines = CreateFirstLines(a_slot);

@@ -1,5 +1,5 @@
 // Deletes old log folders. Each start of the driver creates a new log folder, whose name consists
-// of "log." and the time.
+// of "log.", the time and the process id.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 
 // Marks a log folder as used, so that no process deletes it. The mark remains until
 // OsUnlockLogFolder is called or the process ends. If a_logFolder is inside the log folder of
-// another process, marks that folder.
+// another process, only marks that folder.
 //
 // With a_deletesOldFolders = true, also starts a thread that deletes old log folders in the same
 // parent folder. It keeps the a_keptFolderCount newest folders and all folders that are marked as

@@ -38,10 +38,11 @@ using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_rese
 // function of this object, but must not delete it.
 class OS_EXPORT COsUsb {
 public:
-    // The first four arguments describe a device that this process uses. If the first three aren't
-    // null, the device is listed in pnp.list as long as this object exists. a_deviceConfig is the
-    // device configuration of the device library, and a_friendlyName selects a device in it.
-    // a_deviceFileName becomes the <devicefilename> of the entry in pnp.list.
+    // The first four arguments describe a device that this process uses. They are only for the mode
+    // OS_USBMONITORMODE_NONE. If the first three aren't null, the device is listed in pnp.list as
+    // long as this object exists. a_deviceConfig is the device configuration of the device library,
+    // and a_friendlyName selects a device in it. a_deviceFileName becomes the <devicefilename> of
+    // the entry in pnp.list.
     //
     // If a_skipsClose is true, Close does nothing.
     //
@@ -58,10 +59,11 @@ public:
            char* a_report = nullptr, unsigned a_reportSize = 0, bool a_ignoresFilters = false);
     ~COsUsb();
 
-    // a_wires contains the connections to search, as bits of EOSUSBWIRE. a_devices is the
-    // <devicelist> of the supported devices. a_settings is an XML text that can request a simulated
-    // scanner with <simulation>true</simulation>; it may be null. a_library is only used for a
-    // simulation: it is the loaded device library that simulates the scanner.
+    // a_wires must be from 1 to 17. USB scanners can only be used if a_wires contains the bit
+    // OS_USBWIRE_USB; the other bits have no effect. a_devices is the <devicelist> of the supported
+    // devices. a_settings is an XML text that can request a simulated scanner with
+    // <simulation>true</simulation>; it may be null. a_library is only used for a simulation: it is
+    // the loaded device library that simulates the scanner.
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
     // FindFirstConnected searches for connected scanners and returns the first one.
     // FindNextConnected returns the next one without a new search. a_group is "models" for
@@ -69,7 +71,7 @@ public:
     // OS_STS_NOTHING if there are no more devices.
     EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
     EOSSTS FindNextConnected(OsUsbFind* a_device, const char* a_group);
-    // Return the scanners that the last search has found, without a new search.
+    // Return the devices that the last search has found, without a new search.
     EOSSTS FindFirstDeviceSelection(OsUsbFind* a_device);
     EOSSTS FindNextDeviceSelection(OsUsbFind* a_device);
     // Return the devices in the <devicelist> that was given to Init.
@@ -79,7 +81,8 @@ public:
     // unchanged.
     EOSSTS LoadOsUsbOpen(const char* a_text, OsUsbOpen* a_request);
     // Opens the scanner that a_request specifies, and locks it unless a_request->nolock is true. If
-    // a_request is null, opens the last scanner again. a_locks is ignored.
+    // a_request is null, uses the last request again, for example after a lost connection. a_locks
+    // is ignored.
     EOSSTS OpenAndLock(OsUsbOpen* a_request, bool a_locks);
     // Closes the scanner. If a_isDisconnected is true, only closes the connection, because the
     // scanner may be connected again. a_file and a_line name the caller in the log.
@@ -103,6 +106,8 @@ public:
     //
     // For OS_USBCALLBACK_CONNECTIONCHANGED, a_pipe is ignored. If the function returns a failure
     // after the scanner was connected again, the connection is closed.
+    //
+    // For OS_USBCALLBACK_SIMULATION, the function must be an OsSimulationCallback.
     EOSSTS RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind, EOSSTS (*a_function)(void*),
                             void* a_context);
 
@@ -161,8 +166,8 @@ public:
     // Changes which scanners of this model the users have chosen, or sets up a new scanner. The
     // arguments are the members of OsFilterChange (os/monitor/os_monitorfilters.h), as strings that
     // may be null. a_usesModelDevices is usesModelDevices, as "true" or "false". If a_result isn't
-    // null, a scanner is set up, and *a_result receives its <devicelist>, or null after a failure.
-    // The caller frees this text with OsMemFree.
+    // null, a scanner is set up, and *a_result receives its <devicelist>, or null if no scanner was
+    // found. The caller frees this text with OsMemFree, even if the function returns a failure.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_usesModelDevices, char** a_result,
                                const char* a_displayImage, const char* a_displayText);
@@ -182,8 +187,8 @@ public:
     // *a_length receives the length, or 0 if a_task is too small.
     void GetTaskLock(char* a_task, unsigned a_size, unsigned* a_length, int a_taskId);
 
-    // Call this when the scanner is ready again after a lost connection. Events are read again only
-    // after this call.
+    // Call this when the scanner is ready again after a lost connection. Events of a USB scanner
+    // are read again only after this call.
     EOSSTS DeviceIsReady();
     EOSSTS SetDeviceConnection(EOSUSBCONNECTION a_connection); // has no effect
     void SetSessionEndFlag(); // changes of the connection are no longer reported

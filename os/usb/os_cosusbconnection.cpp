@@ -1,5 +1,5 @@
-// COsUsbImpl: handles lost and restored connections. These functions are called by the thread that
-// has detected the change, without m_lock.
+// COsUsbImpl: handles lost and restored connections, and reads events. The thread that has detected
+// a change handles it. Call these functions without m_lock, except for Listen.
 
 #include <chrono>
 
@@ -93,8 +93,8 @@ void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
 
 // Opens the scanner again and notifies the device library. To open the scanner, this function must
 // lock it. The device library can lock the scanner itself during the notification, so afterwards
-// this function releases its own lock. If a_keepsLock is true, this lock remains for the request
-// that has called this function.
+// this function releases its own lock. If a_keepsLock is true, and the device library hasn't locked
+// the scanner, this lock remains for the request that has called this function.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     unsigned opening = 0;

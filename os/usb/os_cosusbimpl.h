@@ -220,7 +220,7 @@ private:
     bool m_isLockDisabled OS_GUARDED_BY(m_lock) = false;
     bool m_locksAfterReconnect OS_GUARDED_BY(m_lock) =
         false;                   // lock again when reconnecting; see OnRemovedFromDeviceList
-    OsScannerLock m_scannerLock; // for scanners with their own lock; used with m_lock held
+    OsScannerLock m_scannerLock; // the scanner's own lock; Acquire and Release need m_lock
     bool m_hasScannerLock OS_GUARDED_BY(m_lock) = false;
 
     OsMutex m_portLock; // protects the port; never held for long

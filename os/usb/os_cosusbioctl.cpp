@@ -104,9 +104,10 @@ EOSSTS COsUsbImpl::ExecuteRequest(const IoctlRequest& a_request, unsigned* a_tra
     return LogFailure("Unrecognized a_eosusbioctl", a_request.row.code);
 }
 
-// Transfers data. For network scanners, the device library can specify a number of attempts, each
-// on a new connection. If this number is negative, nothing is transferred. If the previous read has
-// left unread data, there is only one attempt, because this data is lost with the connection.
+// Transfers data. For network scanners, the device library can specify a number of attempts. Each
+// attempt after the first uses a new connection. If the number is negative, nothing is transferred.
+// If the previous read has left unread data, there is only one attempt, because this data is lost
+// with the connection.
 EOSSTS COsUsbImpl::TransferWithRetries(const IoctlRequest& a_request, unsigned* a_transferred)
 {
     const auto attempts = static_cast<int32_t>(m_settings[a_request.row.pipe].retry.load());
@@ -330,8 +331,8 @@ EOSSTS COsUsbImpl::GetDeviceInfo(const IoctlRequest& a_request, unsigned* a_tran
     return status;
 }
 
-// Resets the interface of a USB scanner that hangs. This has the same effect as unplugging the
-// scanner and plugging it in again.
+// Resets the interface of a USB scanner that hangs. Does nothing if the command isn't the single
+// byte 1.
 EOSSTS COsUsbImpl::Reset(const IoctlRequest& a_request)
 {
     const bool isMeant =

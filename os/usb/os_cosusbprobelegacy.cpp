@@ -19,8 +19,8 @@ static bool HasUnknownValue(std::string_view a_text, const char* a_element, cons
     return isUnknown;
 }
 
-// Reads the device list. If a device has an unknown type, this device and all that follow are
-// ignored, and the function returns OS_STS_FAILED.
+// Reads the device list. If a device has an unknown group or type, this device and all that follow
+// are ignored, and the function returns OS_STS_FAILED.
 EOSSTS COsUsbProbeLegacy::Load(const char* a_deviceListXml, Devices* a_devices)
 {
     EOSSTS status = OsParseDeviceList(OsStrOrDefault(a_deviceListXml), a_devices);

@@ -47,7 +47,7 @@ public:
     // request a longer time-out.
     unsigned Timeout(EOSUSBPIPE a_pipe) const override;
     // Enlarges the receive buffer of the socket for transfers of a_wantedSize bytes. Returns the
-    // number of bytes that fit.
+    // number of bytes that fit, or a_wantedSize if the size of the buffer can't be changed.
     unsigned RequestTransferSize(unsigned a_wantedSize) override;
 
 private:

@@ -123,8 +123,9 @@ EOSSTS OsUsbCable::TransferChunk(Pipe& a_pipe, uint8_t* a_data, unsigned a_size,
     return run(request, a_pipe.request.req.bulk);
 }
 
-// Transfers data until the device sends or accepts no more. Reads only one event at a time from an
-// interrupt pipe: an event fills a packet completely, so a larger transfer would not end after it.
+// Transfers a_size bytes, or fewer if the device sends or accepts no more. Reads only one event at
+// a time from an interrupt pipe: an event fills a packet completely, so a larger transfer would not
+// end after it.
 EOSSTS OsUsbCable::Move(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size,
                         unsigned* a_transferred, unsigned a_timeoutMs)
 {
@@ -155,7 +156,7 @@ EOSSTS OsUsbCable::Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, uns
     return Move(a_pipe, a_data, a_size, a_read, a_timeoutMs);
 }
 
-// Writes data. If the device is busy, sends the remaining data again, with three attempts in total.
+// Writes data. After a time-out, continues with the remaining data, with three attempts in total.
 EOSSTS OsUsbCable::Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,
                          unsigned* a_written, unsigned a_timeoutMs)
 {

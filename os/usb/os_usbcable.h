@@ -36,7 +36,7 @@ public:
     EOSSTS Claim() override; // claims the interface
     int32_t TryClaim();      // like Claim, but doesn't wait; returns an openusb_result
     EOSSTS Release() override;
-    void ResetInterface(); // like unplugging the scanner and plugging it in again
+    void ResetInterface(); // configures the device again, and claims its interface again
 
 private:
     struct Pipe {

@@ -61,7 +61,7 @@ enum EOSUSBIOCTL : int {
 enum class OsUsbAction {
     REFUSE,
     READ,
-    READVARIABLE, // ends as soon as any data has arrived
+    READVARIABLE, // in the network, ends as soon as any data has arrived; over USB, like READ
     WRITE,
     CONTROL,
     INTERRUPT,

@@ -35,7 +35,7 @@ constexpr bool OsUsbIsOutPipe(EOSUSBPIPE a_pipe)
 
 enum EOSUSBPIPEFLAGS : unsigned {
     OS_USBPIPEFLAGS_UNDEFINED = 0,
-    OS_USBPIPEFLAGS_PAUSE = 1, // other processes can be asked not to use the pipe for a while
+    OS_USBPIPEFLAGS_PAUSE = 1, // opened even if the buttons aren't monitored
     OS_USBPIPEFLAGS_ALTERNATE = 2,
     OS_USBPIPEFLAGS_MONITORBUTTONEVENTS = 4,    // only opened if the buttons are monitored
     OS_USBPIPEFLAGS_NOTMONITORBUTTONEVENTS = 8, // only opened if they aren't monitored
@@ -50,7 +50,7 @@ struct OsUsbPipeEntry {
     EOSUSBPIPE eosusbpipe;
     uint8_t endpoint;
     uint32_t flags;
-    char socketport[16]; // TCP port of a network scanner
+    char socketport[16]; // only logged, because network scanners report their TCP ports
 };
 
 // A request to open a scanner (see COsUsb::OpenAndLock). Other programs also use this record.

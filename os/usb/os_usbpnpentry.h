@@ -23,8 +23,8 @@ public:
                            const char* a_friendlyName, const char* a_serialNumber);
     EOSSTS Add(const char* a_entry); // replaces the entry
     void Remove();
-    // Returns the serial numbers of all entries. Each is followed by a NUL, and an empty one ends
-    // the list.
+    // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
+    // a NUL, and an empty one ends the list.
     EOSSTS GetSerialNumbers(char* a_buffer, unsigned a_size);
     // See COsUsb::IsResourceAvailable.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);

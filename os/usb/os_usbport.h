@@ -17,8 +17,8 @@ public:
 
     // Transfer data on a pipe. *a_read and *a_written are also set after a failure.
     // OS_STS_DISCONNECTED means that the scanner was disconnected. If a_timeoutMs is 0, there is
-    // no time limit. If a_returnsPartialData is true, the read ends as soon as any data has
-    // arrived.
+    // no time limit. If a_returnsPartialData is true, a read from a network scanner ends as soon as
+    // any data has arrived.
     virtual EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                         unsigned a_timeoutMs, bool a_returnsPartialData) = 0;
     virtual EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size,

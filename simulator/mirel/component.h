@@ -20,8 +20,8 @@ struct ReceivedImage {
 struct Component : ComponentState {
     std::string folder;     // for its images; exists while the interface is open
     int images = 0;         // the number of files that were created
-    int partCount = 1;      // into how many parts each image is split, from top to bottom
-    bool isMerging = false; // merge the images of both sides of a sheet
+    int partCount = 1;      // into how many parts each uncompressed image is split
+    bool isMerging = false; // merge the uncompressed images of both sides of a sheet
     bool isPassing = false; // return the scanner's files instead of creating copies
     int blankCount = 0;     // the number of next images that are reported as blank
     ReceivedImage front;    // the front image, until the rear image arrives

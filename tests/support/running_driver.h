@@ -36,8 +36,8 @@ public:
 
     // Opens the driver and begins a session.
     DriverReply Open();
-    // Keeps the OS services running while the driver is closed, so that it can be opened again: a
-    // process can start these services only once.
+    // Keeps the OS services running while the driver is closed, so that it can be opened again: the
+    // driver can start these services only once in a process.
     static bool KeepServicesRunning();
     // Waits for the next image and returns its report, or the reply with the status that ended the
     // scan.

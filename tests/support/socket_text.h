@@ -19,7 +19,8 @@ inline EOSSTS ReadText(COsSocket& a_socket, unsigned a_timeoutMs, std::string* a
     return status;
 }
 
-// Writes the string. The test fails if a successful write hasn't written all of it.
+// Writes the string. The test fails if a successful write hasn't written all of it, or if a failed
+// write has written a part of it.
 inline EOSSTS WriteText(COsSocket& a_socket, const std::string& a_text, unsigned a_timeoutMs = 0)
 {
     unsigned written = 0;

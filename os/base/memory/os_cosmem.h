@@ -32,7 +32,7 @@ enum EOSSHAREDALLOC : int {
     OS_SHAREDALLOC_CREATE = 1,    // create the file, or empty an existing file
     OS_SHAREDALLOC_TEMPORARY = 2, // like CREATE; Free deletes the file
     OS_SHAREDALLOC_OPEN = 3,      // open a file that must exist
-    OS_SHAREDALLOC_KEEP = 4,      // create the file, or open it without changing it
+    OS_SHAREDALLOC_KEEP = 4,      // create the file, or open it and keep its content
 };
 
 // Whether SharedAlloc tries to lock the first byte of the file. Processes use this lock to
@@ -151,14 +151,15 @@ public:
     // SharedAlloc creates a block and maps a part of its file, the window, into memory. Returns the
     // address of the window, or null on failure. The block has a_size bytes; if a_size is 0 or -1,
     // the block is as long as the file. The window starts at a_offset in the file and has
-    // a_windowSize bytes. With OS_SHAREDALLOC_OPEN, a_windowSize can be 0 or -1 for the rest of the
-    // block. Release the block with Free.
+    // a_windowSize bytes, or fewer if the block ends before that. With OS_SHAREDALLOC_OPEN,
+    // a_windowSize can be 0 or -1 for the rest of the block. Release the block with Free.
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
     // Maps another window of the block, with a_size bytes from a_offset on, and returns its
-    // address. The old address becomes invalid. On failure returns null, and the old window remains
-    // mapped. a_lock has no effect.
+    // address. The window is shorter if the block ends before that. If a_size is 0, the window has
+    // the size of a memory page. The old address becomes invalid. On failure returns null, and the
+    // old window remains mapped. a_lock has no effect.
     //
     // If a_length is greater than 0 and less than the length of the block, the block is first
     // shortened to a_length. This also truncates the file, for all processes. The new length of the
@@ -210,7 +211,8 @@ public:
     // bits, and bit 0 is the most significant bit of the first byte. Functions that return int
     // return an EOSSTS.
 
-    // Copies a_count bytes and swaps the two bytes of each pair.
+    // Copies a_count bytes and swaps the two bytes of each pair. If a_count is odd, the last byte
+    // isn't copied.
     static void Swab(unsigned char* a_destination, const unsigned char* a_source, int a_count);
     // Adds all bytes to *a_sum, and returns the new sum folded to 16 bits.
     static uint32_t Checksum32(const unsigned char* a_data, unsigned a_length, int* a_sum);

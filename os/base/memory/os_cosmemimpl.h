@@ -157,7 +157,8 @@ private:
 
     void* AllocateMemory(size_t a_size, unsigned a_memoryFlags, OsMemBlock* a_block);
     void ReleaseBlock(OsMemBlock& a_block, OsMemCaller a_caller);
-    // Logs and releases a block that has been removed from the table. Call it without m_lock.
+    // Logs a block that has been removed from the table. Also releases the block, unless a_flag
+    // contains OS_LOGFLAG_FOREIGN. Call this function without m_lock.
     void LogAndReleaseBlock(OsMemBlock& a_block, const OsMemCounters& a_counters,
                             OsMemCaller a_caller, unsigned a_flag);
 

@@ -264,7 +264,7 @@ public:
 
 private:
     enum State : uint8_t {
-        UNREGISTERED = 0, // supported, since no languages have been registered
+        UNREGISTERED = 0, // supported, because RegisterLanguage hasn't reset the list yet
         INCLUDED = 1,     // included with its neutral language
         REGISTERED = 2,
         UNSUPPORTED = 3,

@@ -16,7 +16,7 @@ constexpr size_t s_noLimit = SIZE_MAX; // the value of a_count for the complete 
 
 // The log messages of a function, as formats for printf. The arguments of "missing" are the
 // destination, its size, the source and the count. The arguments of "overflow" are the count and
-// the source.
+// the source, or only the format string if the function formats text.
 struct LogFormats {
     const char* missing;
     const char* overflow;
@@ -79,7 +79,7 @@ void AppendString(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
 }
 
 // Like strncpy, fills the destination with NULs up to a_count characters, but adds no NUL if the
-// source is longer.
+// source has a_count or more characters.
 template <class Char>
 void CopyLikeStrncpy(Char* a_dst, size_t a_size, const Char* a_src, size_t a_count,
                      const LogFormats& a_logFormats)

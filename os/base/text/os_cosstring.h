@@ -54,7 +54,8 @@ public:
         __attribute__((format(printf, 3, 4)));
     static int SWcsPrintf(wchar_t* a_dst, size_t a_size, const wchar_t* a_format, ...);
 
-    // Write a number as text and return a_dst. a_radix must be 10 or 16.
+    // Write a number as text and return a_dst. a_radix must be 10 or 16. A number that doesn't fit
+    // is cut, and no error is logged.
     static char* SStrFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
     static char* SStrFromNum64(int64_t a_value, char* a_dst, size_t a_size, int a_radix);
     static char* SMbsFromNum(int32_t a_value, char* a_dst, size_t a_size, int a_radix);
@@ -99,8 +100,8 @@ public:
     // OS_STS_NOTAVAILABLE if a_buffer doesn't contain a_find.
     static EOSSTS SStrReplace(char* a_buffer, size_t a_size, const char* a_find,
                               const char* a_replacement, bool a_all);
-    // Returns a copy of a_src with a_extra additional bytes, or null if there isn't enough memory.
-    // The caller frees the copy with OsMemFree.
+    // Returns a copy of a_src with a_extra additional bytes, or null if OsMemAlloc fails. The
+    // caller frees the copy with OsMemFree.
     static char* StrDup(const char* a_src, const char* a_file, int a_line, size_t a_extra = 0);
 
     // Convert between GUIDs and text. The text has 36 characters, or 38 with a_braces = true.
@@ -118,7 +119,8 @@ public:
     // Writes the SHA-256 hash of the data as 64 hexadecimal digits.
     static EOSSTS EncryptSHA256(char* a_dst, size_t a_size, const void* a_data, size_t a_length);
 
-    // Reads a line from standard input. Returns null at the end of the input.
+    // Reads a line from standard input. If the line doesn't fit, the next call returns its rest.
+    // Returns null if the input ends before the line does.
     static char* SStrGet(char* a_buffer, size_t a_size);
     // Returns whether standard input can be read without waiting. If a_characters isn't empty, the
     // next character must also be one of these. Doesn't detect input that SStrGet has already read

@@ -201,7 +201,8 @@ std::optional<size_t> OsIniText::FindKey(LineRange a_section, std::string_view a
 }
 
 // Returns the index at which a new key is inserted: after the last key of the section. Comments
-// after the last key usually belong to the next section.
+// after the last key usually belong to the next section. If there is no next section, the new key
+// is inserted after these comments.
 size_t OsIniText::FindLineForNewKey(LineRange a_section) const
 {
     if (a_section.end == m_lines.size()) {

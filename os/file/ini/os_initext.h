@@ -34,7 +34,8 @@ public:
 
     // Returns the value of a key, or std::nullopt if it doesn't exist. The result is valid until
     // this object is changed. If a_key is a line number such as "@2", returns the value in this
-    // line of the section, regardless of the key's name. The first line is "@0".
+    // line of the section, regardless of the key's name. The first line is "@0". Empty lines aren't
+    // counted.
     std::optional<std::string_view> Get(std::string_view a_section, std::string_view a_key) const;
     bool HasKey(std::string_view a_section, std::string_view a_key) const;
     // Set adds a key or changes its value. Delete deletes a key if it exists. If the file is too

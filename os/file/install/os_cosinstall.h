@@ -70,8 +70,9 @@ public:
     explicit COsInstall(const OsFileProductList* a_products);
     ~COsInstall();
 
-    // Searches the computer for installed drivers. All pointers that this object has returned
-    // before become invalid. If a_ignoreLogFolders is true, folders below /var are ignored.
+    // Searches the computer for installed drivers. Also lists a driver that isn't installed if its
+    // scanner is connected. All pointers that this object has returned before become invalid. If
+    // a_ignoreLogFolders is true, folders below /var are ignored.
     EOSSTS UpdateDriverInfo(bool a_ignoreLogFolders);
     OsInstallDriverItem* GetFirstDriver();
     OsInstallDriverItem* GetNextDriver();
@@ -87,13 +88,15 @@ public:
     // a_name (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
     OsInstallDriverItem* FindDriver(const char* a_name);
 
-    // Deletes what the deletionFlags of the driver specify. *a_steps receives a list of strings
-    // that describe the steps. The list ends with a null pointer and is valid until the next call
-    // of a function that deletes something. a_steps may be null.
+    // Deletes what the deletionFlags of the driver specify. Does the same for flatbed drivers that
+    // only this driver uses. *a_steps receives a list of strings that describe the steps. The list
+    // ends with a null pointer and is valid until the next call of a function that deletes
+    // something. a_steps may be null.
     //
-    // Returns OS_STS_FILENOTFOUND if there was nothing to delete, and OS_STS_INCOMPLETE if a step
-    // has failed. Returns OS_STS_BUSY without deleting anything if programs are using the driver,
-    // and OS_STS_ACCESSDENIED if the process doesn't run as root.
+    // Returns OS_STS_FILENOTFOUND if there was nothing to delete except files of SANE, and
+    // OS_STS_INCOMPLETE if a step has failed. Returns OS_STS_BUSY without deleting anything if
+    // programs were using the driver when UpdateDriverInfo was called, and OS_STS_ACCESSDENIED if
+    // the process doesn't run as root.
     EOSSTS DeleteDriver(OsInstallDriverItem* a_driver, bool a_isDryRun,
                         const char* const** a_steps = nullptr);
     // Deletes all flatbed drivers, unless a sheet-fed driver is still installed.

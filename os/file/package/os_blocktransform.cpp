@@ -37,7 +37,7 @@ struct OsRotationTables {
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
-    std::vector<uint32_t> valleys;   // from the last to the first position in the text
+    std::vector<uint32_t> valleys;   // in descending order, except that 0 comes first
     std::vector<uint32_t> sorted;    // the valleys in sorted order, after an unused first element
     std::vector<uint32_t> sortedEnd; // index in sorted of the last valley with each first symbol
     std::vector<uint32_t> lengths;   // distance to the next valley; index: half the valley's start

@@ -32,7 +32,8 @@ public:
                          EOSFILECOMPRESSION a_method, OsFileProgress& a_progress);
 
     // Decompresses a stream and passes the data to a_target. The stream may come from an untrusted
-    // source: if it is damaged, the function returns an error.
+    // source: if its structure is invalid, the function returns an error. Other damage isn't
+    // detected, because a stream contains no checksum.
     EOSSTS Decompress(const Target& a_target, const uint8_t* a_stream, size_t a_length);
 
 private:

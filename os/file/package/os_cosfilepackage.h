@@ -16,7 +16,8 @@ enum EOSFILECOMPRESSION : uint32_t {
 };
 
 // The progress while a package is created or unpacked. All sizes are those of the uncompressed
-// files.
+// files. Folders are counted like files. While a package is unpacked, totalFiles is 0, and
+// totalBytes is also 0 if COsFile::PackageCreate created the package.
 struct OsFilePackageProgress {
     uint32_t size = sizeof(OsFilePackageProgress); // size of this structure
     void* argument = nullptr;                      // the a_argument of PackageBegin
@@ -27,8 +28,9 @@ struct OsFilePackageProgress {
     char currentFile[g_osPathSize] = {};
 };
 
-// Called repeatedly while a package is created or unpacked. Return OS_STS_SUCCESS to continue. Any
-// other status, such as OS_STS_CANCELLED, ends the operation, which then returns this status.
+// Called repeatedly while a package is created or unpacked. Return OS_STS_SUCCESS to continue. To
+// end the operation, return an error such as OS_STS_CANCELLED. The operation then returns this
+// error.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
 // What COsFile::Package does if the package already exists: replace it, or add files to it. The
@@ -45,8 +47,9 @@ enum EOSFILEPACKAGE : uint32_t {
 
 // The argument of the callback of COsFile::CopyDirectory, which describes a file or folder. The
 // callback returns OS_STS_SUCCESS to copy it, and OS_STS_CANCELLED to skip it. For a folder,
-// OS_STS_SUCCESS means that the callback is also called for the folder's content. To copy the
-// complete folder without further calls, return OS_STS_NOTHING.
+// OS_STS_SUCCESS means that the callback is also called for the folder's content. The folder is
+// then created only if a file in it is copied. To copy the complete folder without further calls,
+// return OS_STS_NOTHING.
 struct OsFileCopyDirectoryInfo {
     uint32_t size = sizeof(OsFileCopyDirectoryInfo); // size of this structure
     const OsFileInfo* info = nullptr;                // null for a folder

@@ -35,8 +35,8 @@ bool BeginsWithText(COsFile& a_file)
                        [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
 }
 
-// Returns OS_FILECOMPRESSION_TEXT for text files that aren't too large, otherwise
-// OS_FILECOMPRESSION_RUNS.
+// Returns OS_FILECOMPRESSION_TEXT for text files of up to 128 MiB, and for traces of any size that
+// begin with text. Returns OS_FILECOMPRESSION_RUNS for all other files.
 EOSFILECOMPRESSION ChooseCompressionMethod(COsFile& a_file, uint64_t a_fileSize)
 {
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",

@@ -13,7 +13,8 @@ struct OsPackageHeader {
     static constexpr uint32_t ms_size = 24;
     uint32_t headerSize = ms_size; // in bytes
     uint32_t entrySize = 0;        // size of each entry without the content that follows it
-    uint64_t totalBytes = 0;       // total size of the uncompressed files
+    // Total size of the uncompressed files. 0 if COsFile::PackageCreate created the package.
+    uint64_t totalBytes = 0;
 };
 
 // The entry for a file or folder.
@@ -42,7 +43,7 @@ public:
     EOSSTS ReadHeader();
     // Reads the next entry. On return, the position of the file is the start of the content that
     // follows the entry. Returns OS_STS_NOTHING at the end of the package, and OS_STS_FAILED if the
-    // package is damaged.
+    // entry or its content is incomplete.
     EOSSTS ReadNextEntryHeader(OsPackageEntry* a_entry);
 
     const OsPackageHeader& GetHeader() const { return m_header; }

@@ -14,7 +14,7 @@ enum EPGSTS : int { PG_STS_SUCCESS = 1, PG_STS_FAILED = 2 };
 // current file, which FileFirst and FileNext select. The others belong to the package.
 enum EPGFIELD : int {
     PG_FIELD_FILEDATA = 1, // the content of the file
-    PG_FIELD_FILETAG = 2,
+    PG_FIELD_FILETAG = 2,  // 16 bytes without a terminating NUL
     PG_FIELD_FILEDESCRIPTION = 3,
     PG_FIELD_FILEDESTINATION = 4,
     PG_FIELD_FILENAME = 5,

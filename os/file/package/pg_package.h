@@ -57,7 +57,7 @@ std::string PgFormatTable(const PgPackage& a_package);
 PgPackage PgParseTable(std::string_view a_table);
 
 // Reads the description of a package from the text of a script. If the script contains an error,
-// returns false and stores a message with the line in *a_error.
+// returns false and stores a message in *a_error.
 bool PgParseScript(std::string_view a_scriptText, PgPackage* a_package, std::string* a_error);
 
 // Returns the file name extension of a package of this type, such as ".qnpgfw". Returns an empty
