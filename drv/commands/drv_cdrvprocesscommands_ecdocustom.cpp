@@ -97,8 +97,11 @@ static constexpr DrvCommand s_commands[] = {
      .after = "<ecdocustombegin>"},
     DRV_FORWARDED("ecdocustomdelete", "Deletes a custom color.",
                   .example = "<ecdo>pink note</ecdo>", .after = "<ecdocustomnew>"),
-    DRV_FORWARDED("ecdocustomexport", "Saves the custom colors in a file."),
-    DRV_FORWARDED("ecdocustomimport", "Loads custom colors from a file."),
+    DRV_FORWARDED("ecdocustomexport",
+                  "Saves the custom colors in a file. The device library defines the element that "
+                  "names this file."),
+    DRV_FORWARDED("ecdocustomimport",
+                  "Loads custom colors from a file, which is named as in `<ecdocustomexport>`."),
     DRV_FORWARDED("ecdocustomnew", "Creates a custom color.", .example = "<ecdo>pink note</ecdo>"),
     DRV_FORWARDED("ecdocustomrename", "Renames a custom color.",
                   .example = "<ecdo>pink note</ecdo><newecdo>rose</newecdo>",

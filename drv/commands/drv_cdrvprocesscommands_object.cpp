@@ -307,11 +307,11 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "reset",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvObjectCommands::ExitReset>,
-     .about = "Discards all changes that you haven't saved in the current profile. Without `<id>`, "
-              "resets all settings to their defaults. Neither of these changes `language`, "
-              "`imagecount`, "
-              "`paperondemand`, `indicatorsmode`, `uimessage` and `uiprogress`. With the id of a "
-              "setting, resets only this setting to its default.",
+     .about =
+         "With the id `profile`, discards all changes that you haven't saved in the current "
+         "profile. Without `<id>`, resets all settings to their defaults. Both keep the values "
+         "of `language`, `imagecount`, `paperondemand`, `indicatorsmode`, `uimessage` and "
+         "`uiprogress`. With the id of a setting, resets only this setting to its default.",
      .example = "<id>profile</id>"},
     {.name = "rename",
      .states = DRV_IN_ALL,

@@ -130,7 +130,7 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvScanCommands::ExitImageend>,
      .about =
          "Deletes the file of the oldest image that you have received, **whatever file name you "
-         "send**. Send this command for each image, because the scanner can store only a few.",
+         "send**. Send this command for each image, otherwise the scan stops after a few images.",
      .example = "<imagefilename>/tmp/image1</imagefilename>"},
     {.name = "scanrequeststop",
      .states = DRV_IN_SCAN,

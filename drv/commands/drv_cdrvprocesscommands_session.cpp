@@ -227,9 +227,9 @@ static constexpr DrvCommand s_commands[] = {
      .isUnrepeatable = true,
      .exit = DrvCallHandler<&DrvSessionCommands::ExitResourceunlock>,
      .about =
-         "Releases the scanner after `<resourcelock>`. For the rest of the session, the driver "
-         "then reserves the scanner only for scans: send `<resourcelock>` before all other "
-         "commands, and `<resourceunlock>` after them."},
+         "Releases the scanner after `<resourcelock>`. This doesn't restore the initial behavior: "
+         "for the rest of the session, the driver reserves the scanner only for scans. So send "
+         "`<resourcelock>` before all other commands, and `<resourceunlock>` after them."},
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScannerLocking::BY_COMMAND, // must also work while the scanner is offline
