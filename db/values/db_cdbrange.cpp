@@ -34,7 +34,7 @@ static DbLimits CorrectStep(DbLimits a_limits)
     return a_limits;
 }
 
-EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step)
+EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step, CDbDatum* a_windowObject)
 {
     const DbLimits limits = {a_min, a_max, a_step};
     const char* const fault =
@@ -45,7 +45,7 @@ EDBSTS CDbRange::SetCurrent(int a_value, int a_min, int a_max, int a_step)
         OS_LOG_ERROR("%s", fault);
         return DB_STS_BADARGUMENT;
     }
-    StoreValue(a_value);
+    (a_windowObject == nullptr ? this : a_windowObject)->StoreValue(a_value);
     m_limits = CorrectStep(limits);
     MarkChanges(DB_NOTIFY_CONSTRAINT);
     return DB_STS_SUCCESS;

@@ -24,8 +24,11 @@ public:
     int GetMin() const { return m_limits.min; }
     int GetMax() const { return m_limits.max; }
     // Sets the current value and its limits. Logs an error and returns DB_STS_BADARGUMENT if the
-    // value isn't within the limits, or if the limits aren't within the default limits.
-    EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step);
+    // value isn't within the limits, or if the limits aren't within the default limits. To set the
+    // value in one of the windows 1 to 10, pass the object of this window as a_windowObject. The
+    // limits apply to all windows.
+    EDBSTS SetCurrent(int a_value, int a_min, int a_max, int a_step,
+                      CDbDatum* a_windowObject = nullptr);
     // Sets the default value and its limits, which FixDefaultReset makes current. Logs an error and
     // changes nothing if the value isn't within the limits.
     void SetDefault(int a_value, int a_min, int a_max, int a_step);

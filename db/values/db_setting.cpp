@@ -280,7 +280,8 @@ EDBSTS DbSetting::SetValueAndLimits(int a_value, const DbLimits& a_limits) const
         OS_LOG_ERROR("a_hdbdatum not a range...%d", m_object == nullptr ? 0 : m_object->GetId());
         return DB_STS_BADARGUMENT;
     }
-    const EDBSTS status = datum->SetCurrent(a_value, a_limits.min, a_limits.max, a_limits.step);
+    const EDBSTS status =
+        datum->SetCurrent(a_value, a_limits.min, a_limits.max, a_limits.step, m_object);
     if (status == DB_STS_SUCCESS) {
         g_dbSettingTable.FixCurrentAll(m_object);
     }

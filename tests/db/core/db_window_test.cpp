@@ -192,9 +192,12 @@ TEST_F(Windows, CopiesOneSettingToTheOtherSide)
     EXPECT_EQ(DB_STS_SUCCESS, db.CopyImageToImage(bitonal, front));
     EXPECT_EQ(DB_ID_XRESOLUTION_ENUM_300_DPI, bitonal->GetCurrentLong());
 
-    // Copying a setting in window 2 doesn't change the base window.
+    // Changing and copying a setting in window 2 doesn't change the base window.
     CDbDatum* const width = &GetSettingObject(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 2);
-    ASSERT_EQ(DB_STS_SUCCESS, DbSetting(width).Set(5000));
+    const int base = DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 0).GetNumber();
+    ASSERT_EQ(DB_STS_SUCCESS,
+              DbSetting(width).SetValueAndLimits(5000, DbSetting(width).GetLimits()));
+    EXPECT_EQ(base, DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_FRONT, 0).GetNumber());
     const int before = DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 0).GetNumber();
     EXPECT_EQ(DB_STS_SUCCESS,
               db.CopySideToSide(&GetSettingObject(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2), width));
