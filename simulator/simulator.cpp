@@ -136,7 +136,7 @@ void Simulator::OnStateChanged(OsGuard<OsMutex>* a_guard)
                 }
             });
     }
-    if (!m_device.isOpen && m_thread.joinable()) {
+    if (!m_device.isOpen && !m_device.folder.empty()) {
         a_guard->Unlock();
         Close();
         a_guard->Relock();

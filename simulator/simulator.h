@@ -20,8 +20,9 @@ private:
     ComponentState& GetComponentState() OS_REQUIRES(m_lock) override { return m_device; }
     Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) override;
-    // Starts the threads if they have work to do. After the interface was closed, ends m_thread. To
-    // wait for its end, releases a_guard temporarily, because the thread needs the lock.
+    // Starts the threads if they have work to do. After the interface was closed, ends m_thread and
+    // deletes the folder. To wait for the end of the thread, releases a_guard temporarily, because
+    // the thread needs the lock.
     void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.

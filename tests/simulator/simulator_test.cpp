@@ -64,6 +64,10 @@ TEST_F(SimulatorTest, ReportsItsModelAndSerialNumber)
 
     DeviceLibrary flatbed("tav900flatbed");
     EXPECT_EQ(flatbed.SendTask("querysupport")["model"], "tav900flatbed");
+
+    device.SendTask("interfaceclose");
+    flatbed.SendTask("interfaceclose");
+    EXPECT_TRUE(fs::is_empty(m_tree.Path("tmp"))) << "although the libraries are still loaded";
 }
 
 TEST_F(SimulatorTest, ScansSheetsOnBothSides)
