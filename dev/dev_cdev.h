@@ -208,8 +208,7 @@ public:
     // debug logs of the driver, the device library and the imaging component together.
     EDEVSTS ClearLog(const std::string& a_type);
     // Saves the scanner's logs in a file, then resets the scanner to its state at delivery
-    // (dev_cdevreset.cpp). If the scanner can't clear its log or meters, the function fails, and
-    // Messages().GetLastError() returns a text for the user. Other failures don't set this text.
+    // (dev_cdevreset.cpp). If this fails, Messages().GetLastError() returns a text for the user.
     EDEVSTS ResetScanner();
 
     // EcdoCustomBegin changes the settings for a scan from which the scanner learns a dropout

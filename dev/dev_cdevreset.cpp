@@ -69,16 +69,18 @@ EOSSTS CDev::SaveLogsBeforeReset()
 
 EDEVSTS CDev::ResetScanner()
 {
-    if (SaveLogsBeforeReset() != OS_STS_SUCCESS) {
-        return DEV_STS_FAIL;
-    }
-    if (m_database.Config().Exists("eolreset")) {
-        return m_device->SendCommand(m_database.GetFirmware(), "eolreset");
-    }
     const auto fail = [this](EDEVSTS a_status, const char* a_label) {
         m_messages->SetLastError(m_database.LabelGet(a_label, "failed").c_str());
         return a_status;
     };
+    constexpr const char* unfinished = "messsageerror"; // misspelled in the label files
+    if (SaveLogsBeforeReset() != OS_STS_SUCCESS) {
+        return fail(DEV_STS_FAIL, unfinished);
+    }
+    if (m_database.Config().Exists("eolreset")) {
+        const EDEVSTS status = m_device->SendCommand(m_database.GetFirmware(), "eolreset");
+        return status == DEV_STS_SUCCESS ? status : fail(status, unfinished);
+    }
     if (const EDEVSTS status = ClearLog("activity"); status != DEV_STS_SUCCESS) {
         return fail(status, "messageclearlogfailed");
     }

@@ -373,8 +373,14 @@ TEST(ScannerReset, SavesTheOldLogs)
     }
 }
 
-TEST(ScannerReset, ReportsWhatCannotBeCleared)
+TEST(ScannerReset, ReportsWhyItFailed)
 {
+    {
+        DeviceSession session({"on eolreset answer busy"}, "tav900");
+        ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
+        EXPECT_EQ(session.device.ResetScanner(), DEV_STS_BUSY);
+        EXPECT_THAT(session.device.Messages().GetLastError(), HasSubstr("could not finish"));
+    }
     DeviceSession session;
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     session.ControlSimulator("on clearlog 1 answer fail");
