@@ -12,6 +12,7 @@
 #include "dev/dev_devicelog.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
 #include "os/document/os_xmlelement.h"
 #include "os/file/package/os_cosfilepackage.h"
 
@@ -86,12 +87,10 @@ EDEVSTS DevLogPackage::PrepareFolders()
     const std::string place = isOwn ? COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) : m_packedFolder;
     m_collectedFolder = place + "/qnlog_data";
     std::ignore = COsFile::Create(place.c_str()); // the folder usually exists
-    if (m_lockFile.Open((m_collectedFolder + ".lock").c_str(), OS_FILEOPEN_ALWAYS,
-                        OS_FILEACCESS_READWRITE, OS_FILESHARE_NONE) != OS_STS_SUCCESS) {
+    if (OsAcquireLockFile(m_lockFile, m_collectedFolder + ".lock", 0) != OS_STS_SUCCESS) {
         OS_LOG_ERROR("somebody else makes a package there...<%s>", place.c_str());
         return DEV_STS_BUSY;
     }
-    m_lockFile.KeepFromForks();
     // Delete the files of an earlier package.
     std::ignore = COsFile::Delete(m_collectedFolder.c_str(), OS_FILETYPE_FOLDER, OS_BOOL_TRUE);
     return COsFile::Create(m_collectedFolder.c_str()) == OS_STS_SUCCESS ? DEV_STS_SUCCESS

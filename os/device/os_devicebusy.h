@@ -18,5 +18,5 @@ bool OsIsLockFileHeld(const std::string& a_path);
 
 // Creates the lock file a_path if necessary, and locks it. Waits up to a_timeoutMs, then returns
 // OS_STS_BUSY if another process still has the lock. The file stays locked until a_lockFile is
-// closed. Delete the file before you close it.
+// closed. If you want to delete the file, do so before you close it.
 EOSSTS OsAcquireLockFile(COsFile& a_lockFile, const std::string& a_path, int a_timeoutMs);

@@ -12,6 +12,7 @@
 #include "dev/dev_logpackage.h"
 #include "dev/dev_messages.h"
 #include "os/config/os_coscfg.h"
+#include "os/device/os_devicebusy.h"
 #include "os/document/os_xmlelement.h"
 #include "tests/dev/device_session.h"
 #include "tests/support/thread_count.h"
@@ -290,6 +291,9 @@ TEST(LogPackage, IsCreatedInTheBackgroundOneAtATime)
     EXPECT_EQ(act("begin"), "");
     EXPECT_EQ(act("begin"), "busy");
     EXPECT_EQ(package.Save(CreateLogPackageOptions(file)), DEV_STS_BUSY);
+    // Other processes must not use the folder for the collected files in the meantime.
+    EXPECT_TRUE(OsIsLockFileHeld(COsCfg::GetText(OS_CFGTAG_LOG_DIRECTORY) +
+                                 std::string("/qnlog_data.lock")));
     EXPECT_EQ(status(), "notcomplete");
     ASSERT_TRUE(WaitUntil([&] { return status() != "notcomplete"; }));
     const std::string report = act("status");
