@@ -101,9 +101,10 @@ EOSSTS COsFileImpl::Unlock(uint32_t a_offset, uint32_t a_length)
 }
 
 // Opens the file again, because a child process that was forked after Open has a copy of the old
-// descriptor and would share all its locks. This releases the locks that are already held.
+// descriptor and would share all its locks. First releases the locks that are already held.
 void COsFileImpl::PreventLockInheritance()
 {
+    ReleaseLocks();
     const std::string path = "/proc/self/fd/" + std::to_string(m_file.Get());
     const OsBlockForkScope alone;
     OsFd file(open(path.c_str(), (fcntl(m_file.Get(), F_GETFL) & O_ACCMODE) | O_CLOEXEC));

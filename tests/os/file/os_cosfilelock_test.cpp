@@ -149,6 +149,10 @@ TEST_F(FileLock, ExcludesOtherObjectsOfTheProcess)
     EXPECT_EQ(OS_STS_SUCCESS, Open(other, m_name));
     EXPECT_EQ(OS_STS_SUCCESS, other.TestLock(0, 1));
     EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
+    // KeepFromForks releases the lock, so the next call of Lock must lock the file again.
+    m_file.KeepFromForks();
+    EXPECT_EQ(OS_STS_SUCCESS, Lock(m_file));
+    EXPECT_EQ(OS_STS_BUSY, Lock(other));
 }
 
 TEST_F(FileLock, ReadersShareAndWritersDoNot)
