@@ -5,12 +5,15 @@
 
 #include "os/usb/os_cosusbimpl.h"
 
+// Registers OnUsbEvent for both events. openusb_set_event_callback waits for a running callback,
+// and OnUsbEvent waits for m_lock, which this thread holds. To prevent a deadlock, OnUsbEvent
+// ignores all events until m_isListening is set.
 void COsUsbImpl::Listen()
 {
     if (!m_isListening) {
-        m_isListening = true;
         m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_ATTACH, OnUsbEvent, this);
         m_usb->openusb_set_event_callback(m_usb->GetHandle(), USB_REMOVE, OnUsbEvent, this);
+        m_isListening = true;
     }
 }
 
@@ -21,6 +24,9 @@ void COsUsbImpl::OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_e
                  a_event == USB_ATTACH ? "USB_ATTACH" : "USB_REMOVE",
                  static_cast<unsigned long long>(a_devid));
     auto& self = *static_cast<COsUsbImpl*>(a_self);
+    if (!self.m_isListening) {
+        return;
+    }
     if (a_event == USB_ATTACH) {
         self.OnDeviceAttached(a_devid);
     } else if (self.m_devid.compare_exchange_strong(a_devid, 0)) {

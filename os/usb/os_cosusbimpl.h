@@ -191,6 +191,7 @@ private:
         false; // a thread has detected a loss, and waits for m_lock
     std::atomic<bool> m_isClosing = false;
     std::atomic<bool> m_isReady = false;
+    std::atomic<bool> m_isListening = false; // only changes with m_lock held
     std::atomic<bool> m_isSessionEnd = false;
     std::atomic<bool> m_keepsLock = false;
     std::atomic<bool> m_isSimulation = false;
@@ -213,7 +214,6 @@ private:
     OsUsbPipes m_pipes OS_GUARDED_BY(m_lock) = {};
     bool m_isOpening OS_GUARDED_BY(m_lock) = false;
     unsigned m_openCount OS_GUARDED_BY(m_lock) = 0; // counts the calls of OpenAndLock
-    bool m_isListening OS_GUARDED_BY(m_lock) = false;
 
     COsFile m_lockFile OS_GUARDED_BY(m_lock);
     COsFile m_debugLockFile OS_GUARDED_BY(m_lock); // shows the lock, for debugging
