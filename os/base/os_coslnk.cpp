@@ -42,7 +42,7 @@ public:
 private:
     // The header in front of each record. It is aligned so that a record of any type can follow.
     struct alignas(std::max_align_t) Node {
-        Node* next;     // null in a free node, so that GetNext returns null for a removed record
+        Node* next;     // null in a free node
         Node* previous; // in a free node: the next free node of the pool
         bool inUse;
     };

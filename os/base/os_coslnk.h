@@ -12,8 +12,8 @@ OS_EXPORT int OsLnkCompareCallback(const void* a_first, const void* a_second, un
 class COsLnkImpl;
 
 // A list of records of a_elementSize bytes, protected by one lock. The list contains copies of the
-// records. The returned pointers point into the list: use them only while the list is locked. The
-// lock isn't recursive.
+// records. The returned pointers point into the list: use them only while the list is locked, and
+// not after the record was removed. The lock isn't recursive.
 //
 // To iterate, use OsLockedLnkRange. Or call GetFirstAndLock, then GetNext until it returns null,
 // then Unlock. Call Unlock even if the list is empty.
