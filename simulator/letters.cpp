@@ -1,8 +1,8 @@
 #include "simulator/letters.h"
 
-#include <array>
+#include <algorithm>
+#include <iterator>
 #include <string_view>
-#include <vector>
 
 // A letter that consists of lines between points. Each pair of digits is a point: the x position,
 // and the height above the lowest point of a "g". For example, 02 is the bottom left corner of a
@@ -92,8 +92,6 @@ static constexpr Letter s_letters[] = {
     {'=', "0646 0444"},
 };
 
-using Strokes = std::array<std::vector<LetterStroke>, 128>;
-
 static std::vector<LetterStroke> Read(std::string_view a_points)
 {
     constexpr int top = 8;
@@ -117,15 +115,8 @@ static std::vector<LetterStroke> Read(std::string_view a_points)
     return strokes;
 }
 
-std::span<const LetterStroke> GetLetterStrokes(char a_letter)
+std::vector<LetterStroke> GetLetterStrokes(char a_letter)
 {
-    static const Strokes strokes = [] {
-        Strokes all;
-        for (const Letter& each : s_letters) {
-            all[static_cast<size_t>(each.letter)] = Read(each.points);
-        }
-        return all;
-    }();
-    const auto index = static_cast<unsigned char>(a_letter);
-    return index < strokes.size() ? strokes[index] : std::span<const LetterStroke>();
+    const auto* const found = std::ranges::find(s_letters, a_letter, &Letter::letter);
+    return found == std::end(s_letters) ? std::vector<LetterStroke>() : Read(found->points);
 }

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include <span>
+#include <vector>
 
 // Letters are drawn on a grid, in which a capital letter is 6 steps high. y is 0 at the top of a
 // capital letter and grows downwards.
@@ -13,4 +13,4 @@ struct LetterStroke {
 };
 
 // Returns the lines of a letter. Returns none for a space and for unknown characters.
-std::span<const LetterStroke> GetLetterStrokes(char a_letter);
+std::vector<LetterStroke> GetLetterStrokes(char a_letter);
