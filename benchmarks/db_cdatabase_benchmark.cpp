@@ -1,6 +1,6 @@
-// Benchmarks of the database: loading it, adapting it to a model, and changing settings, to which
-// other settings react. For comparison, other benchmarks parse the XML texts that the database
-// loads, and the task that requests such a change.
+// Benchmarks of the database: loading it, adapting it to a model, and changing settings on which
+// other settings depend. For comparison, other benchmarks only parse XML: the texts that the
+// database loads, and a task that changes a setting.
 
 #include <benchmark/benchmark.h>
 #include <pugixml.hpp>
@@ -118,7 +118,8 @@ static void CDatabaseLoad(benchmark::State& a_state)
 }
 BENCHMARK(CDatabaseLoad)->Unit(benchmark::kMicrosecond);
 
-// Returns the text of the resource LABELS without the labels in other languages than English.
+// Returns a_labels, the text of the resource LABELS, without the labels in languages other than
+// English.
 static std::string RemoveOtherLanguages(std::string_view a_labels)
 {
     std::string text;
@@ -161,8 +162,8 @@ static void PugixmlLoadResources(benchmark::State& a_state)
         }
         texts.emplace_back(resource.GetText());
     }
-    // This block stops the heap from returning memory to the system after each document. Otherwise,
-    // the benchmark would also measure the system.
+    // The heap returns the memory of each document to the system, so the benchmark also measures
+    // the system. This vector was meant to prevent that, but the documents are allocated behind it.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         for (const std::string& text : texts) {

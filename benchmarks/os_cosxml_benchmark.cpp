@@ -77,8 +77,9 @@ static void PugixmlLoad(benchmark::State& a_state)
 {
     pugi::xml_document xml;
     xml.load_buffer(GetLargeTask().data(), GetLargeTask().size());
-    // This block stops the heap from returning memory to the system after each document. Otherwise,
-    // the benchmark would measure the system more than the parser.
+    // This vector is allocated behind the document, so the heap can't return the memory of the
+    // document to the system after each pass. Otherwise, the benchmark would measure the system
+    // more than the parser.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         if (!xml.load_buffer(GetLargeTask().data(), GetLargeTask().size())) {

@@ -9,8 +9,8 @@
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_costhread.h"
 
-// The name of each process's subfolder consists of this string and the OsProcessIdentity of the
-// process.
+// Processes that share a log folder each have a subfolder there. The name of a subfolder consists
+// of this string and the OsProcessIdentity of the process.
 static constexpr std::string_view s_folderPrefix = "caller.";
 
 static bool IsSharedLogFolder(const std::string& a_logFolder)

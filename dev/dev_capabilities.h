@@ -63,8 +63,8 @@ private:
     void ExchangeValueWithDevice(const ExchangeRule& a_rule, CDbDatum& a_setting);
     bool IsExchangeAllowed(const ExchangeRule& a_rule) const;
 
-    // Functions that the table of settings refers to. They exchange the value of a_setting with the
-    // device a_device and return the device's status.
+    // The functions in the table ExchangeRule::ms_rules. Most of them read the value of a_setting
+    // from the device a_device or send the value to it. They return the device's status.
     EDEVSTS GetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SetConfig(CDbDatum* a_setting, EDBID_FIRMWARE a_device);
     EDEVSTS SendSettingToAllDevices(CDbDatum* a_setting, EDBID_FIRMWARE a_device);

@@ -112,9 +112,9 @@ public:
 
     // Starts a session with the scanner. If all its devices are online, the session is ready when
     // the function returns. Otherwise, no device can scan until DEV_EVENT_OPENCOMPLETE is queued.
-    // In this case, the function returns DEV_STS_NOTCOMPLETE. If only the flatbed beside the feeder
-    // is offline, the function returns DEV_STS_SUCCESS instead, but Events().IsOnline() returns
-    // false.
+    // In this case, the function returns DEV_STS_NOTCOMPLETE. If the feeder is online and only the
+    // flatbed is offline, the function returns DEV_STS_SUCCESS instead, but Events().IsOnline()
+    // returns false.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.
@@ -211,9 +211,9 @@ public:
     // (dev_cdevreset.cpp). If this fails, Messages().GetLastError() returns a text for the user.
     EDEVSTS ResetScanner();
 
-    // EcdoCustomBegin changes the settings for a scan from which the scanner learns a dropout
-    // color. EcdoCustomEnd applies the current profile again. Changes that weren't saved in this
-    // profile are lost.
+    // EcdoCustomBegin changes the settings for a scan from which the scanner learns a custom color,
+    // a color that it can then remove from images. EcdoCustomEnd applies the current profile again.
+    // Changes that weren't saved in this profile are lost.
     void EcdoCustomBegin();
     void EcdoCustomEnd();
 

@@ -166,8 +166,8 @@ std::string CDevDevice::CallLibrary(EDBID_FIRMWARE a_device, Library* a_library,
 {
     std::string reply;
     try {
-        // `visit` must exist until the reply is copied. The library owns the reply, and frees it
-        // when the process ends.
+        // The library frees the reply when the process ends. BlockLibraryCalls delays the end of
+        // the process while `visit` exists, so `visit` must exist until the reply is copied.
         const LibraryCallCounter visit;
         std::ignore =
             a_library->taskLibrary.SendTask(a_task, &reply); // reply stays empty after an exception
@@ -310,8 +310,8 @@ EDEVSTS CDevDevice::SendPassThroughCommand(EDBID_FIRMWARE a_device, const char* 
 
 // ---- Scanner lock
 
-// Starts an operation in all loaded devices, the feeder first. If the flatbed fails, ends the
-// operation in the feeder.
+// Starts an operation in all devices whose libraries are loaded, the feeder first. If the flatbed
+// fails, ends the operation in the feeder.
 EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Task& a_endTask)
 {
     const bool hasFeeder = IsLibraryLoaded(DB_ID_FIRMWARE_ENUM_ADF);
@@ -328,15 +328,17 @@ EDEVSTS CDevDevice::BeginOperationInAllDevices(const Task& a_beginTask, const Ta
     return status;
 }
 
-// Sends a command to all loaded devices, the flatbed first. Returns false if a device may not have
-// processed the command, because it was busy or memory was insufficient.
+// Sends a command to all devices whose libraries are loaded, the flatbed first. The command must be
+// one that releases a lock. Returns false if a device may not have processed the command, because
+// it was busy or memory was insufficient.
 bool CDevDevice::SendToAllDevices(const char* a_command)
 {
     const OsMemoryShortageDetector shortage;
     bool isTold = true;
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_FLATBED, DB_ID_FIRMWARE_ENUM_ADF}) {
         if (IsLibraryLoaded(part)) {
-            // Errors other than "busy" don't matter, because a disconnected device holds no locks.
+            // Only "busy" counts as a failure. After any other error, the device is treated as
+            // disconnected. It then holds no locks that the command would have to release.
             const EDEVSTS status =
                 OsCatchExceptions([&] { return SendCommand(part, a_command); }, DEV_STS_FAIL);
             isTold = isTold && status != DEV_STS_BUSY;

@@ -23,7 +23,7 @@ struct DeviceLog;
 
 // Sends tasks to the scanner's device libraries and stores their replies in the database. A device
 // library controls the scanners of one model. Tasks and replies are XML texts. A scanner has one
-// library for its main device, usually a feeder, and another one for a flatbed beside it.
+// library for its main device, usually a feeder, and another one for a separate flatbed.
 //
 // Any thread may send a task. Each library has a lock, so it processes one task at a time. A thread
 // that has waited 30 seconds for this lock gets DEV_STS_BUSY. A reply is stored in the database
@@ -90,8 +90,8 @@ public:
         const char* command;
         ElementWriter writeElements = {};
     };
-    // Sends a_beginTask, the task that starts an operation. If it fails, but the device may have
-    // started the operation anyway, also sends a_endTask, the task that ends it.
+    // Sends a_beginTask, the task that begins an operation. If this task fails, but the device may
+    // have begun the operation anyway, also sends a_endTask, the task that ends the operation.
     EDEVSTS BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask, const Task& a_endTask);
     // Sends a task with a_xml as its content.
     EDEVSTS SendXml(EDBID_FIRMWARE a_device, const std::string& a_xml);
@@ -183,8 +183,8 @@ public:
     // motor. a_value is a value of this setting and specifies what the part should do.
     EDEVSTS DiagnosticRun(EDBID_FIRMWARE a_device, EDBID a_id, int a_value);
 
-    // Returns true if the scanner has a flatbed with its own device library, either beside the
-    // feeder or as the scanner's only device.
+    // Returns true if the scanner has a flatbed with its own device library, either in addition to
+    // the feeder or as the scanner's only device.
     bool HasFlatbed() const;
     // Returns true if the scanner's model requires that tasks about meters, serial numbers and
     // diagnostics specify their device in the element <devicetype>.

@@ -54,8 +54,8 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice)
     });
 }
 
-// Adds the element <resource> to a task for the library of the main device. It describes the
-// flatbed beside this device.
+// Adds the element <resource> to a task for the library of the main device. The element describes
+// the separate flatbed of the scanner, if there is one.
 static void WriteFlatbedElement(COsXmlTask* a_task, CDatabase& a_database)
 {
     const std::string model = DevGetModelConfigString(a_database, "model", DB_CONFIGTARGET_FLATBED);
@@ -159,7 +159,7 @@ static void WaitForFlatbedConnection(CDevEvents& a_events)
 }
 
 // Queries what the device supports, and registers the callbacks for its connection. The database
-// only uses the inquiries of the first session.
+// only uses the reply to this query in the first session after the driver was opened.
 EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_device)
 {
     const bool isFlatbed = a_device == DB_ID_FIRMWARE_ENUM_FLATBED;
@@ -200,7 +200,7 @@ EDEVSTS CDevDevice::CompleteOpen(EDBID_FIRMWARE a_device)
             return status;
         }
     }
-    // The inquiries of both devices are merged as soon as the second device is complete.
+    // Merge the inquiries as soon as all devices whose libraries are loaded have sent theirs.
     const Library& other =
         m_libraries[isFlatbed ? DB_ID_FIRMWARE_ENUM_ADF : DB_ID_FIRMWARE_ENUM_FLATBED];
     if ((!other.isLoaded || other.isSessionComplete) &&

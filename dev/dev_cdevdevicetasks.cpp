@@ -97,14 +97,15 @@ EDEVSTS CDevDevice::ScanEnd(EDBID_FIRMWARE a_device)
     }
     const DevUncertainResult doubt;
     const EDEVSTS status = SendCommand(a_device, "scanend");
-    // A device that is still scanning refuses all further tasks. ResourceEnd therefore sends
-    // <scanend> again before it unlocks the scanner.
+    // If <scanend> may have failed, isScanning stays true, so that ResourceEnd sends <scanend>
+    // again before it unlocks the scanner. A device that is still scanning refuses other tasks.
     library.isScanning = wasScanning && (status == DEV_STS_BUSY || doubt.HasOccurred());
     return status;
 }
 
-// During a scan, the paper sensor isn't queried. Instead, the feeder is reported as loaded until
-// the scan has reported an error, or the end of a sheet or of the scan.
+// During a scan, the result doesn't come from the paper sensor. The feeder is reported as loaded
+// until the device reports an error, or the end of a sheet or of the scan. From then on, the feeder
+// is reported as empty until ScanEnd is called.
 int CDevDevice::IsFeederLoaded()
 {
     if (!m_database.Config().Exists("paperdetectable")) {

@@ -1,4 +1,4 @@
-// Changes the settings for scans from which the scanner learns a dropout color, and applies the
+// Changes the settings for scans from which the scanner learns a custom color, and applies the
 // current profile again after these scans.
 
 #include "db/core/db_cdatabase.h"
@@ -13,8 +13,9 @@ static void SetIfChosen(EDBID a_id, int a_value)
     }
 }
 
-// Changes the settings for a scan from which the scanner learns a dropout color: one color image of
-// the front of each sheet, with the values that the user has chosen for learning the color.
+// Changes the settings for a scan from which the scanner learns a custom color. The scan creates
+// one color image of the front of each sheet, with the values that the user has chosen for
+// learning.
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();

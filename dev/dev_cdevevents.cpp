@@ -185,8 +185,8 @@ void CDevEvents::SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded)
     m_devices[a_device] = {a_isLoaded, ConnectionState::UNKNOWN};
 }
 
-// Returns false if the feeder or the flatbed beside it has lost its connection. The connection of a
-// flatbed without a feeder isn't monitored.
+// Returns false if the feeder or the separate flatbed of the scanner has lost its connection. The
+// connection of a flatbed without a feeder isn't monitored.
 bool CDevEvents::AreDevicesOnline() const
 {
     const DeviceState& feeder = m_devices[DB_ID_FIRMWARE_ENUM_ADF];

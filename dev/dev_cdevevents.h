@@ -79,10 +79,12 @@ public:
     // connection, IsDeviceConnected returns false for its device, but IsOnline doesn't count the
     // device as offline.
     void SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded);
-    // Sets whether a device is connected. Queues an event if this changes the result of IsOnline,
-    // unless ReportLostDevice has already queued this event.
+    // Sets whether a device is connected. If this changes the result of IsOnline, queues
+    // DEV_EVENT_DEVICEONLINE or DEV_EVENT_DEVICEOFFLINE. If ReportLostDevice has already queued
+    // DEV_EVENT_DEVICEOFFLINE, this event isn't queued again.
     void SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected);
-    // Marks a device as offline without an event, because it is expected to come online later.
+    // Marks a device as offline, but doesn't queue DEV_EVENT_DEVICEOFFLINE, because the device is
+    // expected to come online later.
     void MarkOfflineWithoutEvent(EDBID_FIRMWARE a_device);
     // Queues DEV_EVENT_DEVICEOFFLINE because a scan has lost its device. Does this only once for
     // each scan. Doesn't change IsOnline: only the device library reports the state of the
@@ -90,8 +92,8 @@ public:
     void ReportLostDevice();
     // Returns true if the device library has reported that its device is connected.
     bool IsDeviceConnected(EDBID_FIRMWARE a_device);
-    // Returns false if the feeder or the flatbed beside it has lost its connection. A flatbed
-    // without a feeder is always treated as online.
+    // Returns false if the feeder or the separate flatbed of the scanner has lost its connection. A
+    // flatbed without a feeder is always treated as online.
     bool IsOnline();
     // Returns the changes that device libraries have reported since the last call.
     DevReportedChanges PopReportedChanges();
@@ -148,7 +150,8 @@ private:
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
     // The loss of the connection was already reported since the scan began.
     bool m_hasReportedLoss OS_GUARDED_BY(m_lock) = false;
-    // ReportLostDevice has queued the event, so SetDeviceConnected must not queue it again.
+    // True if ReportLostDevice has queued DEV_EVENT_DEVICEOFFLINE. SetDeviceConnected must then not
+    // queue this event again.
     bool m_isOfflineEventQueued OS_GUARDED_BY(m_lock) = false;
     std::string m_inquiry OS_GUARDED_BY(m_lock);
     std::array<DeviceState, 3> m_devices OS_GUARDED_BY(m_lock); // indexed by EDBID_FIRMWARE

@@ -162,9 +162,9 @@ bool CDevMirel::IsComponentLost(EDBID_FIRMWARE a_device)
     return m_components[a_device].isPresent && (road == nullptr || road->IsLost());
 }
 
-// If a_stoppedThread is still running, each component that is processing a task is ended.
-// Otherwise, such a component may be working for another thread, so only components that no longer
-// reply are ended.
+// a_stoppedThread is a thread that was told to stop. If it is still running, it probably hangs in a
+// component, so all components that are processing a task are ended. Otherwise, a busy component
+// may be working for another thread, so only components that no longer reply are ended.
 void CDevMirel::EndHangingComponents(const COsThread& a_stoppedThread)
 {
     const bool isStuck = a_stoppedThread.GetState() == OS_THREADSTATE_RUNNING;

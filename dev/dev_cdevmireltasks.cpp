@@ -35,8 +35,9 @@ static EDEVSTS ParseMirelStatus(std::string_view a_keyword)
     if (found == std::end(words)) {
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_keyword.size()),
                      a_keyword.data());
-        // If device libraries don't use this keyword either, this call records that the task may
-        // have been carried out (DevUncertainResult).
+        // ParseStatus is only called for its side effect. If device libraries don't use this
+        // keyword either, ParseStatus records that the component may have carried out the task
+        // (DevUncertainResult).
         std::ignore = CDispatch::ParseStatus(a_keyword);
         return DEV_STS_FAIL;
     }
@@ -223,7 +224,9 @@ static std::string FormatVersion(int a_number)
 
 void CDevMirel::GetVersion()
 {
-    constexpr int first = 6'100'000; // first version that supports all modes of shared memory
+    // Components before version 6.10 only support one mode of shared memory, so this mode is set
+    // for them below.
+    constexpr int first = 6'100'000;
     CDbVersion& versions = *m_database.GetDbVersion();
     for (const EDBID_FIRMWARE part : {DB_ID_FIRMWARE_ENUM_ADF, DB_ID_FIRMWARE_ENUM_FLATBED}) {
         if (!m_components[part].isPresent) {

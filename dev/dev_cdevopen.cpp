@@ -26,8 +26,9 @@ static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 
 // ---- Libraries
 
-// Chooses the main device, which can be a flatbed for WIA and STI. Returns false if a driver of the
-// operating system controls this flatbed, because no device library is opened in this case.
+// Chooses the main device. If the front end is WIA or STI, this can be the flatbed. Returns false
+// if no device library has to be opened, because a driver of the operating system controls the
+// flatbed.
 bool CDev::SelectMainDevice()
 {
     m_mainDevice = s_feeder;
@@ -136,8 +137,8 @@ void CDev::OpenFlatbedMirel()
     }
 }
 
-// Opens the imaging components. Fails if the component of the main device fails. If the component
-// of the flatbed beside the feeder fails, only the flatbed is dropped.
+// Opens the imaging components. Fails if the component of the main device fails. If the main device
+// is the feeder, and only the component of the flatbed fails, the feeder is used alone.
 EDEVSTS CDev::OpenMirels()
 {
     m_mirel->CheckForMirelInterfaceOpen();
@@ -155,7 +156,8 @@ EDEVSTS CDev::OpenMirels()
 void CDev::InterfaceClose()
 {
     m_isSessionIncomplete = false;
-    // The feeder's library reports the flatbed again when the feeder is opened the next time.
+    // The folder isn't needed any more, because the feeder's library reports the flatbed again when
+    // the feeder is opened the next time.
     m_disabledFlatbedFolder.clear();
     StopThreads();
     ResourceEnd();
@@ -249,8 +251,8 @@ void CDev::SessionEnd()
 
 void CDev::SessionBounce()
 {
-    // The scanner drops its lock together with the session. End the lock first, so that the driver
-    // doesn't rely on it any more.
+    // <sessionbounce> can end the session in the scanner, and the scanner lock with it. Release the
+    // lock first, so that the driver doesn't assume that it still holds the lock.
     ResourceEnd();
     const DbSetting part = DbGetSetting(DB_ID_FIRMWARE);
     if (part && part.ListContains(s_feeder)) {
@@ -392,8 +394,9 @@ EDEVSTS CDev::CompleteOpen()
         // sends them.
         const DpFromScannerScope exchange;
         if (m_interface == DEV_DRIVER_STI) {
-            // Apply the current profile, which FixDefaultAll does for all other front ends.
-            // SelectInitialProfile requires this.
+            // Apply the current profile. Otherwise, SelectInitialProfile couldn't select the
+            // profile that the front end has chosen. For other front ends, FixDefaultAll applies
+            // the current profile.
             std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll();

@@ -166,7 +166,7 @@ private:
         bool hasMultifeed = false; // already counted: both sides of the sheet report a multifeed
         bool isParked = false;     // the sheet waits in the scanner until its output tray is chosen
     };
-    // The images that the imaging component has created from a single image of the scanner.
+    // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
         bool hasScannerFile =

@@ -83,7 +83,9 @@ void CDevScan::ProcessScanEnd()
     const bool isContinuing = !m_hasDeliveredImage && !m_options.isPreview && isEither &&
                               m_options.isFromFeeder &&
                               (!has("paperdetectable") || has("prompttostart"));
-    // The scan of the flatbed must begin before GetOutput can return DEV_STS_ENDOFJOB.
+    // If the scan continues, call NotifyOutput before DEV_STS_ENDOFJOB is queued, because this call
+    // starts the scan of the flatbed. Otherwise, GetOutput could return DEV_STS_ENDOFJOB before the
+    // flatbed's scan has begun.
     if (isContinuing) {
         m_parts.events.SetContinueOnFlatbed(true);
         NotifyOutput();
@@ -94,7 +96,7 @@ void CDevScan::ProcessScanEnd()
     }
 }
 
-// Processes an image of the scanner. Returns false if the scan is over.
+// Processes an image from the scanner. Returns false if the scan is over.
 bool CDevScan::ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                             Progress* a_progress)
 {

@@ -1,4 +1,4 @@
-// Scans with an imaging component. The scan thread passes each image of the scanner to the
+// Scans with an imaging component. The scan thread passes each image from the scanner to the
 // component, and queues the images that the component creates.
 
 #include "db/model/db_cfgtags.h"
@@ -18,7 +18,8 @@ static constexpr size_t s_maxQueuedRecords = 80;
 // Without an imaging component, the scanner limits the number of unreleased images. A component
 // releases the scanner's images early, so the number of waiting images is limited here. Records for
 // the end of a sheet don't count as images. The limit doesn't apply while it is unclear whether an
-// image is the last of its sheet, because GetOutput is then waiting for the next record.
+// image is the last of its sheet. GetOutput is then waiting for the next record, so both threads
+// would wait for each other.
 bool CDevScan::IsOutputQueueFull()
 {
     const auto isImage = [](const DevScanRecord& a_record) {
@@ -30,9 +31,9 @@ bool CDevScan::IsOutputQueueFull()
     return isFull || m_output.Count() >= s_maxQueuedRecords;
 }
 
-// Passes an image of the scanner to the component, and queues the images that the component creates
-// from it. Returns false if the scan is over. In this case, the last record in m_output contains
-// the status with which the scan has ended.
+// Passes an image from the scanner to the component, and queues the images that the component
+// creates from it. Returns false if the scan is over. In this case, the last record in m_output
+// contains the status with which the scan has ended.
 bool CDevScan::ProcessImageWithMirel(EDEVSTS a_deviceStatus, const std::string& a_deviceReport,
                                      Progress* a_progress)
 {

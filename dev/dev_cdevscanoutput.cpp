@@ -96,7 +96,7 @@ DevSheetEnd CDevScan::CheckSheetEnd()
         m_undecidedSince = now;
     }
     // Wait for the next record only for a limited time. If the scanner is full, the record may not
-    // arrive until this image is released. Otherwise, the scanner may be full all the same, because
+    // arrive until this image is released. The scanner may be full even if isFull is false, because
     // it stores fewer images than requested, or hasn't removed released images yet.
     if (now < m_undecidedSince + (isFull ? 300ms : 5000ms)) {
         return sheet;
@@ -148,7 +148,9 @@ void CDevScan::SaveImage(const std::string& a_imageReport)
     std::ignore = m_savedImage->Close();
 }
 
-// Returns the status that GetOutput has to return if m_output is empty.
+// Returns the status that GetOutput has to return after it has found m_output empty. The scan
+// thread may have added a record in the meantime, so the scan is only over if m_output is still
+// empty.
 EDEVSTS CDevScan::GetStatusForEmptyQueue()
 {
     if (m_stopReason == DEV_STS_DISCONNECTED || !m_parts.events.IsOnline()) {
@@ -168,8 +170,8 @@ EDEVSTS CDevScan::GetStatusForEmptyQueue()
     return DEV_STS_NOIMAGEAVAILABLE;
 }
 
-// Queues the image for the scan thread, which sends all tasks of a scan. This thread then releases
-// the image in the scanner.
+// Queues the image for the scan thread, which releases it in the scanner. The function doesn't do
+// this itself, because only the scan thread sends tasks during a scan.
 void CDevScan::ImageEnd(std::string_view a_image)
 {
     const bool isReport = a_image.find("<imagefilename>") != a_image.npos;
@@ -312,7 +314,8 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The state of the TWAIN data source in which a scan can begin.
+    // The feeder isn't queried here, so it is reported as loaded. The only exception: the TWAIN
+    // data source is enabled (state 5), no scan is running, and the next scan isn't a preview.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

@@ -65,7 +65,7 @@ void CDevScan::NotifyOutput() const
 
 // Waits up to 10 seconds for paper in the feeder. Returns false if the scan ends here. In this
 // case, a_status is DEV_STS_DISCONNECTED if the device was disconnected, and otherwise
-// DEV_STS_SUCCESS, because no sheet was scanned.
+// DEV_STS_SUCCESS, because an empty feeder or a stopped scan isn't a failure.
 bool CDevScan::WaitForPaper(EDEVSTS* a_status)
 {
     constexpr int step = 250;

@@ -70,7 +70,7 @@ DevDropoutColors DevParseEcdoColors(std::string_view a_reply)
 
 // ---- Colors in the database
 
-// Adds the value "(none)" to the start of a list of colors.
+// Adds the value "(none)", with which no color is removed, to the start of a list of colors.
 static void InsertNoneColor(std::vector<DbEcdo>* a_colors, CDatabase& a_database,
                             const char* a_algorithm)
 {
@@ -130,7 +130,7 @@ void DevUpdateEcdoColors(const DevSessionParts& a_parts)
         RemoveUnsupportedColors(&colors.known, others.known);
         RemoveUnsupportedColors(&colors.learned, others.learned);
     }
-    // Sort by algorithm: first the colors that drop out several colors at the same time, then those
+    // Sort by algorithm: first the entries that remove several colors at the same time, then those
     // that keep the text that was written in a form, then all others.
     std::ranges::stable_sort(colors.known, {}, [](const DbEcdo& a_color) {
         return a_color.algorithm == "mmcdo" ? 0 : a_color.algorithm == "normalformdata" ? 1 : 2;

@@ -74,7 +74,9 @@ EDEVSTS DevLogPackage::PrepareFolders()
     if (isOwn) {
         name = model;
     } else if (name.empty()) {
-        const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY); // ends with <name>/lib
+        // This library is usually installed in the subfolder `lib` of a folder that is named after
+        // the scanner model or the program.
+        const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY);
         name = home.filename() == "lib" ? home.parent_path().filename().string() : "";
     }
     if (name.empty()) {
@@ -317,7 +319,7 @@ EOSSTS DevLogPackage::AddFolders(OsFilePackageDetails* a_package) const
     const std::string system = COsCfg::GetText(OS_CFGTAG_SYSTEM_DIRECTORY);
     const struct {
         std::string path;
-        const char* place; // subfolder in the package, or null
+        const char* place; // the folder in the package that contains `path`; null: the top level
     } folders[] = {
         {m_packedFolder, nullptr},
         {users + "/pellogui", "UserFolders"},

@@ -15,14 +15,16 @@ class COsXmlTask;
 // A function that writes the elements inside a command to a_task.
 using DevElementWriter = std::function<void(COsXmlTask& a_task)>;
 
-// Detects tasks that seem to have failed, but that the device may have carried out: memory was
-// insufficient, the reply was lost or unreadable, or the device was in an unexpected state. Create
-// the object before sending a task.
+// Detects tasks with an uncertain result: they seem to have failed, but the device may have carried
+// them out. Possible reasons are insufficient memory, a lost or unreadable reply, and an unexpected
+// state of the device. Create the object before sending a task.
 class DevUncertainResult {
 public:
-    // Returns true if there was such a task in this thread since the object was created.
+    // Returns true if a task of this thread has had an uncertain result since the object was
+    // created.
     bool HasOccurred() const { return m_shortage.HasOccurred() || m_countAtStart != ms_count; }
-    // Records such a task in this thread.
+    // Records that a task of this thread has had an uncertain result, for example because the reply
+    // was lost.
     static void RecordOccurrence() { ++ms_count; }
 
 private:
@@ -31,11 +33,13 @@ private:
     const OsMemoryShortageDetector m_shortage = {};
 };
 
-// Whether a device has started something for the driver that must be ended later, such as a lock.
-// If UNSURE, end it before starting it again.
+// Whether a device or an imaging component has begun an operation that must be ended by another
+// task, such as locking the scanner for a scan. If UNSURE, end the operation before you begin it
+// again.
 enum class DevStartedState { NO, YES, UNSURE };
-// Returns the state after a task that starts something. a_status is the status in the device's
-// reply. a_uncertainResult must have been created before the task was sent.
+// Call this after a task that begins an operation, such as <resourcebegin>. Returns whether the
+// operation has begun. a_status is the status in the reply to the task. Create a_uncertainResult
+// before you send the task.
 inline DevStartedState DevGetStartedState(EDEVSTS a_status,
                                           const DevUncertainResult& a_uncertainResult)
 {

@@ -15,8 +15,8 @@ static uint64_t ReadNumberElement(std::string_view a_xml, std::string_view a_ele
     return static_cast<uint64_t>(std::max(std::strtoll(number.c_str(), nullptr, 10), 0LL));
 }
 
-// Stores the files that a report names, and reads the log. The report contains either a single
-// file, or several <datafile> elements, of which the first is the log.
+// Stores the paths of the files that a report names, and reads the first file, the log. The report
+// names either a single file, or several files in <datafile> elements.
 static bool StoreLogFiles(DeviceLog* a_log, const std::string& a_reportXml)
 {
     std::vector<std::string> files;

@@ -1,5 +1,5 @@
-// DriverEntry and DataEntry, the functions that the library exports to front ends.
-// CloseDriverAndDataAtExit destroys the objects that they use when the process ends.
+// DriverEntry and DataEntry, the functions that the library exports to front ends. When the process
+// ends, CloseDriverAndDataAtExit destroys the objects that these functions use.
 
 #include "drv/driverentry.h"
 
@@ -65,7 +65,7 @@ static void DestroyDriverObject()
     DrvOsServicesStop();
 }
 
-static void CloseDriverAndDataAtExit(); // called when the process ends
+static void CloseDriverAndDataAtExit();
 
 // Returns true if a_command succeeds even though no driver exists. This always applies to
 // <interfaceclose>. When the process ends, objects of the host process may also send other commands

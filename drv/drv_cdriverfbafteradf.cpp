@@ -15,7 +15,9 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-static constexpr int s_pauseMs = 5; // milliseconds between two checks
+// The interval at which the thread checks whether it can continue, for example because the task
+// lock is free.
+static constexpr int s_pauseMs = 5;
 
 bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
 {

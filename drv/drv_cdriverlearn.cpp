@@ -1,4 +1,4 @@
-// Scans from which the scanner learns: how much color a color page contains, and dropout colors.
+// Scans from which the scanner learns dropout colors, or how much color a color page contains.
 
 #include <algorithm>
 #include <optional>

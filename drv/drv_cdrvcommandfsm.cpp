@@ -58,8 +58,8 @@ void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
     }
 
     const EDRVSTATE before = m_state;
-    // While the driver is closed, only <interfaceopen> changes the state. This command uses
-    // `stateAfterSuccess`.
+    // `stateInAnyCase` has no effect while the driver is closed, because <sessionend> would change
+    // the state to DRV_STATE_OPENED. This command is allowed in all states.
     if (a_command.stateInAnyCase != 0 && before != DRV_STATE_CLOSED) {
         m_state = a_command.stateInAnyCase;
     } else if (a_command.stateAfterSuccess != 0 && isPassed) {

@@ -20,8 +20,8 @@ struct DrvRegion {
 };
 inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety", "imagewidth",
                                                    "imageheight", "imageskewangle"};
-// Returns the region with the name a_name in tasks: "barcodesearchregion" for the region in which
-// barcodes are searched. Any other name stands for the region of the image.
+// Returns the region with the name a_name in tasks. "barcodesearchregion" is the region in which
+// the scanner searches for barcodes. Any other name stands for the region of the image.
 const DrvRegion& DrvGetRegion(const std::string& a_name);
 
 // Returns the rules by which the scanner sorts sheets, as a <sortmgrreply> element. a_rulesXml is

@@ -185,8 +185,8 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        // Other settings depend on this list. Because the value hasn't changed, they must be
-        // updated here.
+        // Other settings depend on this list. They are only updated automatically if the value of
+        // a_setting changes. Here, only the list has changed, so update them explicitly.
         g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;
@@ -308,8 +308,9 @@ const char* CDrvSetter::SetRegion()
         OS_LOG_DEBUG("Invalid frame...");
         return "badvalue";
     }
-    // A region in which barcodes are searched is cut at the right and bottom edges of the sheet,
-    // but it can't begin at a negative position.
+    // The region in which the scanner searches for barcodes can't begin at a negative position. It
+    // may extend beyond the right and bottom edges of the sheet, because it is then reduced
+    // automatically.
     const bool isBefore = m_record.GetNumberOrZero("imageoffsetx") < 0 ||
                           m_record.GetNumberOrZero("imageoffsety") < 0;
     if ((!isFrame && isBefore) || (hasRanges && SetRegionLimits(bin) != DB_STS_SUCCESS)) {

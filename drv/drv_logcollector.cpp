@@ -90,7 +90,8 @@ static bool StartCollectingLogs() OS_REQUIRES(s_lock)
     return status == OS_STS_SUCCESS || status == OS_STS_BUSY;
 }
 
-// Returns true if a_xml contains an element a_elementName. A task can contain several commands.
+// Returns true if a_xml contains an element a_elementName. Checks all elements and not only the
+// first command, because a task can contain several commands.
 static bool DrvHasElement(std::string_view a_xml, std::string_view a_elementName)
 {
     for (size_t at = a_xml.find('<'); at != a_xml.npos; at = a_xml.find('<', at + 1)) {

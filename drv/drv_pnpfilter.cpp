@@ -22,7 +22,9 @@ std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
 }
 
 // Returns true if the front end gets this device. The flatbed in use is recognized by its device
-// file, which changes when the flatbed is connected again.
+// file, which is stored in the configuration. The flatbed may get another device file when it is
+// connected again. So the function removes the stored file when the flatbed is disconnected, and
+// stores the new one when the flatbed is connected again.
 bool DrvPnpFilter::IsReportedToFrontEnd(const std::string& a_deviceXml)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";

@@ -150,7 +150,8 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_waitsForE
     return request.result->status;
 }
 
-// Called by libusb when a transfer has ended. The calling thread does this for all transfers.
+// Called by libusb when a transfer has ended. The calling thread handles all transfers, so this
+// function must not block.
 void OpenDevice::OnTransferEnded(libusb_transfer* a_transfer)
 {
     const std::unique_ptr<PendingTransfer> self(

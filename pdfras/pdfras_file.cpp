@@ -1,4 +1,5 @@
-// Writes PDF files.
+// Writes the parts of a PDF file: objects, encrypted data, the cross-reference table and the
+// signature.
 
 #include "pdfras/pdfras_file.h"
 
@@ -70,7 +71,8 @@ void PdfrasFile::WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictio
 void PdfrasFile::WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
                              std::string_view a_bytes, const char* a_lineEnd, bool a_isEncrypted)
 {
-    constexpr size_t block = 16; // the cipher fills the last block, or adds another one
+    // The cipher pads the last block. If the last block is full, the cipher adds another one.
+    constexpr size_t block = 16;
     const size_t length =
         a_isEncrypted ? s_vectorBytes + (a_bytes.size() / block + 1) * block : a_bytes.size();
     Begin(a_object);
@@ -145,9 +147,9 @@ static std::string FormatCurrentTime()
     return text;
 }
 
-// Writes the signature object and the end of the file. The signature covers the complete file
-// except for the signature itself. The offsets of this gap are part of the signed data, so the end
-// of the file must be created before the signature.
+// Writes the signature object and the end of the file. The signature covers the complete file,
+// except for the place where the signature itself is stored. The end of the file is also signed, so
+// it is created before the signature.
 void PdfrasFile::WriteSignature()
 {
     // Enough for a signature with the signer's certificates.

@@ -28,8 +28,8 @@ std::string HashPassword(std::string_view a_password, std::string_view a_salt,
         }
         const std::string mixed =
             PdfrasEncryptBlocks(EVP_aes_128_cbc(), key.substr(0, 16), key.substr(16, 16), many);
-        // The first 16 bytes, read as one number modulo 3, select the next hash. Their sum has the
-        // same remainder.
+        // The first 16 bytes, read as one number modulo 3, select the next hash function. The sum
+        // of these bytes has the same remainder, because 256 modulo 3 is 1.
         unsigned rest = 0;
         for (int i = 0; i < 16; ++i) {
             rest += static_cast<unsigned char>(mixed[i]);

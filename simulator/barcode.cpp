@@ -40,7 +40,8 @@ static std::vector<size_t> GetSymbolValues(std::string_view a_text)
 
 void DrawBarcode(Canvas* a_canvas, int a_x, int a_y, std::string_view a_text)
 {
-    constexpr int module = 24; // the width of the narrowest bar: four pixels at 200 dpi
+    // The width of the narrowest bar in 1/1200 inch. At 200 dpi, it is four pixels.
+    constexpr int module = 24;
     int x = a_x;
     for (const size_t value : GetSymbolValues(a_text)) {
         bool isBar = true;

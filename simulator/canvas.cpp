@@ -145,7 +145,7 @@ size_t Canvas::CountDarkPixels(int a_sheetWidth, int a_sheetHeight) const
     for (int row = sheet.top; row < sheet.bottom; ++row) {
         for (int x = sheet.left; x < sheet.right; ++x) {
             const auto pixel = static_cast<size_t>(row * m_raster.width + x);
-            // Only the green component is tested.
+            // The green component approximates the brightness.
             ink += static_cast<uint8_t>(m_pixels[pixel * 3 + 1]) < 128;
         }
     }

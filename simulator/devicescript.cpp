@@ -209,8 +209,8 @@ bool Device::ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_
     return command != std::end(s_commands) && command->run(this, a_arguments);
 }
 
-// Returns false for a <getoutput> that finds no image and no status. A script can refer to the Nth
-// <getoutput>, but the number of those without a result depends on the timing.
+// Returns false for a <getoutput> that finds no image and no status. The number of such commands
+// depends on the timing, so they aren't counted when a script refers to the Nth <getoutput>.
 bool Device::CanTriggerRules(std::string_view a_command) const
 {
     return a_command != "getoutput" || scan.HasOutput();

@@ -114,10 +114,12 @@ static void FindColorChanges(std::string_view a_row, int a_width, std::vector<in
 static void CompressRow(BitWriter* a_bits, const std::vector<int>& a_changesAbove,
                         const std::vector<int>& a_changes, int a_width)
 {
+    // The position up to which the row has been compressed. -1 means that nothing has been written
+    // yet.
     int from = -1;
-    // Indexes into a_changes and a_changesAbove. `next` is the next change of color in the row. If
-    // it is odd, this change ends a black run. `above` is the first change after `from` in the row
-    // above that leads to the same color as `next`.
+    // `next` is the index in a_changes of the next change of color. If it is odd, this change ends
+    // a black run. `above` is the index in a_changesAbove of the first change after `from` that
+    // leads to the same color.
     size_t next = 0;
     size_t above = 0;
     while (from < a_width) {

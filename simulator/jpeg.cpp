@@ -105,7 +105,7 @@ std::string JpegEncoder::Header() const
                         static_cast<char>(m_componentCount);
     std::string scan(1, static_cast<char>(m_componentCount));
     for (int part = 1; part <= m_componentCount; ++part) {
-        // Each value of the two color components applies to four pixels.
+        // The brightness (part 1) has twice as many rows and columns as the two color components.
         frame += {static_cast<char>(part), isColor && part == 1 ? '\x22' : '\x11', '\0'};
         scan += {static_cast<char>(part), '\0'};
     }
@@ -196,8 +196,9 @@ static void Transform(float* a_values, int a_step)
 }
 
 // Writes a number that follows a_zeroCount zeros. A code for a_zeroCount and for the number of bits
-// comes first, then the bits of the number. For a negative number, the bits contain its difference
-// from the lowest number with as many bits.
+// comes first, then the bits of the number. A negative number is written as its difference from the
+// lowest number with as many bits. For example, -5 has three bits. The lowest such number is -7, so
+// 2 is written.
 static void WriteCoefficient(BitWriter* a_bits, const std::array<BitCode, 256>& a_codes,
                              int a_zeroCount, int a_value)
 {

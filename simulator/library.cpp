@@ -13,7 +13,7 @@
 
 using namespace std::chrono_literals;
 
-// Sets whether the current thread can be canceled, and restores the previous state at the end. The
+// Sets whether the current thread can be cancelled. The destructor restores the previous state. The
 // driver may cancel a thread that seems to hang in this library. Such a thread may only end during
 // a delay that the script has requested, but not while it changes data.
 class CancelStateScope {

@@ -4,8 +4,8 @@
 
 namespace {
 
-// A command, and the states (ComponentState::startedStates) on which it depends: those that it
-// needs, those that bar it, those that it begins, and those that it ends.
+// A command, the states that it requires, the states in which it is refused, and the states that it
+// begins and ends. ComponentState::startedStates contains the current states.
 struct CommandRule {
     std::string_view task;
     unsigned requiredStates;

@@ -37,12 +37,14 @@ void Scan::End()
     ++m_scan;
 }
 
-// A camera that detects color delivers the bitonal image of blank pages, and the color image of all
-// others. If the driver hasn't requested this image type, the camera delivers the other one.
+// If color detection is on for a side, the scanner delivers the bitonal image of a blank page, and
+// the color image of any other page. If the driver hasn't requested this image type, the scanner
+// delivers the other one.
 bool Scan::IsImageSuppressed(const Window& a_window) const
 {
     const bool isBlank = m_sheet.blankSides.contains(a_window.camera);
-    // The ID without its last digit, which stands for the camera: "window_02" for "window_025".
+    // The window number, such as "window_02" for "window_025". The last digit stands for the side
+    // and the image type.
     const auto number = [](const Window& a_each) {
         return std::string_view(a_each.id).substr(0, a_each.id.size() - !a_each.id.empty());
     };

@@ -45,7 +45,8 @@ Reply SetupBegin(Device* a_device, std::string_view)
 
 Reply CreateCamera(Device* a_device, std::string_view a_content)
 {
-    // A camera without color detection delivers both the color and the bitonal image.
+    // With color detection, the scanner delivers either the color or the bitonal image of this
+    // side, but not both.
     if (FindElementContent(a_content, "autocolordetect") == "on") {
         a_device->colorDetectingCameras.emplace(FindElementContent(a_content, "cameraid"));
     }

@@ -51,7 +51,7 @@ Simulator::~Simulator()
     }
     try {
         Close();
-    } catch (const std::bad_alloc&) { // the image files aren't deleted
+    } catch (const std::bad_alloc&) { // the image files then remain
     }
     const OsGuard guard(m_lock);
     if (m_device.log >= 0) {
@@ -104,7 +104,7 @@ void Simulator::Run(const std::stop_token& a_stop)
             Output image = studio.CreateImage(shot);
             guard.Relock();
             m_device.scan.Add(shot, std::move(image));
-        } else if (!QueueImageCallback()) { // Next may have added a status for the driver
+        } else if (!QueueImageCallback()) { // scan.Next() may have added a status for the driver
             m_changed.WaitUntil(
                 m_lock, std::min(m_device.scan.GetNextSheetTime(), m_device.onlineAgainTime));
         }

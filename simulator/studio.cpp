@@ -23,7 +23,8 @@ const Picture& ImageFactory::GetPicture(const ImageRequest& a_request)
 }
 
 // Returns the report elements about the content of the sheet. In a report, they must be after the
-// elements about the image itself, because the driver reads the first element with a name.
+// elements about the image itself, because the driver reads only the first of several elements with
+// the same name.
 static std::string CreateSheetContentXml(const Sheet& a_sheet, const Window& a_window,
                                          const std::string& a_file)
 {

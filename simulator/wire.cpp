@@ -1,5 +1,6 @@
-// Simulates the scanner's side of a USB connection, to test the transport of other device
-// libraries. Data that is written can be read again.
+// Simulates the scanner's side of a USB connection, to test the transport (COsUsb). The simulated
+// scanner sends back all data that it receives. The rest of the simulator doesn't use this
+// connection.
 
 #include <algorithm>
 #include <string>

@@ -1,6 +1,6 @@
 // Writes a copy of a library to OUTPUT, and appends the files to it as resources:
 //     append_resources OUTPUT LIBRARY NAME=FILE...
-// If a file ends with a line feed, the resource doesn't contain it.
+// A line feed at the end of a file isn't copied into the resource.
 
 #include <cstdio>
 #include <filesystem>
@@ -47,7 +47,7 @@ int main(int a_argc, char** a_argv)
         fprintf(stderr, "append_resources: cannot read %s\n", a_argv[2]);
         return 1;
     }
-    std::list<std::string> contents; // the directory refers to these strings
+    std::list<std::string> contents; // the resource directory refers to these strings
     for (int index = 3; index < a_argc; ++index) {
         const std::string argument = a_argv[index];
         const size_t equals = argument.find('=');

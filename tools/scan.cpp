@@ -67,9 +67,9 @@ static std::string SendOrThrow(const std::string& a_command)
 }
 
 // Saves an image in the folder. JPEG images are complete files already. For other images, the
-// driver delivers only the pixel data, and a TIFF header is written in front of it. The file gets
-// its final name only when it is complete: the caller then releases the image, and there is no
-// other copy.
+// driver delivers only the pixel data, and a TIFF header is written in front of it. The caller
+// releases the image afterwards, so the saved file is the only copy. It therefore gets its final
+// name only when it is complete.
 static void Save(const std::string& a_imageReport, int a_pageNumber, const fs::path& a_folder)
 {
     const auto number = [&](const char* a_name) -> uint32_t {
@@ -193,10 +193,10 @@ static std::string GetRefusalReason(const std::string& a_settingId, const std::s
     return status + ". docs/settings.md tells what it can be, and what it needs";
 }
 
-// Changes a setting: "imageresolutionx=300_dpi". The new value applies to the current image type
-// only, which is either color or bitonal. It applies to both sides, unless they have different
-// settings. docs/front-end.md explains how to change the other images. Only the list of requested
-// images has several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
+// Changes a setting. a_assignment has the form "imageresolutionx=300_dpi". The command doesn't say
+// which images to change. This is sufficient if all images have the same type, color or bitonal,
+// and both sides have the same settings. docs/front-end.md explains the other cases. Only the list
+// of requested images has several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
 static void Set(const std::string& a_assignment)
 {
     std::stringstream setting(a_assignment);
@@ -222,8 +222,9 @@ static void Set(const std::string& a_assignment)
 
 // ---- The scan
 
-// Returns true if a sheet has stopped the scan. The user has to put it back into the feeder, and
-// the next scan begins with it.
+// Returns true if the scan has stopped because of a jam, a multifeed or an open cover, so that a
+// sheet may be left in the scanner. The user has to put the sheet back into the feeder, and the
+// next scan begins with it.
 static bool IsStoppedBySheet(const std::string& a_status)
 {
     return a_status == "paperjam" || a_status == "multifeed" || a_status == "coveropen";
@@ -383,7 +384,9 @@ int main(int a_argc, char** a_argv)
         return 1;
     }
     s_driverEntry = reinterpret_cast<decltype(s_driverEntry)>(entry);
-    setlocale(LC_MESSAGES, ""); // the window uses this language
+    // Select the language of the environment. The settings window uses the language of this
+    // program.
+    setlocale(LC_MESSAGES, "");
     int result = 1;
     try {
         fs::create_directories(a_argv[2]);

@@ -50,7 +50,8 @@ static void Batch_Driver(benchmark::State& a_state)
 }
 BENCHMARK(Batch_Driver)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
 
-// Scans the same pages with and without a record of each scan in the scanner's history.
+// Scans the same pages as Batch_Driver. If a_isOff is "1", the scans aren't recorded in the
+// scanner's history.
 static void Batch_Record(benchmark::State& a_state, const char* a_isOff)
 {
     RunningDriver& driver = GetOpenDriver();
@@ -101,8 +102,9 @@ private:
     const char* (*m_entry)(const char*);
 };
 
-// Scans with the simulator's device library, without the driver. The library is that of the model
-// tav900, because the driver has already opened that of the tav100.
+// Scans with the simulator's device library, without the driver. The driver of the other benchmarks
+// stays open and uses the library of the model tav100. This benchmark therefore uses the library of
+// the tav900, so that the two don't share a simulated scanner.
 static void Batch_Simulator(benchmark::State& a_state)
 {
     static DeviceLibrary library("tav900"); // shared, so that each page is drawn only once

@@ -74,10 +74,9 @@ static std::string CreateTwainDirectTask(int a_valueIndex)
            attributes + "]}]}]}]}]}]]></task></twaindirect>";
 }
 
-// Sends a task repeatedly, alternately with the first and the second value of each setting.
-// a_createTask returns the task with the first values if its argument is 0, and with the second
-// values if it is
-// 1. All benchmarks share a driver, because a process can open a driver only once.
+// Sends two tasks in turn. a_createTask(0) returns the task with the first value of each setting,
+// and a_createTask(1) the task with the second values. All benchmarks share a driver, because a
+// process can open a driver only once.
 static void MeasureTask(benchmark::State& a_state, std::string (*a_createTask)(int))
 {
     static RunningDriver driver;

@@ -195,8 +195,8 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
 
 // ---- Copy all settings of a camera
 
-// Returns true if a_target, the setting of a camera for the other image type, supports this value.
-// Users needn't be able to set it now.
+// Returns true if a_target supports a_value, even if the setting is disabled now. a_target belongs
+// to the camera for the other image type.
 static bool SupportsValue(const CDbDatum& a_target, int a_value)
 {
     if (a_target.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
@@ -266,7 +266,8 @@ struct CameraPair {
 
 // Copies the settings from the source to the target of each pair, and returns the settings that
 // have changed. PIXELFLAVOR is never copied, and CAMERAENABLE only to the other side. In windows 1
-// to 10, nothing is copied if the target camera is on and the source camera is off.
+// to 10, a target camera that is on keeps its settings if the source camera is off, because only
+// the target camera uses this window.
 static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;

@@ -18,8 +18,9 @@ static DbSetting FindPartnerSetting(const DbSetting& a_setting, EDBBIN (*a_getPa
     return other == a_setting ? DbSetting() : other;
 }
 
-// If only one side is scanned, the cameras of the two sides aren't linked, but turned on and off
-// independently. In the settings window, the types of barcodes aren't linked either.
+// Returns the same setting for the other side, or nothing if the two sides can have different
+// values. If only one side is scanned, CAMERAENABLE can always differ. In the settings window,
+// BARCODETYPE can then differ, too.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);

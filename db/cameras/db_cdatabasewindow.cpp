@@ -25,9 +25,9 @@ EDBSTS CDatabase::SetWindow(int a_window)
     return status == DB_STS_SUCCESS ? DbSetting(&window).Set(a_window) : status;
 }
 
-// If both cameras on a side are on, the current camera is the one with the image type of the first
-// entry in the list of WINDOWBIN. If no camera of the current window is on, another window is
-// selected.
+// Selects a camera that is on. If color and bitonal cameras are on, selects the image type of the
+// first camera in the list of WINDOWBIN. If no camera of the current window is on, selects a camera
+// in another window.
 EDBSTS CDatabase::SetCurrentWindowBin()
 {
     const OsGuard guard(g_dbLock);
@@ -57,7 +57,7 @@ EDBSTS CDatabase::TurnOnOnlyCameras(const std::set<int>& a_windowBins)
                    .GetAccess() == DB_ACCESS_DISABLED;
     };
     if (!a_windowBins.empty() && std::ranges::all_of(a_windowBins, isShut)) {
-        return DB_STS_BADVALUE; // all of these cameras are disabled
+        return DB_STS_BADVALUE;
     }
     std::vector<CDbDatum*> changed;
     for (int windowBin = 0; windowBin <= DB_ID_WINDOWBIN_ENUM_REARCOLOR_10; ++windowBin) {

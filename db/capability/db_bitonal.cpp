@@ -29,7 +29,8 @@ public:
 };
 DB_CLASS(HALFTONES)
 
-// The TWAIN bridge sets the threshold at any time, so this setting must never be disabled.
+// The front end TWAINBridge sets THRESHOLD even if the value of HALFTONES doesn't need a threshold.
+// So THRESHOLD must never be disabled for this front end.
 static bool IsTwainBridgeUsed(const CDbDatum&)
 {
     return COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) != 0;

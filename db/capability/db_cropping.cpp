@@ -19,7 +19,7 @@ public:
                               a_devices);
     }
 };
-// The mode for long paper is always set or ended for all cameras together.
+// The mode for long paper is always turned on or off for all cameras together.
 DB_CLASS(CROPPINGMODE,
          {.list = DbListSource::FILTERED,
           .valueRules = {
@@ -44,8 +44,9 @@ DB_RULES(ADDBORDER,
 
 // ---- Filled edges
 
-// A setting for filled edges. A model supports all of these settings or none. FixAccessEdgeFill
-// also adapts the list of IMAGEEDGEFILL.
+// A setting for filled edges. A model supports all of these settings or none, which
+// FixAccessEdgeFill determines. This function also removes the values of IMAGEEDGEFILL that the
+// model doesn't support.
 template <class Base>
 class CDbEdgeFillSetting : public CDbRuleBased<Base> {
 public:

@@ -61,8 +61,8 @@ public:
         CDbRuleBased::FixDefault();
     }
 
-    // GetSelectedName and SelectByName restore a selection after the colors were loaded again,
-    // because the numbers of the colors can change.
+    // GetSelectedName and SelectByName keep the same color selected when the colors are loaded
+    // again. The value of the setting isn't enough, because a color can then have another number.
     std::string GetSelectedName() const
     {
         const DbEcdo* const color =
@@ -243,8 +243,8 @@ DB_CLASS(ECDOINCLUDENONDROPPED, {.requiredKeys = {"ecdoincludenondropped_adf"},
                                  .previewValue = DB_ID_ECDOINCLUDENONDROPPED_ENUM_FALSE,
                                  .unchangeableValue = g_dbNotSent})
 
-// Returns true if the current camera drops a color for form data. ECDOTREATASCOLOR can then be
-// changed for all cameras.
+// Returns true if the current camera removes a printed form, but not what was written into it. Only
+// then can users change ECDOTREATASCOLOR. The current camera decides this for all cameras.
 static bool IsDroppingFormDataColor(const CDbDatum&)
 {
     return MatchesSelectedColor(*DbGetSetting(DB_ID_ECDO), [](const DbEcdo& a_color) {

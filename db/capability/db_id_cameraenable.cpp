@@ -28,7 +28,7 @@ static void CopyRearCameraStatesToFront()
     }
 }
 
-// Turns on both cameras for each image type that is scanned on one side.
+// If the front or the rear camera for an image type is on, turns on both of them.
 static void TurnOnCamerasOfBothSides()
 {
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
@@ -41,8 +41,9 @@ static void TurnOnCamerasOfBothSides()
     }
 }
 
-// Turns off the cameras of the side opposite to a_sideCameras. If no camera of a_sideCameras was
-// on, first turns on its cameras for the same image types, as far as the model has them.
+// Turns off the cameras of the other side. a_sideCameras are the two cameras of the side that is
+// still scanned. If both are off, first turns on those for the image types that the other side
+// delivered, as far as the model has these cameras.
 static void TurnOnCamerasOfOneSide(const EDBBIN (&a_sideCameras)[2])
 {
     const bool hasCamera = std::ranges::any_of(a_sideCameras, IsCameraOnInAnyWindow);
@@ -91,9 +92,10 @@ static void TurnOnFoldedSheetCameras()
     DbGetSetting(DB_ID_WINDOW)->StoreValue(DB_ID_WINDOW_ENUM_BASE);
 }
 
-// Turns off the bitonal camera on a side, because the scanner selects one of the two images by the
-// color of the page. If the color camera is only on in another window, its image may be a small
-// part of the page. Then the bitonal camera remains on in the base window.
+// Turns off the bitonal camera on the side of a_bin when the detection of color pages is turned on.
+// If the color camera is on, the scanner then also delivers bitonal images, for pages without
+// color. If the color camera isn't on in the base window, its image may be a small part of the
+// page. So the bitonal camera remains on in the base window.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbOtherImageSameSide(a_bin);

@@ -8,8 +8,8 @@
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
 
-// The functions of a setting that CDbIa implements, as bits: FixDefault, FixAccess, Validate and
-// MakeXml.
+// Bits for the functions of a setting that CDbIa implements instead of the setting's own class:
+// FixDefault, FixAccess, Validate and MakeXml.
 enum : unsigned {
     DEFAULT = 1,
     ACCESS = 2,

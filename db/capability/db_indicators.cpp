@@ -1,6 +1,5 @@
-// Settings for the messages that the front end shows during a scan. Old front ends show more
-// messages than these settings allow. So the defaults depend on the front end. The configuration
-// can change them, too.
+// Settings for the messages that the front end shows during a scan. Their defaults depend on the
+// configuration, and can also depend on the version of the front end.
 
 #include "db/capability/db_rules.h"
 #include "db/model/db_cfgtags.h"
@@ -17,10 +16,10 @@ enum : int {
     WARMUP = DB_ID_INDICATORSMODE_ENUM_WARMUP
 };
 
-// The configuration values ForceIndicators and ForceIndicatorsWarmup. Any other number turns the
-// messages off.
+// The numbers that the configuration values ForceIndicators and ForceIndicatorsWarmup can contain.
+// Any other number sets INDICATORS or INDICATORSWARMUP to "false".
 enum : long {
-    FORCE_SILENT = -1, // for a front end that never shows messages
+    FORCE_SILENT = -1, // like any other number, but INDICATORSMODE is also set to "none"
     FORCE_ON = 1,
     FORCE_BY_FRONTEND = 2,
     FORCE_KEEP = 3,

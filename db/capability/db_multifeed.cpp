@@ -80,7 +80,9 @@ DB_RULES(ULTRASONICSENSORZONEHEIGHT,
 
 // ---- The length above which a document is a multifeed
 
-// This limit can't be less than the length of the longest frame that is cut from a sheet.
+// A sheet must be long enough for all frames. So this limit can't be less than the distance from
+// the top of the sheet to the bottom of the lowest frame. If a frame reaches beyond the longest
+// sheet, the length of the longest sheet is used instead.
 class CPAGESIZELIMIT final : public CDbRuleBased<CDbRange> {
 public:
     using CDbRuleBased::CDbRuleBased;
@@ -186,7 +188,7 @@ private:
     // file.
     static bool CopySound(const fs::path& a_source, const fs::path& a_target)
     {
-        std::error_code error; // set if a file is missing; the result is then false
+        std::error_code error; // set if a file is missing; equivalent then returns false
         if (a_source == a_target || fs::equivalent(a_source, a_target, error)) {
             return true;
         }

@@ -29,9 +29,9 @@ static constexpr EDBBIN s_machineBins[] = {DB_BIN_SEARCH, DB_BIN_MACHINE};
 static constexpr EDBBIN s_cameraBins[] = {DB_BIN_SEARCH, DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                           DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// a_settings owns the objects. Each object is added to a_settings, or gets a place there, before it
-// is entered into the table of setting objects. So the table never contains an object without an
-// owner.
+// a_settings owns the objects. Memory for the pointer to an object is allocated in a_settings
+// before the object is entered into the table of setting objects. So the table never contains an
+// object without an owner, even if memory runs out.
 void DbCreateSettings(std::vector<OsPtr<CDbDatum>>* a_settings)
 {
     for (const auto& capability : s_capabilities) {

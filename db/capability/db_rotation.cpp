@@ -25,7 +25,7 @@ DB_CLASS(
           {OnAnyCamera(AnyValueOf(DB_ID_CROPPINGMODE)), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
            g_dbIsCroppingModeChanging},
           {OnAnyCamera(g_dbIsEdgeFound), DB_ID_AUTOMATICDESKEW_ENUM_TRUE,
-           Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // CONTINUOUS ends for all cameras together
+           Is(DB_ID_CROPPINGMODE_ENUM_CONTINUOUS)}, // CONTINUOUS is on or off for all cameras
           {g_dbIsEdgeFound, DB_ID_AUTOMATICDESKEW_ENUM_TRUE}},
      .isInactiveInProfiles = true})
 
@@ -51,8 +51,7 @@ public:
     }
 
 private:
-    // Arabic isn't selected by default, because it would replace other character sets, which are
-    // more likely.
+    // By default, all character sets except Arabic are selected.
     void DeselectArabic() { DeleteCurrentItem(DB_ID_IMAGEROTATEORTHOGONALCHARSET_ENUM_ARABIC); }
 };
 DB_CLASS(IMAGEROTATEORTHOGONALCHARSET,

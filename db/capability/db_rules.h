@@ -60,8 +60,10 @@ struct DbCondition {
     bool IsMetBy(const CDbDatum& a_setting) const;
 };
 
-// Creates a condition: the setting has one of these values. Write
-// Is(DB_ID_PAPERSOURCE_ENUM_FLATBED), or, for a plain number, Is(DB_ID_PAGECOUNT, 0).
+// Creates a condition: a setting has one of the given values. A constant such as
+// DB_ID_PAPERSOURCE_ENUM_FLATBED also specifies the setting, as in
+// Is(DB_ID_PAPERSOURCE_ENUM_FLATBED). For a plain number, pass the setting first, as in
+// Is(DB_ID_PAGECOUNT, 0).
 constexpr DbCondition Is(EDBID a_id, std::same_as<int> auto... a_values)
 {
     return {a_id, {a_values...}, sizeof...(a_values), false};
@@ -72,15 +74,17 @@ constexpr DbCondition Is(Value a_value, std::same_as<Value> auto... a_others)
     static_assert(g_dbIdOf<Value> != DB_ID_UNDEFINED, "no value of a capability");
     return Is(g_dbIdOf<Value>, int{a_value}, int{a_others}...);
 }
-// Creates a condition: the model supports the setting, and the setting has none of these values.
+// Creates a condition: a setting has none of the given values. For example, Not(DB_ID_PAGECOUNT, 0)
+// is true if the setting PAGECOUNT isn't 0. If the model doesn't support the setting, the condition
+// is false.
 constexpr DbCondition Not(auto... a_values)
 {
     DbCondition when = Is(a_values...);
     when.isNegated = true;
     return when;
 }
-// Creates a condition: the model supports the setting. The value doesn't matter. In DbValueRule, it
-// stands for every change.
+// Creates a condition: the model supports the setting a_id. The value of the setting doesn't
+// matter. As DbValueRule::change, this condition is true for every change of the setting.
 constexpr DbCondition AnyValueOf(EDBID a_id) { return {a_id}; }
 // Creates a condition that the function a_check checks. a_asking is the setting whose rule contains
 // the condition.
@@ -88,20 +92,21 @@ constexpr DbCondition If(bool (*a_check)(const CDbDatum& a_asking))
 {
     return {.customCheck = a_check};
 }
-// Adds a requirement to a condition: the setting can be changed now.
+// Adds a requirement to a_condition: the setting whose value a_condition checks can be changed now.
 constexpr DbCondition AndChangeable(DbCondition a_condition)
 {
     a_condition.requiresChangeable = true;
     return a_condition;
 }
 
-// Makes a condition true if either camera on the same side meets it.
+// Makes a_condition true if it is met for the camera to which the rule belongs, or for the other
+// camera on the same side.
 constexpr DbCondition OnSameSide(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::SIDE;
     return a_condition;
 }
-// Makes a condition true if any camera meets it.
+// Makes a_condition true if it is met for any camera.
 constexpr DbCondition OnAnyCamera(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::ANY;
@@ -136,7 +141,7 @@ struct DbAccessRule {
     int newValue = g_dbUnchangedValue; // the setting also gets this value
     bool isNegated = false;            // the condition must be false
 };
-// Creates a rule that applies if the condition is false.
+// Creates a rule that applies if a_condition is false.
 constexpr DbAccessRule Unless(const DbCondition& a_condition,
                               EDBACCESS a_access = DB_ACCESS_DISABLED)
 {

@@ -1,4 +1,4 @@
-// Settings for paper sizes, the size of the scanner's sheets, and units.
+// Settings for paper sizes, the dimensions of the sheets that the scanner accepts, and units.
 
 #include <strings.h>
 
@@ -79,7 +79,7 @@ public:
     void FixDefault() override
     {
         if (!DbCheckModelSupport(*this, {.requiredKeys = {"snaptosize"}})) {
-            return; // the model doesn't support snapping
+            return;
         }
         SetSelectionList(true);
         DbGetDatabase().EnumSizeConstrainDefaultList(this);
@@ -105,7 +105,8 @@ public:
         CDbRuleBased::ReactToChange(a_changed);
     }
 
-    // The device gets a separate element with the list. It is empty if snapping is turned off.
+    // The device gets a separate element with the selected paper sizes. The element is empty if
+    // SNAPTOSIZEENABLED is off.
     void MakeXml(int, EDBDEVICEDATA) override
     {
         constexpr const char* command = "snaptosizelist";
@@ -148,7 +149,7 @@ DB_CLASS(SNAPTOSIZE, {.requiredKeys = {"snaptosize"},
                       .accessRules = {Unless(AndChangeable(Is(DB_ID_SNAPTOSIZEENABLED_ENUM_TRUE)))},
                       .triggers = {DB_ID_SNAPTOSIZE}})
 
-// ---- The scanner's sheets
+// ---- The dimensions of the sheets that the scanner accepts
 
 // The scanner determines the width, so users can't change it.
 class CPHYSICALWIDTH final : public CDbRange {

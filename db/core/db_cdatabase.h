@@ -184,7 +184,7 @@ public:
                                     EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON);
     // Loads the dropout colors from the device again, and updates the settings that offer them.
     void ReloadEcdo();
-    // Returns true if this value of the setting ECDO drops several colors.
+    // Returns true if a_value, a value of the setting ECDO, drops several colors.
     bool IsEcdoMultipleColor(int a_value);
 
     // Defined in db_cdatabasedevice.cpp.
@@ -264,8 +264,9 @@ public:
 
     // Defined in print/db_cdatabaseprint.cpp.
 
-    // Return the current content of the text that the imprinter prints, or of the stamped text. The
-    // strings are valid until the caller releases the database lock.
+    // GetImprinterText returns the current content of the text that the imprinter prints, and
+    // GetStampedText that of the text that is stamped into images. The strings are valid until the
+    // caller releases the database lock.
     DbPrintedText GetImprinterText();
     DbPrintedText GetStampedText();
     // Creates the lines that the imprinter prints, from the codes and values in a_printedText. The
@@ -282,7 +283,8 @@ public:
     // DB_STS_BADVALUE if a code or value is invalid. The length of the lines isn't checked.
     EDBSTS ConstructStampTextStrings(std::array<std::string, 3>* a_lines,
                                      const DbPrintedText& a_printedText);
-    // Returns DB_STS_BADVALUE if the stamped lines would be invalid or too long.
+    // Checks the lines that ConstructStampTextStrings creates from a_printedText. Returns
+    // DB_STS_BADVALUE if they would be invalid or too long.
     EDBSTS ValidateStampTextStrings(const DbPrintedText& a_printedText);
     // The reason why the last value for the imprinter or for stamps was refused, as a text for
     // users. a_label is the name of the text. Null or "" deletes the reason.
@@ -394,10 +396,11 @@ public:
     // the top of the sheet to the bottom of a frame. If a_changed is SUPPORTEDSIZES or WINDOWSIZE,
     // returns the height of the largest selected paper size. Returns 0 for most other settings.
     int GetHeightMax(CDbDatum* a_changed);
-    // Returns true if this cropping mode uses the frame.
+    // Returns true if the cropping mode a_croppingMode uses the frames of the cameras (see
+    // CDbFrame).
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // Returns true if this cropping mode centers the frame for a paper size across the sheet. This
-    // also depends on the paper source.
+    // Returns true if the cropping mode a_croppingMode centers the frame for a paper size across
+    // the sheet. This also depends on the paper source.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.

@@ -1,4 +1,4 @@
-// CDatabase: adapts the values that settings offer to the model.
+// CDatabase: determines which values a setting offers on the current scanner model.
 
 #include <algorithm>
 #include <string>
@@ -9,7 +9,6 @@
 #include "os/base/os_coslog.h"
 #include "os/base/text/os_strgive.h"
 
-// Returns the record of a setting. If there is none, logs an error and returns null.
 static DbLookup2* GetLookupRecordOrLog(const CDbEnum& a_enum)
 {
     if (a_enum.GetLookupRecord() == nullptr) {

@@ -4,9 +4,9 @@
 #include "db/values/db_cdbtable.h"
 #include "os/base/os_coslog.h"
 
-// Returns a_setting if the model supports the setting. Otherwise, returns the next setting object
-// that has this kind of change and is supported. Windows 1 to 10 can have marks for settings that
-// the model no longer supports.
+// Returns a_setting if it is supported. Otherwise, returns the next supported setting that is
+// marked with the change a_change. In windows 1 to 10, a setting can still be marked after it has
+// become unsupported.
 static DbSetting SkipUnsupported(EDBNOTIFY a_change, CDbDatum* a_setting)
 {
     while (a_setting != nullptr && !a_setting->IsSupported()) {

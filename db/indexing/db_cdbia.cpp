@@ -67,8 +67,9 @@ static EDBACCESS GetDocumentIndexAccess(const CDbDatum&)
 }
 static EDBACCESS GetSheetIndexAccess(const CDbDatum&) { return GetIndexAccess(AreSheetsCounted()); }
 
-// If a scan is set to end after a certain number of sheets or images, batches aren't counted. But
-// when users turn on the counting of batches, these numbers are reset, so they are ignored.
+// Batches aren't counted if PAGECOUNT or XFERCOUNT ends the scan after a certain number of sheets
+// or images. While users turn on BATCHCOUNTENABLED, these two settings are ignored, because they
+// are about to be set to 0.
 static EDBACCESS GetBatchCountAccess(const CDbDatum& a_setting)
 {
     const CDbDatum* const changed = CDbDatum::GetModified();

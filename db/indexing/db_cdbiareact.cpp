@@ -87,8 +87,8 @@ void DbAdaptBatchCountEnabled(CDbDatum& a_batchCountEnabled, const CDbDatum& a_c
     }
 }
 
-// Changes a setting for a level to level 1 if its current level is no longer counted. Returns true
-// if it has changed.
+// If the image address no longer has a counter for the level that a_setting selects, selects level
+// 1 instead. Returns true if a_setting has changed.
 static bool ResetLevelIfUncounted(CDbDatum& a_setting, int a_firstLevel, auto a_isCounted)
 {
     const int level = a_setting.GetCurrentLong() - a_firstLevel + 1;
@@ -217,7 +217,7 @@ void DbAdaptSheetIndex(CDbDatum& a_sheetIndex, const CDbDatum& a_changed)
 }
 
 // Turns the detection of patch sheets on if documents are indexed by image addresses, and off
-// otherwise. The previous value is ignored.
+// otherwise. This also replaces a value that users have set.
 void DbAdaptPatchDetection(CDbDatum& a_patchDetection, const CDbDatum&)
 {
     const int value = CDbIa::UsesImageAddresses() ? DB_ID_PATCHCODEDETECTIONENABLED_ENUM_TRUE

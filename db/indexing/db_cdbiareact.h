@@ -7,8 +7,8 @@
 
 class CDbDatum;
 
-// Returns an address from the scanner without the blanks and zeros with which the scanner fills
-// counters.
+// Returns a_address, an image address from the scanner, without the blanks and zeros with which the
+// scanner fills counters.
 std::string DbNormalizeScannerAddress(std::string_view a_address);
 
 // Each of these functions adapts the setting in its first argument after the setting a_changed has

@@ -113,7 +113,7 @@ void CDatabase::FixDefaultAll()
     if (isDumping) {
         Dump("TavDbFactoryDefaults.txt");
     }
-    // This also determines the access of all settings.
+    // Apply the current profile. This also determines the access of all settings.
     if (m_profiles->SetCurrent(nullptr) != DB_STS_SUCCESS) {
         OS_LOG_SEVERE("db>>> fixdefaultall had an error...");
         FixAccessAll();

@@ -18,8 +18,8 @@ static constexpr std::string_view GetDeviceSuffix(EDBCONFIGTARGET a_device)
                                                  : "";
 }
 
-// The full name of a key, built without allocating memory. The name is incomplete if a_name or
-// a_member is empty.
+// The full name of a key, built without allocating memory. The name is incomplete if a_name is
+// empty.
 class CDbConfig::Key {
 public:
     static constexpr size_t ms_longest = 63; // in bytes; longer keys can't be stored
@@ -31,6 +31,7 @@ public:
         Append(GetDeviceSuffix(a_device));
         Append(a_suffix);
     }
+    // The name of a member of the list a_name. It is also incomplete if a_member is empty.
     Key(std::string_view a_name, EDBCONFIGTARGET a_device, std::string_view a_suffix,
         std::string_view a_member)
         : Key(a_name, a_device, a_suffix)

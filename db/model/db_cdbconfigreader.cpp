@@ -227,8 +227,8 @@ bool Reader::ReadFlag(const OsXmlAtom& a_element)
         m_config.EnumAdd("indexingformat", "none");
         m_config.EnumAdd("indexingformat", "imageaddress");
     } else if (!id.empty()) {
-        // The TWAIN bridge supports only one device. For the bridge, this key must be common to
-        // both devices.
+        // The front end TWAINBridge supports only one device. For this front end, the key
+        // "paperdetectable" must apply to both the feeder and the flatbed.
         const bool isFlatbedPaper = id == "paperdetectable" && m_isFlatbed &&
                                     COsCfg::GetLong(OS_CFGTAG_APPLICATION_TWAIN_BRIDGE, 0) == 0;
         m_config.Add(id, GetDeviceOfKey(isFlatbedPaper || ContainsId(s_deviceFlags, id)));

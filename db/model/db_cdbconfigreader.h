@@ -7,15 +7,17 @@
 
 class CDbConfig;
 
-// The component that has sent a document.
+// The origin of a document that DbReadConfigDocument reads: the feeder or the flatbed, and its
+// device library or its imaging component.
 struct DbConfigSource {
     bool isFlatbed = false;
     bool isImaging = false;       // from the imaging component
     std::string_view prefix = {}; // of new ranges, lists and strings, without the '_' after it
 };
 
-// Stores the content of a_xml in a_config. Returns false and logs an error if the document is
-// invalid. What was read before the error remains stored. A document whose root element isn't
-// <reportinquiry> is ignored, and the result is true.
+// Stores the content of a_xml, which is the inquiry of a device or the description of a model, in
+// a_config. Returns false and logs an error if a_xml is invalid. What was read before the error
+// remains stored. A document whose root element isn't <reportinquiry> is ignored, and the result is
+// true.
 bool DbReadConfigDocument(CDbConfig& a_config, std::string_view a_xml,
                           const DbConfigSource& a_source);

@@ -33,7 +33,7 @@ struct DbColorTable {
     std::string label;
 };
 
-// The values for the scan from which the scanner learns a custom dropout color.
+// The settings for the scan from which the scanner learns a custom dropout color.
 struct DbEcdoCustomSettings {
     std::string name;
     int imageFormat = 0;
@@ -43,7 +43,8 @@ struct DbEcdoCustomSettings {
     int contrast = 0;
     int halftone = 0;
     int threshold = 0;
-    // FIRMWARE and WINDOWBIN before the scan. They are restored after it.
+    // The values that the settings FIRMWARE and WINDOWBIN had before this scan. They are restored
+    // after the scan.
     int firmware = 0;
     int windowBin = 0;
 };

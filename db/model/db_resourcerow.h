@@ -53,8 +53,8 @@ public:
         }
         m_rest.remove_prefix(std::min(at == m_rest.size() ? m_rest.rfind('<') : at, m_rest.size()));
     }
-    // Skips a_tag if it comes next. Returns true if it does. Used for the tags around groups of
-    // elements.
+    // If the remaining text begins with a_tag, skips this tag and returns true. Used for the tags
+    // around groups of elements.
     bool SkipTag(std::string_view a_tag)
     {
         const bool isNext = m_rest.starts_with(a_tag);

@@ -154,8 +154,8 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is loaded, PHYSICALHEIGHTADJUST may still have an old value. Its value is only
-// used when other settings react to its change.
+// While a profile is loaded, PHYSICALHEIGHTADJUST may still have an old value. Its value is then
+// only used while other settings react to its change.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -165,9 +165,9 @@ int DbGetMaxSheetLength()
     return isKnown ? sheet->GetCurrentLong() : GetModelMax(DbGetDatabase(), "sheetheight");
 }
 
-// To fit on the sheet, a frame is moved up. If that isn't enough, its height is reduced. Loading a
-// profile requires this for all windows, so this function must be fast and reads the table
-// directly.
+// Returns the offset or the height with which the frame fits on the sheet. The offset is reduced
+// first, and the height only if that isn't enough. While a profile is loaded, this function is
+// called for all windows. So it must be fast, and reads the table of setting objects directly.
 int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength)
 {
     const OsGuard guard(g_dbLock);
@@ -254,7 +254,8 @@ void DbAdaptFramesToModel()
     MoveFramesToOtherDevice(DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
 }
 
-// The frame is that of the window whose part of the scan setup is being written.
+// Returns the value for the window whose part of the scan setup is being written, even if a_frame
+// belongs to another window.
 int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
 {
     if (a_frame == nullptr) {

@@ -19,7 +19,7 @@
 
 namespace fs = std::filesystem;
 
-// The end of the names of files that mark a graphic as deleted.
+// A file with this suffix marks a graphic as deleted.
 static constexpr std::string_view s_deleted = "_deleted";
 
 // ---- Folders
@@ -45,7 +45,7 @@ static bool IsMarkedAsDeleted(const std::string& a_fileName)
 
 static bool IsInFolder(const fs::path& a_file, const fs::path& a_folder)
 {
-    std::error_code error; // set if a path can't be read; the result is then false
+    std::error_code error; // set if a path can't be read; equivalent then returns false
     return fs::equivalent(a_file.parent_path(), a_folder, error);
 }
 

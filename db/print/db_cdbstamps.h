@@ -27,7 +27,8 @@ public:
     // updated.
     bool StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped, bool a_isRefreshSkipped);
 
-    // Sets the list of values of the setting for the graphic: the paths of all graphics.
+    // Sets the values that a_setting offers: the paths of all graphics. a_setting is the setting
+    // with which users select the graphic for stamps.
     void BuildListFromFolderContents(CDbEnum* a_setting);
     // Returns the number of graphics.
     int CountFolderContents();

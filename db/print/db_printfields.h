@@ -1,12 +1,13 @@
-// DbGetPrintedTextWith: returns printed and stamped texts with a new value, to check them before
-// the value is set.
+// DbGetPrintedTextWith: returns what a printed or stamped text would contain if a setting had a new
+// value. Settings use this to check the text before the value is set.
 
 #pragma once
 
 #include "db/model/db_records.h"
 #include "db/model/db_types.h"
 
-// Return the content of the text that the imprinter prints, or of the stamped text, with a new
-// value for the setting a_id.
+// Return what a text would contain if the setting a_id had the new value. If a_id is a setting of
+// stamps, this is the text that is stamped into images. Otherwise, it is the text that the
+// imprinter prints.
 DbPrintedText DbGetPrintedTextWith(EDBID a_id, int a_newValue);
 DbPrintedText DbGetPrintedTextWith(EDBID a_id, const char* a_newText);

@@ -46,7 +46,6 @@ public:
         const std::string_view text = NextText();
         return text.empty() ? 0 : static_cast<int>(COsString::StrToFastHex(text.data()));
     }
-    // Returns true if the next child has this name.
     bool IsNext(std::string_view a_name) const
     {
         return m_next != nullptr && m_document.Name(*m_next) == a_name;
@@ -127,8 +126,8 @@ static bool ReadSetting(char a_typeLetter, CDbDatum& a_setting, EDBDEVICEDATA a_
     return true;
 }
 
-// A record contains the id of the setting, its data type, its device-data mask, and then the blocks
-// for the cameras.
+// A record contains the id of the setting, its data type, the devices that use the setting
+// (EDBDEVICEDATA), and then the blocks for the cameras.
 static bool ReadSettingRecord(const OsXmlDocument& a_document, const OsXmlAtom& a_record,
                               CDbProfileItem* a_profile)
 {

@@ -1,4 +1,4 @@
-// Reads the headers of profiles, changes their names, and writes them to reports.
+// Reads the headers of profiles, renames profiles, and writes their descriptions into replies.
 
 #include "db/profile/db_cdbprofileitem.h"
 

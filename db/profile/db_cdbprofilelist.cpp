@@ -333,8 +333,8 @@ EDBSTS CDbProfileList::Reset(bool a_toBuiltIn)
     return DB_STS_SUCCESS;
 }
 
-// Returns the profile's sorting rules. Remember has to store them here, because the database
-// restores only settings, and rules aren't settings.
+// Returns the sorting rules of the current profile. Remember and Restore need them, because the
+// database only restores settings, and sorting rules aren't settings.
 static std::string GetProfileSortingRules()
 {
     std::string rules;

@@ -135,7 +135,8 @@ EDBSTS CDbProfileList::WriteAndSelect(Profile a_profile, bool a_replacesExisting
     if (status != DB_STS_SUCCESS) {
         return status;
     }
-    // The list may still contain a deleted copy, which has the same file.
+    // If users have deleted this profile before, the list still contains a hidden copy with the
+    // same file.
     std::erase_if(m_profiles,
                   [&](const Profile& a_other) { return a_other->file == a_profile->file; });
     m_current = a_profile.get();

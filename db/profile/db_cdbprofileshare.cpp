@@ -35,8 +35,9 @@ static const DbSharedSetting* Find(EDBID a_id)
 
 static bool IsSharedNow(const DbSharedSetting& a_setting)
 {
+    // This is ADFUNIQUE or LOWPOWERMODEUNIQUE. For both settings, 1 stands for "false".
     const DbSetting unique = DbGetSetting(a_setting.unique);
-    return unique && unique.GetNumber() == 1; // 1 stands for "false" in both settings
+    return unique && unique.GetNumber() == 1;
 }
 
 bool CDbProfileShare::IsShared(EDBID a_id)

@@ -18,29 +18,30 @@ struct DbSharedSetting {
 
 class CDbProfileShare {
 public:
-    // Returns all settings that can be shared, in the order in which the file contains them.
+    // Returns all settings that profiles can share, in the order in which the file with the shared
+    // values contains them.
     static std::span<const DbSharedSetting> GetShareableSettings();
-    // IsShared returns true if all profiles share the setting now. IsOmittedFromProfiles returns
-    // true if, in addition, the files of profiles don't contain the setting.
+    // IsShared returns true if all profiles share the setting a_id now. IsOmittedFromProfiles
+    // returns true if, in addition, the files of profiles don't contain this setting.
     static bool IsShared(EDBID a_id);
     static bool IsOmittedFromProfiles(EDBID a_id);
 
-    // Reads the shared values from the file in a_folder. Settings that the file doesn't contain
-    // have their defaults. If the file can't be read, all shared settings have their defaults, so
-    // that the profiles can still be used.
+    // Reads the values of the shared settings from their file, which is in a_folder. Settings that
+    // the file doesn't contain have their defaults. If the file can't be read, all shared settings
+    // have their defaults, so that the profiles can still be used.
     void Load(const std::string& a_folder);
-    // Returns true if the file exists. Save creates the file only if a shared setting doesn't have
-    // its default.
+    // Returns true if the file with the shared values exists. Save creates this file only if a
+    // shared setting doesn't have its default.
     bool HasFile() const;
-    // Deletes the file and forgets the shared values. The settings don't change until the next
-    // Apply.
+    // Deletes the file with the shared values, and removes these values from this object. The
+    // settings don't change until the next call of Apply.
     void Remove();
 
-    // Saves the current values of the shared settings. Deletes the file if all of them are
-    // defaults. a_profileId is the id of the built-in profile.
+    // Saves the current values of the shared settings in their file. Deletes the file if all values
+    // are defaults. a_profileId is the id of the built-in profile.
     EDBSTS Save(const std::string& a_profileId);
 
-    // The values by the id of their setting.
+    // The values of shared settings, indexed by the id of the setting.
     using Values = std::map<EDBID, int>;
     // Applies the shared values to all settings that are shared now. Settings in a_keptValues get
     // their value in a_keptValues instead.

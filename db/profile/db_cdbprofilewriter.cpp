@@ -22,9 +22,9 @@ public:
         m_xml.StartNonTask("profile", 0);
     }
 
-    // Writes the <header>. a_profile is null for files that don't contain a profile's picture and
-    // flags. a_isOwnFile is true for the file of a profile, which also contains the translations of
-    // its name.
+    // Writes the <header>. If a_profile isn't null, the header also contains the picture and the
+    // flags of this profile. If a_isOwnFile is true, it also contains the translations of the
+    // profile's name.
     void AddHeader(const std::string& a_name, const std::string& a_id,
                    const CDbProfileItem* a_profile = nullptr, bool a_isOwnFile = false)
     {

@@ -9,8 +9,9 @@
 #include "db/profile/db_cdbprofileitem.h"
 #include "db/profile/db_profilegroups.h"
 
-// Returns a text with the values of the settings in a_group, or an empty string if writing fails.
-// The text contains the translations of the profile's name only if a_group is g_dbProfileSave.
+// Returns an XML text with the values of the settings in a_group, or an empty string if writing
+// fails. The text contains the translations of the profile's name only if a_group is
+// g_dbProfileSave.
 std::string DbCreateProfileXml(const DbProfileGroup& a_group, const CDbProfileItem& a_profile);
 
 // Returns the text of the file for the settings that all profiles share (CDbProfileShare).

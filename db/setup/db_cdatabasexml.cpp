@@ -47,8 +47,8 @@ public:
     std::vector<std::string> GetLastWindowIds() const;
 
 private:
-    // The part of the scan setup that is being sent. An error can only mean that the device is
-    // offline if it occurs in the first part.
+    // The part of the scan setup that is being sent. Only an error in the part MACHINE can mean
+    // that the device is offline.
     enum class Phase { MACHINE, IMAGES };
 
     EOSSTS SendConfigToDevices() OS_REQUIRES(g_dbLock);
@@ -111,8 +111,9 @@ EOSSTS CDbSetup::Run()
     return status;
 }
 
-// Sends the configuration. If the feeder and the flatbed are separate devices, each gets its own.
-// Some settings have different values for them, so DbDeviceScope selects the device.
+// Sends the settings of the whole scanner (<setconfig>). If the feeder and the flatbed are separate
+// devices, sends the settings once for each device, because some values differ. DbDeviceScope
+// selects the device whose values are sent.
 EOSSTS CDbSetup::SendConfigToDevices()
 {
     const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
@@ -195,7 +196,8 @@ EOSSTS CDbSetup::SendSettingsOfSide(bool a_isRear)
     }
     const EDBBIN color = a_isRear ? DB_BIN_COLOR_REAR : DB_BIN_COLOR_FRONT;
     for (const EDBID id : g_dbCameraIds) {
-        // Both cameras on a side have the same values. A model may only have one of them.
+        // Both cameras on a side have the same value, so only one of them is read. A model may lack
+        // the color camera or the bitonal camera.
         for (const EDBBIN bin : {DB_BIN_MACHINE, color, DbOtherImageSameSide(color)}) {
             CDbDatum* const datum = CDbDatum::DbDatumFind(0, id, bin);
             if (datum != nullptr && datum->IsSupported()) {
@@ -259,7 +261,8 @@ EOSSTS CDbSetup::SendSettingsOfImage(const SheetImage& a_image)
     m_task.AddArgument("cameraid", GetSideKeyword(DbIsRearBin(bin)));
     m_task.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
     m_task.AddArgument("windowid", a_image.Id().c_str());
-    // If the preview shows the whole sheet, the scanner decides whether it searches for regions.
+    // Turn off the search for documents and photos on the sheet. Only for a preview of the whole
+    // sheet, the scanner decides itself whether it searches for them.
     if (!DbIsPreviewOfWholeSheet(bin)) {
         m_task.AddArgument("findregions", "none");
     }

@@ -1,4 +1,5 @@
-// Executes the commands by which the user interface edits sorting rules, and creates the replies.
+// Executes the commands with which the settings window or a front end edits sorting rules, and
+// creates the replies.
 
 #include <algorithm>
 
@@ -8,7 +9,8 @@
 
 namespace {
 
-// Keywords that specify how the user interface must merge a reply with the rules that it shows.
+// Keywords in a reply. They tell the settings window or the front end how to merge the reply with
+// the rules that it shows.
 constexpr const char* s_list = "completelist";
 constexpr const char* s_item = "completeitem";
 constexpr const char* s_changes = "changes";
@@ -130,7 +132,8 @@ DbSorterReply CDbSorter::ProcessSortmgrSend(std::string_view a_xml)
         }
     }
     reply.isSuccessful = true;
-    // When rules of several features are set, it is enough if one of them could be set.
+    // <sortmgrset> skips features with invalid rules. This is only an error if all features were
+    // skipped.
     reply.isBadValue = reply.isBadValue || (isSet && reply.rules.empty());
     return reply;
 }

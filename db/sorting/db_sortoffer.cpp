@@ -11,7 +11,7 @@
 
 static constexpr EDBCONFIGTARGET s_common = DB_CONFIGTARGET_COMMON;
 
-// Values that all scanners support, so that their inquiries don't contain them.
+// Values that inquiries don't contain, because all scanners support them.
 static constexpr std::pair<std::string_view, std::string_view> s_fixedWords[] = {
     {"sortbarcodeside", "bothsides"},
     {"sortbarcodeside", "front"},

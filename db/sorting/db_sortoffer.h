@@ -25,16 +25,17 @@ public:
     // Returns the scanner's inquiry for a feature, such as "sortpatch". Returns an empty string if
     // the scanner doesn't support the feature.
     std::string GetInquiryXml(std::string_view a_feature) const;
-    // Returns true if the scanner supports the keyword a_keyword as a value of the setting.
+    // Returns true if the scanner supports the keyword a_keyword as a value of a_setting.
     bool SupportsKeyword(const DbSortSetting& a_setting, std::string_view a_keyword) const;
-    // Returns all keywords for the setting in alphabetical order.
+    // Returns all keywords that the scanner supports as values of a_setting, in alphabetical order.
     std::vector<std::string> GetSupportedKeywords(const DbSortSetting& a_setting) const;
-    // Returns the limits that the scanner reports for a number.
+    // Returns the limits that the scanner reports under the name a_rangeName, for a number in
+    // sorting rules. a_step becomes the step of the result.
     DbLimits GetSupportedLimits(std::string_view a_rangeName, int a_step = 1) const;
-    // Returns the upper limit of a number in the model's configuration. a_device selects the feeder
-    // or the complete scanner.
+    // Returns the upper limit with the name a_rangeName in the model's configuration. a_device
+    // selects the feeder or the complete scanner.
     int GetModelMax(std::string_view a_rangeName, EDBCONFIGTARGET a_device) const;
-    // Returns the label of a keyword in the user's language.
+    // Returns the label of a_keyword, a value of a_setting, in the user's language.
     std::string GetLabel(const DbSortSetting& a_setting, const std::string& a_keyword) const;
 
 private:

@@ -45,13 +45,14 @@ struct DbSortSetting {
     bool isUnique = false;   // each rule in a list has a different value
     bool isOmittedIfHidden = false; // not sent to the scanner while hidden
 };
-// The elements that contain some of the settings, from the outside to the inside.
+// The XML elements that contain some of the settings of a sorting rule, from the outside to the
+// inside.
 inline constexpr std::string_view g_dbSortParentElements[] = {"barcode", "region"};
 
 // The destinations of sheets.
 inline constexpr std::string_view g_dbSortTrays[] = {"uppertray", "lowertray", "rearexit"};
-// Which sheets after a matching sheet are also sorted by the rule: none, a certain number, all
-// until the next matching sheet, or all.
+// Which of the sheets that follow a matching sheet are also sorted by the same sorting rule: none,
+// a certain number, all until the next matching sheet, or all.
 inline constexpr std::string_view g_dbSortFollowingModes[] = {"none", "some", "between", "all"};
 
 // The value of a setting in a rule.
@@ -93,15 +94,16 @@ struct DbSortRule {
     std::shared_ptr<const DbSortRule> backup; // the rule before the change, to restore it on cancel
 };
 
-// The context of a rule, on which its access and limits depend.
+// What the access and the limits of a rule's settings depend on, apart from the values of the rule.
 struct DbSortContext {
     const CDbSortChoices& supportedValues;
     std::span<const DbSortRule> rules; // the list that contains the rule
     bool isFeatureOn;                  // the feature is turned on
 
-    // Returns the first other rule in the list, or null.
+    // Returns the first rule in `rules` that isn't a_rule, or null if there is none.
     const DbSortRule* FindOtherRule(const DbSortRule& a_rule) const;
-    // Returns true if another rule in the list has a_value as the value of the setting.
+    // Returns true if a rule in `rules` other than a_rule has the value a_value for the setting
+    // with the index a_settingIndex.
     bool IsValueUsedByOtherRule(const DbSortRule& a_rule, size_t a_settingIndex,
                                 std::string_view a_value) const;
 };
@@ -157,7 +159,7 @@ extern const DbSortRuleKind g_dbSortPatch;
 extern const DbSortRuleKind g_dbSortSize;
 inline bool DbSortIsFeatureOn(const DbSortRule& a_rules) { return a_rules.HasText(0, "true"); }
 
-// A feature that the scanner supports.
+// The sorting rules for one of the features by which the scanner can sort sheets, such as barcodes.
 struct DbSortFeature {
     DbSortRule rules;
     std::string profileRules = {}; // the rules in the profile, as XML; empty if it contains none

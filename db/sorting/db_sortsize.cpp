@@ -22,9 +22,10 @@ constexpr DbSortSetting s_settings[] = {
      .invalidValue = DbSortInvalidValue::IS_CLAMPED},
 };
 
-// Returns the limits for the lengths in a rule: the lengths that the tray supports, without those
-// of the other rule. If the rule is for longer sheets than the other one, it remains so, and vice
-// versa.
+// Returns the limits for the lengths in a_rule, so that the lengths of two rules don't overlap. If
+// a_rule is for longer sheets than the other rule, its lengths must be above those of the other
+// rule, otherwise below. If there is no other rule, a_rule can use all lengths that the tray
+// supports.
 DbLimits GetLengthLimits(const DbSortRule& a_rule, const DbSortContext& a_context)
 {
     constexpr int step = 12;

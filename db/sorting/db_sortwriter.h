@@ -1,10 +1,12 @@
-// Writes sorting rules as XML: for the scanner and profiles, or for the user interface.
+// Writes sorting rules as XML: for the scanner and profiles, or for the user interface, which is
+// the settings window or a window of the front end.
 
 #pragma once
 
 #include "db/sorting/db_sortrules.h"
 
-// Which parts of the rules are written for the user interface. By default, everything is written.
+// Which parts of the sorting rules are written for the user interface. By default, everything is
+// written.
 struct DbSortView {
     int selectedLevels = 0;         // on so many upper levels, only the selected rule is written
     bool hasFeatureSettings = true; // also the settings of the feature itself
@@ -13,8 +15,9 @@ struct DbSortView {
         nullptr; // if not null: only settings that differ from these rules
 };
 
-// Writes the rules for the scanner and for profiles.
+// Returns the sorting rules a_rules as XML, as the scanner and profiles need them.
 std::string DbSortCreateXml(const DbSortRule& a_rules);
-// Writes the rules for the user interface, with the access, limits and labels of values.
+// Returns the sorting rules a_rules as XML for the user interface, with the access, limits and
+// labels of values.
 std::string DbSortCreateXml(const DbSortRule& a_rules, const CDbSortChoices& a_supportedValues,
                             const DbSortView& a_view);

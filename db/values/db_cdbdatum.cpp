@@ -86,8 +86,8 @@ EDBACCESS CDbDatum::ReplaceAccess(EDBACCESS a_newAccess)
     if (a_newAccess == DB_ACCESS_UNDEFINED) {
         MarkChanges(DB_NOTIFY_ALL, false);
     } else {
-        // Mark the setting before its access changes, so that a setting that only now becomes
-        // available isn't marked.
+        // Call MarkChanges before the access changes. It doesn't mark unsupported settings, so a
+        // setting that only now becomes supported isn't marked.
         MarkChanges(DB_NOTIFY_ACCESS);
     }
     m_access = a_newAccess;

@@ -220,9 +220,10 @@ public:
     static CDbDatum* GetModified();
     bool WasModified() const { return GetModified() == this; }
 
-    // The operations that are listed in EDBSTATE. They influence the rules and the callbacks to the
-    // device. States that belong to the scanner, such as a scan from the flatbed, apply to all
-    // threads. All others apply only to the calling thread.
+    // Set, clear and test a state in EDBSTATE, which shows that an operation is in progress. The
+    // rules and the callbacks to the device depend on these states. States that belong to the
+    // scanner, such as a scan from the flatbed, apply to all threads. All others apply only to the
+    // calling thread.
     static void SetDbState(EDBSTATE a_state);
     static void ClearDbState(EDBSTATE a_state);
     static bool TestDbState(EDBSTATE a_state)

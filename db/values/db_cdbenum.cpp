@@ -23,7 +23,8 @@ bool CDbEnum::Contains(const std::vector<int>& a_list, int a_value)
     return std::ranges::find(a_list, a_value) != a_list.end();
 }
 
-// Returns 3 if a_index is out of range. Callers can't distinguish this from a valid value.
+// Returns 3 if a_index is out of range. 3 can also be a valid value, so callers must compare
+// a_index with the size of the list if it may be out of range.
 int CDbEnum::GetItemAt(const std::vector<int>& a_list, int a_index)
 {
     return static_cast<size_t>(a_index) < a_list.size() ? a_list[a_index] : 3;
@@ -190,8 +191,9 @@ void CDbEnum::ApplyListRule(const std::string& a_list)
     FixDefaultReset();
 }
 
-// The rules of the model apply before those of the front end, so that a front end can't offer
-// values that the scanner doesn't support.
+// Removes the values that the model or the front end excludes. A rule that would remove all
+// remaining values is ignored. So the rule of the model is applied first, and the rule of the front
+// end is ignored if the two contradict each other.
 void CDbEnum::FixDefault()
 {
     const char* const word = GetLookupRecord() == nullptr ? "" : GetLookupRecord()->driverLexicon;

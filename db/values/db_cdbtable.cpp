@@ -43,8 +43,8 @@ CDbReactionPass::~CDbReactionPass()
     }
 }
 
-// Often, the same setting is stored for all windows of a camera. m_lastRecorded avoids that its
-// dependents are recorded each time.
+// Often, the same setting is stored for all windows of a camera. m_lastRecorded prevents its
+// dependents from being recorded each time.
 void CDbReactionPass::AddDependentsToPending(const CDbDatum& a_changed, bool a_hasOnlyAccessChanged)
 {
     const size_t place = GetSettingIndex(a_changed);
@@ -61,8 +61,8 @@ void CDbReactionPass::AddDependentsToPending(const CDbDatum& a_changed, bool a_h
     m_lastRecorded = a_hasOnlyAccessChanged ? m_lastRecorded : place;
 }
 
-// Some settings depend on each other, so their access is determined several times, until it no
-// longer changes.
+// Some settings depend on each other. So their access is determined repeatedly until it no longer
+// changes, but at most five times.
 void CDbReactionPass::UpdateAccessOfPending()
 {
     constexpr int rounds = 5;

@@ -22,8 +22,8 @@ inline int DbGetNumber(int a_id)
     return datum != nullptr && datum->IsSupported() ? datum->GetCurrentLongNoCallback() : 0;
 }
 
-// Returns true if the camera is on in a_window. This is called very often, so it reads the table of
-// setting objects directly.
+// Returns true if the camera a_bin is on in a_window. This is called very often, so it reads the
+// table of setting objects directly.
 inline bool DbIsCameraOn(int a_window, int a_bin)
 {
     const CDbDatum* const camera = g_dbSettingTable.Get(a_window, DB_ID_CAMERAENABLE, a_bin);
@@ -31,8 +31,8 @@ inline bool DbIsCameraOn(int a_window, int a_bin)
            camera->GetCurrentLongNoCallback() == DB_ID_CAMERAENABLE_ENUM_TRUE;
 }
 
-// Returns true if the camera is on and the paper source has such a camera. A flatbed has no rear
-// cameras.
+// Returns true if the camera a_bin is on in a_window, and the paper source has this camera. A
+// flatbed has no rear cameras.
 inline bool DbIsCameraUsed(int a_window, int a_bin)
 {
     return DbIsCameraOn(a_window, a_bin) &&
@@ -87,7 +87,7 @@ inline bool DbIsAnyCameraOn(int a_window)
 // of their cameras is on, although their setting objects always exist.
 inline bool DbIsWindowUsed(int a_window) { return a_window == 0 || DbIsAnyCameraOn(a_window); }
 
-// Returns true if the camera is on in any window from a_firstWindow on.
+// Returns true if the camera a_bin is on in any window from a_firstWindow on.
 inline bool DbIsCameraOnInAnyWindow(int a_bin, int a_firstWindow = 0)
 {
     for (int window = a_firstWindow; window < g_dbSettingTable.windowCount; ++window) {

@@ -60,8 +60,9 @@ public:
     static std::string GetIsisName() { return DevGetIsisDriverName(); }
     static std::string GetFileSetScanIni() { return DevIsisExternalLogPath(); }
 
-    // Stores the result of a scan: adds a record to the scanner's history, and adds the scan's
-    // failures to the scanner's counts (DevAccumulators). Call this at the end of each scan.
+    // Stores the result of a scan: adds a record to the history of the scanner's scans, and adds
+    // the scan's failures to the scanner's counts (DevAccumulators). Call this at the end of each
+    // scan.
     void SaveScanResult(EDBID_FIRMWARE a_device, CDatabase& a_database,
                         const DevScanResult& a_result) const;
 

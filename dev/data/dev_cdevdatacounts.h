@@ -14,11 +14,12 @@ struct DevAccumulators {
     std::optional<int32_t> otherErrors;
 };
 
-// Returns an <accumulators> element with the counts that are stored in a_dataFolder, the data
-// folder of a scanner. Counts that were never stored are 0.
+// Returns an <accumulators> element with the counts of a scanner's failures (DevAccumulators). They
+// are stored in a_dataFolder, the data folder of the scanner. Counts that were never stored are 0.
 std::string DevReadAccumulatorsXml(const std::string& a_dataFolder);
 
-// Stores the counts of a scanner. If a_areAddedToStored is true, a_counts is added to the stored
-// counts. Otherwise, a_counts replaces them, and counts that are missing in a_counts become 0.
+// Stores the counts of a scanner's failures. If a_areAddedToStored is true, a_counts is added to
+// the stored counts. Otherwise, a_counts replaces them, and counts that are missing in a_counts
+// become 0.
 EOSSTS DevWriteAccumulators(const DevDataFolderLock& a_folder, const DevAccumulators& a_counts,
                             bool a_areAddedToStored);

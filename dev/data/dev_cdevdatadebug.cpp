@@ -26,8 +26,8 @@ static constexpr Program s_programs[] = {
     {DEV_DEBUG_EVENTS, "lunefold", true}, {DEV_DEBUG_SERVICE, s_service, false},
 };
 
-// Pairs of programs whose logs are always switched on together. If only one log of a pair is on,
-// DevReadDebugSettings reports a mismatch.
+// Pairs of programs whose logs should be switched on and off together. If only one log of a pair is
+// on, DevReadDebugSettings reports both as off, and sets `hasDifferentSwitches`.
 static constexpr unsigned s_linkedPrograms[] = {DEV_DEBUG_DRIVER | DEV_DEBUG_EVENTS,
                                                 DEV_DEBUG_WIACONNECTION | DEV_DEBUG_SERVICE};
 
@@ -44,8 +44,8 @@ static std::string GetIniPath(std::string_view a_program, bool a_isModelSpecific
         COsCfg::GetText(a_isModelSpecific ? OS_CFGTAG_ROOT_MODEL_DIRECTORY : OS_CFGTAG_ROOT_PATH);
     if (!isOfSystem && !a_userName.empty()) {
         char home[g_osPathSize] = {};
-        // The result is ignored, because `home` also receives the path of a folder that doesn't
-        // exist yet.
+        // The result is ignored: if the folder doesn't exist yet, GetUsersFolder returns false, but
+        // `home` contains its path all the same.
         COsCfg::GetUsersFolder(a_userName.c_str(), home, sizeof home, a_isModelSpecific);
         folder = home;
     }
@@ -117,7 +117,7 @@ EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::stri
 // ---- Reading
 
 // Combines the debug switches of all programs into one DevDebugSettings. Programs whose switches
-// are all off are ignored. The first other program determines the switches in the result. If a
+// are all off are ignored. The result contains the switches of the first remaining program. If a
 // later program has different switches, `hasDifferentSwitches` is set.
 class DebugSettingsReader {
 public:

@@ -48,6 +48,7 @@ struct DevIniKey {
     std::string key;
     std::optional<std::string> value; // missing: delete the key
 };
-// Changes or deletes the key. a_userName selects the user's file, as for DevWriteDebugSettings.
-// Returns OS_STS_BADARGUMENT if a_key.program isn't a plain file name.
+// Changes or deletes a key in the INI file of a program, as a_key specifies. a_userName selects the
+// user's file, as for DevWriteDebugSettings. Returns OS_STS_BADARGUMENT if a_key.program isn't a
+// plain file name.
 EOSSTS DevWriteIniKey(const DevIniKey& a_key, const std::string& a_userName);

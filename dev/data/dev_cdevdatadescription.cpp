@@ -48,9 +48,11 @@ void CDevData::UpdateDeviceXml(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Queries the meters of the device for a log. Returns nothing if the query fails, or if the stored
-// meters of the feeder are up to date. These are updated when the scanner is opened and after each
-// scan, so they are only out of date if the driver has changed a meter since then.
+// Returns the current meters of the device for a log, or nothing if the query fails.
+//
+// The feeder is only queried if the driver has changed a meter since the last query for a log.
+// Otherwise, the function returns nothing, because the stored meters are up to date. They are
+// updated when the scanner is opened, and after each scan.
 static DevFacts QueryMetersForLog(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session)
 {
     DevFacts meters;

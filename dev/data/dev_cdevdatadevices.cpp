@@ -16,8 +16,8 @@
 #include "os/process/os_costhread.h"
 
 // Returns true if a program has the scanner open. Such a program keeps the lock file a_path open.
-// If no program has this file open, a killed program has left it behind, and this function deletes
-// it.
+// If no program has this file open, a killed program has left it behind. In this case, the file is
+// deleted when `mark` is closed, because of OS_FILEOPEN_TEMPORARY.
 static bool IsOnlineFileOpen(const std::string& a_path)
 {
     COsFile mark;

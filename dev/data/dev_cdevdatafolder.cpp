@@ -35,8 +35,8 @@ DevScannerNames::DevScannerNames(EDBID_FIRMWARE a_device, CDatabase& a_database,
     }
 }
 
-// Returns false if the serial number can't be used as the name of a folder. Devices and tasks
-// specify the serial number, so it can contain any characters.
+// Returns true if the serial number is empty or can be used as the name of a folder. Devices and
+// tasks specify the serial number, so it can contain any characters.
 static bool IsValidFolderName(const std::string& a_serialNumber)
 {
     if (!a_serialNumber.empty() && !OsIsSafeFileName(a_serialNumber)) {

@@ -9,7 +9,7 @@
 
 class CDatabase;
 
-// The names that identify a scanner in its data folder and in its history.
+// The names that identify a scanner in its data folder and in the history of its scans.
 struct DevScannerNames {
     DevScannerNames(EDBID_FIRMWARE a_device, CDatabase& a_database, std::string a_serialNumber);
 

@@ -55,10 +55,10 @@ inline constexpr std::array<size_t, 3> g_devHistoryCountBytes = {1, 2, 4};
 // A UTC time: year since 1900, month (1 to 12), day, hour, minute and second.
 using DevHistoryTime = std::array<uint8_t, 6>;
 
-// Describes how the values of each setting are written to the history, indexed by the setting's id.
-// 0 means that the setting isn't written. Otherwise, the two lowest bits (g_devAttributeContainer)
-// are the setting's EDBCONTAINERTYPE, and the other bits are described by g_devAttributeByte and
-// g_devAttributeCameras.
+// Describes how the values of each setting are written to the history of scans, indexed by the
+// setting's id. 0 means that the setting isn't written. Otherwise, the two lowest bits
+// (g_devAttributeContainer) are the setting's EDBCONTAINERTYPE, and the other bits are described by
+// g_devAttributeByte and g_devAttributeCameras.
 using DevSettingAttributes = std::array<uint8_t, 512>;
 inline constexpr uint8_t g_devAttributeContainer = 3;
 inline constexpr uint8_t g_devAttributeByte = 8;       // a range whose values fit into a byte
@@ -70,29 +70,30 @@ constexpr uint8_t DevGetCameraAttributeBit(int a_bin)
 inline constexpr std::array<int, 4> g_devHistoryBins = {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR,
                                                         DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR};
 
-// The settings of a scan start with a byte that contains the flags g_devSettingsSidesEqual and
-// g_devSettingsRules. The sorting rules follow, then the id and the values of each setting. An id
-// of 255 or more is written as two bytes: 255, and the id minus 255.
+// In the history of scans, the settings of a scan start with a byte that contains the flags
+// g_devSettingsSidesEqual and g_devSettingsRules. The sorting rules follow, then the id and the
+// values of each setting. An id of 255 or more is written as two bytes: 255, and the id minus 255.
 inline constexpr uint8_t g_devSettingsSidesEqual = 1; // rear cameras are the same as the front ones
 inline constexpr uint8_t g_devSettingsRules = 2;      // there are sorting rules
 inline constexpr uint8_t g_devSettingsLongId = 255;   // first byte of a long id
 inline constexpr uint8_t g_devSettingsAllBins = 0x80; // added to a value that all four cameras have
 
-// The settings of a scan, in the format of the history.
+// The settings with which a scan was made, in the format in which DevAddHistoryRecord writes them
+// to the history of scans.
 struct DevScanSettings {
     explicit DevScanSettings(CDatabase& a_database); // copies the current settings
     DevSettingAttributes attributes = {};
     std::string block; // the flags, sorting rules and settings
 };
 
-// Adds a record to the scanner's history. If the process is killed during this call, the next call
-// removes the incomplete record.
+// Adds a record about a scan to the history, the file with the records of all scans of the scanner.
+// If the process is killed during this call, the next call removes the incomplete record.
 EOSSTS DevAddHistoryRecord(const DevDataFolderLock& a_folder, const DevScannerNames& a_scanner,
                            const DevScanResult& a_result, const DevScanSettings& a_settings);
 
 // Writes an XML report of a scanner's scans to the file a_reportPath. a_historyPath is the path of
-// the history, or empty if the scanner has none. If a_after isn't null, the report only contains
-// scans that began later. If there are no scans to report, writes an empty report and returns
-// OS_STS_NOTAVAILABLE.
+// the file with the history of these scans, or empty if there is none. If a_after isn't null, the
+// report only contains scans that began later. If there are no scans to report, writes an empty
+// report and returns OS_STS_NOTAVAILABLE.
 EOSSTS DevWriteHistoryReport(const std::string& a_historyPath, const std::string& a_reportPath,
                              const OsTimeRecord* a_after);

@@ -26,10 +26,7 @@ class HistoryInput {
 public:
     explicit HistoryInput(std::string_view a_bytes) : m_rest(a_bytes) {}
     bool IsAtEnd() const { return m_rest.empty(); }
-    bool HasReadPastEnd() const
-    {
-        return m_hasReadPastEnd;
-    } // true after an attempt to read beyond the end
+    bool HasReadPastEnd() const { return m_hasReadPastEnd; }
     bool IsFlagInNextByte(uint8_t a_flag) const
     {
         return !IsAtEnd() && (m_rest.front() & a_flag) != 0;

@@ -27,9 +27,9 @@ enum : unsigned {
     s_xml = 1U << GLI_TYPE_XML,
     s_listed = 1U << GLI_TYPE_LISTED,
     s_deviceXml = 1U << GLI_TYPE_DEVICEXML,
-    s_userLayouts = s_text | s_columns,      // logs for users
-    s_logs = s_xml | s_listed,               // logs for programs
-    s_programLayouts = s_logs | s_deviceXml, // all XML layouts
+    s_userLayouts = s_text | s_columns,      // logs for users, as plain text
+    s_logs = s_xml | s_listed,               // XML logs for programs
+    s_programLayouts = s_logs | s_deviceXml, // logs for programs, and `device.xml`
     s_allLayouts = s_userLayouts | s_programLayouts,
 };
 
@@ -40,10 +40,12 @@ enum class FactFormat {
     VALUE,    // the value without a label
     LABELLED, // the label, a space and the value
     COLUMN,   // the label in the first column, and the value in the second one
-    VERSION,  // like COLUMN, but with the word "version" in languages written from right to left
-    COUNT,    // a sentence that contains the value
-    HOURS,    // like COUNT, for a time in tenths of an hour
-    BLOCK,    // several XML elements; only in the layouts for programs
+    // Like COLUMN. In languages that are written from right to left, the word "version" is added
+    // between the label and the value.
+    VERSION,
+    COUNT, // a sentence that contains the value
+    HOURS, // like COUNT, for a time in tenths of an hour
+    BLOCK, // several XML elements; only in the layouts for programs
 };
 
 // A fact, and the layouts that contain it.
@@ -51,8 +53,10 @@ struct FactRow {
     unsigned layouts;
     FactFormat valueFormat;
     const char* element = "";
-    const char* label = "";         // name of the label, for CDatabase::LabelGet
-    const char* fallback = nullptr; // default text of the label; if null, `label` is the text
+    // `label` is the name of the label for CDatabase::LabelGet, and `fallback` is its default text.
+    // If `fallback` is null, `label` contains the text itself instead of a name.
+    const char* label = "";
+    const char* fallback = nullptr;
     // `rear` is the element with the value for the rear side. If there is such a value, the label
     // `bothLabel` replaces `label`, and its sentence contains the values for both sides.
     const char* rear = "";
@@ -237,7 +241,8 @@ private:
 
     const bool m_isInColumns;
     CDatabase& m_database;
-    // The word "version" in languages that are written from right to left, otherwise empty.
+    // The text between the label and the value of a version (FactFormat::VERSION): the word
+    // "version" in languages that are written from right to left, otherwise empty.
     std::string m_separator;
     size_t m_versionColumn = s_column - 1;
     std::string m_text;
@@ -364,7 +369,7 @@ std::string DevRemoveIndentation(const std::string& a_block)
 {
     std::string lines;
     std::string block = a_block;
-    std::optional<size_t> indentation; // number of tabs before the first line
+    std::optional<size_t> indentation; // number of tabs at the start of the first line
     char* rest = nullptr;
     for (const char* line = COsString::SStrTok(block.data(), "\r\n", &rest); line != nullptr;
          line = COsString::SStrTok(nullptr, "\r\n", &rest)) {

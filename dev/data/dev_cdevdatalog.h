@@ -20,23 +20,24 @@ enum EGLI_TYPE : int {
     GLI_TYPE_DEVICEXML = 4, // for the file `device.xml`
 };
 
-// Facts about a scanner, such as its serial number. The key is the name of the fact's XML element.
-// Unknown facts are missing or empty.
+// Facts about a scanner, such as its serial number. The key is the name of the XML element that
+// contains the fact in logs. Unknown facts are missing or empty.
 using DevFacts = std::map<std::string, std::string, std::less<>>;
 
 struct DevScannerFacts {
     DevFacts device = {};  // the device that the log is about
-    DevFacts flatbed = {}; // the flatbed beside it, if the log is about a feeder
+    DevFacts flatbed = {}; // the scanner's separate flatbed, if the log is about a feeder
 };
 
-// Returns a log with the facts. For GLI_TYPE_TEXT and GLI_TYPE_COLUMNS, a_database provides the
-// labels. For the other layouts, a_database may be null.
+// Returns a log that contains the facts about a scanner in a_facts. For GLI_TYPE_TEXT and
+// GLI_TYPE_COLUMNS, a_database provides the labels. For the other layouts, a_database may be null.
 std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_facts,
                                 CDatabase* a_database);
 
-// Returns the facts in a_text, a log with the layout GLI_TYPE_DEVICEXML.
+// Reads the facts about a scanner, such as its serial number, from a_text. a_text is the content of
+// a file `device.xml`, which DevFormatScannerLog has created with GLI_TYPE_DEVICEXML.
 DevFacts DevParseDeviceXml(const std::string& a_text);
 
 // Removes the indentation of the first line from all lines of an XML text, and deletes empty lines.
-// Facts that consist of several elements are stored in this form.
+// If a fact in DevFacts consists of several XML elements, its text has this form.
 std::string DevRemoveIndentation(const std::string& a_block);

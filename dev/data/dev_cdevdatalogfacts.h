@@ -6,7 +6,8 @@
 
 class CDev;
 
-// Returns the facts that are in the database. No scanner is queried.
+// Returns the facts about a scanner that the database contains, such as its serial number. No
+// scanner is queried.
 DevScannerFacts DevGetFactsFromDatabase(EDBID_FIRMWARE a_device, CDatabase& a_database);
 
 // Queries the meters of the scanner and adds them to a_facts. Returns false if the scanner hasn't
@@ -15,12 +16,12 @@ DevScannerFacts DevGetFactsFromDatabase(EDBID_FIRMWARE a_device, CDatabase& a_da
 bool DevQueryMeters(EDBID_FIRMWARE a_device, CDatabase& a_database, CDev& a_session,
                     DevFacts* a_facts);
 
-// Adds the name and version of the installed package, and the versions of its programs.
-// a_flatbedFolder is the name of the folder with the flatbed's own software, or empty if the
-// flatbed has none.
+// Adds the name and version of the installed driver package, and the versions of its programs, to
+// a_facts. a_flatbedFolder is the name of the folder with the flatbed's own software, or empty if
+// the flatbed has none.
 void DevAddInstalledVersions(EDBID_FIRMWARE a_device, const std::string& a_flatbedFolder,
                              DevScannerFacts* a_facts);
 
-// Returns the facts that are stored in a_folder, the data folder of a scanner. Facts that aren't
-// stored are empty.
+// Returns the facts about a scanner that are stored in a_folder, the scanner's data folder. Facts
+// that aren't stored are empty.
 DevFacts DevReadStoredFacts(const std::string& a_folder);

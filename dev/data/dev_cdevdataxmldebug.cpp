@@ -28,8 +28,8 @@ static bool IsOn(const OsXmlNode& a_switch)
     return a_switch.Content() == "on" || a_switch.Content() == "true";
 }
 
-// Reads the debug switches in a command. The level is an unsigned 32-bit number, although `level`
-// is an int.
+// Reads the debug switches in a command. The command contains the level as an unsigned 32-bit
+// number, so levels above INT_MAX become negative in `level`.
 static DevDebugSwitches ReadDebugSwitches(const OsXmlNode& a_command)
 {
     return {.level = static_cast<int>(

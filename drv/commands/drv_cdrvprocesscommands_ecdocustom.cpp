@@ -15,7 +15,8 @@ public:
         if (reply.IsSuccess()) {
             m_device.EcdoCustomBegin();
         } else {
-            // One of the device libraries or imaging components may have started the operation.
+            // Some of the device libraries and imaging components may have started the operation,
+            // even though the command has failed. So end the operation in all of them.
             std::ignore = SendToBothComponents(s_endRequest);
         }
         return ForwardComponentReply(reply);

@@ -51,7 +51,8 @@ public:
 
     EOSSTS ExitGetoutput()
     {
-        // The number is always 0 if the scanner counts the sheets itself.
+        // The remaining images are only counted if the scan has a known number of images.
+        // Otherwise, the count is 0 or -1 even if more images follow.
         const bool isCounted = m_device.Scan().GetRemainingImageCount() > 0;
         DevScanOutput output;
         const EDEVSTS status = m_driver.GetOutput(&output);

@@ -27,7 +27,8 @@ static std::string CreateHandlersXml()
     return handlers + "</item></labels>";
 }
 
-// Replaces @r, @t and @n by control characters, and removes every other '@'.
+// Replaces @r, @t and @n by the control characters '\r', '\t' and '\n'. Then removes all remaining
+// '@' characters.
 static std::string ReplaceEscapes(const std::string& a_text)
 {
     std::string text;
@@ -42,7 +43,6 @@ static std::string ReplaceEscapes(const std::string& a_text)
     return text;
 }
 
-// Prints a message to standard output and to the log.
 static void PrintAndLog(const std::string& a_message)
 {
     printf("%s", a_message.c_str());

@@ -39,7 +39,8 @@ EOSSTS CDbcSource::ReadIncludes(const fs::path& a_path, std::string_view a_names
     // The maximum number of included files. Without a limit, files that include others repeatedly
     // could take forever.
     constexpr int most = 64;
-    // Compare canonical paths, because there are several ways to name a file.
+    // Files that include themselves are detected by comparing their paths with m_openFiles. All
+    // these paths are canonical, because there are several ways to name a file.
     std::error_code error;
     m_openFiles.push_back(OsToLower(fs::weakly_canonical(a_path, error).native()));
     std::vector<std::string> texts;
@@ -90,7 +91,8 @@ EOSSTS CDbcSource::MergeSource(const char* a_root)
     return OS_STS_SUCCESS;
 }
 
-// Returns true if the ID hasn't been used yet. Only the first definition of an ID is used.
+// Stores the ID of a definition. Returns false if the ID has been defined before. Callers then
+// ignore the new definition.
 bool CDbcSource::DefineIdIfNew(const std::string& a_id)
 {
     return m_definedIds.insert(OsToLower(a_id)).second;

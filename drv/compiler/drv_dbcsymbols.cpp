@@ -29,7 +29,7 @@ constexpr ConstantGroup s_constantGroups[] = {
 
 constexpr const char* s_blanks = " \t";
 
-// Returns the first word of a_line.
+// Words end at a blank, a comma or an equals sign.
 std::string GetFirstWord(std::string_view a_line)
 {
     a_line.remove_prefix(std::min(a_line.find_first_not_of(s_blanks), a_line.size()));
@@ -83,8 +83,8 @@ EOSSTS CDbcSymbols::LoadHeader(const fs::path& a_path)
 }
 
 // Reads the constant in a line, if there is one. *a_value contains the number of the previous
-// constant, and is set to that of the new one. Returns false if the constant is defined by the name
-// of a language that is unknown.
+// constant, and is set to that of the new one. Returns false if the value of the constant is the
+// name of an unknown language (OS_LANGUAGE_...).
 bool CDbcSymbols::ReadLine(std::string_view a_line, int* a_value)
 {
     const std::string name = GetFirstWord(a_line);

@@ -63,7 +63,7 @@ public:
             cameras.push_back(isColor ? DB_BIN_COLOR_REAR : DB_BIN_BITONAL_REAR);
         }
         // If a source requests both bitonal and color images, the scanner chooses the type for each
-        // page.
+        // page. So the second type only turns on the color detection, and no further cameras.
         const bool isChoice = isColor ? m_hasBitonal && !m_hasColor : m_hasColor && !m_hasBitonal;
         (isColor ? m_hasColor : m_hasBitonal) = true;
         if (!isChoice) {
@@ -175,8 +175,9 @@ static bool IsRegionAttribute(const CSwordAttribute* a_attribute)
 // Sets the attribute's setting to the first value that the scanner accepts. If a_areSidesSame is
 // true, the other side gets the same value.
 //
-// The camera is a parameter, because it may no longer be the current one. If the scanner chooses
-// the image type by color, one of the two cameras of a side is turned off.
+// The function uses a_camera instead of the current camera, because an earlier attribute may have
+// changed the current camera. This happens if the attribute lets the scanner choose the image type
+// by color, which turns off one of the two cameras of a side.
 static void ApplyAttribute(CDatabase& a_database, CSwordAttribute& a_attribute, EDBBIN a_camera,
                            bool a_areSidesSame)
 {
@@ -269,8 +270,9 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// Sets the maximum length of documents again. When it was set first, it was raised to the length of
-// the default region, because the task's own region hadn't been set yet.
+// Sets the maximum length of documents again, after the regions of the task have been set. This
+// length can't be less than the length of a region. So the first attempt may have raised it to the
+// length of the default region.
 static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {
@@ -326,8 +328,8 @@ static ESWORDSTATUS RunConfigureStream(CDatabase& a_database, CSwordAction& a_ac
         source.status = SWORDSTATUS_SUCCESS;
     }
     cameras.CopyToUnspecifiedCameras();
-    // If the scanner chooses the image type of a side, only one of the two cameras may be on.
-    // Otherwise, the scanner returns both images.
+    // If the scanner chooses the image type of a side, only one of the two cameras may be on. If
+    // both were on, the scanner would return both images.
     for (const EDBBIN color : {DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR}) {
         if (DbIsColorDetectionOn(color) && a_database.GetCameraEnable(color) &&
             a_database.GetCameraEnable(DbOtherImageSameSide(color))) {

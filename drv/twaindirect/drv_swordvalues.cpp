@@ -11,7 +11,7 @@
 
 // ---- Numbers
 
-// Returns the number at the beginning of a text.
+// Ignores the text after the number. Returns an empty value if a_text doesn't begin with a number.
 static std::optional<int> ParseLeadingInteger(std::string_view a_text)
 {
     int number = 0;

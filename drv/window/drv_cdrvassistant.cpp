@@ -104,6 +104,9 @@ bool CDrvAssistant::InterceptScanOutput(EDEVSTS a_status, const char* a_reportXm
 
 // Returns true if an image or message from the scanner is for the front end. For a doubtful sheet,
 // the images, the end of the sheet and the question are for the assistant.
+//
+// Also updates m_sheetProgress. If the doubtful sheet has ended, the function reports this to the
+// assistant.
 bool CDrvAssistant::IsOutputForFrontEnd(EDEVSTS a_status, bool a_belongsToQuestion)
 {
     const OsGuard guard(m_lock);
@@ -258,8 +261,8 @@ std::string CDrvAssistant::GetPeriodicMessage()
                                    DB_ID_DEVICEONLINE_ENUM_TRUE);
 }
 
-// Returns the time between two regular messages in milliseconds. While a question is open, messages
-// are sent more often, to detect quickly if the assistant has frozen.
+// Returns the time between two periodic messages in milliseconds. While a question is open,
+// messages are sent more often, to detect quickly if the assistant has frozen.
 unsigned CDrvAssistant::GetPeriodicMessageIntervalMs()
 {
     const OsGuard guard(m_lock);
@@ -292,8 +295,8 @@ void CDrvAssistant::ExecuteQueuedTask(const DrvLinkTask& a_task)
     }
 }
 
-// Returns the labels that a_requestedLabels lists, with their texts. Returns all labels if the list
-// is empty.
+// Returns the labels that the element a_requestedLabels lists, with their texts. If the element is
+// empty, returns all labels. If the element doesn't exist, returns "".
 static std::string CreateLabelsReport(CDatabase& a_database, const OsXmlNode& a_requestedLabels)
 {
     if (!a_requestedLabels) {

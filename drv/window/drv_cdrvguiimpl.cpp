@@ -209,14 +209,15 @@ void CDrvGuiImpl::Run(const DrvLinkTask& a_task, const OsXmlNode& a_command)
         return true;
     };
     if (!OsCatchExceptions(run, false) || shortage.HasOccurred()) {
-        // The command may have replied already.
+        // Reply in any case, so that the program is informed of the failure. If the command had
+        // already replied before it failed, the program gets two replies.
         SendReplyToProgram(a_task.id, DrvUiCreateStatusReport(DRV_STS_FAIL));
     }
 }
 
-// ---- Regular messages to the program
+// ---- Periodic messages to the program
 
-// Returns the time between two regular messages in milliseconds. A program that has frozen no
+// Returns the time between two periodic messages in milliseconds. A program that has frozen no
 // longer accepts messages. To detect this quickly, messages are sent more often while the user has
 // to answer a question or watches an operation.
 unsigned CDrvGuiImpl::GetPeriodicMessageIntervalMs()

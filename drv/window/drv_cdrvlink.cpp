@@ -114,8 +114,8 @@ void CDrvLink::Run()
     EndLink();
     Disconnect();
     if (m_child != nullptr) {
-        // The program is terminated when this thread ends. If the program is suspended, it must
-        // first be resumed.
+        // The system sends SIGTERM to the program when the current thread, the dispatcher, ends. A
+        // suspended program only reacts to SIGTERM after it has been resumed.
         m_child->SendSignal(SIGCONT);
     }
 }
@@ -244,7 +244,8 @@ bool CDrvLink::WaitUntilModelKnown()
     return true;
 }
 
-// Waits until the program connects. If the program exits, this is detected within a second.
+// Waits up to a minute until the program connects. Returns false if it doesn't. If a program that
+// the driver has started exits in the meantime, the wait ends within a second.
 bool CDrvLink::Accept(COsSocket* a_channel, const char* a_name)
 {
     constexpr unsigned patience = 60'000;
@@ -409,7 +410,7 @@ void CDrvLink::Write()
     EndLink();
 }
 
-// Waits for the next message to send. If there is none for some time, creates a regular message
+// Waits for the next message to send. If there is none for some time, creates a periodic message
 // (DrvLinkOwner::GetPeriodicMessage). Returns false if the link has ended and all messages have
 // been sent.
 bool CDrvLink::WaitForMessageToSend(Message* a_message)

@@ -53,7 +53,8 @@ void CStamp::RestoreText()
         if (!setting || value == m_values.end() || Read(setting) == value->second) {
             continue;
         }
-        // Use SetFromScanner, because stamp texts may have been turned off in the meantime.
+        // Stamp texts may have been turned off in the meantime, which disables these settings. So
+        // use SetFromScanner, which also changes disabled settings.
         if (!IsStringSetting(setting)) {
             setting.SetFromScanner(atoi(value->second.c_str()));
         } else if (const EDBSTS status = setting.SetFromScanner(value->second);

@@ -85,7 +85,9 @@ public:
         m_gui.userRequests.isColorLearn = true;
         const bool isLearnt = m_driver.AutoColorLearn() == DEV_STS_SUCCESS;
         m_gui.userRequests.isColorLearn = false;
-        const std::string text = m_device.Messages().GetLastError(); // also returns the result
+        // AutoColorLearn stores its result as the last error, even if it has succeeded. The text
+        // then contains the learned values.
+        const std::string text = m_device.Messages().GetLastError();
         m_gui.Messages().Clear(DEV_DLG_SCANNING);
         SendStatusReply(a_request, isLearnt,
                         isLearnt ? m_reports.ReportValueChanges() + m_reports.ProfileItem()

@@ -1,4 +1,5 @@
-// Commands of the settings window that register and query settings.
+// Commands with which the settings window queries settings, and registers the settings that it
+// shows. Reports to the window contain the registered settings.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/window/drv_uicommand.h"

@@ -23,7 +23,6 @@ static constexpr int s_copyrightYear = 2020;
 
 static const char* FormatBool(bool a_value) { return a_value ? "true" : "false"; }
 
-// Replaces the placeholder a_placeholder in a label with a_text.
 static std::string ReplacePlaceholder(std::string a_label, std::string_view a_placeholder,
                                       const std::string& a_text)
 {
@@ -251,7 +250,7 @@ private:
             return COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
         }
         if (a_labelName.starts_with(ms_range)) {
-            return {}; // a range has no text itself, only its values have
+            return {}; // only the values of a range have texts (CreateRangeLabels)
         }
         const std::string label = m_database.LabelGet(a_labelName.c_str(), "???");
         return a_labelName == "mainform" || a_labelName == "tooltip_help"

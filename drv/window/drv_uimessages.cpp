@@ -29,8 +29,8 @@ void CDrvUiMessages::OnProgramExited()
 // ---- Messages
 
 // Returns the kinds of messages that the user wants to see now (DRVUIWANTED). Front ends can turn
-// off all messages, or all except those about warming lamps. But if the user has opened the
-// settings window or just pressed a button there, all messages are shown.
+// off all messages, or all except those about lamps that are warming up. But if the user has opened
+// the settings window or just pressed a button there, all messages are shown.
 unsigned CDrvUiMessages::GetWantedMessageKinds(EDEVDLG a_dialog, bool a_isQuestion) const
 {
     const bool isVisible = m_gui.isVisible;

@@ -94,7 +94,7 @@ static void AddValue(COsXmlTask& a_document, const DbSetting& a_setting, const V
     a_document.AddArgumentSafe("text", a_value.text.c_str());
 }
 
-// Adds the selected values of a setting with which users can select several values.
+// Adds the selected values of a setting for which users can select several values.
 static void AddSelectedValues(COsXmlTask& a_document, const DbSetting& a_setting)
 {
     a_document.StartCommand("enum", 2);

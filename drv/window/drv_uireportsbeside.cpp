@@ -14,8 +14,9 @@
 #include "drv/window/drv_uitext.h"
 #include "os/base/os_coslog.h"
 
-// Reports the regions of all windows of the current camera. Each one has the tag of the current
-// window, because the program uses this tag to determine the camera.
+// Reports the regions of all windows of the current camera. <windowid> always contains the name of
+// the current window, even for the regions of other windows, because the program only uses this
+// name to determine the camera.
 std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
 {
     static constexpr std::pair<const char*, EDBID> s_frame[] = {
@@ -47,7 +48,7 @@ std::string CDrvUiReports::ReportWindowRegions(const Ids& a_ids)
             }
         }
     }
-    // Makes the next report contain the tag.
+    // Marks the current window as changed, so that the next report of changes contains its name.
     m_database.NotifySet(DB_NOTIFY_VALUE, tag.GetSettingObject());
     return DrvUiCreateParentElement("reportwindows", windows);
 }

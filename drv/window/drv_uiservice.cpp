@@ -33,8 +33,8 @@ public:
 
     // ---- Calibration
 
-    // Starts a calibration. Only the calibration of the contrast of the scanner's display doesn't
-    // run immediately, because the user adjusts the contrast.
+    // Begins a calibration and runs it immediately. The exception is the contrast of the scanner's
+    // display. The user adjusts this contrast, so the function only shows a message.
     void BeginCalibration(const DrvUiRequest& a_request)
     {
         DevCalibration& calibration = m_device.Calibration();
@@ -147,8 +147,8 @@ public:
     }
 
 private:
-    // Executes a task that may take the scanner a long time. Other tasks can use the driver in the
-    // meantime. The task can't be canceled.
+    // Calls a_task, which may take the scanner a long time. Releases the task lock in the meantime,
+    // so that the front end can use the driver. a_task can't be canceled.
     template <class Task>
     EDEVSTS RunWithoutTaskLock(const Task& a_task)
     {

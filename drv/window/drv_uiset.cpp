@@ -27,8 +27,8 @@ public:
 
     void EndStartedOperations() override { m_areUpdatesSuspended = false; }
 
-    // Changes a setting and replies to the command. The preview is only updated afterwards, because
-    // the user may have to answer a question first.
+    // Changes a setting and replies to the command. Then updates the preview if necessary. The
+    // reply is sent first, because the update may ask the user a question and wait for the answer.
     void SetValue(const DrvUiRequest& a_request)
     {
         const OsXmlNode id = a_request.command.GetFirstChild();

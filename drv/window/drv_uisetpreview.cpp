@@ -49,8 +49,9 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// Even if previews are updated automatically, the user is asked before the other side of a sheet on
-// the flatbed is scanned, because the user has to turn over the sheet.
+// If previews are updated automatically, the user usually isn't asked. The exception is the rear
+// side of a sheet on the flatbed, because the user must first turn over the sheet. For previews
+// with high quality, there is no such exception.
 constexpr Condition s_isOtherSide = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&

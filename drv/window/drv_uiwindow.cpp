@@ -64,8 +64,10 @@ private:
         for (const EDBID id : {DB_ID_IMAGESKEWANGLE, DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET}) {
             Set(id, 0);
         }
+        // Begin with a small region. With a larger one, the offsets that are set next would be
+        // refused if the region then extended beyond the sheet.
         for (const EDBID id : {DB_ID_FRAMEWIDTH, DB_ID_FRAMEHEIGHT}) {
-            Set(id, inch); // small enough to set the offsets next
+            Set(id, inch);
         }
         const bool isCentered =
             m_database.IsCroppingBoxAlignmentCenter(DbGetSetting(DB_ID_CROPPINGMODE).GetNumber());

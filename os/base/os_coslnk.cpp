@@ -197,8 +197,9 @@ void COsLnkImpl::Remove(const void* a_key, bool a_all, bool a_lock)
     }
 }
 
-// Does nothing if the list isn't locked. Callers call Unlock after each GetFirstAndLock, even if
-// GetFirstAndLock has rejected its arguments and hasn't locked the list.
+// Does nothing if the list isn't locked, because callers call Unlock after each GetFirstAndLock,
+// even if GetFirstAndLock has rejected its arguments and hasn't locked the list. Doesn't check
+// which thread has locked the list.
 void COsLnkImpl::Unlock()
 {
     if (m_lock.IsHeld()) {
@@ -256,8 +257,8 @@ COsLnkImpl::Node* COsLnkImpl::AllocateNode()
     return node;
 }
 
-// Returns a node to its pool. Also frees an empty pool if the other pools have more than two free
-// nodes.
+// Returns a node to its pool. Then frees one pool whose nodes are all free, if there is such a pool
+// and the other pools have more than two free nodes.
 void COsLnkImpl::ReleaseNode(Node* a_node)
 {
     Pool* const pool = FindPool(a_node);

@@ -92,9 +92,12 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
     }
 }
 
-// The slot that the calling thread used last, so that GetSlot needn't search for it for each line.
-// The slot is valid only if age is equal to s_slotGeneration. s_slotGeneration changes after a
-// fork, because the thread has a new id in the child process. It also changes when a log is
+// Each thread that logs has its own slot, an OsLogLine, in which it formats its log lines.
+// t_cachedSlot contains the slot of the calling thread, so that GetSlot needn't search for the slot
+// for each line.
+//
+// t_cachedSlot is valid only if its age is equal to s_slotGeneration. s_slotGeneration changes
+// after a fork, because the thread has a new id in the child process. It also changes when a log is
 // created, because the new log may have the address of a deleted one.
 std::atomic<unsigned> s_slotGeneration{1};
 thread_local struct {
@@ -283,9 +286,9 @@ void COsLogImpl::FormatAndWriteLine(int a_fd, OsLogLine& a_slot, const char* a_f
     write(s_longText, header + length);
 }
 
-// Returns whether the folder of the log file exists. The log doesn't create a missing folder: it
-// writes no lines until other code has created the folder. After that, the function returns true
-// without checking again.
+// Returns whether the folder of the log file exists. If not, the log writes no lines until other
+// code has created the folder. After that, the function always returns true without checking again.
+// If the folder is deleted later, OpenLogOrFallback creates it again.
 bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 {
     if (!m_hasFolder) {
@@ -298,7 +301,7 @@ bool COsLogImpl::LogFolderExists(const std::string& a_logPath)
 }
 
 // If the environment variable TAV_DEBUGDIR names a folder, continues the log in a new file there.
-// The name of the file is the current time. This gives each start its own file for debugging.
+// The name of the file is the current time, so each run of the program gets its own log file.
 void COsLogImpl::SwitchToDebugFolder(const OsTimeRecord& a_time)
 {
     const char* folder = std::getenv("TAV_DEBUGDIR");
@@ -310,9 +313,9 @@ void COsLogImpl::SwitchToDebugFolder(const OsTimeRecord& a_time)
     ChangeSettings([&](OsLogSettings& a_settings) { a_settings.path = path; });
 }
 
-// Called if the log file can't be opened. Its folder may have been deleted, so creates the folder
-// again. If the file still can't be opened, continues the log in s_fallbackPath. If that fails,
-// too, turns logging off.
+// Tries again to open the log file after OpenToAppend has failed. First creates the folder of the
+// file again, because the folder may have been deleted. If the file still can't be opened,
+// continues the log in s_fallbackPath. If s_fallbackPath can't be opened either, turns logging off.
 OsFd COsLogImpl::OpenLogOrFallback(const std::string& a_logPath)
 {
     if (errno == EMFILE || errno == ENFILE) {

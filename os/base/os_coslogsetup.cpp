@@ -174,8 +174,8 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
         m_isDisabled = 1;
         return;
     }
-    // OS_LOGLEVEL_PRESERVE keeps the old content of the log file. Only Setup supports this bit.
-    // Until Setup is called, a new log starts with an empty file.
+    // OS_LOGLEVEL_PRESERVE keeps the old content of the log file. The constructor ignores this bit,
+    // so a line that is logged before the first call of Setup always empties the log file.
     if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
         m_isFilePreserved = true;
     }

@@ -65,7 +65,7 @@ bool IsInProc(const std::string& a_path) { return a_path.starts_with("/proc/"); 
 // first *a_linkEnd characters of *a_path are then the path of this link.
 bool ResolveTrustedLinks(std::string* a_path, size_t* a_linkEnd)
 {
-    int links = 40; // maximum number of links, like in the Linux kernel
+    int links = 40; // maximum number of links, the same as in the Linux kernel
     for (*a_linkEnd = 0; *a_linkEnd < a_path->size() && links > 0 && !IsInProc(*a_path);) {
         *a_linkEnd = std::min(a_path->find('/', *a_linkEnd + 1), a_path->size());
         const SymbolicLink link(a_path->substr(0, *a_linkEnd));
@@ -99,9 +99,9 @@ bool OsHasUntrustedLink(std::string a_path)
     return isForeign;
 }
 
-// Creates an empty shared file. The file has no name until its permissions are set. Programs of
-// other users can therefore always open the file, even if this process is killed. Does nothing on
-// file systems that don't support O_TMPFILE.
+// Creates an empty shared file. The file gets its name only after its permissions have been set.
+// Otherwise, if this process were killed in between, it would leave a file that programs of other
+// users can't open. Does nothing on file systems that don't support O_TMPFILE.
 static void CreateSharedFile(const std::string& a_path)
 {
     const OsFd folder = OsOpenFile(GetParentFolder(a_path), O_PATH | O_DIRECTORY);

@@ -6,8 +6,9 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// Stores the id for each thread, because it is needed for each value in a reply. After a fork, the
-// thread in the child process has a new id.
+// Stores the id in a thread-local variable, because a system call for each use would be slow. For
+// example, COsXmlTask needs the id for each value that it adds to a reply. After a fork, determines
+// the id again, because the thread has a new id in the child process.
 uint64_t OsGetThreadId()
 {
     static thread_local uint64_t t_id = 0;

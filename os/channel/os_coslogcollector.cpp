@@ -62,7 +62,7 @@ private:
         OsFd socket;
         OsFd file; // opened when the header has been received
         std::string header;
-        Clock::time_point lastReceived = Clock::now(); // when the last data was received
+        Clock::time_point lastReceived = Clock::now(); // at first the time of the connection
     };
 
     std::string GetLogFolder() const;
@@ -80,7 +80,7 @@ private:
     // The folders in which clients may write log files. They are determined at the start, because
     // the configuration may be deleted before the thread ends.
     std::vector<std::string> m_allowedFolders;
-    OsFd m_lock; // the lock file; locked while this object receives data
+    OsFd m_lock; // the lock file, which is locked from Start to Stop
     std::optional<OsForkGuard> m_lockForkGuard;
     OsPtr<COsSocketTcp> m_listener;
     std::optional<OsForkGuard> m_portForkGuard;
@@ -198,8 +198,8 @@ bool COsLogCollectorImpl::LockTest()
                   OS_FILESHARE_NONE) == OS_STS_FILEINUSE) {
         return true;
     }
-    // Try to connect, because another collector may have its log folder, and therefore its lock
-    // file, elsewhere.
+    // A collector with another log folder also has another lock file. To detect such a collector,
+    // try to connect to its port.
     COsSocket probe;
     return probe.Connect(m_address.c_str(), m_port.c_str(), "LockTest", 0, false, 1000, false) ==
            OS_STS_SUCCESS;
@@ -263,7 +263,7 @@ void COsLogCollectorImpl::Run()
 
 // Returns true if another client can be accepted. If the limit is reached and a new client is
 // waiting, disconnects the client that has sent no data for the longest time, provided that this is
-// at least a second. Otherwise, such clients could block the log collector for all others.
+// at least a second. This prevents silent clients from blocking the log collector for all others.
 bool COsLogCollectorImpl::CanAcceptClient()
 {
     if (m_clients.size() < s_clients) {
@@ -284,8 +284,8 @@ void COsLogCollectorImpl::AcceptClient()
     if (socket) {
         m_clients.push_back({std::move(socket), {}, {}});
     } else if (!OsIsErrnoTemporary()) {
-        // There are probably no free file descriptors. The client is still waiting, so this thread
-        // pauses before it tries again.
+        // There are probably no free file descriptors. The client is still waiting, so the next
+        // poll would return immediately. This pause prevents a busy loop.
         m_thread->Rest(100);
     }
 }

@@ -62,8 +62,8 @@ OsFd OpenLogFileInFolder(const std::string& a_rootFolder, const std::string& a_p
 
 std::vector<std::string> OsGetAllowedLogFolders(const std::string& a_logFolder)
 {
-    // If the log folder is named "log.<time>", other programs have such folders in the same parent
-    // folder, and may write there, too.
+    // If the log folder is named "log.<time>", other programs have similar log folders next to it.
+    // So return the parent folder, which contains all of them.
     const size_t last = a_logFolder.rfind('/');
     const bool isOneOfMany =
         last != std::string::npos && a_logFolder.find("log.", last) == last + 1;

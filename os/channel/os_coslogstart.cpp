@@ -1,4 +1,5 @@
-// Lets the log start a log collector.
+// Defines COsLogImpl::StartCollector. The other functions of COsLogImpl are in os/base, but files
+// in that folder must not include the header of the log collector.
 
 #include "os/base/os_coslogimpl.h"
 #include "os/channel/os_coslogcollector.h"

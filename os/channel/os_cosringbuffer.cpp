@@ -17,19 +17,22 @@
 #include "os/process/os_costhread.h"
 
 // The beginning of the shared memory. Its layout is the same in 32-bit and 64-bit processes. The
-// size of the data is a power of two.
+// capacity of the ring buffer is a power of two.
 struct OsRingHeader {
-    // Each member has a separate cache line, so that the processes don't slow each other down: a
-    // side writes its own position often, and the other side reads isWaiting more often than
-    // position.
+    // Each member has its own cache line. A side changes its position often, while the other side
+    // mostly reads isWaiting. In a shared cache line, each change would slow down these reads.
     struct Side {
         // The number of bytes that this side has transferred so far. Wraps around.
         alignas(64) std::atomic<uint32_t> position;
         alignas(64) std::atomic<uint32_t> isWaiting; // 1 while this side may be waiting
     };
 
-    std::atomic<uint32_t> size;             // size of the data in bytes; the creator sets this last
-    std::atomic<OsProcessIdentity> creator; // 0 until the process has opened the ring buffer
+    // The capacity in bytes. The creator sets this member last. Until then it is 0, and Connect
+    // fails.
+    std::atomic<uint32_t> size;
+    // The processes that have called Create and Connect. Each of these members is 0 before the
+    // call, and s_closedMark after the process has closed the ring buffer.
+    std::atomic<OsProcessIdentity> creator;
     std::atomic<OsProcessIdentity> connector;
     Side sides[2];
     alignas(64) unsigned char data[];
@@ -130,8 +133,10 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_transferr
         return OS_STS_BADARGUMENT;
     }
     uint32_t available = GetTransferableBytes(a_side, m_otherPosition);
-    // The position of the other side is only read if necessary, because that is slow. At first
-    // m_otherPosition may be wrong, since other processes may have used the ring buffer before.
+    // Reading the position of the other side is slow, so its last known position is used if it
+    // allows the complete transfer. Before the first reading, m_otherPosition is 0. If other
+    // processes have used the ring buffer before, this value is wrong, and `available` can be
+    // larger than m_size.
     if (available < a_size || available > m_size) {
         m_otherPosition = GetPositionOfOtherSide(a_side);
         available = GetTransferableBytes(a_side, m_otherPosition);

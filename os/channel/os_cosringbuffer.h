@@ -57,6 +57,6 @@ private:
 
     OsRingHeader* m_header = nullptr;
     bool m_isCreator = false;
-    uint32_t m_size = 0;          // bytes of data; a copy that the peer can't change
+    uint32_t m_size = 0;          // capacity in bytes; a copy that the peer can't change
     uint32_t m_otherPosition = 0; // the last known position of the other side
 };

@@ -1,5 +1,5 @@
-// COsSocket: creates the end of the connection for the requested type, and forwards each operation
-// to it.
+// COsSocket: creates the COsSocketEndpoint for the requested type of connection, and forwards each
+// operation to this endpoint.
 
 #include "os/channel/os_cossocket.h"
 
@@ -56,15 +56,16 @@ public:
 
     ~COsSocketImpl() { Close(false); }
 
-    // Returns the open end, or null. The caller's pointer keeps the end alive if another thread
-    // closes the socket.
+    // Returns the open endpoint, or null. The caller's pointer keeps the endpoint alive if another
+    // thread closes the socket.
     std::shared_ptr<COsSocketEndpoint> GetEndpoint()
     {
         const OsGuard guard(m_lock);
         return m_endpoint;
     }
 
-    // Stores the end before opening it, so that another thread can cancel the connection attempt.
+    // Stores the endpoint before opening it, so that another thread can cancel the connection
+    // attempt.
     template <class Operation>
     EOSSTS Open(EOSSOCKETTYPE a_type, Operation a_open)
     {
@@ -104,7 +105,7 @@ private:
 
 namespace {
 
-// Calls an operation of the open end. If the socket isn't open, logs an error and returns
+// Calls an operation of the open endpoint. If the socket isn't open, logs an error and returns
 // OS_STS_BADARGUMENT.
 template <class Operation, class... Args>
 EOSSTS CallEndpoint(const OsPtr<COsSocketImpl>& a_impl, const char* a_name, Operation a_operation,
@@ -179,8 +180,10 @@ EOSSTS COsSocket::Connect(const char* a_address, const char* a_port, const char*
         a_end.SetTlsMode(a_tls);
         const EOSSTS status = a_end.Connect(
             a_address, a_port, static_cast<unsigned>(std::max(a_timeoutMs, 0)), a_logError);
+        // For message queues and shared memory, Connect has read the id of the server's process
+        // from the file names in a_port. An id that the caller has passed replaces that id.
         if (a_pid != 0) {
-            a_end.SetPeerProcess(a_pid); // instead of the process whose id is in the port
+            a_end.SetPeerProcess(a_pid);
         }
         return status;
     };

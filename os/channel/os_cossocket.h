@@ -32,8 +32,8 @@ class COsThread;
 class COsSync;
 class COsSocketImpl;
 
-// One end of a connection. Functions that need an open socket return OS_STS_BADARGUMENT if it isn't
-// open.
+// One endpoint of a connection. Functions that need an open socket return OS_STS_BADARGUMENT if it
+// isn't open.
 class OS_EXPORT COsSocket {
 public:
     static constexpr unsigned ms_forever = 0xFFFFFFFF;

@@ -81,8 +81,8 @@ protected:
     // Returns the EOSSOCKETTYPE of this connection, for the log.
     int Type() const;
 
-    // The names of the files, without the folder. m_readFile is empty if this end doesn't read, and
-    // m_writeFile if it doesn't write.
+    // The names of the files, without the folder. m_readFile is empty if this endpoint doesn't
+    // read, and m_writeFile if it doesn't write.
     std::string m_readFile;
     std::string m_writeFile;
 

@@ -1,4 +1,4 @@
-// How the ends of a connection wait, and how other threads cancel these waits.
+// How the endpoints of a connection wait, and how other threads cancel these waits.
 
 #include "os/channel/os_cossocketend.h"
 

@@ -1,6 +1,6 @@
-// COsSocketEndpoint: one end of a connection, the base class for all types of connections. This
-// header also contains the classes with which threads wait for an end, and with which other threads
-// cancel these waits.
+// COsSocketEndpoint: one endpoint of a connection, the base class for all types of connections.
+// This header also contains the classes with which threads wait for an endpoint, and with which
+// other threads cancel these waits.
 
 #pragma once
 
@@ -74,7 +74,7 @@ struct OsReadOptions {
     bool isText = false;
 };
 
-// The base class for one end of a connection. The operations are described in COsSocket.
+// The base class for one endpoint of a connection. The operations are described in COsSocket.
 class COsSocketEndpoint {
 public:
     COsSocketEndpoint() = default;

@@ -23,7 +23,8 @@ constexpr unsigned s_priority = 1;
 
 // Returns the name of the queue that belongs to a note. A note is an empty file with the same name
 // as the queue. It exists while a server waits for its client. If the server is killed, its queues
-// remain, and the notes are used to find them: the system may not list the queues themselves.
+// remain, and other servers find them by their notes. The notes are necessary because some systems
+// provide no list of the queues.
 const char* GetQueueName(const std::string& a_notePath)
 {
     return a_notePath.c_str() + a_notePath.rfind('/');
@@ -65,7 +66,8 @@ bool HasQueueName(int a_queue)
     return a_queue >= 0 && fstat(a_queue, &status) == 0 && status.st_nlink > 0;
 }
 
-// Returns true if a client uses the queue. A client keeps its end locked until it closes the queue.
+// Returns true if a client uses the queue. A client locks the queue when it connects, and closing
+// the queue releases the lock.
 bool IsLocked(int a_queue)
 {
     if (a_queue < 0) {
@@ -112,7 +114,8 @@ EOSSTS COsSocketQueue::OpenConnectionFiles(bool a_create)
         // other call fails.
         flock(m_readQueue, LOCK_SH);
         flock(m_writeQueue, LOCK_SH);
-        DeleteQueueNames(); // both ends are open, so the names aren't needed any more
+        // Both processes have now opened the queues, so the names aren't needed any more.
+        DeleteQueueNames();
     }
     return isOpen ? OS_STS_SUCCESS : OS_STS_FAILED;
 }

@@ -11,7 +11,9 @@
 namespace {
 
 constexpr size_t s_ringSize = 0x20000;
-constexpr const char* s_eventNamePart = "EventOkTo"; // part of the names of the named events
+// A named event is called FILE + s_eventNamePart + "Read" or "Write". FILE is the name of the ring
+// buffer's file without its extension.
+constexpr const char* s_eventNamePart = "EventOkTo";
 
 EOSSTS WaitForSyncEvent(COsSync& a_event, int a_timeoutMs)
 {
@@ -182,8 +184,8 @@ void COsSocketShared::CancelInputWaits()
     WakeWaitingThreads();
 }
 
-// Sets the events for which this end waits. The threads that are woken detect that their wait was
-// cancelled.
+// Sets the events for which this endpoint waits. The threads that are woken detect that their wait
+// was cancelled.
 void COsSocketShared::WakeWaitingThreads()
 {
     if (m_isOpen) {

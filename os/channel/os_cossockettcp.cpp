@@ -73,7 +73,9 @@ EOSSTS COsSocketTcp::Create(const char* a_address, const char* a_port, const cha
         OS_LOG_ERROR("sock>>> create: socket failed...");
         return OS_STS_FAILED;
     }
-    // Lets a restarted server use its port again, even if old connections are still closing.
+    // SO_KEEPALIVE also applies to the accepted connection, and detects that the client's computer
+    // no longer responds. SO_REUSEADDR lets a restarted server use its port again, even if old
+    // connections are still closing.
     if (setsockopt(m_listener, SOL_SOCKET, SO_KEEPALIVE, &s_on, sizeof s_on) != 0 ||
         setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &s_on, sizeof s_on) != 0) {
         OS_LOG_ERROR("sock>>> create: setsockopt failed...");
@@ -336,8 +338,9 @@ EOSSTS COsSocketTcp::Write(const void* a_buffer, size_t a_size, unsigned a_timeo
     if (a_logError) {
         OS_LOG_ERROR("sock>>> write: send failed...");
     }
-    // Only a part of the data may have been sent. The peer can't interpret what follows, so the
-    // connection can't be used any more.
+    // The peer may have received only a part of the data, and can't interpret what follows. So the
+    // connection can't be used any more. This also applies after a timeout, although the function
+    // then returns another status.
     return status == OS_STS_TIMEOUT ? status : OS_STS_DISCONNECTED;
 }
 
@@ -351,8 +354,8 @@ EOSSTS COsSocketTcp::Select(int* a_read, int* a_write, int* a_except, unsigned a
     const struct {
         int* output;
         short event;
-        // The events that meet the condition. Reading and writing are also possible if the
-        // connection is broken, because they return the error.
+        // The events that meet the condition. A broken connection also counts as readable and
+        // writable, because recv() and send() then return the error immediately.
         short answers;
     } rows[] = {
         {a_read, POLLIN, POLLIN | POLLHUP | POLLERR},

@@ -1,4 +1,4 @@
-// COsSocketTcp: one end of a TCP connection.
+// COsSocketTcp: one endpoint of a TCP connection.
 
 #pragma once
 

@@ -9,7 +9,8 @@
 
 inline constexpr std::string_view g_osHiddenValue = "********"; // shown instead of a value
 
-// Returns whether the value of this key is secret.
+// Returns true if a_key is the key of a configuration value that must remain secret, such as a
+// password.
 inline bool OsHasSecretValue(std::string_view a_key)
 {
     const std::string key = OsToLower(a_key);

@@ -251,7 +251,7 @@ const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 
 std::string OsGetCfgText(EOSCFGTAG a_tag)
 {
-    // The string from COsCfg::GetText is valid while this object exists.
+    // The string from GetText is valid only while `config` keeps the configuration.
     const OsGlobal<COsCfg>::Reference config(g_poscfg);
     return COsCfg::GetText(a_tag);
 }
@@ -263,7 +263,7 @@ long OsGetEnvLong(const char* a_name, long a_fallback)
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
-    // The string from GetText is valid while this object exists.
+    // The string from GetText is valid only while `config` keeps the configuration.
     const OsGlobal<COsCfg>::Reference config(g_poscfg);
     return OsParseCfgLong(GetText(a_section, a_tag), a_fallback);
 }

@@ -15,7 +15,7 @@
 #include "os/base/os_status.h"
 
 // The type of the program that has started the OS services. The folders for the program's data and
-// logs depend on it.
+// logs depend on this type.
 enum EOSCFGENTITY : int {
     OS_CFGENTITY_UNDEFINED = 0,
     OS_CFGENTITY_APPLICATION = 1,
@@ -108,7 +108,8 @@ public:
     const char* Get(unsigned a_section, unsigned a_tag) const;
     const char* Get(const char* a_section, const char* a_tag) const;
     EOSSTS Set(unsigned a_section, unsigned a_tag, const char* a_value);
-    // Determines the folders and loads all values again.
+    // Loads the configuration again: determines the program's folders, and reads all configuration
+    // values.
     void Load();
     // Adds a program's own sections and keys after the configuration was loaded, and reads their
     // values from const.ini. They replace all sections and keys that were added before.
@@ -149,8 +150,8 @@ public:
     // Returns the list of functions that a plug-in provides, such as a function that decompresses
     // images. There is no plug-in, so the list is always empty.
     static const char* PramuxGetReportFunctions() { return "<task>\n</task>"; }
-    // Writes all values to a text file in the folder TAV_OSCFGDIR. Does nothing if this environment
-    // variable isn't set.
+    // Writes all configuration values to a text file in the folder that the environment variable
+    // TAV_OSCFGDIR specifies. Does nothing if this variable isn't set.
     void Dump(const char* a_name);
 
     // Read environment variables. If the variable is empty or not set, GetEnv copies a_default. It
@@ -163,7 +164,8 @@ public:
     // Set an environment variable, or delete it if a_value is null.
     static EOSSTS SetEnv(const char* a_name, const char* a_value);
     static EOSSTS SetEnvUtf8ToUnicode(const char* a_name, const char* a_value);
-    // Returns all variables. The list is valid until the same thread calls the function again.
+    // Returns all environment variables. The list is valid until the same thread calls the function
+    // again.
     static const OsCfgEnvRow* GetEnvList();
 
     // This process passes its folders, its debug level and other values to the programs and
@@ -174,12 +176,13 @@ public:
     // library, and with a_lock = false after that. In the meantime, other threads wait when they
     // call this function.
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
-    // Copies the <arguments> text that was passed to this process or to this library. If a_buffer
-    // is null, stores the text for the programs and libraries that this process starts. Pass true
-    // for a_any to discard the text: the function then deletes it from the environment, and copies
-    // or stores an empty text.
+    // Reads the <arguments> text that this process or this library has received in environment
+    // variables. Copies the text to a_buffer. If a_buffer is null, stores the text in this library
+    // instead, for the programs and libraries that this process starts. If a_any is true, deletes
+    // the environment variables first, so that the text is empty.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
-    // Deletes the <arguments> text. a_flags is a combination of OS_CFGCLEAR_... values.
+    // Deletes the <arguments> text in this library, in the environment variables, or in both.
+    // a_flags is a combination of OS_CFGCLEAR_... values.
     static void OsCfgServicesArgumentsClear(int a_flags);
     // Returns the environment for a child process as strings "NAME=value": the variables of this
     // process, the <arguments> text and the variables in a_extra. Doesn't change the environment of
@@ -213,9 +216,10 @@ public:
                              const char* a_value);
     static EOSSTS ProfileDelete(const char* a_file, const char* a_section, const char* a_key);
     static EOSSTS ProfileFlush(const char* a_file);
-    // Like the functions above, but for the const.ini from which the configuration of this program
-    // was loaded (OS_CFGTAG_CONST_INI). If this file doesn't exist, ConstIniGet reads the file
-    // OS_CFGTAG_CONST_INI_SHARED, and ConstIniSet first copies that file.
+    // Like ProfileGet, ProfileSet and ProfileFlush, but for the const.ini from which the
+    // configuration of this program was loaded (OS_CFGTAG_CONST_INI). If this file doesn't exist,
+    // ConstIniGet reads the file OS_CFGTAG_CONST_INI_SHARED, and ConstIniSet first copies that
+    // file.
     EOSSTS ConstIniGet(const char* a_section, const char* a_key, char* a_out, size_t a_size);
     EOSSTS ConstIniSet(const char* a_section, const char* a_key, const char* a_value);
     EOSSTS ConstIniFlush();

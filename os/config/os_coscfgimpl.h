@@ -41,12 +41,12 @@ public:
 private:
     static constexpr unsigned ms_sectionCount = 6;
     static constexpr unsigned ms_tagCount = 406;
-    // The sections and keys (tags) of a caller's own table have numbers above this one.
+    // The sections and keys (tags) that a program has defined itself have numbers above this one.
     static constexpr unsigned ms_customKeyBase = 1000;
 
-    // The sections and keys (tags) that the program has defined itself. The array "values" has a
-    // row for each section and a column for each key. Both counts include the last element of the
-    // lists, which has no name.
+    // The sections and keys (tags) that the program has defined itself. The array `values` has a
+    // row for each section and a column for each key. sectionCount and tagCount include the last
+    // rows of `sections` and `tags`, which have no name.
     struct CustomKeys {
         const OsCfgNamedId* sections = nullptr;
         const OsCfgNamedId* tags = nullptr;
@@ -54,8 +54,8 @@ private:
         unsigned sectionCount = 0;
         unsigned tagCount = 0;
     };
-    // The original value of an element in the caller's table, which a value from const.ini has
-    // replaced. RestoreCustomValues restores it.
+    // The original value of an element of CustomKeys::values, which a value from const.ini has
+    // replaced. RestoreCustomValues restores the original value.
     struct ReplacedValue {
         const char** element;
         const char* value;

@@ -19,7 +19,8 @@ class COsCfgInfo {
 public:
     COsCfgInfo();
 
-    // If there is no such data, GetString returns "(nodata)" and GetNumber returns 0.
+    // Return the data a_item as text or as a number. If the data is unknown, GetString returns
+    // "(nodata)" and GetNumber returns 0.
     const char* GetString(EOSCFGINFO a_item, int a_index = 0) const;
     int64_t GetNumber(EOSCFGINFO a_item, int a_index = 0) const;
 
@@ -29,7 +30,8 @@ private:
         int64_t number;
     };
 
-    // Adds an item. If a_text starts with a number, GetNumber returns that number.
+    // Stores a_text or a_number as the data a_item. If a_text starts with a number, GetNumber
+    // returns that number.
     void Add(EOSCFGINFO a_item, const std::string& a_text) const;
     void Add(EOSCFGINFO a_item, int64_t a_number) const;
     void AddSystemItems();

@@ -9,14 +9,15 @@
 #include <string_view>
 #include <vector>
 
-// Returns all variables as "NAME=value". The strings remain valid, even if a variable changes.
+// Returns all environment variables as "NAME=value". The strings remain valid, even if a variable
+// changes.
 std::vector<const char*> OsGetEnvironment();
 
-// Returns whether a_entry, in the form "NAME=value", is the variable a_name.
+// Returns whether a_entry is the environment variable a_name. a_entry has the form "NAME=value".
 bool OsIsVariableNamed(std::string_view a_entry, std::string_view a_name);
 
-// Set or delete a variable while other threads may be reading the environment. OsSetEnvVariable
-// returns false and sets errno on failure.
+// Set or delete an environment variable while other threads may be reading the environment.
+// OsSetEnvVariable returns false and sets errno on failure.
 bool OsSetEnvVariable(const char* a_name, const char* a_value);
 void OsRemoveEnvVariable(const char* a_name);
 

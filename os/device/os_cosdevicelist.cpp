@@ -1,5 +1,6 @@
-// The records of a COsDeviceList, and copying data between records. XML and list files are in
-// os_devicelistread.cpp, os_devicelistwrite.cpp and os_devicelistfile.cpp.
+// The records of a COsDeviceList, and functions that copy data between records. The functions of
+// COsDeviceList for XML and list files are defined in os_devicelistread.cpp, os_devicelistwrite.cpp
+// and os_devicelistfile.cpp.
 
 #include "os/device/os_cosdevicelist.h"
 
@@ -11,8 +12,8 @@
 
 namespace {
 
-// Copies a_source to a_target, unless a_source is empty. An array is empty if its first element is
-// 0. SCSI inquiries are always copied.
+// Copies the field a_source of a record to a_target if it isn't empty. An array is empty if its
+// first element is 0. Only SCSI inquiries are always copied, because a valid one can begin with 0.
 template <class T>
 void Merge(T& a_target, const T& a_source)
 {

@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    bool omitsFoundStaticIp =
-        false; // omit static addresses of the first model that was found on another connection
+    // Omit the static addresses of one model: that of the first device without a static address.
+    bool omitsFoundStaticIp = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, omit the host names
     bool includesProcessId = false; // add the id of this process

@@ -106,8 +106,9 @@ bool COsLinuxUdevadm::MonitorStart(EOSUSBWIRE a_wire, COsDeviceList* a_list,
     m_isUsb = a_wire == OS_USBWIRE_USB;
     m_list = a_list;
     m_listener = std::move(a_listener);
-    // The callbacks may take long, so StartAndWait has no time limit. If udevadm doesn't respond,
-    // the thread ends, and StartAndWait fails.
+    // The thread passes the connected USB devices to a_listener before it reports that it is ready.
+    // This may take long, so StartAndWait has no time limit. If udevadm doesn't respond, the thread
+    // ends, and StartAndWait fails.
     const EOSSTS status = m_thread.StartAndWait(m_isUsb ? "MonitorUdevadmUsb" : "MonitorUdevadmNic",
                                                 OsThreadMethod<&COsLinuxUdevadm::Run>, this,
                                                 std::numeric_limits<int>::max());
@@ -154,8 +155,8 @@ void COsLinuxUdevadm::Run()
     }
 }
 
-// Runs udevadm and reports its events until it ends. Returns false if udevadm has never started to
-// monitor devices.
+// Starts udevadm and reports its events until it ends. Returns false if udevadm can't be started or
+// doesn't begin to monitor devices.
 bool COsLinuxUdevadm::Listen()
 {
     constexpr unsigned flags = 0x601 | OS_SPAWNFLAGS_ENDSWITHTHREAD;
@@ -229,9 +230,12 @@ void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_connectedDevices)
     ReportDeviceChanges(std::move(a_connectedDevices));
 }
 
-// Adds a device to a_list or removes it. Returns false if the device needn't be reported, because
-// it is in the list already: a device that is connected while the monitor starts is detected twice.
-// Devices without a serial number can't be distinguished, so each of them is added.
+// Adds a device to a_list or removes it. Returns false if a connected device is in the list
+// already, and needn't be reported again. This happens if the device is connected while the monitor
+// starts, because it is then detected twice.
+//
+// Devices of the same model without serial numbers can't be distinguished. Such a device is always
+// added, so it may be listed twice.
 static bool UpdateListIfChanged(COsDeviceList* a_list, const OsUsbFind& a_device)
 {
     const bool isThere = a_list->Find(a_device).has_value();

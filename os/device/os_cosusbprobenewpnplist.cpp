@@ -8,8 +8,7 @@
 
 EOSSTS COsUsbProbeNewPnpList::Load(const char* a_deviceListXml, Devices* a_devices)
 {
-    return OsLoadServiceDevices(a_deviceListXml,
-                                a_devices); // if a_deviceListXml is null, loads all models
+    return OsLoadServiceDevices(a_deviceListXml, a_devices);
 }
 
 // Searches for several seconds, because the service may still be starting.

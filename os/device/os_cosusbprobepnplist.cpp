@@ -74,7 +74,8 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_acceptedDevices, Devices* a_f
             OsStrCopyToField(device.ipv4, OsResolveHost(device.ipdns));
             OsStrCopyToField(device.address, device.ipv4);
         }
-        // Add the data that the driver has about the model, above all its group.
+        // Add the data that the driver has about the model. Above all, the field group is needed,
+        // which says whether the device is a scanner or a flatbed accessory.
         for (const OsUsbFind& known : a_acceptedDevices) {
             if (OsIsSameDevice(known, device, OsSame::CONNECTION)) {
                 COsDeviceList::Update(&device, &known);

@@ -56,7 +56,8 @@ void ReadAdapter(OsUsbFind& a_device, const std::string& a_text)
     a_device.adapterindex = static_cast<uint32_t>(std::strtoul(a_text.c_str(), nullptr, 10));
 }
 
-// A keyword in XML and its value. Values that aren't in the table are written as its first keyword.
+// A keyword in XML, and the value for which it stands. If a table of keywords doesn't contain the
+// value of a field, the first keyword of the table is written.
 template <class T>
 struct Keyword {
     const char* word;

@@ -14,9 +14,11 @@
 // An XML element in a <device>, and how it is converted to and from a field of a device record.
 struct OsDeviceXmlElement {
     const char* name;
-    unsigned wires; // mask of the connections whose blocks contain it; 0: outside of blocks
-    bool isCdata;   // always written as a CDATA section
-    std::string (*write)(const OsUsbFind& a_device);              // null: written by other code
+    // The mask of the connections whose elements, such as <usb>, contain this element. If the mask
+    // is 0, this element is directly inside the <device>.
+    unsigned wires;
+    bool isCdata;                                    // always written as a CDATA section
+    std::string (*write)(const OsUsbFind& a_device); // null: written by other code
     void (*read)(OsUsbFind& a_device, const std::string& a_text); // null: not read
 };
 std::span<const OsDeviceXmlElement> OsGetDeviceXmlElements();

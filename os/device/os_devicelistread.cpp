@@ -45,8 +45,9 @@ static std::string CreateXmlHandler(const char* a_name, const char* a_handler, u
            a_inside + "</" + a_name + ">";
 }
 
-// Returns the handlers for the elements in the block of a connection. If a_wire is 0, returns the
-// handlers for the elements before all blocks.
+// Returns a part of the template that tells OsXmlCallHandlers which function to call for which
+// element. This part is for the elements that describe the connection a_wire, such as those inside
+// <usb>. If a_wire is 0, it is for the elements that don't depend on the connection.
 static std::string CreateElementHandlers(unsigned a_wire)
 {
     std::string handlers;

@@ -166,8 +166,8 @@ std::string COsDeviceList::CreateDeviceList(const OsUsbFind& a_device,
 std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form)
 {
     std::vector<OsUsbFind> devices;
-    // If static addresses are skipped: the first model that also has a scanner on another type of
-    // connection. Only the static addresses of this model are omitted.
+    // If a_form.omitsFoundStaticIp is true, this is the model of the first device without a static
+    // address. The static addresses of this model are omitted, but not those of other models.
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);

@@ -84,9 +84,9 @@ private:
                OsGetPnpEntryBeforeEvents(m_before[a_slot].text) ==
                    OsGetPnpEntryBeforeEvents(m_now[a_slot].text);
     }
-    // Returns true if any slot, even that of a_entry, contains an unchanged entry for the same
-    // device. The process that has written this entry still uses the device, so the device is
-    // neither removed nor new.
+    // Returns true if pnp.list contains an unchanged entry for the device of a_entry. The process
+    // that has written the unchanged entry still uses the device, so the device is neither removed
+    // nor new. If a_entry itself is unchanged, the function also returns true.
     bool IsListedInOtherSlot(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {

@@ -10,11 +10,12 @@
 
 static constexpr unsigned s_slotSize = 4096;
 static constexpr unsigned s_lockSize = 8;
-// The size of a new file, which has one slot. To get the number of slots, the file's size is
-// divided by this value.
+// The size of a new file, which has one slot. To get the number of slots in a file, its size is
+// divided by this value and rounded down.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
-// s_newFileSize doesn't include the lock area of each slot. With more slots than this, the division
-// would therefore return a wrong number.
+// The maximum number of slots in a file. Each slot has a lock area of s_lockSize bytes, so it takes
+// slightly more space than the divisor s_newFileSize. With more than 585 slots, the differences
+// would add up to another slot, and the result of the division would be wrong.
 static constexpr unsigned s_maxSlots = 512;
 
 namespace {
@@ -53,7 +54,9 @@ OsSlotFile::Lock::~Lock()
 OsSlotFile::~OsSlotFile()
 {
     FreeOwnSlots();
-    SetOwnSlots(0, 0); // if FreeOwnSlots has failed, this object still owns its slots
+    // If FreeOwnSlots has failed, the slots are still registered as slots of this process, so
+    // remove them from the registered slots.
+    SetOwnSlots(0, 0);
 }
 
 EOSSTS OsSlotFile::Open(const std::string& a_path)

@@ -105,8 +105,8 @@ OsUsbDevicesByPort OsGetConnectedUsbDevices(COsDeviceList* a_supportedDevices)
     return devices;
 }
 
-// Parses the stored data of each interface as if it had just been connected. udev stores the
-// properties of its last event in a file, with "E:" before each line.
+// For each network interface, udev stores the properties of the interface in a file, with "E:"
+// before each line. This function parses them as if udev had just reported the interface.
 std::vector<OsUsbFind> OsGetNetworkInterfaces()
 {
     std::vector<OsUsbFind> nics;

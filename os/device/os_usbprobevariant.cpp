@@ -65,7 +65,7 @@ static OsUsbFind CreateSimulatedDevice(const std::vector<OsUsbFind>& a_acceptedD
     return simulated;
 }
 
-// Sorts the devices so that scanners come before flatbeds.
+// Sorts the devices so that scanners come before flatbed accessories.
 static void MoveScannersFirst(std::vector<OsUsbFind>* a_devices)
 {
     for (size_t end = a_devices->size(); end > 1; --end) {

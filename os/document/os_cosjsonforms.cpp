@@ -5,7 +5,8 @@
 #include "os/base/text/os_cosstring.h"
 #include "os/document/os_cosjsonimpl.h"
 
-// The letters for the types of values in the names of XML elements, in the order of EPROPERTYTYPE.
+// When a document is converted to XML, the name of each XML element starts with a letter for the
+// type of the value, such as "s" for a string. s_letters contains a letter for each EPROPERTYTYPE.
 static constexpr std::string_view s_letters = "zaosbnu";
 
 static std::string GetXmlElementName(const OsJsonProperty& a_property)

@@ -1,4 +1,5 @@
-// The functions of COsXml that call the handlers of a template for a document.
+// The functions of COsXml that call handler functions for the elements of a document. A template
+// names the handler functions for each element.
 
 #include "os/document/os_cosxmlimpl.h"
 
@@ -78,10 +79,12 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
     return status == OS_STS_SUCCESS ? CallHandler(a_node.exit, a_element, callback) : status;
 }
 
-// Calls the handlers for a_firstSibling and its siblings. The search for each of them in the
-// template begins after the element that was found for the previous one. If the siblings are in the
-// order of the template, each search succeeds at the first attempt. After an unknown sibling, one
-// more element of the template is skipped.
+// Calls the handlers for a_firstSibling and its siblings. Searches for each sibling in the
+// template, beginning after the element that was found for the previous sibling. If the siblings
+// are in the order of the template, each search succeeds at the first attempt.
+//
+// An unknown sibling takes the place of the next element in the template. The search for the
+// following sibling therefore begins after that element.
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {

@@ -445,8 +445,9 @@ EOSSTS OsXmlDocument::Load(const char* a_text, size_t a_length)
     return m_mixedContents.empty() ? OS_STS_SUCCESS : JoinMixedContents(length + s_tail.size());
 }
 
-// Joins the contents that consist of several parts, and appends the results to the text. The text
-// itself doesn't change, because the content of the outer elements must remain as it was written.
+// For each content that consists of several parts, joins the parts and appends the result to the
+// end of m_text. The existing text doesn't change, because it is also the content of the outer
+// elements, which must remain as it was written.
 EOSSTS OsXmlDocument::JoinMixedContents(size_t a_textLength)
 {
     std::string joined;

@@ -1,5 +1,6 @@
-// The static functions of COsXmlTask. They return the id of a task, complete replies, and replies
-// of components that the library passes on.
+// The static functions of COsXmlTask. GetTaskId reads the id of a task. The ReportStatus functions
+// return replies that contain only a status. The Fix functions adapt the reply of a component, so
+// that the library can return it as its own reply.
 
 #include <array>
 #include <atomic>
@@ -40,7 +41,7 @@ int64_t COsXmlTask::GetTaskId(const char* a_task)
     return static_cast<int64_t>(id);
 }
 
-// Creates a complete reply with this status at compile time.
+// Creates a reply that contains only the status a_status. The reply is created at compile time.
 template <size_t t_size>
 static consteval auto CreateStatusReply(const char (&a_status)[t_size])
 {

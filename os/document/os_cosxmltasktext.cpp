@@ -71,8 +71,8 @@ void OsXmlTaskText::FinalizeTask()
     SetNumber(m_bytesOffset, m_length);
 }
 
-// Starts a document that isn't a task. If a_depth is greater than 0, the root element can directly
-// contain arguments, like a command.
+// Starts a document that isn't a task. If a_depth is greater than 0, the root element is treated as
+// a command, so arguments can be added directly to it.
 void OsXmlTaskText::StartNonTask(const char* a_name, int a_depth)
 {
     Clear();

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Finds the objects and functions that the attributes of a template name.
+// Finds the objects and functions that are named in the attributes of a template.
 class Binder {
 public:
     Binder(const std::vector<OsXmlObject>& a_objects, void* a_module)
@@ -18,7 +18,8 @@ public:
     {
     }
 
-    // Processes all attributes of an element.
+    // Finds the handlers and the user value that are named in the attributes of a_element, and
+    // stores them in *a_node.
     EOSSTS Bind(const OsXmlDocument& a_document, const OsXmlAtom& a_element,
                 OsXmlTemplateNode* a_node);
 

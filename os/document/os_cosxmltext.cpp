@@ -163,7 +163,8 @@ bool COsXml::GetTaskPropertyReply(const char* a_xml, uint64_t* a_value)
 
 bool COsXml::GetTaskPropertyBytes(const char* a_xml, uint64_t* a_value)
 {
-    // If the closing quote is missing, the rest of the number may be in the next packet.
+    // The caller may have received only the beginning of the task. If the closing quote is missing,
+    // the last digits of the number may be missing, too.
     const char* word = a_xml == nullptr ? nullptr : strstr(a_xml, "bytes='");
     if (word != nullptr && strchr(word + 7, '\'') == nullptr) {
         return false;

@@ -25,9 +25,9 @@ void OsTaskLibrary::Unload()
     m_file.SharedLibraryFree();
 }
 
-// Returns true if the library has returned this status for this command for the first time. In this
-// case, it may have executed code that had never run before and that has registered an exit
-// handler, see OsReregisterExitHandler.
+// Returns true if the library has never before returned the status in a_reply for the command in
+// a_task. In this case, the library may have executed code for the first time, and this code may
+// have registered an exit handler. The caller must then call OsReregisterExitHandler.
 bool OsTaskLibrary::IsNewReply(std::string_view a_task, std::string_view a_reply)
 {
     const auto tag = [](std::string_view a_text, std::string_view a_begin) {

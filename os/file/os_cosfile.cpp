@@ -52,7 +52,8 @@ int COsFile::SetPrintfBufferSize(int a_size)
     return OsCallImplOr(-1, m_impl, &COsFileImpl::SetPrintBufferSize, a_size);
 }
 
-// Converts a size or offset to 32 bits. Logs an error and fails if the value is too large.
+// Converts a size or offset to 32 bits. Logs an error and fails if the value is too large. If
+// a_previousStatus is an error, only returns this error.
 static EOSSTS ConvertTo32Bits(EOSSTS a_previousStatus, uint64_t a_value, uint32_t* a_out)
 {
     if (a_previousStatus != OS_STS_SUCCESS) {

@@ -10,9 +10,9 @@
 #include "os/config/os_coscfg.h"
 #include "os/config/os_environment.h"
 
-// Returns the linker symbol for a name such as "Class_Function" or "Scope::Class_Function". The
-// symbol is that of the member function Class::Class_Function, whose only parameter is a pointer to
-// the class a_parameterClass. Returns an empty string if the function name contains no underscore.
+// Returns the linker symbol of a member function whose only parameter is a pointer to the class
+// a_parameterClass. The name "A_B" stands for the function A::A_B, and "Scope::A_B" stands for
+// Scope::A::A_B. Returns an empty string if the name contains no underscore.
 static std::string MangleHandlerName(const std::string& a_functionName,
                                      const std::string& a_parameterClass)
 {
@@ -31,8 +31,9 @@ static std::string MangleHandlerName(const std::string& a_functionName,
            part(function.substr(0, underscore)) + part(function) + "EP" + part(a_parameterClass);
 }
 
-// Like MangleHandlerName, but for the simulator. The functions that create and destroy the
-// simulator aren't members of a class.
+// Like MangleHandlerName, but for the functions of the simulator, whose parameter is a
+// SimCallback*. "A_Create" and "A_Destroy" stand for the functions CSimTolvane_Create and
+// CSimTolvane_Destroy, which aren't members of a class.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");
@@ -123,8 +124,9 @@ static void* OpenLibrary(const std::string& a_path, EOSFILEOPEN a_mode)
     return dlopen(a_path.c_str(), RTLD_LAZY | RTLD_LOCAL);
 }
 
-// Loads the library under its alternate name. If a_flags contains OS_SHAREFLAG_ALTSEARCH,
-// LD_LIBRARY_PATH contains the folder of the library while it is being loaded.
+// Loads the alternate library a_name, because the library that the caller wanted can't be loaded.
+// If a_mode is OS_FILEOPEN_CREATE and a_flags contains OS_SHAREFLAG_ALTSEARCH, sets LD_LIBRARY_PATH
+// to the folder of the alternate library while it is being loaded.
 EOSSTS COsFileImpl::LoadAlternateLibrary(const std::string& a_name, EOSFILEOPEN a_mode,
                                          unsigned a_flags)
 {

@@ -77,7 +77,9 @@ bool COsFileMonitor::ActivateWatch(const std::shared_ptr<OsFileWatch>& a_watch, 
     {
         const OsGuard guard(m_lock);
         if (m_stoppingThreads > 0) {
-            return false; // the other thread waits until the current callback ends
+            // The other thread waits until the monitor's thread ends. A new watch would keep that
+            // thread running.
+            return false;
         }
         m_watch = a_watch;
         m_info = a_info;

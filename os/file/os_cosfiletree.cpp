@@ -39,7 +39,9 @@ static void TraceCreateOfExistingFolder(const char* a_folder)
                   OS_FILESHARE_READWRITE) != OS_STS_SUCCESS) {
         return;
     }
-    const std::string noCaller(32, ' '); // two columns that are empty on Linux
+    // Two columns of 15 characters, each followed by a space. Only other systems fill these
+    // columns.
+    const std::string noCaller(32, ' ');
     const std::string line = "exists: " + noCaller + a_folder + "\r\n";
     if (file.SetFilePointer(OS_FILEPOINTER_END, 0) == OS_STS_SUCCESS) {
         std::ignore = file.Write(line.data(), line.size(), nullptr); // errors don't matter

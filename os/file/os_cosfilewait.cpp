@@ -1,4 +1,5 @@
-// Implements COsFile::WaitForFile, which waits until a file has a certain length or doesn't exist.
+// Implements COsFile::WaitForFile, which waits until the length of a file fulfills a condition, or
+// until the file is empty or deleted.
 
 #include "os/file/os_cosfile.h"
 

@@ -90,8 +90,8 @@ bool OsFileWatch::RegisterForEvents()
 void OsFileWatch::Stop() { eventfd_write(m_stopEvent.Get(), 1); }
 
 // Programs usually truncate a file, write to it, and close it. To report this as a single change,
-// the files are compared only after the file is closed. If a program doesn't close the file, the
-// files are compared after 50 milliseconds.
+// the function waits until the file is closed before it checks whether the content has changed. If
+// the file stays open, the function checks this 50 milliseconds after the first event.
 OsFileWatch::Event OsFileWatch::WaitForChange()
 {
     using Clock = std::chrono::steady_clock;
@@ -126,7 +126,8 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     }
 }
 
-// Reads the pending events. The result depends on the last event for a watched file.
+// Reads the pending events. The last event for a watched file decides whether the function returns
+// CONTINUING or DONE. Without such an event, the function returns NONE.
 OsFileWatch::Activity OsFileWatch::ReadPendingEvents()
 {
     Activity activity = Activity::NONE;

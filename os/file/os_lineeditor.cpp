@@ -18,10 +18,11 @@ enum : int { H_SETSIZE = 1, H_ENTER = 10, H_SETUNIQUE = 20 };
 constexpr int s_historySize = 800;
 constexpr const char* s_resetColor = "\033[0m";
 
-// The current prompt. It is global, because the callback through which libedit gets the prompt has
-// no access to the OsLineEditor. When libedit calculates the width of the line, it ignores text
-// between two s_mark characters, such as the escape sequence for a color.
+// Marks the start and the end of text that has no width, such as the escape sequence for a color.
+// libedit ignores this text when it calculates the width of the line.
 constexpr char s_mark = '\1';
+// The current prompt. It is global, because the callback through which libedit gets the prompt has
+// no access to the OsLineEditor.
 std::string s_prompt;
 
 std::string FormatPrompt(const std::string& a_color, const std::string& a_text)

@@ -10,7 +10,7 @@ struct OsFolderWalker::Folder {
     std::string realPath;
     std::string path; // OsWalkEntry::path of everything in this folder begins with this path
     unsigned level = 0;
-    const Folder* parent = nullptr; // the parent folder
+    const Folder* parent = nullptr; // null for the folder in which the walk starts
 
     // Returns true if a_realPath is one of the parent folders.
     bool HasParentFolder(const std::string& a_realPath) const

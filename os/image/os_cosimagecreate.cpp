@@ -43,8 +43,8 @@ void COsImageImpl::DeleteTemporaryFile()
 }
 
 // Returns the file format that belongs to the extension of the file name. If the extension is
-// unknown, the first bytes of the image data determine the format. If these are unknown, too, the
-// format is TIFF. In both cases, appends the extension of the format to the file name.
+// unknown, determines the format from the first bytes of the image data, or uses TIFF if these are
+// unknown, too. Then appends the extension of this format to the file name.
 EOSIMAGEFILEFORMAT COsImageImpl::ChooseFileFormat(std::string_view a_imageData)
 {
     // If the path has no '/', rfind returns npos, and npos + 1 is 0.

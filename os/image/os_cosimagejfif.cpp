@@ -8,8 +8,7 @@ EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_vie
 {
     m_pageOffset = 0;
     m_headerBytes = 0;
-    // Check the header of the image data, unless the caller has set goesThroughFile to write the
-    // file without this check.
+    // Callers set goesThroughFile to write the image data without checking its header.
     if (!a_request.goesThroughFile && ParseJfifHeader(a_imageData) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("ParseJfifHeader failed...");
         return OS_STS_FAILED;

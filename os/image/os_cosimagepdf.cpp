@@ -18,7 +18,8 @@ namespace {
 // The permissions in an encrypted PDF file: users may fill in forms and print.
 constexpr uint32_t s_permissions = 260;
 
-// Returns a text for log messages. They must not contain a password, but only whether there is one.
+// Returns "true" if a_secret contains a password, otherwise "false". Log messages contain this word
+// instead of the password.
 const char* IsSetForLog(const std::string& a_secret) { return a_secret.empty() ? "false" : "true"; }
 
 // Writes the output of the encoder to the file. a_cookie is the OsImageOutput.

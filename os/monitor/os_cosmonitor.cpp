@@ -26,9 +26,10 @@ static std::unique_ptr<COsMonitor> CreateServiceMonitor(const OsMonitorOptions& 
     return service;
 }
 
-// Creates the monitor for a client. If the scanner service writes no separate list for the model, a
-// client that wants messages gets an OsMonitorPnpClient, which reads the file pnp.list of all
-// models. Other clients get a monitor that reads no list.
+// Creates the monitor for a client. If the scanner service writes a separate device list for the
+// model, this is an OsMonitorClient, which reads that list. Otherwise, the mode decides: in
+// OS_USBMONITORMODE_CALLBACK, this is an OsMonitorPnpClient, which reads the file pnp.list of all
+// models. In OS_USBMONITORMODE_NEWPNPLIST, the monitor reads no list.
 static std::unique_ptr<COsMonitor> CreateClientMonitor(const OsMonitorOptions& a_options)
 {
     const bool hears = a_options.mode == OS_USBMONITORMODE_CALLBACK;

@@ -64,8 +64,8 @@ bool COsMonitorCache::ShouldBeOpen() const
 // should no longer be open.
 bool COsMonitorCache::WaitUntilWoken(int a_milliseconds)
 {
-    // Don't wait if the scanner should already be closed, because no further event may end the
-    // wait.
+    // If the scanner should already be closed, the thread may have been woken for this before. It
+    // wouldn't be woken again, so don't wait.
     if (ShouldBeOpen()) {
         m_thread.Rest(a_milliseconds);
     }
@@ -75,9 +75,9 @@ bool COsMonitorCache::WaitUntilWoken(int a_milliseconds)
 static int GetConfigInt(EOSCFGTAG a_tag) { return static_cast<int>(COsCfg::GetLong(a_tag, 0)); }
 
 // Keeps the scanner open while the model has a .buttons file. Without this file, no programs are
-// assigned to the buttons, so there is no need to monitor them. Opens the scanner again when it was
-// disconnected, and when the file was created or deleted. Returns when this scanner should no
-// longer be open.
+// assigned to the buttons, so there is no need to monitor them. Closes the scanner when the file is
+// deleted. Opens it again when the file is created, and after a lost connection. Returns when this
+// scanner should no longer be open.
 void COsMonitorCache::MonitorUntilReplaced()
 {
     constexpr int watch = 10'000; // milliseconds between two checks whether the file exists
@@ -102,15 +102,16 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if the model has a .buttons file, or while a user sets up a scanner. If this
-// fails, sets *a_hasButtons to false. MonitorUntilReplaced then regards the file as new and tries
-// again. Returns the time in milliseconds to wait before MonitorUntilReplaced checks the file.
+// Opens the scanner if the model has a .buttons file. While a user sets up a scanner, only opens
+// scanners of the model that is being set up, but these even without a .buttons file.
+//
+// If the scanner can't be opened now, sets *a_hasButtons to false. MonitorUntilReplaced then
+// regards an existing .buttons file as new, and tries again. Returns the time in milliseconds to
+// wait before MonitorUntilReplaced checks the file.
 int COsMonitorCache::Open(bool* a_hasButtons, int* a_failures)
 {
-    // The times in milliseconds until the next check if the model has no .buttons file, and until
-    // the next attempt if the setup program is running.
-    constexpr int noButtons = 10'000;
-    constexpr int blocked = 1000;
+    constexpr int noButtons = 10'000; // milliseconds to wait if there is no .buttons file
+    constexpr int blocked = 1000;     // milliseconds to wait if another model is being set up
     if (!*a_hasButtons && !OsIsSetupWizardRunning()) {
         return noButtons;
     }
@@ -164,9 +165,10 @@ OsButtonMonitorPtr COsMonitorCacheMgr::New(bool a_runsButtonPrograms, bool a_ope
     return cache;
 }
 
-// Chooses which scanner of a_newMonitor's model is open, because a device library can serve only
-// one scanner at a time. The best connection wins; if two are equal, a_newMonitor wins. The other
-// scanners are closed. Returns null if the chosen scanner is open already.
+// Chooses one scanner of a_newMonitor's model to be open, because a device library can serve only
+// one scanner at a time. The scanner with the best connection is chosen. If two connections are
+// equal, a_newMonitor is chosen. Makes the threads of the other scanners close them. Returns the
+// chosen scanner, which the caller must open, or null if it was already chosen before.
 OsButtonMonitorPtr COsMonitorCacheMgr::ChooseScannerToOpen(const OsButtonMonitorPtr& a_newMonitor)
 {
     OsButtonMonitorPtr best = a_newMonitor;

@@ -156,7 +156,8 @@ void OsMonitorClient::ReportConnectionChange(EOSUSBCONNECTION a_connection)
     }
 }
 
-// Sends the "monitoring" message once, before the first event of the scanner.
+// Sends the message "monitoring", which tells the client that the scanner's buttons are monitored.
+// Does nothing if the client has already received this message.
 void OsMonitorClient::ReportMonitoringOnce()
 {
     if (!m_isMonitoringReported) {

@@ -95,8 +95,8 @@ static bool CopyFolder(const fs::path& a_from, const fs::path& a_to)
 }
 
 // Copies the filters and the pictures of the users. The filters are copied last: if the new folder
-// contains filters, the copy is complete. Returns false after a failure, and leaves no filters in
-// the new folder.
+// contains filters, the copy is complete. After a failure, deletes the filters in the new folder
+// and returns false.
 static bool CopyFilters(const fs::path& a_from, const fs::path& a_to)
 {
     OS_LOG_DEBUG("usbpnp>>> COsMonitor::FilterLoad: copying legacy filter folder to the user's "
@@ -170,8 +170,8 @@ static void ForEachModel(const std::function<bool(const OsFolderEntry&)>& a_visi
     });
 }
 
-// Adds the USB scanners of all installed models that have the library deviceevent.so to the
-// filters. Users don't have to choose these scanners.
+// Adds USB scanners to the filters, so that users don't have to choose them. Does this for all
+// installed models that have the library deviceevent.so.
 static void AddUsbScannersToFilters(const std::string& a_folder)
 {
     ForEachModel([&](const OsFolderEntry& a_model) {
@@ -223,7 +223,8 @@ static void DeleteModelFiles(const std::string& a_folder, const std::string& a_m
 }
 
 // Adds the scanners of a filter file to a_chosen. Returns false if the filter can't be used. If the
-// scanner service doesn't support the model any more, deletes the model's files.
+// scanner service doesn't support the model any more, deletes the filter and all other files of the
+// model in a_folder.
 static bool LoadFilter(COsDeviceList& a_chosen, const fs::path& a_folder,
                        const OsFolderEntry& a_file)
 {

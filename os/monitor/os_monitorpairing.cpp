@@ -23,8 +23,9 @@
 #include "os/network/os_coswebapi.h"
 #include "os/network/os_webrequest.h"
 
-// Milliseconds to wait for the scanner service: if the scanner is on USB, and in all other cases.
+// The time limit for the scanner service when it searches for a USB scanner.
 static constexpr int s_usbTimeoutMs = 20'000;
+// The time limit for the scanner service in all other cases.
 static constexpr int s_serviceTimeoutMs = 30'000;
 static constexpr int s_fileTimeoutMs = 10'000; // milliseconds to wait while a file is being written
 static constexpr int s_checkIntervalMs = 500;  // milliseconds between two checks of a file
@@ -125,8 +126,9 @@ ScannerSetup::ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChan
     const bool isMarked = OsPathExists(m_setupLockPath);
     m_hasSetupLock = OsAcquireLockFile(m_setupLock, m_setupLockPath, 0) != OS_STS_BUSY;
     // If the lock file existed but wasn't locked, another program was killed while it was setting
-    // up a scanner. In this case, restore the previous filter. If there was no lock file, delete
-    // the copy of the previous filter: the service has already handled the end of such a program.
+    // up a scanner. In this case, restore the previous filter from its copy. If there is a copy but
+    // no lock file, the scanner service has deleted the lock file after such a program was killed.
+    // The filter may have changed since then, so delete the copy.
     if (m_hasSetupLock && isMarked) {
         RestorePreviousFilter(m_basePath);
     } else if (m_hasSetupLock) {
@@ -322,8 +324,8 @@ static std::string FindWebApiUrl(const std::string& a_host, std::string* a_setti
     return {};
 }
 
-// Sets up the network scanner that m_change.pairingId specifies. If no supported scanner answers at
-// these addresses, changes nothing.
+// Sets up a network scanner. m_change.pairingId contains the names or addresses at which to look
+// for the scanner. If no scanner answers there, changes nothing and returns OS_STS_TIMEOUT.
 EOSSTS ScannerSetup::SetUpNetworkScanner(std::string* a_foundDevicesXml)
 {
     constexpr size_t most = 8; // the number of addresses that are tried
@@ -411,8 +413,8 @@ EOSSTS ScannerSetup::CheckComputerIsAccepted()
 
 // ---- A USB scanner
 
-// Returns a <devicelist> with the USB devices of this model that have a feeder. Returns an empty
-// string if the model's configuration contains no devices.
+// Returns a <devicelist> with the feeders of this model that can be connected over USB. Returns an
+// empty string if the model's configuration contains no devices.
 static std::string GetUsbDevicesOfModel()
 {
     const std::string config = OsReadDeviceConfig();

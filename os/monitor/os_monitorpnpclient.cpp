@@ -26,7 +26,7 @@ void OsMonitorPnpClient::StopListWatch()
 void OsMonitorPnpClient::OnListChanged()
 {
     std::string changes;
-    // Poll logs failures. The next successful call then also returns these changes.
+    // Poll logs failures. Changes that it can't read now are returned by the next successful call.
     std::ignore = m_list->Poll(&changes);
     for (OsXmlElementIterator devices(changes, "device"); devices.Next();) {
         HandleDevice(std::string(devices.Content()));
@@ -38,8 +38,9 @@ void OsMonitorPnpClient::HandleDevice(const std::string& a_entry)
     OsUsbFind device = OsParseDeviceIdentity(a_entry);
     device.eosusbwire =
         device.eosusbwire == OS_USBWIRE_UNDEFINED ? OS_USBWIRE_USB : device.eosusbwire;
+    // In this monitor, m_chosenDevices contains the devices of all installed models.
     if (!m_chosenDevices.Find(device)) {
-        return; // no installed model supports the device
+        return;
     }
     const std::string change = OsXmlReadElement(a_entry, "pnp");
     const std::string entry = "\n\t<device>\n\t\t" + a_entry + "</device>\n";

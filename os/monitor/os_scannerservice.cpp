@@ -81,8 +81,9 @@ EOSSCANNERSERVICE OsGetScannerServiceState()
     return isOnline ? OS_SCANNERSERVICE_ONLINE : OS_SCANNERSERVICE_OFFLINE;
 }
 
-// Returns true if the part of the scanner service for this user isn't running. A service for all
-// users may be running without it.
+// Returns true if the scanner service must be started for this user. If the data of each user is in
+// the user's home folder, each user needs a separate process of the service. The service can then
+// be online although the process of this user isn't running.
 static bool IsUserServiceMissing(EOSSCANNERSERVICE a_state)
 {
     if (a_state == OS_SCANNERSERVICE_ONLINE) {

@@ -10,7 +10,8 @@
 
 namespace {
 
-// The fields of a line. A line describes a scanner in up to ten fields:
+// The fields of a line in the output of avahi-browse. A line describes a scanner in up to ten
+// fields:
 //     =;eth0;IPv4;Scanner1;_scanner._tcp;local;scanner1.local;192.168.1.20;5000;"vid=1209" "pid=a1"
 enum Field : size_t { EVENT, NIC, PROTOCOL, NAME, TYPE, DOMAIN, HOST, ADDRESS, PORT, TXT, FIELDS };
 using Fields = std::array<std::string, FIELDS>;
@@ -27,9 +28,9 @@ size_t SplitFields(std::string_view a_line, Fields* a_fields)
     return count;
 }
 
-// Sets the type of the connection and the adapterindex for the network interface a_name, such as
-// "eth0". The adapterindex isn't the system's index of the interface. Returns false if the
-// interface isn't supported.
+// Sets the type of the connection and the field adapterindex for the network interface a_name. The
+// field identifies the interface: it is 100 for "eth0", 101 for "eth1", 200 for "wlan0", and so on.
+// The system uses other numbers. Returns false if the interface isn't supported.
 bool ParseInterfaceName(const std::string& a_name, OsUsbFind* a_device)
 {
     constexpr struct {
@@ -81,7 +82,7 @@ constexpr struct {
 // Decodes a text in the output of avahi-browse, up to the character a_end. Inside the text,
 // avahi-browse writes a backslash before this character, and writes bytes that aren't ASCII as
 // decimal numbers, such as \195. In names, it writes all characters except letters and digits as
-// numbers. a_firstEscaped is the lowest byte that may be written as a number.
+// numbers. a_firstEscaped is the smallest byte value that may be written as a number.
 std::string Unescape(std::string_view a_text, char a_end, int a_firstEscaped)
 {
     std::string plain;

@@ -18,8 +18,8 @@ static bool HaveSameSerialNumber(const OsUsbFind& a_first, const OsUsbFind& a_se
     return std::strcmp(a_first.serialnumber, a_second.serialnumber) == 0;
 }
 
-// Returns true if a_second describes the same scanner as a_first, or a scanner that has replaced it
-// and has the same name on the same interface.
+// Returns true if both records have the same network interface, and also describe the same scanner
+// or two scanners with the same name. In the latter case, one scanner has replaced the other.
 static bool IsSameOrReplaced(const OsUsbFind& a_first, const OsUsbFind& a_second)
 {
     const bool isNumber = *a_first.serialnumber != '\0' &&

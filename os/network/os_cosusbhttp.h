@@ -50,10 +50,10 @@ public:
     // if this has changed the model's filter. Pass true for a_isUsb if the scanner is connected
     // through USB. The function then fails, because requests can't be sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
-    // Registers this computer with the scanner, and shows its buttons on the panel if a_withButtons
-    // is true. If a_evenIfUnchanged is false, does nothing if the buttons haven't changed. Returns
-    // OS_STS_NOTOWNER if another computer uses the scanner, and OS_STS_FILENOTFOUND if there are no
-    // buttons.
+    // Registers this computer with the scanner. If a_withButtons is true, the scanner's panel then
+    // shows the buttons of this computer. If a_evenIfUnchanged is false, does nothing if the
+    // buttons haven't changed. Returns OS_STS_NOTOWNER if another computer uses the scanner, and
+    // OS_STS_FILENOTFOUND if there are no buttons.
     EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged);
     // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
     // while the scanner is busy. If a_locksRegistration is also true, first waits until no other

@@ -1,6 +1,9 @@
-// Registers this computer with a scanner, so that the scanner's panel shows its buttons. Also pairs
-// this computer with a scanner. The setup program starts a pairing, and exchanges data with this
-// code through files.
+// Registers this computer with a scanner. The scanner's panel then shows the buttons of this
+// computer.
+//
+// When a user sets up a scanner, this computer is paired with the scanner: the registration also
+// contains the addresses that the user has entered, and the setup program learns whether the
+// scanner accepts this computer. The setup program and this code exchange these data through files.
 
 #include <cstring>
 #include <strings.h>

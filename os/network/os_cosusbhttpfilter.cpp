@@ -77,7 +77,8 @@ static EOSSTS PrimeFilter(const std::string& a_file, const std::string& a_device
     std::string old;
     const EOSSTS status = OsReadTextFile(a_file, 5000, &old);
     if (status != OS_STS_SUCCESS && status != OS_STS_FILENOTFOUND) {
-        // The filter may contain network scanners. Writing it now would delete them.
+        // The old filter can't be read. It may contain network scanners, which would be lost if a
+        // new filter were written.
         return status;
     }
     AddDevices(old, false, &filter);

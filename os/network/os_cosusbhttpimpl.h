@@ -56,9 +56,10 @@ public:
 
 private:
     enum class State { STOPPED, RUNNING, STOPPING };
-    struct Pairing { // with a scanner; the setup program starts it
-        bool isFound = false;
-        std::string id = {}; // empty for a USB scanner
+    // The data that the setup program provides while a user sets up a scanner.
+    struct Pairing {
+        bool isFound = false; // true if the setup program has provided the data
+        std::string id = {};  // the addresses of a network scanner; empty for a USB scanner
     };
 
     // Return the path of a file of this model. a_extension is the end of its name, such as

@@ -83,7 +83,8 @@ void COsUsbHttpImpl::MonitorUserChanged(const std::string& a_isLoggedIn,
     UpdateOcp(false);
 }
 
-// Makes the monitor thread register the buttons again, and ends its current pause.
+// Makes the monitor thread register the buttons again, and ends its current pause. If a_isNow is
+// true, also cancels its current request to the scanner. Always returns true.
 bool COsUsbHttpImpl::UpdateOcp(bool a_isNow)
 {
     m_mustRegister = true;
@@ -213,8 +214,9 @@ EOSSTS COsUsbHttpImpl::MonitorNetwork()
     return OS_STS_DISCONNECTED;
 }
 
-// If the configuration enables this, the user is treated as logged out while the file "logout"
-// exists.
+// Returns true while the file "logout" exists, which means that the user is logged out. When the
+// file appears, also deletes the registration of this computer. If the configuration doesn't enable
+// this file, always returns false.
 bool COsUsbHttpImpl::UnregisterIfLoggedOut()
 {
     const bool isLoggedOut = COsCfg::GetLong(OS_CFGTAG_FORCE_HTTP_EVENT_LOGOUT_SUPPORTED, 0) != 0 &&
@@ -247,8 +249,9 @@ int COsUsbHttpImpl::RunStepAndGetPauseMs()
     return m_mustRegister ? 0 : Poll(); // if the buttons have changed again, send them first
 }
 
-// Waits for an event. The scanner replies when there is an event, or when the time-out that the
-// request specifies has expired.
+// Sends a request for the next event, and waits for the reply. The scanner replies when there is an
+// event, or when the time-out that the request specifies has expired. Returns the milliseconds to
+// wait before the next request, or ms_stopMonitor.
 int COsUsbHttpImpl::Poll()
 {
     const int longest = GetConfiguredMs(OS_CFGTAG_FORCE_HTTP_EVENT_TIMEOUT_GET_EVENT);

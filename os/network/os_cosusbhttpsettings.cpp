@@ -17,7 +17,8 @@ bool COsUsbHttpImpl::SendGetWithRetries(const char* a_urlPath, bool a_isUsb, std
     const std::string url = GetBaseUrl() + "/" + a_urlPath;
     for (int failures = 0; failures < 3;) {
         if (a_isUsb) {
-            // Delete the registration first, so that no events arrive before the reply.
+            // Delete the registration first, because events could arrive before the reply. This
+            // has no effect at present: like all requests over USB, it is only logged.
             std::ignore = SendUnregistration(true);
         }
         const OsWebReply reply = SendRequest("GET", a_urlPath, "", 5000);

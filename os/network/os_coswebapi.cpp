@@ -22,7 +22,9 @@ struct Member {
     std::string WebApiData::*text = nullptr;
     int WebApiData::*number = nullptr;
     bool isHex = false;
-    bool isInStatus = false; // also contained in the short form of the text
+    // True if the short reply to "api/scanner/status" also contains the value. The reply to
+    // "api/config/settings" contains all values.
+    bool isInStatus = false;
 };
 constexpr bool SHORT = true;
 constexpr Member Text(const char* a_name, std::string WebApiData::*a_text,

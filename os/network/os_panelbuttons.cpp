@@ -22,7 +22,7 @@ namespace {
 
 constexpr unsigned s_lastButton = 31; // the highest number that any scanner supports
 
-// A keyword in the document, and the corresponding keyword of the scanner. The first keyword of
+// A keyword in a .buttons file, and the corresponding keyword of the scanner. The first keyword of
 // each table is also accepted in upper case.
 struct Keyword {
     const char* word;
@@ -103,7 +103,8 @@ std::string EventButton(int a_number, const std::string& a_button, uid_t a_reade
            "\",\"Image\":\"" + ReadImageAsBase64(element("filename"), a_reader) + "\"}";
 }
 
-// Returns the image that the document specifies, or else the general image of the user.
+// Returns the image file a_path, which the .buttons file specifies, in Base64. If this image can't
+// be read, returns the picture of the user a_user from the folder "avatars" of the scanner service.
 std::string ReadDisplayImage(const std::string& a_path, const std::string& a_user, uid_t a_reader)
 {
     std::string image =

@@ -217,7 +217,8 @@ bool OsChildProcess::CollectExitStatusIfEnded()
 bool OsChildProcess::HasEnded()
 {
     const OsGuard guard(s_mutex);
-    // Another function may have collected the exit status already, so always remove the child.
+    // Remove the child whenever it has ended, even if another function has already collected its
+    // exit status.
     if (CollectExitStatusIfEnded()) {
         std::erase_if(s_runningChildren,
                       [this](const auto& a_child) { return a_child.get() == this; });

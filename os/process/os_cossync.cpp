@@ -303,8 +303,8 @@ void COsSyncImpl::Unregister()
 
 EOSSTS COsSyncImpl::EventSet()
 {
-    // Don't log this as severe: when a program ends, its threads may still set events that have
-    // been closed.
+    // If the event has been closed, log an ordinary error and not a severe one: when a program
+    // ends, its threads may still set closed events.
     if (!IsType(OS_SYNCTYPE_EVENT, OS_LOGFLAG_ERROR)) {
         return OS_STS_FAILED;
     }

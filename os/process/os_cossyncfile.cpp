@@ -48,8 +48,9 @@ bool OsSyncFolderLock::Open(const std::string& a_path)
     return static_cast<bool>(m_file);
 }
 
-// Unlocks the file before m_lockForkGuard is destroyed. A child process that is forked after that
-// inherits the open file, but not the lock.
+// Unlocks the file here, because closing it isn't enough. m_lockForkGuard is destroyed before
+// m_file is closed. A child process that is forked in between inherits the open file, and would
+// keep it locked.
 OsSyncFolderLock::~OsSyncFolderLock()
 {
     if (m_isHeld) {

@@ -80,7 +80,8 @@ struct OsSyncGroup {
     // other functions.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                     unsigned* a_objectIndex);
-    // Removes the entry a_objectIndex of `objects`, and releases the mutexes that it owns.
+    // Removes the COsSync object with the index a_objectIndex from `objects`, and releases the
+    // mutexes that this object owns.
     void Unregister(unsigned a_objectIndex);
     // Returns the event or mutex with this name, or null if there is none.
     OsSyncFlag* FindEventOrMutex(EOSSYNCTYPE a_type, const char* a_name);
@@ -90,10 +91,11 @@ struct OsSyncGroup {
     // Returns true if `objects` contains an object that has created its event or mutex, not just
     // opened it.
     bool HasCreator() const;
-    // Makes a_objectIndex the owner of the mutex a_flag. Returns false if another object owns the
-    // mutex and its thread is still running.
+    // Makes the COsSync object with the index a_objectIndex the owner of the mutex a_flag. Returns
+    // false if another object owns the mutex and its thread is still running.
     bool ClaimMutex(OsSyncFlag& a_flag, unsigned a_objectIndex);
-    // Releases the mutex a_flag if a_objectIndex owns it. Otherwise does nothing.
+    // Releases the mutex a_flag if the COsSync object with the index a_objectIndex owns it.
+    // Otherwise does nothing.
     void ReleaseMutex(OsSyncFlag& a_flag, unsigned a_objectIndex);
 
 private:

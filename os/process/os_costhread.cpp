@@ -96,12 +96,13 @@ private:
     ThreadRecord& m_record;
 };
 
-// Blocks some signals in the calling thread as long as this object exists: those that usually end a
-// program. A thread that is created in this time inherits the setting, and so do the threads that a
-// device library starts in it. So only threads of the host process receive these signals.
+// Blocks the signals that usually end a program, such as SIGTERM, in the calling thread as long as
+// this object exists. A thread that the calling thread creates in this time inherits the blocked
+// signals. If the new thread calls a device library that starts further threads, these inherit
+// them, too. So only threads of the host process receive these signals.
 //
-// Otherwise a signal handler could call exit() in a library thread, and exit() would wait for the
-// end of this very thread.
+// Otherwise a signal handler could call exit() in a thread that the library has started. exit()
+// would then wait for the end of the thread that has called it.
 class BlockEndingSignalsScope {
 public:
     BlockEndingSignalsScope()
@@ -129,8 +130,8 @@ void CallProcedure(const ThreadRecord& a_record, COsThread* a_thread)
         a_record.procedure(a_thread);
     } catch (...) {
         if (abi::__cxa_current_exception_type() == nullptr) {
-            // This isn't an exception, but the end of the thread after Exit or a cancellation. It
-            // must not be caught.
+            // The procedure hasn't thrown an exception. Exit or a cancellation is ending the
+            // thread, and the thread can end only if this block rethrows.
             throw;
         }
         OS_LOG_SEVERE("thr>>> thread crash detected...<%s>", a_record.name.c_str());

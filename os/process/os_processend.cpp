@@ -15,7 +15,9 @@ enum class Process { RUNS, EXITS, UNLOADS };
 std::atomic<Process> s_processPhase = Process::RUNS;
 
 std::atomic<void (*)()> s_exitFunction = nullptr;
-// This many of the next calls of OsRegisterExitHandler register the exit handler again.
+// How many of the next calls of OsRegisterExitHandler register the exit handler. Initially this is
+// only the first call. OsReregisterExitHandler increases the number, so that the next calls
+// register the handler again.
 std::atomic<int> s_registrationsLeft = 1;
 
 // Removes the exit function in a forked child, which must not close what its parent process has
@@ -51,8 +53,10 @@ void OsRegisterExitHandler(void (*a_exitFunction)())
 
 void OsReregisterExitHandler()
 {
-    // Another library may register exit handlers later, in its own threads. So let the next calls
-    // of OsRegisterExitHandler register the handler of this library again.
+    // The handler that is registered last runs first, and the handler of this library must run
+    // before those of other libraries. Another library may register its handlers a little later, in
+    // its own threads. Therefore the next calls of OsRegisterExitHandler register the handler of
+    // this library again, too.
     constexpr int next = 5;
     s_registrationsLeft = next;
     std::atexit(Exit);
@@ -62,10 +66,10 @@ void OsReregisterExitHandler()
 // libraries. A device library may need such objects, so a_work runs in a new thread, which has its
 // own objects. If no thread can be started, a_work runs in the calling thread.
 //
-// There are two other exceptions. While this library is being unloaded, another thread couldn't
-// unload a device library. And if a library thread has called exit(), for example in a crash
-// handler of the host process, a new thread would wait for the end of that thread, which itself
-// waits here.
+// In two other cases, a_work also runs in the calling thread:
+// - This library is being unloaded. Another thread couldn't unload a device library in this time.
+// - A COsThread has called exit(), for example in a crash handler of the host process. A new thread
+//   would wait for the end of the COsThread, which itself waits here for the new thread.
 void OsRunInNewThreadAtExit(const std::function<void()>& a_work)
 {
     try {

@@ -42,12 +42,13 @@ std::string& GetArgumentsText() OS_REQUIRES(s_lock)
 OsMutex s_publishLock;
 thread_local int t_publishCount = 0; // how often this thread has acquired s_publishLock
 
-// Returns the name of an environment variable for the arguments that only one thread uses.
+// Returns the name of the environment variable that contains the arguments for a single thread,
+// a_thread. a_variable is the name of the variable for all threads.
 //
 // A process can contain several copies of this library, which share the environment, but not
-// s_publishLock. The copies can therefore overwrite each other's arguments in the variables for all
-// threads. Only the variable of the thread that loads a library is certain to remain until the
-// library has read it.
+// s_publishLock. One copy can therefore overwrite the arguments that another copy has stored in the
+// variable for all threads. The variable for the thread that loads a library is certain to remain
+// until the library has read it.
 std::string GetThreadVariableName(const char* a_variable, pid_t a_thread)
 {
     char name[96];

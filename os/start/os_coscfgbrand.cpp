@@ -81,9 +81,9 @@ OS_CATCH(false)
 
 const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
-// Sets the version of the library, which is normally the one in its resources. If const.ini
-// contains another version than the <arguments> text of the OS services, uses the version in
-// const.ini.
+// Sets the version of the library. Normally this is the version in the resources of the library.
+// However, if const.ini contains another major or minor number than m_version, which is the default
+// of the configuration, uses the version in const.ini.
 void COsCfgImpl::SetVersion()
 {
     char text[32] = {};

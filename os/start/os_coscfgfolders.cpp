@@ -32,8 +32,9 @@ std::string GetLogFile()
     return path;
 }
 
-// Returns the folder for logs that is set in the environment variable TAV_LOGDIR, in lower case.
-// Returns an empty string if the variable isn't set, which is the usual case.
+// Returns the folder for logs that the environment variable TAV_LOGDIR names. The whole path is
+// converted to lower case, so the variable can't name a folder with capital letters. Returns an
+// empty string if the variable isn't set, which is the usual case.
 std::string GetRequestedLogFolder()
 {
     constexpr std::string_view mark = "@@@BRAND@@@";
@@ -45,8 +46,8 @@ std::string GetRequestedLogFolder()
     return OsToLower(folder);
 }
 
-// Returns the path of a new log folder. Each start has its own folder, because the log of an
-// earlier start may still be needed, or still be written.
+// Returns the path of a new log folder. Each time the OS services start, they log to a new folder,
+// because the earlier logs may still be needed, and other processes may still be writing to them.
 std::string ChooseLogFolderPath(const std::string& a_programFolder)
 {
     char stamp[48];
@@ -107,9 +108,9 @@ EOSSTS COsCfgImpl::FindDataFolderName(std::string* a_folderName) const
         return a_folderName->empty() ? OS_STS_FAILED : OS_STS_SUCCESS;
     case OS_CFGENTITY_UTILITY:
     case OS_CFGENTITY_APPUTILITY: {
-        // A utility logs to a folder of its parent process. The path of its log is
-        // RootPath/<model>/<caller>/log/<name>/<name>_<model>.log, so it contains the model. If the
-        // log is in another folder, use the model to which the library belongs.
+        // A utility logs to a folder of its parent process, so the path of its log file contains
+        // the model: RootPath/<model>/<parent>/<log folder>/<utility>/<utility>_<model>.log. If the
+        // log file isn't below RootPath, use the model to which the library belongs.
         const std::string log = GetLogFile();
         const bool isElsewhere = !log.empty() && !log.starts_with(OsFindRootFolders().data + "/");
         const fs::path caller = fs::path(log).parent_path().parent_path().parent_path();
@@ -135,9 +136,10 @@ void COsCfgImpl::SetFolderWithoutCopying(std::initializer_list<EOSCFGTAG> a_tags
     }
 }
 
-// Sets the desktop folder. If HOME is set, the folder can always be determined, so this is done
-// only when the folder is needed. If there is no desktop folder, or if a_usesFallback is true, the
-// folder a_fallbackFolder is used instead.
+// Sets the desktop folder. If HOME is set, there is always a desktop folder. In this case, stores
+// only the placeholder ms_unknownDesktop, and GetDesktopFolder determines the folder when it is
+// needed, because this can take long. If there is no desktop folder, or if a_usesFallback is true,
+// uses a_fallbackFolder instead.
 void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback)
 {
     {
@@ -177,8 +179,9 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = GetLogFile();
-    // Each program stores its files in a folder with its name. If the program is a utility, only
-    // the part of its name before the first "_" is used.
+    // Each program has a folder with its name, except that "tav" uses the folder "twain". A utility
+    // stores its own files in the folder of its log file instead. Only its const.ini and its shared
+    // files are in a folder with its name, without the part from the first "_" on.
     const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
     const std::string user = IsUtilityProgram() ? fs::path(log).parent_path().string() : own;

@@ -46,8 +46,8 @@ bool COsCfg::IsLibrary()
     return GetLibraryModule() != nullptr && *GetLibraryModule()->l_name != '\0';
 }
 
-// Returns the handle of this library for dlsym, or null if this code is part of a program. If the
-// program is linked with the library, no handle exists yet, so the function gets one from dlopen.
+// Returns the handle of this library for dlsym, or null if this code is part of a program. Gets the
+// handle from dlopen, which doesn't load the library again because of RTLD_NOLOAD.
 void* COsCfg::GetHmodule()
 {
     static void* const s_module = [] {

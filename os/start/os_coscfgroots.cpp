@@ -126,8 +126,9 @@ UsersFolderOptions ReadUsersFolderOptions()
         folder.useLocal = useLocal.front() == '1' ? 1 : 0;
     }
     folder.flags |= OsGetBrandSetting("useusersfolder").starts_with('1') ? 1 : 0;
-    // If memory was short, a value may be missing. Don't continue, because the decision is made
-    // only once.
+    // If memory was short, a value may be missing. Throw an exception, so that the next call of
+    // UseUsersFolder reads the options again. Otherwise UseUsersFolder would use the wrong options
+    // until the process ends.
     shortage.ThrowIfOccurred();
     return folder;
 }

@@ -82,8 +82,8 @@ std::string GetResourceVersion(const char* a_file, const char* a_resource)
     return status != OS_STS_SUCCESS || *text == '\0' ? "(none)" : text;
 }
 
-// Returns a line with the path of the program, or with the path and address of the library, and
-// with all available versions.
+// Returns a line with the path of the program, or with the path and address of the library. The
+// line also contains the versions of the installation medium, the configuration and the resources.
 std::string FormatProgramOrLibraryLine()
 {
     const bool isLibrary = COsCfg::IsLibrary();
@@ -125,9 +125,9 @@ std::vector<std::string> COsLogImpl::CreateFirstLines(const OsLogLine& a_slot) c
     return {start, FormatMachineLine(info), FormatSystemLine(info), FormatProgramOrLibraryLine()};
 }
 
-// Empties a new log file, unless OS_LOGLEVEL_PRESERVE is set, and writes its first lines. If
-// several threads log at the same time, only the first of them does this, and the other threads
-// wait until it is done.
+// Called when the log starts to use a file, which may contain old lines. Deletes the old lines,
+// unless OS_LOGLEVEL_PRESERVE is set, and writes the first lines of the new log. If several threads
+// log at the same time, only one of them does this, and the others wait until it has finished.
 void COsLogImpl::WriteFirstLines(int a_fd, const OsLogLine& a_slot)
 {
     const std::vector<std::string> lines = CreateFirstLines(a_slot);

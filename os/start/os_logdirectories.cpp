@@ -24,14 +24,14 @@ namespace {
 struct LogFolderManager {
     OsFd lockFile;   // lock file of the current log folder
     fs::path root;   // folder that contains the log folders
-    size_t keep = 0; // this many of the newest log folders aren't deleted
+    size_t keep = 0; // how many of the newest log folders aren't deleted
     OsPtr<COsThread> thread;
 };
 LogFolderManager s_manager;
 
-// Returns whether a folder with this name was created by the library. Such a name is "log." and at
-// least 20 digits for the time and the process id. Users may have their own folders with names such
-// as "log.2024".
+// Returns whether the library has created the folder with this name. The names of its log folders
+// consist of "log." and at least 20 digits for the time and the process id. Shorter names, such as
+// "log.2024", may belong to folders of users.
 bool IsLogFolderName(const std::string& a_name)
 {
     static constexpr std::string_view start = "log.";
@@ -72,7 +72,7 @@ void DeleteLogFolderIfUnused(const fs::path& a_folder)
     const OsFd lock = OpenLockFile(a_folder, 0);
     if (lock && !IsRecentlyCreated(lock) && flock(lock.Get(), LOCK_EX | LOCK_NB) == 0) {
         OS_LOG_DEBUG("deleting old log folder...<%s>", a_folder.c_str());
-        // Files that can't be deleted now are deleted after a later start.
+        // Files that can't be deleted now are deleted when the OS services start again.
         OsDeleteFolder(a_folder);
     }
 }

@@ -194,9 +194,9 @@ void SetDefaultUtilityFolders(const std::string& a_model, const StartArguments& 
     PublishArgumentsInEnvironment();
 }
 
-// Returns true if a_argumentsXml were published in this process by the driver of another scanner
-// model. They are meant only for programs and libraries that the other driver starts, so this model
-// must not use them.
+// Returns true if the driver of another scanner model has published the arguments a_argumentsXml in
+// this process. They are meant only for programs and libraries that the other driver starts, so the
+// driver of a_model must not use them.
 bool AreArgumentsFromOtherModel(const std::string& a_argumentsXml, const std::string& a_model)
 {
     const std::string model = OsServicesReadArgument(a_argumentsXml.c_str(), "logmodel");

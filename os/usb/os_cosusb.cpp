@@ -43,7 +43,7 @@ COsUsb::COsUsb(COsResource* a_deviceConfig, const char* a_deviceFileName,
         return OS_STS_SUCCESS;
     };
     if (OsCatchExceptions(make, OS_STS_FAILED) != OS_STS_SUCCESS) {
-        m_monitor.reset(); // without a transport, don't use the monitor either
+        m_monitor.reset(); // if the transport can't be created, don't use the monitor either
     }
     if (isPlain && a_deviceConfig != nullptr && a_deviceFileName != nullptr &&
         a_friendlyName != nullptr) {
@@ -150,7 +150,8 @@ EOSSTS COsUsb::RegisterCallback(EOSUSBPIPE a_pipe, EOSUSBCALLBACK a_kind,
     if (a_kind == OS_USBCALLBACK_CONNECTIONCHANGED && m_monitor != nullptr) {
         m_monitor->SetConnectionCallback(a_function, a_context, this);
     }
-    // Without a transport, only the callback for changes of the connection is supported.
+    // If there is a monitor but no transport, only OS_USBCALLBACK_CONNECTIONCHANGED has an effect,
+    // and is registered above. Other callbacks are ignored.
     return m_monitor != nullptr && m_impl == nullptr
                ? OS_STS_SUCCESS
                : OsCallImpl(m_impl, &COsUsbImpl::RegisterCallback, a_pipe, a_kind, a_function,
@@ -211,7 +212,8 @@ void COsUsb::SetDisconnectWontUnlock(bool a_keepsLock)
     OsCallImpl(m_impl, &COsUsbImpl::SetDisconnectWontUnlock, a_keepsLock);
 }
 
-// Remote control isn't supported on this platform.
+// Does nothing, because remote control isn't supported on this platform. Still returns success, so
+// that callers can continue without it.
 EOSSTS COsUsb::RemoteControl(int, int, char*, EOSUSBPIPE, EOSUSBREMOTECONTROL, unsigned,
                              unsigned char*)
 {

@@ -34,8 +34,8 @@ void COsUsbImpl::OnUsbEvent(openusb_handle_t, openusb_devid_t a_devid, openusb_e
     }
 }
 
-// Handles a lost connection. First wakes the threads that wait in Sleep, so that they give up and
-// release m_lock.
+// Handles a lost connection. First wakes the threads that wait for the scanner (see Sleep), so that
+// they don't continue to wait for a scanner that is disconnected.
 void COsUsbImpl::OnConnectionLost(const OsUsbPort* a_failedPort)
 {
     m_isConnectionLost = true;
@@ -97,10 +97,9 @@ void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
     std::ignore = Reconnect(false);
 }
 
-// Opens the scanner again and notifies the device library. To open the scanner, this function must
-// lock it. The device library can lock the scanner itself during the notification, so afterwards
-// this function releases its own lock. If a_keepsLock is true, and the device library hasn't locked
-// the scanner, this lock remains for the request that has called this function.
+// Locks the scanner, opens it again and notifies the device library, which may then lock the
+// scanner itself. Afterwards releases the lock of this function. If a_keepsLock is true and the
+// device library hasn't locked the scanner, keeps the lock for the request of the caller instead.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     unsigned opening = 0;

@@ -265,7 +265,8 @@ EOSSTS COsUsbImpl::SetRetry(const IoctlRequest& a_request, unsigned* a_transferr
     }
     std::atomic<uint64_t>& retry = m_settings[a_request.row.pipe].retry;
     retry = a_request.command == nullptr ? 0 : OsReadLittleEndian<uint64_t>(a_request.command);
-    // If the request contains no value, the time-out of a network scanner is reset, too.
+    // A request without a value resets the number of attempts. For a network scanner, it resets all
+    // settings of the pipe, so it also resets the time-out.
     if (a_request.command == nullptr && m_isNetworkScanner) {
         m_settings[a_request.row.pipe].timeout = static_cast<unsigned>(
             COsCfg::GetLong(OS_CFGTAG_FORCE_NET_TIMEOUT_LOCK_IN_READ, 10'000));

@@ -1,4 +1,4 @@
-// COsUsb: the functions for monitors.
+// COsUsb: the functions that use the monitor.
 
 #include <string_view>
 #include <utility>

@@ -1,6 +1,8 @@
 #include "os/usb/os_usbioctl.h"
 
-// Requests that cancel transfers on the manager pipes (MGR) cancel those on the lock pipes instead.
+// The requests of COsUsb::Ioctl, in the order of their codes. There are no requests that cancel
+// transfers on the manager pipes (OS_USBPIPE_MGRIN and OS_USBPIPE_MGROUT): by definition,
+// "canceliomgrin" and "canceliomgrout" cancel transfers on the lock pipes.
 // clang-format off
 static constexpr OsUsbIoctlTableRow s_rows[] = {
     {OS_USBIOCTL_UNDEFINED,                "undefined",                OS_USBPIPE_UNDEFINED,        OsUsbAction::REFUSE,       "USB???:", "USB???:"},

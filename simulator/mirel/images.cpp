@@ -30,8 +30,9 @@ static int GetNumberElement(std::string_view a_report, std::string_view a_name)
     return atoi(std::string(FindElementContent(a_report, a_name)).c_str());
 }
 
-// Returns the path for a new file. The results can't stay in the scanner's file, because the driver
-// deletes that file as soon as it has received all results.
+// Returns the path for an image that the component creates. The image needs its own file, because
+// the driver deletes the scanner's file as soon as it has received all images that the component
+// has made of it.
 static std::string CreateResultPath(Component* a_component, std::string_view a_sourcePath)
 {
     const std::string file = a_component->folder + "/" + std::to_string(++a_component->images) +
@@ -65,9 +66,9 @@ static bool AddUnchangedImage(Component* a_component, const ReceivedImage& a_ima
     return true;
 }
 
-// Adds a result that contains a_rows instead of the rows of the scanner's image, which must be
-// uncompressed. a_top is the position of the first row in the scanner's image. a_top and a_height
-// are in 1/1200 inch. Returns false if the disk is full.
+// Adds an image to a_component->outputs. The image contains a_rows instead of the rows of the
+// scanner's image, which must be uncompressed. a_top is the position of the first row in the
+// scanner's image. a_top and a_height are in 1/1200 inch. Returns false if the disk is full.
 static bool AddImageFromRows(Component* a_component, const ReceivedImage& a_image,
                              std::string_view a_rows, int a_top, int a_height)
 {
@@ -106,7 +107,7 @@ static bool AddSplitImage(Component* a_component, const ReceivedImage& a_image)
     return true;
 }
 
-// Adds a result that shows the front image above the rear image.
+// Adds an image to a_component->outputs that shows the front image above the rear image.
 static bool AddMergedImage(Component* a_component, const ReceivedImage& a_rear)
 {
     const ReceivedImage front = std::exchange(a_component->front, {});

@@ -1,4 +1,5 @@
-// Tests of the lists of dropout colors that a device reports.
+// Tests of the lists of dropout colors that a device reports. The scanner removes these colors from
+// images.
 
 #include "dev/dev_ecdo.h"
 #include "tests/support/other_model.h"

@@ -333,8 +333,8 @@ TEST(LogPackage, ChangesNothingOutsideItsFolders)
 TEST(DeviceSession, EndsRunningOperations)
 {
     DeviceSession session({"warmup 30"}, "tav900");
-    // Sanitizers start a thread of their own with the first thread. Start it now, because this test
-    // counts the threads.
+    // When a process starts its first additional thread, a sanitizer starts a thread of its own.
+    // Make this happen now, because this test counts the threads.
     std::thread([] {}).join();
     ASSERT_EQ(session.Open(), DEV_STS_SUCCESS);
     ASSERT_EQ(session.device.ResourceBegin(true), DEV_STS_SUCCESS);

@@ -107,7 +107,7 @@ TEST_P(MirelInBothProcesses, ProcessesEachImageBeforeItIsDelivered)
     session.device.Scan().End();
     session.device.ResourceEnd();
 
-    // Begin a second session, and scan again.
+    // The imaging component must also work in a second session.
     session.device.SessionEnd();
     ASSERT_EQ(session.device.SessionBegin(), DEV_STS_SUCCESS);
     EXPECT_EQ(session.ScanOneSheet(), DEV_STS_ENDOFJOB);
@@ -151,7 +151,7 @@ TEST(Mirel, FailsIfTheDiskIsFull)
         DbGetSetting(DB_ID_COMPRESSION, DB_BIN_BITONAL_FRONT).Set(DB_ID_COMPRESSION_ENUM_NONE);
     std::ignore =
         DbGetSetting(DB_ID_COMPRESSION, DB_BIN_BITONAL_REAR).Set(DB_ID_COMPRESSION_ENUM_NONE);
-    LimitFileSize(600'000); // enough for the images of the scanner
+    LimitFileSize(600'000); // enough for each image of the scanner, but not for the merged image
     EXPECT_EQ(session.ScanOneSheet(), DEV_STS_FAIL);
 }
 
@@ -196,7 +196,7 @@ TEST_P(MirelInBothProcesses, FaultsEndOnlyTheCurrentScan)
         {"on getoutput 3 answer nomemory", DEV_STS_LOWMEMORY, 1},
         {"on getoutput 3 answer success", DEV_STS_FAIL, 1}, // without an image
         {"on getoutput 3 reply " + nonsense, DEV_STS_FAIL, 1},
-        {"on getoutput reply " + same, DEV_STS_FAIL, 1}, // every <getoutput> fails
+        {"on getoutput reply " + same, DEV_STS_FAIL, 1}, // the same image each time
         {"on scanbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on setupbegin 1 answer fail", DEV_STS_FAIL, 0},
         {"on setupend 1 answer fail", DEV_STS_FAIL, 0},
@@ -225,8 +225,9 @@ TEST_P(MirelInBothProcesses, FaultsEndOnlyTheCurrentScan)
     fs::remove(same);
 }
 
-// If the imaging component hangs, the driver stops waiting for it. It then starts a new process for
-// the component, or continues without it.
+// If the imaging component hangs, the driver stops waiting for it. If the component ran in a
+// separate process, the driver starts a new process. Otherwise, the driver continues without the
+// component.
 TEST_P(MirelInBothProcesses, AHangingComponentIsAbandoned)
 {
     const bool isHosted = GetParam() == s_hosted;

@@ -124,8 +124,8 @@ TEST(DeviceSession, TheNumberOfStoredImagesDependsOnTheSettings)
 TEST(DeviceSession, ClosingDuringAScanReleasesAllResources)
 {
     std::string log;
-    // Sanitizers start a thread of their own with the first thread. Start it now, because this test
-    // counts the threads.
+    // When a process starts its first additional thread, a sanitizer starts a thread of its own.
+    // Make this happen now, because this test counts the threads.
     std::thread([] {}).join();
     const int threads = CountThreads();
     {
@@ -440,8 +440,8 @@ TEST(DeviceSession, MarksTheLastImageOfASheet)
     }
 }
 
-// The driver knows that an image is the last one of its sheet when no other image follows. Here,
-// the imaging component needs a long time to find out that the next image is blank.
+// The driver can't mark an image as the last one of its sheet until it knows that no other image
+// follows. Here, the imaging component needs a long time to find out that the next image is blank.
 TEST(DeviceSession, MarksTheLastImageIfProcessingTakesLong)
 {
     DeviceSession session({"sheets 1", "sheet 1 blank rear"}, "tav100",

@@ -12,8 +12,9 @@
 using testing::HasSubstr;
 using testing::Not;
 
-// After a scan has ended with "disconnected", the scanner can be online again. Only the device
-// library knows this.
+// When a scan ends with "disconnected", the scanner may already be online again. The driver must
+// therefore not conclude from this status that the scanner is offline, but rely on what the device
+// library reports about the connection.
 TEST(DeviceTrouble, AShortDisconnectionEndsOnlyTheCurrentScan)
 {
     for (const bool isBlinking : {true, false}) {

@@ -79,7 +79,8 @@ TEST_F(Reports, ConfigurationIsStoredInTheSettings)
     }
 }
 
-// Serial numbers are used in the names of files, so other characters must be removed.
+// Serial numbers are used in file names. They therefore end before the first character that isn't
+// suitable for file names.
 TEST_F(Reports, SerialNumbersContainOnlyCharactersForFileNames)
 {
     const std::string longest(127, 'x');

@@ -267,8 +267,8 @@ TEST(DriverEntry, ReportsEventsDuringAnotherTask)
     EXPECT_THAT(events, HasSubstr("id='00000000000000000007' reply='00000000000000000009'"));
 }
 
-// After a failed <sessionbegin>, the driver unloads the device library. This also ends the problem
-// that the test has simulated.
+// After a failed <sessionbegin>, the driver loads the simulator again. This also ends the simulated
+// problem, because the simulator has forgotten the test's instructions.
 TEST_P(EachModel, GetsTheScannerOnceItIsFreeAndOn)
 {
     if (!IsModelOrRerunTest(GetParam())) {
@@ -343,8 +343,8 @@ TEST(DriverEntry, RepliesStayValidAfterClosing)
     other.join();
 }
 
-// A host process that exits while one of its threads sends tasks. With an argument, the thread
-// sends this task to DataEntry. Without an argument, it changes a setting of the driver.
+// A host process that exits while one of its threads sends tasks. The optional argument is a task,
+// which the thread sends to DataEntry. Without an argument, the thread changes a setting.
 SECOND_PROCESS(HostThatExits)
 {
     auto* const driver = new RunningDriver; // never deleted, so open until the exit
@@ -384,9 +384,10 @@ TEST(DriverEntry, TheHostProcessCanExitDuringATask)
 }
 
 // A host process whose scanner is busy at the first attempt, so the device library is loaded twice.
-// The library then creates its objects again. They are newer than some objects of the driver, and
-// are therefore destroyed before them at the exit. With an argument, the scanner is busy more
-// often, and a call to the library hangs during the exit.
+// The second time, the library creates its static objects after some objects of the driver. At the
+// exit, the library's objects are therefore destroyed first, and the driver must not use the
+// library after that. With an argument, the scanner is busy more often, and a call to the library
+// hangs during the exit.
 SECOND_PROCESS(HostWhoseScannerWasBusy)
 {
     const std::string script = "/tmp/" + std::to_string(getpid()) + ".script";

@@ -1,5 +1,5 @@
-// Tests of DbcEntry, which compiles the sources of the library's resources, and of its error
-// messages.
+// Tests of DbcEntry: how it compiles the sources of the library's resources, and which errors it
+// reports.
 
 #include "drv/compiler/drv_dbcentry.h"
 
@@ -100,7 +100,8 @@ TEST_F(DbcEntryTest, CreatesThreeResources)
 {
     testing::internal::CaptureStdout();
     EXPECT_EQ(s_success, Compile());
-    // The id DB_ID_BOX is unknown. DbcEntry reports that, and compiles everything else.
+    // The id DB_ID_BOX is unknown. DbcEntry reports that, leaves the number of this id empty, and
+    // continues.
     EXPECT_EQ("\r\nUnrecognized edbid: <DB_ID_BOX>", testing::internal::GetCapturedStdout());
 
     EXPECT_EQ("<lookup bytes='000110' records='000001' enums='000001'>"

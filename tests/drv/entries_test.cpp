@@ -34,7 +34,9 @@ static void InstallDeviceEventLibrary()
 
 TEST(Entries, DeviceEventForwardsTasksToItsLibrary)
 {
-    if (!IsModelOrRerunTest("events")) { // so that the library has its own folder
+    // The test adds a file to the folder of the tested library. So the test runs with a copy of the
+    // library in a separate folder, which is called "events".
+    if (!IsModelOrRerunTest("events")) {
         return;
     }
     const TemporaryRoot tree;

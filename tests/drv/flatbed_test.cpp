@@ -95,8 +95,8 @@ INSTANTIATE_TEST_SUITE_P(Flatbed, SmallScanner, testing::Values(nullptr, ""),
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });
 
-// The scanner can store only one image. It doesn't report what follows an image until this image
-// was released.
+// In these scans, the scanner stores only one image. It doesn't report what follows an image until
+// the driver has released this image.
 TEST_P(SmallScanner, MarksTheLastImageOfASheet)
 {
     if (!IsModelOrRerunTest("tav900")) {
@@ -120,7 +120,9 @@ TEST_P(SmallScanner, MarksTheLastImageOfASheet)
     ASSERT_EQ(driver.Set("paperondemand", "true").Status(), "success");
     EXPECT_EQ(marks(), "false true false true  ");
     ASSERT_EQ(driver.Set("autocolorcontent", "medium").Status(), "success");
-    driver.ControlSimulator("sheets 2\nsheet 1 blank front"); // the blank front has no color
+    // With color detection, each page is delivered either as a color image or as a bitonal image.
+    // The first page is blank, and is therefore delivered as a bitonal image.
+    driver.ControlSimulator("sheets 2\nsheet 1 blank front");
     EXPECT_EQ(marks(), "true true  ");
     ASSERT_EQ(driver.SelectImages("frontbitonal_00").Status(), "success");
     ASSERT_EQ(driver.Set("patchtogglemode", "bothsides").Status(), "success");

@@ -48,7 +48,8 @@ TEST(MaintenanceCommands, CalibrateAndReportTheResultOnce)
     EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput") << "the scanner works as before";
 }
 
-// Front ends may end a session without ending these operations first.
+// Front ends may end a session during a calibration, a diagnosis or the learning of a color. The
+// driver must then end this operation, too.
 TEST(MaintenanceCommands, EndWithTheSession)
 {
     RunningDriver driver;

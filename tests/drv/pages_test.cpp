@@ -74,9 +74,8 @@ std::string CreateExample(const DrvCommand& a_command)
     return "<" + name + ">" + a_command.example + "</" + name + ">";
 }
 
-// Returns the states in which a command is allowed, as docs/commands.md names them. Closed isn't
-// mentioned if other states are allowed as well: while the driver is closed, it executes only
-// <interfaceopen>.
+// Returns the states in which a command is allowed, as docs/commands.md names them. On this page,
+// "any" means all states except "closed", because a closed driver executes only <interfaceopen>.
 std::string DescribeStates(const DrvCommand& a_command)
 {
     static constexpr const char* s_states[] = {
@@ -106,8 +105,8 @@ std::string CreateCommandRow(const DrvCommand& a_command)
            DescribeStates(a_command) + (isSetting ? ", with `" + after + "`" : "") + " |\n";
 }
 
-// Returns a_page with a new row for each command. The rows stay in their order and sections, which
-// are edited in the page. Commands that the page lacks are added to its last table.
+// Returns a_page with updated rows for all commands. The order of the rows and their sections are
+// written by hand, and don't change. Commands that the page lacks are added to its last table.
 std::string Commands(const std::string& a_page)
 {
     std::map<std::string, const DrvCommand*, std::less<>> commands;
@@ -237,11 +236,12 @@ private:
         if (a_command.name == "uibegin") {
             OpenSettingsWindow(a_example);
         } else {
+            // If the reply has one of these statuses, the example is sent again.
             const std::string later =
                 a_example.find("eventlist") == a_example.npos ? "busy noimageready" : "fail";
             WaitUntil([&] {
                 status = SendCommands(a_example).Status();
-                return later.find(status) == later.npos; // with these statuses, it is sent again
+                return later.find(status) == later.npos;
             });
         }
         EXPECT_TRUE(status == "success" || a_mayFail) << a_example << ": " << status;
@@ -412,7 +412,7 @@ std::string Settings(const std::string& a_page)
             if (!row.names.empty()) {
                 rows[row.names.front()] = row;
             }
-        } else if (cells.size() == 2) { // a common task, and the settings for it
+        } else if (cells.size() == 2) { // what the user wants, and the settings for it
             const bool isColor = cells[1].find("black-and-white") == line.npos;
             EXPECT_EQ(
                 examples.ApplySettings(isColor ? "color" : "bitonal", FindCodeSpans(cells[1])), "")

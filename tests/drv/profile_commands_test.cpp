@@ -129,8 +129,9 @@ TEST_F(ProfileCommands, ExportAndImportProfiles)
     EXPECT_THAT(driver.Get("profilelist").text, HasSubstr("Default Settings"));
 }
 
-// A folder that can't be read, such as that of another user, isn't the same as an empty folder. An
-// import of an empty package would delete the profiles of the user who imports it.
+// If the folder of the profiles can't be read, for example because it belongs to another user, the
+// export must fail. It must not create an empty package, because importing such a package would
+// delete all profiles.
 TEST_F(ProfileCommands, FailIfTheFolderCannotBeRead)
 {
     const std::filesystem::path home = driver.Tree().Path("var/morva/tav100");

@@ -47,16 +47,16 @@ TEST(Scans, DeliverEveryPageWithItsSheetNumber)
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 }
 
-// The parameter is null for scans without an imaging component. Otherwise, it is the script of an
-// imaging component, which doesn't report the same images as blank as the scanner.
+// The parameter is the script of an imaging component, or null for scans without this component.
+// With the script "blank 2", the component reports that the first two images are blank.
 class BlankSheets : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Scans, BlankSheets, testing::Values(nullptr, "blank 2"),
                          [](const auto& a_info) {
                              return std::string(a_info.param == nullptr ? "Alone" : "WithMirel");
                          });
 
-// A blank sheet is left out even if it waits in the scanner until the driver has chosen its
-// destination. A sheet with a patch code is delivered if patch codes are only detected.
+// A blank sheet isn't delivered, even if it waits in the scanner until the driver has chosen its
+// destination. With patchtogglemode=detectonly, a patch sheet is delivered like any other sheet.
 TEST_P(BlankSheets, AreLeftOutWithoutLosingOtherSheets)
 {
     if (!IsModelOrRerunTest("tav900")) {
@@ -92,7 +92,8 @@ TEST(Scans, FeedSheetsOnRequest)
     EXPECT_TRUE(isBetweenSheets()) << "nobody has asked for the next one yet";
 }
 
-// The scanner counts the sheets itself, so the driver doesn't know how many images will follow.
+// With the setting sheetcount, the scanner counts the sheets itself, so the driver doesn't know how
+// many images will follow. The driver must therefore continue to report events after each sheet.
 TEST(Scans, ReportAnEventForTheImagesOfEachSheet)
 {
     if (!IsModelOrRerunTest("tav900")) {
@@ -104,7 +105,7 @@ TEST(Scans, ReportAnEventForTheImagesOfEachSheet)
     driver.SendCommands("<scanbegin/>");
     driver.ReleaseImage(driver.Next());
     driver.ReleaseImage(driver.Next());
-    driver.Get("eventlist"); // contains the events of the first sheet
+    driver.Get("eventlist"); // removes the events of the first sheet from the list
     driver.ControlSimulator("release");
     EXPECT_TRUE(WaitUntil(
         [&] { return driver.Get("eventlist").text.find("imageavailable") != std::string::npos; }));

@@ -353,8 +353,9 @@ TEST(Sessions, DeviceChangesAreNotReportedBetweenSessions)
     EXPECT_EQ(driver.SendCommands("<interfaceclose/><sessionend/>").Status(), "success");
 }
 
-// The imaging component's process is started before the driver knows whether it can open the
-// scanner. The driver must end this process, even if the scanner can't be opened.
+// The driver starts the process of the imaging component before it knows whether it can open the
+// scanner. When the driver is closed, it must end this process, even if it couldn't open the
+// scanner.
 TEST(Sessions, EndTheProcessOfTheImagingComponent)
 {
     const auto hasChild = [] { return waitpid(-1, nullptr, WNOHANG) >= 0 || errno != ECHILD; };

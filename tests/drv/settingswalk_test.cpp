@@ -107,8 +107,8 @@ public:
         }
         std::string faults = reply.Status() == "endofoutput" ? "" : "the end: " + reply.Status();
         for (const auto& [window, line] : m_sentWindows) {
-            // Depending on its color, each page is delivered either as a color image or as a
-            // bitonal image.
+            // If the scanner detects colors, it delivers each page either as a color image or as a
+            // bitonal image. So the images of both types are counted together.
             std::string other = window;
             other[2] = static_cast<char>(window[2] < '4' ? window[2] + 2 : window[2] - 2);
             const int found = images[window] + (m_sentWindows.contains(other) ? images[other] : 0);

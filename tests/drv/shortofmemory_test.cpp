@@ -41,13 +41,13 @@ constexpr int s_exitSuccess = 0;
 constexpr int s_exitNoFailure = 1; // there was enough memory: no allocation failed
 constexpr int s_exitError = 2;
 
-// Runs a test that calls ForkForEachFailure() once. ForkForEachFailure() forks the process several
-// times, and different allocations fail in each child process. The children continue the test with
-// copies of the memory and the files, so the steps before ForkForEachFailure() run only once. The
-// tests need separate processes because a process can open a driver only once.
+// Runs a test in which memory allocations fail. The test must call ForkForEachFailure() once, which
+// forks the process several times. Different allocations fail in each child process. The children
+// continue the test with copies of the memory and the files, so the steps before
+// ForkForEachFailure() run only once.
 class ForkingTest {
 public:
-    // The function that is tested. Returns an error message, or an empty string on success.
+    // The steps of the test. Returns an error message, or an empty string on success.
     using TestSteps = std::function<std::string(ForkingTest& a_host)>;
 
     explicit ForkingTest(int a_stepDivisor) : m_stepDivisor(a_stepDivisor) {}
@@ -217,7 +217,6 @@ TEST_F(ShortOfMemory, ServicesStartAndStop)
     FailEachAllocation(way, 20);
 }
 
-// The other exported functions of the library must also return a reply.
 TEST_F(ShortOfMemory, AllExportedFunctionsReply)
 {
     const auto way = [](ForkingTest& a_host) -> std::string {
@@ -288,8 +287,8 @@ TEST_F(ShortOfMemory, ObjectsWorkAfterAFailedCall)
     EXPECT_GT(good, 10);
 }
 
-// Sends the tasks of a front end. The parameter is the task in which allocations fail. If the
-// status of a task is "success", the result must be correct.
+// Sends the commands of a front end. The parameter is the command in which allocations fail. If the
+// status of a command is "success", the result must be correct.
 class DriverShortOfMemory : public ShortOfMemory, public testing::WithParamInterface<const char*> {
 protected:
     // Occupies the port of the log collector, in a network that only this process uses. The driver
@@ -306,9 +305,9 @@ protected:
         return port;
     }
 
-    // Returns the name of the task before which the process is forked. This is the task in which
-    // allocations fail. If that task comes after <scanbegin>, the process is forked before
-    // <scanbegin>, because a forked process doesn't have the threads of a running scan.
+    // Returns the name of the command before which the process is forked: the command in which
+    // allocations fail, or <scanbegin> if that command comes later. The process can't be forked
+    // during a scan, because the child wouldn't have the threads of the scan.
     static std::string_view GetForkTask()
     {
         constexpr std::string_view early[] = {"interfaceopen", "sessionbegin", "set", "get",
@@ -347,7 +346,7 @@ TEST_P(DriverShortOfMemory, ReportsSuccessOnlyIfACommandWasExecuted)
             return DriverReply{answer(a_name, a_content)}.Status();
         };
         const bool isOpen = status("interfaceopen", "<callername>test</callername>") == "success";
-        // If the task fails for lack of memory, it must succeed at the second attempt.
+        // If the command fails for lack of memory, it must succeed at the second attempt.
         const bool hasSession =
             status("sessionbegin") == "success" || status("sessionbegin") == "success";
         if (hasSession != isOpen) {

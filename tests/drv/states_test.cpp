@@ -280,10 +280,7 @@ TEST(OddAnswers, AffectOnlyOneScan)
     }
 }
 
-// The test AnyFault sends random commands from the front end and from the settings window. At
-// the same time, the scanner, the imaging component and the window fail, lose replies or
-// disconnect. To run the test for longer, with other commands each time:
-//     SCANCORE_ROUNDS=5000 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*AnyFault*'
+// The parameter of the test AnyFault: the scanner model, and how the imaging component runs.
 struct Installation {
     const char* name;
     const char* model;
@@ -293,8 +290,8 @@ struct Installation {
 // A settings window that sends random commands while it is open, until it ends or hangs.
 SECOND_PROCESS(RestlessWindow)
 {
-    // None of these commands cancels a scan. Such a command could arrive after the window has
-    // ended, and cancel the next scan.
+    // The list doesn't contain <requestscancancel>, because this command could arrive after the
+    // window has ended, and cancel the next scan.
     static constexpr const char* s_clicks[] = {
         "requestscan",  "requestpreview",  "requestpreviewcancel", "imageend",
         "requestok",    "requestcancel",   "getregistered",        "calibratebegin",
@@ -343,6 +340,10 @@ SECOND_PROCESS(RestlessWindow)
     }
 }
 
+// Sends random commands from the front end and from the settings window. At the same time, the
+// scanner, the imaging component and the window fail, lose replies or disconnect. To run the test
+// for longer, with other commands each time:
+//     SCANCORE_ROUNDS=5000 GTEST_RANDOM_SEED=7 scancore_tests --gtest_filter='*AnyFault*'
 class AnyFault : public testing::TestWithParam<Installation> {
 protected:
     int PickNumber(int a_max)

@@ -259,8 +259,8 @@ TEST_F(TwainDirect, TurnsOnWhatAcceptedValuesRequire)
         }
     }
 
-    // The frame of the rear is set after the attributes of the front. It must not change the
-    // maximum length for detecting multifeeds.
+    // The task sets the frame of the rear after the attributes of the front. The height of the
+    // frame must not change the length above which a sheet counts as a multifeed.
     const auto source = [](const std::string& a_source, const std::string& a_attributes) {
         return R"({"source":")" + a_source +
                R"(","pixelFormats":[{"pixelFormat":"rgb24","attributes":[)" + a_attributes + "]}]}";
@@ -470,7 +470,6 @@ TEST(TwainDirectScan, DeliversTheRequestedImages)
     EXPECT_EQ(images[0]["imageresolutionx"], "150_dpi");
 }
 
-// The attributes of a source apply only to the sides of this source.
 TEST(TwainDirectScan, AttributesApplyOnlyToTheSidesOfTheirSource)
 {
     if (!IsModelOrRerunTest("tav900")) {

@@ -10,7 +10,7 @@
 #include "tests/support/second_process.h"
 
 // GLib reads the environment when the first signal is connected. This function makes GLib do so
-// now. Later, a thread of the simulated bus could do it while the OS services change the
+// now. Otherwise, a thread of the simulated bus could do it later, while the OS services change the
 // environment.
 static void InitializeGLibSignals()
 {

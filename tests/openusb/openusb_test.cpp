@@ -1,4 +1,5 @@
-// Tests of the installed OpenUSB library, which uses the real libusb here.
+// Tests of the installed OpenUSB library and the real libusb. Only the USB interface of the kernel
+// and udev are simulated (fake_scanner.h).
 
 #include "os/usb/os_copenusb.h"
 

@@ -190,7 +190,7 @@ TEST_F(ScannerServiceProcesses, ClientsWorkAfterTheServiceWasKilled)
     auto service = Start();
     FakeUsbScanner second(m_bus, {.product = 0xA0, .serialNumber = "2"});
     // A client uses only the first scanner in the list. The new scanner is listed before the old
-    // one.
+    // one, so the client changes to the new one.
     second.Plug();
     std::string heard = "disconnected 1";
     while (heard != "connected 2") {

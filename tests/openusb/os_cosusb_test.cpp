@@ -381,8 +381,9 @@ TEST_F(UsbTransport, WaitingForButtonsDoesNotLockTheScanner)
     EXPECT_TRUE(WaitUntil([&] { return first.buttons == 4; })) << "with one for a while";
 }
 
-// A wait for events can begin just after the scanner was released. It must be cancelled
-// immediately. Otherwise, an unlock at this moment would stop all further button events.
+// When the scanner is unlocked, its USB interface is released. A read of button events that begins
+// just after the release must end with OS_STS_CANCELLED. With another error, the transport would
+// stop reading events.
 TEST_F(UsbTransport, CancelsAWaitForEventsThatBeginsAfterTheUnlock)
 {
     m_scanner.Plug();

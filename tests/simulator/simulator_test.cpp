@@ -133,7 +133,8 @@ TEST_F(SimulatorTest, AFrameShowsItsPartOfTheSheet)
     }
 }
 
-// Returns the average difference between the samples of two pictures.
+// Returns the average difference between the samples of two pictures, or 256 if the pictures have
+// different sizes.
 static double GetMeanDifference(const Pixels& a_left, const Pixels& a_right)
 {
     if (a_left.rgb.size() != a_right.rgb.size()) {

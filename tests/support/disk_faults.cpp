@@ -52,8 +52,8 @@ extern "C" ssize_t read(int a_fd, void* a_buffer, size_t a_count)
     return s_read(a_fd, a_buffer, a_count);
 }
 
-// The number of renames that still succeed before s_beforeNextRename is called. With -1, all
-// renames work normally.
+// The number of renames that are still executed normally. Before the next one, s_beforeNextRename
+// is called. With -1, all renames are normal.
 static int s_renamesBeforeCall = -1;
 
 static std::function<void()> s_beforeNextRename;

@@ -1,4 +1,5 @@
-// The main function of the tests. It runs the tests, or the role of a second process.
+// The main function of the test program. It runs the tests or, if a test has started the program as
+// a second process, the function that SECOND_PROCESS defines for this process.
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -11,8 +12,8 @@ int main(int a_argc, char** a_argv)
     if (SecondProcess::RunRoleFromCommandLine(a_argc, a_argv, &result)) {
         return result;
     }
-    // With the first additional thread, a sanitizer starts a thread of its own. Start it now,
-    // because some tests count the threads.
+    // When a process starts its first additional thread, a sanitizer starts a thread of its own.
+    // Make this happen now, because some tests count the threads.
     std::thread([] {}).join();
     testing::InitGoogleTest(&a_argc, a_argv);
     return RUN_ALL_TESTS();

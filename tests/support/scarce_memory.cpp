@@ -48,8 +48,8 @@ void operator delete(void* a_block) noexcept { std::free(a_block); }
 void operator delete(void* a_block, std::size_t) noexcept { std::free(a_block); }
 
 #ifndef __SANITIZE_THREAD__ // the thread sanitizer needs its own functions
-// The memory manager allocates its blocks here. The function is hidden, so that only the library
-// uses it and other libraries keep the function of the C library.
+// Replaces calloc() for the tested library, whose memory manager allocates its blocks with it. The
+// function is hidden, so that other libraries still use calloc() of the C library.
 extern "C" void* __libc_calloc(size_t a_count, size_t a_size);
 __attribute__((visibility("hidden"))) void* CallocOrFail(size_t a_count,
                                                          size_t a_size) __asm__("calloc");

@@ -114,14 +114,17 @@ public:
     // value ForceUseGlobalAlloc is 1 or 2. Otherwise this memory comes from the heap.
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
-    // Allocate and free the memory that is shared with the other module. The a_flag of
-    // AllocNotOwner must contain OS_LOGFLAG_FOREIGN.
+    // AllocNotOwner allocates memory that another module in the process will free. FreeNotOwner
+    // frees memory that another module has allocated. Both use the functions that were registered
+    // with RegisterNotOwnerFunctions, or the heap if there are none. The a_flag of AllocNotOwner
+    // must contain OS_LOGFLAG_FOREIGN.
     void* AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool a_lock,
                         const char* a_name);
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
-    // Lock returns the address for a handle of the other module, and Unlock releases the address.
-    // If no functions are registered, the handle is the address.
+    // Memory functions of another module can return handles instead of addresses. Lock returns the
+    // address of the memory with the handle a_handle, and Unlock releases this address. If no
+    // functions are registered with RegisterNotOwnerFunctions, the handle is the address.
     void* Lock(void* a_handle);
     void Unlock(void* a_handle);
 

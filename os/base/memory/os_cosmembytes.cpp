@@ -183,7 +183,8 @@ int COsMem::GetFreeContiguousList(OsMemList* a_list)
         OS_LOG_SEVERE("mem>>> a_posmemlist is null...");
         return OS_STS_FAILED;
     }
-    // The size isn't limited on this platform, so report a single large area.
+    // On this platform, the function doesn't search for free memory. It always reports a single
+    // area of 1 GB.
     *a_list = {.count = 1, .entries = {0x40000000}};
     return OS_STS_SUCCESS;
 }

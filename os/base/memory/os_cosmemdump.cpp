@@ -131,6 +131,7 @@ void COsMemImpl::DumpSystem(const char* a_fileName)
 void COsMemImpl::LogFailedAllocation(OsMemCaller a_caller)
 {
     OsMemLogErrorLocation(a_caller);
-    Dump(nullptr, OS_LOGFLAG_MEMORY); // this flag is logged even at debug level 0
+    // Use OS_LOGFLAG_MEMORY, because lines of this type are written even if the debug level is 0.
+    Dump(nullptr, OS_LOGFLAG_MEMORY);
     DumpSystem("TavMemCrash.txt");
 }

@@ -106,9 +106,9 @@ void COsMemImpl::ThreadSafeFree(const char* a_name, OsMemCaller a_caller, unsign
     }
 }
 
-// Removes one named block from the table and returns it in *a_block: a block whose key starts with
-// a_keyPrefix, or any block of a thread that has ended. If a_keyPrefix is empty, only blocks of
-// ended threads are removed. Returns false if there is no such block.
+// Searches for a named block that can be freed: either its key starts with a_keyPrefix, or its
+// thread has ended. An empty a_keyPrefix matches no key. Removes the block from the table and
+// returns it in *a_block. Returns false if there is no such block.
 //
 // The lock is held from the search until the removal, because several threads may search for the
 // same block.

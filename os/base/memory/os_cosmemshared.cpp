@@ -93,9 +93,11 @@ const char* MapNewWindowOrGetError(const OsMemExtraData& a_details, size_t a_off
     if (!MapFileWindow(a_details, a_offset, std::min(size, length - a_offset), a_window)) {
         return "mem>>> mmap failed...";
     }
-    // Shorten the file last. If the new window couldn't be mapped after that, the old one could
-    // reach beyond the end of the file. Shorten it only to a multiple of s_truncateUnit.
-    // UnmapSharedBlock cuts it to the exact length if OS_SHAREDOPTION_CUTATRELEASE is set.
+    // Shorten the file only after the new window has been mapped. If the mapping fails, the caller
+    // continues to use the old window, which must not reach beyond the end of the file.
+    //
+    // The new length of the file is rounded up to a multiple of s_truncateUnit. If
+    // OS_SHAREDOPTION_CUTATRELEASE is set, UnmapSharedBlock cuts the file to the exact length.
     const size_t kept = (length + s_truncateUnit - 1) / s_truncateUnit * s_truncateUnit;
     if (isShorter && !TruncateFile(a_details.file.Get(), std::min(kept, *a_blockSize))) {
         munmap(a_window->pages, a_window->mapped);
@@ -147,8 +149,10 @@ OsFd OpenFile(EOSSHAREDALLOC a_openMode, const OsMemExtraData& a_details)
     return file;
 }
 
-// Changes the length of the file to a_length, the length of the block, if a_openMode or a_options
-// require this.
+// Makes the file as long as the block, which has a_length bytes, in two cases:
+// - With OS_SHAREDALLOC_CREATE and OS_SHAREDALLOC_TEMPORARY, because the file is still empty.
+// - With OS_SHAREDALLOC_OPEN, if OS_SHAREDOPTION_SETLENGTH is set and the file isn't read-only.
+// In all other cases, does nothing and returns true.
 bool SetFileLengthIfRequired(EOSSHAREDALLOC a_openMode, int a_options,
                              const OsMemExtraData& a_details, size_t a_length)
 {

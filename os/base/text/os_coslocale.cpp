@@ -49,7 +49,8 @@ static_assert(HasRowForEachLanguage(), "a row for each EOSLANGUAGE, in its order
 
 // Returns whether the table has a row for this language. OS_LANGUAGE_LAST has a row, too.
 bool IsInLanguageTable(int a_language) { return a_language >= 0 && a_language <= OS_LANGUAGE_LAST; }
-// Returns whether the language can be selected, unlike OS_LANGUAGE_LAST.
+// Returns whether the language can be selected. This is true for all languages in the table except
+// OS_LANGUAGE_LAST.
 bool IsSelectable(int a_language)
 {
     return IsInLanguageTable(a_language) && a_language != OS_LANGUAGE_LAST;

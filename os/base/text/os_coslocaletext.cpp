@@ -34,8 +34,9 @@ bool IsCharacter(uint32_t a_value) { return !OsIsSurrogate(a_value) && a_value <
 // Converts UTF-8 to wide or 16-bit characters. Returns the number of characters written or, after
 // an error, the number of bytes read.
 //
-// A character is written to a wide destination only if there are as many free elements as the
-// character has bytes in UTF-8. In a 16-bit destination, one free element is enough.
+// Each character becomes one element. In a 16-bit destination, a character above U+FFFF would need
+// two elements, so it is an error. A wide destination must have more free elements than the
+// character has bytes in UTF-8, although only one element is written.
 template <class Unit>
 int ConvertFromUtf8(Unit* a_dst, int a_size, const char* a_src)
 {

@@ -1,5 +1,5 @@
-// The functions of COsCfg that read and change keys in INI files: in any file, in the constants
-// files and in registry.ini.
+// The functions of COsCfg that read and change keys in INI files: in a file that the caller names,
+// in the constants files, and in registry.ini.
 
 #include <algorithm>
 #include <cctype>

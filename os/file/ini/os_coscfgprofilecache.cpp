@@ -21,14 +21,17 @@ static constexpr const char* s_tooLarge = "profile is too large to be changed...
 
 OsIniFolderLock::OsIniFolderLock(const std::string& a_iniPath)
 {
-    char resolved[PATH_MAX]; // if a_iniPath is a link, its target will be replaced
+    // If a_iniPath is a link, the folder of its target must be locked, because the target is the
+    // file that will be replaced.
+    char resolved[PATH_MAX];
     const std::string file =
         realpath(a_iniPath.c_str(), resolved) == nullptr ? a_iniPath : resolved;
     const size_t slash = file.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : file.substr(0, slash + 1);
     m_folder = OsFd(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!m_folder) {
-        // A folder that can't be opened can't be locked, either. Continue without the lock.
+        // A folder that can't be opened can't be locked, either. Report success, so that the caller
+        // continues without the lock.
         m_isLocked = true;
         return;
     }

@@ -93,7 +93,9 @@ namespace {
 constexpr const char* s_brandFolders[] = {"/opt/morva", "/usr/local/lib/twain/morva", "/var/morva"};
 constexpr const char* s_saneList = "/etc/sane.d/dll.conf";
 
-// Combines the results of several steps into one status.
+// Combines the results of several steps into one status: OS_STS_INCOMPLETE if a step has failed,
+// otherwise OS_STS_SUCCESS if a step has deleted something, otherwise OS_STS_FILENOTFOUND. A step
+// that finds nothing to delete hasn't failed.
 class CombinedStatus {
 public:
     void Add(EOSSTS a_status)
@@ -177,7 +179,8 @@ void DeleteSaneBackend(OsDriverDeletion& a_deletion, const std::string& a_driver
     }
 }
 
-// Deletes the line that contains only the driver's name from SANE's list of backends.
+// Removes a driver from SANE's list of backends, by deleting the lines that contain only the
+// driver's name.
 void RemoveFromSaneList(OsDriverDeletion& a_deletion, const std::string& a_driverName)
 {
     const std::string list = OsReadFileOrEmpty(s_saneList);
@@ -212,9 +215,9 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process may delete drivers, which requires root rights. On Windows,
-// PROCESSOR_ARCHITEW6432 is set for a 32-bit program on a 64-bit system. Such a program can't
-// access all folders, so it may not delete drivers, either.
+// Returns true if this process may delete drivers. This requires root rights. The check of
+// PROCESSOR_ARCHITEW6432 is the same as on Windows, which sets this variable for 32-bit programs on
+// a 64-bit system. Such programs can't access all folders there.
 bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");
@@ -352,9 +355,9 @@ EOSSTS COsInstallImpl::DeleteBrandFolders(OsDriverDeletion& a_deletion)
     const auto hasDriver = [&](const std::string& a_folder) {
         return ContainsKnownDriver(a_deletion, a_folder, "") || ContainsUnknownDriver(a_folder);
     };
-    // If the caller knows no product of the configured brand, the folders may belong to other
-    // software. If a driver remains installed, it needs the files that all drivers share in these
-    // folders.
+    // Keep the folders of the brand if the caller's product list contains no product of this brand,
+    // because they may belong to other software. Also keep them if a driver remains installed,
+    // because it needs the files that all drivers share in these folders.
     if (GetProductsOfBrand().empty() || hasDriver(OsGetDriversFolder())) {
         return OS_STS_FILENOTFOUND;
     }

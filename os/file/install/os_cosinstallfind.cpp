@@ -179,8 +179,9 @@ std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_pa
         OS_LOG_ERROR("no usable brand...<%s>", brand.c_str());
         return result;
     }
-    // The drivers' own installer uses the brand in lower case. Installers of other companies use
-    // its original spelling, so both must be searched.
+    // The drivers' own installer uses the brand in lower case. Other companies have their own
+    // installers, which use the original spelling of their brand. So both spellings must be
+    // searched, unless the brand is that of the manufacturer.
     std::vector<std::string> names = {OsToLower(brand)};
     if (brand != names.front() && names.front() != s_brandWord) {
         names.push_back(brand);

@@ -37,12 +37,19 @@ struct OsRotationTables {
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
-    std::vector<uint32_t> valleys;   // in descending order, except that 0 comes first
-    std::vector<uint32_t> sorted;    // the valleys in sorted order, after an unused first element
-    std::vector<uint32_t> sortedEnd; // index in sorted of the last valley with each first symbol
-    std::vector<uint32_t> lengths;   // distance to the next valley; index: half the valley's start
-    std::vector<uint32_t> numbers;   // number of the valley; index: half the valley's start
-    std::vector<uint32_t> text;      // the numbers of the valleys in the order of the text, twice
+    // The starts of the valleys in descending order. But if a valley starts at 0, it comes first.
+    std::vector<uint32_t> valleys;
+    // The starts of the valleys in sorted order, after an unused first element.
+    std::vector<uint32_t> sorted;
+    // sortedEnd[symbol] is the index in `sorted` of the last valley that begins with this symbol.
+    std::vector<uint32_t> sortedEnd;
+    // For the valley that starts at the position p, lengths[p / 2] is the distance to the next
+    // valley, and numbers[p / 2] is the number of the valley.
+    std::vector<uint32_t> lengths;
+    std::vector<uint32_t> numbers;
+    // The text for the next level of the recursion. It consists of the numbers of the valleys in
+    // the order in which they follow each other, twice in succession.
+    std::vector<uint32_t> text;
 };
 
 namespace {
@@ -267,8 +274,8 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
         *a_out = *a_block;
         return 1; // the file format requires this row for a single byte
     }
-    // If the block repeats a shorter text, only the rotations of this text are sorted. Each of them
-    // occurs as often in the sorted list as the text in the block.
+    // If the block repeats a shorter text, only the rotations of this text are sorted, and the
+    // result for each of them is written as often as the text is repeated.
     const uint32_t period = FindPeriod(a_block, a_length);
     const uint32_t repeats = a_length / period;
     if (period == 1) {

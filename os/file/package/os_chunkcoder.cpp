@@ -148,7 +148,8 @@ struct OsChunkCoder::BlockHeader {
     uint32_t packedLength;
 };
 
-// PackBits can replace three equal bytes by four bytes, so a block can grow by a third.
+// PackBits can replace three equal bytes by four bytes, so a block can grow by a third. To be safe,
+// half the size of a block is reserved for this growth.
 size_t OsChunkCoder::GetMaxStreamSize(size_t a_length)
 {
     return s_headerSize +

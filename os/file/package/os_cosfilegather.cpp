@@ -15,7 +15,8 @@
 #include "os/file/os_treewalk.h"
 #include "os/file/package/os_packagewriter.h"
 
-// The data of the package that is created with an OsFilePackageDetails.
+// A package that is being created. PackageBegin creates this object and stores it in
+// OsFilePackageDetails::data, and PackageEnd deletes it.
 class OsFilePackageData {
 public:
     OsFilePackageData(bool a_withImages, OsFilePackageCallback a_callback, void* a_argument)

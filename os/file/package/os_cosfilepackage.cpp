@@ -31,7 +31,7 @@ private:
     OsPackageWriter m_package;
     std::string m_root;       // the folder in the package to which single files are added
     std::string m_folderRoot; // the folder in the package to which a complete folder is added
-    uint64_t m_bytes = 0;     // total size of the uncompressed files
+    uint64_t m_bytes = 0;     // total size of the uncompressed files, for the package's header
     // The first error for a file or folder that can't be read.
     EOSSTS m_firstReadError = OS_STS_SUCCESS;
     OsFilePackageProgress m_record;
@@ -83,7 +83,8 @@ EOSSTS TreePackager::AddFile(const OsFileProperties& a_file, const std::string& 
     if (status == OS_STS_SUCCESS) {
         status = content.Size64(&size);
     }
-    m_bytes += size; // also includes images that are left out
+    // In the package format, the total size also includes images that are left out.
+    m_bytes += size;
     if (status != OS_STS_SUCCESS || OsIsExcludedFromPackage(a_file, m_withImages) ||
         !OsIsValidPathInPackage(a_pathInPackage)) {
         return status;

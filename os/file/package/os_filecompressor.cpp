@@ -35,8 +35,9 @@ bool BeginsWithText(COsFile& a_file)
                        [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
 }
 
-// Returns OS_FILECOMPRESSION_TEXT for text files of up to 128 MiB, and for traces of any size that
-// begin with text. Returns OS_FILECOMPRESSION_RUNS for all other files.
+// Returns OS_FILECOMPRESSION_TEXT for text files of up to 128 MiB, and OS_FILECOMPRESSION_RUNS for
+// other files. Log files whose path contains "trace_" or "dsp" can be binary. For these files, the
+// content decides, and their size doesn't matter.
 EOSFILECOMPRESSION ChooseCompressionMethod(COsFile& a_file, uint64_t a_fileSize)
 {
     constexpr std::string_view texts[] = {".hst", ".idp",     ".inf", ".ini", ".list",
@@ -171,7 +172,8 @@ EOSSTS OsFileCompressor::CompressPiece(Job* a_job)
     return a_job->Write(m_packed.Get(), static_cast<size_t>(stream - m_packed.Get()) + packed);
 }
 
-// Writes an empty file or a file of one byte, which aren't compressed.
+// Writes the header and the unchanged data of an original file that has no more than one byte.
+// OsChunkCoder can't compress such small files.
 EOSSTS OsFileCompressor::WriteSmallFile(Job* a_job)
 {
     uint8_t bytes[s_headerSize + s_lengthSize + 1];

@@ -8,9 +8,10 @@
 #include "os/file/package/os_filecompressor.h"
 #include "os/file/package/os_packageformat.h"
 
-// Creates a package, or adds files to an existing one. Call Create or Append, then Add and AddFile,
-// then Finish. Everything is written to a temporary file, which replaces the old package in Finish.
-// If Finish fails or isn't called, the old package isn't changed.
+// Creates a package, which is an archive of files, or adds files to an existing package. Call
+// Create or Append, then Add and AddFile, then Finish. Everything is written to a temporary file,
+// which replaces the old package in Finish. If Finish fails or isn't called, the old package isn't
+// changed.
 class OsPackageWriter {
 public:
     ~OsPackageWriter();
@@ -73,6 +74,7 @@ bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImage
 // Opens a file that will be added to a package. If the file can't be opened, opens a temporary file
 // with an error message instead, so that the other files can still be packaged.
 EOSSTS OsOpenFileOrErrorText(COsFile* a_file, const std::string& a_path);
-// Opens a temporary file that contains a_text, which will be added to a package instead of a real
-// file. The temporary file is deleted when it is closed.
+// Creates a temporary file with the content a_text and opens it as a_file. Use this to add a text
+// to a package (OsPackageWriter::AddFile) instead of the content of an existing file. The temporary
+// file is deleted when a_file is closed.
 EOSSTS OsCreateTemporaryTextFile(COsFile* a_file, std::string_view a_text);

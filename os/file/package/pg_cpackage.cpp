@@ -1,4 +1,5 @@
-// The functions of CPackage that open scripts and packages and return their properties.
+// The functions of CPackage that open a package of scanner files, or the script from which a
+// package is created, and return the properties of the package.
 
 #include "os/file/package/pg_cpackageimpl.h"
 

@@ -7,14 +7,15 @@
 
 namespace {
 
-// A range of scanner models, including the first and the last one. The files for these models
-// contain a tag, which is copied to the table of the package.
+// A range of model numbers, including the first and the last one. In packages for these models,
+// each file contains a tag of 16 bytes, which identifies the file. Pack copies the tag to the table
+// of the package.
 struct ModelRange {
     uint32_t first;
     uint32_t last;
 };
 constexpr ModelRange s_taggedModels[] = {
-    {0, 0}, // packages that aren't for a specific model
+    {0, 0}, // the model number of packages that aren't for a specific model
 };
 constexpr size_t s_tagStart = 70; // position of the tag in a file
 
@@ -128,7 +129,8 @@ bool CPackageImpl::IsPackageFileName(const std::string& a_fileName) const
     return GetPathInPackageFolder(a_fileName) == m_path;
 }
 
-// Writes the package file only when the content of all files is complete.
+// Reads all files before it writes the package file, so that a missing file doesn't leave an
+// incomplete package.
 EPGSTS CPackageImpl::Pack()
 {
     if (m_path.empty()) {

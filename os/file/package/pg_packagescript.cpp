@@ -88,8 +88,10 @@ private:
 
     PgPackage* const m_package;
     bool m_isInFile = false;
-    std::string_view m_line; // the last line that contains more than a comment
-    long m_number = 1;       // number of this line
+    // The line that was read last, and its number, for error messages. Empty lines and lines that
+    // contain only a comment are skipped.
+    std::string_view m_line;
+    long m_number = 1;
     std::string m_error;
 };
 

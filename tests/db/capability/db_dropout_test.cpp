@@ -1,5 +1,5 @@
-// Tests of the settings for dropout colors: the colors of the scanner, and those that it has
-// learned.
+// Tests of the settings for dropout colors, which the scanner removes from images. The scanner has
+// built-in dropout colors, and can learn others.
 
 #include "tests/support/model_settings.h"
 

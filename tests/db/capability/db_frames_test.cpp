@@ -1,4 +1,5 @@
-// Tests of the settings for frames, and for the paper sizes that set them.
+// Tests of the settings for frames, and for the paper sizes that set them. A frame is the part of
+// the sheet that an image shows.
 
 #include "db/profile/db_profilesettings.h"
 #include "tests/support/model_settings.h"

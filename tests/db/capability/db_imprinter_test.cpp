@@ -99,8 +99,9 @@ TEST_F(Imprinter, RefusesTextsThatDoNotFitOnALine)
     EXPECT_THAT(GetSentValues("printerwritesequence3"), ElementsAre(PadCodes("YTE")));
 }
 
-// Indexes must be printed, so turning them on also turns on the imprinter. When they are turned
-// off, nothing is left to print, and the imprinter is turned off.
+// The setting INDEXINGFORMAT numbers the documents and the sheets. The numbers must be printed, so
+// turning on the numbering also turns on the imprinter. When the numbering is turned off and
+// nothing else is printed, the imprinter is turned off, too.
 TEST_F(Imprinter, IsTurnedOnAndOffWithIndexing)
 {
     const DbSetting sequence = DbGetSetting(DB_ID_PRINTERWRITESEQUENCESTRING);

@@ -56,8 +56,9 @@ TEST_F(Service, TheSerialNumberCanBeSetOnlyInTheSettingsWindow)
     EXPECT_EQ(number.GetString(), "3");
 }
 
-// For old front ends, only warnings and the warm-up of the lamps are shown by default. For front
-// ends with a newer protocol, INDICATORS is on, so all kinds of messages are shown.
+// By default, old front ends show only warnings (3) and the warm-up of the lamps (5). Front ends
+// with a newer protocol show all kinds of messages, because the setting INDICATORS is on. The value
+// 1 ("none") has no effect if the list contains other values.
 TEST_F(Service, DefaultMessagesDependOnTheFrontEndsProtocol)
 {
     EXPECT_EQ(GetNumber(DB_ID_INDICATORSWARMUP), DB_ID_INDICATORSWARMUP_ENUM_TRUE);

@@ -66,7 +66,8 @@ TEST_F(StampSettings, RefuseInvalidColors)
         EXPECT_EQ(color.Set(std::string(text)), DB_STS_FAILED) << text;
     }
     EXPECT_THAT(GetSentValues("stamptextcolorhex"), ElementsAre("00ff00"));
-    // Values from profiles aren't checked, so markup in them must be sent in a CDATA section.
+    // SetFromScanner doesn't check the value. If the value contains markup, the driver must send it
+    // in a CDATA section.
     ASSERT_EQ(color.SetFromScanner("<a/>"), DB_STS_SUCCESS);
     EXPECT_THAT(GetSetupTasks(), testing::HasSubstr("<stamptextcolorhex><![CDATA[<a/>]]>"));
 }

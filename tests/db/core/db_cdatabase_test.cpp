@@ -256,7 +256,8 @@ TEST_F(Database, SnapshotsAreRestoredCompletely)
     const std::vector<int> list(source.GetValueList().begin(), source.GetValueList().end());
     const int values[] = {source.GetNumber(), range.GetNumber(), DbSetting(window).GetNumber()};
     const int max = range.GetLimits().max;
-    // These two settings exclude each other. The one that was set first remains available.
+    // These two settings can't be used together. If both are set, the one that was set first
+    // remains available, and the other one is disabled. RestoreAll must not change this.
     const DbSetting merge = DbGetSetting(DB_ID_IMAGEMERGE);
     ASSERT_EQ(merge.Set(DB_ID_IMAGEMERGE_ENUM_FRONTONTOP), DB_STS_SUCCESS);
     ASSERT_EQ(
@@ -272,7 +273,9 @@ TEST_F(Database, SnapshotsAreRestoredCompletely)
     window->StoreValue(values[2] + 1);
     {
         const CDbStateScope exchange(DB_STATE_DEVICEEXCHANGE);
-        window->ForceCurrentLong(values[2] + 1); // as when the scanner confirms a value
+        // The scanner reports the value that was just sent to it. This must not replace the value
+        // in the snapshot.
+        window->ForceCurrentLong(values[2] + 1);
     }
     ASSERT_EQ(DbGetSetting(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED),
               DB_STS_SUCCESS);

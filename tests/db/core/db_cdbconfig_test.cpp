@@ -142,7 +142,9 @@ TEST_F(Config, StoresTheValuesOfReports)
         EXPECT_EQ(exists, m_config.Exists(key, s_common)) << key;
     }
 
-    // Keys from an inquiry of the imaging component get the prefix "mirel".
+    // Keys from an inquiry of the imaging component get a prefix. The prefix is "mirel" if the
+    // inquiry is in the reply to <interfaceopen>, and "mirel_" if it is in the reply to
+    // <querysupport>.
     const char* list = "<reportinquiry><enum><id>language</id><value>x</value></enum>"
                        "<range><id>a</id><rangemax>7</rangemax></range></reportinquiry>";
     ASSERT_TRUE(DbReadConfigDocument(m_config, list, {.isImaging = true}));

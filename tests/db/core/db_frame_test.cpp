@@ -1,4 +1,4 @@
-// Tests of frames and paper sizes.
+// Tests of paper sizes and frames. A frame is the part of the sheet that an image shows.
 
 #include <gtest/gtest.h>
 

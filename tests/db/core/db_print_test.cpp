@@ -85,7 +85,8 @@ TEST_F(Print, CodesAreReplacedByTexts)
     EXPECT_EQ("", db.GetLastPrinterError());
 }
 
-// Reading an index calls the device, which may also report new codes.
+// The printed text is described by codes, such as 'F' for the number of the sheet. To read this
+// number, the driver calls the device, which may also report new codes during the call.
 TEST_F(Print, UsesTheCodesThatTheDeviceHasJustReported)
 {
     struct Device final : DbDeviceCallback {
@@ -121,8 +122,9 @@ TEST_F(Print, RefusesTextsThatAreTooLong)
     db.SetLastPrinterError(nullptr);
     EXPECT_EQ("", db.GetLastPrinterError());
 
-    // Codes after the fourth text belong to the fourth text. If the maximum length is too small for
-    // four texts, all codes create a single text. Neither is an error.
+    // Each line gets a quarter of the maximum number of codes. Codes beyond the maximum are added
+    // to the fourth line. If the maximum is less than 4, all codes create a single line. Neither is
+    // an error.
     for (const size_t length : {163, 3}) {
         GetSettingObject(DB_ID_PRINTERWRITESEQUENCESTRING).SetSizetMaxString(length);
         codes.assign(200, 'Z');

@@ -273,7 +273,8 @@ TEST_F(Windows, ImageTypesDifferOnlyIfBothAreOn)
     db.FixImagesDifferent(false);
     EXPECT_EQ(DB_ID_IMAGESDIFFERENT_ENUM_TRUE, DbGetSetting(DB_ID_IMAGESDIFFERENT).GetNumber());
 
-    // If only one image type is still on, its settings are copied to the other one, but only once.
+    // When one of the image types is turned off, it gets the settings of the other one. They aren't
+    // copied again until both types have been on again.
     TurnOnCameras({DB_BIN_BITONAL_FRONT});
     SetNumberDirectly(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_300_DPI, DB_BIN_BITONAL_FRONT);
     SetNumberDirectly(DB_ID_XRESOLUTION, DB_ID_XRESOLUTION_ENUM_200_DPI, DB_BIN_COLOR_FRONT);

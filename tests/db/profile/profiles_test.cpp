@@ -658,6 +658,8 @@ TEST_F(Profiles, SurviveDamagedFiles)
 
 // ---- Data files with settings for the current profile
 
+// ReportDataFile writes the current values of settings to a data file. Loading this file sets these
+// values again, but doesn't change the current profile.
 TEST_F(Profiles, LoadSettingsFromDataFiles)
 {
     ASSERT_EQ(GetDatabase().GetProfiles().Create("Mine", ""), DB_STS_SUCCESS);
@@ -690,8 +692,9 @@ TEST_F(Profiles, LoadSettingsFromDataFiles)
     EXPECT_EQ(GetDatabase().GetProfiles().SetCurrent("Mine"), DB_STS_SUCCESS);
     EXPECT_EQ(Contrast(), 4);
 
-    // When a profile is saved, it gets the values that were loaded from a data file, even if the
-    // only later change was to a setting that all profiles share.
+    // Loading a data file changes the settings, but not the current profile. When this profile is
+    // saved later, it gets the loaded values, even if the only later change was to a setting that
+    // all profiles share.
     ASSERT_EQ(GetDatabase().GetProfiles().SetCurrent("Default"), DB_STS_SUCCESS);
     ASSERT_EQ(GetDatabase().GetProfiles().SetCurrent("profileall", file.c_str(), 1'000'000),
               DB_STS_SUCCESS);
@@ -775,7 +778,8 @@ TEST_F(Profiles, WorkWithoutSomeAccessories)
     EXPECT_EQ(GetDatabase().GetProfiles().SetCurrent("Stack"), DB_STS_SUCCESS);
     EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE).GetNumber(), DB_ID_PAPERSOURCE_ENUM_ELEVATOR250);
 
-    // In other models, the center of the feeder is at another position, so the frame is moved.
+    // This file contains the values of another model, in which the center of the feeder is at
+    // another position. When the file is loaded, the frame is moved to the center of this feeder.
     const std::string file =
         OsXmlReadElement(GetDatabase().GetProfiles().ReportDataFile("profileall"), "filename");
     const std::string text = TemporaryRoot::Read(file);
@@ -1049,7 +1053,9 @@ TEST_F(Profiles, CanBeExportedAndImported)
                std::string(a_bytes) + "</bytes><path><![CDATA[" + a_path +
                "]]></path></packageitem></packagelist>";
     };
-    std::string tags; // each tag could be the start of the list
+    // Each of these tags could be the start of the list. The import must not try all of them,
+    // because this would take too long.
+    std::string tags;
     while (tags.size() < 1'600'000) {
         tags += "<packagelist>";
     }
@@ -1248,8 +1254,8 @@ TEST_F(Profiles, AreNotDamagedByAKilledWriter)
     EXPECT_EQ(GetDatabase().GetProfiles().Create("", ""), DB_STS_SUCCESS);
     EXPECT_EQ(CountFiles(GetFolderPath()), 2) << "what they left has gone";
 
-    // If two folders can't be exchanged, an import first renames the old one. It may be killed
-    // after that.
+    // If the file system can't swap two folders in one step, an import first renames the old
+    // folder. If the process is killed after that, the next start must restore the old folder.
     fs::rename(GetFolderPath(), GetFolderPath().parent_path() / ".profiles.1.1.old");
     Open();
     EXPECT_THAT(ListProfiles(), ElementsAre("Default Settings*", "Kept"));

@@ -50,7 +50,8 @@ protected:
     {
         return CreateElement("sortbarcodeconfig", CreateElement("sortbarcoderulegroup", a_rule));
     }
-    // Sets the rules as when a profile is loaded. Returns false if some of them aren't supported.
+    // Sets the rules in the same way as loading a profile does. Returns false if the scanner
+    // doesn't support some of them.
     static bool Load(int a_scope, const std::string& a_rules)
     {
         return DbSetSortingRules(a_scope, a_rules, a_rules);
@@ -574,7 +575,7 @@ TEST_F(Sorter, RulesOfAProfileCanBeLoadedSeparately)
     EXPECT_TRUE(sorter.IsProfileModified());
 }
 
-// The scan history stores the rules in packed form.
+// The scan history stores the rules in a compact binary format.
 TEST_F(Sorter, RulesCanBePacked)
 {
     ASSERT_EQ("success",

@@ -293,7 +293,8 @@ TEST(SettingsWindow, LocksTheScannerWhileItIsOpen)
     RunningDriver::ControlSimulator("sheets 1");
     EXPECT_EQ(driver.RunScan().back().Status(), "endofoutput");
     EXPECT_THAT(last(), HasSubstr("locks=0 resourceunlock"));
-    // After this status, the driver must reserve the scanner again.
+    // When the user accepts the settings, the driver sends them to the scanner. If the scanner was
+    // disconnected, it is no longer reserved, so the driver must reserve it again.
     RunningDriver::ControlSimulator("on setupbegin 1 answer disconnected");
     EXPECT_THAT(driver.SendAndReceive("<requestok></requestok>"), HasSubstr("success"));
     EXPECT_EQ(driver.SendCommands("<uiend/>").Status(), "success");

@@ -18,7 +18,6 @@ using testing::Not;
 
 namespace {
 
-// A driver with an open settings window.
 class DriverWithOpenWindow : public DriverWithSettingsWindow {
 public:
     explicit DriverWithOpenWindow(std::vector<std::string> a_simulatorLines = {"flatbed",
@@ -111,7 +110,8 @@ TEST(UiCommands, SetValuesAndReportDependentSettings)
                 AllOf(HasSubstr("<value>flatbed</value>"), HasSubstr("<reportaccesses>")));
     EXPECT_EQ(GetStatus(window.Set("papersource", "adf")), "success");
 
-    // Setting a frame turns off automatic cropping, but a refused value doesn't.
+    // Changing the frame turns off automatic cropping. If the new value is refused, automatic
+    // cropping must remain on.
     EXPECT_EQ(GetStatus(window.Set("imagecroppingmode", "automatic")), "success");
     EXPECT_EQ(GetStatus(window.Set("imageoffsetx", "999999")), "badvalue");
     EXPECT_EQ(window.GetValue("imagecroppingmode"), "automatic");
@@ -395,8 +395,8 @@ TEST(UiCommands, LearnDropoutColors)
     EXPECT_EQ(amounts(), before) << "which nobody goes by now";
 }
 
-// If the window closes during an operation, the driver ends the operation, and the scanner can
-// scan.
+// If the window closes during an operation, such as a calibration, the driver must end this
+// operation. Otherwise, the front end couldn't scan.
 TEST(UiCommands, ClosingTheWindowEndsTheirOperations)
 {
     if (!IsModelOrRerunTest("tav900")) {

@@ -37,8 +37,8 @@ TEST(Lnk, ComparesAsUnsignedBytes)
     EXPECT_EQ(-999, OsLnkCompareCallback(nullptr, "a", 1));
 }
 
-// Makes random changes to a list with small pools of four records, and compares the list with a
-// vector after each change.
+// Makes random changes to a list that allocates memory for only four records at a time, and
+// compares the list with a vector after each change.
 TEST(Lnk, StaysSortedAfterRandomChanges)
 {
     COsLnk list(sizeof(Record), 4, CompareKey);
@@ -119,7 +119,8 @@ TEST(Lnk, KeepsItsLockOnlyWhenDocumented)
     // GetFirstAndLock locks the list even if it is empty.
     EXPECT_EQ(nullptr, list.GetFirstAndLock(__func__, __FILE__, __LINE__));
     list.Unlock();
-    // An empty function name is refused, and the list isn't locked.
+    // A call with an empty function name is refused and doesn't lock the list. Unlock then does
+    // nothing.
     EXPECT_EQ(nullptr, list.GetFirstAndLock("", __FILE__, __LINE__));
     list.Unlock();
     EXPECT_TRUE(list.Add(&one));

@@ -38,7 +38,7 @@ TEST(Time, IsConvertedToSecondsAndBack)
     const int64_t farAway = INT64_MAX;
     EXPECT_EQ(OS_STS_FAILED, COsTime::ConvertTimetToSystem(&farAway, &back));
 
-    // Times after 2038 must work, also in the 32-bit build.
+    // Times after 2038 must work even in the 32-bit build.
     setenv("TZ", "UTC-2", 1);
     tzset();
     ASSERT_EQ(OS_STS_SUCCESS, COsTime::GetLocalTime(&back, 4102444800));

@@ -26,8 +26,8 @@ namespace {
 
 class SharedFolder : public testing::Test {
 protected:
-    // Creates a link in the shared folder that belongs to a_user. It points to a file of root,
-    // whose path is m_secret.
+    // Creates a link in the shared folder and returns its path. The link belongs to a_user and
+    // points to m_secret, a file of root.
     std::string CreateLinkOf(uid_t a_user)
     {
         TemporaryRoot::Write(m_secret, "secret");
@@ -153,8 +153,9 @@ SECOND_PROCESS(KilledMaker)
                                  : COsFile::WriteFile(a_args[1].c_str(), "");
 }
 
-// Other users may open a new file or folder at any moment. It must get its permissions before it
-// gets its name, even if the process that creates it is killed.
+// Other users can open a new file or folder as soon as it has its name, so it must have its
+// permissions before that. If the process is killed before it sets the permissions, nothing must
+// exist under the name.
 TEST_F(SharedFolder, CreatesFilesWithTheirFinalPermissions)
 {
     umask(077);
@@ -191,7 +192,7 @@ TEST_F(SharedFolder, FollowsLinksOfTheSameUser)
     ASSERT_EQ(0, lchown(own.c_str(), m_other, m_other));
     EXPECT_EQ("newer", Read(own));
 
-    // A link to itself can't be opened, but it isn't deleted like a link of another user.
+    // A link to itself can't be opened. Unlike a link of another user, it isn't replaced by a file.
     const std::string loop = m_services.Tree().Path("loop");
     fs::create_symlink(loop, loop);
     EXPECT_FALSE(OsOpenFile(loop, O_WRONLY | O_CREAT, 0666));

@@ -50,8 +50,8 @@ TEST_F(Tcp, ExchangesTexts)
     EXPECT_EQ(OS_STS_SUCCESS, server.WriteString("", &count));
     EXPECT_EQ(0U, count);
 
-    // There is no data to read. With a time-out of 0, a read from the accepted socket returns
-    // immediately. With other time-outs, reads wait.
+    // There is no data to read. With a time-out of 0, the server doesn't wait and returns
+    // OS_STS_DISCONNECTED, although the connection still exists.
     EXPECT_EQ(OS_STS_DISCONNECTED, ReadText(server, 0, &text));
     EXPECT_EQ(OS_STS_TIMEOUT, ReadText(server, 50, &text));
     EXPECT_EQ(OS_STS_TIMEOUT, ReadText(client, 50, &text));
@@ -176,8 +176,8 @@ TEST_F(Tcp, ConnectTimesOut)
     EXPECT_LT(Clock::now() - start, 2s);
 }
 
-// When a busy thread is cancelled, it ends in the next call that can wait. If that call were in a
-// destructor, the whole process would end.
+// A cancelled thread ends in its next call that can wait. If it ends in a destructor, the whole
+// process ends. The thread must therefore not end in the destructor of OsCancellableWait.
 TEST(SocketWait, ToleratesACancelInItsDestructor)
 {
 #ifdef __SANITIZE_ADDRESS__

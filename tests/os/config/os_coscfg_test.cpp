@@ -74,9 +74,9 @@ TEST_F(Configuration, ReadsValuesByNumberAndByName)
     EXPECT_EQ(7, COsCfg::GetLong(OS_CFGTAG_FORCE_MONITOR_MASK, 7));
 }
 
-// Spaces in the file are ignored only if they are directly before a value. If the library and the
-// caller have defined the same key, its value is set for both. The destructor restores the caller's
-// array of values.
+// Tests how a constants file is read. Spaces are ignored only if they are directly before a value.
+// If both the library and the caller have defined a key, the value in the file is set for both. The
+// destructor of COsCfg restores the original values in the caller's array.
 TEST_F(Configuration, ReadsConstantsFiles)
 {
     TemporaryRoot::Write(m_config->Get("dsIdentity", "CONST.INI.SHARED"), "ForceTiffVersion=1\r\n"

@@ -150,8 +150,9 @@ TEST(InheritedArguments, AreIgnoredIfIncomplete)
     EXPECT_EQ("", GetEnvironmentValue("TAV_OSSERVICESARGUMENTSDISABLED"));
 }
 
-// Several drivers in one process share its environment. The arguments that a thread has published
-// remain valid for this thread while others publish theirs, even if a library reads them later.
+// The drivers in a process share its environment variables, through which they pass arguments to
+// the libraries that they load. A thread must get its own arguments, even if other threads have
+// changed the variables since.
 TEST(InheritedArguments, AreStoredSeparatelyForEachThread)
 {
     const auto publish = [] {
@@ -192,9 +193,9 @@ TEST(InheritedArguments, AreStoredSeparatelyForEachThread)
     EXPECT_EQ(others, get());
 }
 
-// The arguments are published while a library is being loaded, which reads them. That library may
-// load further libraries and start programs. Other threads have to wait until the arguments are
-// withdrawn.
+// The arguments are only in the environment variables while a library is being loaded, because the
+// library reads them there. This library may load further libraries, so the same thread can publish
+// its arguments again. Other threads have to wait until the loading has ended.
 TEST(InheritedArguments, ArePublishedWhileALibraryLoads)
 {
     setenv("TAV_OSSERVICESARGUMENTS", s_arguments, 1);

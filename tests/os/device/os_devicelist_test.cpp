@@ -186,7 +186,8 @@ TEST_F(DeviceLists, FilesAreWrittenOnlyAfterChanges)
     ASSERT_EQ(OS_STS_SUCCESS, COsDeviceList::UpdateFile("usb.list", &m_list));
     EXPECT_EQ(text, ReadListFile("usb.list"));
 
-    // The new list differs from the previous one only in the order of some digits.
+    // The new list differs from the previous one only in the order of some digits. UpdateFile must
+    // detect this change, too.
     m_list.LinkRemoveAll();
     const OsUsbFind other = CreateDevice(OS_USBWIRE_USB, "00002413");
     ASSERT_TRUE(m_list.LinkCreate(&other));
@@ -220,7 +221,7 @@ TEST_F(DeviceLists, AreCopiedToTheDataFolderOfTheScanner)
     EXPECT_EQ("", ReadListFile("tav100.pnp.list"));
     EXPECT_EQ("", TemporaryRoot::Read(data + "42" + name));
 
-    // A scanner may report anything as its serial number, also a path.
+    // A scanner may report any text as its serial number, even a path.
     m_list.LinkRemoveAll();
     const OsUsbFind evil = CreateDevice(OS_USBWIRE_USB, "../../../evil");
     ASSERT_TRUE(m_list.LinkCreate(&evil));
@@ -299,8 +300,7 @@ TEST_F(DeviceLists, AreReadFromDeviceLibraries)
     ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, text.c_str()));
     EXPECT_EQ(0x1209, CopyRecords(m_list).at(0).vid);
 
-    // A device without data is ignored, as in the lists of models that don't use the scanner
-    // service.
+    // The list of a model that doesn't use the scanner service is ignored.
     ASSERT_EQ(OS_STS_SUCCESS, m_list.Load(false, "<devicelist><device/></devicelist>"));
     EXPECT_TRUE(m_list.LinkIsEmpty());
 }

@@ -91,7 +91,8 @@ TEST_F(Json, FindsValuesInAnArray)
     EXPECT_EQ(3, m_json.FindKey("[].name", 2, 0));
     EXPECT_EQ(-1, m_json.FindKey("[].name", 2, 1));
     EXPECT_EQ(3, m_json.FindKey("[].name", 2, 2));
-    EXPECT_EQ(-1, m_json.FindKey("[].name", 4, 0)); // the search ends at the number 5
+    // The search begins and ends at index 4, because this element is a number and not an object.
+    EXPECT_EQ(-1, m_json.FindKey("[].name", 4, 0));
     EXPECT_EQ(-1, m_json.FindKey("[].", 0, 0));
     EXPECT_EQ(-1, m_json.FindKey("name", 0, 0));
     char value[8];

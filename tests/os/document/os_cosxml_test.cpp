@@ -284,8 +284,8 @@ TEST(COsXml, JoinsContentThatHasSeveralParts)
         EXPECT_EQ(element + std::string("<w>1</w>"), GetNodeContent(xml)) << "as it was written";
         ASSERT_EQ(OS_STS_SUCCESS, xml.NodeChild());
         EXPECT_EQ(content, GetNodeContent(xml)) << element;
-        // Other functions that read the element must return the same content. This also applies to
-        // `kept`, a text that was created from the content.
+        // Other functions must read the same content, both from the original text and from `kept`,
+        // a text that was created from the content.
         const std::string kept = "<v>" + GetNodeContent(xml, true) + "</v>";
         for (const std::string& written : {text, kept}) {
             char found[64] = "";
@@ -327,8 +327,8 @@ TEST(COsXml, SurvivesInvalidXml)
                 text += piece;
             }
         }
-        // Copies the text into a block of its exact size, so that the sanitizers detect reads
-        // beyond the end.
+        // Copy the text, sometimes without its last one or two characters. The copy ends where its
+        // memory ends, so that the sanitizers detect reads beyond it.
         const std::vector<char> exact(text.begin(), text.end() - static_cast<long>(below(3)));
         if (xml.DocumentLoad(exact.data(), exact.size()) == OS_STS_SUCCESS) {
             ++loaded;

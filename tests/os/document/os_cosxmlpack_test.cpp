@@ -82,7 +82,8 @@ TEST_F(COsXmlPack, UnpackingRestoresTheContent)
 
 TEST_F(COsXmlPack, DictionaryShortensNamesAndContents)
 {
-    // The offsets of the entries in the dictionary need more than 8 bits, and one offset is odd.
+    // The offsets of "rule" and "on" in this dictionary need more than 8 bits, so both bytes of a
+    // token contain a part of the offset.
     const std::string dictionary = "sort\0"s + std::string(300, 'x') + "\0rule\0on\0\0"s;
     const std::string xml = "<sort><rule><on>on</on><other>text</other></rule></sort>";
     const std::string packed = Pack(xml, dictionary.c_str());

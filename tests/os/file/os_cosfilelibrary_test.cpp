@@ -27,8 +27,8 @@ namespace {
 
 class SharedLibrary : public testing::Test {
 protected:
-    // Copies the C math library, so that no other code has loaded the file. The name of its folder
-    // contains ".so".
+    // Copies the C math library, because no other code has loaded the copy. The name of the folder
+    // contains ".so", which must not be mistaken for the extension of the file.
     SharedLibrary() : m_path(m_tree.Path("j.sommer/libcopy"))
     {
         void* const library = dlopen("libm.so.6", RTLD_LAZY);

@@ -153,7 +153,8 @@ TEST_F(FileMonitor, ReportsAWriteAsOneChange)
             file << "one";
         }
         const bool isInTime = std::chrono::steady_clock::now() < start + 50ms;
-        // This single change is reported after the other one.
+        // The content of a.list is the same as before, so only this change of b.list must be
+        // reported.
         ReplaceFileAtomically("b.list", std::to_string(calls));
         EXPECT_TRUE(m_owner.WaitForCalls(calls + 1));
         m_file.MonitorStop();

@@ -207,7 +207,8 @@ TEST_F(OpenFile, OnlyFilesBelowTheRootGetSharedPermissions)
     };
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), "511"));
     EXPECT_EQ(0660u, modeAfterOpen(m_tree.RootPath().c_str(), "0660"));
-    // The configuration value is empty until the defaults are loaded.
+    // Until the defaults of the configuration are loaded, the mask is empty. Files then get the
+    // permissions 0777.
     EXPECT_EQ(0777u, modeAfterOpen(m_tree.RootPath().c_str(), ""));
     EXPECT_EQ(0600u, modeAfterOpen("", "511"));
     EXPECT_EQ(0600u, modeAfterOpen("/elsewhere", "511"));

@@ -109,7 +109,7 @@ TEST_F(OpenedImage, HasThePropertiesThatWereWritten)
         EXPECT_EQ(OS_STS_SUCCESS, m_image->Close());
     }
     // The scanner may deliver its next image in a file that has the same name as one that was open
-    // before.
+    // before. The data of the earlier file must not be used then.
     const ScannedPicture picture(Path(""), OS_IMAGEFORMAT_GRAY8, OS_IMAGECOMPRESSION_NONE);
     std::filesystem::copy(picture.file, Path("page.bmp"),
                           std::filesystem::copy_options::overwrite_existing);

@@ -1,4 +1,4 @@
-// Creates test images from a formula, and compresses them with other programs than the library.
+// Calculates test images, and compresses them with programs that don't use the library.
 
 #include "tests/os/image/scanned_picture.h"
 
@@ -65,7 +65,8 @@ int GetMaxDifference(const Pixels& a_left, const Pixels& a_right)
     return most;
 }
 
-// Returns the brightness of a pixel. The image consists of gradients with dark bars.
+// Returns the value of one color component of a pixel. a_colour is the index of the component. The
+// image consists of gradients with dark bars.
 static uint8_t GetBrightness(int a_x, int a_y, int a_colour)
 {
     const bool isBar = a_y % 20 < 7 && a_x % 12 < 5 && a_x > 20;

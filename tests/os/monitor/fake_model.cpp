@@ -183,8 +183,8 @@ DisguisedProcess::DisguisedProcess(const TemporaryRoot& a_tree, const std::strin
 {
     const std::string name = a_tree.Path("disguise");
     TemporaryRoot::Write(name, a_program);
-    // An emulator provides the command line of the current process itself, so mounting another file
-    // has no effect there.
+    // When the current process reads its own command line from /proc, an emulator replaces the
+    // text, so mounting another file has no effect there.
     m_isSeen = !(IsEmulated() && a_process == getpid()) && unshare(CLONE_NEWNS) == 0 &&
                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                mount(name.c_str(), m_commandLine.c_str(), nullptr, MS_BIND, nullptr) == 0;

@@ -193,8 +193,7 @@ TEST_F(MonitorClient, IsNotifiedOfScannersButtonsAndTheEndOfTheService)
     EXPECT_EQ("2", Next());
 }
 
-// A network scanner may be used by another computer now. Its button events must not be reported
-// then.
+// While another computer uses a network scanner, the monitor must not report its button events.
 TEST_F(MonitorClient, IgnoresButtonsOfAScannerThatAnotherComputerUses)
 {
     UseSeparateNetwork(); // port 80 must be free
@@ -211,7 +210,7 @@ TEST_F(MonitorClient, IgnoresButtonsOfAScannerThatAnotherComputerUses)
     Event(COsTime::GetTimeStamp(), R"("username":"ann","Event":"3")");
     COsUsb usb(nullptr, nullptr, nullptr, nullptr, false, OS_USBMONITORMODE_CALLBACK, nullptr,
                nullptr, RecordMessage, this);
-    // Now the monitor has queried the scanner and has read the event.
+    // When MonitorStart returns, the monitor has queried the scanner and read the event.
     ASSERT_EQ(OS_STS_SUCCESS, usb.MonitorStart());
     EXPECT_EQ(2u, scanner.GetReceivedRequests().size());
     WriteDeviceList("2");

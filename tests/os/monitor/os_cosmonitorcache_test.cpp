@@ -166,7 +166,8 @@ TEST_F(MonitorCaches, ButtonsWorkWhileTheScannerIsConnected)
     ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 3; }));
     EXPECT_EQ(2u, model.CountCommands("setocpbuttons"));
 
-    // A scanner that was switched off has lost its buttons, so they are sent again.
+    // A scanner that is switched off loses its buttons. The button monitor therefore sends them
+    // again after the scanner was reported as offline. The report that it is online has no effect.
     EXPECT_TRUE(model.CallCallback("connectionchange", "<deviceonline>true</deviceonline>"));
     EXPECT_TRUE(model.CallCallback("connectionchange", "<deviceonline>false</deviceonline>"));
     ASSERT_TRUE(WaitUntil([&] { return model.CountCommands("resourceunlock") == 5; }));

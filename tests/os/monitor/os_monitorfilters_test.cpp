@@ -219,7 +219,7 @@ TEST_F(Filters, TheServiceAppliesChanges)
     EXPECT_EQ(TemporaryRoot::Read("/etc/hostname"),
               TemporaryRoot::Read(GetFilterPath(user + ".displayimage")));
 
-    // If the caller requests a result without a pairing id, the scanner of this model on USB is
+    // If the caller requests a result, but gives no pairing id, the scanner of this model on USB is
     // chosen, regardless of the given devices.
     change = {};
     change.usesModelDevices = true;
@@ -316,7 +316,8 @@ TEST_F(Filters, NetworkScannersAreQueriedBeforeTheyAreAdded)
         R"("UserMode":"single","ETH0_IP_ADDRESS":"127.0.0.1"}})";
     scanner.SetReply("GET /api/scanner/status", 200, R"({"Status":{"SerialNum":"SN5"}})");
     OsFilterChange change;
-    // The hexadecimal form of 127.0.0.1, with letters that look like the digits on the panel.
+    // Nothing answers at the first address. The second one is 127.0.0.1 in hexadecimal form, in
+    // which the user has typed letters instead of similar digits.
     change.pairingId = "127.0.0.1:1 7FOOoOOl";
     std::string result;
     // If the scanner's reply can't be used, the previously chosen scanners remain in the filter.

@@ -28,7 +28,7 @@ using testing::HasSubstr;
 namespace {
 
 // Starts the program of a button for the event a_args[1], as the processes of the scanner service
-// do. a_args[0] is the configuration of the test.
+// do. a_args[0] is the INI file that specifies the folders of the test.
 SECOND_PROCESS(ButtonStarter)
 {
     setenv("TAV_OVERRIDEINI", a_args[0].c_str(), 1);
@@ -57,8 +57,8 @@ protected:
         chmod(m_tree.RootPath().c_str(), 0755);
         fs::create_directories(m_tree.Path("out"));
         chmod(m_tree.Path("out").c_str(), 0777);
-        // The output must end with "1": a driver that the program opens must not use the arguments
-        // of the scanner service.
+        // The output ends with the value of TAV_OSSERVICESARGUMENTSDISABLED. It must be 1, so that
+        // a driver that the program opens doesn't use the arguments of the scanner service.
         TemporaryRoot::Write(m_program, "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\" "
                                         "$TAV_OSSERVICESARGUMENTSDISABLED) >> " +
                                             m_out + "\n");

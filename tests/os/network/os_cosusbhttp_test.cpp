@@ -99,8 +99,8 @@ protected:
     COsUsbHttp client{~0U, folder.c_str(), nullptr, true, nullptr, 0};
 };
 
-// Tests a complete session: the client reads the settings, registers at the scanner, receives a
-// button event, and ends.
+// Tests the complete sequence: the client reads the settings, registers with the scanner, receives
+// a button event, and ends.
 TEST_F(UsbHttp, ReceivesAButtonEvent)
 {
     scanner.SetReply(

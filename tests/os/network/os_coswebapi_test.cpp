@@ -53,7 +53,8 @@ TEST_F(WebApi, ReadsTheDataOfAScanner)
     EXPECT_EQ(70, data.wifiLinkQuality);
     EXPECT_EQ("", data.mdl) << "too long for any model";
 
-    // The short form contains fewer values. The other values remain unchanged.
+    // From the short form, in which the object is named "Status", only some values are read. The
+    // other values remain unchanged, even if the text contains them.
     EXPECT_TRUE(COsWebApi::GetWebApiData(
         R"({"Status":{"SerialNum":"4711","UserMode":"SINGLE","USB_HOST_CONNECTED":"1"}})", &data,
         false));

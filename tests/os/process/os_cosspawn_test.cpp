@@ -290,7 +290,7 @@ TEST_F(Child, IsDetectedIfProcessesAreHidden)
 
 TEST_F(Child, CanRunLongerThanItsObjectExists)
 {
-    // The name must be unique on this computer, also if this test runs twice at the same time.
+    // The name must be unique on this computer, even if this test runs twice at the same time.
     const std::string name = "lonelychild" + std::to_string(getpid());
     const std::string names = "/bin/absent" + name + "|/usr/L" + name.substr(1);
     uint64_t pid = 0;

@@ -316,7 +316,8 @@ TEST_F(Sync, EventsWorkBetweenProcesses)
     echo.Kill();
     EXPECT_EQ(OS_STS_PEERDIED, pong.EventWait(10'000));
     EXPECT_EQ(OS_STS_FAILED, pong.EventIncludeProcessId(static_cast<uint64_t>(echo.Pid())));
-    // The library must leave the exit status to the parent process.
+    // The library must not fetch the exit status of the process. Otherwise, WaitForExit couldn't
+    // return this status.
     EXPECT_EQ(128 + SIGKILL, echo.WaitForExit());
 }
 
@@ -490,7 +491,7 @@ TEST_F(Sync, SurvivesProcessesKilledAtAnyMoment)
         ASSERT_EQ("ready", two.ReadLine());
         std::this_thread::sleep_for(std::chrono::microseconds(37 * i));
         one.Kill();
-        // The other process sets the event.
+        // The process `two` still sets the event.
         ASSERT_EQ(OS_STS_SUCCESS, event.EventWait(5'000)) << i;
         two.Kill();
         ASSERT_EQ(OS_STS_SUCCESS, mutex.MutexClaim(5'000)) << i;

@@ -46,7 +46,8 @@ TEST(LogDirectories, OnlyOldUnusedLogFoldersAreDeleted)
     fs::remove(folder + Log(2019) + "/log.lock");
     fs::last_write_time(folder + Log(2020) + "/log.lock", fs::file_time_type::clock::now());
     fs::create_directory_symlink(folder + "device", folder + Log(1999));
-    // This process logs to a folder inside the log folder of its parent process, which has ended.
+    // The process `logger` logs to a folder inside the log folder of another process, which has
+    // ended.
     SecondProcess logger("Logger", {folder + Log(2021) + "/sub"});
     ASSERT_EQ("ready", logger.ReadLine());
 
@@ -60,7 +61,8 @@ TEST(LogDirectories, OnlyOldUnusedLogFoldersAreDeleted)
         }
         return names;
     };
-    // The folder of 2020 was just created. Those of 2021 and 2023 are in use.
+    // 1999 is a link, and 2019 has no lock file. The folder of 2020 was just created. Those of 2021
+    // and 2023 are in use, and those of 2025 and 2026 are the newest.
     for (const int year : {1999, 2019, 2020, 2021, 2023, 2025, 2026}) {
         expected.insert(Log(year));
     }

@@ -201,7 +201,8 @@ TEST(Services, PassTheirFoldersToStartedPrograms)
     EXPECT_EQ(0, service.SpawnExitCode()) << "it starts programs for buttons, whoever started it";
 }
 
-// In the first round, the front end "twain" has no constants file.
+// Tests the published arguments of a front end whose name comes from <interfaceopen>. In the first
+// round, the file const.ini of this front end is missing.
 TEST(Services, PublishTheNameOfTheFrontEnd)
 {
     TemporaryRoot tree;

@@ -148,7 +148,8 @@ TEST_F(NetTransport, ReadsFromAScannerAndReconnects)
     EXPECT_EQ("the next page", text);
     EXPECT_EQ(1, m_usb.IsLocked());
 
-    // With two attempts, a read continues after the connection was lost, and returns no error.
+    // The value 2 allows two attempts in total. After the connection is lost, the read therefore
+    // connects again and returns no error.
     EXPECT_EQ(OS_STS_SUCCESS, SetRetries(OS_USBIOCTL_RETRYBULKIN, 2));
     const int connects = m_scanner.acceptedConnectionCount;
     again = std::async([&] { return Read(&text); });
@@ -326,8 +327,9 @@ TEST_F(NetTransport, MonitorsTheListOfTheScannerService)
     EXPECT_TRUE(WaitForConnection(OS_USBCONNECTION_CONNECTED));
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 0; })) << "the client takes his own";
 
-    // If the caller was waiting for events, the transport locks the scanner again when it is back.
-    // The caller then has to wait for events again.
+    // If the scanner disappears while it is locked and the caller waits for events, the transport
+    // locks the scanner again as soon as it is found again. The caller then has to start a new wait
+    // for events.
     ASSERT_EQ(OS_STS_SUCCESS, m_usb.Lock(0));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
@@ -341,7 +343,8 @@ TEST_F(NetTransport, MonitorsTheListOfTheScannerService)
     EXPECT_TRUE(WaitUntil([&] { return m_usb.IsLocked() == 1; }));
     ASSERT_EQ(OS_STS_SUCCESS, WaitForEvents());
 
-    // The scanner isn't locked again if the caller has released the lock while it was disconnected.
+    // If the caller has released the lock while the scanner was disconnected, the transport doesn't
+    // lock the scanner again.
     m_scanner.Send(OS_USBPIPE_INTERRUPT, "button");
     EXPECT_TRUE(WaitUntil([&] { return m_eventBytes == 12; }));
     WriteServiceList(nobody);
@@ -408,7 +411,7 @@ TEST_F(NetTransport, LogsTheTransferredData)
     uint8_t command[] = "a command";
     EXPECT_EQ(OS_STS_SUCCESS, m_usb.Ioctl(OS_USBIOCTL_BULKOUT, nullptr, 0, command, 9, nullptr, 0));
     std::string text;
-    EXPECT_EQ(OS_STS_SUCCESS, Read(&text)); // returns the sent command
+    EXPECT_EQ(OS_STS_SUCCESS, Read(&text)); // the simulated scanner sends the command back
     m_scanner.Send(OS_USBPIPE_BULKIN, std::string(150, 'x'));
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));
     EXPECT_EQ(OS_STS_SUCCESS, Read(&text));

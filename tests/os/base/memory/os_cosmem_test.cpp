@@ -88,8 +88,8 @@ TEST_F(MemTest, ReturnsNullForTooLargeBlocks)
     EXPECT_THAT(Log(), ContainsRegex("one  *11 .*mem>>> Error occurred here..."));
 }
 
-// Allocations usually fail on computers where no debug messages are logged. The log must therefore
-// list the allocated blocks even without debug messages.
+// When an allocation fails, debug messages are usually turned off on that computer. The log must
+// therefore list the allocated blocks even without debug messages.
 TEST_F(MemTest, AFailureLogsTheTableOfBlocks)
 {
     m_log->SetDebugLevel(0);

@@ -143,8 +143,8 @@ TEST_F(SharedTest, TheFileHasTheSizeOfItsBlock)
     EXPECT_EQ(100'000U, FileSize());
     EXPECT_EQ(OS_STS_FAILED, m_mem.GetSettings(m_path.c_str(), &settings, 1));
 
-    // This view begins beyond the end of the file. If the file is writable, it grows. Otherwise,
-    // the view is refused.
+    // This view begins beyond the end of the file. If the file is opened for writing, it grows.
+    // Otherwise, the view is refused.
     EXPECT_EQ(nullptr, AllocateShared(OS_SHAREDALLOC_OPEN, m_path, 200'000, 150'000, 10,
                                       OS_SHAREDOPTION_READONLY));
     block = AllocateShared(OS_SHAREDALLOC_OPEN, m_path, 200'000, 150'000, 10);

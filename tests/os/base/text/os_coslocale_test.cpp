@@ -72,11 +72,12 @@ TEST(Language, FallsBackToARegisteredLanguage)
     EXPECT_STREQ("fr_fra", lexicon);
     EXPECT_EQ(OS_LANGUAGE_NONE, locale.CheckLanguageAndNeutral("fr_can", false, &lexicon));
 
-    // A language can be registered by the name of its folder. OS_LANGUAGE_TWAIN_EN_USA has no
-    // folder, so it isn't registered.
+    // A language can be registered by the name of its folder.
     EXPECT_EQ(OS_STS_SUCCESS,
               locale.RegisterLanguage("Dutch_Belgian", OS_LANGREGISTER_DOCUMENTATION, true));
     EXPECT_EQ(OS_LANGUAGE_NL_BEL, locale.GetRegisteredLanguage(OS_LANGUAGE_AUTO));
+    // OS_LANGUAGE_TWAIN_EN_USA has no folder. The call succeeds, but doesn't register the language,
+    // so OS_LANGUAGE_NL_BEL remains the only one.
     EXPECT_EQ(OS_STS_SUCCESS, locale.RegisterLanguage(OS_LANGUAGE_TWAIN_EN_USA,
                                                       OS_LANGREGISTER_DOCUMENTATION, false));
     EXPECT_EQ(OS_LANGUAGE_NONE, locale.GetRegisteredLanguage(OS_LANGUAGE_NL_BEL));

@@ -9,7 +9,6 @@
 
 namespace {
 
-// A text buffer of a fixed size.
 template <size_t Size>
 struct TextBuffer {
     char text[Size] = {};
@@ -181,8 +180,8 @@ TEST(Utf8Length, CountsCharactersInEveryLocale)
     EXPECT_EQ(0, COsString::SUtf8Len(""));
     EXPECT_EQ(4, COsString::SUtf8Len("B\xC3\xBCro"));
     EXPECT_EQ(2, COsString::SUtf8Len("\xE6\x97\xA5\xF0\x9F\x96\xA8"));
-    // Invalid UTF-8: an incomplete sequence, an overlong one, a single continuation byte, and half
-    // of a surrogate pair.
+    // Invalid UTF-8: an incomplete sequence, an overlong one, a single continuation byte, half of a
+    // surrogate pair, and a byte that UTF-8 never contains.
     for (const char* text : {"a\xE6\x97", "\xC0\xAF", "\x80", "\xED\xA0\x80", "\xFF"}) {
         EXPECT_EQ(0, COsString::SUtf8Len(text));
     }

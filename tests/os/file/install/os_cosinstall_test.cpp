@@ -154,7 +154,7 @@ protected:
         WriteFile(script, "#!/bin/sh\necho ran > " + a_folder + ".ran\n");
         fs::permissions(Path(script), fs::perms::owner_all);
     }
-    // Copies a program and the libraries that it needs.
+    // Copies a program and the libraries that it needs into the root folder of the uninstaller.
     void CopyProgram(const std::string& a_path) const
     {
         const auto copy = [this](const std::string& a_file) {
@@ -265,7 +265,8 @@ TEST_F(Install, DeletesTheBrandWithItsLastDriver)
     Run({"list", "delete tav200 65535"});
     EXPECT_EQ(std::set<std::string>{"/opt/morva/tav200"}, ListDeletedFiles(before));
 
-    // If another driver was installed after the list was read, the common files must remain.
+    // The uninstaller doesn't know the model tav900, because s_products doesn't contain it. The
+    // common files must remain nevertheless, because the driver of this model needs them.
     InstallDriver("/opt/morva/tav900");
     Run({"list", "delete tav100 65535"});
     EXPECT_TRUE(fs::exists(Path("/opt/morva/tav900/install")));
@@ -334,7 +335,8 @@ TEST_F(Install, KeepsFilesThatAnotherDriverNeeds)
     Run({"list", "delete tav200 65535"});
     EXPECT_TRUE(fs::exists(Path("/var/morva/common")));
 
-    // This driver was installed after the list was read, and its installation is incomplete.
+    // The uninstaller doesn't know this driver, and its installation is incomplete. The common
+    // files must remain nevertheless.
     WriteFile("/opt/morva/tav900/lib/x.so");
     const std::set<std::string> before = ListFiles();
     Run({"list", "delete tav100 65535", "deleteflatbeds", "deletebrand"});

@@ -232,7 +232,8 @@ TEST_F(PackageFiles, ReportsFilesThatCannotBeRead)
     fs::permissions(Path(logs + "/closed"), fs::perms::owner_all);
 }
 
-// A package must have the same content on every machine, because it is read on other machines.
+// Packages are read on other computers, so their format must not depend on the computer that
+// creates them. The same files must therefore always result in the same package.
 TEST_F(PackageFiles, PackagesAreIdenticalOnEveryComputer)
 {
     std::string text;
