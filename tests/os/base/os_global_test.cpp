@@ -78,6 +78,8 @@ TEST(Services, ThrowNoExceptionsWithoutMemory)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer allocates";
+#elif defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "std::call_once hangs after an exception";
 #endif
     const RunningServices services;
     const std::string path = services.Tree().Path("file.txt");
