@@ -192,8 +192,8 @@ private:
     }
 };
 
-// Only bitonal and gray images can drop colors. If users select a color in one list, the other list
-// is set to no color.
+// Only bitonal and gray images can drop colors. ECDO selects a fixed color, and ECDOCUSTOM a
+// learned one. If users select a color in one of these settings, the other setting changes to NONE.
 static constexpr DbAccessRule s_colored =
     Unless(Is(DB_ID_IMAGEFORMAT_ENUM_BW, DB_ID_IMAGEFORMAT_ENUM_GRAY_8));
 DB_CLASS(ECDO, {.accessRules = {s_colored},

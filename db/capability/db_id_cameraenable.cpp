@@ -92,10 +92,11 @@ static void TurnOnFoldedSheetCameras()
     DbGetSetting(DB_ID_WINDOW)->StoreValue(DB_ID_WINDOW_ENUM_BASE);
 }
 
-// Turns off the bitonal camera on the side of a_bin when the detection of color pages is turned on.
-// If the color camera is on, the scanner then also delivers bitonal images, for pages without
-// color. If the color camera isn't on in the base window, its image may be a small part of the
-// page. So the bitonal camera remains on in the base window.
+// Turns off the bitonal camera on the side of a_bin after the detection of color pages was turned
+// on. For pages without color, the scanner now delivers bitonal images in place of those of the
+// color camera. If the color camera is off in the base window, its images may show only a part of
+// the page. The bitonal camera is then only turned off in the windows in which the color camera is
+// on.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbOtherImageSameSide(a_bin);

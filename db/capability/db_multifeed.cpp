@@ -95,11 +95,10 @@ public:
         const int min = std::min(std::max(tallest, GetDefaultLimits().min), limits.max);
         const int value = std::max(GetCurrentLongNoCallback(), std::max(tallest, min));
         if (min != limits.min) {
-            // This can't fail, because the length is within that of the sheet, and so within the
-            // default limits.
+            // This can't fail, because both limits remain within the default limits.
             std::ignore = SetCurrent(std::min(value, limits.max), min, limits.max, limits.step);
         }
-        // A frame can be longer than the sheet, but this length can't.
+        // A frame can reach beyond the longest sheet, but the value of this setting can't.
         StoreValue(std::min(value, limits.max));
     }
 

@@ -123,8 +123,8 @@ inline constexpr DbCondition g_dbIsFramed =
 inline constexpr DbCondition g_dbIsEdgeFound =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
-// Returns true if a rule runs because the cropping mode has changed for the camera of the setting
-// a_cameraSetting. If the change begins or ends the mode for long paper, returns true for all
+// Returns true while settings react to a change of the cropping mode, if the mode has changed for
+// the camera of a_cameraSetting. A change to or from the mode for long paper counts for all
 // cameras.
 bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting);
 inline constexpr DbCondition g_dbIsCroppingModeChanging = If(DbIsCroppingModeChanging);
@@ -186,16 +186,17 @@ struct DbRules {
     const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
-    // The name of the model's limits for a number. Without them, the model doesn't support the
-    // setting. The default value is moved into the limits. If `isDefaultMin` is true, it becomes
-    // the minimum. If `isLimitedBySheet` is true, the maximum is at most the length of the sheet.
+    // The name under which the model lists the limits of a number. If the model has no such limits,
+    // it doesn't support the setting. A default value outside the limits becomes the nearest limit.
+    // If `isDefaultMin` is true, the default value is always the minimum. If `isLimitedBySheet` is
+    // true, the maximum is at most the length of the sheet.
     const char* limitsName = nullptr;
     bool isDefaultMin = false;
     bool isLimitedBySheet = false;
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
-    // If true, the model and the front end can restrict the list of values with their own rules
-    // (see CDbEnum::FixDefault). This flag is only needed for a machine setting whose row has keys,
-    // a `list` or `access`. For all other settings, such rules always apply.
+    // If true, the model and the front end can exclude values from the list (see
+    // CDbEnum::FixDefault). Only machine settings whose row has keys, a `list` or `access` need
+    // this flag. For all other settings, it has no effect: their values can always be excluded.
     bool isRestrictedByFrontEnd = false;
 
     // Either these rules or the function `access` determine the access of the setting.
@@ -224,8 +225,8 @@ struct DbRules {
 
 // ---- Functions that apply a row
 
-// Adapt a setting to the model as its row describes: its keys, list or limits. Return false if the
-// model doesn't support the setting.
+// Apply the parts of a row that depend on the model: the keys, the list of values, and the limits.
+// Return false if the model doesn't support the setting.
 bool DbCheckModelSupport(CDbDatum& a_setting, const DbRules& a_rules);
 bool DbAdaptListIfSupported(CDbEnum& a_enum, const DbRules& a_rules);
 bool DbAdaptLimitsIfSupported(CDbRange& a_range, const DbRules& a_rules);

@@ -83,7 +83,7 @@ public:
         }
     }
     // Loads the list again if graphics have been added to the folders or deleted. While a profile
-    // is loaded, only checks this when the profile sets this setting.
+    // is loaded, the folders are only checked after the profile has set this setting.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         CDbRuleBased::ReactToChange(a_changed);
@@ -101,7 +101,7 @@ DB_CLASS(STAMPGRAPHICFILENAME, {.requiredKeys = {"stamp"},
 // ---- The text: a string of codes, which are letters that stand for values such as the date
 
 // A setting that determines a part of the text. A new value is only accepted if no line becomes too
-// long. Users can set the value even if no text is stamped.
+// long. If no text is stamped, only settings that contain a string can be changed.
 template <class Base>
 class CDbStampedTextSetting : public CDbRuleBased<Base> {
 public:

@@ -128,8 +128,8 @@ public:
     // Loads the labels of all settings and values in the current language.
     void UpdateLabels();
     // Returns a text for users in their language, or a_fallback if there is no text named a_name.
-    // If a_index isn't negative, it selects the text instead. The result is then the text's name, a
-    // null character, and the text.
+    // To enumerate all texts, pass indexes from 0 on. The result is then the name of the text with
+    // the index a_index, a null character, and the text.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
     // Defined in load/db_cdatabasepass.cpp.
@@ -220,11 +220,11 @@ public:
     std::vector<DbColorTable>& DeviceGetColorTableHeader() { return m_colorTables; }
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
-    // Makes a setting for a meter or calibration available if the current device (GetFirmware)
-    // supports it, and hides it otherwise. If Config() contains the key a_key for the device, the
-    // device has reported what it supports, and the list a_listName must contain a_keyword.
-    // Otherwise, a feeder is assumed to support the setting, and a flatbed only if a_isFeederOnly
-    // is false.
+    // Shows a setting for a meter or calibration if the current device (GetFirmware) supports it,
+    // and hides it otherwise. If Config() contains the key a_key for the device, the device
+    // supports what the list a_listName contains, so a_keyword must be in this list. If the key is
+    // missing, a feeder is assumed to support the setting, and a flatbed only if a_isFeederOnly is
+    // false.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Like SetAccessMetersAndCals, but SetAccessMeters always uses the list of meters, and
@@ -299,9 +299,10 @@ public:
     // Adapts the codes of the printed text to a new indexing format: adds or removes the codes that
     // print an index.
     void UpdatePrintString(int a_indexingFormat);
-    // Turns a_setting, which is a setting such as PRINTERENABLED, on or off for a new indexing
-    // format. It is turned on if the format needs it to print an index. It is turned off if only an
-    // index was printed and the format has none.
+    // Turns printing on or off for a new indexing format. a_setting is the setting that does this,
+    // such as PRINTERENABLED. Printing is turned on if the new format requires a printed index and
+    // nothing is printed yet. It is turned off if only an index was printed and the new format has
+    // none.
     void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
     // Return true if texts are printed on sheets, if texts are printed into images, or if stamps
     // are put into images.

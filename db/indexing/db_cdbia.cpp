@@ -240,8 +240,8 @@ static bool CanCountSheets()
                                  format->HasCurrentItem(DB_ID_INDEXINGFORMAT_ENUM_BATESSTAMP));
 }
 
-// The class of the setting calls this function instead of its base class's FixDefault, so this
-// function has to call that FixDefault, too.
+// The setting's class calls this function instead of the FixDefault of its base class. So this
+// function also calls that FixDefault.
 void CDbIa::FixDefault(CDbDatum& a_setting)
 {
     switch (a_setting.GetContainerType()) {

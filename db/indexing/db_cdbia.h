@@ -21,11 +21,13 @@ public:
     void ReactToChange(CDbDatum& a_setting, const CDbDatum& a_changed);
     void MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices);
 
-    // The scanner increments the image address during a scan. After a scan, call
-    // RecordCurrentAddress before the address is read from the scanner. AcceptsScannerAddress
-    // returns true if a_scannerAddress, the address that the scanner reports, should replace the
-    // one in the database. It returns false if the address in the database has been changed, but
-    // the scanner doesn't have it yet.
+    // The scanner increments the image address during a scan. RecordCurrentAddress records that the
+    // scanner began with the address in the database. Call it after a scan, before the new address
+    // is read from the scanner.
+    //
+    // AcceptsScannerAddress returns true if a_scannerAddress, the address that the scanner reports,
+    // should replace the address in the database. It returns false if users have changed the
+    // address in the database, but the scanner doesn't have the new one yet.
     void RecordCurrentAddress();
     bool AcceptsScannerAddress(const char* a_scannerAddress);
 
@@ -42,7 +44,7 @@ public:
     static bool IsLevelCounted(int a_level); // whether a field contains the counter of this level
     // Returns true if values are accepted without a check. This is the case while a profile is
     // loaded, because its values only fit together when all of them are set. The configuration can
-    // also turn off the checks for commands.
+    // also turn off the checks for commands and for the settings window.
     static bool IsValidationOff();
 
 private:

@@ -71,10 +71,10 @@ public:
     const char* EnumGetNext(std::string_view a_listName, std::string_view a_previous,
                             EDBCONFIGTARGET a_device = DB_CONFIGTARGET_COMMON) const;
 
-    // Returns true if the model or the front end restricts the values of a setting.
-    // a_settingKeyword is the keyword of the setting in commands. Few settings have such rules, so
-    // this is checked with a single search. The result is also true if there are such rules for
-    // another setting whose keyword begins with a_settingKeyword.
+    // Quickly checks whether the model or the front end excludes values of a setting (see
+    // CDbEnum::FixDefault). a_settingKeyword is the keyword of the setting in commands. The result
+    // is also true if values are excluded for another setting whose keyword begins with
+    // a_settingKeyword.
     bool HasValueRules(std::string_view a_settingKeyword) const;
 
     // Return or set a limit of a range. a_rangeName is the name of the range. If a limit isn't set,
@@ -98,8 +98,9 @@ public:
 
     // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
     // order. a_inquiryXml is a <reportinquiry> element, or its content. a_isFromOpening is true if
-    // the inquiry was in the reply to <interfaceopen>. a_isFromImaging is ignored for other
-    // inquiries. Returns false if an inquiry of the same kind is already stored.
+    // the inquiry was in the reply to <interfaceopen>. In this case, a_isFromImaging is true if the
+    // imaging component sent the reply, and false if the device library did. Otherwise,
+    // a_isFromImaging is ignored. Returns false if an inquiry of the same kind is already stored.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
     // Merges the description of the model and all stored inquiries into this list. a_model is the

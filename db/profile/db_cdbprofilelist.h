@@ -30,7 +30,7 @@ public:
 
     // Sets all settings to their built-in values and reads the list of profiles. When the scanner
     // is connected, call SetCurrent(nullptr) to apply the first profile. If the first call of
-    // SetCurrent has a name instead, it fails.
+    // SetCurrent after Load contains a name, this call fails.
     EDBSTS Load();
     // Selects the profile with which a new session starts, without applying its values.
     void SelectInitialProfile();
@@ -55,8 +55,9 @@ public:
 
     // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
     // of its picture, or empty. If a_name is null or empty, saves the settings in the current
-    // profile and ignores a_graphicPath. If a_name is the name of the current profile, this must be
-    // an installed profile, and the settings are saved in it.
+    // profile and ignores a_graphicPath. If a_name is the name of the current profile, also saves
+    // the settings in this profile, but only if it is an installed profile that the user hasn't
+    // changed before.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -141,8 +142,9 @@ private:
     CDbProfileDocument m_document; // the file that is being read
     std::set<std::string, std::less<>> m_filteredTypes;
     // LOADED: no profile has been applied since Load, so the settings don't have the values of the
-    // current profile. REFUSED: like LOADED, but SetCurrent has refused a name, which it does only
-    // once. SELECTED: a profile has been applied.
+    // current profile. REFUSED: like LOADED, but SetCurrent has already failed because it was
+    // called with a name (see Load). The next call may contain a name. SELECTED: a profile has been
+    // applied.
     enum class Stage { LOADED, REFUSED, SELECTED } m_stage = Stage::LOADED;
     bool m_hasFileValues = false; // values of a file are applied on top of the current profile
 

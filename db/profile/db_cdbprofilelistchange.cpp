@@ -300,8 +300,8 @@ EDBSTS CDbProfileList::CheckListChangeAllowed(const char* a_operationName,
                                : DB_STS_NOTMODIFIABLE;
 }
 
-// Does all checks of CheckListChangeAllowed except whether a profile has been selected. This isn't
-// required for changes that only affect files and not the list.
+// Like CheckListChangeAllowed, but doesn't require that a profile has been applied. Use this
+// function for changes that only affect files and not the list.
 EDBSTS CDbProfileList::CheckFileChangeAllowed(const char* a_operationName,
                                               bool a_writesSettings) const
 {

@@ -261,8 +261,8 @@ EOSSTS CDbSetup::SendSettingsOfImage(const SheetImage& a_image)
     m_task.AddArgument("cameraid", GetSideKeyword(DbIsRearBin(bin)));
     m_task.AddArgument("windowtype", DbIsColorBin(bin) ? "color" : "bitonal");
     m_task.AddArgument("windowid", a_image.Id().c_str());
-    // Turn off the search for documents and photos on the sheet. Only for a preview of the whole
-    // sheet, the scanner decides itself whether it searches for them.
+    // Turn off the search for documents and photos on the sheet. During a preview of the whole
+    // sheet, the scanner itself decides whether to search.
     if (!DbIsPreviewOfWholeSheet(bin)) {
         m_task.AddArgument("findregions", "none");
     }

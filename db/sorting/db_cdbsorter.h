@@ -35,7 +35,7 @@ enum EDB_SORTER_DATATYPE : int {
     DB_SORTER_DATATYPE_INQUIRY = 1, // what the scanner supports
     DB_SORTER_DATATYPE_DEFAULT = 2, // the rules before any change
     DB_SORTER_DATATYPE_CURRENT = 3, // the rules that are used now
-    DB_SORTER_DATATYPE_PROFILE = 4, // the rules in the current profile
+    DB_SORTER_DATATYPE_PROFILE = 4, // the rules in the current profile; empty if it has none
 };
 
 // Values for parameters named a_featureScope: only the sorting rules for barcodes, or all sorting
@@ -57,8 +57,8 @@ struct DbSorterReply {
 };
 
 // The sorting rules of all features that the scanner supports. The rules are exchanged as XML, with
-// one element for each feature. Texts without rules are empty. Any thread may call these functions.
-// Each of them acquires the database lock.
+// one element for each feature. Any thread may call these functions. Each of them acquires the
+// database lock.
 class CDbSorter {
 public:
     explicit CDbSorter(CDatabase& a_database);

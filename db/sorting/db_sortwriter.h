@@ -8,9 +8,9 @@
 // Which parts of the sorting rules are written for the user interface. By default, everything is
 // written.
 struct DbSortView {
-    int selectedLevels = 0;         // on so many upper levels, only the selected rule is written
+    int selectedLevels = 0;         // number of upper levels with only the selected rule
     bool hasFeatureSettings = true; // also the settings of the feature itself
-    bool isEditing = false; // without values that only one rule may have, if another rule has them
+    bool isEditing = false;         // without unique values (isUnique) that another rule has
     const DbSortRule* comparedRules =
         nullptr; // if not null: only settings that differ from these rules
 };

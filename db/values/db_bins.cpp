@@ -45,9 +45,6 @@ std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first)
 static constexpr int s_cameras = DB_BIN_LAST - DB_BIN_BITONAL_FRONT; // cameras in each window
 static constexpr int s_windowBins = g_dbWindows * s_cameras;
 
-// Invalid cameras and windows result in -1. There are two exceptions, which result in the first
-// camera of the base window: g_dbWindows (no window), and DB_BIN_LAST (no camera) in all windows
-// except the last one.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin)
 {
     constexpr auto none = static_cast<EDBID_WINDOWBIN>(-1);

@@ -18,9 +18,10 @@ EDBBIN DbOtherImageOtherSide(EDBBIN a_bin);
 // a sheet arrive in this order. If a camera is off, the next one in this order can replace it.
 std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first);
 
-// Returns the value of the setting WINDOWBIN that stands for a camera in a window, or -1 if there
-// is no such camera. However, DB_BIN_LAST (no camera) and g_dbWindows (no window) result in the
-// first camera of the base window, except DB_BIN_LAST in the last window.
+// Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
+// a_window, or -1 if there is no such camera or window. There are two exceptions, which result in
+// the first camera of the base window: g_dbWindows (no window), and DB_BIN_LAST (no camera) in all
+// windows except the last one.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Return the camera or the window for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);

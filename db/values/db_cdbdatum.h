@@ -310,9 +310,9 @@ private:
     const bool m_wasSet;
 };
 
-// The processing of one change, to which other settings react. If they change as well, this doesn't
-// start another CDbReactionPass on the same thread. Instead, this object records the settings that
-// depend on them, and UpdateAccessOfPending determines the access of these settings again.
+// Exists while other settings react to a change. If a reaction changes further settings, no
+// settings react to these changes. Instead, this object records which settings depend on them, and
+// UpdateAccessOfPending determines the access of the recorded settings.
 class CDbReactionPass {
 public:
     // If a_updatesDependents is false, no settings are recorded, and UpdateAccessOfPending does

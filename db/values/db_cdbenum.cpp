@@ -152,8 +152,9 @@ void CDbEnum::FixDefaultReset()
     }
 }
 
-// Applies a rule of the model or the front end to the default list. The list a_list contains the
-// values. The list a_list + "_action" specifies whether these values are removed, or all others.
+// Applies a rule of the model or the front end to the default list. The model's configuration
+// contains two lists for the rule: the list named a_list contains values, and the list named a_list
+// + "_action" specifies whether these values are removed, or all others.
 void CDbEnum::ApplyListRule(const std::string& a_list)
 {
     const std::string action = a_list + "_action";

@@ -29,8 +29,8 @@ public:
     // value, or the first value if the list doesn't contain the default value.
     int GetValueOrFallback(int a_value) const;
     int GetCurrentItemCount() const { return static_cast<int>(m_currentList.size()); }
-    // Returns the value at a_index in the current list. Returns 3 if a_index is out of range, which
-    // can also be a valid value, so check GetCurrentItemCount first.
+    // Returns the value at a_index in the current list, or 3 if a_index is out of range. 3 can also
+    // be a valid value, so compare a_index with GetCurrentItemCount() first.
     int GetCurrentItem(int a_index) const { return GetItemAt(m_currentList, a_index); }
     bool HasCurrentItem(int a_value) const { return Contains(m_currentList, a_value); }
 

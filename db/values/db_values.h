@@ -40,9 +40,9 @@ inline bool DbIsCameraUsed(int a_window, int a_bin)
              DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED);
 }
 
-// Returns the camera a_preferred if it is used, otherwise another one in the order of
-// DbCamerasStartingWith. The current window is searched first, then all windows. The result is a
-// number as from DbGetWindowBin, or -1 if no camera is used.
+// Finds a camera that is used: a_preferred if possible, otherwise another one in the order of
+// DbCamerasStartingWith. The current window is searched first, then all windows. Returns the camera
+// and its window as a value of the setting WINDOWBIN, or -1 if no camera is used.
 inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 {
     const int current = DbGetNumber(DB_ID_WINDOW);
