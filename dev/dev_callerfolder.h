@@ -11,5 +11,5 @@ std::string DevFrontEndFolderPath();
 // Returns the path of the file a_fileName in DevFrontEndFolderPath(), and creates the folder if
 // necessary.
 std::string DevFrontEndFilePath(const std::string& a_fileName);
-// Deletes the subfolders of processes that have ended.
+// Deletes the subfolders that ended processes have left in the log folder.
 void DevDeleteOldFrontEndFolders();

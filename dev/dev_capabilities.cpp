@@ -18,19 +18,19 @@ constexpr unsigned GetStateBits(auto... a_states) { return ((1u << a_states) | .
 // The constants below are sets of database states (EDBSTATE). Each ExchangeRule has such a set.
 // While one of these states is active, the value of the setting isn't exchanged with the device.
 
-// Values from the device are being stored. The sets below contain this state, too.
+// Blocks each exchange with the device while values from the device are being stored.
 constexpr unsigned s_blockingAll = GetStateBits(DB_STATE_DEVICEEXCHANGE);
-// For sending a value to the device. Also contains the states in which a profile is loaded, or a
-// message of the settings window is processed.
+// Also blocks sending a value to the device while a profile is loaded, or while a message of the
+// settings window is processed.
 constexpr unsigned s_blockingWrite = s_blockingAll | GetStateBits(DB_STATE_PROFILE, DB_STATE_UI);
-// For reading a value from the device. Also contains the states in which diagnostic mode is on, or
-// the settings window sets values.
+// Also blocks reading a value from the device in diagnostic mode, or while the settings window sets
+// values.
 constexpr unsigned s_blockingRead =
     s_blockingAll | GetStateBits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
-// For reading the image address. Also contains the state in which the settings window reads values.
+// Also blocks reading the image address while the settings window reads values.
 constexpr unsigned s_blockingAddressRead = s_blockingRead | GetStateBits(DB_STATE_UIREPORT);
-// For reading the counters of documents and sheets. Also contains the state in which the scan setup
-// is sent, or a command sets values.
+// Also blocks reading the document and sheet counters while the scan setup is sent, or while a
+// command sets values.
 constexpr unsigned s_blockingCounterRead = s_blockingAddressRead | GetStateBits(DB_STATE_SETUP);
 
 // When the value of a setting may be exchanged with the device.

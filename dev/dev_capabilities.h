@@ -31,9 +31,9 @@ public:
     // then on, the database reads these settings from the device and sends changes to it. Call this
     // as soon as the scanner's model is known. Further calls do nothing.
     void RegisterSettingCallbacks();
-    // Returns the result of the last callback that read or changed the serial number or the
-    // magnification in the device, read the image address or the counters, or changed the paper
-    // source. The settings window uses this to detect that a new serial number couldn't be stored.
+    // Returns the result of the last callback that exchanged the value of certain settings with the
+    // device, such as the serial number (ExchangeRule::isStatusStored). The settings window uses
+    // this to detect that a new serial number couldn't be stored.
     EDEVSTS GetStatus() const { return m_status; }
 
     // Reads the document and sheet counters from the scanner, which counts by itself. Call this

@@ -62,7 +62,7 @@ struct DevDriverCallbacks {
 // answer to a question of the scanner if it returns DEV_STS_USERINPUT.
 struct DevScanOutput {
     std::string text; // the content of the image's <reportimage> element, or the user's answer
-    // The first two numbers continue from one scan to the next (DevImageNumbers).
+    // imageCount and sheetCount continue from one scan to the next (DevImageNumbers).
     int imageCount = 0;      // number of the image
     int sheetCount = 0;      // number of its sheet
     int sheetImageCount = 0; // number of the image on its sheet
@@ -269,7 +269,8 @@ private:
 
     EDEVDRIVER m_interface = DEV_DRIVER_CALLER;
     EDBID_FIRMWARE m_mainDevice = DB_ID_FIRMWARE_ENUM_ADF; // the device that every session needs
-    // The model folder of a flatbed that couldn't be opened. The next session tries again.
+    // The model folder of a flatbed that couldn't be opened. The next session tries to open the
+    // flatbed again.
     std::string m_disabledFlatbedFolder;
     // True if a driver of the operating system scans with the device. SessionBegin then only adds
     // the device to the device list (m_deviceListEntry).

@@ -177,7 +177,7 @@ std::string CDevDevice::CallLibrary(EDBID_FIRMWARE a_device, Library* a_library,
         }
         throw;
     }
-    // If the library was given up during this call, the thread ends here, because the objects that
+    // If the library was abandoned during this call, the thread ends here, because the objects that
     // it would use next may be destroyed.
     OsExitIfCancelled();
     return reply;
@@ -227,7 +227,7 @@ std::string CDevDevice::ScannerEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task
         if (!guard.IsHeld()) {
             OS_LOG_ERROR("the library of device %d is still at work...", part);
             reply = CreateStatusReply("busy");
-        } else if (ms_isAbandoned[part]) { // the library was given up during the wait
+        } else if (ms_isAbandoned[part]) { // the library was abandoned during the wait
             reply = CreateStatusReply("disconnected");
         } else if (library.taskLibrary.HasTaskFunction()) {
             reply = CallLibrary(part, &library, task);

@@ -55,11 +55,10 @@ public:
     bool IsAnyLibraryLoaded() const;
     // Ends a thread that may be in a device library, and waits up to a_timeoutMs for it. If the
     // thread hangs in the library or had to be cancelled there, the library may still hold its own
-    // locks. The library is then treated as disconnected. It stays loaded, and is never called
-    // again in this process.
+    // locks. The library is then abandoned: it is treated as disconnected, stays loaded, and is
+    // never called again in this process.
     void EndThreadOrAbandonLibrary(COsThread* a_thread, int a_timeoutMs);
-    // Returns true if EndThreadOrAbandonLibrary has given up a library in this process because a
-    // thread hung there.
+    // Returns true if any library was abandoned in this process (EndThreadOrAbandonLibrary).
     static bool HasAbandonedLibrary()
     {
         return std::ranges::any_of(ms_isAbandoned,
@@ -83,8 +82,8 @@ public:
     {
         return SendCommand(a_device, a_command, CreateElementWriter(a_element, a_value));
     }
-    // Returns a single element to pass to SendCommand. a_value is its content, and may contain any
-    // characters.
+    // Returns a function for SendCommand that writes a single element. a_value is the content of
+    // the element, and may contain any characters.
     static ElementWriter CreateElementWriter(const char* a_element, const std::string& a_value);
     struct Task {
         const char* command;
@@ -95,7 +94,7 @@ public:
     EDEVSTS BeginOperation(EDBID_FIRMWARE a_device, const Task& a_beginTask, const Task& a_endTask);
     // Sends a task with a_xml as its content.
     EDEVSTS SendXml(EDBID_FIRMWARE a_device, const std::string& a_xml);
-    // Returns the elements in a_xml, to pass to SendCommand.
+    // Returns a function for SendCommand that writes the elements in a_xml.
     static ElementWriter CreateXmlWriter(const char* a_xml);
     // Like SendCommand, but wraps the command in <passthroughtesselin>. The scanner requires this
     // for commands about sorting, and some models also for commands about meters and serial
@@ -153,7 +152,7 @@ public:
     // Returns DEV_STS_NOIMAGEAVAILABLE if there is no image yet, DEV_STS_ENDOFSHEET after the last
     // image of a sheet, and DEV_STS_ENDOFJOB at the end of the scan.
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
-    // Releases the image whose file is a_file.
+    // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Ends the scan. Does nothing if no scan was started in the device or announced to it.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
@@ -199,7 +198,8 @@ private:
         std::atomic<bool> isScanning = false;
         std::atomic<bool> isScanAnnounced =
             false; // a scan was started in the device or announced to it
-        // The scan has reported an error, or the end of a sheet or of the scan.
+        // True if the device has reported an error, or the end of a sheet or of the scan, since the
+        // scan began.
         std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;

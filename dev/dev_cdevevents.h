@@ -63,7 +63,8 @@ public:
     void SetOnlyButtonEvents(bool a_isOnlyButtons) { m_hasOnlyButtonEvents = a_isOnlyButtons; }
     // Sets whether DEV_EVENT_IMAGEAVAILABLE is queued.
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
-    // Resets the state of HasReportedImage and ReportLostDevice. Call this when a scan begins.
+    // Makes HasReportedImage return false, and allows ReportLostDevice to queue its event again.
+    // Call this when a scan begins.
     void ResetScanState();
     // Returns true if DEV_EVENT_IMAGEAVAILABLE was queued since the scan began.
     bool HasReportedImage() const { return m_hasReportedImage; }
@@ -148,7 +149,8 @@ private:
     COsSync m_namedEvent OS_GUARDED_BY(m_lock);
     std::string m_namedEventName OS_GUARDED_BY(m_lock);
     std::deque<Event> m_events OS_GUARDED_BY(m_lock);
-    // The loss of the connection was already reported since the scan began.
+    // True if the loss of the connection was reported since the scan began. ReportLostDevice then
+    // does nothing.
     bool m_hasReportedLoss OS_GUARDED_BY(m_lock) = false;
     // True if ReportLostDevice has queued DEV_EVENT_DEVICEOFFLINE. SetDeviceConnected must then not
     // queue this event again.

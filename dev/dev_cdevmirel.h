@@ -30,8 +30,8 @@ public:
     // Checks which devices have a component.
     void CheckForMirelInterfaceOpen();
     // Decides whether the component of a_device processes the images of the next scan
-    // (IsUsedToScan). It doesn't if a_isConfigOnly is true, because then the scanner is only
-    // configured, and no scan follows.
+    // (IsUsedToScan). a_isConfigOnly is true if the scanner is only configured, and no scan
+    // follows.
     void CheckForMirelSetupScan(EDBID_FIRMWARE a_device, bool a_isConfigOnly);
     bool HaveAdf() const { return m_components[DB_ID_FIRMWARE_ENUM_ADF].isPresent; }
     bool HaveFlatbed() const { return m_components[DB_ID_FIRMWARE_ENUM_FLATBED].isPresent; }
@@ -80,7 +80,7 @@ public:
     // DEV_STS_ENDOFOUTPUT: the component may create any number of images from each input image.
     EDEVSTS SetInput(EDBID_FIRMWARE a_device, const std::string& a_imageReport);
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
-    // Releases the image whose file is a_file.
+    // Releases an image, so that the component deletes the image's file a_file.
     void ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
     // Notifies the component that a patch sheet switches between color and bitonal images.
     EDEVSTS SetToggle(EDBID_FIRMWARE a_device, const std::string& a_imageReport);

@@ -127,8 +127,8 @@ EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_device)
     return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_device) : status;
 }
 
-// If the component of the flatbed fails, the flatbed is dropped and isn't tried again. A broken
-// component may take long to fail, which would delay each session.
+// If the component of the flatbed fails, the flatbed is disabled. Later sessions don't try to open
+// the flatbed again, because a broken component may take long to fail.
 void CDev::OpenFlatbedMirel()
 {
     if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {

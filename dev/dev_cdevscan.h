@@ -23,8 +23,8 @@
 
 class COsImage;
 
-// The image and sheet numbers that the next image gets. They continue from one scan to the next.
-// Previews and scans for learning colors reset them to 1.
+// The numbers that the next image gets. `image` and `page` continue from one scan to the next, but
+// previews and scans for learning colors reset them to 1.
 struct DevImageNumbers {
     int image = 1;
     int page = 1;         // number of the sheet
@@ -57,8 +57,8 @@ public:
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
     // Returns the maximum number of images in a scan with the current settings, as it is reported
-    // to front ends. -1 means that there is no limit. 0 means the same, or that the scanner itself
-    // stops after a given number of sheets.
+    // to front ends. -1 means that there is no limit. 0 means that there is no limit either, or
+    // that the scanner itself stops after a given number of sheets.
     int GetOutputImageCount();
     // Returns the number of images that the scan will really deliver. If this number is unknown,
     // returns -1, or 0 if the scanner itself stops after a given number of sheets. For a preview,
@@ -127,9 +127,9 @@ public:
     // continues on the flatbed. a_isPreview is true if the next scan is a preview. This only makes
     // a difference if the scanner can't detect paper.
     int IsFeederLoaded(bool a_isPreview);
-    // Queries the scanner whether there is paper in the feeder. Returns a value of
-    // DB_ID_FEEDERLOADED. If the scanner can't detect paper, the feeder is reported as loaded. For
-    // the result during a scan, see CDevDevice::IsFeederLoaded.
+    // Asks the scanner whether there is paper in the feeder. Returns a value of DB_ID_FEEDERLOADED.
+    // If the scanner can't detect paper, the feeder is reported as loaded. For the result during a
+    // scan, see CDevDevice::IsFeederLoaded.
     int QueryFeederLoaded();
 
 private:
@@ -251,8 +251,8 @@ private:
     CImgQueue m_unreleasedImages{96, false}; // images for GetOutput that ImageEnd hasn't released
     CImgQueue m_releasedImages{96, false};   // released images; the scanner must still be notified
     CImgQueue m_scannerMessages{8};          // other messages for the scanner
-    // When it became unclear whether the first image in m_output is the last of its sheet. 0 if
-    // that is clear.
+    // The time since which it has been unclear whether the first image in m_output is the last of
+    // its sheet. 0 if this is clear.
     std::chrono::steady_clock::time_point m_undecidedSince;
     bool m_hasReducedStorage = false; // the scanner stores fewer images than requested
     // The image that GetOutput returns next. It stays here until GetOutput has succeeded.

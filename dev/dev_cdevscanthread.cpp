@@ -238,7 +238,7 @@ EDEVSTS CDevScan::FetchImages(Progress* a_progress)
     }
 }
 
-// Notifies the scanner and the imaging component which images were released, and sends the queued
+// Tells the scanner and the imaging component which images were released, and sends the queued
 // messages to the scanner. Returns false if the scanner refuses a message.
 bool CDevScan::SendQueuedTasks()
 {

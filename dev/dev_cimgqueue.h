@@ -51,10 +51,10 @@ public:
     // Returns the text of the first record, or an empty string if the queue is empty.
     std::string GetFirstRecordText();
 
-    // Returns whether the first record is the last image of its sheet. The records after it show
-    // this. a_isFeederChecked and a_isFlatbedChecked specify whether to check images of the feeder
-    // and of the flatbed. The result is DevSheetEnd::CONTINUES for images that aren't checked, and
-    // for images that the scanner has already marked as the last one.
+    // Returns whether the first record is the last image of its sheet. This depends on the records
+    // after the image. a_isFeederChecked and a_isFlatbedChecked specify whether to check images of
+    // the feeder and of the flatbed. The result is DevSheetEnd::CONTINUES for images that aren't
+    // checked, and for images that the scanner has already marked as the last one.
     DevSheetEnd CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked);
 
 private:

@@ -22,7 +22,7 @@ struct DevLogPackageOptions {
     std::string file = {}; // path of the package
     std::string text = {}; // the user's description of the problem, which is added to the package
     bool isWithImages = false;
-    // The package is for the scanner of an open driver. If the package is created in the
+    // True if the package is for the scanner of an open driver. If such a package is created in the
     // background, the scanner stays locked until the package is complete.
     bool isForScanner = false;
     // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner

@@ -339,7 +339,7 @@ void InquiryWriter::AddOutputOptions()
 void InquiryWriter::AddFeatures()
 {
     const auto isThere = [&](const Feature& a_feature) {
-        // The scanner can only remove colors if their list contains more than the value "(none)".
+        // The scanner can only remove colors if the setting offers more than the value "(none)".
         if (a_feature.capability == DB_ID_ECDO) {
             const DbSetting colors = DbGetSetting(DB_ID_ECDO, DB_BIN_BITONAL_FRONT);
             const OsGuard guard(g_dbLock);

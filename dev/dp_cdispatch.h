@@ -20,7 +20,8 @@ struct DpFromScannerScope : CDbStateScope {
     DpFromScannerScope() : CDbStateScope(DB_STATE_DEVICEEXCHANGE) {}
 };
 
-// Reads one reply of a device library. Create a new object for each reply.
+// Reads a reply of a device library, and stores its data in the database. Create a new object for
+// each reply.
 class CDispatch {
 public:
     // a_isInterfaceOpenReply is true for the reply to <interfaceopen>, whose <reportinquiry> is

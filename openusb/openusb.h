@@ -109,8 +109,8 @@ struct openusb_dev_data {
     uint32_t isoc_max_xfer_size;
 };
 
-// Transfers.
-// Set when a transfer ends, even if it has failed. Unchanged if the transfer can't be started.
+// The result of a transfer. Set when the transfer ends, even if it has failed. Unchanged if the
+// transfer can't be started.
 struct openusb_request_result {
     int32_t status;
     uint32_t transferred_bytes;
@@ -183,8 +183,8 @@ const char* openusb_strerror(int32_t result);
 int32_t openusb_set_default_timeout(openusb_handle_t, openusb_transfer_type, uint32_t ms);
 
 // Sets the callback for devices that are plugged in or removed. The callback may block, and may use
-// the device. Null turns the callback off. The call waits for a running callback, unless it comes
-// from that callback.
+// the device. Null turns the callback off. Waits until a running callback has returned, unless the
+// callback itself calls this function.
 int32_t openusb_set_event_callback(openusb_handle_t, openusb_event, openusb_event_callback, void*);
 
 // Returns the devices on a bus; 0 means all buses. The list is null if there are no devices. The
@@ -210,7 +210,7 @@ void openusb_free_device_data(openusb_dev_data*);
 
 int32_t openusb_open_device(openusb_handle_t, openusb_devid_t, uint32_t flags,
                             openusb_dev_handle_t*);
-// Cancels the transfers of the device first, and waits for their end.
+// Closes a device. First cancels the device's transfers, and waits until they have ended.
 int32_t openusb_close_device(openusb_dev_handle_t);
 int32_t openusb_get_configuration(openusb_dev_handle_t, uint8_t*);
 int32_t openusb_set_configuration(openusb_dev_handle_t, uint8_t);
@@ -222,7 +222,7 @@ int32_t openusb_get_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t*
 int32_t openusb_set_altsetting(openusb_dev_handle_t, uint8_t interface, uint8_t);
 int32_t openusb_reset(openusb_dev_handle_t);
 
-// Starts a transfer. The callback of the request is called at its end.
+// Starts a transfer. The callback of the request is called when the transfer has ended.
 int32_t openusb_xfer_aio(openusb_request_handle*);
 // Performs a transfer, and returns its status.
 int32_t openusb_xfer_wait(openusb_request_handle*);

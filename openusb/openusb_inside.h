@@ -30,7 +30,8 @@ using DeviceRef = std::unique_ptr<libusb_device, DeviceUnref>;
 // Converts an error code of libusb to an openusb_result.
 int32_t ToOpenUsbResult(int a_libusbError);
 
-// Objects that callers identify by a number. A number is never used twice.
+// Stores objects, and gives each of them a number by which callers can identify the object. A
+// number is never used twice.
 template <class T>
 class HandleTable {
 public:
@@ -73,7 +74,8 @@ private:
     uint64_t m_last = 0;
 };
 
-// An initialized library, as openusb_init creates it.
+// The object behind an openusb_handle_t. Each call of openusb_init creates one, with its own list
+// of devices and its own threads.
 class OpenUsbLibrary {
 public:
     OpenUsbLibrary() = default;
@@ -126,7 +128,7 @@ private:
     std::condition_variable m_changed;
 };
 
-// An open device.
+// The object behind an openusb_dev_handle_t: an open device.
 class OpenDevice {
 public:
     static constexpr unsigned ms_interfaces = 32;

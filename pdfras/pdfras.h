@@ -15,8 +15,8 @@ struct PdfrasOs {
     void* (*allocate)(size_t a_size);
     void (*release)(void* a_block);
     void* reportError; // unused
-    // Writes a_length bytes of a_data, from a_offset on, to the file. Returns the number of written
-    // bytes. a_cookie is the field cookie below.
+    // Writes a_length bytes, which start at a_data + a_offset, to the file. Returns the number of
+    // written bytes. a_cookie is the field cookie below.
     size_t (*write)(const void* a_data, size_t a_offset, size_t a_length, void* a_cookie);
     void* cookie;
     void* (*fill)(void* a_block, int a_byte, size_t a_size);
@@ -47,8 +47,9 @@ struct PdfrasSignature;
 extern "C" {
 void* pd_alloc_new_pool(PdfrasOs* a_os);
 
-// Create an encoder, which writes one PDF file. Pass 1 as a_version. pdfr_signed_encoder_create
-// also signs the file, with the certificate and the key in a PKCS #12 file.
+// These functions create an encoder, which writes one PDF file. Pass 1 as a_version.
+// pdfr_signed_encoder_create also signs the file, with the certificate and the key in a PKCS #12
+// file.
 PdfrasEncoder* pdfr_encoder_create(int a_version, PdfrasOs* a_os);
 PdfrasEncoder* pdfr_signed_encoder_create(int a_version, PdfrasOs* a_os,
                                           const char* a_certificateFile, const char* a_password);
@@ -62,9 +63,10 @@ void pdfr_digitalsignature_set_location(PdfrasSignature* a_signature, const char
 void pdfr_digitalsignature_set_name(PdfrasSignature* a_signature, const char* a_text);
 void pdfr_digitalsignature_set_reason(PdfrasSignature* a_signature, const char* a_text);
 
-// Encrypt the file: the first function with passwords, the second one for the owners of
-// certificates. Permissions have the format of the permission bits in PDF files (/P). If
-// a_encryptMetadata is 0, the metadata remains readable for everybody.
+// These functions encrypt the file: pdfr_encoder_set_AES256_encrypter with passwords, and
+// pdfr_encoder_set_pubsec_encrypter for the owners of certificates. Permissions have the format of
+// the permission bits in PDF files (/P). If a_encryptMetadata is 0, the metadata remains readable
+// for everybody.
 void pdfr_encoder_set_AES256_encrypter(PdfrasEncoder* a_encoder, const char* a_userPassword,
                                        const char* a_ownerPassword, uint32_t a_permissions,
                                        int a_encryptMetadata);
@@ -75,7 +77,7 @@ void pdfr_encoder_set_pubsec_encrypter(PdfrasEncoder* a_encoder,
 void pdfr_encoder_set_resolution(PdfrasEncoder* a_encoder, double a_dpiX, double a_dpiY);
 void pdfr_encoder_set_pixelformat(PdfrasEncoder* a_encoder, int a_format);
 void pdfr_encoder_set_compression(PdfrasEncoder* a_encoder, int a_compression);
-// Starts the only page. a_width is the width of the image in pixels.
+// Starts the page. Each file has only one. a_width is the width of the image in pixels.
 void pdfr_encoder_start_page(PdfrasEncoder* a_encoder, int a_width);
 // Writes the complete image. a_rows is its height in pixels.
 void pdfr_encoder_write_strip(PdfrasEncoder* a_encoder, int a_rows, const void* a_data,

@@ -30,7 +30,8 @@ enum EPDFRASOBJECT : int {
     PDFRAS_OBJECT_COUNT
 };
 
-// Call Start first, then write the objects, and call Finish at the end.
+// Writes a PDF file from start to end. Call Start first, then write the objects, and call Finish at
+// the end.
 class PdfrasFile {
 public:
     PdfrasFile(const PdfrasOs& a_os, std::unique_ptr<PdfrasSignature> a_signature)
@@ -50,7 +51,8 @@ public:
     // and "endobj".
     void WriteStream(EPDFRASOBJECT a_object, const std::string& a_dictionary,
                      std::string_view a_bytes, const char* a_lineEnd = "\n");
-    // Writes a metadata object, which isn't encrypted if the metadata shall remain readable.
+    // Writes a metadata object. The object isn't encrypted if PdfrasProtection::encryptsMetadata is
+    // false.
     void WriteMetadata(EPDFRASOBJECT a_object, std::string_view a_xmp);
     // Returns a_text as a PDF string for use in an object. Encrypts the text if the file is
     // encrypted.

@@ -18,7 +18,7 @@ struct PdfrasSignature {
     // Returns the signature in the binary format DER.
     std::string Finish();
 
-    // Texts about the signature in the file.
+    // Information about the signature that is written to the file.
     std::string contact;
     std::string location;
     std::string name;

@@ -10,7 +10,8 @@ struct BitCode {
     int length = 0; // in bits; 0: the table has no code for this value
 };
 
-// Writes the highest bit of each code first, and fills each byte from its highest bit.
+// Packs codes of different lengths, such as Huffman codes, into bytes. The highest bit of each code
+// comes first, and each byte is filled from its highest bit.
 class BitWriter {
 public:
     void AppendCode(BitCode a_code)
@@ -26,7 +27,7 @@ public:
         const int rest = (8 - m_length) % 8;
         AppendCode({a_withOnes ? (1U << rest) - 1 : 0, rest});
     }
-    // Returns the complete bytes. Call CompleteByte before.
+    // Returns the complete bytes. Call CompleteByte first.
     std::string TakeBytes() { return std::move(m_bytes); }
 
 private:

@@ -27,8 +27,7 @@ struct Raster {
 
 class Canvas {
 public:
-    // Creates a canvas for the rows from a_begin up to a_end, without a_end. Row 0 is the first row
-    // of the image.
+    // Creates a canvas for the rows from a_begin to a_end - 1. Row 0 is the first row of the image.
     Canvas(const Raster& a_raster, int a_begin, int a_end);
 
     void FillRectangle(int a_x, int a_y, int a_width, int a_height, Color a_color);
@@ -45,8 +44,8 @@ public:
 
     // These functions return the rows in the formats of a scanner. GetColorPixels returns three
     // bytes for each pixel (red, green and blue). GetGrayPixels returns one byte for each pixel.
-    // GetBitonalPixels returns one bit for each pixel, which is 1 for white, and completes the last
-    // byte of each row.
+    // GetBitonalPixels returns one bit for each pixel, which is 1 for white. Each row begins with a
+    // new byte.
     const std::string& GetColorPixels() const { return m_pixels; }
     std::string GetGrayPixels() const;
     std::string GetBitonalPixels() const;
@@ -58,7 +57,7 @@ public:
 
 private:
     struct Box {
-        // In pixels. right and bottom are exclusive. Rows count from m_begin.
+        // The edges in pixels. `right` and `bottom` are exclusive. Rows are counted from m_begin.
         int left, top, right, bottom;
     };
     Box ConvertToPixels(double a_left, double a_top, double a_right, double a_bottom) const;

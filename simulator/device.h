@@ -60,7 +60,7 @@ struct Device : ComponentState {
 
     std::map<std::string, Callback, std::less<>> callbacks;
     std::deque<PendingCall> pendingCalls; // calls that the library's thread has to make
-    // The names of callbacks whose next call is lost.
+    // The names of callbacks whose next call is omitted.
     std::multiset<std::string, std::less<>> suppressedCallbacks;
     // The names of callbacks that are called once more after the interface was closed.
     std::vector<std::string> callbacksAfterClose;

@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-// A JPEG file consists of the result of Header, the results of CompressRows from top to bottom, and
-// the constant End.
+// Compresses a gray or color image. The JPEG file consists of the result of Header, the results of
+// CompressRows from top to bottom, and the constant End.
 class JpegEncoder {
 public:
     // The argument a_first of CompressRows must be a multiple of this number.

@@ -12,5 +12,5 @@ struct LetterStroke {
     int fromX, fromY, toX, toY;
 };
 
-// Returns the lines of a letter. Returns none for a space and for unknown characters.
+// Returns the lines of which a letter consists. A space and unknown characters have no lines.
 std::vector<LetterStroke> GetLetterStrokes(char a_letter);

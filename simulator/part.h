@@ -15,10 +15,10 @@ struct Reply {
     std::string reports; // the report elements as XML
 };
 
-// A line of the script that is executed with certain commands.
+// A line of the script that is executed when the driver sends a certain command.
 struct ScriptRule {
     std::string task; // the name of the command
-    int count = 0;    // execute the line with the count-th command of this name; 0: with each
+    int count = 0;    // execute the line only for the count-th command of this name; 0: for each
     std::string line;
     int commandCount = 0; // the number of commands of this name so far
 };
@@ -64,7 +64,8 @@ struct ComponentState {
     // Executes a script line that only this library supports. a_keyword is the first word of the
     // line, and a_arguments contains its arguments. Returns false if the line is unknown or fails.
     virtual bool ExecuteSpecificLine(std::string_view a_keyword, std::string_view a_arguments) = 0;
-    // Returns false if the lines of the script don't apply to the command with this name now.
+    // Returns false if the script ignores the command with this name now: no lines are executed for
+    // the command, and it isn't counted.
     virtual bool CanTriggerRules(std::string_view) const { return true; }
     // Returns additional text for the log line of a command.
     virtual std::string DescribeState() const { return {}; }

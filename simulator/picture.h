@@ -24,7 +24,7 @@ struct Window {
     bool isFramed = false; // the image shows the frame below and not the sheet
     int transport = 0;     // the width of the feeder if the frame is relative to it, otherwise 0
     int sheet = 0;         // the left edge of the sheet in the feeder
-    // The frame in 1/1200 inch.
+    // The frame, which is the part that the image shows, in 1/1200 inch.
     int left = 0;
     int top = 0;
     int width = 0;

@@ -17,7 +17,8 @@ struct Sheet {
     int width = Page().width;
     int height = Page().height;
     std::set<std::string, std::less<>> blankSides;
-    // The action that the scanner requests from the user after the sheet. Empty if there is none.
+    // The answer that the scanner proposes to its question about the sheet, such as "keep". Empty
+    // if there is no question.
     std::string userAction;
     bool isJammed = false;
     bool isUnlearnable = false; // no color can be taught from this sheet
@@ -48,13 +49,13 @@ struct Feeder {
 struct ScanSettings {
     std::vector<Window> windows;
     bool isToggled = false; // patch sheets turn windows on and off for the sheets that follow
-    int sheets = 0;         // the maximal number of sheets; 0: no limit
-    int images = 0;         // the maximal number of images; 0: no limit
-    size_t buffer = 1;      // the maximal number of images that the driver hasn't released
+    int sheets = 0;         // the maximum number of sheets; 0: no limit
+    int images = 0;         // the maximum number of images; 0: no limit
+    size_t buffer = 1;      // the maximum number of images that the driver hasn't released
 };
 
-// An image to create. It can be created without the library's lock, because it contains everything
-// that is needed.
+// Describes an image to create. Contains all data that is needed, so that the image can be created
+// without the library's lock.
 struct ImageRequest {
     int scan = 0;   // identifies the scan
     int number = 0; // the number of the sheet
@@ -81,7 +82,7 @@ public:
     // Feeds the next sheet if necessary. Returns true if an image must be created, and describes
     // the image in a_request.
     bool Next(Feeder* a_feeder, ImageRequest* a_request);
-    // Returns when to call Next again. Returns the maximal time if this depends on the driver.
+    // Returns when to call Next again, or time_point::max() if this depends on the driver.
     std::chrono::steady_clock::time_point GetNextSheetTime() const;
     // Adds an image that has been created for a_request. Deletes the image if its scan has ended.
     void Add(const ImageRequest& a_request, Output a_output);
@@ -111,7 +112,7 @@ public:
 
 private:
     // Returns true if the window delivers no image of the current sheet, because the scanner has
-    // decided for the other image type.
+    // chosen the other image type.
     bool IsImageSuppressed(const Window& a_window) const;
     bool FeedSheet(Feeder* a_feeder);
     void SelectWindowsForSheet();
@@ -122,7 +123,7 @@ private:
     bool m_isStopping = false;
     bool m_isDriverWaiting = false; // the driver waits for a callback
     bool m_isToggled = false;
-    // The sheet remains in the scanner until the driver selects its destination.
+    // True while the sheet waits in the scanner until the driver selects its destination.
     bool m_isParked = false;
     bool m_isWaitingForAnswer = false; // no sheet is fed until the user has answered a question
     std::chrono::steady_clock::time_point m_nextSheet;

@@ -18,6 +18,6 @@ ScriptEffects ExecuteLinesForCommand(ComponentState* a_state, std::string_view a
 // Functions that read the arguments of a line, for implementations of
 // ComponentState::ExecuteSpecificLine.
 std::string_view RemoveFirstWord(std::string_view* a_text); // removes the first word and returns it
-// Returns no value unless a_word is a number from 0 on.
+// Returns std::nullopt unless a_word is a number that isn't negative.
 std::optional<int> ParseUnsigned(std::string_view a_word);
 bool ReadFile(const std::string& a_path, std::string* a_content);

@@ -21,16 +21,16 @@ private:
     Reply ExecuteCommand(std::string_view a_command, std::string_view a_content)
         OS_REQUIRES(m_lock) override;
     // Starts the threads if they have work to do. After the interface was closed, ends m_thread and
-    // deletes the folder. To wait for the end of the thread, releases a_guard temporarily, because
-    // the thread needs the lock.
+    // deletes the folder with the images and logs. Releases a_guard while it waits for m_thread,
+    // because the thread needs the lock.
     void OnStateChanged(OsGuard<OsMutex>* a_guard) OS_UNCHECKED_LOCKING override;
     // The function of m_thread: creates images and calls the driver's callbacks until a_stop
     // requests the end.
     void Run(const std::stop_token& a_stop);
-    // Adds a call if the driver waits for images, and there is a result or the scanner is offline.
-    // Returns true if any calls have to be made.
+    // Queues a call of the callback `imageavailable` if the driver waits for images, and there is a
+    // result or the scanner is offline. Returns true if calls of any callbacks are queued.
     bool QueueImageCallback() OS_REQUIRES(m_lock);
-    // Ends the thread and deletes the folder.
+    // Ends m_thread, and deletes the folder with the images and logs.
     void Close();
 
     Device m_device OS_GUARDED_BY(m_lock);

@@ -67,8 +67,8 @@ public:
                         const DevScanResult& a_result) const;
 
 private:
-    // Both arrays are indexed by EDBID_FIRMWARE.
-    std::array<std::string, 3> m_serialNumbers;  // of the devices that were opened last
-    std::array<OsPtr<COsFile>, 3> m_onlineFiles; // the open `online` files
+    // The serial numbers of the devices that were opened last, indexed by EDBID_FIRMWARE.
+    std::array<std::string, 3> m_serialNumbers;
+    std::array<OsPtr<COsFile>, 3> m_onlineFiles; // the open `online` files, indexed in the same way
     CDevDataXml m_taskProcessor;
 };

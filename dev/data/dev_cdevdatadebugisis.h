@@ -6,8 +6,8 @@
 
 #include "dev/data/dev_cdevdatadebug.h"
 
-// Writes the switches for debug logs and saved images to the files of ISIS.
+// Writes a_switches to the settings files of ISIS.
 EOSSTS DevWriteIsisSwitches(const DevDebugSwitches& a_switches);
-// Sets *a_isSame to true if the files of ISIS contain the same switches as a_switches, otherwise to
-// false.
+// Sets *a_isSame to true if the settings files of ISIS contain the same switches as a_switches,
+// otherwise to false.
 EOSSTS DevCompareIsisSwitches(const DevDebugSwitches& a_switches, bool* a_isSame);

@@ -38,6 +38,6 @@ std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_fac
 // a file `device.xml`, which DevFormatScannerLog has created with GLI_TYPE_DEVICEXML.
 DevFacts DevParseDeviceXml(const std::string& a_text);
 
-// Removes the indentation of the first line from all lines of an XML text, and deletes empty lines.
-// If a fact in DevFacts consists of several XML elements, its text has this form.
+// Shifts an XML text to the left until its first line isn't indented, and deletes empty lines.
+// DevFacts contains facts that consist of several XML elements in this form.
 std::string DevRemoveIndentation(const std::string& a_block);

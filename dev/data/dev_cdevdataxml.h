@@ -13,7 +13,8 @@
 class CDatabase;
 class CDev;
 
-// Processes the tasks of DataEntry. They need neither a scanner nor an open driver.
+// Processes the tasks that programs send to the exported function DataEntry. These tasks need
+// neither a scanner nor an open driver.
 class CDevDataXml {
 public:
     CDevDataXml();

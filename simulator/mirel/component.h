@@ -23,7 +23,7 @@ struct Component : ComponentState {
     int partCount = 1;      // into how many parts each uncompressed image is split
     bool isMerging = false; // merge the uncompressed images of both sides of a sheet
     bool isPassing = false; // return the scanner's files instead of creating copies
-    int blankCount = 0;     // the number of next images that are reported as blank
+    int blankCount = 0;     // how many of the next images are reported as blank
     ReceivedImage front;    // the front image, until the rear image arrives
 
     Colors colors;
