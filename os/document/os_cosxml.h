@@ -42,7 +42,7 @@ struct OsXmlCallback {
     }                                                                                              \
     EOSSTS a_function([[maybe_unused]] OsXmlCallback* a_callback)
 
-// The state of a COsXml. Only DocumentSetStateSkip sets OS_XMLSTATE_SKIP.
+// The state of a COsXml. For OS_XMLSTATE_SKIP, see COsXml::DocumentSetStateSkip.
 enum EOSXMLSTATE : int { OS_XMLSTATE_FREE = 1, OS_XMLSTATE_LOADED = 2, OS_XMLSTATE_SKIP = 3 };
 
 // An attribute. Names and values that are too long are cut off.
@@ -68,8 +68,8 @@ public:
     // Returns OS_XMLSTATE_LOADED if a document is loaded. Any thread may call this function, for
     // example to wait until another thread has loaded a document.
     EOSXMLSTATE DocumentGetState() const;
-    // Sets the state of an object that contains no document to OS_XMLSTATE_SKIP. Programs that use
-    // several objects can mark some of them this way. The object itself works as before.
+    // Marks an object that contains no document: its state becomes OS_XMLSTATE_SKIP. This mark is
+    // only for programs that use several objects, and has no effect on the object itself.
     // DocumentFree and a successful DocumentLoad remove the mark.
     void DocumentSetStateSkip();
     // Returns the number of elements and attributes in the document.
@@ -103,8 +103,8 @@ public:
     // OS_STS_FAILED if the element doesn't have this attribute, and OS_STS_NOROOM if the buffer is
     // too small.
     EOSSTS NodeGetProperty(const char* a_name, char* a_buffer, int a_size) const;
-    // Returns all attributes of the element at the cursor. The last entry of the array has an empty
-    // name. The caller must release the array with OsMemFree.
+    // Returns the attributes of the element at the cursor, but not more than 64. The last entry of
+    // the array has an empty name. The caller must release the array with OsMemFree.
     OsXmlProperty* NodeGetProperty() const;
     // The DocumentGetProperty functions read the attributes of the XML declaration. The name of the
     // first attribute includes the word before it: "xml version".
@@ -133,9 +133,12 @@ public:
     //     </task>
     // "this" is the name of an object that DispatchAddObject has added. "enter" and "exit" are
     // called at the start and the end of the element. "unknown" is called for an element that the
-    // template doesn't contain, and "unordered" for a child that is in a different order than in
-    // the template. In this order, an unknown child takes the place of the next child of the
-    // template. The children inherit "unknown" and "unordered".
+    // template doesn't contain, but not for the elements inside it. The children in the template
+    // inherit "unknown" and "unordered".
+    //
+    // "unordered" is called for a child that isn't the next one in the template. For example, if
+    // the template contains <a/><b/><c/>, "unordered" is called for <c> in <a/><c/>. It isn't
+    // called in <a/><x/><c/>, because the unknown child <x> takes the place of <b>.
     //
     // Without a_module, the handler functions must be in this library. To use the functions of
     // another library, pass its handle as a_module.

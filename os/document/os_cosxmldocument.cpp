@@ -91,8 +91,9 @@ constexpr AttributeErrorMessages s_declarationFaults = {
     "didn't find ending single quote in property.",
 };
 
-// Each parse function receives the position at which it starts, and returns the position after the
-// text that it has read. On an error, it writes a log message and returns null.
+// Parses the text of an OsXmlDocument. Each parse function receives the position at which it
+// starts, and returns the position after the text that it has read. On an error, it writes a log
+// message and returns null.
 class Parser {
 public:
     Parser(const char* a_text, const char* a_end, OsXmlAtoms& a_atoms, OsXmlAtoms& a_declaration,

@@ -128,8 +128,8 @@ public:
     // Returns an attribute of an element, or null if the element doesn't have this attribute.
     const OsXmlAtom* FindAttribute(const OsXmlAtom& a_element, std::string_view a_name) const;
 
-    // Returns a name as a C string. The NUL at its end replaces a character of the text for ever,
-    // so call this only if the content of the surrounding elements isn't needed any more.
+    // Returns a name as a C string. The NUL at its end permanently replaces a character of the
+    // text, so call this only if the content of the surrounding elements isn't needed any more.
     const char* NulTerminateName(const OsXmlAtom& a_atom)
     {
         m_text[a_atom.name + a_atom.nameLength] = 0;
@@ -147,7 +147,7 @@ private:
 
     OsBuffer<char> m_text; // the text, followed by the contents that JoinMixedContents has joined
     std::vector<OsXmlMixedContent> m_mixedContents;
-    // The number of blanks at the start of the loaded text, which m_text doesn't contain.
+    // The number of blanks that Load has removed from the start of the text.
     uint32_t m_skippedBytes = 0;
     OsXmlAtoms m_atoms;
     OsXmlAtoms m_declarationAttributes;

@@ -52,8 +52,9 @@ public:
     EOSSTS FreeTemplate();
 
 private:
-    // IsDocumentLoaded logs an error if no document is loaded. IsHandlerRunning logs an error if a
-    // handler is running; a_operation is the function that isn't allowed then.
+    // These functions also log an error: IsDocumentLoaded if no document is loaded, and
+    // IsHandlerRunning if a handler is running. a_operation is the name of the function that isn't
+    // allowed while a handler is running.
     bool IsDocumentLoaded() const;
     bool IsHandlerRunning(const char* a_operation) const;
     // *a_element receives the element at the cursor. Returns OS_STS_NOTHING if the document has no

@@ -10,9 +10,9 @@
 
 class COsXmlTaskImpl;
 
-// To write a task, call StartTask, then the functions for its commands and arguments, then
-// FinalizeTask. If one of the calls fails, IsError returns true from then on, so check it before
-// you send the task.
+// Writes a task, a reply or another XML document. To write a task, call StartTask, then the
+// functions for its commands and arguments, then FinalizeTask. If one of the calls fails, IsError
+// returns true from then on. So call IsError before you send the task.
 class OS_EXPORT COsXmlTask {
 public:
     // Creates a writer with a buffer of a_size bytes, but at least 64 KB. If a_bufferName isn't
@@ -53,7 +53,7 @@ public:
     void AddArgumentDouble(const char* a_name, double a_value, bool a_noIndent = false);
     void AddArgumentHexPtr(const char* a_name, const void* a_pointer);
     void AddArgumentSafe(const char* a_name, const char* a_value); // value is in a CDATA section
-    // Puts the value in a CDATA section only if it contains <, > or &.
+    // Like AddArgument, but puts the value in a CDATA section if it contains <, > or &.
     void AddArgumentCheck(const char* a_name, const char* a_value);
     // Adds a <reportstatus> element with this status.
     void AddStatus(const char* a_word);

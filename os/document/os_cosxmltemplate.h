@@ -13,7 +13,7 @@
 
 struct OsXmlCallback;
 
-// An object whose functions a template can name. See COsXml::DispatchAddObject.
+// An object that has handler functions. See COsXml::DispatchAddObject.
 struct OsXmlObject {
     std::string name;
     std::string className;
@@ -37,7 +37,7 @@ struct OsXmlTemplateNode {
     OsXmlHandler enter;
     OsXmlHandler exit;
     OsXmlHandler unknown;   // called for a child that the template doesn't contain
-    OsXmlHandler unordered; // called for a child that is in a different order
+    OsXmlHandler unordered; // called for a child that isn't the next one in the template
     uintptr_t user = 0;     // passed to the handlers
 
     // Returns true if the element has this name. a_name must be in the text of an OsXmlDocument,

@@ -34,8 +34,8 @@ public:
     // library returns null. Returns false if the library has thrown an exception.
     bool SendTask(const char* a_task, std::string* a_reply);
     // Returns true while a thread executes a task in the library. If this thread is cancelled
-    // there, the function returns true for ever. The library must then not be called again, and
-    // must stay loaded (see OsLeakOnPurpose).
+    // there, the function always returns true from then on. The library must then not be called
+    // again, and must stay loaded (see OsLeakOnPurpose).
     bool IsTaskRunning() const { return m_isTaskRunning; }
 
 private:

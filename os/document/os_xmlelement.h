@@ -21,8 +21,8 @@ std::string OsXmlCreateElement(std::string_view a_name, std::string_view a_value
                                bool a_wrapInCdata = false);
 
 // Returns all elements with the same name, one after the other:
-//     for (OsXmlElementIterator devices(list, "device"); devices.Next();) { use(devices.Content());
-//     }
+//     OsXmlElementIterator devices(list, "device");
+//     while (devices.Next()) { Use(devices.Content()); }
 class OsXmlElementIterator {
 public:
     OsXmlElementIterator(std::string_view a_xml, std::string_view a_name);

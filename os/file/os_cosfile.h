@@ -389,8 +389,8 @@ public:
     // Not supported: always fails.
     static EOSSTS PressKey(EOSFILEKEY a_key, bool a_flag1, bool a_flag2, bool a_flag3);
 
-    // Plays a sound file and waits until it has ended. If it takes longer than a_timeoutMs, it
-    // is stopped. 0 stands for one minute.
+    // Plays a sound file and waits until the sound has ended. Stops the sound after a_timeoutMs, or
+    // after one minute if a_timeoutMs is 0.
     static EOSSTS Sound(const char* a_path, int a_timeoutMs);
     // Finds the processes that have certain files open. a_files contains absolute paths of files
     // and folders, and ends with a null pointer. Every open file whose path begins with one of

@@ -128,7 +128,7 @@ void COsFileImpl::ReleaseLocks()
     }
 }
 
-// Locks the range for a moment to find out whether another process has locked it. If this object
+// Locks the range for a moment to find out whether another COsFile has locked it. If this object
 // has already locked the range, this function unlocks it.
 EOSSTS COsFileImpl::TestLock(uint32_t a_offset, uint32_t a_length)
 {

@@ -21,9 +21,9 @@ struct OpenMode {
     int flags;
 };
 
-// The flags for each EOSFILEACCESS (row) and EOSFILEOPEN (column). If a name begins with "w", Open
-// truncates the file. A file that is opened with OS_FILEACCESS_READ is never created. With CREATE
-// and TEMPORARY, this file must also be writable, otherwise Open fails.
+// The flags for each EOSFILEACCESS (row) and EOSFILEOPEN (column). If OpenMode::name begins with
+// "w", Open truncates the file. A file that is opened with OS_FILEACCESS_READ is never created.
+// With CREATE and TEMPORARY, this file must also be writable, otherwise Open fails.
 constexpr OpenMode s_modes[3][4] = {
     // CREATE                   EXISTING           ALWAYS                    TEMPORARY
     {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},

@@ -9,8 +9,8 @@
 #include "os/config/os_coscfg.h"
 #include "os/process/os_costhread.h"
 
-// Plays the file that has the same name and the extension ".au", by writing it to /dev/audio.
-// Returns false if there is no such file.
+// Replaces the extension of a_path with ".au", and plays the file with this path by writing it to
+// /dev/audio. Returns false if there is no such file.
 static bool PlayAuFile(const std::string& a_path)
 {
     const size_t dot = a_path.rfind('.');

@@ -210,11 +210,12 @@ EOSSTS OsFileReplacer::Create(bool a_skipCleanup)
     }
 }
 
-// Gives the new version its final name. When a file is renamed to replace another file, some file
-// systems first write its data to the disk, which takes time. If a_isFlushed is false, the caller
-// doesn't need the data on the disk yet. To save this time, the old and the new file then exchange
-// their names, and the old file is deleted. Folders are always replaced in this way, because
-// rename() can't replace a folder that contains files.
+// Gives the new version its final name.
+//
+// If a_isFlushed is false, the old and the new file exchange their names, and then the old file is
+// deleted. This is faster than a simple rename(), for which some file systems first write the new
+// file to the disk. Folders are always replaced in this way, because rename() can't replace a
+// folder that contains files.
 bool OsFileReplacer::Rename(bool a_overwrite, bool a_isFlushed) const
 {
     const auto rename = [this](unsigned a_flags) {

@@ -36,9 +36,10 @@ public:
     bool CopyPermissions() const;
 
     // Replaces the old version with the new version. If a_overwrite is false and the target is a
-    // file that exists, it isn't replaced, and the function returns OS_STS_ALREADYEXISTS. If
-    // a_flush is false, the function ignores a_overwrite and doesn't wait until the data is on
-    // the disk.
+    // file that exists, it isn't replaced, and the function returns OS_STS_ALREADYEXISTS.
+    //
+    // If a_flush is false, the function doesn't wait until the data is on the disk, and always
+    // replaces an existing file.
     EOSSTS Commit(bool a_overwrite = true, bool a_flush = true);
 
 private:
@@ -63,8 +64,8 @@ bool OsIsUnfinishedFileName(std::string_view a_name);
 // still writing it.
 void OsDeleteIfAbandoned(const std::string& a_temporaryPath);
 // Returns the path of a file in a_folder that doesn't exist yet. Its name consists of a_prefix and
-// six random characters. Also deletes incomplete files whose name begins with this prefix and that
-// killed programs have left. If no name is found, logs an error and returns an empty string.
+// six random characters. Also deletes incomplete files that killed programs have left when they
+// wrote files with this prefix. If no name is found, logs an error and returns an empty string.
 std::string OsChooseTemporaryPath(const std::string& a_folder, const std::string& a_prefix);
 // Restores the old version of a_folder if a program was killed while it replaced this folder. Does
 // nothing if a_folder exists.

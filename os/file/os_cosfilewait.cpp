@@ -37,8 +37,8 @@ const Comparison* FindComparison(const char* a_operator)
     return nullptr;
 }
 
-// Waits for a_durationMs, or until a_thread is told to stop. Returns false if it was told to
-// stop. a_thread may be null.
+// Waits for a_durationMs. If a_thread is told to stop, returns false immediately. a_thread may be
+// null.
 bool SleepUnlessStopped(COsThread* a_thread, int a_durationMs)
 {
     if (a_thread == nullptr) {

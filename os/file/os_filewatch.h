@@ -56,7 +56,7 @@ public:
     // *a_list must be null or a list of an earlier call. This list is freed, and *a_list receives a
     // new one.
     bool Compare(OsFileSnapshot** a_list = nullptr);
-    // Files that were already reported as deleted don't appear in the next list.
+    // Removes deleted files from the lists that later calls of Compare return.
     void RemoveEntriesOfDeletedFiles();
     // Returns true if a folder is watched, and false if a single file is watched.
     bool IsWatchingFolder() const { return m_file.empty(); }

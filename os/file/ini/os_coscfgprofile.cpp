@@ -1,5 +1,5 @@
 // The functions of COsCfg that read and change keys in INI files: in a file that the caller names,
-// in the constants files, and in registry.ini.
+// in const.ini, and in registry.ini.
 
 #include <algorithm>
 #include <cctype>
@@ -74,7 +74,6 @@ try {
 }
 OS_CATCH(OS_STS_FAILED)
 
-// Reads the user's own constants file if it exists, otherwise the file that all users share.
 EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out, size_t a_size)
 {
     const char* const own = Get(OS_CFGSECTION_DSIDENTITY, OS_CFGTAG_CONST_INI);
@@ -86,8 +85,8 @@ EOSSTS COsCfg::ConstIniGet(const char* a_section, const char* a_key, char* a_out
                       a_size);
 }
 
-// Creates the user's own constants file as a copy of the shared file. Holds the lock because
-// another process may be creating the same file.
+// Creates the file a_userPath as a copy of the file a_sharedPath. Locks the folder, because another
+// process may be creating the same file.
 static EOSSTS CreateUserConstantsFile(const char* a_userPath, const char* a_sharedPath)
 {
     const OsIniFolderLock lock(a_userPath);

@@ -25,8 +25,8 @@ struct OsFileProductList {
 };
 
 // Flags for OsInstallDriverItem::deletionFlags, which specify what COsInstall::DeleteDriver does.
-// Each command in OsInstallDriverItem::uninstallCommands begins with a prefix, such as "CD=", which
-// determines the flag that runs the command.
+// Each command in OsInstallDriverItem::uninstallCommands begins with a prefix, such as "CD=", and
+// is only run if the flag for this prefix is set.
 enum : unsigned {
     OS_INSTALLDELETE_ISIS = 2, // runs the uninstall commands with the prefix "ISIS="
     OS_INSTALLDELETE_CD = 4,   // runs the driver's own uninstall script, which has the prefix "CD="

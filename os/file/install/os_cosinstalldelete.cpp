@@ -126,7 +126,7 @@ EOSSTS Run(const std::string& a_program)
 }
 
 // Runs the driver's uninstall commands that begin with a_commandPrefix. a_stepDescription is the
-// start of the recorded description.
+// start of the description that is recorded for each command.
 EOSSTS RunUninstallCommands(OsDriverDeletion& a_deletion, const OsInstallDriverItem& a_driver,
                             const std::string& a_commandPrefix,
                             const std::string& a_stepDescription)
@@ -215,9 +215,9 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process may delete drivers. This requires root rights. The check of
-// PROCESSOR_ARCHITEW6432 is the same as on Windows, which sets this variable for 32-bit programs on
-// a 64-bit system. Such programs can't access all folders there.
+// Returns true if this process runs as root and PROCESSOR_ARCHITEW6432 isn't set. Windows sets this
+// environment variable for 32-bit programs on a 64-bit system, because they can't access all
+// folders.
 bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");

@@ -229,7 +229,7 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     }
     const std::vector<std::string> usbDevices = ReadConnectedHardwareIds();
 
-    // Each successful check overwrites the status, so the status describes the last of them.
+    // If several statuses apply to a driver, such as "folder" and "online", the last one is stored.
     for (const OsFileProductList* product : GetProductsOfBrand()) {
         OsInstallDriverItem item = CreateDriverItem(*product);
         const std::string folder = OsGetDriversFolder() + '/' + item.name;

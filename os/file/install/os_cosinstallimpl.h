@@ -70,8 +70,8 @@ private:
 std::string OsGetInstallBrand();  // returns the name of the configured brand
 std::string OsGetDriversFolder(); // returns the folder that contains a folder for each driver
 // Returns a_paths with the word "morva" replaced by the name of the configured brand in lower case.
-// If the name contains capital letters, each path can be followed by another one with the original
-// spelling. Returns an empty list if this name can't be used in a path.
+// If another brand than "morva" has a name with capital letters, each of these paths is followed by
+// the path with the original spelling. Returns an empty list if the name can't be used in a path.
 std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths);
 bool OsEqualsIgnoringCase(const std::string& a_left, const std::string& a_right);
 std::string OsReadFileOrEmpty(const std::string& a_path); // returns an empty string after an error

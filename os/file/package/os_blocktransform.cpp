@@ -28,6 +28,7 @@
 #include <numeric>
 
 // The tables for sorting the rotations of one text. Each level of the recursion has its own tables.
+// The start of this file explains the terms.
 struct OsRotationTables {
     // The high and the low rotations, in groups with the same first symbol. Each group of high
     // rotations has an unused element at its end, and each group of low rotations has one at its
@@ -37,7 +38,8 @@ struct OsRotationTables {
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
-    // The starts of the valleys in descending order. But if a valley starts at 0, it comes first.
+    // The starts of the valleys (see the start of this file) in descending order. But if a valley
+    // starts at 0, it comes first.
     std::vector<uint32_t> valleys;
     // The starts of the valleys in sorted order, after an unused first element.
     std::vector<uint32_t> sorted;

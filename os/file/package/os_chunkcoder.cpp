@@ -33,7 +33,7 @@ class RecentBytes {
 public:
     RecentBytes() { std::iota(m_bytes, m_bytes + 256, uint8_t{0}); }
 
-    // Returns the position of a byte value in this order.
+    // Returns the position of a byte value. The most recent one has the position 0.
     uint8_t GetRank(uint8_t a_byte) const
     {
         if (a_byte == m_bytes[0]) {

@@ -33,10 +33,11 @@ struct OsFilePackageProgress {
 // error.
 using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
-// What COsFile::Package does if the package already exists: replace it, or add files to it. The
-// last three values change the path of a folder that is added. For example, with
-// OS_FILEPACKAGE_APPEND_EXTRA the folder "a" becomes "FIRST/extra/a", where FIRST is the first
-// folder in the package.
+// What COsFile::Package does if the package already exists: replace it, or add files to it.
+//
+// With the last three values, an added folder gets a path that consists of the first folder in the
+// package, a suffix and its own name. For example, if the first folder is "logs", the folder "a"
+// becomes "logs/extra/a" with OS_FILEPACKAGE_APPEND_EXTRA.
 enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_NEW = 1,             // replaces the package
     OS_FILEPACKAGE_APPEND = 2,          // adds files to the package

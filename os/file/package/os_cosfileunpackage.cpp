@@ -142,7 +142,8 @@ EOSSTS Unpackager::UnpackFolder(const fs::path& a_path, const OsPackageEntry& a_
 
 EOSSTS Unpackager::UnpackFile(const fs::path& a_path, const OsPackageEntry& a_entry)
 {
-    // The package may contain no entry for the folder. If it can't be created, Decompress fails.
+    // Create the folder of the file, because the package may contain no entry for this folder. If
+    // this fails, the file can't be created, either.
     std::error_code ignored;
     fs::create_directories(a_path.parent_path(), ignored);
     // Delete an existing file first, because it may be write-protected or a symbolic link.
@@ -170,8 +171,8 @@ EOSSTS Unpackager::UnpackFile(const fs::path& a_path, const OsPackageEntry& a_en
     return OS_STS_SUCCESS;
 }
 
-// Returns the path to which an entry must be unpacked. Returns an empty path if it would be outside
-// m_folder.
+// Returns the path to which an entry must be unpacked. Returns an empty path if the entry would be
+// unpacked outside m_folder.
 fs::path Unpackager::GetTargetPath(const std::string& a_pathInPackage) const
 {
     fs::path place = m_folder;

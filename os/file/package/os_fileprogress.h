@@ -9,7 +9,7 @@
 
 // Updates a progress record and passes it to the caller's callback. For each file, call BeginFile,
 // SetFileSize, AddBytes for each part, and EndFile. BeginFile, AddBytes and EndFile return the
-// status of the callback. If this status isn't OS_STS_SUCCESS, end the operation and return it.
+// status of the callback. If it isn't OS_STS_SUCCESS, end the operation and return this status.
 class OsFileProgress {
 public:
     // a_callback may be null. a_record must remain valid as long as this object exists.

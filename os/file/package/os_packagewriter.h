@@ -57,9 +57,9 @@ private:
     OsFileCompressor m_compressor;
 };
 
-// Returns the name that a folder gets in a package. Returns an empty string if a_folder.name is
-// empty, because the path of the folder was specified with a slash at its end. In this case only
-// the content of the folder is added.
+// Returns the name that a folder gets in a package. If the path of the folder was specified with a
+// slash at its end, a_folder.name is empty, and so is the result. In this case, only the content of
+// the folder is added to the package.
 std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder);
 
 // Returns true if the path a_path is short enough for an entry. Otherwise logs an error and returns
