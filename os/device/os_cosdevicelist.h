@@ -19,7 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // Omit the static addresses of one model: that of the first device without a static address.
+    // Omit records with a static address if they belong to the same model as the first record
+    // without a static address.
     bool omitsFoundStaticIp = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, omit the host names
@@ -115,8 +116,8 @@ public:
     // ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles, and marks the model's devices
-    // at static addresses in a_online as offline.
+    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles, and marks records in a_online
+    // as offline: those with a static address that belong to a model whose list is deleted.
     //
     // a_function and a_line are written to the log.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,

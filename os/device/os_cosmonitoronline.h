@@ -6,8 +6,9 @@
 #include "os/base/os_mutex.h"
 #include "os/file/os_cosfile.h"
 
-// Shows that the scanner service is running. Only the service itself creates an object of this
-// class. Other processes use the static functions.
+// Keeps a file locked while the scanner service runs, so that other processes can detect the
+// service. Only the service itself creates an object of this class. Other processes use the static
+// functions.
 class COsMonitorOnline {
 public:
     ~COsMonitorOnline() { SetOffline(); }

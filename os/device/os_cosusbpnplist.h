@@ -26,9 +26,11 @@ public:
     void Remove();                              // removes this object's entry
 
     // Returns the changes since the last call as a <pnpchange> element, or an empty string if there
-    // are none. If a_includesScanners is true, the first call returns all listed devices. If
-    // a_includesScanners is false, the result contains pressed buttons of all devices, but only
-    // flatbeds as connected or disconnected. The file then isn't read if it hasn't changed.
+    // are none: devices that were connected or disconnected, and pressed buttons. The first call
+    // returns all listed devices as connected.
+    //
+    // If a_includesScanners is false, only flatbeds are returned as connected or disconnected, and
+    // the first call returns the changes since Open. The file is then only read if it has changed.
     EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
     // Appends the listed devices to a_devices. If a_skipsThisProcess is true, omits the entries of
     // this process.
@@ -42,8 +44,8 @@ public:
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
     std::vector<std::string> PnpGetSerialNumbers(); // from the last read of the file
     // Returns the number of the first slot in the file (see OsSlotFile) whose entry matches
-    // a_entry, or 0 if there is none. Entries match if they have the same vendor, the same product
-    // or the same serial number. One of these is enough.
+    // a_entry, or 0 if there is none. Entries match if at least one of these is the same: the
+    // vendor, the product or the serial number.
     unsigned GetSlot(const char* a_entry);
     // Replaces the events in the entry of a slot (see GetSlot). a_events is an <events> element
     // with the buttons that were pressed, or an empty string.

@@ -1,8 +1,8 @@
-// Detects programs that install or remove drivers.
+// Detects programs that set up scanners or remove the software.
 
 #pragma once
 
-// Returns true if a program is running that installs drivers and connects scanners (a_programMask
-// 1), or one that removes drivers (a_programMask 2). a_programMask 3 checks for both. *a_pid
-// receives the program's process id, or 0. a_pid may be null.
+// Returns true if a program is running that sets up scanners (a_programMask is 1) or removes the
+// software (a_programMask is 2). With 3, both are checked. *a_pid receives the id of the process,
+// or 0. a_pid may be null.
 bool OsIsInstallerRunning(int a_programMask, unsigned long long* a_pid = nullptr);

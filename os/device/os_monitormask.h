@@ -16,6 +16,7 @@ enum EOSMONITORMASK : unsigned {
 // service sets this; it is 0 in all other processes.
 inline std::atomic<unsigned> g_osScannerSearches = OS_MONITORMASK_NONE;
 
-// Returns the configured mask without OS_MONITORMASK_FORCED. Returns OS_MONITORMASK_USB if no mask
-// is configured, or if no installed model supports the network.
+// Returns which scanners the scanner service should monitor, as a combination of EOSMONITORMASK.
+// This is the configured mask without OS_MONITORMASK_FORCED. If no mask is configured, or if no
+// installed model supports the network, returns OS_MONITORMASK_USB.
 unsigned OsGetConfiguredScannerSearches();

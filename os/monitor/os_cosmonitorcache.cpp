@@ -49,7 +49,7 @@ void COsMonitorCache::ReconnectionThread()
         }
         m_thread.Rest(-1);
         if (!m_isChosenForModel) {
-            // The scanner is disconnected, or it is used on another connection.
+            // The scanner was disconnected, or another button monitor was chosen for this model.
             m_buttons.CleanupButtonMonitoring();
         }
     }
@@ -64,8 +64,8 @@ bool COsMonitorCache::ShouldBeOpen() const
 // should no longer be open.
 bool COsMonitorCache::WaitUntilWoken(int a_milliseconds)
 {
-    // If the scanner should already be closed, the thread may have been woken for this before. It
-    // wouldn't be woken again, so don't wait.
+    // Don't wait if the scanner should be closed: the thread may already have been woken for this,
+    // and wouldn't be woken again.
     if (ShouldBeOpen()) {
         m_thread.Rest(a_milliseconds);
     }
@@ -102,8 +102,8 @@ void COsMonitorCache::MonitorUntilReplaced()
     }
 }
 
-// Opens the scanner if the model has a .buttons file. While a user sets up a scanner, only opens
-// scanners of the model that is being set up, but these even without a .buttons file.
+// Opens the scanner if the model has a .buttons file. While a user sets up a scanner, only scanners
+// of the same model are opened, even without a .buttons file.
 //
 // If the scanner can't be opened now, sets *a_hasButtons to false. MonitorUntilReplaced then
 // regards an existing .buttons file as new, and tries again. Returns the time in milliseconds to

@@ -9,9 +9,9 @@
 
 #include "os/monitor/os_monitorbuttons.h"
 
-// Opens the scanner on a separate thread, and opens it again after a failure or a lost connection.
-// COsMonitorCacheMgr creates and deletes these objects, and chooses which scanner of a model is
-// open.
+// Handles the panel buttons of one connected scanner. For this purpose, a separate thread keeps the
+// scanner open, and opens it again after a failure or a lost connection. Only one scanner of each
+// model is open. COsMonitorCacheMgr chooses it, and creates and deletes the button monitors.
 class COsMonitorCache {
 public:
     COsMonitorCache(bool a_runsButtonPrograms, const std::string& a_deviceXml,
@@ -38,7 +38,8 @@ private:
     void Close(); // ends the thread and closes the scanner for good
 
     const OsMonitorDevice m_device;
-    // True if this is the scanner of its model that is kept open. COsMonitorCacheMgr sets this.
+    // True if COsMonitorCacheMgr has chosen this scanner. Only the chosen scanner of a model is
+    // kept open.
     std::atomic<bool> m_isChosenForModel = false;
     OsMutex m_threadLock; // never acquired by m_thread
     bool m_isClosed OS_GUARDED_BY(m_threadLock) = false;
@@ -72,7 +73,8 @@ public:
     // Closes the scanner, which may take a while, and removes its button monitor. If another
     // scanner can replace it, that scanner is opened. a_buttonMonitor may be null.
     void Delete(const OsButtonMonitorPtr& a_buttonMonitor);
-    // Returns the button monitor of this scanner on this connection, or null if there is none.
+    // Returns the button monitor for the scanner and the type of connection in a_deviceXml (see
+    // New), or null if there is none.
     OsButtonMonitorPtr Find(const std::string& a_deviceXml) const;
     std::vector<OsButtonMonitorPtr> GetAll() const;
     // Passes the new user to all button monitors, also to those that are created later.

@@ -89,8 +89,8 @@ private:
     std::atomic<bool> m_needsUserChanges =
         false; // the library needs to know which user is logged in
     COsFile m_buttonFileWatch;
-    std::string
-        m_shownButtonsXml; // the buttons that the panel shows; only used by the watch's callback
+    // The buttons that the panel shows. While m_buttonFileWatch runs, only its callback uses them.
+    std::string m_shownButtonsXml;
     std::atomic<int> m_eventCount = 0; // number of reported events
 
     OsMutex m_userLock;

@@ -31,8 +31,8 @@ private:
     void* m_context OS_GUARDED_BY(m_lock) = nullptr;
     COsUsb* m_device OS_GUARDED_BY(m_lock) = nullptr;
 
-    // The members from here to m_isInstallerReported are only used by functions that m_notifier
-    // calls. These functions are called one at a time, so they need no lock.
+    // While the list is watched, only functions that m_notifier calls use the members from here to
+    // m_isInstallerReported. These functions are called one at a time, so they need no lock.
     bool m_isOwnedByOtherComputer =
         false; // the scanner serves another computer; see OsIsOwnedByOtherComputer
     bool m_isMonitoringReported = false;

@@ -5,7 +5,7 @@
 #include "os/device/os_usbfind.h"
 
 // Returns true if another computer uses the scanner, and the scanner serves only one computer at a
-// time. Asks the scanner, which may take two seconds. If the scanner serves only one computer, this
-// also cancels the events that it sends to this computer. Returns false if the scanner doesn't
-// answer.
+// time. Asks the scanner, which may take two seconds. Returns false if the scanner doesn't answer.
+//
+// As a side effect, a scanner that serves only one computer stops sending events to this computer.
 bool OsIsOwnedByOtherComputer(const OsUsbFind& a_device);

@@ -250,9 +250,9 @@ static void ClearElements(std::string* a_text, const std::string& a_name)
     }
 }
 
-// Writes the given list to the filter, but without values that may be different at the next
-// connection, such as addresses. If the scanner itself provides the Wi-Fi network, these values are
-// kept.
+// Writes the list m_change.deviceListXml to the filter, but without values that may be different at
+// the next connection, such as addresses. If the scanner itself provides the Wi-Fi network,
+// removes only the index of the network interface.
 EOSSTS ScannerSetup::ApplyGivenDevices()
 {
     std::string devices = m_change.deviceListXml;

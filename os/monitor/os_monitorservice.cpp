@@ -68,7 +68,7 @@ OsMonitorService::~OsMonitorService()
 static void DeleteListFiles(COsDeviceList& a_chosenDevices)
 {
     for (const char* const name : {"usb.list", "net.list", "nic.list", "*.pnp.list", "*.events"}) {
-        // This fails if the file doesn't exist.
+        // Missing files and files that can't be deleted are ignored.
         std::ignore = COsDeviceList::UpdateFile(name, nullptr, {}, &a_chosenDevices);
     }
 }

@@ -45,7 +45,7 @@ private:
     bool m_isUsedByModels = false;             // an installed model uses the scanner service
     unsigned m_searches = OS_MONITORMASK_NONE; // the searches to run
 
-    // Declared last, because their threads use the members above.
+    // These members are declared last, because their threads use the members above.
     std::unique_ptr<COsUsbMonitor> m_usb;
     std::unique_ptr<COsDnsMonitor> m_dns;
     std::unique_ptr<COsStaticip> m_staticip;

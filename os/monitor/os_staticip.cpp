@@ -80,8 +80,8 @@ void COsStaticip::ProbeAll()
     }
 }
 
-// Returns true if the scanner was seen less than a minute ago. Another search may have reported it
-// then, so it isn't reported again yet.
+// Returns true if the scanner was connected or disconnected less than a minute ago, before the
+// first probe. In this case, the scanner is probed later.
 static bool WasSeenRecently(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds

@@ -13,10 +13,11 @@ class COsUsbHttpImpl;
 class OS_EXPORT COsUsbHttp {
 public:
     // a_maxButtons is the number of buttons on the panel; -1 means 9. If a_testFolder isn't empty,
-    // it replaces the folders of the scanner service, but not for the model's .filter file. a_trace
-    // may be null; otherwise it is called with the texts of each request and reply, which are
-    // null-terminated strings. a_pcid receives the identifier of this computer. If you only need
-    // this identifier, pass false for a_isMonitoring. All other functions then fail.
+    // it replaces the folders of the scanner service, except for the model's .filter file and the
+    // files of the setup program. a_trace may be null; otherwise it is called with the texts of
+    // each request and reply, which are null-terminated strings. a_pcid receives the identifier of
+    // this computer. If you only need this identifier, pass false for a_isMonitoring. All other
+    // functions then fail.
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
@@ -78,8 +79,8 @@ public:
 
     // Writes the USB devices of a model to the model's filter file, and keeps the network scanners
     // in that file. If a_file is null, writes the filter of this library's model. If a_deviceConfig
-    // is null, uses the device configuration of this library. a_startsServices starts the OS
-    // services during the call.
+    // is null, uses the device configuration of this library. If a_startsServices is true, starts
+    // the OS services first, and stops them at the end.
     static EOSSTS PrimeFilterFile(bool a_startsServices, const char* a_file,
                                   const char* a_deviceConfig);
 

@@ -79,9 +79,9 @@ EOSSTS COsUsbHttpImpl::UnregisterComputer(bool a_retriesWhileBusy, bool a_locksR
     return SendUnregistration(a_retriesWhileBusy);
 }
 
-// Reads the data of a pairing from the setup program. If that program is running, waits until it
-// has written the data. Otherwise deletes the files that it has left behind. Returns false if this
-// client is being stopped.
+// Reads the data of a pairing from the setup program. While that program sets up a scanner, waits
+// until it has written the data. If it isn't running, deletes the files that it has left behind.
+// Returns false if the monitor is being stopped.
 bool COsUsbHttpImpl::ReadPairingFile(Pairing* a_pairing)
 {
     const std::string idFile = GetPathInFilterFolder(".pi");

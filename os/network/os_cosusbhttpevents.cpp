@@ -94,7 +94,7 @@ void COsUsbHttpImpl::WriteEventAndStartProgram(const std::string& a_eventJson)
     OsJsonTree event;
     uint64_t position = 0;
     if (!event.Load(a_eventJson.c_str(), &position) || event.Root()->type != OS_JSON_OBJECT) {
-        // Other programs couldn't read this event either, so it isn't written to the file.
+        // The event isn't a JSON object, so other programs couldn't read it.
         return;
     }
     int number = 0;

@@ -58,7 +58,7 @@ COsUsb::~COsUsb()
     if (m_impl != nullptr) {
         Close(false, OS_SOURCE, __LINE__);
     }
-    // Stop the monitor first, because until then it may call its client, which may use this object.
+    // Stop the monitor before the members are deleted, because its callbacks may use this object.
     MonitorStop();
     m_monitor.reset();
     OsPtr<COsUsbImpl>(m_impl.release()).reset();
@@ -114,7 +114,7 @@ void COsUsb::Close(bool a_isDisconnected, const char* a_file, long a_line)
 {
     OS_LOG_DEBUG("usb>>> closing osusb...%d <%s@%ld>", a_isDisconnected, OsStrOrDefault(a_file),
                  a_line);
-    // Another thread may be closing the scanner at this moment.
+    // COsUsbImpl::Close returns OS_STS_BUSY while another thread closes the scanner, so try again.
     EOSSTS status = OsCallImpl(m_impl, &COsUsbImpl::Close, a_isDisconnected);
     for (int i = 1; status == OS_STS_BUSY && i < 100; ++i) {
         COsTime::Sleep(10);

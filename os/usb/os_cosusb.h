@@ -31,6 +31,9 @@ using OsSimulationCallback = EOSSTS (*)(EOSUSBIOCTL a_code, unsigned long a_rese
                                         unsigned long a_milliseconds, OsUsbCallback* a_callback,
                                         COsThread* a_thread);
 
+// Finds a scanner and exchanges data with it, or monitors scanners. The mode (EOSUSBMONITORMODE)
+// defines the purpose of an object.
+//
 // To use a scanner, call Init, then FindFirstConnected and FindNextConnected, then OpenAndLock.
 // Then send requests with Ioctl, and call Close at the end.
 //
@@ -164,10 +167,10 @@ public:
     OsUsbFind* MonitorLinkGetNext(COsDeviceList* a_list, OsUsbFind* a_device);
     void MonitorLinkUnlock(COsDeviceList* a_list);
     // Changes which scanners of this model the users have chosen, or sets up a new scanner. The
-    // arguments are the members of OsFilterChange (os/monitor/os_monitorfilters.h), as strings that
-    // may be null. a_usesModelDevices is usesModelDevices, as "true" or "false". If a_result isn't
-    // null, a scanner is set up, and *a_result receives its <devicelist>, or null if no scanner was
-    // found. The caller frees this text with OsMemFree, even if the function returns a failure.
+    // struct OsFilterChange (os/monitor/os_monitorfilters.h) describes the arguments, which may be
+    // null. a_usesModelDevices is "true" or "false". If a_result isn't null, a scanner is set up,
+    // and *a_result receives its <devicelist>, or null if no scanner was found. The caller frees
+    // this text with OsMemFree, even if the function returns a failure.
     EOSSTS MonitorConfigureSet(const char* a_devices, const char* a_pairingId,
                                const char* a_usesModelDevices, char** a_result,
                                const char* a_displayImage, const char* a_displayText);

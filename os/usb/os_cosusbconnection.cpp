@@ -5,9 +5,10 @@
 
 #include "os/usb/os_cosusbimpl.h"
 
-// Registers OnUsbEvent for both events. openusb_set_event_callback waits for a running callback,
-// and OnUsbEvent waits for m_lock, which this thread holds. To prevent a deadlock, OnUsbEvent
-// ignores all events until m_isListening is set.
+// Registers OnUsbEvent, which OpenUSB calls when a USB device was plugged in or removed.
+// openusb_set_event_callback waits for a running callback, and OnUsbEvent waits for m_lock, which
+// this thread holds. To prevent a deadlock, OnUsbEvent ignores all events until m_isListening is
+// set.
 void COsUsbImpl::Listen()
 {
     if (!m_isListening) {

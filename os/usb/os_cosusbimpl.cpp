@@ -25,8 +25,8 @@ COsUsbImpl::~COsUsbImpl()
     m_interrupt.Stop();
 }
 
-// Stops the callbacks for changes. Waits for running callbacks, which may in turn wait for m_lock,
-// so the caller must not hold m_lock.
+// Stops the callbacks that report lost and restored connections. Waits for running callbacks, which
+// may in turn wait for m_lock, so the caller must not hold m_lock.
 void COsUsbImpl::StopConnectionEvents()
 {
     m_listWatch.MonitorStop();

@@ -42,8 +42,8 @@ public:
     static constexpr int ms_lockCheckIntervalMs = 250;
 
     // a_owner is passed to callbacks. If a_skipsClose is true, Close does nothing. If a_watchesList
-    // is true, the scanner service has found the scanner. The transport then watches the device
-    // list of the service, because the scanner may change to another connection.
+    // is true, the transport watches the device list of the scanner service, because a network
+    // scanner may change to another connection.
     COsUsbImpl(COsUsb* a_owner, bool a_skipsClose, bool a_watchesList)
         : m_owner(a_owner), m_skipsClose(a_skipsClose), m_watchesList(a_watchesList)
     {
@@ -233,7 +233,8 @@ private:
     std::array<std::array<Callback, OS_USBCALLBACK_LAST>, OS_USBPIPE_LAST + 1>
         m_callbacks OS_GUARDED_BY(m_callbackLock);
 
-    // Declared last: their threads use the members above, and end before these are destroyed.
+    // Declared last, so that the threads of these members end before the members above, which they
+    // use, are destroyed.
     OsUsbInterrupt m_interrupt{*this};
     COsFile m_listWatch;
 };

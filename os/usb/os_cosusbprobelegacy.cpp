@@ -58,8 +58,8 @@ EOSSTS COsUsbProbeLegacy::Search(const Devices& a_acceptedDevices, Devices* a_fo
     return OS_STS_SUCCESS;
 }
 
-// Adds a USB device to a_found, once for each registered model to which it may belong. If no models
-// are registered, every device is added.
+// Adds a USB device to a_found, once for each model in a_acceptedDevices to which it may belong. If
+// a_acceptedDevices is empty, adds every device.
 void COsUsbProbeLegacy::Add(openusb_devid_t a_devid, const Devices& a_acceptedDevices,
                             Devices* a_found)
 {

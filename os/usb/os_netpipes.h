@@ -11,8 +11,9 @@
 #include "os/usb/os_scannerlock.h"
 #include "os/usb/os_usbport.h"
 
-// Claim connects the pipes, and Release closes them. If a transfer detects that the scanner is
-// disconnected, all pipes are closed. The next Claim connects them again.
+// The pipes of a network scanner. Claim connects the pipes, and Release closes them. If a transfer
+// detects that the scanner is disconnected, all pipes are closed. The next Claim connects them
+// again.
 class OsNetPipes final : public OsUsbPort {
 public:
     // a_pipes contains the pipes that the device library needs. a_scannerLock must outlive this

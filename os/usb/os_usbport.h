@@ -8,9 +8,9 @@
 // The pipes to open. The index is the EOSUSBPIPE; unused entries are zero.
 using OsUsbPipes = std::array<OsUsbPipeEntry, 14>;
 
-// Any thread may start transfers, but each pipe handles only one at a time. A thread must keep this
-// object alive during its transfer, so that the scanner stays open until the last transfer has
-// ended.
+// The pipes of an open scanner. Any thread may start transfers, but each pipe handles only one at a
+// time. A thread must keep this object alive during its transfer, so that the scanner stays open
+// until the last transfer has ended.
 class OsUsbPort {
 public:
     virtual ~OsUsbPort() = default;
@@ -35,8 +35,8 @@ public:
 
     // The default time-out in milliseconds.
     static constexpr unsigned ms_defaultTimeoutMs = 120000;
-    // Returns the time-out of a pipe if the device library hasn't set any, in milliseconds. 0 means
-    // no limit.
+    // Returns the default time-out of a pipe in milliseconds; 0 means no limit. It applies if the
+    // device library hasn't set another time-out.
     virtual unsigned Timeout(EOSUSBPIPE) const { return ms_defaultTimeoutMs; }
     // Prepares transfers of a_wantedSize bytes. Returns the number of bytes that one transfer can
     // have.
