@@ -133,7 +133,8 @@ static std::string RemoveOtherLanguages(std::string_view a_labels)
     return text;
 }
 
-// Loads the English labels. The argument is the number of languages in the text that contains them.
+// Loads the English labels from the text of the resource LABELS. The argument is the number of
+// languages in this text.
 static void CDbLabelOpen(benchmark::State& a_state)
 {
     RunningServices services;
@@ -162,8 +163,9 @@ static void PugixmlLoadResources(benchmark::State& a_state)
         }
         texts.emplace_back(resource.GetText());
     }
-    // The heap returns the memory of each document to the system, so the benchmark also measures
-    // the system. This vector was meant to prevent that, but the documents are allocated behind it.
+    // This vector should keep the heap from returning the memory of each document to the system. It
+    // has no effect, because the documents are allocated behind it. So the benchmark also measures
+    // the system.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         for (const std::string& text : texts) {

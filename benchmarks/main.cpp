@@ -32,7 +32,7 @@ static std::stringstream ListBenchmarks(std::vector<char*> a_arguments)
     return names;
 }
 
-// Returns the command-line filter for each group.
+// Returns a command-line argument for each group, which selects the benchmarks of the group.
 static std::vector<std::string> CreateGroupFilters(std::stringstream a_names)
 {
     std::vector<std::string> groups;

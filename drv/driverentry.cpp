@@ -174,8 +174,8 @@ const char* DataEntry(const char* a_task)
 
 // ---- The end of the process
 
-// Closes everything when the process exits. If another thread is processing a task, waits up to 3
-// seconds for it.
+// Destroys the objects that DriverEntry and DataEntry use. Called when the process exits. If
+// another thread is processing a task, waits up to 3 seconds until the task has ended.
 static void CloseDriverAndDataAtExit()
 {
     constexpr std::chrono::seconds patience(3);

@@ -150,9 +150,10 @@ private:
     bool m_isLockedByFrontEnd = false;
     bool m_isLockedBySettingsWindow = false;
     std::atomic<bool> m_hasReturnedImage = false; // the scan has returned an image
-    // The status to return after the user has closed the message.
+    // The status that GetOutput returns after the user has closed the open message.
     std::optional<EDEVSTS> m_statusAfterMessage;
     int m_encryptedCopyCount = 0; // number of encrypted files of this scan
-    // The next image, if its encrypted copy couldn't be written.
+    // An image whose encrypted copy couldn't be written yet. The next call of GetOutput tries
+    // again.
     std::optional<DevScanOutput> m_pendingImage;
 };

@@ -118,7 +118,7 @@ void CDrvFbAfterAdf::PassBaton()
     turn.unlock();
     while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
            m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        // The front end gets the status after the user has read the reason.
+        // Wait until the user has read the error message. Only then, the front end gets the status.
         m_thread.Rest(s_pauseMs);
     }
     m_transitionStatus.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS

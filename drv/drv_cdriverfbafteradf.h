@@ -32,7 +32,7 @@ public:
     // AllowNextStart has an effect. Thread-safe. a_hasFeederImages is true if the feeder has
     // returned images, and false if it was empty from the beginning.
     void Start(bool a_hasFeederImages);
-    // Call this when the front end starts a scan. Start has no effect without it.
+    // Allows the next call of Start. Call this when a scan begins that may continue on the flatbed.
     void AllowNextStart();
     // Stops the thread and waits for its end. Call this before a scan starts or ends.
     void StopAndWait();

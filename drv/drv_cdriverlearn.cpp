@@ -12,7 +12,8 @@
 
 namespace {
 
-// Turns on the mode for learning about color pages. The destructor turns it off again.
+// Turns on the mode for learning how much color a color page contains. The destructor turns the
+// mode off again.
 class ColorLearningScope {
 public:
     explicit ColorLearningScope(CDev& a_device)

@@ -11,9 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Reads a_text, the content of the file, and stores the document type and the dropout color in
-    // the database (CDatabase::GetOverride). If one of the values is unknown, the function fails,
-    // but the values before it are stored.
+    // Reads a_text, the content of the front end's XML file, and stores the document type and the
+    // dropout color in the database (CDatabase::GetOverride). If one of the values is unknown, the
+    // function fails, but the values before it are stored.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

@@ -58,8 +58,8 @@ void CDrvCommandFsm::ChangeState(const DrvCommand& a_command, EOSSTS a_result)
     }
 
     const EDRVSTATE before = m_state;
-    // `stateInAnyCase` has no effect while the driver is closed, because <sessionend> would change
-    // the state to DRV_STATE_OPENED. This command is allowed in all states.
+    // `stateInAnyCase` has no effect while the driver is closed. Otherwise, <sessionend>, which is
+    // allowed in all states, would change the state to DRV_STATE_OPENED.
     if (a_command.stateInAnyCase != 0 && before != DRV_STATE_CLOSED) {
         m_state = a_command.stateInAnyCase;
     } else if (a_command.stateAfterSuccess != 0 && isPassed) {

@@ -6,7 +6,8 @@
 
 class CDrvGui;
 
-// The state machine of the driver. Callers must hold the driver's task lock.
+// Keeps the state of the driver, which determines the allowed commands. Callers must hold the
+// driver's task lock.
 class CDrvCommandFsm {
 public:
     explicit CDrvCommandFsm(CDrvGui& a_gui);

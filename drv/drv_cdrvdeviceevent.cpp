@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Loads the separate library and sends tasks to it.
+// Loads the separate library for events of scanners, and sends tasks to this library.
 class CDrvDeviceEvent {
 public:
     EOSSTS Init();

@@ -11,7 +11,7 @@
 
 class CDrvCommandFsm;
 
-// The deleter of DrvScannerLock, which releases the scanner lock when it is destroyed.
+// Releases the scanner lock when a DrvScannerLock is destroyed.
 struct DrvScannerUnlock {
     void operator()(CDev* a_device) const;
 };
@@ -33,7 +33,7 @@ public:
     // Thread-safe. a_firstCommand is the name of the first command.
     bool DoesTaskInterruptSettingsWindow(const char* a_task, std::string_view a_firstCommand) const;
 
-    // Returns the tables of all commands.
+    // Returns all groups of commands.
     static std::span<const DrvCommandGroup* const> GetCommandGroups();
 
 private:

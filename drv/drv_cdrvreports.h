@@ -25,8 +25,9 @@ inline constexpr std::array g_drvRegionElements = {"imageoffsetx", "imageoffsety
 const DrvRegion& DrvGetRegion(const std::string& a_name);
 
 // Returns the rules by which the scanner sorts sheets, as a <sortmgrreply> element. a_rulesXml is
-// the XML text of the rules. a_reportType specifies how the front end merges them with the rules
-// that it shows, such as "completelist" or "changes". It may be empty.
+// the XML text of the rules. a_reportType is a keyword such as "completelist" or "changes", or
+// empty. It specifies how the front end or the settings window merges the rules with those that it
+// already shows.
 std::string DrvCreateSortingReport(std::string_view a_reportType, std::string_view a_rulesXml);
 
 // Writes settings into a_document, which is usually the reply to a task. The caller begins and

@@ -34,8 +34,7 @@ static std::vector<EDBBIN> GetDriverSetBin(const DrvSetRecord& a_record)
     };
     add("color", DB_BIN_COLOR_FRONT, DB_BIN_COLOR_REAR);
     add("bitonal", DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR);
-    // If only one side of the sheet is scanned, the other side's window isn't enabled together with
-    // this one.
+    // If only one side of the sheet is scanned, "windowenabled" only changes the selected side.
     const bool isOfOneSide =
         a_record.id == "windowenabled" &&
         DbGetSetting(DB_ID_INPUTDOCUMENT).GetNumber() > DB_ID_INPUTDOCUMENT_ENUM_TWOSIDED;

@@ -34,7 +34,7 @@ struct DrvSetRecord {
     std::vector<std::string> list; // tags of the windows to enable
     std::string fileName;
     // The numbers in the command, by the names of their elements, such as "rangemin". For the
-    // limits of a region, the name begins with that of the limited element, such as
+    // limits of an element in a region, the name begins with this element, such as
     // "imagewidth.rangemin".
     std::map<std::string, int, std::less<>> numbers;
 
@@ -56,8 +56,8 @@ public:
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
     // Call this before you change *a_setting. If both sides of a sheet must have the same value,
-    // the setting of the front side has to be changed first. The function then sets *a_setting to
-    // that of the front side, and returns that of the rear side for CopyToLinkedCameras. If the
+    // the front side has to be changed first. The function then sets *a_setting to the setting of
+    // the front side, and returns the setting of the rear side for CopyToLinkedCameras. If the
     // sides can differ, *a_setting doesn't change, and the function returns an empty setting.
     //
     // DB_ID_CAMERAENABLE is an exception: *a_setting never changes, and the setting of the other
@@ -70,8 +70,8 @@ public:
     static void CopyToLinkedCameras(CDatabase& a_database, const DbSetting& a_setting,
                                     const DbSetting& a_linkedSide);
 
-    // Sets a_setting to a_value, and a_list as the values that can be chosen from now on. If the
-    // scanner doesn't support the complete list, or the list doesn't contain a_value, nothing
+    // Sets a_setting to a_value. From now on, only the values in a_list can be chosen. If the
+    // scanner doesn't support all of these values, or a_list doesn't contain a_value, nothing
     // changes and the function fails.
     static EDBSTS SetList(const DbSetting& a_setting, const std::vector<int>& a_list, int a_value);
 
@@ -93,7 +93,7 @@ private:
 
     CDatabase& m_database;
     const DrvSetRecord& m_record;
-    // The cameras that the record selects. Empty for the current camera.
+    // The cameras that the <set> command selects. Empty if the command is for the current camera.
     const std::vector<EDBBIN> m_selectedBins;
     bool m_isSettingOfSelectedBins = false; // the setting belongs to one of m_selectedBins
 };

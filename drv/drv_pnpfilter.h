@@ -15,8 +15,8 @@ public:
     // uses as a part of the scanner. While this flatbed is connected as an accessory, all other
     // devices are removed from the list, too. Returns "" if no device remains.
     //
-    // If the flatbed has been disconnected or connected again, it stays in the list. The function
-    // then also updates the flatbed's device file in the configuration.
+    // If the list reports that this flatbed has been disconnected or connected again, the flatbed
+    // isn't removed. The function then also updates the flatbed's device file in the configuration.
     std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
 
 private:

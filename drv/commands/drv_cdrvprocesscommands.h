@@ -19,7 +19,7 @@ class CDrvGui;
 class CDrvReports;
 class COsXmlTask;
 
-// The objects that commands use.
+// The parts of the driver that the handlers of commands use.
 struct DrvParts {
     CDriver& driver;
     CDatabase& database;
@@ -57,15 +57,15 @@ protected:
     EOSSTS WriteReply(const char* a_status);
     EOSSTS WriteReply(EDEVSTS a_status); // writes the keyword of a_status
     EOSSTS WriteReply(EDBSTS a_status) { return WriteReply(GetLexiconStatusFromEdbsts(a_status)); }
-    // Writes a reply with the status "success" and an element a_reportName, whose content
-    // a_addContent adds.
+    // Writes a reply with the status "success" and an element with the name a_reportName. The
+    // function a_addContent adds the content of this element.
     EOSSTS WriteReply(const char* a_reportName,
                       const std::function<void(COsXmlTask&)>& a_addContent);
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
     // Writes a reply with the status a_status and sorting rules. For a_reportType and a_rulesXml,
-    // see DrvCreateSortingReport. The report type "empty" also means that there is none.
+    // see DrvCreateSortingReport. If a_reportType is "empty", the reply contains no report type.
     EOSSTS WriteSortingReply(const char* a_status, std::string_view a_reportType,
                              std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If
@@ -80,7 +80,8 @@ protected:
     CDrvGui& m_gui;
 };
 
-// A group of commands: the table, and the function that creates the object with the handlers.
+// A group of commands: the table of the commands, and a function that creates the object with their
+// handlers.
 struct DrvCommandGroup {
     std::span<const DrvCommand> commands;
     OsPtr<CDrvProcessCommands> (*createObject)(const DrvParts& a_parts);

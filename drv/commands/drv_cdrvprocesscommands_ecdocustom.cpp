@@ -52,8 +52,9 @@ public:
     }
 
 private:
-    // Sends a command to both the device library and the imaging component, because both use the
-    // colors. Returns the reply of the device library.
+    // Sends a command to the device libraries and the imaging components, because both use the
+    // custom colors. The replies of the imaging components are ignored. For the result, see
+    // DrvSendToAllDevices.
     DrvComponentReply SendToBothComponents(const DrvRequest& a_command)
     {
         return DrvSendToAllDevices(

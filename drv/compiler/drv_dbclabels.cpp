@@ -68,7 +68,8 @@ public:
 
     OS_XML_HANDLER(CDbcLabels, EnterLabelText)
     {
-        // In bytes. Longer texts don't fit into the buffers of programs that read the resource.
+        // The maximum length of a text in bytes. Longer texts don't fit into the buffers of
+        // programs that read the resource.
         constexpr size_t most = 8191;
         const std::string source = a_callback->content;
         const char column = static_cast<char>(a_callback->user);

@@ -108,8 +108,8 @@ static SwordException ParseExceptionWord(std::string_view a_word)
 
 // ---- Structure
 
-// Returns the name of a member that belongs to another level, or "" if there is none. Such a member
-// makes the task invalid.
+// Returns the name of a member that is only allowed on another level of the task, or "" if there is
+// none. Such a member makes the task invalid.
 static std::string_view FindMisplacedMember(const OsJsonProperty& a_object,
                                             std::string_view a_allowedWordName,
                                             std::string_view a_allowedListName)
@@ -139,8 +139,8 @@ constexpr std::string_view GetChildListName()
     return {};
 }
 
-// Reads a list and all levels below it. Returns false if the structure is invalid. *a_errorKey is
-// then set to the position of the first error.
+// Reads a list of parts, and all levels below these parts. Returns false if the structure is
+// invalid. *a_errorKey is then set to the path of the first invalid member.
 template <class Node>
 static bool ReadNodeList(const OsJsonProperty& a_parentJson, const SwordNode& a_parentNode,
                          std::vector<Node>* a_nodes, std::string* a_errorKey)

@@ -38,8 +38,8 @@ private:
     // How much of the doubtful sheet the assistant has received: nothing, images, the end of the
     // sheet, or the question. ANSWERED means that the question has been answered.
     enum class Show { NOTHING, IMAGES, SHEET, QUESTION, ANSWERED };
-    // Images to release, and an answer to send to the scanner. This is done after m_lock has been
-    // released.
+    // What has to be done after m_lock has been released: images to release, and an answer to send
+    // to the scanner.
     struct DeferredActions {
         std::vector<std::string> images; // no longer needed by the assistant
         std::string answer;
@@ -78,7 +78,7 @@ private:
     Show m_sheetProgress OS_GUARDED_BY(m_lock) = Show::NOTHING;
     bool m_hasProgram OS_GUARDED_BY(m_lock) = false;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
-    // Elements to send when the assistant is ready.
+    // XML elements to send when the assistant is ready.
     std::vector<std::string> m_queuedElements OS_GUARDED_BY(m_lock);
     std::vector<std::string> m_shownImages OS_GUARDED_BY(m_lock); // shown by the assistant
     std::string m_proposedAnswer OS_GUARDED_BY(m_lock); // the scanner's answer to the open question

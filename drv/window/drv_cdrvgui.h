@@ -85,20 +85,20 @@ public:
     bool IsLearningDropoutColor();
 
     // Cancels operations of the settings window that would delay a task of the front end, such as a
-    // preview, a question or a calibration, and waits for their end. Operations that can't be
-    // canceled, such as a firmware download, are waited for as well. Returns false after half an
-    // hour, because the scanner is then probably not responding. Callers must not hold the task
-    // lock.
+    // preview, a question or a calibration, and waits for their end. Also waits for operations that
+    // can't be canceled, such as a firmware download. Returns false after half an hour, because the
+    // scanner is then probably not responding. Callers must not hold the task lock.
     bool CancelWindowOperationsAndWait();
-    // Returns true if the settings window's program has been started. Otherwise, there is nothing
-    // to interrupt.
+    // Returns true if the settings window's program has been started. Otherwise,
+    // CancelWindowOperationsAndWait isn't needed.
     bool HasStartedProgram();
     // Returns true while a command of the settings window is being executed. The command may have
     // released the task lock while it waits for the user or the scanner.
     bool IsWindowCommandRunning();
-    // Waits for a_durationMs. Use this between two queries of the scanner. If a command of the
-    // settings window calls this function, other tasks can use the driver in the meantime. The
-    // result is then false if the window's program has exited. In all other cases, it is true.
+    // Waits for a_durationMs milliseconds. Use this between two queries of the scanner. If a
+    // command of the settings window calls this function, other tasks can use the driver in the
+    // meantime. Returns false if such a command should end, because the window's program has
+    // exited.
     bool WaitWithoutTaskLock(int a_durationMs);
 
 private:

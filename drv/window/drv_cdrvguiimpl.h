@@ -111,7 +111,8 @@ private:
     // True if the thread that calls ExecuteQueuedTask holds the task lock. Only used by this
     // thread.
     bool m_hasTaskLock = false;
-    // The countdown while the paper source is detected. Only used by the writer.
+    // The seconds that a countdown in the window shows while the paper source is detected. Only
+    // used by the writer.
     int m_detectionSecondsLeft = 0;
     CDrvLink m_link; // declared last: its threads use the other members
 };

@@ -52,8 +52,8 @@ class DrvLinkOwner {
 public:
     virtual ~DrvLinkOwner() = default;
 
-    // Returns true if the scanner's model is known. The link waits for this for up to a minute
-    // before it starts the program, which asks for the model.
+    // Returns true if the scanner's model is known. The program asks for the model, so the link
+    // waits up to a minute until the model is known before it starts the program.
     virtual bool IsModelKnown() { return true; }
     // Adds arguments and environment variables that depend on the scanner.
     virtual void AddProgramArguments(DrvLinkProgram*) {}

@@ -105,8 +105,7 @@ private:
         return DrvSendToComponent(m_device, !m_database.Config().Exists("ecdocustom"), a_device,
                                   a_command, a_content);
     }
-    // Sends a command to the device library or imaging component of the feeder, and to that of the
-    // flatbed, because both use the colors.
+    // Sends a command for the feeder and for the flatbed, because both use the custom colors.
     DrvComponentReply SendToAllDevices(bool a_isEndCommand, std::string_view a_command,
                                        std::string_view a_content)
     {

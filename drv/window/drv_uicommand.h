@@ -33,7 +33,8 @@ std::string DrvUiCreateStatusReport(EDRVSTS a_status);
 // Returns a message for the settings window that says whether the scanner is online. a_entries
 // contains further information, in elements that DrvUiCreateDeviceStatusEntry has created.
 std::string DrvUiCreateDeviceStatus(bool a_isOnline, const std::string& a_entries = {});
-// Returns an entry with the name a_id, a value for the program, and a text for the user.
+// Returns an entry for DrvUiCreateDeviceStatus, with the name a_id, a value for the program, and a
+// text for the user.
 std::string DrvUiCreateDeviceStatusEntry(const char* a_id, const std::string& a_value,
                                          const std::string& a_text);
 
@@ -44,8 +45,8 @@ struct DrvUiRequest {
     OsXmlNode task; // the complete task, which may contain other commands
 };
 
-// The objects that commands use. Callers must hold the driver's task lock, except for functions
-// whose comments say that they are thread-safe.
+// The parts of the driver that the handlers of commands use. Callers must hold the driver's task
+// lock, except for functions whose comments say that they are thread-safe.
 struct DrvUiParts {
     CDriver& driver;
     CDatabase& database;
@@ -136,13 +137,14 @@ struct DrvUiCommand {
     // True if the command is executed as soon as it arrives, even while another command is running.
     // Its handler must not wait, nor acquire the driver's task lock.
     bool isExecutedImmediately = false;
-    // Called as soon as the command arrives, while `run` still waits for other commands. For
-    // example, this handler can cancel the other command. It must not wait, nor acquire the
-    // driver's task lock.
+    // Called as soon as the command arrives. `run` is only called when all earlier commands have
+    // ended, so this handler can cancel an earlier command that is still running. It must not wait,
+    // nor acquire the driver's task lock.
     DrvUiHandler onArrival = nullptr;
 };
 
-// A group of commands: the table, and the function that creates the object with the handlers.
+// A group of commands: the table of the commands, and a function that creates the object with their
+// handlers.
 struct DrvUiCommandGroup {
     std::span<const DrvUiCommand> commands;
     OsPtr<CDrvUiCommands> (*createObject)(const DrvUiParts& a_parts);

@@ -133,7 +133,7 @@ public:
         // The reply already contains a status.
         m_gui.SendReplyToProgram(a_request.id, reply.elements);
     }
-    // Passes on the complete task, because all of its commands are about sorting.
+    // Passes the complete task to CDbSorter, because all commands in this task are about sorting.
     void ChangeSortingRules(const DrvUiRequest& a_request)
     {
         const DbSorterReply reply =

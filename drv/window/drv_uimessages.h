@@ -35,8 +35,7 @@ struct DrvUiMessage {
 };
 
 // Shows messages and questions to the user. The indicator settings determine which messages are
-// shown. Thread-safe. Messages are queued until the settings window's program is ready. The
-// functions don't wait for this.
+// shown. Messages are queued until the settings window's program is ready. Thread-safe.
 class CDrvUiMessages {
 public:
     CDrvUiMessages(CDatabase& a_database, CDrvGuiImpl& a_gui) : m_database(a_database), m_gui(a_gui)
@@ -49,7 +48,8 @@ public:
     void OnProgramExited();
 
     // Shows a message, unless the user doesn't want to see such messages or the program has exited.
-    // Returns 1 if there is no such message for this dialog, otherwise 0.
+    // Returns 1 if the table of messages has no row for a_message (DrvUiFindMessageRow), otherwise
+    // 0.
     int Show(const DrvUiMessage& a_message);
     int Clear(EDEVDLG a_dialog) { return Show({.dialog = a_dialog, .message = DEV_MSG_CLEAR}); }
     // Returns true if a_dialog is open. Always returns false for DEV_DLG_MESSAGE.

@@ -34,7 +34,7 @@ struct DrvUiMessageRow {
     EDEVMSG message;
     Kind kind = UPDATE;
     const char* type = "";
-    // The kinds for which the dialog is opened first.
+    // If the user wants to see one of these kinds, the dialog is opened before the message is sent.
     unsigned kindsThatOpenDialog = DRV_UIWANTED_ALWAYS;
     unsigned kindsThatShowMessage = DRV_UIWANTED_ALWAYS; // kinds of this message (DRVUIWANTED)
     const char* label = nullptr;                         // null: the text of the DrvUiMessage

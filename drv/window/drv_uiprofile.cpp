@@ -57,7 +57,7 @@ public:
             m_database.GetProfiles().Import(arguments.file.c_str(), false, nullptr);
         if (status != DB_STS_SUCCESS) {
             OS_LOG_ERROR("Fail to import profilelist %d <%s>...", status, arguments.file.c_str());
-            // Continue, because a part may have been imported.
+            // Continue after this reply, because some profiles may have been imported.
             SendStatusReply(a_request, DRV_STS_FAIL);
         }
         ReplyWithAllSettings(a_request, DB_STS_SUCCESS);

@@ -15,6 +15,7 @@ struct DrvUiProgram {
 };
 
 // Returns the path of the program. This is a_defaultPath, unless the environment or the
-// configuration specifies another one. Returns "" if the program doesn't exist or isn't wanted. If
-// the path begins with "*", the driver must not start the program itself, but only wait for it.
+// configuration specifies another path. Returns "" if the program doesn't exist or has been turned
+// off, for example with the path "none". If the path begins with "*", the driver must not start the
+// program itself, but only wait for it.
 std::string DrvFindUiProgramPath(const DrvUiProgram& a_program, const std::string& a_defaultPath);

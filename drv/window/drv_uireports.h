@@ -38,8 +38,8 @@ public:
     std::string ReportWindowRegions() { return ReportWindowRegions(m_registeredIds); }
     std::string ReportValues() { return ReportValues(m_registeredIds); }
     std::string ReportAccesses() { return ReportAccesses(m_registeredIds); }
-    // Returns the unknown keywords in the last call of CreateFullReportForSettings. If there are
-    // none, returns the registered keywords whose settings the current camera doesn't have.
+    // Returns the keywords that were unknown in the last call of CreateFullReportForSettings. If
+    // there were none, returns the registered keywords for which the current camera has no setting.
     std::string ReportUnknownKeywords();
     // Returns the folders for profiles and the current profile. If profiles have changed, the
     // report contains all profiles.
@@ -47,7 +47,8 @@ public:
     std::string Log();   // the scanner's log that the user has selected
     std::string Debug(); // the settings for debugging
 
-    // Reports about settings that have changed since CDatabase::NotifyResetAll was called.
+    // These functions return reports about settings that have changed since
+    // CDatabase::NotifyResetAll was called.
     std::string ReportAllChanges()
     {
         return ReportConstraintChanges() + ReportValueChanges() + ReportAccessChanges();
@@ -91,7 +92,7 @@ private:
     // The registered keywords, and their settings.
     std::vector<std::pair<std::string, EDBID>> m_registeredKeywords;
     Ids m_registeredIds; // registered settings
-    // The unknown keywords in the last call of CreateFullReportForSettings.
+    // The keywords that were unknown in the last call of CreateFullReportForSettings.
     std::vector<std::string> m_unknownKeywords;
     bool m_areProfilesChanged = true;
 };

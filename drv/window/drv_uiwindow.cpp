@@ -64,8 +64,8 @@ private:
         for (const EDBID id : {DB_ID_IMAGESKEWANGLE, DB_ID_FRAMEXOFFSET, DB_ID_FRAMEYOFFSET}) {
             Set(id, 0);
         }
-        // Begin with a small region. With a larger one, the offsets that are set next would be
-        // refused if the region then extended beyond the sheet.
+        // Begin with a small region. Otherwise, the region might extend beyond the sheet with the
+        // new offsets, and the offsets would be refused.
         for (const EDBID id : {DB_ID_FRAMEWIDTH, DB_ID_FRAMEHEIGHT}) {
             Set(id, inch);
         }
