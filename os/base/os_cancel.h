@@ -6,9 +6,9 @@
 
 #include <poll.h>
 
-// Allows the calling thread to be cancelled while this object exists. Create one around each wait,
-// and around calls of external code that may hang, such as a device library. Has no effect while an
-// OsBlockCancelScope exists in the thread.
+// Allows the calling thread to be cancelled while this object exists. Create such an object around
+// each wait, and around calls of external code that may hang, such as a device library. It has no
+// effect while an OsBlockCancelScope exists in the thread.
 class OsAllowCancelScope {
 public:
     OsAllowCancelScope();

@@ -40,7 +40,7 @@ public:
     void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
     // Returns the first record, or null if the list is empty. a_function, a_file and a_line name
     // the caller for debugging and must be set. Pass a_lock = false if the list is already locked.
-    // With a_warn = true, an error is logged if the list isn't locked in this case.
+    // If it isn't, and a_warn is true, an error is logged.
     void* GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                           bool a_lock = true, bool a_warn = true);
     void* GetNext(const void* a_element);

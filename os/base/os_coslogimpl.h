@@ -137,5 +137,5 @@ private:
     std::atomic<uint64_t> m_slotThreads[ms_slotCount] = {};
     OsLogLine m_slots[ms_slotCount];
     OsLogBuffers m_buffers[ms_slotCount]; // not initialized: unused buffers take no memory
-    OsSpinLock m_fileStartLock;           // held while a file is started, or a long line written
+    OsSpinLock m_fileStartLock;           // held to write the first lines or a long line
 };

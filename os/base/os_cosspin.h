@@ -6,8 +6,9 @@
 #include <cstdint>
 #include <sched.h>
 
-// Use this lock only for short sections, because threads that wait for it keep a processor busy. It
-// isn't recursive.
+// A spin lock. Use it only for short sections, because threads that wait for it keep a processor
+// busy. It isn't recursive. OsSpinLock is the same lock with declarations for clang's thread safety
+// analysis.
 class OsRawSpinLock {
 public:
     void lock()

@@ -248,8 +248,8 @@ void COsLogCollectorImpl::Run()
             waiting.push_back({client.socket.Get(), POLLIN, 0});
         }
         OsPollCancellable(waiting.data(), waiting.size(), 1000);
-        // From the last to the first, so that erasing a client doesn't change the indexes of the
-        // remaining ones.
+        // Check the clients from the last to the first, so that erasing a client doesn't change the
+        // indexes of the remaining ones.
         for (size_t i = m_clients.size(); i > 0; --i) {
             if (waiting[i].revents != 0 && !ReceiveLogData(m_clients[i - 1])) {
                 m_clients.erase(m_clients.begin() + static_cast<ptrdiff_t>(i) - 1);

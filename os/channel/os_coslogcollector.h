@@ -19,13 +19,15 @@ public:
     explicit COsLogCollector(const char* a_text);
     ~COsLogCollector();
 
-    EOSSTS Start(); // returns OS_STS_BUSY if another process collects
+    EOSSTS Start(); // returns OS_STS_BUSY if another process collects log data
     void Stop();
-    bool LockTest(); // returns true if another process collects
-    // Sends data to the process that collects, which appends it to the file a_logFile.
+    bool LockTest(); // returns true if another process collects log data
+    // Sends data to the process that collects log data. This process appends the data to the file
+    // a_logFile.
     EOSSTS Send(const char* a_logFile, const void* a_data, size_t a_size);
-    // Returns "success" if this object collects, "notowner" if another process does, or
-    // "notavailable" if none does. If a_print is true, also prints this to the console.
+    // Returns "success" if this object collects log data, "notowner" if another process does, or
+    // "notavailable" if no process does. If a_print is true, also prints a message about this to
+    // the console.
     const char* Show(bool a_print);
 
 private:

@@ -59,8 +59,8 @@ EOSSTS COsRingBuffer::Create(const char* a_path, size_t a_size)
     if (m_header == nullptr) {
         return OS_STS_FAILED;
     }
-    // Reserves the disk space now. If the disk were full later, writing to the memory would end the
-    // process. Older kernels don't support this option.
+    // Reserve the disk space now. If the disk were full later, writing to the memory would end the
+    // process. Older kernels don't support this option, which isn't an error.
     if (madvise(m_header, total, MADV_POPULATE_WRITE) != 0 && errno == EFAULT) {
         OS_LOG_ERROR("the disk is full...<%s>", a_path);
         Close();

@@ -108,7 +108,7 @@ public:
     // Ends the operations of other threads. The file descriptors stay open until the object is
     // destroyed, because these operations may still use them.
     virtual void Close(bool a_graceful) = 0;
-    // Cancels the waits for input, but not those for output, so that texts are always sent
+    // Cancels the waits for input, but not those for output, so that data is always sent
     // completely.
     virtual void CancelInputWaits() { m_inputWaits.CancelRunningOrNext(); }
     void SetPeerProcess(uint64_t a_pid); // makes waits end when this process ends; 0: none

@@ -20,8 +20,8 @@ struct OsHttpRequest {
     int* httpStatus = nullptr; // also set if the reply is an error
 };
 
-// Several threads may send requests at the same time. The destructor cancels the running requests
-// and waits until they have ended.
+// Sends HTTP requests. Several threads may send requests at the same time. The destructor cancels
+// the running requests and waits until they have ended.
 class COsSocketHttp {
 public:
     COsSocketHttp() = default;

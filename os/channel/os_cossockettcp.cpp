@@ -157,7 +157,7 @@ EOSSTS COsSocketTcp::Connect(const char* a_address, const char* a_port, unsigned
         }
     }
     OS_LOG(a_logError ? OS_LOGFLAG_ERROR : OS_LOGFLAG_DEBUG, "sock>>> connect: connect failed...");
-    // This is also returned after a timeout, because callers only try again after this status.
+    // Return OS_STS_FAILED after a timeout, too, because callers try again only after this status.
     return OS_STS_FAILED;
 }
 
@@ -174,7 +174,7 @@ EOSSTS COsSocketTcp::ConnectToAddress(const sockaddr_in& a_address, EOSSOCKETTLS
     const int noDelay = COsCfg::GetLong(OS_CFGTAG_FORCE_NET_NO_DELAY, 1) != 0;
     setsockopt(peer.Get(), IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof noDelay);
 
-    // Repeated calls return the result of the attempt that the first call has started.
+    // The first call of ::connect() starts to connect. Further calls return the result.
     const auto connect = [&] {
         const auto* address = reinterpret_cast<const sockaddr*>(&a_address);
         if (::connect(peer.Get(), address, sizeof a_address) == 0 || errno == EISCONN) {

@@ -257,6 +257,6 @@ bool OsTls::HasDecryptedData()
 
 void OsTls::SendCloseNotify()
 {
-    // This fails if the peer has disconnected before.
+    // Ignore a failure: the peer may already have disconnected.
     std::ignore = Run([&] { return s_ssl.SSL_shutdown(CastToSsl(m_ssl)); });
 }

@@ -209,7 +209,8 @@ public:
     static bool GetTwainDsm(char* a_path, size_t a_bytes, bool a_reserved);
 
     // Read and change values in INI files. Changes remain in memory until ProfileFlush writes them
-    // to the file. The changes of all files are also written when a ninth file is used.
+    // to the file. At most eight files are kept in memory: when a ninth file is used, the changes
+    // of all files are written.
     static EOSSTS ProfileGet(const char* a_file, const char* a_section, const char* a_key,
                              char* a_out, size_t a_size, bool a_lock = true);
     static EOSSTS ProfileSet(const char* a_file, const char* a_section, const char* a_key,

@@ -41,7 +41,8 @@ public:
 private:
     static constexpr unsigned ms_sectionCount = 6;
     static constexpr unsigned ms_tagCount = 406;
-    // The sections and keys (tags) that a program has defined itself have numbers above this one.
+    // The sections and keys (tags) that a program has defined itself have numbers above
+    // ms_customKeyBase.
     static constexpr unsigned ms_customKeyBase = 1000;
 
     // The sections and keys (tags) that the program has defined itself. The array `values` has a

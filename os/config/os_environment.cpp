@@ -47,8 +47,8 @@ private:
     const OsFd m_file;
 };
 
-// Protects GetPermanentData(). A thread that needs both locks acquires this one before it creates
-// an EnvironmentLock object.
+// Protects GetPermanentData(). A thread that needs both locks acquires s_lock before it creates an
+// EnvironmentLock object.
 OsMutex s_lock;
 
 // The strings and tables to which the environment points. They are never freed, because the process

@@ -110,7 +110,7 @@ void SetVariable(std::vector<std::string>& a_environment, const std::string& a_n
     signal(SIGPIPE, SIG_DFL);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     const auto give = [](int a_file, int a_as) {
-        // If both are the same, dup2 does nothing, and exec would close the file.
+        // If a_file is equal to a_as, dup2 does nothing, and exec would close the file.
         return a_file < 0 || (a_file == a_as ? fcntl(a_as, F_SETFD, 0) : dup2(a_file, a_as)) >= 0;
     };
     if (give(a_command.input, STDIN_FILENO) && give(a_command.output, STDOUT_FILENO) &&

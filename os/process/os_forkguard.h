@@ -4,10 +4,10 @@
 
 #include <atomic>
 
-// A child process that is forked without a following exec() inherits all file descriptors of this
-// process. They would keep files locked and ports in use, even after this process has ended. As
-// long as an OsForkGuard exists, a_fd refers to /dev/null in every child that is forked. Don't use
-// this class for a file that a forked child may have to write.
+// Prevents forked child processes from inheriting the file descriptor a_fd. As long as this object
+// exists, a_fd refers to /dev/null in every child that is forked. Otherwise a child that doesn't
+// call exec() could keep a file locked or a port in use, even after this process has ended. Don't
+// use this class for a file that a forked child may have to write.
 //
 // If you want to lock the file, create an OsBlockForkScope before you open the file, and delete it
 // after you have created the OsForkGuard. Otherwise a child that is forked in between shares the

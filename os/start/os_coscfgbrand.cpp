@@ -82,8 +82,8 @@ OS_CATCH(false)
 const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
 // Sets the version of the library. Normally this is the version in the resources of the library.
-// However, if const.ini contains another major or minor number than m_version, which is the default
-// of the configuration, uses the version in const.ini.
+// However, if const.ini changes the major or minor number of the program's version (m_version),
+// uses the changed version instead.
 void COsCfgImpl::SetVersion()
 {
     char text[32] = {};

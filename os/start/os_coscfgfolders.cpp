@@ -179,9 +179,10 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = GetLogFile();
-    // Each program has a folder with its name, except that "tav" uses the folder "twain". A utility
-    // stores its own files in the folder of its log file instead. Only its const.ini and its shared
-    // files are in a folder with its name, without the part from the first "_" on.
+    // A program stores its files in a folder with its name, except that "tav" uses the folder
+    // "twain". A utility stores its files in the folder of its log file instead, except for
+    // const.ini and its shared files. These are in a folder whose name is that of the utility up to
+    // the first "_".
     const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
     const std::string user = IsUtilityProgram() ? fs::path(log).parent_path().string() : own;

@@ -7,7 +7,7 @@
 struct OsRootFolders {
     std::string installation;    // /opt/<brand>, with the installed files
     std::string data;            // RootPath: /var/<brand>, or a folder in the user's home
-    bool isRelocated = false;    // an override file has moved both folders
+    bool isRelocated = false;    // an override file or TAV_OVERRIDEINI has moved both folders
     bool isUserSpecific = false; // TAV_SHGETFOLDERPATH has moved data to a user's folder
 };
 // Determines the folders for this process. Throws std::bad_alloc if there isn't enough memory.

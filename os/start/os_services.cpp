@@ -380,8 +380,8 @@ bool OsServicesTryStart(const char* a_configKeysXml)
     OsCatchExceptions([&] { Start(a_configKeysXml, shortage); }, 0);
     s_isRunning = !shortage.HasOccurred();
     if (!s_isRunning) {
-        // The start has failed. Delete the objects that were created, because callers need all or
-        // none.
+        // The start has failed. Delete the objects that were already created, because callers
+        // expect either all objects or none.
         Stop();
     }
     return s_isRunning;

@@ -22,8 +22,8 @@ OS_EXPORT void OsServicesSetXml(const char* a_arguments);
 // Starts the OS services. If they are running already, only adds the caller's configuration table.
 // Each start needs a call of OsServicesStop.
 //
-// a_configKeysXml is null, or adds the caller's own configuration keys. It is then an <arguments>
-// text with the addresses of three arrays, as hexadecimal numbers:
+// a_configKeysXml adds the caller's own configuration keys, or is null. It is an <arguments> text
+// with the addresses of three arrays, as hexadecimal numbers:
 //     <cfgsectionptr>  the sections, an array of OsCfgNamedId
 //     <cfgtagptr>      the keys, an array of OsCfgNamedId
 //     <cfgdataptr>     the default values: const char* values[section - 1000][key - 1000]

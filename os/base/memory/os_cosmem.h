@@ -109,9 +109,9 @@ public:
 
     void FreeHeap(void* a_block, const char* a_file, int a_line);
 
-    // Registers the memory functions of another module in the process. They are used for memory
-    // that one of the two modules allocates and the other one frees, but only if the configuration
-    // value ForceUseGlobalAlloc is 1 or 2. Otherwise this memory comes from the heap.
+    // Registers the memory functions of another module in the process. If the configuration value
+    // ForceUseGlobalAlloc is 1 or 2, these functions allocate and free the memory that this library
+    // exchanges with the module. Otherwise this memory comes from the heap.
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
     // AllocNotOwner allocates memory that another module in the process will free. FreeNotOwner

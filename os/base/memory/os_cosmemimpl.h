@@ -70,7 +70,7 @@ struct OsMemCounters {
     uint64_t peak = 0;      // highest value of bytes so far
 };
 
-// Returns whether allocations are logged: only if the debug level isn't 0.
+// Allocations are logged only if the debug level isn't 0.
 inline bool OsMemIsLoggingEnabled() { return OsLogLevel() != 0; }
 // Logs an operation on a block. a_operation is "+" for an allocation and "-" for a release. The
 // line ends with a_nameLabel and a_blockName, the name of the block; a_blockName may be null.
@@ -176,7 +176,7 @@ private:
     OsMemIndex m_index OS_GUARDED_BY(m_lock);
     std::vector<OsMemBlock> m_blocks OS_GUARDED_BY(m_lock);
     std::vector<uint32_t> m_freeRows OS_GUARDED_BY(m_lock); // free rows in m_blocks
-    // The rows of the named blocks.
+    // The rows of named blocks and shared blocks in m_blocks, by OsMemExtraData::name.
     std::multimap<std::string, uint32_t, std::less<>> m_namedRows OS_GUARDED_BY(m_lock);
     OsMemCounters m_counters OS_GUARDED_BY(m_lock);
     bool m_isLeakLogged OS_GUARDED_BY(m_lock) = false;   // a possible memory leak was logged

@@ -68,7 +68,7 @@ private:
     size_t GetHashPosition(const void* a_address) const
     {
         // The low bits of most addresses are equal. The multiplication spreads all bits into the
-        // high bits, which are used.
+        // high bits, which become the position.
         const uint64_t mixed = reinterpret_cast<uintptr_t>(a_address) * 0x9E3779B97F4A7C15ULL;
         return static_cast<size_t>(mixed >> m_shift);
     }

@@ -159,7 +159,8 @@ int COsMem::ConvertFromBase64(unsigned char* a_destination, int a_size, int* a_l
     *a_length = 0;
     unsigned char* next = a_destination;
     unsigned bits = 0;
-    // The data ends at the first "=". Bits that don't form a complete byte there are only padding.
+    // The data ends at the first "=". If the last bits before it don't form a complete byte, they
+    // are padding.
     for (int i = 0; i < a_sourceLength && a_source[i] != '='; ++i) {
         const uint8_t sextet = s_sextets[a_source[i]];
         if (sextet == s_illegal) {

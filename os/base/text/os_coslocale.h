@@ -175,7 +175,9 @@ public:
     const char* GetLanguageName() const;
     // Returns 1 for metric units and 2 for US units. Always 2 on this platform.
     int GetMeasurement() const { return 2; }
-    EOSLANGUAGE GetCurrentLanguage(); // language of the system; English if unknown
+    // Returns the language of the system, not the language that SetLanguage has set. Returns
+    // English if the language of the system is unknown.
+    EOSLANGUAGE GetCurrentLanguage();
     // Set the current language. OS_LANGUAGE_NONE and OS_LANGUAGE_AUTO stand for the language of the
     // system. If the language isn't supported, its neutral language is used, or else English.
     EOSSTS SetLanguage(EOSLANGUAGE a_language);

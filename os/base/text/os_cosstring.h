@@ -22,8 +22,8 @@ struct GUID {
     uint8_t data4[8];
 };
 
-// The functions are static and need no object. SStr and SMbs functions work on char strings, SWcs
-// functions on wide strings.
+// Static functions for strings. SStr and SMbs functions work on char strings, SWcs functions on
+// wide strings.
 class OS_EXPORT COsString {
 public:
     static char* SStrCpy(char* a_dst, size_t a_size, const char* a_src); // null on failure
@@ -96,8 +96,8 @@ public:
     static wchar_t* SWcsTok(wchar_t* a_text, const wchar_t* a_delimiters, wchar_t** a_save);
     // Copies a_src without the whitespace at its start and end.
     static void SStrTrim(char* a_dst, size_t a_size, const char* a_src);
-    // Replaces the first a_find in a_buffer, or with a_all = true each of them. Returns
-    // OS_STS_NOTAVAILABLE if a_buffer doesn't contain a_find.
+    // Replaces the first occurrence of a_find in a_buffer, or all occurrences if a_all is true.
+    // Returns OS_STS_NOTAVAILABLE if a_buffer doesn't contain a_find.
     static EOSSTS SStrReplace(char* a_buffer, size_t a_size, const char* a_find,
                               const char* a_replacement, bool a_all);
     // Returns a copy of a_src with a_extra additional bytes, or null if OsMemAlloc fails. The
