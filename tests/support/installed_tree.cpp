@@ -1,6 +1,7 @@
 #include "tests/support/installed_tree.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -8,10 +9,22 @@
 
 namespace fs = std::filesystem;
 
-TemporaryRoot::TemporaryRoot()
+// Creates a folder with a random name, which doesn't contain "dsp" in upper or lower case. If the
+// path of a log file contains "dsp", the library may compress the file in another way.
+static std::string CreateRandomFolder()
 {
-    char folder[] = "/tmp/scancore-XXXXXX";
-    m_root = mkdtemp(folder);
+    for (;;) {
+        char folder[] = "/tmp/scancore-XXXXXX";
+        const std::string path = mkdtemp(folder);
+        if (strcasestr(path.c_str(), "dsp") == nullptr) {
+            return path;
+        }
+        fs::remove(path);
+    }
+}
+
+TemporaryRoot::TemporaryRoot() : m_root(CreateRandomFolder())
+{
     Write(Path("override.ini"), "[main]\nroot=" + m_root + "\n");
     setenv("TAV_OVERRIDEINI", Path("override.ini").c_str(), 1);
     setenv("HOME", m_root.c_str(), 1);

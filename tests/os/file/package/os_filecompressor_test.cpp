@@ -118,7 +118,7 @@ TEST_F(CompressFiles, TheMethodDependsOnNameAndContent)
         {"Setup.INI", text, 2},   {"data.bin", text, 3},      {"noending", text, 3},
         {"a.log.bak", text, 3},   {"a.log", binary, 2},       {"trace_a.log", binary, 3},
         {"Trace_b.Log", text, 2}, {"trace_a.txt", binary, 2}, {"dsp1.log", "short\0"s, 2},
-        {"dsp2.log", binary, 3},
+        {"dsp2.log", binary, 3},  {"Dsp/a.log", binary, 3},
     };
     constexpr size_t firstBlock = 28 + 4 + 24;
     for (const auto& [name, content, method] : cases) {
