@@ -21,7 +21,10 @@ public:
         if (status != DEV_STS_SUCCESS) {
             return WriteReply(status);
         }
+        // The scan thread may report an event before ScanBegin returns.
+        m_device.Events().SetImageEventsAllowed(true);
         if (m_driver.ScanBegin(DRV_SCANTYPE_SCAN) != OS_STS_SUCCESS) {
+            m_device.Events().SetImageEventsAllowed(false);
             m_driver.ReleaseScannerAfterScan();
             // Let the user read the error message first: the front end may close the driver next,
             // which also closes the message.
@@ -29,7 +32,6 @@ public:
             return OS_STS_FAILED;
         }
         m_hasStartedScan = true;
-        m_device.Events().SetImageEventsAllowed(true);
         return WriteReply("reportscanbegin", [this](COsXmlTask& a_reply) {
             a_reply.AddArgument("outputimagecount",
                                 std::max(m_device.Scan().GetRemainingImageCount(), 0));

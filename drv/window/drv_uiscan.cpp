@@ -50,8 +50,10 @@ public:
         }
         m_gui.userRequests.isScan = true;
         m_database.Config().SetNumber("useendofsheet", 1);
-        if (m_driver.StartScanFromSettingsWindow() == OS_STS_SUCCESS) {
-            m_device.Events().SetImageEventsAllowed(true);
+        // The scan thread may report an event before StartScanFromSettingsWindow returns.
+        m_device.Events().SetImageEventsAllowed(true);
+        if (m_driver.StartScanFromSettingsWindow() != OS_STS_SUCCESS) {
+            m_device.Events().SetImageEventsAllowed(false);
         }
     }
 

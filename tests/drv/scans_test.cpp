@@ -80,7 +80,11 @@ TEST(Scans, FeedSheetsOnRequest)
               "front 1, rear 1, front 2, rear 2, front 3, rear 3, endofoutput");
 
     driver.ControlSimulator("sheets 2");
+    driver.Get("eventlist"); // removes the events of the first scan from the list
     driver.SendCommands("<scanbegin/>");
+    EXPECT_TRUE(WaitUntil([&] {
+        return driver.Get("eventlist").text.find("imageavailable") != std::string::npos;
+    })) << "the front end has to request the first sheet";
     driver.ReleaseImage(driver.Next());
     driver.ReleaseImage(driver.Next());
     const auto isBetweenSheets = [&] {
