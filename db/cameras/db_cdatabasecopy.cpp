@@ -247,7 +247,8 @@ static bool CopyValueIfDifferent(CDbDatum& a_target, CDbDatum& a_source)
         const DbLimits& limits =
             static_cast<const CDbRange&>(a_source.GetBaseWindowObject()).GetLimits();
         isNewList = target.GetLimits() != limits &&
-                    target.SetCurrent(value, limits.min, limits.max, limits.step) == DB_STS_SUCCESS;
+                    target.SetCurrent(value, limits.min, limits.max, limits.step, &a_target) ==
+                        DB_STS_SUCCESS;
     }
     if (a_target.GetCurrentLongNoCallback() != value) {
         a_target.Copy(value);

@@ -203,6 +203,15 @@ TEST_F(Windows, CopiesOneSettingToTheOtherSide)
               db.CopySideToSide(&GetSettingObject(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2), width));
     EXPECT_EQ(5000, DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2).GetNumber());
     EXPECT_EQ(before, DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 0).GetNumber());
+
+    // A folded sleeve copies all settings, with limits that the value of the base window exceeds.
+    ASSERT_EQ(DB_STS_SUCCESS,
+              DbGetSetting(DB_ID_SIDESDIFFERENT).Set(DB_ID_SIDESDIFFERENT_ENUM_TRUE));
+    ASSERT_EQ(DB_STS_SUCCESS, DbSetting(width).SetValueAndLimits(4000, {4000, before - 1, 1}));
+    ASSERT_EQ(DB_STS_SUCCESS,
+              DbGetSetting(DB_ID_SLEEVEDOCUMENT).Set(DB_ID_SLEEVEDOCUMENT_ENUM_FOLDED));
+    EXPECT_EQ(4000, DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 2).GetNumber());
+    EXPECT_EQ(before, DbGetSetting(DB_ID_FRAMEWIDTH, DB_BIN_COLOR_REAR, 0).GetNumber());
 }
 
 TEST_F(Windows, CompressionIsTranslatedForTheOtherImageType)
