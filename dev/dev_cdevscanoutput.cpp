@@ -141,7 +141,7 @@ void CDevScan::SaveImage(const std::string& a_imageReport)
     if (m_savedImage == nullptr) {
         return;
     }
-    char name[g_osPathSize];
+    char name[g_osPathSize] = ""; // remains empty if the id is too long
     COsFile::GetSafeFileName(name, sizeof name, OsXmlReadElement(a_imageReport, "imageid").c_str());
     // Failures are logged.
     std::ignore = m_savedImage->Create((m_savedImagePath + name).c_str(), a_imageReport.c_str());
