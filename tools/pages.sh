@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # Regenerates the tables in docs/commands.md and docs/settings.md from the tables in the code:
 #     tools/pages.sh [BUILD]
-# BUILD is the build folder, build/native by default. New commands are added to the end of
-# docs/commands.md. Move their rows to the sections in which readers will look for them.
+# BUILD is the build folder, build/native by default. New commands and settings are added to the end
+# of their page. Move their rows to the sections in which readers will look for them.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 

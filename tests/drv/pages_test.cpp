@@ -255,7 +255,7 @@ private:
 
 // ---- Settings
 
-// The columns of the table that are written by hand: an example value, the effect of the setting,
+// The columns of the tables that are written by hand: an example value, the effect of the setting,
 // and what it requires. The test checks that the examples work. The other columns are generated.
 struct SettingRow {
     std::string value;
@@ -266,7 +266,7 @@ struct SettingRow {
 
 class SettingExamples : public RunningDriver {
 public:
-    SettingExamples()
+    SettingExamples() : RunningDriver({"flatbed"})
     {
         EXPECT_EQ(Open().Status(), "success");
         TemporaryRoot::Write(Tree().Path("var/morva/tav900/profiles/stamps/seal.png"),
@@ -389,6 +389,7 @@ std::vector<std::string> SplitRow(std::string_view a_line)
     return cells;
 }
 
+// Returns a_page with updated rows for all settings, as Commands does for commands.
 std::string Settings(const std::string& a_page)
 {
     SettingExamples examples;
@@ -397,7 +398,7 @@ std::string Settings(const std::string& a_page)
     for (OsXmlElementIterator items(ids, "id"); items.Next();) {
         names.emplace(items.Content());
     }
-    std::map<std::string, SettingRow> rows; // sorted by the first setting in each
+    std::string page;
     std::istringstream lines(a_page);
     for (std::string line; std::getline(lines, line);) {
         const std::vector<std::string> cells = SplitRow(line);
@@ -409,38 +410,32 @@ std::string Settings(const std::string& a_page)
             settings.front().erase(sign);
             std::ranges::copy_if(settings, std::back_inserter(row.names),
                                  [&](const auto& a_name) { return names.erase(a_name) != 0; });
-            if (!row.names.empty()) {
-                rows[row.names.front()] = row;
-            }
-        } else if (cells.size() == 2) { // what the user wants, and the settings for it
-            const bool isColor = cells[1].find("black-and-white") == line.npos;
+            page += row.names.empty() ? "" : examples.CreateSettingRow(row);
+            continue;
+        }
+        if (cells.size() == 2) { // what the user wants, and the settings for it
+            const bool isColor = !cells[0].ends_with("black-and-white images");
             EXPECT_EQ(
                 examples.ApplySettings(isColor ? "color" : "bitonal", FindCodeSpans(cells[1])), "")
                 << line;
         }
+        page += line + "\n";
     }
     for (const std::string& name : names) {
-        rows[name].names = {name};
-    }
-    std::string page =
-        "| Example | Effect | Requires | Default | Values |\n|---|---|---|---|---|\n";
-    for (const auto& [first, row] : rows) {
-        page += examples.CreateSettingRow(row);
+        page += examples.CreateSettingRow({"", "", "", {name}});
     }
     return page;
 }
 
 // ---- The pages
 
-// Compares a page, or its end, with the text that a_generate generates. tools/pages.sh sets
-// SCANCORE_WRITE_PAGES to replace this part of the page. Everything above is written by hand.
+// Compares a page with the text that a_update returns for it. tools/pages.sh sets
+// SCANCORE_WRITE_PAGES to replace the page.
 void CheckPage(const char* a_name,
-               const std::function<std::string(const std::string& a_page)>& a_generate)
+               const std::function<std::string(const std::string& a_page)>& a_update)
 {
     const std::string file = std::string(SOURCE_DIR "/docs/") + a_name;
-    const std::string before = TemporaryRoot::Read(file);
-    const std::string end = a_generate(before);
-    const std::string page = before.substr(0, before.find(end.substr(0, end.find('\n')))) + end;
+    const std::string page = a_update(TemporaryRoot::Read(file));
     if (std::getenv("SCANCORE_WRITE_PAGES") != nullptr) {
         TemporaryRoot::Write(file, page);
     }
