@@ -75,15 +75,15 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "stampgraphicadd",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvDeviceCommands::ChangeStampGraphics<&CDbStamps::StampGraphicAdd>>,
-     .about = "Copies a picture into the folder of the driver, so that it can be stamped on "
-              "images. Then selects this picture.",
+     .about = "Adds a picture that can be stamped on images, and selects it. The driver copies the "
+              "file.",
      .example = "<stampgraphicfilename>/tmp/seal.png</stampgraphicfilename>",
      .after = "stampgraphic=on"},
     {.name = "stampgraphicdelete",
      .states = DRV_IN_INITIALIZED,
      .exit =
          DrvCallHandler<&DrvDeviceCommands::ChangeStampGraphics<&CDbStamps::StampGraphicDelete>>,
-     .about = "Deletes a picture that `<stampgraphicadd>` has copied. The setting "
+     .about = "Deletes a picture that `<stampgraphicadd>` has added. The setting "
               "`stampgraphicfilename` lists all pictures.",
      .example = "<stampgraphicfilename>/var/morva/tav900/profiles/stamps/seal.png"
                 "</stampgraphicfilename>",

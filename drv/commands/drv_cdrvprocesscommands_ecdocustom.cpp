@@ -118,8 +118,7 @@ static constexpr DrvCommand s_commands[] = {
      .interruptsSettingsWindow = true,
      .exit = DrvCallHandler<&DrvEcdoCustomCommands::ExitEcdocustomlearnvariability>,
      .about = "Scans the sample sheets in the feeder, from which the scanner learns how much the "
-              "custom color varies. `<sessionbegin>` must have named a settings window, which "
-              "shows the progress.",
+              "custom color varies.",
      .after = "<uibegin>"},
 };
 #undef DRV_FORWARDED

@@ -56,7 +56,7 @@ static constexpr DrvCommand s_commands[] = {
      .scanner = DrvScannerLocking::BY_COMMAND,
      .exit = DrvCallHandler<&DrvExportCommand::ExitExport>,
      .about = "Saves all profiles in a file. With the id `qnlog`, saves a [log package for the "
-              "manufacturer's support](data.md#log-packages-for-support) instead.",
+              "manufacturer's support](looking-for-a-fault.md#log-packages-for-support) instead.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<reset>"},
 };

@@ -307,11 +307,10 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "reset",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvObjectCommands::ExitReset>,
-     .about =
-         "With the id `profile`, discards all changes that you haven't saved in the current "
-         "profile. Without `<id>`, resets all settings to their defaults. Both keep the values "
-         "of `language`, `imagecount`, `paperondemand`, `indicatorsmode`, `uimessage` and "
-         "`uiprogress`. With the id of a setting, resets only this setting to its default.",
+     .about = "With the id `profile`, discards all changes that you haven't saved in the current "
+              "profile. With the id of a setting, resets only this setting to its default. Without "
+              "`<id>`, resets all settings. Only the reset of a single setting changes `language`, "
+              "`imagecount`, `paperondemand`, `indicatorsmode`, `uimessage` and `uiprogress`.",
      .example = "<id>profile</id>"},
     {.name = "rename",
      .states = DRV_IN_ALL,
@@ -322,7 +321,7 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "import",
      .states = DRV_IN_INITIALIZED,
      .exit = DrvCallHandler<&DrvObjectCommands::ExitImport>,
-     .about = "**Deletes all profiles**, and replaces them by those in the file.",
+     .about = "**Deletes all profiles**, and replaces them with those in the file.",
      .example = "<id>profilelist</id><filename>/tmp/profiles</filename>",
      .after = "<export>"},
 };

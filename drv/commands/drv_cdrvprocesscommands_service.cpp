@@ -94,15 +94,11 @@ static constexpr DrvCommand s_commands[] = {
     {.name = "setconsumablemeter",
      .states = DRV_IN_ALL,
      .exit = DrvCallHandler<&DrvServiceCommands::ChangeMeter<&CDev::SetConsumableMeter>>,
-     .about =
-         "Changes the counter of a part that wears out. Which elements the command needs depends "
-         "on the scanner model."},
+     .about = "Changes the counter of a part that wears out."},
     {.name = "resetconsumablemeter",
      .states = DRV_IN_ALL,
      .exit = DrvCallHandler<&DrvServiceCommands::ChangeMeter<&CDev::ResetConsumableMeter>>,
-     .about =
-         "Resets the counter of a part that wears out, after it has been replaced. Which elements "
-         "the command needs depends on the scanner model."},
+     .about = "Resets the counter of a part that wears out, after it has been replaced."},
 };
 constexpr DrvCommandGroup g_drvServiceCommands =
     DrvCreateCommandGroup<DrvServiceCommands, s_commands>();

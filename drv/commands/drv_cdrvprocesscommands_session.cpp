@@ -219,17 +219,17 @@ static constexpr DrvCommand s_commands[] = {
      .scanner = DrvScannerLocking::BY_COMMAND,
      .isUnrepeatable = true,
      .exit = DrvCallHandler<&DrvSessionCommands::ExitResourcelock>,
-     .about =
-         "Reserves the scanner for your program until `<resourceunlock>`, even for several scans."},
+     .about = "Reserves the scanner for your program until `<resourceunlock>`, even for several "
+              "scans. Send this command after `<sessionbegin>`."},
     {.name = "resourceunlock",
      .states = DRV_IN_ALL,
      .scanner = DrvScannerLocking::BY_COMMAND,
      .isUnrepeatable = true,
      .exit = DrvCallHandler<&DrvSessionCommands::ExitResourceunlock>,
      .about =
-         "Releases the scanner after `<resourcelock>`. This doesn't restore the initial behavior: "
-         "for the rest of the session, the driver reserves the scanner only for scans. So send "
-         "`<resourcelock>` before all other commands, and `<resourceunlock>` after them."},
+         "Releases the scanner after `<resourcelock>`. Send this command only when you have "
+         "finished: until the session ends, the driver then reserves the scanner only for scans, "
+         "and no longer for single commands."},
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScannerLocking::BY_COMMAND, // must also work while the scanner is offline
