@@ -80,7 +80,7 @@ std::string DescribeStates(const DrvCommand& a_command)
 {
     static constexpr const char* s_states[] = {
         "",          "closed",     "opened",   "ready",          "scan",
-        "calibrate", "diagnostic", "download", "color learning", "window",
+        "calibrate", "diagnostic", "download", "color learning", "settings window",
     };
     static_assert(std::size(s_states) == DRV_STATE_LAST);
     if ((a_command.states & DRV_IN_SESSION) == DRV_IN_SESSION) {
