@@ -1,10 +1,13 @@
 #include "os/file/package/os_packagewriter.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "os/base/text/os_cosstring.h"
 #include "os/base/text/os_strlower.h"
 #include "os/config/os_coscfg.h"
+
+namespace fs = std::filesystem;
 
 OsPackageWriter::~OsPackageWriter()
 {
@@ -13,9 +16,12 @@ OsPackageWriter::~OsPackageWriter()
     }
 }
 
+// Compares the files and not their paths, because one of the paths may contain links.
 bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
 {
-    return a_path == m_replacer.GetTargetPath() || a_path == m_replacer.GetTemporaryPath();
+    std::error_code missing;
+    return fs::equivalent(a_path, m_replacer.GetTargetPath(), missing) ||
+           fs::equivalent(a_path, m_replacer.GetTemporaryPath(), missing);
 }
 
 EOSSTS OsPackageWriter::Create(const char* a_path)

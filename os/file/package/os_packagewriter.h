@@ -24,8 +24,8 @@ public:
     // Waits up to 10 minutes for the lock.
     EOSSTS Append(const char* a_path, std::string* a_firstFolder);
     bool IsNewPackage() const { return m_isNew; } // returns false if Append has found a package
-    // Returns true if a_path is the absolute path of the package or of its temporary file. Callers
-    // use this to avoid adding the package to itself.
+    // Returns true if a_path is a path of the package or of its temporary file. Callers use this to
+    // avoid adding the package to itself.
     bool IsPackagePath(const std::string& a_path) const;
 
     // Adds a folder or an empty file.

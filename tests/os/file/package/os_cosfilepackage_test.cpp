@@ -99,6 +99,26 @@ TEST_F(PackageFiles, LeavesOutTemporaryAndSpecialFiles)
     EXPECT_THAT(files, UnorderedElementsAre("2logs/profiles/scan.JPG", "2logs/x"));
 }
 
+TEST_F(PackageFiles, APackageInThePackedFolderLeavesItselfOut)
+{
+    Write("logs/a", "a");
+    fs::create_directory_symlink("logs", Path("link"));
+    for (const char* const path : {"logs/package", "logs/./package", "link/package"}) {
+        const std::string package = Path(path);
+        for (const EOSFILEPACKAGE mode : {OS_FILEPACKAGE_NEW, OS_FILEPACKAGE_APPEND}) {
+            fs::remove(m_package);
+            EXPECT_EQ(OS_STS_SUCCESS,
+                      COsFile::Package(package.c_str(), Path("logs").c_str(), true, mode, true,
+                                       OS_FILECOMPRESSION_AUTOMATIC, nullptr, nullptr));
+            fs::copy_file(package, m_package);
+            std::vector<std::string> files = ListEntries();
+            std::erase_if(files, [](const std::string& a_entry) { return a_entry[0] == '1'; });
+            EXPECT_THAT(files, testing::Each("2logs/a")) << path << mode;
+        }
+        fs::remove(package);
+    }
+}
+
 TEST_F(PackageFiles, AppendsToPackagesWithoutDamagingThem)
 {
     Write("logs/a", "a");
