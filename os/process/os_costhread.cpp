@@ -22,6 +22,7 @@
 #include "os/process/os_cosprocess.h"
 #include "os/process/os_cosspawn.h"
 #include "os/process/os_cossync.h"
+#include "os/process/os_processend.h"
 
 using namespace std::chrono_literals;
 using Milliseconds = std::chrono::milliseconds;
@@ -96,10 +97,9 @@ private:
     ThreadRecord& m_record;
 };
 
-// Blocks the signals that usually end a program, such as SIGTERM, in the calling thread as long as
-// this object exists. A thread that the calling thread creates in this time inherits the blocked
-// signals. If the new thread calls a device library that starts further threads, these inherit
-// them, too. So only threads of the host process receive these signals.
+// Blocks the signals in g_osEndingSignals in the calling thread as long as this object exists. A
+// thread that the calling thread creates in this time inherits the blocked signals, and so do the
+// threads that a device library starts from the new thread.
 //
 // Otherwise a signal handler could call exit() in a thread that the library has started. exit()
 // would then wait for the end of the thread that has called it.
@@ -109,7 +109,7 @@ public:
     {
         sigset_t signals;
         sigemptyset(&signals);
-        for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM}) {
+        for (const int signal : g_osEndingSignals) {
             sigaddset(&signals, signal);
         }
         pthread_sigmask(SIG_BLOCK, &signals, &m_before);

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <iterator>
 #include <pthread.h>
 #include <thread>
 
@@ -25,6 +26,37 @@ std::atomic<int> s_registrationsLeft = 1;
 [[maybe_unused]] const int s_forks =
     pthread_atfork(nullptr, nullptr, [] { s_exitFunction = nullptr; });
 
+// Makes the process ignore the signals in g_osEndingSignals as long as this object exists. Signals
+// for which the host process has no handler still end the process.
+//
+// Otherwise a signal handler could call exit() again, in any thread. The process would then end
+// before the exit function has closed the scanner.
+class IgnoreHandledSignalsScope {
+public:
+    IgnoreHandledSignalsScope()
+    {
+        struct sigaction ignore = {};
+        ignore.sa_handler = SIG_IGN;
+        for (size_t i = 0; i < std::size(m_before); ++i) {
+            sigaction(g_osEndingSignals[i], nullptr, &m_before[i]);
+            if (m_before[i].sa_handler != SIG_DFL) {
+                sigaction(g_osEndingSignals[i], &ignore, nullptr);
+            }
+        }
+    }
+    ~IgnoreHandledSignalsScope()
+    {
+        for (size_t i = 0; i < std::size(m_before); ++i) {
+            sigaction(g_osEndingSignals[i], &m_before[i], nullptr);
+        }
+    }
+    IgnoreHandledSignalsScope(const IgnoreHandledSignalsScope&) = delete;
+    IgnoreHandledSignalsScope& operator=(const IgnoreHandledSignalsScope&) = delete;
+
+private:
+    struct sigaction m_before[std::size(g_osEndingSignals)] = {};
+};
+
 void CallExitFunctionOnce(Process a_newPhase)
 {
     void (*const end)() = s_exitFunction;
@@ -34,7 +66,11 @@ void CallExitFunctionOnce(Process a_newPhase)
     }
 }
 
-void Exit() { CallExitFunctionOnce(Process::EXITS); }
+void Exit()
+{
+    const IgnoreHandledSignalsScope signals;
+    CallExitFunctionOnce(Process::EXITS);
+}
 
 // Runs when this library is unloaded, before its registered exit handlers. When the process exits,
 // this function runs last and does nothing, because Exit has run before.

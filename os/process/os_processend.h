@@ -7,7 +7,12 @@
 
 #pragma once
 
+#include <csignal>
 #include <functional>
+
+// The signals that usually end a program. Many host processes have a handler for them that calls
+// exit().
+inline constexpr int g_osEndingSignals[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
 
 // Makes the process call a_exitFunction once, when it exits or unloads this library. Call this
 // function after each task of the host process, because OsReregisterExitHandler relies on these

@@ -498,7 +498,12 @@ SECOND_PROCESS(HostThatExitsAtCtrlC)
     std::puts(driver->Tree().RootPath().c_str());
     driver->Open(); // isn't closed before the exit
     driver->SendCommands("<scanbegin/>");
-    std::signal(SIGINT, [](int) { std::exit(0); });
+    std::signal(SIGTERM, [](int) { std::exit(1); });
+    std::signal(SIGINT, [](int) {
+        [[maybe_unused]] const ssize_t written = write(STDOUT_FILENO, "handler\n", 8);
+        usleep(200'000);
+        std::exit(0);
+    });
     std::puts("scans");
     std::fflush(stdout);
     for (;;) {
@@ -506,17 +511,21 @@ SECOND_PROCESS(HostThatExitsAtCtrlC)
     }
 }
 
+// Further signals arrive while the handler is running, and while the driver closes the scanner.
 TEST(DriverEntry, TheHostProcessCanExitOnRepeatedCtrlC)
 {
     SecondProcess host("HostThatExitsAtCtrlC");
     const std::string tree = host.ReadLine();
+    const auto readLog = [&tree] { return TemporaryRoot::Read(tree + "/simulator.log"); };
     EXPECT_EQ("scans", host.ReadLine());
     kill(host.Pid(), SIGINT);
-    EXPECT_TRUE(WaitUntil([&] {
-        return TemporaryRoot::Read(tree + "/simulator.log").find("sessionend waits") != tree.npos;
-    }));
+    EXPECT_EQ("handler", host.ReadLine());
     kill(host.Pid(), SIGINT);
+    EXPECT_TRUE(WaitUntil([&] { return readLog().find("sessionend waits") != tree.npos; }));
+    kill(host.Pid(), SIGINT);
+    kill(host.Pid(), SIGTERM);
     EXPECT_EQ(0, host.WaitForExit());
+    EXPECT_THAT(readLog(), HasSubstr("interfaceclose success"));
     std::filesystem::remove_all(tree);
 }
 
