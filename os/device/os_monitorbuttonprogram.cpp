@@ -91,14 +91,14 @@ bool OsStartButtonProgramAsUser(const std::string& a_buttonXml, uid_t a_user)
         return false;
     }
     const std::optional<OsUser> user = changesUser ? OsUser::Find(a_user) : std::nullopt;
-    // The program must not use the configuration values that the scanner service has set for
-    // itself. If the program opens a driver, that driver needs the profiles and the imaging
-    // component of its own model.
+    // The program must not inherit the <arguments> text of the scanner service. If the program
+    // opens a driver, that driver needs the profiles and the imaging component of its own model.
+    std::vector<std::string> environment = COsCfg::ChildEnvironment();
+    std::erase_if(environment, [](const std::string& a_variable) {
+        return a_variable.starts_with("TAV_OSSERVICESARGUMENTS");
+    });
     OsChildProcess::Command command = {
-        .program = program,
-        .arguments = arguments,
-        .environment = COsCfg::ChildEnvironment({"TAV_OSSERVICESARGUMENTSDISABLED=1"}),
-        .user = user};
+        .program = program, .arguments = arguments, .environment = environment, .user = user};
     // The program continues to run when the object that Start returns is destroyed.
     if ((changesUser && !user) || OsChildProcess::Start(std::move(command)) == nullptr) {
         OS_LOG_ERROR("usbpnp>>> Spawn failed: %s", program.c_str());

@@ -57,10 +57,10 @@ protected:
         chmod(m_tree.RootPath().c_str(), 0755);
         fs::create_directories(m_tree.Path("out"));
         chmod(m_tree.Path("out").c_str(), 0777);
-        // The output ends with the value of TAV_OSSERVICESARGUMENTSDISABLED. It must be 1, so that
-        // a driver that the program opens doesn't use the arguments of the scanner service.
+        // The last number in the output must be 0: a driver that the program opens must not use the
+        // arguments of the scanner service.
         TemporaryRoot::Write(m_program, "#!/bin/sh\n(id -u; echo $HOME; echo \"$*\" "
-                                        "$TAV_OSSERVICESARGUMENTSDISABLED) >> " +
+                                        "$(env | grep -c ^TAV_OSSERVICESARGUMENTS)) >> " +
                                             m_out + "\n");
         chmod(m_program.c_str(), 0755);
     }
@@ -95,7 +95,7 @@ protected:
     // for this program.
     const std::string m_program = m_tree.Path("bin/sh");
     const std::string m_out = m_tree.Path("out/started");
-    const std::string m_rootOutput = "0\n" + m_tree.RootPath() + "\na b c 1\n";
+    const std::string m_rootOutput = "0\n" + m_tree.RootPath() + "\na b c 0\n";
 };
 
 // Any user can write an event. It therefore contains only the number of a button, and the program
@@ -152,7 +152,7 @@ TEST_F(ButtonPrograms, RunAsTheOwnerOfTheButtonFile)
     SetButton("his", user->pw_uid);
     EXPECT_TRUE(OsStartButtonProgramOnce(OsButtonFilePath("his"), 3, "press"));
     const std::string his =
-        std::to_string(user->pw_uid) + "\n" + std::string(user->pw_dir) + "\na b c 1\n";
+        std::to_string(user->pw_uid) + "\n" + std::string(user->pw_dir) + "\na b c 0\n";
     EXPECT_EQ(his, WaitForOutput(3));
     EXPECT_EQ(0777u, TemporaryRoot::GetPermissions(OsButtonFilePath("his")))
         << "common to all users";
