@@ -53,9 +53,14 @@ public:
     // string if there is no reply.
     std::string SendAndReceive(const std::string& a_command)
     {
+        return program->ReceiveTaskContaining(SendAndGetReplyAttribute(a_command));
+    }
+    // Sends a command from the settings window. Returns the attribute by which the test can
+    // recognize the reply, such as "reply='00000000000000000001'".
+    std::string SendAndGetReplyAttribute(const std::string& a_command)
+    {
         const std::string number = std::to_string(program->SendTask(a_command));
-        return program->ReceiveTaskContaining("reply='" + std::string(20 - number.size(), '0') +
-                                              number + "'");
+        return "reply='" + std::string(20 - number.size(), '0') + number + "'";
     }
     // Waits for events and returns the last one that has arrived, as "EVENT VALUE".
     std::string Event()

@@ -36,7 +36,7 @@ public:
     // Like SendAndReceive, but also closes all messages that are shown until the reply arrives.
     std::string SendAndReceiveClosingMessages(const std::string& a_command)
     {
-        const std::string number = std::to_string(program->SendTask(a_command));
+        const std::string replyAttribute = SendAndGetReplyAttribute(a_command);
         std::string heard;
         do {
             heard = program->ReceiveTask();
@@ -45,7 +45,7 @@ public:
                                   GetXmlValues(heard, "dialogtype").at(0) +
                                   "</dialogtype><button>ok</button></dialogcleared>");
             }
-        } while (!heard.empty() && heard.find("0" + number + "'>") == heard.npos);
+        } while (!heard.empty() && heard.find(replyAttribute) == heard.npos);
         return heard;
     }
     std::string GetValue(const std::string& a_id)
