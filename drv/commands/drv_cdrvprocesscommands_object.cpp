@@ -309,8 +309,9 @@ static constexpr DrvCommand s_commands[] = {
      .exit = DrvCallHandler<&DrvObjectCommands::ExitReset>,
      .about = "With the id `profile`, discards all changes that you haven't saved in the current "
               "profile. With the id of a setting, resets only this setting to its default. Without "
-              "`<id>`, resets all settings. Only the reset of a single setting changes `language`, "
-              "`imagecount`, `paperondemand`, `indicatorsmode`, `uimessage` and `uiprogress`.",
+              "`<id>`, resets all settings. `language`, `imagecount`, `paperondemand`, "
+              "`indicatorsmode`, `uimessage` and `uiprogress` are reset only if you name them in "
+              "`<id>`.",
      .example = "<id>profile</id>"},
     {.name = "rename",
      .states = DRV_IN_ALL,

@@ -227,9 +227,9 @@ static constexpr DrvCommand s_commands[] = {
      .isUnrepeatable = true,
      .exit = DrvCallHandler<&DrvSessionCommands::ExitResourceunlock>,
      .about =
-         "Releases the scanner after `<resourcelock>`. Send this command only when you have "
-         "finished: until the session ends, the driver then reserves the scanner only for scans, "
-         "and no longer for single commands."},
+         "Releases the scanner after `<resourcelock>`. From then until the session ends, the "
+         "driver reserves the scanner only during scans, and not during other commands. So send "
+         "this command only when you have finished."},
     {.name = "notifydevicestatus",
      .states = DRV_IN_INITIALIZED,
      .scanner = DrvScannerLocking::BY_COMMAND, // must also work while the scanner is offline
