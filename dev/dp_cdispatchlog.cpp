@@ -81,17 +81,12 @@ bool DpStoreDiagnostic(CDispatch& a_reply, const std::string& a_reportXml)
             a_reply.database.Config().SetNumber(time, ReadNumberElement(a_reportXml, time));
         }
     }
-    // The report can contain several values. The type of each test is written before its value.
-    std::string type = OsXmlReadElement(a_reportXml, "diagnostictype");
-    const char* rest = a_reportXml.data();
+    // The report can contain several tests. Each has a type and a value.
+    OsXmlElementIterator types(a_reportXml, "diagnostictype");
     for (OsXmlElementIterator values(a_reportXml, "diagnosticvalue"); values.Next();) {
-        const char* const place = values.GetRawContent().data();
-        for (OsXmlElementIterator types({rest, place}, "diagnostictype"); types.Next();) {
-            type = types.Content();
-        }
-        rest = place;
-        if (!values.Content().empty() &&
-            !StoreTestResult(a_reply, type, std::string(values.Content()))) {
+        types.Next();
+        if (!values.Content().empty() && !StoreTestResult(a_reply, std::string(types.Content()),
+                                                          std::string(values.Content()))) {
             return false;
         }
     }
