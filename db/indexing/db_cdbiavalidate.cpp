@@ -11,7 +11,6 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
-#include "os/base/text/os_cosstring.h"
 
 template <class... Args>
 static EDBSTS LogAndRefuse(const char* a_label, const char* a_reason, Args... a_args)
@@ -23,11 +22,6 @@ static EDBSTS LogAndRefuse(const char* a_label, const char* a_reason, Args... a_
     }
     DbGetDatabase().SetLastImageAddressError(a_label);
     return DB_STS_BADVALUE;
-}
-
-static int CountCharacters(const std::string& a_text)
-{
-    return COsString::SUtf8Len(a_text.c_str());
 }
 
 // ---- First address
@@ -65,7 +59,7 @@ static EDBSTS ValidateAddress(std::string_view a_address)
     }
     const std::vector<std::string> parts = SplitAddress(a_address, fields.size());
     for (size_t i = 0; i < parts.size(); ++i) {
-        if (CountCharacters(parts[i]) > CountCharacters(fields[i])) {
+        if (DbCountCharacters(parts[i]) > DbCountCharacters(fields[i])) {
             return LogAndRefuse("E_IA_LENGTHTOOLONG",
                                 "Length would exceed maximum allowed by template.");
         }
@@ -106,7 +100,7 @@ static EDBSTS ValidatePrintedLength(int a_fieldId, const std::string& a_fieldTem
         if ((i + 1) % quarter != 0) {
             continue;
         }
-        if (CountCharacters(printed) > most) {
+        if (DbCountCharacters(printed) > most) {
             return LogAndRefuse(
                 "E_EXCEEDSMAXIMUMPRINTER",
                 "This would exceed the maximum allowed number of characters for printer "
@@ -121,11 +115,11 @@ static EDBSTS ValidatePrintedLength(int a_fieldId, const std::string& a_fieldTem
 static EDBSTS ValidateFieldTemplate(const CDbDatum& a_setting, const std::string& a_fieldTemplate)
 {
     std::vector<std::string> others;
-    int total = CountCharacters(a_fieldTemplate);
+    int total = DbCountCharacters(a_fieldTemplate);
     for (int id = DB_ID_IMAGEADDRESS_A; CDbIa::IsField(id); ++id) {
         if (id != a_setting.GetId()) {
             others.emplace_back(DbGetString(id));
-            total += CountCharacters(others.back());
+            total += DbCountCharacters(others.back());
         }
     }
     const auto hasOther = [&](char a_level) {
@@ -139,7 +133,7 @@ static EDBSTS ValidateFieldTemplate(const CDbDatum& a_setting, const std::string
             CDbDatum::DbDatumFindQuick(0, DB_ID_IMAGEADDRESS, DB_BIN_MACHINE).GetSizetMaxString()) -
         dots;
     const char* const text = a_fieldTemplate.c_str();
-    if (CountCharacters(a_fieldTemplate) > most) {
+    if (DbCountCharacters(a_fieldTemplate) > most) {
         return LogAndRefuse("E_TOOLARGE9", "The field limit is %d characters (%s)", most, text);
     }
     if (total > mostOfAll) {
