@@ -276,12 +276,12 @@ TEST_P(EachModel, GetsTheScannerOnceItIsFreeAndOn)
     }
     const bool hasFlatbed = GetParam() == std::string("tav900");
     RunningDriver driver({}, "");
-    ASSERT_EQ(
-        driver
-            .SendCommands("<interfaceopen><simulate><simflag><id>flatbed</id></simflag></simulate>"
-                          "</interfaceopen>")
-            .Status(),
-        "success");
+    ASSERT_EQ(driver
+                  .SendCommands("<interfaceopen><simulate></simulate>" // there can be several
+                                "<simulate><simflag><id>flatbed</id></simflag></simulate>"
+                                "</interfaceopen>")
+                  .Status(),
+              "success");
     for (const auto& [problem, status] :
          {std::pair("on resourcelock answer busy", "busy"), std::pair("offline", "fail")}) {
         driver.ControlSimulator(problem);

@@ -133,6 +133,9 @@ TEST(Scans, DoNotAffectPagesAndEncryptionOfTheNext)
     EXPECT_EQ(driver.RunScan().size(), 3u) << "its own two pages, and the end";
     EXPECT_FALSE(std::filesystem::exists(DevFrontEndFilePath("tmp00000000.pdf")));
 
+    driver.SendCommands("<scanbegin/>");
+    EXPECT_EQ(driver.SendCommands("<scanend/>")["sheetcount"], "") << "it has no sheets";
+
     DbGetDatabase().SetEncryptionProfile(s_encrypted);
     driver.ControlSimulator("on windowadd 1 answer fail");
     EXPECT_EQ(driver.SendCommands("<scanbegin/>").Status(), "fail");
