@@ -219,11 +219,12 @@ private:
     EDBSTS ResetWithLinkedSettings(const DbSetting& a_setting)
     {
         const DbSetting linkedSide = m_database.GetLinkedSide(a_setting);
-        const EDBSTS status = a_setting.Reset();
-        const EDBSTS other =
-            status == DB_STS_SUCCESS && linkedSide ? linkedSide.Reset() : DB_STS_SUCCESS;
+        EDBSTS status = a_setting.Reset();
+        if (status == DB_STS_SUCCESS && linkedSide) {
+            status = linkedSide.Reset();
+        }
         CDrvSetter::CopyToLinkedCameras(m_database, a_setting, linkedSide);
-        return status == DB_STS_SUCCESS ? other : status;
+        return status;
     }
 
     // If a_setting is the horizontal position of the image's region, sets it to the position of the

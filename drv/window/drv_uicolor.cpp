@@ -53,9 +53,7 @@ public:
     }
     void ForwardToComponent(const DrvUiRequest& a_request)
     {
-        if (m_preview.isImageShown) {
-            m_preview.EndPreviewScan(); // the window may not have ended the preview yet
-        }
+        m_preview.EndPreviewScan(); // the window may not have ended the preview yet
         ForwardComponentReply(a_request,
                               SendToComponent(m_database.GetFirmware(), a_request.command.Name(),
                                               a_request.command.Content()));
