@@ -12,20 +12,21 @@ OS_EXPORT int OsLnkCompareCallback(const void* a_first, const void* a_second, un
 class COsLnkImpl;
 
 // A list of records of a_elementSize bytes, protected by one lock. The list contains copies of the
-// records. The returned pointers point into the list: use them only while the list is locked, and
+// records. The functions return pointers into the list: use them only while the list is locked, and
 // not after the record was removed. The lock isn't recursive.
 //
 // To iterate, use OsLockedLnkRange. Or call GetFirstAndLock, then GetNext until it returns null,
 // then Unlock. Call Unlock even if the list is empty.
 //
-// To find a record, call FindAndLock. Call Unlock only if it has returned a record.
+// To find a record, call FindAndLock. Call Unlock only if FindAndLock has returned a record.
 //
-// To append a record, call Add. To get a pointer to the new record, call AddAndLock with a_lock =
-// true instead, then Unlock, even if AddAndLock has returned null.
+// To append a record, call Add without locking the list. If you need a pointer to the new record,
+// call AddAndLock with a_lock = true instead. Then call Unlock, even if AddAndLock has returned
+// null.
 //
-// To insert a record after another record, lock the list with FindAndLock or GetFirstAndLock. Then
-// call Add with the address of the other record as a_after, or with a_newHead = true to insert the
-// new record at the front. Add releases the lock.
+// To insert a record at another position, first lock the list with FindAndLock or GetFirstAndLock.
+// Then call Add with a_newHead = true to insert the record at the front, or with a_after, the
+// address of the record after which to insert it. In both cases, Add unlocks the list.
 class OS_EXPORT COsLnk {
 public:
     using Compare = int (*)(const void* a_element, const void* a_key, unsigned a_size);
@@ -40,7 +41,8 @@ public:
     void* AddAndLock(const void* a_data, const void* a_after, bool a_lock, bool a_newHead);
     // Returns the first record, or null if the list is empty. a_function, a_file and a_line name
     // the caller for debugging and must be set. Pass a_lock = false if the list is already locked.
-    // If it isn't, and a_warn is true, an error is logged.
+    // If a_lock is false although the list isn't locked, an error is logged, unless a_warn is
+    // false.
     void* GetFirstAndLock(const char* a_function, const char* a_file, int a_line,
                           bool a_lock = true, bool a_warn = true);
     void* GetNext(const void* a_element);

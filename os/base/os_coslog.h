@@ -102,9 +102,8 @@ public:
     bool GetIsTWAIN() const;
 
     int SetHopeless(int a_off); // 1 turns logging off, 0 on; returns the old value
-    // If a_mode contains the bit 0x2, the source file, source line and format string of each line
-    // of type OS_LOGFLAG_SEVERE are also written to standard error. This happens only while
-    // debugging.
+    // If a_mode contains the bit 0x2, errors of type OS_LOGFLAG_SEVERE are also written to standard
+    // error while debugging: the format string, the source file and its line number.
     void EnableAssert(int a_mode);
     static void Assert();
     // Copy the path of the log file to a_buffer and return an EOSSTS. If the path doesn't fit,
@@ -114,8 +113,8 @@ public:
     int GetStackUsage() const { return 0; }
     void LogMemoryUsage() {}
 
-    // Returns the maximum number of bytes that a log line shows of the data exchanged with a
-    // scanner.
+    // The log can show the data that is exchanged with a scanner. Returns how many bytes of this
+    // data a log line shows at most.
     static long DisplayLength();
 
 private:

@@ -92,7 +92,8 @@ public:
     static constexpr unsigned char ms_notTwain = 9;
 
 private:
-    // The maximum number of running threads that can log. A thread keeps its slot until it ends.
+    // Each thread that logs uses a slot until the thread ends. If running threads use all slots,
+    // the lines of other threads are lost.
     static constexpr size_t ms_slotCount = 64;
 
     // Sets the debug level, and the options that its bits turn on.

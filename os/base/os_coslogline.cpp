@@ -96,9 +96,10 @@ void CreateParentFolders(const std::string& a_filePath, mode_t a_mode)
 // t_cachedSlot contains the slot of the calling thread, so that GetSlot needn't search for the slot
 // for each line.
 //
-// t_cachedSlot is valid only if its age is equal to s_slotGeneration. s_slotGeneration changes
-// after a fork, because the thread has a new id in the child process. It also changes when a log is
-// created, because the new log may have the address of a deleted one.
+// `age` is the value that s_slotGeneration had when the slot was stored in t_cachedSlot. If
+// s_slotGeneration has changed since then, GetSlot searches for the slot again. s_slotGeneration
+// changes after a fork, because the thread has a new id in the child process. It also changes when
+// a log is created, because the new log may have the address of a deleted one.
 std::atomic<unsigned> s_slotGeneration{1};
 thread_local struct {
     unsigned age;

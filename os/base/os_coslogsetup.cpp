@@ -174,8 +174,8 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
         m_isDisabled = 1;
         return;
     }
-    // OS_LOGLEVEL_PRESERVE keeps the old content of the log file. The constructor ignores this bit,
-    // so a line that is logged before the first call of Setup always empties the log file.
+    // Normally, the first line that is logged empties the log file. OS_LOGLEVEL_PRESERVE prevents
+    // this, but only from the first call of Setup on, because the constructor ignores this bit.
     if ((a_debugLevel & OS_LOGLEVEL_PRESERVE) != 0) {
         m_isFilePreserved = true;
     }
@@ -185,8 +185,8 @@ void COsLogImpl::Setup(const char* a_logFile, unsigned a_debugLevel, const char*
             a_settings.SetFilter(ExpandFilterAliases(a_filter));
         }
     });
-    // Set m_isNewFile only after the path has changed. As soon as it is set, the next line
-    // that any thread logs empties the log file, which must not be the old one.
+    // If m_isNewFile is true, the next line that any thread logs empties the log file. So set
+    // m_isNewFile only after the path has changed. Otherwise the old file could be emptied.
     m_isNewFile = a_logFile != nullptr && (m_isNewFile || newPath != oldPath);
     m_isDisabled = 0;
     ApplyDebugLevel(a_debugLevel);

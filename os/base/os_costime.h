@@ -62,7 +62,7 @@ public:
     // Writes the time as 17 digits: YYYYMMDDhhmmssmmm. a_size must be at least 19.
     static EOSSTS GetStringTime(const OsTimeRecord* a_record, char* a_buffer, int a_size);
     // Like GetStringTime, but appends the lower 32 bits of a_number as a decimal number with at
-    // least three digits. a_size must be at least 22.
+    // least three digits. a_size must be at least 22. 28 is enough for any number.
     static EOSSTS GetStringTimeEx(const OsTimeRecord* a_record, uint64_t a_number, char* a_buffer,
                                   int a_size);
     // Reads a time in the form "YYYY/MM/DD hh:mm:ss" or "YYYY/MM/DD hh:mm:ss.mmm".

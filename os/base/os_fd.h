@@ -59,14 +59,17 @@ inline bool OsWriteAll(int a_fd, const void* a_data, size_t a_count)
     return true;
 }
 
-// Returns whether a_path contains the configured root path, such as /var/morva. The programs of all
-// users can read and write the files below the root path.
+// Returns whether a_path is in a shared folder. This is the case if a_path contains the configured
+// root path, such as /var/morva, at any position. The programs of all users can read and write the
+// files in shared folders.
 bool OsIsInSharedFolder(std::string_view a_path);
 // Returns the permissions of the files and folders that the programs of all users share.
 mode_t OsGetSharedFileMode();
-// Gives the open file a_fd the permissions that OsGetSharedFileMode returns. However, a .buttons
-// file of root never gets write permissions for other users (see OsGetSafeFileMode). a_path is
-// the path of the file. Does nothing if OsIsInSharedFolder returns false for this path.
+// Gives the open file a_fd the permissions that OsGetSharedFileMode returns. a_path is the path of
+// the file. Does nothing if the file isn't in a shared folder (see OsIsInSharedFolder).
+//
+// Exception: if the file is a .buttons file that belongs to root, other users never get write
+// permissions (see OsIsButtonsFile).
 void OsSetSharedFileMode(std::string_view a_path, int a_fd);
 // Creates a folder with the permissions a_mode, regardless of the umask of the process. The folder
 // is created under a temporary name and renamed when it has its permissions. Other processes can

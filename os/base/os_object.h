@@ -176,8 +176,8 @@ OsPtr<T> OsThrowIfNull(OsPtr<T> a_object)
 
 // Calls a member function of *a_impl, the implementation of a public class such as COsLog. If
 // a_impl is null, logs Impl::ms_noImplMessage and returns a_resultOnError. If the function throws
-// an exception, logs the exception and returns a_resultOnError, or OS_STS_NOROOM as
-// OsCatchExceptions does. Always inlined, because many of the functions are short and called often.
+// an exception, does the same as OsCatchExceptions. Always inlined, because many of the functions
+// are short and called often.
 template <class Missing, class Impl, class Deleter, class Operation, class... Args>
 [[gnu::always_inline]] inline auto OsCallImplOr(Missing a_resultOnError,
                                                 const std::unique_ptr<Impl, Deleter>& a_impl,

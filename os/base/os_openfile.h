@@ -11,13 +11,14 @@
 // untrusted if it is in a folder that all users can write, unless it belongs to root, to the user
 // of this process or to the owner of the folder.
 //
-// On failure returns an empty OsFd and sets errno. If a_path leads through an untrusted link, errno
-// is EACCES. If a_flags contains O_CREAT and a_path itself is an untrusted link, the new file
-// replaces the link, provided that this process may delete the link.
+// On failure returns an empty OsFd and sets errno. If a_path, or one of the folders that lead to
+// it, is an untrusted link, errno is EACCES. Exception: if a_flags contains O_CREAT and a_path
+// itself is the untrusted link, a new file replaces the link, provided that this process may delete
+// the link.
 //
 // A new file in a shared folder (see OsIsInSharedFolder) gets the permissions that
 // OsGetSharedFileMode returns, instead of a_mode, unless a_flags contains O_EXCL.
 OsFd OsOpenFile(const std::string& a_path, int a_flags, mode_t a_mode = 0);
-// Returns whether a_path, or a folder in it, is an untrusted symbolic link (see OsOpenFile). If so,
-// also logs the link and sets errno to EACCES.
+// Returns whether a_path, or one of the folders that lead to it, is an untrusted symbolic link (see
+// OsOpenFile). If so, also logs the link and sets errno to EACCES.
 bool OsHasUntrustedLink(std::string a_path);

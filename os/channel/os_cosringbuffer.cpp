@@ -19,8 +19,9 @@
 // The beginning of the shared memory. Its layout is the same in 32-bit and 64-bit processes. The
 // capacity of the ring buffer is a power of two.
 struct OsRingHeader {
-    // Each member has its own cache line. A side changes its position often, while the other side
-    // mostly reads isWaiting. In a shared cache line, each change would slow down these reads.
+    // The state of one side, the reader or the writer. Each member has its own cache line, because
+    // the side changes `position` often, while the other side mostly reads `isWaiting`. In a shared
+    // cache line, each change would slow down these reads.
     struct Side {
         // The number of bytes that this side has transferred so far. Wraps around.
         alignas(64) std::atomic<uint32_t> position;
@@ -134,9 +135,10 @@ EOSSTS COsRingBuffer::Move(OsRingSide a_side, size_t a_size, size_t* a_transferr
     }
     uint32_t available = GetTransferableBytes(a_side, m_otherPosition);
     // Reading the position of the other side is slow, so its last known position is used if it
-    // allows the complete transfer. Before the first reading, m_otherPosition is 0. If other
-    // processes have used the ring buffer before, this value is wrong, and `available` can be
-    // larger than m_size.
+    // allows the complete transfer.
+    //
+    // m_otherPosition is 0 until the position is read for the first time. If other processes have
+    // used the ring buffer before, 0 is wrong, and `available` can be larger than m_size.
     if (available < a_size || available > m_size) {
         m_otherPosition = GetPositionOfOtherSide(a_side);
         available = GetTransferableBytes(a_side, m_otherPosition);

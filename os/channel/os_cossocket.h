@@ -65,10 +65,11 @@ public:
                    bool a_logError = true, bool a_reserved2 = false,
                    EOSSOCKETTLS a_tls = OS_SOCKETTLS_UNDEFINED);
 
-    // Waits until data is available, and returns as much as fits into the buffer. For message
-    // queues, the time limit is at least 10 seconds. For a TCP client, 0 milliseconds means no time
-    // limit. In all other cases, 0 means not to wait. If no data is available, a TCP server then
-    // returns OS_STS_DISCONNECTED, although the connection still exists.
+    // Waits up to a_timeoutMs for data, and returns as much as fits into the buffer. Exceptions:
+    // - Message queues wait for at least 10 seconds.
+    // - For a TCP client, 0 means no time limit.
+    // - A TCP server returns OS_STS_DISCONNECTED if a_timeoutMs is 0 and no data is available,
+    //   although the connection still exists.
     //
     // a_tag is only written to the log. If a_quiet is true, failures of TCP connections are only
     // logged as debug messages. a_thread and a_event are ignored.

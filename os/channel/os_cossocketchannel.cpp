@@ -32,7 +32,8 @@ static std::string CreateUniqueTimestamp()
     return now;
 }
 
-// Returns the id of the process that has created the file name, or 0 if the name contains none.
+// Returns the process id that a file name contains, or 0 if it contains none. This is the id of the
+// server that has created the file.
 static uint64_t ParseServerProcessId(const std::string& a_fileName)
 {
     const size_t mark = a_fileName.rfind(s_pidMark);

@@ -46,9 +46,10 @@ protected:
     virtual EOSSTS OpenConnectionFiles(bool a_create) = 0;
     virtual EOSSTS Receive(void* a_buffer, size_t a_size, size_t* a_read, unsigned a_timeoutMs) = 0;
     virtual EOSSTS Send(const void* a_buffer, size_t a_size, unsigned a_timeoutMs) = 0;
-    // Returns a function to pass to RepeatUntilDone, which calls a_sleep only in every 50th call.
-    // The other calls return immediately, so that the next attempt follows. The peer usually
-    // responds within a moment, so this is faster than sleeping and being woken.
+    // Returns a function that can be passed to RepeatUntilDone as a_sleep. This function really
+    // sleeps only in every 50th call. The other calls return immediately, so that RepeatUntilDone
+    // tries again. The peer usually responds within a moment, so this is faster than sleeping and
+    // being woken.
     template <class Sleep>
     static auto CreateMostlyYieldingSleep(Sleep a_sleep)
     {

@@ -27,8 +27,9 @@ public:
     void CancelPermanently();
     bool IsNextWaitCancelled() const { return m_isNextCancelled; }
 
-    // Waits until a_descriptor is ready or a wait is cancelled. Returns OS_STS_TIMEOUT if neither
-    // has happened in time.
+    // Waits until a_descriptor is ready, or until any wait that uses this object is cancelled.
+    // Returns OS_STS_TIMEOUT if neither happens in time. To find out whether the caller's own wait
+    // was cancelled, call OsCancellableWait::IsWaitCancelled.
     EOSSTS Poll(int a_descriptor, short a_events, int a_timeoutMs) const;
 
 private:
@@ -37,10 +38,10 @@ private:
     OsSpinLock m_lock;
     uint64_t m_lastNumber OS_GUARDED_BY(m_lock) = 0; // the number of the last wait that has begun
     unsigned m_runningCount OS_GUARDED_BY(m_lock) = 0;
-    // The number of running waits that were cancelled.
+    // The number of waits that were cancelled, but haven't ended yet.
     unsigned m_cancelledCount OS_GUARDED_BY(m_lock) = 0;
-    // Waits with a number up to m_lastCancelled are cancelled. m_lock must be held to change this
-    // member and m_isNextCancelled.
+    // The waits are numbered in the order in which they begin. All waits up to this number are
+    // cancelled. m_lock must be held to change this member and m_isNextCancelled.
     std::atomic<uint64_t> m_lastCancelled{0};
     std::atomic<bool> m_isNextCancelled{false};
     const OsFd m_wake; // readable while cancelled waits are still running

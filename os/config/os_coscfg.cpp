@@ -136,8 +136,8 @@ void COsCfgImpl::ForEachValue(const ValueCallback& a_callback)
     }
 }
 
-// Stores a value from an INI file. The library's table, the caller's table, or both can contain the
-// key.
+// Stores a value from an INI file. The key can be one of the library (s_tags), one that the program
+// has defined itself (m_customKeys), or both.
 void COsCfgImpl::SetValueFromFile(const std::string& a_section, const std::string& a_key,
                                   const char* a_value)
 {
@@ -251,7 +251,8 @@ const char* COsCfg::GetText(unsigned a_section, unsigned a_tag)
 
 std::string OsGetCfgText(EOSCFGTAG a_tag)
 {
-    // The string from GetText is valid only while `config` keeps the configuration.
+    // `config` prevents other threads from deleting the configuration while the string from GetText
+    // is used.
     const OsGlobal<COsCfg>::Reference config(g_poscfg);
     return COsCfg::GetText(a_tag);
 }
@@ -263,7 +264,8 @@ long OsGetEnvLong(const char* a_name, long a_fallback)
 
 long COsCfg::GetLong(unsigned a_section, unsigned a_tag, long a_fallback)
 {
-    // The string from GetText is valid only while `config` keeps the configuration.
+    // `config` prevents other threads from deleting the configuration while the string from GetText
+    // is used.
     const OsGlobal<COsCfg>::Reference config(g_poscfg);
     return OsParseCfgLong(GetText(a_section, a_tag), a_fallback);
 }

@@ -178,8 +178,8 @@ public:
     static void OsCfgServicesArgumentsSetAndLock(bool a_lock);
     // Reads the <arguments> text that this process or this library has received in environment
     // variables. Copies the text to a_buffer. If a_buffer is null, stores the text in this library
-    // instead, for the programs and libraries that this process starts. If a_any is true, deletes
-    // the environment variables first, so that the text is empty.
+    // instead, for the programs and libraries that this process starts. If a_any is true, ignores
+    // the received text: deletes the environment variables, and copies or stores an empty text.
     static void OsCfgServicesArgumentsGet(char* a_buffer, size_t a_bytes, bool a_any);
     // Deletes the <arguments> text in this library, in the environment variables, or in both.
     // a_flags is a combination of OS_CFGCLEAR_... values.
@@ -257,6 +257,7 @@ OS_GLOBAL(COsCfg, g_poscfg);
 std::string OsServiceFilePath(const char* a_folder, const std::string& a_name);
 
 // Returns true if the program that uses the driver (OS_CFGTAG_APPLICATION) is the scanner service.
-// Programs that the service starts can inherit this value. Tests can set the environment variable
+// Can also return true in a program that the scanner service has started, because such a program
+// can inherit OS_CFGTAG_APPLICATION. Tests can set the environment variable
 // TAV_RAVTSTASVUSCANNERSERVICE to get the same result.
 bool OsIsScannerService();

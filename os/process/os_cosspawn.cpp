@@ -323,9 +323,9 @@ EOSSTS COsThread::SpawnRead(unsigned char* a_buffer, unsigned a_size, unsigned* 
 {
     return OsCallImpl(m_child, &COsSpawnImpl::Read, a_buffer, a_size, a_read, a_milliseconds);
 }
-// Returns OS_STS_FAILED if memory is short. In this case, OsCallImpl returns OS_STS_NOROOM, which
-// callers would understand as a line that is too long. They would then read the next line, and so
-// repeat the call for ever.
+// If memory is short, returns OS_STS_FAILED. OsCallImpl returns OS_STS_NOROOM then, but callers
+// would understand this status as a line that is too long. They would then read the next line, and
+// so repeat the call for ever.
 EOSSTS COsThread::SpawnReadLine(unsigned char* a_buffer, unsigned a_size, unsigned* a_read,
                                 int a_milliseconds)
 {

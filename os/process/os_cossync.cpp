@@ -193,9 +193,9 @@ EOSSTS COsSyncImpl::CreateInSharedFile(bool a_deleteFirst)
     return status == OS_STS_SUCCESS && isInGroup ? m_file.CreateHardLink(path) : status;
 }
 
-// Returns true if the name of the event leads to the file of a group that no longer contains the
-// event. This happens if the process that created the event in the group was killed before it could
-// remove the name.
+// Returns true if m_file is the file of a group that no longer contains the event. The file name of
+// an event in a group is a hard link to the file of the group. This name remains if the process
+// that created the event was killed.
 bool COsSyncImpl::IsNameStale() const
 {
     OsSyncGroup& group = *m_file.Group();
@@ -267,8 +267,9 @@ void COsSyncImpl::Close()
     m_mode = OS_SYNCMODE_UNDEFINED;
 }
 
-// Removes the entry of this object from the group. If this object was the last one that had created
-// an event or mutex, also deletes the file, which other processes may still have mapped.
+// Removes the entry of this object from the group. If this object has created its event or mutex,
+// and the group contains no other object that has done so, also deletes the file. Other processes
+// that have opened the file can still use it.
 //
 // If memory is short, the function still removes the entry, but not the file, just as if the
 // process had been killed.
@@ -341,10 +342,12 @@ bool COsSyncImpl::TryAcquire(OsSyncFlag& a_flag)
                                        : std::exchange(a_flag.condition, 0) != 0;
 }
 
-// Resets the event of this object if it is set, or claims its mutex if it is free. If that isn't
-// possible, and this object has created its event or mutex, tries the other events or mutexes of
-// the group. Another mutex is claimed only if a_isNameReturned is true, because the caller needs
-// its name for MutexRelease. Returns null if nothing was reset or claimed.
+// Tries to acquire the event or mutex of this object (see TryAcquire). If that fails, and this
+// object has created its event or mutex, tries the others of the group. Returns the acquired event
+// or mutex, or null.
+//
+// Other mutexes are tried only if a_isNameReturned is true, because the caller needs the name of
+// the acquired mutex for MutexRelease.
 OsSyncFlag* COsSyncImpl::TryAcquireAny(bool a_isNameReturned)
 {
     OsSyncFlag& own = m_group->flags[m_flagIndex];
@@ -390,8 +393,9 @@ EOSSTS COsSyncImpl::Wait(EOSSYNCTYPE a_type, unsigned a_milliseconds, char* a_na
         return OS_STS_FAILED;
     }
     const OsDeadline deadline(a_milliseconds);
-    // True if nothing has changed in the group during the last wait. Only then, or at the end of
-    // the time limit, check whether the watched process has ended.
+    // The thread waits for at most a second at a time. True if nothing has changed in the group
+    // during the last wait. Only then, or at the end of the time limit, check whether
+    // m_watchedProcess has ended.
     bool isSliceOver = false;
     for (OsSyncGroupLock lock(*m_group); lock;) {
         // Check the size of a_name before an event is reset. Otherwise, if the name of the event

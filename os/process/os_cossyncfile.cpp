@@ -122,8 +122,8 @@ EOSSTS OsSyncFile::Create(const std::string& a_path, EOSSYNCSTRUCT a_structure,
     if (existing && Map(existing.Get()) == OS_STS_SUCCESS && m_group->IsUsedByRunningProcess()) {
         return CheckLayout();
     }
-    // Don't reuse the file if all processes that have used it have ended. One of them may have left
-    // the mutex in the file locked.
+    // Don't reuse the file if all processes that have used it have ended. The mutex in the file may
+    // still be locked, for example if the computer was switched off while a process held the mutex.
     Close();
     unlink(a_path.c_str());
 
@@ -158,7 +158,7 @@ EOSSTS OsSyncFile::Open(const std::string& a_path)
         OS_LOG_ERROR("sync>>> not a file of events...<%s>", a_path.c_str());
         return OS_STS_FAILED;
     }
-    // Don't open a file that no process uses any more. Its mutex may have been left locked.
+    // Don't open a file that no process uses any more. Its mutex may still be locked (see Create).
     if (!m_group->IsUsedByRunningProcess()) {
         OS_LOG_ERROR("sync>>> <%s> not found...", a_path.c_str());
         return OS_STS_FILENOTFOUND;

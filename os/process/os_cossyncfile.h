@@ -54,8 +54,10 @@ public:
     void DeleteHardLink();
     // Deletes files that killed processes have left behind. If the name of this file ends with a
     // number, such as "event_abc12", the function checks all files whose names begin with
-    // "event_abc", and deletes those that no running process uses. Processes use each number only
-    // once, so no new file would replace the old ones.
+    // "event_abc", and deletes those that no running process uses. Otherwise does nothing.
+    //
+    // Without this function, such files would remain for ever: processes use each number only once,
+    // so no new file replaces an old one.
     void DeleteAbandonedFiles() const;
     void Close(); // unmaps the file, but doesn't delete it
 

@@ -61,7 +61,8 @@ struct OsSyncGroup {
     uint32_t changes;
     unsigned char reserved[124];
 
-    // Initializes memory that is filled with zeros. Returns false if the mutex can't be created.
+    // Initializes the group, whose memory must be filled with zeros. Returns false if the mutex
+    // can't be created.
     bool Initialise(EOSSYNCSTRUCT a_structure);
     // Returns true if the file is complete and has the memory layout that this program uses.
     bool HasExpectedLayout() const
@@ -73,11 +74,13 @@ struct OsSyncGroup {
 
     // Hold an OsSyncGroupLock while you call any of the following functions.
 
-    // Adds a COsSync object of this process as a user of the event or mutex a_name. If a_mode is
-    // OS_SYNCMODE_CREATE, creates the event or mutex if it doesn't exist. In this mode, returns
-    // OS_STS_ALREADYEXISTS if it exists and the structure is OS_SYNCSTRUCT_GROUP. *a_objectIndex
+    // Adds a COsSync object of this process as a user of the event or mutex a_name. *a_objectIndex
     // receives the index of the new entry in `objects`; pass this index as a_objectIndex to the
     // other functions.
+    //
+    // If the event or mutex doesn't exist, OS_SYNCMODE_CREATE creates it, and OS_SYNCMODE_OPEN
+    // returns OS_STS_FILENOTFOUND. If it exists and `structure` is OS_SYNCSTRUCT_GROUP,
+    // OS_SYNCMODE_CREATE returns OS_STS_ALREADYEXISTS.
     EOSSTS Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char* a_name,
                     unsigned* a_objectIndex);
     // Removes the COsSync object with the index a_objectIndex from `objects`, and releases the
@@ -85,7 +88,7 @@ struct OsSyncGroup {
     void Unregister(unsigned a_objectIndex);
     // Returns the event or mutex with this name, or null if there is none.
     OsSyncFlag* FindEventOrMutex(EOSSYNCTYPE a_type, const char* a_name);
-    // Removes the entries of processes that have ended from `objects`. Then removes the events and
+    // Removes from `objects` the entries of processes that have ended. Then removes the events and
     // mutexes that are no longer used.
     void RemoveEndedProcesses();
     // Returns true if `objects` contains an object that has created its event or mutex, not just

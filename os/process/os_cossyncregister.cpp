@@ -75,7 +75,8 @@ EOSSTS OsSyncGroup::Register(EOSSYNCMODE a_mode, EOSSYNCTYPE a_type, const char*
         OS_LOG_ERROR("sync>>> <%s> not found...", a_name);
         return OS_STS_FILENOTFOUND;
     }
-    // Outside of groups, several COsSync objects may create the same event or mutex, and share it.
+    // In a group, each event or mutex can be created only once. Outside of groups, several COsSync
+    // objects may create the same event or mutex, and share it.
     if (flag != nullptr && a_mode == OS_SYNCMODE_CREATE && structure == OS_SYNCSTRUCT_GROUP) {
         OS_LOG_ERROR("sync>>> <%s> already exists...", a_name);
         return OS_STS_ALREADYEXISTS;

@@ -101,8 +101,9 @@ private:
 // thread that the calling thread creates in this time inherits the blocked signals, and so do the
 // threads that a device library starts from the new thread.
 //
-// Otherwise a signal handler could call exit() in a thread that the library has started. exit()
-// would then wait for the end of the thread that has called it.
+// Otherwise a signal handler of the host process could call exit() in one of these threads. exit()
+// would then wait for the end of the thread in which it runs, because the exit handler of this
+// library waits until these threads have ended.
 class BlockEndingSignalsScope {
 public:
     BlockEndingSignalsScope()

@@ -98,9 +98,9 @@ public:
     EOSSTS StartAndWait(const char* a_name, OsThreadProc a_procedure, void* a_arg,
                         int a_milliseconds);
 
-    // Sets the command that GetCommand returns. If a_signal is true, the function also wakes the
-    // thread. In this case it returns OS_STS_BUSY, and changes nothing, if the current command
-    // isn't OS_THREADCMD_RUN.
+    // Sets the command that GetCommand returns. If a_signal is true, also wakes the thread.
+    // However, if the thread has already been told to halt, a call with a_signal = true changes
+    // nothing and returns OS_STS_BUSY.
     EOSSTS SetCommand(EOSTHREADCMD a_command, bool a_signal);
     // 1 wakes the thread from WaitForEvent. 0 undoes this if the thread hasn't woken up yet.
     void SetEvent(int a_set);

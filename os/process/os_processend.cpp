@@ -26,8 +26,8 @@ std::atomic<int> s_registrationsLeft = 1;
 [[maybe_unused]] const int s_forks =
     pthread_atfork(nullptr, nullptr, [] { s_exitFunction = nullptr; });
 
-// Makes the process ignore the signals in g_osEndingSignals as long as this object exists. Signals
-// for which the host process has no handler still end the process.
+// As long as this object exists, the process ignores those signals in g_osEndingSignals for which
+// the host process has a handler. The other signals still end the process.
 //
 // Otherwise a signal handler could call exit() again, in any thread. The process would then end
 // before the exit function has closed the scanner.
@@ -72,8 +72,8 @@ void Exit()
     CallExitFunctionOnce(Process::EXITS);
 }
 
-// Runs when this library is unloaded, before its registered exit handlers. When the process exits,
-// this function runs last and does nothing, because Exit has run before.
+// Runs before Exit if this library is unloaded, and after Exit if the process exits. In the second
+// case, this function does nothing.
 [[gnu::destructor]] void Unload() { CallExitFunctionOnce(Process::UNLOADS); }
 
 } // namespace
@@ -103,9 +103,11 @@ void OsReregisterExitHandler()
 // own objects. If no thread can be started, a_work runs in the calling thread.
 //
 // In two other cases, a_work also runs in the calling thread:
-// - This library is being unloaded. Another thread couldn't unload a device library in this time.
-// - A COsThread has called exit(), for example in a crash handler of the host process. A new thread
-//   would wait for the end of the COsThread, which itself waits here for the new thread.
+// - This library is being unloaded. During this time, the calling thread holds the lock of the
+//   dynamic loader, so another thread couldn't unload a device library.
+// - A COsThread has called exit(), for example in a crash handler of the host process. a_work waits
+//   until the other COsThreads have ended. If it ran in a new thread, it and the calling COsThread
+//   would wait for each other.
 void OsRunInNewThreadAtExit(const std::function<void()>& a_work)
 {
     try {

@@ -14,10 +14,10 @@
 // exit().
 inline constexpr int g_osEndingSignals[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
 
-// Makes the process call a_exitFunction once, when it exits or unloads this library. Call this
-// function after each task of the host process, because OsReregisterExitHandler relies on these
-// calls. A forked child process calls a_exitFunction only if the child itself has called this
-// function.
+// Makes the process call a_exitFunction when it exits or unloads this library. Call
+// OsRegisterExitHandler after each task of the host process, because OsReregisterExitHandler relies
+// on these calls. a_exitFunction is still called only once. A forked child process calls
+// a_exitFunction only if the child itself has called OsRegisterExitHandler.
 void OsRegisterExitHandler(void (*a_exitFunction)());
 // Registers the exit handler of this library again, so that it runs before the exit handlers of
 // other libraries. Call this function when another library may have created static objects, because

@@ -81,9 +81,9 @@ OS_CATCH(false)
 
 const char* COsCfg::GetVersion() const { return OsCallImpl(m_impl, &COsCfgImpl::GetVersion); }
 
-// Sets the version of the library. Normally this is the version in the resources of the library.
-// However, if const.ini changes the major or minor number of the program's version (m_version),
-// uses the changed version instead.
+// Sets m_versionText, the version that COsCfg::GetVersion returns. Normally this is the version in
+// the resources of the library. However, if const.ini contains a major or minor version number that
+// differs from that of the program (m_version), uses the version from const.ini instead.
 void COsCfgImpl::SetVersion()
 {
     char text[32] = {};

@@ -13,6 +13,7 @@ std::string OsGetBrandText(const char* a_element);
 std::string OsGetBrandShortName();
 // Returns the name of the brand's folders in /opt and /var, such as "morva".
 std::string OsGetBrandFolderName();
-// Returns a value from the const.ini that applies to all models of the brand, or an empty string.
-// a_key must be in lower case; the value is returned in lower case.
+// Returns a value from common/const.ini in the installation folder, which applies to all models of
+// the brand. Returns an empty string if the value doesn't exist. a_key must be in lower case; the
+// value is returned in lower case.
 std::string OsGetBrandSetting(const char* a_key);

@@ -136,10 +136,12 @@ void COsCfgImpl::SetFolderWithoutCopying(std::initializer_list<EOSCFGTAG> a_tags
     }
 }
 
-// Sets the desktop folder. If HOME is set, there is always a desktop folder. In this case, stores
-// only the placeholder ms_unknownDesktop, and GetDesktopFolder determines the folder when it is
-// needed, because this can take long. If there is no desktop folder, or if a_usesFallback is true,
-// uses a_fallbackFolder instead.
+// Sets the desktop folder. Uses a_fallbackFolder instead if a_usesFallback is true, or if there is
+// no desktop folder.
+//
+// If HOME is set, there is always a desktop folder. GetDesktopFolder determines this folder only
+// when it is needed, because this can take long. Until then, the placeholder ms_unknownDesktop is
+// stored.
 void COsCfgImpl::SetDesktopFolder(const std::string& a_fallbackFolder, bool a_usesFallback)
 {
     {
@@ -179,10 +181,11 @@ EOSSTS COsCfgImpl::SetDirectories()
     const std::string common = roots.data + "/common";
     const std::string data = roots.data + "/" + model;
     const std::string log = GetLogFile();
-    // A program stores its files in a folder with its name, except that "tav" uses the folder
-    // "twain". A utility stores its files in the folder of its log file instead, except for
-    // const.ini and its shared files. These are in a folder whose name is that of the utility up to
-    // the first "_".
+    // A program stores its files in a folder with its name (`own`). Only "tav" uses the folder
+    // "twain".
+    //
+    // A utility stores its files in the folder of its log file instead. Only const.ini and its
+    // shared files are in `ownShort`, a folder with the name of the utility up to the first "_".
     const std::string own = data + "/" + (m_uniqueName == "tav" ? "twain" : m_uniqueName);
     const std::string ownShort = data + "/" + m_uniqueName.substr(0, m_uniqueName.find('_'));
     const std::string user = IsUtilityProgram() ? fs::path(log).parent_path().string() : own;

@@ -66,8 +66,9 @@ void COsCfgImpl::ReadCustomKeys(const char* a_configKeysXml)
     m_customKeys = table;
 }
 
-// Restores the original values in the caller's array, which values from const.ini have replaced.
-// The array exists longer than the strings from const.ini, so it must not refer to them.
+// Values from const.ini may have replaced values in the array that the program has passed
+// (CustomKeys::values). Restores the original values, because the array exists longer than the
+// strings from const.ini.
 void COsCfgImpl::RestoreCustomValues()
 {
     while (!m_replacedValues.empty()) {

@@ -112,7 +112,8 @@ std::string FormatProgramOrLibraryLine()
 
 std::vector<std::string> COsLogImpl::CreateFirstLines(const OsLogLine& a_slot) const
 {
-    // Keep the configuration, because another thread may be stopping the OS services.
+    // `config` prevents the deletion of the configuration, because another thread may be stopping
+    // the OS services.
     const OsGlobal<COsCfg>::Reference config(g_poscfg);
     const OsTimeRecord& time = a_slot.time;
     const COsCfgInfo info;
@@ -142,7 +143,8 @@ void COsLogImpl::WriteFirstLines(int a_fd, const OsLogLine& a_slot)
     if (!m_isNewFile) {
         return;
     }
-    // Ignore a failure: a device or an append-only file can't be emptied, and keeps its content.
+    // Ignore a failure: an append-only file, or a device file such as /dev/stderr, can't be
+    // emptied.
     [[maybe_unused]] const bool isEmptied = !m_isFilePreserved && ftruncate(a_fd, 0) == 0;
     OsWriteAll(a_fd, block.data(), block.size());
     m_lastLineNumber = static_cast<long>(lines.size()) - 1;

@@ -6,12 +6,14 @@
 #include <string>
 
 // Marks a log folder as used, so that no process deletes it. The mark remains until
-// OsUnlockLogFolder is called or the process ends. If a_logFolder is inside the log folder of
-// another process, only marks that folder.
+// OsUnlockLogFolder is called or the process ends.
 //
 // With a_deletesOldFolders = true, also starts a thread that deletes old log folders in the same
-// parent folder. It keeps the a_keptFolderCount newest folders and all folders that are marked as
-// used.
+// parent folder. The thread keeps the a_keptFolderCount newest folders and all folders that are
+// marked as used.
+//
+// If a_logFolder is inside the log folder of another process, the function marks the log folder of
+// the other process instead, and never deletes old folders.
 void OsLockLogFolder(const std::string& a_logFolder, long a_keptFolderCount,
                      bool a_deletesOldFolders);
 void OsUnlockLogFolder();

@@ -32,14 +32,17 @@ OS_EXPORT void OsServicesStart(const char* a_configKeysXml);
 // each start.
 OS_EXPORT void OsServicesStop();
 // Sets the <arguments> text that programs and libraries get when this process starts them. If
-// a_arguments isn't null, uses that text. Otherwise creates the text from the other arguments:
-// a_logPath is the log folder, a_logModel the scanner model to which the text applies, and
-// a_rootPath the data folder. If one of them is null, its current value is kept.
-// a_fromInterfaceOpen and a_forceSetAccess are written to the text for other libraries; this
-// library doesn't read them.
+// a_arguments isn't null, it is the new text. Otherwise the text is created from these arguments:
+// - a_logPath: the log folder
+// - a_logModel: the scanner model to which the text applies
+// - a_rootPath: the data folder
+// - a_fromInterfaceOpen, a_forceSetAccess: values for other libraries; this library doesn't read
+//   them
 //
-// If a_logLevel isn't null, also changes the debug level of the log: to the <loglevel> in
-// a_arguments, or to a_logLevel if a_arguments is null.
+// If a_logPath, a_logModel or a_rootPath is null, its current value is kept.
+//
+// If a_logLevel isn't null, the function also changes the debug level of the log: to a_logLevel or,
+// if a_arguments isn't null, to the <loglevel> in a_arguments.
 //
 // The function does nothing if g_szOsXml contains <inherit>false</inherit>.
 OS_EXPORT void OsServicesSetArguments(const char* a_logPath, const char* a_logModel,
@@ -52,6 +55,6 @@ OS_EXPORT int OsServicesProcessInterfaceOpen(const char* a_task, int a_reserved)
 }
 
 // Like OsServicesStart, but returns false if there wasn't enough memory. The OS services are then
-// not running, or they are running without the caller's configuration table. Call OsServicesStop in
-// both cases.
+// not running, or they are running without the caller's configuration table. Call OsServicesStop
+// even if this function has returned false.
 bool OsServicesTryStart(const char* a_configKeysXml);

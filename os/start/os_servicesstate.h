@@ -4,8 +4,9 @@
 
 #include <string>
 
-// Data about this program, its front end and its parent process, which determines how the OS
-// services start. Only the thread that starts or stops the OS services changes the data.
+// The data that determines how the OS services start. It describes this program, its parent
+// process, and the front end that opens the driver. Only the thread that starts or stops the OS
+// services changes the data.
 struct OsServicesState {
     std::string uniqueName;
     std::string callersUniqueName;
@@ -24,8 +25,8 @@ OsServicesState& OsGetServicesState();
 std::string OsServicesGetArguments();
 // Replaces the text that OsServicesGetArguments returns.
 void OsServicesStoreArguments(std::string a_argumentsXml);
-// Returns true if the environment contained a_argumentsXml when this process started. Otherwise a
-// library in this process has published the text.
+// Returns true if this process was started with a_argumentsXml in its environment. Returns false if
+// a library in this process has published the text in the environment later.
 bool OsServicesAreArgumentsInherited(const std::string& a_argumentsXml);
 
 // Returns the value of an element. The value may be written as in source code: _T("text") stands

@@ -87,9 +87,9 @@ struct OsMemList {
 
 class COsMemImpl;
 
-// A memory manager with a table of all its blocks. All functions can be called from any thread;
-// arguments a_lock of type bool have no effect. a_file and a_line are the source file and line of
-// the caller, for the log.
+// A memory manager with a table of all its blocks. All functions can be called from any thread.
+// a_file and a_line are the source file and line of the caller, for the log. The bool parameters
+// a_lock have no effect.
 class OS_EXPORT COsMem {
 public:
     // Makes the new object the global object g_posmem. a_owns has no effect.
@@ -115,16 +115,16 @@ public:
     EOSSTS RegisterNotOwnerFunctions(void* (*a_alloc)(unsigned), void (*a_free)(void*),
                                      void* (*a_lock)(void*), void (*a_unlock)(void*));
     // AllocNotOwner allocates memory that another module in the process will free. FreeNotOwner
-    // frees memory that another module has allocated. Both use the functions that were registered
-    // with RegisterNotOwnerFunctions, or the heap if there are none. The a_flag of AllocNotOwner
-    // must contain OS_LOGFLAG_FOREIGN.
+    // frees memory that another module has allocated. This memory comes from functions of the other
+    // module or from the heap (see RegisterNotOwnerFunctions). The a_flag of AllocNotOwner must
+    // contain OS_LOGFLAG_FOREIGN.
     void* AllocNotOwner(size_t a_size, const char* a_file, int a_line, unsigned a_flag, bool a_lock,
                         const char* a_name);
     void FreeNotOwner(const void* a_block, const char* a_file, long a_line, unsigned a_flag,
                       bool a_lock);
     // Memory functions of another module can return handles instead of addresses. Lock returns the
-    // address of the memory with the handle a_handle, and Unlock releases this address. If no
-    // functions are registered with RegisterNotOwnerFunctions, the handle is the address.
+    // address of the memory with the handle a_handle, and Unlock releases this address. For memory
+    // from the heap, the handle is the address.
     void* Lock(void* a_handle);
     void Unlock(void* a_handle);
 
@@ -151,11 +151,17 @@ public:
 
     // Shared blocks: memory that several processes share by mapping the same file.
     //
-    // SharedAlloc creates a block and maps a part of its file, the window, into memory. Returns the
-    // address of the window, or null on failure. The block has a_size bytes; if a_size is 0 or -1,
-    // the block is as long as the file. The window starts at a_offset in the file and has
-    // a_windowSize bytes, or fewer if the block ends before that. With OS_SHAREDALLOC_OPEN,
-    // a_windowSize can be 0 or -1 for the rest of the block. Release the block with Free.
+    // SharedAlloc creates a block from the file a_path, and maps a part of the file, the window,
+    // into memory. Returns the address of the window, or null on failure. Release the block with
+    // Free.
+    // - a_size: length of the block in bytes, from the start of the file. 0 or -1 stands for the
+    //   length of the file.
+    // - a_offset: position of the window in the file.
+    // - a_windowSize: length of the window in bytes. The window is shorter if the block ends before
+    //   that. With OS_SHAREDALLOC_OPEN, 0 or -1 stands for the rest of the block.
+    //
+    // If the file is too short for the window, it is extended. A read-only file isn't extended, and
+    // the function fails.
     void* SharedAlloc(EOSSHAREDALLOC a_openMode, const char* a_path, size_t a_size, size_t a_offset,
                       size_t a_windowSize, EOSSHAREDLOCK a_lock, int a_options, const char* a_file,
                       int a_line);
@@ -217,7 +223,8 @@ public:
     // Copies a_count bytes and swaps the two bytes of each pair. If a_count is odd, the last byte
     // isn't copied.
     static void Swab(unsigned char* a_destination, const unsigned char* a_source, int a_count);
-    // Adds all bytes to *a_sum, and returns the new sum folded to 16 bits.
+    // Adds all bytes to *a_sum. Returns the new sum as a 16-bit number: its upper 16 bits are added
+    // to its lower 16 bits.
     static uint32_t Checksum32(const unsigned char* a_data, unsigned a_length, int* a_sum);
     // Returns the checksum that IP headers use.
     static uint16_t ChecksumInternet(const void* a_data, int a_length);

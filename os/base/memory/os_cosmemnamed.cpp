@@ -12,8 +12,8 @@
 
 namespace {
 
-// The key of a thread's named block looks like ":name:1f3a:", with the id of the thread in
-// hexadecimal.
+// Returns the beginning of the key of a thread's named block, such as ":name:". The complete key
+// also contains the id of the thread in hexadecimal, such as ":name:1f3a:".
 std::string CreateKeyPrefix(std::string_view a_blockName)
 {
     return ":" + std::string(a_blockName) + ":";

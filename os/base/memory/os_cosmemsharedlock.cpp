@@ -180,8 +180,8 @@ EOSSHAREDMODE COsMemImpl::SetSharedMode(EOSSHAREDMODE a_mode, bool a_isLogged)
     return m_sharedMode.exchange(a_mode);
 }
 
-// Sets the mode of shared blocks to the configured one, unless the mode is already set. Called
-// before a shared block is allocated.
+// Sets m_sharedMode to the configured value, unless it is already set. The value is only logged
+// (see EOSSHAREDMODE). Called before a shared block is allocated.
 void COsMemImpl::InitializeSharedMode()
 {
     if (m_sharedMode != OS_SHAREDMODE_UNDEFINED) {

@@ -188,9 +188,11 @@ public:
     // neutral language if that is supported. Otherwise returns OS_LANGUAGE_NONE.
     EOSLANGUAGE CheckLanguage(EOSLANGUAGE a_language, bool a_followParents) const;
     // Like CheckLanguage, but accepts only languages that were passed to RegisterLanguage, and not
-    // the variants that OS_LANGREGISTER_SUBLANGUAGES has included. If a_lexicon isn't null,
-    // *a_lexicon receives the lexicon name of the result. Initialize *a_lexicon, for example with
-    // an empty string: if it is null, the function returns OS_LANGUAGE_NONE.
+    // the variants that OS_LANGREGISTER_SUBLANGUAGES has included.
+    //
+    // If a_lexicon isn't null, *a_lexicon receives the lexicon name of the result. *a_lexicon must
+    // not be null before the call, so set it to an empty string, for example. Otherwise the
+    // function returns OS_LANGUAGE_NONE.
     EOSLANGUAGE CheckLanguageAndNeutral(EOSLANGUAGE a_language, bool a_tryNeutral,
                                         const char** a_lexicon) const;
     EOSLANGUAGE CheckLanguageAndNeutral(const char* a_name, bool a_tryNeutral,
@@ -200,9 +202,9 @@ public:
     // first call with a_reset = true, all languages are supported.
     EOSSTS RegisterLanguage(EOSLANGUAGE a_language, int a_flags, bool a_reset);
     EOSSTS RegisterLanguage(const char* a_name, int a_flags, bool a_reset);
-    // Returns the next language after a_after that was registered, or included with its neutral
-    // language. Returns OS_LANGUAGE_NONE if there is none. To get the first language, pass
-    // OS_LANGUAGE_AUTO.
+    // Returns the registered language that follows a_after in the order of EOSLANGUAGE. Variants
+    // that OS_LANGREGISTER_SUBLANGUAGES has included also count as registered. Returns
+    // OS_LANGUAGE_NONE after the last language. To get the first language, pass OS_LANGUAGE_AUTO.
     EOSLANGUAGE GetRegisteredLanguage(EOSLANGUAGE a_after) const;
 
     // Return an element of the list of languages in which to search for a text. The best language
@@ -235,17 +237,19 @@ public:
     // means that a_src ends with a NUL. The destination is always terminated with a NUL. Errors are
     // logged.
 
-    // Return the number of characters written, without the NUL. The functions stop at a character
-    // that is invalid or doesn't fit. They then return the number of bytes before this character
-    // instead; callers can't distinguish the two results. A destination with strlen(a_src) + 1
-    // elements is always large enough.
+    // Return the number of characters written, without the NUL. A destination with strlen(a_src) +
+    // 1 elements is always large enough.
+    //
+    // If a character in a_src is invalid or doesn't fit, the functions stop there, and return the
+    // number of bytes in a_src before this character instead. Callers can't distinguish the two
+    // results.
     static int CopyUnicodeFromUtf8(wchar_t* a_dst, int a_size, const char* a_src);
     static int CopyUnicode2FromUtf8(uint16_t* a_dst, int a_size, const char* a_src);
     // Returns the number of bytes written, without the NUL, or 0 if they don't fit. Stops at an
     // invalid character.
     static int CopyUtf8FromUnicode(char* a_dst, int a_size, const wchar_t* a_src, int a_length);
-    // Converts as many characters as fit into a_dst, and returns their number. Stops at an invalid
-    // character.
+    // Converts as many characters as fit into a_dst. Returns the number of converted characters,
+    // not the number of bytes written. Stops at an invalid character.
     static int CopyUtf8FromUnicode2(char* a_dst, int a_size, const uint16_t* a_src, int a_length);
     // Returns the number of bytes that the text needs in UTF-8, without the NUL.
     static int GetUtf8LengthFromUnicode(const wchar_t* a_src, int a_length);
@@ -258,7 +262,9 @@ public:
     static int CopyMultibyteFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
     static int CopyStringFromUnicode(char* a_dst, int a_size, const wchar_t* a_src);
     // Copy the text unchanged, because the encoding of the locale is expected to be UTF-8. If a_dst
-    // is too small, the result is an empty string. Return the same values as the functions above.
+    // is too small, the result is an empty string. Return the number of bytes written, including
+    // the NUL. If the result is an empty string, the functions with "Multibyte" in their names
+    // return 1, and the others return 0.
     static int CopyStringFromUtf8(char* a_dst, int a_size, const char* a_src);
     static int CopyUtf8FromString(char* a_dst, int a_size, const char* a_src);
     static int CopyStringFromMultibyte(char* a_dst, int a_size, const char* a_src);

@@ -14,11 +14,10 @@ namespace {
 
 constexpr size_t s_noLimit = SIZE_MAX; // the value of a_count for the complete string
 
-// The log messages of a function, as formats for printf. The arguments of "missing" are the
-// destination, its size, the source and the count. The arguments of "overflow" are the count and
-// the source, or only the format string if the function formats text.
+// The log messages of a function, as formats for printf.
 struct LogFormats {
-    const char* missing;
+    const char* missing; // arguments: destination, size of the destination, source, count
+    // Arguments: count, source. If the function formats text, the only argument is a_format.
     const char* overflow;
 };
 
