@@ -163,9 +163,9 @@ static void PugixmlLoadResources(benchmark::State& a_state)
         }
         texts.emplace_back(resource.GetText());
     }
-    // This vector should keep the heap from returning the memory of each document to the system. It
-    // has no effect, because the documents are allocated behind it. So the benchmark also measures
-    // the system.
+    // The heap returns the memory of each document to the system, so the benchmark also measures
+    // the system. `behind` should prevent this, but has no effect, because the documents are
+    // allocated behind it.
     const std::vector<char> behind(100000);
     for (auto _ : a_state) {
         for (const std::string& text : texts) {

@@ -32,7 +32,8 @@ static std::stringstream ListBenchmarks(std::vector<char*> a_arguments)
     return names;
 }
 
-// Returns a command-line argument for each group, which selects the benchmarks of the group.
+// Divides the benchmarks in a_names into groups, as described above. Returns a command-line
+// argument for each group, which selects its benchmarks.
 static std::vector<std::string> CreateGroupFilters(std::stringstream a_names)
 {
     std::vector<std::string> groups;

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Runs a_work in a second process, which the destructor kills.
+// Calls a function in a forked process, which the destructor kills.
 template <class Answer>
 class ForkedProcess {
 public:

@@ -108,7 +108,7 @@ EDEVSTS DevCalibration::BeginInDevice()
 {
     constexpr const char* time = "lampwarmuptime";
     constexpr int64_t longest = 3600;
-    // Delete the previous time, because the reply may not contain a new one.
+    // Delete the warm-up time from an earlier reply, because the new reply may not contain one.
     m_parts.database.Config().SetNumber(time, 0);
     const DevUncertainResult doubt;
     const EDEVSTS status =

@@ -31,9 +31,11 @@ public:
     DevCalibration& operator=(const DevCalibration&) = delete;
 
     // Prepares the scanner for the calibration. If the feeder is empty, waits up to 10 seconds for
-    // the calibration sheet, and fails if none is inserted. Returns DEV_STS_BUSY if a calibration
-    // is running. Don't call End in this case, because it would stop that calibration. After any
-    // other failure, End only closes the message that is shown to the user, and may be omitted.
+    // the calibration sheet, and fails if none is inserted.
+    //
+    // Returns DEV_STS_BUSY if a calibration is running. Don't call End in this case, because it
+    // would stop that calibration. After any other failure, calling End is optional: it only closes
+    // the message that the user still sees.
     EDEVSTS Begin();
     // Starts the calibration on a separate thread and returns immediately.
     EDEVSTS Run();

@@ -15,22 +15,22 @@ namespace {
 
 constexpr unsigned GetStateBits(auto... a_states) { return ((1u << a_states) | ...); }
 
-// The constants below are sets of database states (EDBSTATE). Each ExchangeRule has such a set.
-// While one of these states is active, the value of the setting isn't exchanged with the device.
+// Sets of database states (EDBSTATE). Each ExchangeRule has such a set. While one of these states
+// is active, the value of the setting isn't exchanged with the device.
 
-// Blocks each exchange with the device while values from the device are being stored.
+// While values from the device are being stored, no values are exchanged.
 constexpr unsigned s_blockingAll = GetStateBits(DB_STATE_DEVICEEXCHANGE);
-// Also blocks sending a value to the device while a profile is loaded, or while a message of the
+// Values also aren't sent to the device while a profile is loaded, or while a message of the
 // settings window is processed.
 constexpr unsigned s_blockingWrite = s_blockingAll | GetStateBits(DB_STATE_PROFILE, DB_STATE_UI);
-// Also blocks reading a value from the device in diagnostic mode, or while the settings window sets
+// Values also aren't read from the device in diagnostic mode, or while the settings window sets
 // values.
 constexpr unsigned s_blockingRead =
     s_blockingAll | GetStateBits(DB_STATE_DIAGNOSTICS, DB_STATE_UISET);
-// Also blocks reading the image address while the settings window reads values.
+// The image address also isn't read while the settings window reads values.
 constexpr unsigned s_blockingAddressRead = s_blockingRead | GetStateBits(DB_STATE_UIREPORT);
-// Also blocks reading the document and sheet counters while the scan setup is sent, or while a
-// command sets values.
+// The document and sheet counters also aren't read while the scan setup is sent, or while a command
+// sets values.
 constexpr unsigned s_blockingCounterRead = s_blockingAddressRead | GetStateBits(DB_STATE_SETUP);
 
 // When the value of a setting may be exchanged with the device.
@@ -211,8 +211,8 @@ void DevScannerSettings::RetryReadSheetCounters()
         return;
     }
     bool isTold = m_parts.events.IsOnline();
-    // Reads one of the settings below, which queries the scanner. If this fails, isTold becomes
-    // false.
+    // Reads one of the settings below, which queries the scanner. isTold remains true only if the
+    // scanner has reported all of them.
     const auto read = [&](const auto& a_read) {
         m_status.store(DEV_STS_SUCCESS);
         const auto value = a_read();

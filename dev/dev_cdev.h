@@ -35,21 +35,21 @@ struct DevDriverCallbacks {
     // Called when devices have been connected or disconnected. a_list is an XML text that contains
     // a <pnpchange> element with these devices.
     std::function<void(const std::string& a_list)> notifyPnpChange = {};
-    // Called with each record that the scan thread creates, before CDevScan::GetOutput can return
-    // it. a_text is the report of an image or of a question to the user. It is empty for records
-    // that only have a status, such as the end of a sheet.
+    // Called with each record (DevScanRecord) that the scan thread creates, before
+    // CDevScan::GetOutput can return it. a_text is the report of an image or of a question to the
+    // user. It is empty for records that only have a status, such as the end of a sheet.
     //
-    // If the user has to decide what happens to the sheet (<useraction>), a_deviceText is the
-    // device library's report, even if a_text describes an image that the imaging component has
-    // created. Otherwise, a_deviceText is empty.
+    // a_deviceText is only set if the user has to decide what happens to the sheet (<useraction>).
+    // It is then the report of the device library, while a_text can be the report of an image that
+    // the imaging component has created.
     //
     // Returns true if the callback has processed the record. In this case, GetOutput doesn't return
     // the record.
     std::function<bool(EDEVSTS a_status, const char* a_text, const char* a_deviceText)>
         processRecord = {};
-    // Waits for a_milliseconds while an operation polls the scanner. If the settings window has
-    // started the operation, other tasks can use the driver during the wait, and the result is
-    // false if the window's program has ended. Otherwise, the result is true.
+    // Waits for a_milliseconds between two queries of the scanner. If a command of the settings
+    // window calls this function, other tasks can use the driver during the wait. Returns false if
+    // such a command should end, because the window's program has ended.
     std::function<bool(int a_milliseconds)> sleepAllowingTasks = {};
     // Shows a message to the user and returns immediately. a_text is the text of messages that have
     // no fixed text, otherwise null. a_value is the time that some messages show, such as the
@@ -110,11 +110,10 @@ public:
     // also calls this when the front end fetches events, unless another task is running.
     void ApplyReportedChanges();
 
-    // Starts a session with the scanner. If all its devices are online, the session is ready when
-    // the function returns. Otherwise, no device can scan until DEV_EVENT_OPENCOMPLETE is queued.
-    // In this case, the function returns DEV_STS_NOTCOMPLETE. If the feeder is online and only the
-    // flatbed is offline, the function returns DEV_STS_SUCCESS instead, but Events().IsOnline()
-    // returns false.
+    // Starts a session with the scanner. If a device is offline, no device can scan until
+    // DEV_EVENT_OPENCOMPLETE is queued. In this case, the function returns DEV_STS_NOTCOMPLETE.
+    // There is one exception: if the feeder is online and only the flatbed is offline, the function
+    // returns DEV_STS_SUCCESS, but Events().IsOnline() returns false.
     EDEVSTS SessionBegin();
     // Ends the session and releases the scanner lock. The device libraries keep their own sessions
     // until the next call of SessionBegin or InterfaceClose.
@@ -204,8 +203,8 @@ public:
     // a_log->kind must be DB_ID_LOG_ENUM_ABOUT, _INFO, _EOL or _GENERAL_XML. If a_isWrittenToFile
     // is true, also writes the log to a file that is named after a_log->type.
     EDEVSTS GetVersionInfo(DeviceLog* a_log, bool a_isWrittenToFile);
-    // Clears the log with the keyword a_type, such as "activity". For any debug log, clears the
-    // debug logs of the driver, the device library and the imaging component together.
+    // Clears the log with the keyword a_type, such as "activity". If a_type names a debug log,
+    // clears all debug logs: those of the driver, the device library and the imaging component.
     EDEVSTS ClearLog(const std::string& a_type);
     // Saves the scanner's logs in a file, then resets the scanner to its state at delivery
     // (dev_cdevreset.cpp). If this fails, Messages().GetLastError() returns a text for the user.
@@ -272,8 +271,8 @@ private:
     // The model folder of a flatbed that couldn't be opened. The next session tries to open the
     // flatbed again.
     std::string m_disabledFlatbedFolder;
-    // True if a driver of the operating system scans with the device. SessionBegin then only adds
-    // the device to the device list (m_deviceListEntry).
+    // True if the device is a flatbed that a driver of the operating system controls. SessionBegin
+    // then doesn't open the device, but only adds it to the device list (m_deviceListEntry).
     bool m_isOnlyInDeviceList = false;
     // Keeps the device in the device list (pnp.list) until the pointer is reset.
     OsPtr<COsUsb> m_deviceListEntry;

@@ -124,7 +124,8 @@ EDEVSTS CDevDevice::LoadFile(Library* a_library, const std::string& a_modelFolde
         return DEV_STS_FAIL;
     }
     const std::string mark = "TAV_INUSE_" + tasks.GetFunctionAddress();
-    // The value is the process id, because child processes inherit the variable.
+    // The value is the id of the process that uses the library, because a child process inherits
+    // this environment variable without using the library.
     const std::string process = std::to_string(getpid());
     if (a_isExclusive && OsStrOrDefault(getenv(mark.c_str())) == process) {
         OS_LOG_ERROR("Flatbed library has already been loaded into this process...<%s>",
@@ -144,8 +145,8 @@ void CDevDevice::Unload(EDBID_FIRMWARE a_device)
     if (!library.isLoaded) {
         return;
     }
-    if (ms_isAbandoned[a_device]) { // a library can't be closed or unloaded while a thread hangs in
-                                    // it
+    if (ms_isAbandoned[a_device]) {
+        // The library can't be closed or unloaded, because a thread may still hang in it.
         library.isLoaded = false;
         m_events.SetLibraryLoaded(a_device, false);
         return;

@@ -23,7 +23,8 @@ struct DeviceLog;
 
 // Sends tasks to the scanner's device libraries and stores their replies in the database. A device
 // library controls the scanners of one model. Tasks and replies are XML texts. A scanner has one
-// library for its main device, usually a feeder, and another one for a separate flatbed.
+// library for its main device, usually a feeder. If a flatbed is connected to the scanner, the
+// flatbed has its own library.
 //
 // Any thread may send a task. Each library has a lock, so it processes one task at a time. A thread
 // that has waited 30 seconds for this lock gets DEV_STS_BUSY. A reply is stored in the database
@@ -115,8 +116,8 @@ public:
     // Notifies the library that the computer goes to sleep (false) or has woken up (true).
     void NotifyComputerAwake(EDBID_FIRMWARE a_device, bool a_isAwake);
     // Makes the library call a_procedure whenever the event a_name happens, on a library thread.
-    // The first argument of a_procedure is an XML text about the event. This text contains the
-    // address a_argument (see OsXmlGetCallbackObject). The second argument can be ignored.
+    // The first argument of a_procedure is an XML text about the event. To get a_argument,
+    // a_procedure passes this text to OsXmlGetCallbackObject. The second argument can be ignored.
     EDEVSTS RegisterCallback(EDBID_FIRMWARE a_device, const char* a_name,
                              CallbackProcedure a_procedure, void* a_argument);
 
@@ -154,11 +155,14 @@ public:
     EDEVSTS GetOutput(EDBID_FIRMWARE a_device, std::string* a_report);
     // Releases an image, so that the device library deletes the image's file a_file.
     EDEVSTS ImageEnd(EDBID_FIRMWARE a_device, const std::string& a_file);
-    // Ends the scan. Does nothing if no scan was started in the device or announced to it.
+    // Ends a scan that ScanBegin or NotifyOtherDeviceScanBegin has started. Does nothing if there
+    // is none.
     EDEVSTS ScanEnd(EDBID_FIRMWARE a_device);
     // Returns whether there is paper in the feeder, as a value of DB_ID_FEEDERLOADED. If this is
-    // unknown, the feeder is reported as loaded. During a scan, the feeder is reported as loaded
-    // until the end of the first sheet or an error, and as empty from then on.
+    // unknown, the feeder is reported as loaded.
+    //
+    // During a scan, the scanner isn't queried. The feeder is reported as loaded until the end of
+    // the first sheet or an error, and as empty from then on.
     int IsFeederLoaded();
 
     // The Get functions read a setting or meter from the device into the database. The Set
@@ -176,7 +180,7 @@ public:
     EDEVSTS GetSerialNumber(EDBID_FIRMWARE a_device);
     EDEVSTS SetSerialNumber(EDBID_FIRMWARE a_device);
     // Passes messages of the imaging component to the device library. The messages in the library's
-    // reply are stored in the database (CDatabase::GetData).
+    // reply are stored in the database (CDatabase::SetData).
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
     // Tests the part of the scanner that the diagnostic setting a_id controls, such as a lamp or a
     // motor. a_value is a value of this setting and specifies what the part should do.
@@ -196,10 +200,10 @@ private:
         std::atomic<bool> hasSession = false;
         std::atomic<bool> isSessionComplete = false; // CompleteOpen has succeeded in this session
         std::atomic<bool> isScanning = false;
-        std::atomic<bool> isScanAnnounced =
-            false; // a scan was started in the device or announced to it
+        // True after a successful ScanBegin, or after NotifyOtherDeviceScanBegin, until ScanEnd.
+        std::atomic<bool> isScanAnnounced = false;
         // True if the device has reported an error, or the end of a sheet or of the scan, since the
-        // scan began.
+        // scan began. IsFeederLoaded then reports the feeder as empty.
         std::atomic<bool> hasScanStopped = false;
         OsTimedMutex lock; // held from sending a task until its reply is copied
         OsTaskLibrary taskLibrary;

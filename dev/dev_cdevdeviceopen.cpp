@@ -54,8 +54,8 @@ EDEVSTS CDevDevice::InterfaceOpen(EDBID_FIRMWARE a_device, bool a_isOnlyDevice)
     });
 }
 
-// Adds the element <resource> to a task for the library of the main device. The element describes
-// the separate flatbed of the scanner, if there is one.
+// Adds the element <resource> to the task that begins the feeder's session. The element describes
+// the flatbed that is connected to the scanner, if there is one.
 static void WriteFlatbedElement(COsXmlTask* a_task, CDatabase& a_database)
 {
     const std::string model = DevGetModelConfigString(a_database, "model", DB_CONFIGTARGET_FLATBED);
@@ -82,8 +82,8 @@ EDEVSTS CDevDevice::SessionBegin(EDBID_FIRMWARE a_device)
                              m_database.GetSimulatorOptions()->simulation != "true";
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const DevUncertainResult doubt;
-    // hasSession stays true if memory runs out in SendCommand. SessionEnd then ends the session,
-    // which may have begun.
+    // Set hasSession before calling SendCommand. If memory runs out there, hasSession stays true,
+    // and SessionEnd ends the session, which may have begun.
     m_libraries[a_device].hasSession = true;
     const EDEVSTS status = SendCommand(a_device, "sessionbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("monitorbuttonevents", isMonitored ? "true" : "false");

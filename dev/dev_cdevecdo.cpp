@@ -19,7 +19,7 @@ static void SetIfChosen(EDBID a_id, int a_value)
 void CDev::EcdoCustomBegin()
 {
     DbEcdoCustomSettings& wanted = *m_database.GetEcdoCustomSettings();
-    // EcdoCustomEnd restores these two values.
+    // EcdoCustomEnd selects this device and this camera again.
     wanted.firmware = m_database.GetFirmware();
     wanted.windowBin = m_database.GetWindowBin();
     CDatabase::SetDbState(DB_STATE_ECDOLEARNING);

@@ -102,8 +102,8 @@ void CDevEvents::Add(EDEVEVENT a_event, std::string_view a_text)
     }
     if (a_event == DEV_EVENT_IMAGEAVAILABLE &&
         std::ranges::find(m_events, a_event, &Event::event) != m_events.end()) {
-        return SignalNamedEvent(); // one event is enough, because the front end then fetches all
-                                   // images
+        // One event is enough, because the front end then fetches all images.
+        return SignalNamedEvent();
     }
     if (m_events.size() == ms_maxEvents) {
         OS_LOG_DEBUG("No more empty slot for event %u, so the oldest one goes...", a_event);
@@ -185,8 +185,7 @@ void CDevEvents::SetLibraryLoaded(EDBID_FIRMWARE a_device, bool a_isLoaded)
     m_devices[a_device] = {a_isLoaded, ConnectionState::UNKNOWN};
 }
 
-// Returns false if the feeder or the separate flatbed of the scanner has lost its connection. The
-// connection of a flatbed without a feeder isn't monitored.
+// Returns the result of IsOnline. The connection of a flatbed without a feeder isn't monitored.
 bool CDevEvents::AreDevicesOnline() const
 {
     const DeviceState& feeder = m_devices[DB_ID_FIRMWARE_ENUM_ADF];
@@ -302,8 +301,8 @@ void CDevEvents::OnPnpChange(void* a_eventXml, void*)
         lists.erase(lists.begin());
     }
     lists.emplace_back(static_cast<const char*>(a_eventXml));
-    events->SignalNamedEvent(); // the front end then requests events, and the driver processes the
-                                // list
+    // The front end then requests events, and the driver processes the list.
+    events->SignalNamedEvent();
 }
 
 void CDevEvents::OnImageAvailable(void* a_eventXml, void*)
@@ -318,8 +317,8 @@ void CDevEvents::OnFlatbedButton(void* a_eventXml, void*)
     if (CDevEvents* const events = FindCallbackObject(a_eventXml, "buttonevent")) {
         const OsGuard guard(events->m_lock);
         events->m_reportedChanges.hasFlatbedButton = true;
-        events->SignalNamedEvent(); // the front end then requests events, and the driver queries
-                                    // the button
+        // The front end then requests events, and the driver queries the number of the button.
+        events->SignalNamedEvent();
     }
 }
 

@@ -23,8 +23,8 @@ class COsXmlTask;
 struct DevReportedChanges {
     std::string wire;               // the feeder's new connection; empty if it didn't change
     std::vector<std::string> lists; // texts with <pnpchange>: connected or disconnected devices
-    bool hasFlatbedButton =
-        false; // a button of the flatbed was pressed; its number must be queried
+    // True if a button of the flatbed was pressed. The number of the button must be queried.
+    bool hasFlatbedButton = false;
 };
 
 // Queues events of the scanner, such as a pressed button, until the front end fetches them. Also
@@ -43,7 +43,7 @@ public:
     // Creates the named event that is signaled when events are queued. Does nothing if it exists
     // already.
     EOSSTS Open();
-    // Makes the callbacks below ignore all further calls of device libraries.
+    // After this call, the callbacks below ignore everything that device libraries report.
     void Close() { m_isClosed = true; }
     // Returns the name of the named event. The front end waits for this event, then requests the
     // queued events.
@@ -93,15 +93,15 @@ public:
     void ReportLostDevice();
     // Returns true if the device library has reported that its device is connected.
     bool IsDeviceConnected(EDBID_FIRMWARE a_device);
-    // Returns false if the feeder or the separate flatbed of the scanner has lost its connection. A
-    // flatbed without a feeder is always treated as online.
+    // Returns false if the feeder or the flatbed has lost its connection. If the scanner has only a
+    // flatbed, always returns true.
     bool IsOnline();
     // Returns the changes that device libraries have reported since the last call.
     DevReportedChanges PopReportedChanges();
 
-    // Callbacks for CDevDevice::RegisterCallback. Pass the address of this object as its
-    // a_argument: the library returns the address in a_eventXml, the XML text about the event.
-    // a_unused is ignored.
+    // Callbacks for CDevDevice::RegisterCallback. Pass the address of the CDevEvents object as
+    // a_argument of RegisterCallback. a_eventXml is the XML text about the event, which contains
+    // this address. a_unused is ignored.
     static void OnAdfConnectionChange(void* a_eventXml, void* a_unused);
     static void OnFlatbedConnectionChange(void* a_eventXml, void* a_unused);
     static void OnPnpChange(void* a_eventXml, void* a_unused);
@@ -126,8 +126,8 @@ private:
         ConnectionState connection = ConnectionState::UNKNOWN;
     };
 
-    static constexpr size_t ms_maxEvents =
-        32; // maximum number of queued events; the oldest is dropped
+    // Maximum number of queued events. If there are more, the oldest event is dropped.
+    static constexpr size_t ms_maxEvents = 32;
     // Maximum total length of the texts of the events that MoveEventsToReply adds to one reply.
     // This leaves space for the inquiry, which can be in the same reply.
     static constexpr size_t ms_maxReportBytes = 40'000;

@@ -44,13 +44,14 @@ public:
     // Ends the session and closes the interface if they are open, then unloads the component.
     void Unload(EDBID_FIRMWARE a_device);
     // Ends components that hang. Call this after stopping a_stoppedThread, a thread that may have
-    // waited for a component. The next session or scan loads a new component, or works without one.
+    // waited for a component. The next session or scan starts an ended component again. A component
+    // that was loaded into this process can't be ended, and isn't used any more.
     void EndHangingComponents(const COsThread& a_stoppedThread);
 
     // How long to wait for the reply of a component that runs in a separate program.
     static constexpr std::chrono::seconds ms_defaultTimeout{30};
-    static constexpr std::chrono::seconds ms_imageTimeout{
-        600}; // also for logs and front ends' tasks
+    // Like ms_defaultTimeout, for tasks about images and logs, and for tasks of front ends.
+    static constexpr std::chrono::seconds ms_imageTimeout{600};
     // Sends any task to a component and returns the reply. If the component doesn't reply, returns
     // a reply with the status "fail".
     std::string MirEntry(EDBID_FIRMWARE a_device, COsXmlTask* a_task,
@@ -68,7 +69,7 @@ public:
     // Reads the versions of the components into the database.
     void GetVersion();
     // Passes messages of the device library to the component. The messages in the component's reply
-    // are stored in the database (CDatabase::GetData).
+    // are stored in the database (CDatabase::SetData).
     EDEVSTS MessageRelay(EDBID_FIRMWARE a_device, const std::string& a_messages);
 
     // Call SetupBegin before the tasks that send settings to the component, and SetupEnd after

@@ -35,9 +35,9 @@ static EDEVSTS ParseMirelStatus(std::string_view a_keyword)
     if (found == std::end(words)) {
         OS_LOG_ERROR("unrecognized mirel status...<%.*s>", static_cast<int>(a_keyword.size()),
                      a_keyword.data());
-        // ParseStatus is only called for its side effect. If device libraries don't use this
-        // keyword either, ParseStatus records that the component may have carried out the task
-        // (DevUncertainResult).
+        // This keyword is unknown for components. If it is also unknown for device libraries,
+        // ParseStatus records that the component may have carried out the task
+        // (DevUncertainResult). The result of ParseStatus isn't needed.
         std::ignore = CDispatch::ParseStatus(a_keyword);
         return DEV_STS_FAIL;
     }
@@ -78,8 +78,8 @@ EDEVSTS CDevMirel::SendCommand(EDBID_FIRMWARE a_device, const char* a_command,
 
 EDEVSTS CDevMirel::InterfaceOpen(EDBID_FIRMWARE a_device)
 {
-    m_components[a_device].isOpen =
-        true; // so that Unload closes the interface even after a failure
+    // Set isOpen now, so that Unload closes the interface even after a failure.
+    m_components[a_device].isOpen = true;
     return SendCommand(a_device, "interfaceopen", [&](COsXmlTask& a_task) {
         DevAddElementIfNotEmpty(&a_task, "callername",
                                 DevGetModelConfigString(m_database, "callername"));
@@ -114,8 +114,8 @@ EDEVSTS CDevMirel::SessionBegin(EDBID_FIRMWARE a_device)
     }
     const char* const mode = m_database.Config().EnumGetFirst("eolmode");
     const DevUncertainResult doubt;
-    // hasSession stays true if memory runs out in SendCommand. SessionEnd then ends the session,
-    // which may have begun.
+    // Set hasSession before calling SendCommand. If memory runs out there, hasSession stays true,
+    // and SessionEnd ends the session, which may have begun.
     component.hasSession = true;
     const EDEVSTS status = SendCommand(a_device, "sessionbegin", [&](COsXmlTask& a_task) {
         if (IsImageEndCommandEnabled()) {
@@ -287,8 +287,8 @@ EDEVSTS CDevMirel::ScanBegin(EDBID_FIRMWARE a_device, int a_maxUnreleasedImages)
     }
     const std::string messages = m_database.GetData(false);
     const DevUncertainResult doubt;
-    // isScanning stays true if memory runs out in SendCommand. ScanEnd then ends the scan, which
-    // may have begun.
+    // Set isScanning before calling SendCommand. If memory runs out there, isScanning stays true,
+    // and ScanEnd ends the scan, which may have begun.
     component.isScanning = true;
     const EDEVSTS status = SendCommand(a_device, "scanbegin", [&](COsXmlTask& a_task) {
         a_task.AddArgument("imagebuffercount", a_maxUnreleasedImages);

@@ -26,9 +26,11 @@ static constexpr const char* s_flatbedFolderKey = "modeldirectoryflatbed";
 
 // ---- Libraries
 
-// Chooses the main device. If the front end is WIA or STI, this can be the flatbed. Returns false
-// if no device library has to be opened, because a driver of the operating system controls the
-// flatbed.
+// Chooses the main device, which every session needs. This is the feeder. If the front end is WIA
+// or STI, it can also be the flatbed.
+//
+// Returns false if a driver of the operating system controls the flatbed. In this case, no device
+// library has to be opened.
 bool CDev::SelectMainDevice()
 {
     m_mainDevice = s_feeder;
@@ -127,8 +129,9 @@ EDEVSTS CDev::OpenMirel(EDBID_FIRMWARE a_device)
     return status == DEV_STS_SUCCESS ? m_mirel->InterfaceOpen(a_device) : status;
 }
 
-// If the component of the flatbed fails, the flatbed is disabled. Later sessions don't try to open
-// the flatbed again, because a broken component may take long to fail.
+// Opens the imaging component of the flatbed. If this fails, disables the flatbed. In this case,
+// ReopenDisabledFlatbed doesn't try to open the flatbed again, because a broken component may take
+// long to fail.
 void CDev::OpenFlatbedMirel()
 {
     if (OpenMirel(s_flatbed) != DEV_STS_SUCCESS) {
@@ -394,9 +397,8 @@ EDEVSTS CDev::CompleteOpen()
         // sends them.
         const DpFromScannerScope exchange;
         if (m_interface == DEV_DRIVER_STI) {
-            // Apply the current profile. Otherwise, SelectInitialProfile couldn't select the
-            // profile that the front end has chosen. For other front ends, FixDefaultAll applies
-            // the current profile.
+            // Apply the current profile first. Until then, SelectInitialProfile can't select
+            // another profile. For front ends other than STI, FixDefaultAll does this.
             std::ignore = m_database.GetProfiles().SetCurrent(nullptr);
         } else {
             m_database.FixDefaultAll();

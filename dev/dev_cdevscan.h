@@ -57,8 +57,8 @@ public:
     // Starts a scan with the settings that were sent to the scanner. Returns immediately.
     EDEVSTS Begin();
     // Returns the maximum number of images in a scan with the current settings, as it is reported
-    // to front ends. -1 means that there is no limit. 0 means that there is no limit either, or
-    // that the scanner itself stops after a given number of sheets.
+    // to front ends. Returns -1 or 0 if there is no limit. 0 can also mean that the scanner itself
+    // stops after a given number of sheets.
     int GetOutputImageCount();
     // Returns the number of images that the scan will really deliver. If this number is unknown,
     // returns -1, or 0 if the scanner itself stops after a given number of sheets. For a preview,
@@ -74,9 +74,9 @@ public:
 
     // Defined in dev_cdevscanoutput.cpp.
 
-    // Gets the next image or user's answer, or returns the status with which a sheet or the scan
-    // has ended. Returns DEV_STS_NOIMAGEAVAILABLE if no output is available yet: call again. Waits
-    // 20 milliseconds at most.
+    // Gets the next image, or the user's answer to a question of the scanner. At the end of a sheet
+    // or of the scan, returns the status with which it has ended. Returns DEV_STS_NOIMAGEAVAILABLE
+    // if no output is available yet: call again. Waits 20 milliseconds at most.
     EDEVSTS GetOutput(DevScanOutput* a_output);
     // Releases the oldest image that GetOutput has returned and that isn't released yet. a_image is
     // the name of its file, or a text with an <imagefilename> element. a_image only serves as a
@@ -85,10 +85,11 @@ public:
     // Adds a record to the queue from which GetOutput reads.
     EDEVSTS QueueOutput(EDEVSTS a_status, const char* a_text);
     // Releases an image that was discarded before GetOutput could return it. a_fileName is the name
-    // of its file. a_status must be DEV_STS_SUCCESS.
+    // of the image's file. a_status is always DEV_STS_SUCCESS.
     EDEVSTS ReleaseDiscardedImage(EDEVSTS a_status, const char* a_fileName);
-    // Sends the user's answer to the scanner through the scan thread. a_taskContent is the content
-    // of the task: the text that GetOutput has returned with DEV_STS_USERINPUT.
+    // Sends the user's answer to a question of the scanner. a_taskContent is the text that
+    // GetOutput has returned with DEV_STS_USERINPUT. Returns immediately, because the scan thread
+    // sends the text to the scanner.
     EDEVSTS SendUserInput(const char* a_taskContent);
     // Ends the scan and releases all its images. Waits up to 30 seconds for the scan thread.
     void End();
@@ -123,9 +124,9 @@ public:
     }
 
     // Returns whether the next scan can use the feeder, as a value of DB_ID_FEEDERLOADED. The
-    // feeder can't be used if it is missing or empty, or if the last scan has found it empty and
-    // continues on the flatbed. a_isPreview is true if the next scan is a preview. This only makes
-    // a difference if the scanner can't detect paper.
+    // feeder can't be used if it is missing or empty, or if a scan has found it empty and continues
+    // on the flatbed. a_isPreview is true if the next scan is a preview. This parameter only
+    // matters if the scanner can't detect paper.
     int IsFeederLoaded(bool a_isPreview);
     // Asks the scanner whether there is paper in the feeder. Returns a value of DB_ID_FEEDERLOADED.
     // If the scanner can't detect paper, the feeder is reported as loaded. For the result during a
@@ -169,8 +170,8 @@ private:
     // The images that the imaging component has created from one of the scanner's images.
     struct MirelOutputs {
         std::string last; // file name of the latest image
-        bool hasScannerFile =
-            false; // one image is the scanner's own file, which mustn't be released yet
+        // True if one of the images is the scanner's own file, which mustn't be released yet.
+        bool hasScannerFile = false;
     };
     // What the scan thread has found out about the current scan.
     struct Progress {

@@ -83,8 +83,8 @@ void CDevScan::ProcessScanEnd()
     const bool isContinuing = !m_hasDeliveredImage && !m_options.isPreview && isEither &&
                               m_options.isFromFeeder &&
                               (!has("paperdetectable") || has("prompttostart"));
-    // If the scan continues, call NotifyOutput before DEV_STS_ENDOFJOB is queued, because this call
-    // starts the scan of the flatbed. Otherwise, GetOutput could return DEV_STS_ENDOFJOB before the
+    // If the scan continues on the flatbed, NotifyOutput starts the scan there. Call it before
+    // DEV_STS_ENDOFJOB is queued. Otherwise, GetOutput could return this status before the
     // flatbed's scan has begun.
     if (isContinuing) {
         m_parts.events.SetContinueOnFlatbed(true);
@@ -133,8 +133,8 @@ bool CDevScan::ProcessImage(EDEVSTS a_deviceStatus, const std::string& a_deviceR
 // is either the same report, or that of an image that the imaging component has created from the
 // scanner's image.
 //
-// The image is added to m_unreleasedImages before it is queued, because the caller may release it
-// as soon as it is in the queue.
+// The image is added to m_unreleasedImages before it is queued, because the caller of GetOutput may
+// release the image as soon as it is in the queue.
 void CDevScan::QueueImage(EDEVSTS a_deviceStatus, const std::string& a_imageReport,
                           const std::string& a_deviceReport, Progress* a_progress)
 {

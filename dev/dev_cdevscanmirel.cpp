@@ -16,10 +16,10 @@ static constexpr size_t s_maxQueuedRecords = 80;
 // Returns true if the scan thread has to wait because m_output contains too many images.
 //
 // Without an imaging component, the scanner limits the number of unreleased images. A component
-// releases the scanner's images early, so the number of waiting images is limited here. Records for
-// the end of a sheet don't count as images. The limit doesn't apply while it is unclear whether an
-// image is the last of its sheet. GetOutput is then waiting for the next record, so both threads
-// would wait for each other.
+// releases the scanner's images early, so the number of images in m_output is limited here.
+//
+// The limit doesn't apply while GetOutput waits for the next record to find out whether an image is
+// the last of its sheet. Otherwise, GetOutput and the scan thread would wait for each other.
 bool CDevScan::IsOutputQueueFull()
 {
     const auto isImage = [](const DevScanRecord& a_record) {

@@ -68,8 +68,8 @@ EDEVSTS CDevScan::GetOutput(DevScanOutput* a_output)
     }
 }
 
-// Returns whether the next image is the last of its sheet. For some models, the image's report must
-// contain this information, which is only known after the next record has arrived.
+// Returns whether the next image is the last of its sheet. For some models, the report of the image
+// must contain this information, which is only known when the record after the image has arrived.
 DevSheetEnd CDevScan::CheckSheetEnd()
 {
     const bool isOver = m_thread.GetState() != OS_THREADSTATE_RUNNING; // no more records follow
@@ -286,7 +286,7 @@ int CDevScan::QueryFeederLoaded()
     const bool isPrompted = m_isScanning && !m_hasDeliveredImage && has("prompttostart");
     const DbSetting start = DbGetSetting(DB_ID_TRANSPORTAUTOSTART);
     const bool isManual = start && start.GetNumber() == DB_ID_TRANSPORTAUTOSTART_ENUM_FALSE;
-    // A preview of the last scanned sheet uses the same device as the scan. If this was the
+    // A preview of the last scanned sheet uses the device of the last scan. If this device is the
     // flatbed, the feeder is reported as empty.
     const bool isPreviewOfLast =
         DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE &&
@@ -314,8 +314,9 @@ int CDevScan::IsFeederLoaded(bool a_isPreview)
         COsCfg::GetLong(OS_CFGTAG_FORCE_FEEDER_LOADED, 1)) {
         return std::max<int>(QueryFeederLoaded(), DB_ID_FEEDERLOADED_ENUM_FALSE);
     }
-    // The feeder isn't queried here, so it is reported as loaded. The only exception: the TWAIN
-    // data source is enabled (state 5), no scan is running, and the next scan isn't a preview.
+    // The feeder isn't queried. It is reported as empty if the TWAIN data source is enabled (state
+    // 5), no scan is running, and the next scan isn't a preview. Otherwise, it is reported as
+    // loaded.
     constexpr int isReady = 5;
     return g_poslog->GetDsState() == isReady && !m_isScanning && !a_isPreview
                ? DB_ID_FEEDERLOADED_ENUM_FALSE

@@ -35,7 +35,8 @@ void CDevScan::Push(const DevScanRecord& a_record)
 {
     if (a_record.status == DEV_STS_DISCONNECTED) {
         m_stopReason.store(DEV_STS_DISCONNECTED); // GetOutput returns this status after all images
-        // The device library may not report the lost connection in any other way.
+        // Report the lost connection here, because this status may be the only sign of it that the
+        // device library gives.
         m_parts.events.ReportLostDevice();
     }
     m_lastPushedStatus.store(a_record.status);

@@ -12,7 +12,8 @@
 
 namespace {
 
-// Sets the database states for a scan setup while the object exists.
+// While an object of this class exists, the database is in the state DB_STATE_SETUP. If
+// a_isConfigOnly is true, it is also in the state DB_STATE_CONFIGONLY.
 class SetupStateScope {
 public:
     explicit SetupStateScope(bool a_isConfigOnly)

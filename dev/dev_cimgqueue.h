@@ -53,8 +53,11 @@ public:
 
     // Returns whether the first record is the last image of its sheet. This depends on the records
     // after the image. a_isFeederChecked and a_isFlatbedChecked specify whether to check images of
-    // the feeder and of the flatbed. The result is DevSheetEnd::CONTINUES for images that aren't
-    // checked, and for images that the scanner has already marked as the last one.
+    // the feeder and of the flatbed.
+    //
+    // The caller uses the result to mark the last image. So the result is DevSheetEnd::CONTINUES if
+    // there is nothing to mark: for images that aren't checked, and for images that the scanner has
+    // already marked.
     DevSheetEnd CheckSheetEnd(bool a_isFeederChecked, bool a_isFlatbedChecked);
 
 private:

@@ -187,7 +187,7 @@ EDEVSTS DevDiagnostics::RunTestInDevice(const std::string& a_testType, std::stri
 // ---- Repeated movements
 
 // A part of the scanner that is tested repeatedly while its setting has the value `cycle`. The
-// tests alternate between the values 1 and `end` of this setting.
+// tests use two other values of this setting in turn: 1 and `end`.
 struct DevDiagnostics::CyclingPart {
     EDBID id;
     seconds period{3}; // time between two tests

@@ -25,8 +25,9 @@ public:
     DevDiagnostics(const DevDiagnostics&) = delete;
     DevDiagnostics& operator=(const DevDiagnostics&) = delete;
 
-    // Starts diagnostic mode. Front ends then call Run for each test. For the settings window
-    // (a_isForFrontEnd is false), changing a diagnostic setting also moves its part immediately.
+    // Starts diagnostic mode. Front ends then call Run for each test. For the settings window,
+    // a_isForFrontEnd is false. Each change of a diagnostic setting then immediately tests the part
+    // of the scanner that the setting controls.
     EDEVSTS Begin(bool a_isForFrontEnd);
     EDEVSTS End();
     // Runs the test a_testType. a_value is the test's argument and receives the scanner's result.

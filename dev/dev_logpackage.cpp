@@ -62,9 +62,9 @@ static std::string GetSafeFolderName(const std::string& a_name)
     return name.c_str();
 }
 
-// Finds the folder to pack, and creates and locks m_collectedFolder, the folder for the collected
-// files. For the scanner of an open driver, m_collectedFolder is in the driver's own log folder, so
-// that the driver doesn't conflict with other processes.
+// Finds the folder to pack. Also creates and locks m_collectedFolder, the folder for the collected
+// files. If the driver packs the folder of its own model, m_collectedFolder is in the driver's log
+// folder, so that the driver doesn't conflict with other processes.
 EDEVSTS DevLogPackage::PrepareFolders()
 {
     const std::string model = COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
@@ -74,8 +74,8 @@ EDEVSTS DevLogPackage::PrepareFolders()
     if (isOwn) {
         name = model;
     } else if (name.empty()) {
-        // This library is usually installed in the subfolder `lib` of a folder that is named after
-        // the scanner model or the program.
+        // Use the folder of the model or program with which this library was installed. The library
+        // is usually in the subfolder `lib` of a folder that is named after this model or program.
         const fs::path home = COsCfg::GetText(OS_CFGTAG_HOME_DIRECTORY);
         name = home.filename() == "lib" ? home.parent_path().filename().string() : "";
     }

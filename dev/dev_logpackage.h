@@ -22,16 +22,17 @@ struct DevLogPackageOptions {
     std::string file = {}; // path of the package
     std::string text = {}; // the user's description of the problem, which is added to the package
     bool isWithImages = false;
-    // True if the package is for the scanner of an open driver. If such a package is created in the
-    // background, the scanner stays locked until the package is complete.
+    // True if an open driver creates the package, false if DataEntry does, which needs no driver.
+    // If an open driver creates the package in the background, the scanner stays locked until the
+    // package is complete.
     bool isForScanner = false;
     // Name of the folder to pack, in the driver's data folder (OS_CFGTAG_ROOT_PATH). Each scanner
     // model and each program has a folder there. If empty, the folder of the model or program with
     // which this library, `scancore`, was installed.
     std::string folder = {};
-    // If true, no package is created. Only `text` and a copy of the log of ISIS are written to a
-    // subfolder `qnlog_data` of the folder to pack. If `isForScanner` is true, and `folder` is
-    // empty or names the scanner's model, the subfolder is in the driver's log folder instead.
+    // If true, no package is created. Only `text` and a copy of the log that ISIS writes are saved,
+    // in the subfolder `qnlog_data` of the folder to pack. If an open driver packs the folder of
+    // its own model, `qnlog_data` is in the driver's log folder instead.
     bool isWithoutPackage = false;
 };
 

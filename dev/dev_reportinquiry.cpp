@@ -14,11 +14,12 @@
 
 namespace {
 
-// Size of the buffer for the report in bytes. The sorting rules can be very long.
+// Size of the buffer for the report in bytes. The part about sorting sheets into trays can be very
+// long.
 constexpr size_t s_maxBytes = 0x80000;
 
 // A feature that is reported if the scanner has the setting `capability`, and the model's
-// configuration has both keys. Members that aren't set are ignored.
+// configuration contains the keys `key` and `otherKey`. Members that aren't set are ignored.
 struct Feature {
     const char* id;
     int capability = 0;

@@ -58,9 +58,9 @@ enum EDEVEVENT : unsigned {
 };
 
 // The kind of front end. DEV_DRIVER_WIA and DEV_DRIVER_STI are the front ends with the callername
-// `wia` or `sti`, which connect the scanner to an interface of the operating system. For these, the
-// main device can be a flatbed. If a driver of the operating system controls this flatbed, CDev
-// doesn't open it, but only adds it to the device list.
+// `wia` or `sti`, which connect the scanner to an interface of the operating system. Only these
+// front ends can use a flatbed without a feeder. If a driver of the operating system controls this
+// flatbed, CDev doesn't open the flatbed, but only adds it to the device list.
 enum EDEVDRIVER : int { DEV_DRIVER_CALLER = 1, DEV_DRIVER_WIA = 2, DEV_DRIVER_STI = 3 };
 
 // How to stop a scan.

@@ -174,7 +174,7 @@ using openusb_debug_callback = void (*)(openusb_handle_t, const char* format, va
 
 extern "C" {
 
-// Initializes the library. Also succeeds on a computer without USB, which then has no devices.
+// Initializes the library. Also succeeds on a computer without USB, but finds no devices there.
 int32_t openusb_init(uint32_t flags, openusb_handle_t* handle);
 // Closes all devices that are still open. Don't call this from a callback.
 void openusb_fini(openusb_handle_t);

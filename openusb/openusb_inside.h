@@ -145,7 +145,7 @@ public:
     const OpenUsbLibrary* GetLibrary() const { return m_library.get(); }
     libusb_device_handle* GetHandle() const { return m_handle; }
 
-    // Call this before an interface is released. The transfers that end because of this are then
+    // Call this before an interface is released. Transfers that end because of the release are then
     // reported as cancelled, and not as if the device was unplugged.
     void SetInterfaceReleased(uint8_t a_interface);
     // Performs a transfer. If a_waitsForEnd is false, returns at once, and the callback of the

@@ -128,7 +128,7 @@ int32_t OpenDevice::Transfer(openusb_request_handle& a_request, bool a_waitsForE
         return OPENUSB_INVALID_HANDLE;
     }
     // Linux claims a released interface again when a transfer starts. Reading events must not cause
-    // this, so such transfers are refused.
+    // this, so transfers that read events are refused on released interfaces.
     if (const Interface& interface = interfaces[a_request.interface];
         a_request.type == USB_TYPE_INTERRUPT && interface.releases > 0 && !interface.isClaimed) {
         return OPENUSB_IO_CANCELED;

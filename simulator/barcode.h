@@ -6,8 +6,8 @@
 
 class Canvas;
 
-// The height of the bars and the text below in 1/1200 inch.
+// The total height of a barcode, including the text below the bars, in 1/1200 inch.
 inline constexpr int BarcodeHeight = 600;
-// Draws a_text as a barcode and as letters below. a_x and a_y are the top left corner in 1/1200
-// inch. Characters other than printable ASCII are left out.
+// Draws a_text as a barcode, and writes the text below the bars. a_x and a_y are the top left
+// corner in 1/1200 inch. Characters other than printable ASCII are left out.
 void DrawBarcode(Canvas* a_canvas, int a_x, int a_y, std::string_view a_text);

@@ -119,7 +119,7 @@ static void CompressRow(BitWriter* a_bits, const std::vector<int>& a_changesAbov
     int from = -1;
     // `next` is the index in a_changes of the next change of color. If it is odd, this change ends
     // a black run. `above` is the index in a_changesAbove of the first change after `from` that
-    // leads to the same color.
+    // begins a run of the same color as the change `next`.
     size_t next = 0;
     size_t above = 0;
     while (from < a_width) {

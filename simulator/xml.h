@@ -22,7 +22,7 @@ std::string_view FindElementContent(std::string_view a_text, std::string_view a_
 // Returns true if the text contains the start tag <a_name>.
 bool HasElement(std::string_view a_text, std::string_view a_name);
 
-// Returns an element with this content, which isn't escaped.
+// Returns an element with this name and content. Doesn't escape special characters.
 std::string CreateElement(std::string_view a_name, std::string_view a_content);
 template <std::integral Number>
 std::string CreateElement(std::string_view a_name, Number a_number)

@@ -193,10 +193,12 @@ static std::string GetRefusalReason(const std::string& a_settingId, const std::s
     return status + ". docs/settings.md tells what it can be, and what it needs";
 }
 
-// Changes a setting. a_assignment has the form "imageresolutionx=300_dpi". The command doesn't say
-// which images to change. This is sufficient if all images have the same type, color or bitonal,
-// and both sides have the same settings. docs/front-end.md explains the other cases. Only the list
-// of requested images has several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
+// Changes a setting. a_assignment has the form "imageresolutionx=300_dpi". Only the list of
+// requested images can have several values: "windowenabledlist=frontbitonal_00,rearbitonal_00".
+//
+// The command doesn't say which images to change. This is sufficient if all images have the same
+// type, color or bitonal, and both sides have the same settings. docs/front-end.md explains the
+// other cases.
 static void Set(const std::string& a_assignment)
 {
     std::stringstream setting(a_assignment);

@@ -34,9 +34,10 @@ struct DevDebugSettings {
 
 // DevWriteDebugSettings writes a_settings to the INI files of all programs in DevDebugProgram, and
 // DevReadDebugSettings reads a_settings from these files. Keep a DevDataFolderLock of the model
-// open during these calls, so that no other process changes the files. If each user has separate
-// files, a_userName selects the user. If a_userName is empty, the files that this process uses are
-// selected.
+// open during these calls, so that no other process changes the files.
+//
+// Some programs have separate INI files for each user. a_userName selects the user. If it is empty,
+// the files that this process uses are selected.
 EOSSTS DevWriteDebugSettings(const DevDebugSettings& a_settings, const std::string& a_userName);
 EOSSTS DevReadDebugSettings(const std::string& a_userName, DevDebugSettings* a_settings);
 

@@ -16,11 +16,10 @@
 #include "os/process/os_costhread.h"
 
 // Returns true if a program has the scanner open. Such a program keeps the lock file a_path open.
-// If no program has this file open, a killed program has left it behind. In this case, the file is
-// deleted when `mark` is closed, because of OS_FILEOPEN_TEMPORARY.
+// If no program does, a killed program has left the file behind, and this function deletes it.
 static bool IsOnlineFileOpen(const std::string& a_path)
 {
-    COsFile mark;
+    COsFile mark; // OS_FILEOPEN_TEMPORARY: closing the file deletes it
     return mark.Open(a_path.c_str(), OS_FILEOPEN_TEMPORARY, OS_FILEACCESS_WRITE,
                      OS_FILESHARE_NONE) != OS_STS_SUCCESS;
 }

@@ -32,8 +32,8 @@ enum DevHistoryItem : char {
     DEV_HISTORY_FORMAT = 'a',
     DEV_HISTORY_DRIVER = 'b',
     DEV_HISTORY_LOOKUP = 'c', // names and keywords of all settings
-    DEV_HISTORY_ATTRIBUTES =
-        'd',                    // how the values of each setting are written (DevSettingAttributes)
+    // How the values of each setting are written (DevSettingAttributes).
+    DEV_HISTORY_ATTRIBUTES = 'd',
     DEV_HISTORY_STATUSES = 'e', // the names of all statuses
 
     DEV_HISTORY_TIMES = 'A', // 'A' to 'F': start time, and the last 1 to 6 bytes of the end time

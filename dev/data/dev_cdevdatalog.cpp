@@ -20,7 +20,7 @@
 
 namespace {
 
-// Sets of layouts. Each layout is a bit.
+// Sets of the layouts in which a log can be written. Each layout (GLI_TYPE_...) is a bit.
 enum : unsigned {
     s_text = 1U << GLI_TYPE_TEXT,
     s_columns = 1U << GLI_TYPE_COLUMNS,

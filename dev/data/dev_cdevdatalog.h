@@ -26,7 +26,7 @@ using DevFacts = std::map<std::string, std::string, std::less<>>;
 
 struct DevScannerFacts {
     DevFacts device = {};  // the device that the log is about
-    DevFacts flatbed = {}; // the scanner's separate flatbed, if the log is about a feeder
+    DevFacts flatbed = {}; // the scanner's flatbed, if the log is about a feeder
 };
 
 // Returns a log that contains the facts about a scanner in a_facts. For GLI_TYPE_TEXT and
@@ -39,5 +39,5 @@ std::string DevFormatScannerLog(EGLI_TYPE a_layout, const DevScannerFacts& a_fac
 DevFacts DevParseDeviceXml(const std::string& a_text);
 
 // Shifts an XML text to the left until its first line isn't indented, and deletes empty lines.
-// DevFacts contains facts that consist of several XML elements in this form.
+// Facts that consist of several XML elements are stored in DevFacts in this form.
 std::string DevRemoveIndentation(const std::string& a_block);

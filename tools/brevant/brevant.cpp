@@ -77,9 +77,9 @@ std::vector<UsbIds> ParseFilter(const char* a_text)
     return filter;
 }
 
-// The library libopenusb.so, loaded from its fixed path. By default, it stays loaded until the
-// process ends, because it could hang while it closes and block an installer. If a_unloadsLibrary
-// is true, the destructor closes and unloads it.
+// The library libopenusb.so, loaded from its fixed path. By default, the library stays open until
+// the process ends. Closing it could hang, and would then block an installer that runs this
+// program. If a_unloadsLibrary is true, the destructor closes and unloads the library.
 class OpenUsb {
 public:
     explicit OpenUsb(bool a_unloadsLibrary) : m_unloadsLibrary(a_unloadsLibrary) {}
