@@ -163,17 +163,20 @@ static void PugixmlLoadResources(benchmark::State& a_state)
         }
         texts.emplace_back(resource.GetText());
     }
-    // The heap returns the memory of each document to the system, so the benchmark also measures
-    // the system. `behind` should prevent this, but has no effect, because the documents are
-    // allocated behind it.
-    const std::vector<char> behind(100000);
-    for (auto _ : a_state) {
-        for (const std::string& text : texts) {
-            pugi::xml_document xml;
-            if (!xml.load_buffer(text.data(), text.size())) {
+    std::vector<pugi::xml_document> documents(texts.size());
+    const auto load = [&] {
+        for (size_t i = 0; i < texts.size(); ++i) {
+            if (!documents[i].load_buffer(texts[i].data(), texts[i].size())) {
                 a_state.SkipWithError("not loaded");
             }
         }
+    };
+    load();
+    // This vector is allocated behind the documents, so the heap can't return their memory to the
+    // system after each pass. See PugixmlLoad.
+    const std::vector<char> behind(100000);
+    for (auto _ : a_state) {
+        load();
     }
 }
 BENCHMARK(PugixmlLoadResources)->Unit(benchmark::kMicrosecond);
