@@ -78,9 +78,8 @@ static void CopyDropoutColor(CDatabase& a_database, CDbDatum& a_target, CDbDatum
     g_dbSettingTable.FixCurrentAll(&a_target);
 }
 
-// Copies a number and its limits. A target in windows 1 to 10 only gets the value, because the
-// limits belong to the base window. In the base window, other settings react only if the value or
-// the limits change.
+// Copies a number and its limits. In windows 1 to 10, only copies the number, because the limits
+// belong to the base window.
 static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
 {
     const int value = a_source.GetCurrentLong();
@@ -90,6 +89,7 @@ static EDBSTS CopyNumberAndLimits(CDbDatum& a_target, CDbDatum& a_source)
         return DbSetting(&a_target).Set(value);
     }
     auto& target = static_cast<CDbRange&>(a_target);
+    // Other settings only react if the number or the limits change.
     return target.GetCurrentLong() == value && target.GetLimits() == limits
                ? target.SetCurrent(value, limits.min, limits.max, limits.step)
                : DbSetting(&a_target).SetValueAndLimits(value, limits);
@@ -195,8 +195,8 @@ EDBSTS CDatabase::CopyImageToImage(const DbSetting& a_target, const DbSetting& a
 
 // ---- Copy all settings of a camera
 
-// Returns true if a_target supports a_value, even if the setting is disabled now. a_target belongs
-// to the camera for the other image type.
+// Returns true if a_target supports a_value, even if the setting is disabled now. a_value comes
+// from the camera for the other image type on the same side.
 static bool SupportsValue(const CDbDatum& a_target, int a_value)
 {
     if (a_target.GetContainerType() == DB_CONTAINERTYPE_RANGE) {
@@ -267,16 +267,16 @@ struct CameraPair {
 
 // Copies the settings from the source to the target of each pair, and returns the settings that
 // have changed. PIXELFLAVOR is never copied, and CAMERAENABLE only to the other side. In windows 1
-// to 10, a target camera that is on keeps its settings if the source camera is off, because only
-// the target camera uses this window.
+// to 10, nothing is copied from a camera that is off to a camera that is on, because only the
+// target camera uses the window.
 static std::vector<CDbDatum*> CopyAndGetChangedSettings(std::initializer_list<CameraPair> a_pairs)
 {
     std::vector<CDbDatum*> changed;
     for (const auto& [from, to] : a_pairs) {
         const bool isOneSide = DbOtherImageSameSide(from) == to;
         for (int id = DB_ID_UNDEFINED + 1; id < DB_ID_LAST; ++id) {
-            const CDbDatum* const first =
-                g_dbSettingTable.Get(0, id, to); // null for a machine setting
+            // Null for a machine setting.
+            const CDbDatum* const first = g_dbSettingTable.Get(0, id, to);
             const bool isSwitch = id == DB_ID_CAMERAENABLE;
             if (first == nullptr || !first->IsSupported() || id == DB_ID_PIXELFLAVOR ||
                 (isSwitch && isOneSide)) {

@@ -19,8 +19,8 @@ static DbSetting FindPartnerSetting(const DbSetting& a_setting, EDBBIN (*a_getPa
 }
 
 // Returns the same setting for the other side, or nothing if the two sides can have different
-// values. If only one side is scanned, CAMERAENABLE can always differ. In the settings window,
-// BARCODETYPE can then differ, too.
+// values. If only one side is scanned, CAMERAENABLE can differ, and in the settings window also
+// BARCODETYPE.
 DbSetting CDatabase::GetLinkedSide(const DbSetting& a_setting)
 {
     const OsGuard guard(g_dbLock);
@@ -54,8 +54,6 @@ static bool AreBothCamerasOfSideOn(EDBBIN a_bin)
     });
 }
 
-// Bitonal and color images need their own settings if a side delivers both, or if the scanner
-// selects one of them for each page.
 void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
 {
     const OsGuard guard(g_dbLock);
@@ -63,6 +61,8 @@ void CDatabase::FixImagesDifferent(bool a_isCopySkipped)
     if (!differ) {
         return;
     }
+    // Bitonal and color images need their own settings if a side delivers both, or if the scanner
+    // selects one of them for each page.
     bool isNeeded = DbGetSetting(DB_ID_TOGGLEPATCH).GetNumber() > DB_ID_TOGGLEPATCH_ENUM_NONE;
     for (const EDBBIN bin : {DB_BIN_BITONAL_FRONT, DB_BIN_BITONAL_REAR}) {
         const EDBBIN color = DbOtherImageSameSide(bin);

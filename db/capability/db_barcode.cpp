@@ -164,8 +164,8 @@ private:
     {
         const DbSetting itsOffset = DbGetSetting(offsetId, GetBin(), 0);
         const auto valueOf = [&](const CDbDatum& a_setting) {
-            // Both cameras on a side get the same value. If the other camera's value has changed,
-            // use that one.
+            // Both cameras on a side get the same value. If the value of the other camera has
+            // changed, this camera takes over the new value.
             const bool isNew = a_changed.GetId() == a_setting.GetId();
             return (isNew ? a_changed : a_setting).GetCurrentLongNoCallback();
         };

@@ -11,7 +11,8 @@ class CHALFTONES final : public CDbEnum {
 public:
     void FixDefault() override
     {
-        // The value "stavemarkwithqualitycheck" remains if the model or the front end supports it.
+        // The value "stavemarkwithqualitycheck" only remains in the list if the model or the front
+        // end supports it.
         const auto isSupportedBy = [](const std::string& a_list) {
             return DbGetDatabase().Config().EnumExists(a_list, "stavemarkwithqualitycheck") &&
                    DbGetDatabase().Config().EnumExists(a_list + "_action", "support");

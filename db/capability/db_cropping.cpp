@@ -19,7 +19,7 @@ public:
                               a_devices);
     }
 };
-// The mode for long paper is always turned on or off for all cameras together.
+// CONTINUOUS, the mode for long paper, is always selected for all cameras or for none.
 DB_CLASS(CROPPINGMODE,
          {.list = DbListSource::FILTERED,
           .valueRules = {

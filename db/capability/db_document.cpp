@@ -73,7 +73,7 @@ public:
         CDbRuleBased::FixDefault();
     }
 
-    // The flatbed has its own setting for the background.
+    // For scans from the flatbed, sends the value of BACKGROUNDPLATEN instead.
     void MakeXml(int a_value, EDBDEVICEDATA a_devices) override
     {
         if (!DbGetDatabase().NeedScanFromFlatbed(false)) {

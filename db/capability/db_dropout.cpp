@@ -170,8 +170,8 @@ protected:
     }
 
 private:
-    // Loads both lists again, with labels in another language or with a new color. All cameras keep
-    // their selections.
+    // Loads the colors of ECDO and ECDOCUSTOM again, after the language has changed or the scanner
+    // has learned a color. All cameras keep their selections.
     static void ReloadColors()
     {
         std::vector<std::pair<CDbDropoutColorList*, std::string>> choices;
@@ -183,7 +183,7 @@ private:
                 }
             }
         }
-        // Loads both lists, for all cameras.
+        // This call loads the colors of both settings for all cameras.
         DbDatumFindQuick(0, DB_ID_ECDO, DB_BIN_BITONAL_FRONT).Load();
         for (const auto& [colors, name] : choices) {
             colors->FixDefault();

@@ -74,7 +74,8 @@ static bool IsTooManyForFlatbed(const CDbDatum& a_count)
            COsCfg::GetLong(OS_CFGTAG_FORCE_REPEAT_PLATEN, 0) == 0;
 }
 
-// Returns true if pages are scanned from the feeder with the user's settings.
+// Returns true if the scan uses the feeder, and is neither a preview nor a scan from which the
+// driver learns which sheets count as color.
 static bool IsFeederScan()
 {
     return !DbIsPreview() && !CDbDatum::TestDbState(DB_STATE_COLORLEARNING) &&
@@ -134,8 +135,8 @@ public:
             }
         } else if (!IsFeederScan()) {
             CDbRuleBased::MakeXml(0, a_devices);
-        } else if (DbGetSetting(DB_ID_PAGECOUNT).GetNumber() ==
-                   0) { // otherwise, PAGECOUNT is the limit
+        } else if (DbGetSetting(DB_ID_PAGECOUNT).GetNumber() == 0) {
+            // If PAGECOUNT isn't 0, PAGECOUNT limits the scan instead.
             CDbRuleBased::MakeXml(GetForcedCountOr(DB_CFGTAG_FORCE_IMAGE_COUNT, a_value),
                                   a_devices);
         }

@@ -147,14 +147,14 @@ private:
     }
 
     // Adapts the frame to a new cropping mode. A frame with a paper size keeps this size. Other
-    // frames get the common paper size of all images, if there is one. For long paper, all cameras
-    // have the same frame. The paper size is calculated from the frame, because WINDOWSIZE may
-    // contain the paper size of another window.
+    // frames get the common paper size of all images (SUPPORTEDSIZES), if there is one. For long
+    // paper, all cameras have the same frame.
     void AdaptToCroppingMode(const CDbDatum& a_changed)
     {
         if (!CDatabase::IsCroppingBoxAllow(GetCroppingMode())) {
             return;
         }
+        // WINDOWSIZE may contain the paper size of another window, so calculate it from the frame.
         const int own = GetPaperSizeOfFrame(0, a_changed.GetBin());
         const int all = DbGetSetting(DB_ID_SUPPORTEDSIZES).GetNumber();
         if (own > DB_ID_WINDOWSIZE_ENUM_NONE) {

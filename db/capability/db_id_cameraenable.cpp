@@ -93,10 +93,10 @@ static void TurnOnFoldedSheetCameras()
 }
 
 // Turns off the bitonal camera on the side of a_bin after the detection of color pages was turned
-// on. For pages without color, the scanner now delivers bitonal images in place of those of the
-// color camera. If the color camera is off in the base window, its images may show only a part of
-// the page. The bitonal camera is then only turned off in the windows in which the color camera is
-// on.
+// on. The scanner now delivers bitonal images in place of color images for pages without color. If
+// the color camera is on in the base window, the bitonal camera is turned off in all windows.
+// Otherwise, the color images may show only a part of the page, so the bitonal camera is only
+// turned off in the windows in which the color camera is on.
 static void TurnOffBitonalCamera(EDBBIN a_bin)
 {
     const EDBBIN color = DbIsColorBin(a_bin) ? a_bin : DbOtherImageSameSide(a_bin);

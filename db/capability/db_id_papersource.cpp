@@ -10,8 +10,8 @@ enum : int {
     BOTH = DB_ID_PAPERSOURCE_ENUM_ADFFLATBED
 };
 
-// The paper sources of the feeder, each without and with the flatbed. Elevators are trays for
-// stacks of paper. They are sorted by their capacity.
+// The paper sources of the feeder, each without and with the flatbed. The elevators are sorted by
+// their capacity.
 static constexpr struct {
     int feeder;
     int withFlatbed;

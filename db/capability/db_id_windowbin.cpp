@@ -96,7 +96,7 @@ private:
             a_sleeve == DB_ID_SLEEVEDOCUMENT_ENUM_TWOSIDED) {
             SelectCameraOnSide(false);
         } else if (a_sleeve != DB_ID_SLEEVEDOCUMENT_ENUM_NONE && isOneSided) {
-            // INPUTDOCUMENT has already reacted to the sleeve, so it contains the side that is
+            // INPUTDOCUMENT has already reacted to SLEEVEDOCUMENT, so it contains the side that is
             // scanned.
             SelectCameraOnSide(Is(DB_ID_INPUTDOCUMENT_ENUM_ONESIDEDREAR).IsTrueFor(*this));
         }

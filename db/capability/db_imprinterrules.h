@@ -9,7 +9,7 @@
 inline constexpr std::initializer_list<const char*> g_dbAnyPrinter = {"printer", "printonimage"};
 
 // Access rules (see DbRules::accessRules) for the settings that determine the printed text. Users
-// can change these settings while printing is on.
+// can only change these settings while printing is on.
 inline constexpr DbAccessRule g_dbPrintsFront = {
     AndChangeable(Is(DB_ID_PRINTONIMAGEFRONT_ENUM_TRUE)), DB_ACCESS_READWRITE};
 inline constexpr DbAccessRule g_dbPrintsRear = {AndChangeable(Is(DB_ID_PRINTONIMAGEREAR_ENUM_TRUE)),
@@ -27,8 +27,8 @@ class CDbPrintedCounter final : public CDbRuleBased<CDbRange> {
 public:
     explicit CDbPrintedCounter(const DbRules& a_rules) : CDbRuleBased(a_rules)
     {
-        m_reactsToAccessChanges =
-            true; // whether the number is printed depends on the printer's access
+        // Whether the number is printed depends on the access of the printer's settings.
+        m_reactsToAccessChanges = true;
     }
     void FixAccess() override;
     EDBSTS Validate(EDBID_WINDOW a_window, int a_value) override;

@@ -140,14 +140,16 @@ DB_CLASS(PRINTERINDEXRESETVALUE, {.limitsName = "printerindexresetvalue",
                                   .accessRules = g_dbPrinting,
                                   .triggers = {DB_ID_PRINTERINDEXDIGITS}})
 
-// The event that increments or resets the counter. The same event can't do both, so it does what
-// was selected last.
+// Selects when the counter is incremented (PRINTERINDEXINCREMENT) or reset (PRINTERINDEXRESET), for
+// example at a certain type of patch sheet. The same patch sheet can't do both. If both settings
+// select it, the setting that was changed last keeps it.
 class CDbCounterEvent final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
     void ReactToChange(const CDbDatum& a_changed) override
     {
-        constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER; // both settings use this number
+        // In PRINTERINDEXINCREMENT, the same number stands for every sheet.
+        constexpr int none = DB_ID_PRINTERINDEXRESET_ENUM_NEVER;
         const bool isOther = a_changed.GetId() == DB_ID_PRINTERINDEXRESET ||
                              a_changed.GetId() == DB_ID_PRINTERINDEXINCREMENT;
         if (!isOther) {
@@ -248,8 +250,9 @@ class CPRINTERWRITESEQUENCESTRING final : public CDbPrintedTextSetting<CDbString
 public:
     using CDbPrintedTextSetting::CDbPrintedTextSetting;
 
-    // The codes can be set before printing is turned on.
     using CDbPrintedTextSetting::Validate;
+    // Only checks the text and not the access, so the codes can be set before printing is turned
+    // on.
     EDBSTS Validate(EDBID_WINDOW, const char* a_text) override
     {
         return CDbIa::IsValidationOff() ? DB_STS_SUCCESS : ValidateWholeText(a_text);

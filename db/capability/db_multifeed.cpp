@@ -157,7 +157,8 @@ public:
         return IsSoundFile(a_text) ? DB_STS_SUCCESS : DB_STS_BADVALUE;
     }
 
-    // When a profile is loaded, its file name is stored without a check, so it is checked here.
+    // When a profile is loaded, the path of the sound is stored without a check, so it is checked
+    // here.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         if (&a_changed == this && !IsInSoundsFolder(GetCurrentStringNoCallback())) {

@@ -26,8 +26,9 @@ class CIMAGEFORMAT final : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;
 
-    // A new format of another camera, or of windows 1 to 10, is copied to windows 1 to 10 of this
-    // camera. Formats that this camera doesn't support are ignored.
+    // If the format changes for another camera, or for this camera in one of the windows 1 to 10,
+    // copies the new format to windows 1 to 10 of this camera. Formats that this camera doesn't
+    // support are ignored.
     void ReactToChange(const CDbDatum& a_changed) override
     {
         const int value = a_changed.GetCurrentLongNoCallback();

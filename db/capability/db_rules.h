@@ -16,9 +16,9 @@
 #include "db/values/db_cdbtable.h"
 #include "db/values/db_values.h"
 
-// Generated from the catalog of settings. DbBase<id>::Type is the base class of a setting, such as
-// CDbEnum. g_dbIdOf<T> is the setting whose values have the type T, such as DB_ID_PAPERSOURCE for
-// EDBID_PAPERSOURCE.
+// These templates connect each setting in the catalog with its types. DbBase<id>::Type is the base
+// class of the setting, such as CDbEnum. g_dbIdOf<T> is the setting whose values have the type T,
+// such as DB_ID_PAPERSOURCE for EDBID_PAPERSOURCE.
 template <EDBID>
 struct DbBase;
 template <class Value>
@@ -49,8 +49,8 @@ struct DbCondition {
     bool isNegated = true;
     bool requiresChangeable = false; // also requires that the setting can be changed now
     DbCameraScope cameraScope = DbCameraScope::OWN;
-    bool (*customCheck)(const CDbDatum& a_asking) =
-        nullptr; // a condition in code; always true if null
+    // A condition in code. If it is null, it counts as true.
+    bool (*customCheck)(const CDbDatum& a_asking) = nullptr;
 
     // Returns true if the condition is met. a_ruleOwner is the setting whose rule contains the
     // condition. If a_ruleOwner is a machine setting and the condition checks a setting of cameras,
@@ -84,7 +84,8 @@ constexpr DbCondition Not(auto... a_values)
     return when;
 }
 // Creates a condition: the model supports the setting a_id. The value of the setting doesn't
-// matter. As DbValueRule::change, this condition is true for every change of the setting.
+// matter. If DbValueRule::change contains this condition, the rule applies to every change of the
+// setting.
 constexpr DbCondition AnyValueOf(EDBID a_id) { return {a_id}; }
 // Creates a condition that the function a_check checks. a_asking is the setting whose rule contains
 // the condition.
@@ -99,14 +100,14 @@ constexpr DbCondition AndChangeable(DbCondition a_condition)
     return a_condition;
 }
 
-// Makes a_condition true if it is met for the camera to which the rule belongs, or for the other
-// camera on the same side.
+// Extends a_condition to both cameras on the side of the rule's camera: it is enough if one of them
+// meets the condition.
 constexpr DbCondition OnSameSide(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::SIDE;
     return a_condition;
 }
-// Makes a_condition true if it is met for any camera.
+// Extends a_condition to all cameras: it is enough if one of them meets the condition.
 constexpr DbCondition OnAnyCamera(DbCondition a_condition)
 {
     a_condition.cameraScope = DbCameraScope::ANY;
@@ -123,9 +124,8 @@ inline constexpr DbCondition g_dbIsFramed =
 inline constexpr DbCondition g_dbIsEdgeFound =
     Is(DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATIC, DB_ID_IMAGEEDGEFILL_ENUM_AUTOMATICWITHTEAR);
 
-// Returns true while settings react to a change of the cropping mode, if the mode has changed for
-// the camera of a_cameraSetting. A change to or from the mode for long paper counts for all
-// cameras.
+// Returns true if settings are reacting to a change of the cropping mode for the camera of
+// a_cameraSetting. A change to or from the mode for long paper counts for all cameras.
 bool DbIsCroppingModeChanging(const CDbDatum& a_cameraSetting);
 inline constexpr DbCondition g_dbIsCroppingModeChanging = If(DbIsCroppingModeChanging);
 
@@ -186,25 +186,24 @@ struct DbRules {
     const char* key = nullptr; // name of a NUMERICAL list in Config(); by default, the keyword
     int minCount = 1;
     EDBACCESS accessBelowMinCount = DB_ACCESS_UNDEFINED;
-    // The name under which the model lists the limits of a number. If the model has no such limits,
-    // it doesn't support the setting. A default value outside the limits becomes the nearest limit.
-    // If `isDefaultMin` is true, the default value is always the minimum. If `isLimitedBySheet` is
-    // true, the maximum is at most the length of the sheet.
+    // If the value of the setting is a number: the name under which the model lists the limits. If
+    // the model has no such limits, it doesn't support the setting. A default value outside the
+    // limits becomes the nearest limit.
     const char* limitsName = nullptr;
-    bool isDefaultMin = false;
-    bool isLimitedBySheet = false;
+    bool isDefaultMin = false;     // the default value is always the minimum
+    bool isLimitedBySheet = false; // the maximum is at most the length of the sheet
     bool isOptional = false; // if the model has no such list or limits, the built-in ones remain
-    // If true, the model and the front end can exclude values from the list (see
-    // CDbEnum::FixDefault). Only machine settings whose row has keys, a `list` or `access` need
-    // this flag. For all other settings, it has no effect: their values can always be excluded.
+    // Only has an effect for machine settings whose row has keys, a `list` or `access`: if true,
+    // the model and the front end can exclude values from the list (see CDbEnum::FixDefault). For
+    // all other settings, they always can.
     bool isRestrictedByFrontEnd = false;
 
     // Either these rules or the function `access` determine the access of the setting.
     std::initializer_list<DbAccessRule> accessRules = {};
     void (*access)(CDbDatum& a_datum) = nullptr;
     // Settings to whose changes this setting reacts, in addition to those in `accessRules` and
-    // `valueRules`. Name all settings that `access`, a condition with If, or the class of this
-    // setting reads. The setting then reacts if one of them changes for any camera.
+    // `valueRules`. Name every setting that is read by `access`, by a condition created with If, or
+    // by the class of this setting. This setting then reacts if one of them changes for any camera.
     std::initializer_list<EDBID> triggers = {};
 
     // Values that this setting gets when other settings change.

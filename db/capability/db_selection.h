@@ -5,8 +5,8 @@
 #include "db/capability/db_rules.h"
 
 // A list from which users select several values. Both cameras on a side share the selection. If
-// both sides are scanned and may not differ, the rear cameras get the selection of the front. For
-// this, the row of the setting must react to INPUTDOCUMENT or SIDESDIFFERENT.
+// both sides are scanned and must have the same settings, the rear cameras get the selection of the
+// front cameras. For this, the row of the setting must react to INPUTDOCUMENT or SIDESDIFFERENT.
 class CDbSelection : public CDbRuleBased<CDbEnum> {
 public:
     using CDbRuleBased::CDbRuleBased;

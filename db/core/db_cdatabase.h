@@ -47,8 +47,8 @@ public:
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline);
 
     // The XML texts that the database writes: GetXmlTask() is the reply to a task, and
-    // GetDbMakeXml() is a task of the scan setup. Each thread writes its own reply and its own
-    // task.
+    // GetDbMakeXml() is a task of the scan setup. Each object keeps a separate text for each
+    // thread.
     COsXmlTask* GetXmlTask() { return m_reply.get(); }
     COsXmlTask* GetDbMakeXml() { return m_setup.get(); }
     // The two numbers in the current reply. A reply is also a task in XML, so its own number is
@@ -92,19 +92,19 @@ public:
 
     // Defined in db_cdatabasefind.cpp.
 
-    // Return true if the model supports the setting a_id. IsIdColor and IsIdBitonal only check the
-    // cameras for color or bitonal images.
+    // Returns true if the model supports the setting a_id.
     bool IsIdSupported(int a_id);
     // Like IsIdSupported, but ignores cameras for which the access is DB_ACCESS_DISABLED or
     // DB_ACCESS_HIDDEN.
     bool IsIdSupportedAndNotHidden(int a_id);
+    // Like IsIdSupported, but only check the cameras for color images or for bitonal images.
     bool IsIdColor(int a_id);
     bool IsIdBitonal(int a_id);
     // Finds a setting by its name, such as XRESOLUTION, or by its keyword for devices, such as
     // imageresolutionx.
     DbSetting FindFromName(int a_bin, const char* a_name);
-    // The current window, and the number of the current camera in it (see DbGetWindowBin). Commands
-    // that name no window or camera use these.
+    // The current window, and the number that stands for the current camera and this window (see
+    // DbGetWindowBin). Commands that name no window or camera use these.
     EDBID_WINDOW GetWindow();
     EDBID_WINDOWBIN GetWindowBin();
     int GetWindowMax() const; // number of windows that the model has
@@ -128,8 +128,8 @@ public:
     // Loads the labels of all settings and values in the current language.
     void UpdateLabels();
     // Returns a text for users in their language, or a_fallback if there is no text named a_name.
-    // To enumerate all texts, pass indexes from 0 on. The result is then the name of the text with
-    // the index a_index, a null character, and the text.
+    // To enumerate all texts, pass the indexes 0, 1, 2 and so on. The result then consists of the
+    // name of the text, a null character and the text. After the last text, it is a_fallback.
     std::string LabelGet(const char* a_name, const char* a_fallback, int a_index = -1);
 
     // Defined in load/db_cdatabasepass.cpp.
@@ -221,10 +221,9 @@ public:
     std::vector<DbEcdo>& DeviceGetEcdoHeader() { return m_ecdo; }
     std::vector<DbEcdo>& DeviceGetEcdoCustomHeader() { return m_ecdoCustom; }
     // Shows a setting for a meter or calibration if the current device (GetFirmware) supports it,
-    // and hides it otherwise. If Config() contains the key a_key for the device, the device
-    // supports what the list a_listName contains, so a_keyword must be in this list. If the key is
-    // missing, a feeder is assumed to support the setting, and a flatbed only if a_isFeederOnly is
-    // false.
+    // and hides it otherwise. The device supports the setting if its list a_listName contains
+    // a_keyword. If Config() doesn't contain the key a_key for the device, there is no such list. A
+    // feeder is then assumed to support the setting, and a flatbed only if a_isFeederOnly is false.
     void SetAccessMetersAndCals(CDbDatum& a_setting, const char* a_keyword, bool a_isFeederOnly,
                                 const char* a_key, const char* a_listName);
     // Like SetAccessMetersAndCals, but SetAccessMeters always uses the list of meters, and
@@ -269,10 +268,10 @@ public:
     // caller releases the database lock.
     DbPrintedText GetImprinterText();
     DbPrintedText GetStampedText();
-    // Creates the lines that the imprinter prints, from the codes and values in a_printedText. The
-    // lines contain the formats of the date and the time, such as "YYYY-MM-DD", and not the date
-    // and the time themselves. Returns DB_STS_BADVALUE if a code or value is invalid, or if a line
-    // is too long.
+    // Creates the lines that the imprinter prints. a_printedText contains a code for each part of
+    // the text, and the values that the codes stand for. The lines contain the formats of the date
+    // and the time, such as "YYYY-MM-DD", and not the date and the time themselves. Returns
+    // DB_STS_BADVALUE if a code or value is invalid, or if a line is too long.
     EDBSTS ConstructPrinterStrings(std::array<std::string, 4>* a_lines,
                                    const DbPrintedText& a_printedText);
     // Returns in a_text what the imprinter prints for a single code of the current text. See
@@ -297,17 +296,18 @@ public:
     // Defined in print/db_cdatabaseprinter.cpp.
 
     // Adapts the codes of the printed text to a new indexing format: adds or removes the codes that
-    // print an index.
+    // print an index. An index is the number of the document or the sheet.
     void UpdatePrintString(int a_indexingFormat);
-    // Turns printing on or off for a new indexing format. a_setting is the setting that does this,
-    // such as PRINTERENABLED. Printing is turned on if the new format requires a printed index and
-    // nothing is printed yet. It is turned off if only an index was printed and the new format has
-    // none.
+    // Turns printing on or off for a new indexing format. a_setting is the setting that turns
+    // printing on, such as PRINTERENABLED. Printing is turned on if the new format requires a
+    // printed index and nothing is printed yet. It is turned off if only an index was printed and
+    // the new format has none.
     void TurnPrintingOnOff(CDbDatum* a_setting, int a_indexingFormat);
-    // Return true if texts are printed on sheets, if texts are printed into images, or if stamps
-    // are put into images.
+    // Returns true if the imprinter prints its text on the sheets.
     bool IsPhysicalPrintingEnabled();
+    // Returns true if the imprinter's text is printed into the images.
     bool IsDigitalPrintingEnabled();
+    // Returns true if stamps are put into the images. They have their own text and graphic.
     bool IsDigitalStampingEnabled();
     // Returns the current value of the counter that is stamped into images.
     int GetStampCounter();
@@ -325,8 +325,9 @@ public:
     // DbGetWindowBin returns.
     EDBSTS TurnOnOnlyCameras(const std::set<int>& a_windowBins);
     bool GetCameraEnable(int a_bin); // in the current window
-    // Deletes the window that contains the camera a_windowBin. The numbers of the following windows
-    // decrease by one. Returns DB_STS_NOTMODIFIABLE if no other window delivers images.
+    // Deletes a window for all cameras. a_windowBin stands for this window and any camera (see
+    // DbGetWindowBin). The numbers of the following windows decrease by one. Returns
+    // DB_STS_NOTMODIFIABLE if no other window delivers images.
     EDBSTS DeleteCurrentWindow(int a_windowBin);
     // Set the frame of a camera in a window, or the region that is searched for barcodes. All
     // windows of a camera have the same region, so SetBarcodeSearchRegion ignores a_window. Lengths
@@ -343,8 +344,8 @@ public:
     DbSetting GetLinkedSide(const DbSetting& a_setting);
     DbSetting GetLinkedImage(const DbSetting& a_setting);
     // Sets the setting IMAGESDIFFERENT. It is true if a side can deliver both bitonal and color
-    // images. If it changes to false, CopyImagesDifferent copies the settings later, unless
-    // a_isCopySkipped is true.
+    // images. If it changes to false, CopyImagesDifferent later copies the settings of one image
+    // type to the other, unless a_isCopySkipped is true.
     void FixImagesDifferent(bool a_isCopySkipped);
     // If the model can't fill edges, sets the access of a_setting, which is a setting for filled
     // edges, to DB_ACCESS_UNDEFINED. Returns the access of a_setting.
@@ -393,15 +394,16 @@ public:
     // Returns the value that is sent to the device for a_frame, which is a setting of the frame
     // such as its width. The frame is cut to the sheet.
     int GetAdjustedFrame(CDbDatum* a_frame);
-    // If a_changed is PAGESIZELIMIT, FRAMEHEIGHT or FRAMEYOFFSET, returns the largest distance from
-    // the top of the sheet to the bottom of a frame. If a_changed is SUPPORTEDSIZES or WINDOWSIZE,
-    // returns the height of the largest selected paper size. Returns 0 for most other settings.
+    // Returns the length that a sheet must have for all frames: the largest distance from the top
+    // of the sheet to the bottom of a frame. If a_changed is SUPPORTEDSIZES or WINDOWSIZE, returns
+    // the height of the largest selected paper size instead. Returns 0 for settings that this
+    // function doesn't know.
     int GetHeightMax(CDbDatum* a_changed);
     // Returns true if the cropping mode a_croppingMode uses the frames of the cameras (see
     // CDbFrame).
     static bool IsCroppingBoxAllow(int a_croppingMode);
-    // Returns true if the cropping mode a_croppingMode centers the frame for a paper size across
-    // the sheet. This also depends on the paper source.
+    // Returns true if a frame with a paper size is centered between the left and the right edge of
+    // the sheet when the cropping mode is a_croppingMode. This also depends on the paper source.
     static bool IsCroppingBoxAlignmentCenter(int a_croppingMode);
     // Returns the cropping mode that a preview uses instead of a_croppingMode. Only call this
     // during a preview.
@@ -434,8 +436,8 @@ private:
     OsPtr<CDbConfig> m_config;
     OsPtr<CDbSorter> m_sorter;
     OsPtr<CDbIa> m_ia;
-    bool m_isAdaptedToModel OS_GUARDED_BY(g_dbLock) =
-        false;                               // whether the settings are adapted to a model
+    // Whether the settings are adapted to a model.
+    bool m_isAdaptedToModel OS_GUARDED_BY(g_dbLock) = false;
     std::vector<OsPtr<CDbDatum>> m_settings; // in the order in which they are created and deleted
     DbReactionTable m_reactionTable;         // see DbReactionTable
 
@@ -450,8 +452,7 @@ private:
     EDBID_FIRMWARE m_setupDevice OS_GUARDED_BY(g_dbLock) = {};
     std::string m_encryptionProfile OS_GUARDED_BY(g_dbLock);
 
-    // The database lock doesn't protect these members. Tasks and the settings window use them, and
-    // the driver's task lock lets only one of them run at a time.
+    // The task lock protects these members, and not the database lock.
     std::vector<DbColorTable> m_colorTables;
     std::vector<DbEcdo> m_ecdo;
     std::vector<DbEcdo> m_ecdoCustom;

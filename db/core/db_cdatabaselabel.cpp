@@ -5,7 +5,7 @@
 #include "os/base/text/os_strgive.h"
 
 // Sets the labels of values that the device has reported. The values below firstOfDevice are the
-// same on all devices, so their labels come from the library.
+// same on all devices and keep their built-in labels.
 template <class Record>
 static void SetDeviceLabels(CDbLookup& a_lookup, EDBID a_id, const std::vector<Record>& a_records)
 {

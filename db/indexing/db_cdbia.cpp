@@ -289,8 +289,9 @@ bool CDbIa::AcceptsScannerAddress(const char* a_scannerAddress)
            known != DbNormalizeScannerAddress(m_lastScannerAddress);
 }
 
-// Sends the value that turns the setting off if documents aren't indexed by image addresses,
-// because the scanner then doesn't have to detect patch sheets.
+// Sends a_value if documents are indexed by image addresses and patch sheets are detected.
+// Otherwise, sends the value that turns the setting off, so that the scanner doesn't have to detect
+// patch sheets.
 void CDbIa::MakeXml(CDbDatum& a_setting, int a_value, EDBDEVICEDATA a_devices)
 {
     if (a_setting.GetId() < DB_ID_PATCHFEATURE1 || a_setting.GetId() > DB_ID_PATCHTRANSFER) {

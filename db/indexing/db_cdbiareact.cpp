@@ -25,8 +25,8 @@ struct AddressTemplate {
 
 } // namespace
 
-// The templates, indexed by the value of IMAGEADDRESSTEMPLATES, beginning with "none". The digits 1
-// to 3 in a field stand for a counter of this level, and F for printable characters.
+// The templates, indexed by the value of IMAGEADDRESSTEMPLATES, beginning with "none". CDbIa
+// describes the characters in the fields.
 static constexpr AddressTemplate s_templates[] = {
     {{"FFFFFFFFF", "", "", ""}, "A"},
     {{"FFFFFFFFF", "333333", "222222", "111111"}, "A.1.0.0"},
@@ -170,8 +170,8 @@ void DbAdaptImageAddress(CDbDatum& a_imageAddress, const CDbDatum& a_changed)
             DbNormalizeScannerAddress(a_changed.GetCurrentStringNoCallback());
         StoreString(a_imageAddress, address.c_str());
         OS_LOG_DEBUG("Set DB_ID_IMAGEADDRESS based on scanner's IA: %s", address.c_str());
-        // The first address from the scanner isn't a change by the user, so it also replaces the
-        // previous value.
+        // The first address from the scanner isn't a change by the user, so it is also stored as
+        // the previous value of the setting.
         if (std::string_view(a_imageAddress.GetPreviousString()) ==
             a_imageAddress.GetDefaultString()) {
             static_cast<CDbString&>(a_imageAddress).Copy(address.c_str());
@@ -206,7 +206,8 @@ void DbAdaptAddressField(CDbDatum& a_addressField, const CDbDatum& a_changed)
     }
 }
 
-// With the indexing format MULTIPLEPAGE, the count of sheets is reset to 0 for each document.
+// Resets the number of the sheet to 0 when the number of the document changes, if the indexing
+// format is MULTIPLEPAGE.
 void DbAdaptSheetIndex(CDbDatum& a_sheetIndex, const CDbDatum& a_changed)
 {
     if (a_changed.GetId() == DB_ID_INDEXINGDOCUMENT &&

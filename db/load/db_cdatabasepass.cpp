@@ -134,8 +134,8 @@ void CDatabase::ResetForNewSession()
     if (std::exchange(m_isAdaptedToModel, false)) {
         std::ignore = DbLoadBuiltInValues(); // errors have been logged
         if (const DbSetting language = DbGetSetting(DB_ID_LANGUAGE)) {
-            language->ReactToChange(
-                *language); // loads the dropout colors with labels in this language
+            // Loads the dropout colors with labels in this language.
+            language->ReactToChange(*language);
         }
         g_dbSettingTable.notify.ResetAll(DB_NOTIFY_ALL);
     }

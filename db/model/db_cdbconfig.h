@@ -98,15 +98,16 @@ public:
 
     // Stores the inquiry of a device until ProcessReportInquiry merges all inquiries in a fixed
     // order. a_inquiryXml is a <reportinquiry> element, or its content. a_isFromOpening is true if
-    // the inquiry was in the reply to <interfaceopen>. In this case, a_isFromImaging is true if the
-    // imaging component sent the reply, and false if the device library did. Otherwise,
-    // a_isFromImaging is ignored. Returns false if an inquiry of the same kind is already stored.
+    // the inquiry was in the reply to <interfaceopen>. a_isFromImaging is true if the imaging
+    // component sent this reply, and false if the device library did. It is ignored if
+    // a_isFromOpening is false. Returns false if an inquiry with the same origin is already stored.
     bool LoadReportInquiry(std::string_view a_inquiryXml, bool a_isFromOpening,
                            bool a_isFromImaging, EDBID_FIRMWARE a_device);
-    // Merges the description of the model and all stored inquiries into this list. a_model is the
-    // model's name. If it is null, this list must already contain the key "model" of the feeder or
-    // the flatbed. a_sorterReceiver receives the inquiry of the feeder, and may be empty. Once this
-    // function has succeeded, later calls only discard the stored inquiries.
+    // Merges the description of the model (data/models) and all stored inquiries into this list.
+    // a_model is the model's name. If it is null, this list must already contain the key "model" of
+    // the feeder or the flatbed. If a_isDeviceOnline is false, the inquiries of a flatbed with its
+    // own device library are ignored. a_sorterReceiver receives the inquiry of the feeder, and may
+    // be empty. Once this function has succeeded, later calls only discard the stored inquiries.
     bool ProcessReportInquiry(const char* a_model, bool a_isDeviceOnline,
                               const DbInquiryReceiver& a_sorterReceiver);
     // Merges the <reportinquiry> element in a_xml immediately. If a_prefix isn't empty, the keys of

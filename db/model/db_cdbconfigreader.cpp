@@ -55,7 +55,8 @@ private:
         std::span<const Element> children; // the elements that can occur in this one
     };
     static constexpr size_t ms_longestId = 63;
-    // The number of rows at the beginning of ms_root that also apply to nested elements.
+    // The number of rows at the beginning of ms_root whose elements can also occur in
+    // <inquiryflatbed> and <stamp>.
     static constexpr size_t ms_blockRows = 4;
     static const Element ms_flag[];
     static const Element ms_friendlyName[];

@@ -28,8 +28,8 @@ public:
     EOSSTS Open(std::string_view a_xml = {});
 
     const char* Get(std::string_view a_name) const; // null if there is no such text
-    const DbLabel*
-    FindByIndex(size_t a_index) const; // in alphabetical order; null after the last text
+    // Returns a text by its index in alphabetical order, or null after the last one.
+    const DbLabel* FindByIndex(size_t a_index) const;
     // Sets the labels of all settings and values in a_lookup. A missing label becomes "???".
     void SetLabels(CDbLookup& a_lookup) const;
 

@@ -85,6 +85,6 @@ struct DbPrintedText {
     int documentIndex = 0;
     int sheetIndex = 0;
     std::array<const char*, 6> messages = {};
-    // The templates of the fields A to D of the image address.
+    // The templates of the fields A to D of the image address (see CDbIa).
     std::array<const char*, 4> addresses = {};
 };

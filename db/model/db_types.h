@@ -80,9 +80,9 @@ constexpr bool DbIsRearBin(int a_bin)
     return a_bin == DB_BIN_BITONAL_REAR || a_bin == DB_BIN_COLOR_REAR;
 }
 
-// Returns the first of the settings a_ids that none of a_lists contains, or DB_ID_UNDEFINED. Use it
-// in a static_assert, so that the build stops if a setting is missing. The compiler's message then
-// contains its number.
+// Returns the first setting in a_ids that is in none of a_lists, or DB_ID_UNDEFINED if there is
+// none. Use this function in a static_assert, so that the build stops if a setting is missing. The
+// compiler's message then contains the number of the missing setting.
 template <class Ids, class... Lists>
 consteval EDBID DbFindUnlisted(const Ids& a_ids, const Lists&... a_lists)
 {

@@ -107,7 +107,6 @@ void DbAdaptPaperSizesToModel(CDbEnum& a_sizes)
     DbGetDatabase().FixImagePresetFromPhysicalHeightAdjust(&a_sizes);
 }
 
-// A frame has no paper size if it is rotated, or if it doesn't begin at the top of the sheet.
 int CDatabase::ConvertSupportedSizesFromCurrentFrame()
 {
     const OsGuard guard(g_dbLock);
@@ -120,6 +119,8 @@ int CDatabase::ConvertSupportedSizesFromCurrentFrame()
         for (int bin = DB_BIN_BITONAL_FRONT; bin <= DB_BIN_COLOR_REAR; ++bin) {
             const int itsWidth = DbGetSetting(DB_ID_FRAMEWIDTH, bin, window).GetNumber();
             const int itsHeight = DbGetSetting(DB_ID_FRAMEHEIGHT, bin, window).GetNumber();
+            // A frame has no paper size if it is rotated, or if it doesn't begin at the top of the
+            // sheet.
             if (DbGetSetting(DB_ID_IMAGESKEWANGLE, bin, window).GetNumber() != 0 ||
                 DbGetSetting(DB_ID_FRAMEYOFFSET, bin, window).GetNumber() != 0 ||
                 (itsWidth != 0 && width != 0 && itsWidth != width) ||
@@ -154,8 +155,8 @@ void CDatabase::FixImagePresetFromPhysicalHeightAdjust(CDbDatum* a_sizes)
 
 // ---- Limits of frames
 
-// While a profile is loaded, PHYSICALHEIGHTADJUST may still have an old value. Its value is then
-// only used while other settings react to its change.
+// While a profile is being loaded, PHYSICALHEIGHTADJUST may still have an old value. It only has
+// its new value for certain when other settings react to its change.
 int DbGetMaxSheetLength()
 {
     const OsGuard guard(g_dbLock);
@@ -254,8 +255,6 @@ void DbAdaptFramesToModel()
     MoveFramesToOtherDevice(DbGetNumber(DB_ID_PAPERSOURCE) == DB_ID_PAPERSOURCE_ENUM_FLATBED, true);
 }
 
-// Returns the value for the window whose part of the scan setup is being written, even if a_frame
-// belongs to another window.
 int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
 {
     if (a_frame == nullptr) {
@@ -263,6 +262,7 @@ int CDatabase::GetAdjustedFrame(CDbDatum* a_frame)
         return 0;
     }
     const OsGuard guard(g_dbLock);
+    // a_frame belongs to the base window, whose rules write the frames of all windows.
     const int window = DbGetScanSetupWindow();
     const auto find = [&](EDBID a_id) {
         CDbDatum* const datum = CDbDatum::DbDatumFind(window, a_id, a_frame->GetBin());

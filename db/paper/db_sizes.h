@@ -23,8 +23,8 @@ int DbGetMaxSheetLength();
 // the height or the offset.
 int DbGetFrameValueWithinSheet(const CDbDatum& a_frameSetting, int a_sheetLength);
 
-// Moves the frames of paper sizes to the position of the paper in the new paper source. The paper
-// lies in the middle of a feeder, but in the corner of a flatbed.
+// Moves frames after a change of the paper source. Frames with a paper size move with the paper,
+// which lies in the middle of a feeder, but in the corner of a flatbed.
 void DbAdaptFramesToPaperSource(int a_oldPaperSource, int a_newPaperSource);
 // Like DbAdaptFramesToPaperSource, but for frames from the profile of another model, whose feeder
 // may be wider.

@@ -80,9 +80,9 @@ static std::string RemoveCodes(std::string a_codes, std::string_view a_removed)
     return PadCodes(a_codes, length);
 }
 
-// Replaces a_replacedCode with the codes for the document and the sheet, either everywhere or only
-// the first time. The length of the string remains the same, because codes that print nothing are
-// removed. If there are too few of these, the result contains only the codes for the document and
+// Replaces a_replacedCode with the codes for the document and the sheet, either at all positions or
+// only at the first one. Removes codes that print nothing, so that the length of the string remains
+// the same. If there are too few of these, the result contains only the codes for the document and
 // the sheet.
 static std::string ReplaceCodeByBothIndexes(const std::string& a_codes, char a_replacedCode,
                                             bool a_isFirstOnly)
@@ -158,8 +158,8 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
     const std::string text = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
     const size_t length = GetMaxCodesLength();
     const size_t place = GetPositionOfIndexCodes(*this, length);
-    // If one text applies to all levels, the string may contain only this text. It is then the last
-    // of the four texts.
+    // If one text applies to all levels, it is the last of the four texts. The string may also
+    // consist of this text alone.
     const bool isForAll =
         text.size() <= length - place && DbGetNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) ==
                                              DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;

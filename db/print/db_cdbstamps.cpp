@@ -158,8 +158,8 @@ std::vector<std::string> CDbStamps::ListGraphicPaths()
     const fs::path user = GetUserStampsPath();
     RecordFileAndCheckExists(user);
     if (const fs::path factory = GetInstalledStampsPath(); RecordFileAndCheckExists(factory)) {
-        RecordFileAndCheckExists(
-            DbSharedFolderPath("stamps")); // marks in this folder also change the list
+        // Files in this folder mark graphics as deleted, so they also change the list.
+        RecordFileAndCheckExists(DbSharedFolderPath("stamps"));
         add(factory, true);
     }
     add(user, false);
@@ -194,9 +194,8 @@ void CDbStamps::BuildListFromFolderContents(CDbEnum* a_setting)
     const DbValueNames* const before = CDbLookup::FindDbEnum(record, current);
     const std::string selected = before == nullptr ? "" : before->lexicon;
 
-    // The first two values stand for no graphic.
     a_setting->DeleteAllDefaultItems();
-    record->values = {{}, {}};
+    record->values = {{}, {}}; // 0 and 1 stand for no graphic
     for (const std::string& path : ListGraphicPaths()) {
         const char* const text = DbGetDatabase().GetDbLookup()->StoreString(path);
         const int value = static_cast<int>(record->values.size());
@@ -250,8 +249,8 @@ EDBSTS CDbStamps::StampGraphicAdd(const char* a_xml)
         OS_LOG_ERROR("Error - Cannot add StampGraphic. Provided file does not exist...");
         return DB_STS_FAILED;
     }
-    if (!HasSupportedFileFormat(
-            source.filename())) { // the list of graphics wouldn't contain this file
+    // The list of graphics wouldn't contain this file.
+    if (!HasSupportedFileFormat(source.filename())) {
         OS_LOG_ERROR("Unrecognized image file type...%s", source.c_str());
         return DB_STS_FAILED;
     }

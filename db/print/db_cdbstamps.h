@@ -21,10 +21,9 @@ public:
     // added graphic is copied into the user's folder and selected.
     EDBSTS StampGraphicAdd(const char* a_xml);
     EDBSTS StampGraphicDelete(const char* a_xml);
-    // Restores the installed graphics that were deleted. Returns true if there are any. If
-    // a_isDryRun is true, doesn't restore them. a_isModelCheckSkipped skips the check whether the
-    // model supports stamps. If a_isRefreshSkipped is true, the setting for the graphic isn't
-    // updated.
+    // Restores the installed graphics that were deleted. Returns true if any were deleted. If
+    // a_isDryRun is true, only checks this. a_isModelCheckSkipped skips the check whether the model
+    // supports stamps. If a_isRefreshSkipped is true, the setting for the graphic isn't updated.
     bool StampGraphicRestore(bool a_isDryRun, bool a_isModelCheckSkipped, bool a_isRefreshSkipped);
 
     // Sets the values that a_setting offers: the paths of all graphics. a_setting is the setting

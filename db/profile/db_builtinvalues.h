@@ -16,7 +16,7 @@ struct CDbProfileItem;
 EDBSTS DbLoadBuiltInValues(std::string_view a_xml = {}, CDbProfileItem* a_profile = nullptr);
 
 // Resets the sorting rules and most settings to their defaults: the settings that profiles contain,
-// and those that only last for a session, such as the units and the current window. Some settings,
-// such as the counters of the imprinter, are only reset if a_resetsAll is true. Doesn't run any
-// rules: call DbRunRules afterwards.
+// and those that only last for a session, such as the units and the current window. A few of them,
+// such as the counters of the imprinter, keep their values unless a_resetsAll is true. Doesn't run
+// any rules: call DbRunRules afterwards.
 void DbResetToBuiltInValues(bool a_resetsAll);

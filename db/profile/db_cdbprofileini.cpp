@@ -21,8 +21,8 @@ bool DbIsIniProfile(std::string_view a_content)
 
 using KeywordMapping = std::pair<std::string_view, std::string_view>;
 
-// TWAIN's names of values, and the library's keywords for them. The table contains only exceptions:
-// usually, the keyword is the last part of TWAIN's name in lower case.
+// INI files contain TWAIN's names for values. This table translates them into keywords. It only
+// contains exceptions: usually, the keyword is the last part of TWAIN's name in lower case.
 static constexpr KeywordMapping s_keywords[] = {
     {"TWBM_COMPSIZE", "size"},
     {"TWCR_AGGRESSIVEAUTOCROP", "aggressive"},
@@ -106,7 +106,8 @@ static std::string ConvertGrayscaleToFormat(const std::string& a_text)
 {
     return OsToLower(a_text) == "true" ? "gray_8" : "rgb_24";
 }
-// Converts the codes for the parts of the imprinter's text.
+// Replaces the codes of the imprinter's text, one letter for each part of the text, with those in
+// XML profiles.
 static std::string ConvertImprinterCodes(const std::string& a_text)
 {
     std::string codes = a_text;
@@ -120,9 +121,9 @@ static std::string ConvertImprinterCodes(const std::string& a_text)
 
 enum class SettingScope { MACHINE, CAMERAS, COLOR, BITONAL };
 
-// How a setting is written. VALUE is the usual form. TEXT: a string that may contain any character.
-// ALWAYS: the setting is written even if the file doesn't contain it. The other forms are for
-// single settings.
+// How a setting is written to the XML profile. VALUE is the usual form. TEXT: a string that may
+// contain any character. ALWAYS: the setting is written even if the INI file doesn't contain it.
+// Each of the other forms is for a single setting.
 enum class SettingForm { VALUE, TEXT, ALWAYS, FORMATS, BLANK_SIZES, FRAMES, CAMERA_ORDER };
 
 struct SettingConversion {

@@ -74,13 +74,13 @@ struct CDbProfileItem {
     // Returns the name to show to the user: the name in the user's language, or else in English. If
     // there is neither, returns `name`.
     const std::string& GetLocaleText() const;
-    // Renames the profile. If a_name is the name that a_original shows to the user, copies `name`
-    // and all translations from a_original. Otherwise, a_name becomes `name`, and the translations
-    // are removed. a_original may be null.
+    // Renames the profile. If a_name is the name that a_original shows to the user, copies all
+    // names of a_original, so that the name remains translated. Otherwise, a_name becomes `name`,
+    // and the translations are removed. a_original may be null.
     void SetName(const std::string& a_name, const CDbProfileItem* a_original);
-    // Corrects the translations of a copy that was read from a file. If the copy shows another name
-    // than a_original, or if a_original has no translations, removes them. Otherwise, if the copy
-    // has no translations, copies them from a_original.
+    // Corrects the translations of a copy that was read from a file. Removes them if the copy shows
+    // another name than a_original, or if a_original isn't translated. Otherwise, if the copy has
+    // no translations, copies those of a_original.
     void FixLocale(const CDbProfileItem& a_original);
 
     // Adds the fields of a <profileitem> element to a_report. a_state is "normal", "current" or

@@ -45,8 +45,8 @@ EDBSTS CDbProfileList::Load()
     return status;
 }
 
-// Creates a file that marks the folder as copied. Without this file, other versions of the driver
-// would copy older profiles to the folder.
+// Creates the file that prevents other versions of the driver from copying older profiles to the
+// folder.
 static void MarkFolderAsCopied(const std::string& a_folder)
 {
     const std::string mark = a_folder + "/profilescopied.txt";
@@ -236,14 +236,14 @@ EDBSTS CDbProfileList::Select(CDbProfileItem& a_profile)
     return DB_STS_SUCCESS;
 }
 
-// Selects a_profile, or the built-in profile if a_profile can't be read. Used after changes of the
-// list or the settings, because the settings may then match no profile at all.
+// Selects a_profile, or the built-in profile if a_profile can't be read. Call this function after
+// changes of the list or the settings, so that the settings match a profile again.
 EDBSTS CDbProfileList::SelectWithFallback(CDbProfileItem& a_profile)
 {
     const EDBSTS status = Select(a_profile);
     if (status != DB_STS_SUCCESS) {
-        std::ignore =
-            Select(GetBuiltInProfile()); // can't fail, since the built-in profile has no file
+        // This can't fail, because the built-in profile has no file.
+        std::ignore = Select(GetBuiltInProfile());
     }
     return status;
 }
@@ -288,9 +288,10 @@ EDBSTS CDbProfileList::SetCurrent(const char* a_groupName, const char* a_path, i
     return DB_STS_SUCCESS;
 }
 
-// Applies all values in m_document, and returns the settings that have changed. a_group determines
-// whether the settings are reset first, and which sorting rules are applied. If a_usesDocument is
-// false, applies the built-in values. This can't fail, because the file has been checked before.
+// Applies all values in m_document, and returns the settings that have changed. This can't fail,
+// because the file has been checked before. If a_usesDocument is false, applies the built-in values
+// instead. a_group determines whether the settings are reset first, and which sorting rules are
+// applied.
 std::vector<CDbDatum*> CDbProfileList::ApplyAndGetChangedSettings(const DbProfileGroup& a_group,
                                                                   bool a_usesDocument)
 {
@@ -377,7 +378,7 @@ void CDbProfileList::UpdateShare(int a_id)
 // ---- Changes by the user
 
 // Returns true if the settings window shows the profile as modified after a change of this setting.
-// The number of sheets is ignored, and so are frames that the user can't draw.
+// The number of sheets is ignored, and so are frames if the cropping mode doesn't use them.
 static bool IsChangeForSettingsWindow(const DbSetting& a_setting)
 {
     const auto hasBox = [](int a_bin) {

@@ -13,8 +13,8 @@
 
 struct DbProfileGroup;
 
-// The list of profiles. One of them is the current profile, whose values the settings have unless
-// the user has changed them.
+// The list of profiles. One of them is the current profile. The settings have its values until the
+// user changes them.
 //
 // The files of installed profiles are never changed. If the user changes, renames or deletes an
 // installed profile, the user's folder gets a copy with the same id, which hides the original. The
@@ -29,8 +29,8 @@ public:
     CDbProfileList();
 
     // Sets all settings to their built-in values and reads the list of profiles. When the scanner
-    // is connected, call SetCurrent(nullptr) to apply the first profile. If the first call of
-    // SetCurrent after Load contains a name, this call fails.
+    // is connected, call SetCurrent(nullptr) to apply the first profile. If this first call
+    // contains a name instead, SetCurrent fails.
     EDBSTS Load();
     // Selects the profile with which a new session starts, without applying its values.
     void SelectInitialProfile();
@@ -55,9 +55,9 @@ public:
 
     // Saves the settings as a new profile, which becomes the current one. a_graphicPath is the path
     // of its picture, or empty. If a_name is null or empty, saves the settings in the current
-    // profile and ignores a_graphicPath. If a_name is the name of the current profile, also saves
-    // the settings in this profile, but only if it is an installed profile that the user hasn't
-    // changed before.
+    // profile and ignores a_graphicPath. If a_name is the name of the current profile, creates no
+    // new profile. Changes are then saved in the current profile if it is an installed one that the
+    // user hasn't changed before. Otherwise, the function fails if there are changes.
     EDBSTS Create(const char* a_name, const char* a_graphicPath);
     // Changes the name and the picture of the current profile. An argument that is null or empty
     // changes nothing.
@@ -77,8 +77,8 @@ public:
     EDBSTS Export(const char* a_packagePath, const char* a_userName);
     EDBSTS Import(const char* a_packagePath, bool a_keepsList, const char* a_userName);
 
-    // Applies the stored value of the setting a_id if all profiles share this setting and the value
-    // is available now. Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
+    // Applies the shared value of the setting a_id, if all profiles share this setting now and it
+    // offers the value. Only DB_ID_TRANSPORTTIMEOUTRESPONSE is supported.
     void UpdateShare(int a_id);
 
     // These functions return XML elements for replies. a_depth is the depth of the element in the

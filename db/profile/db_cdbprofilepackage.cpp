@@ -120,13 +120,13 @@ EDBSTS DbExportProfiles(const std::string& a_folder, const std::string& a_packag
 
 // ---- Import
 
-// Finds the list at the end of the package. The contents of files may contain the same tag, so the
-// search tries several positions. The number of attempts is limited, because a package could
-// consist of such tags only.
+// Finds the list of the packed files, which is at the end of the package and begins with s_start.
+// The files may contain the same tag, so the search tries several positions. The number of attempts
+// is limited, because a package could consist of such tags only.
 static bool FindFileList(std::string_view a_packageContent, OsXmlDocument* a_list)
 {
     static constexpr std::string_view s_start = "<packagelist>";
-    // The cost of the log line for a failed attempt, counted as bytes.
+    // A failed attempt also writes a line to the log. This counts like parsing so many bytes.
     static constexpr size_t s_failureCostBytes = 0x4000;
     size_t rest = 0x100000; // the number of bytes that may still be parsed
     for (size_t at = a_packageContent.rfind(s_start); at != a_packageContent.npos && rest > 0;

@@ -48,7 +48,8 @@ public:
     void Apply(const Values& a_keptValues = {}) const;
     // Returns the current values of all settings that are shared now.
     static Values GetValuesOfSharedSettings();
-    // Applies the shared value of one setting if it is shared now and the value is available.
+    // Applies the shared value of the setting a_id, if this setting is shared now and offers the
+    // value.
     void ApplySharedValue(EDBID a_id) const;
 
 private:

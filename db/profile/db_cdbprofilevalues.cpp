@@ -293,9 +293,9 @@ private:
         return value && ApplyNumber(a_setting, *value);
     }
 
-    // Selects the default response to feeder timeouts, because the scanner doesn't support the one
-    // in the profile. An installed profile with its own settings for the feeder then uses the
-    // shared ones instead.
+    // Selects the default response to feeder timeouts, because the scanner doesn't support the
+    // response in the profile. An installed profile with its own settings for the feeder then uses
+    // the settings that all profiles share.
     void ResetTimeoutResponse() const
     {
         const DbSetting response = DbGetSetting(DB_ID_TRANSPORTTIMEOUTRESPONSE);

@@ -24,9 +24,9 @@ struct DbAppliedValues {
 DbAppliedValues DbApplyProfileValues(const CDbProfileDocument& a_document,
                                      const CDbProfileItem& a_profile,
                                      const DbProfileFolders& a_folders);
-// Runs the rules of the settings after DbApplyProfileValues. If values contradict each other, a
-// rule keeps the one that was changed last, but a file doesn't contain the order of changes. So
-// numbers in a_applied that rules have changed are restored afterwards. If a_isPartialProfile is
+// Runs the rules of the settings after DbApplyProfileValues. Then restores the numbers in a_applied
+// that the rules have changed: if values contradict each other, a rule keeps the value that was set
+// last, but a file doesn't contain the order in which the values were set. If a_isPartialProfile is
 // true, the file contains only a group of settings, and only the rules that react to changed
 // settings run.
 void DbRunRulesForProfileValues(const DbAppliedValues& a_applied, bool a_isPartialProfile);

@@ -69,11 +69,11 @@ public:
     // into the scanner's limits. If the rules of a feature contain any other invalid value, the
     // feature keeps its current rules, and the function returns OS_STS_FAILED.
     EOSSTS Set(int a_featureScope, EDB_SORTER_DATATYPE a_type, const char* a_xml);
-    // Reads which values and limits the scanner supports. Call this when the scanner's inquiry has
-    // been set here and in the model's configuration.
+    // Reads which values and limits the scanner supports. First pass the scanner's inquiry to Set
+    // and to the model's configuration (CDbConfig).
     EOSSTS LoadSorterDbConfig();
 
-    // Resets the current rules to the defaults and removes those of the profile.
+    // Resets the current rules to the defaults, and forgets the rules of the profile.
     void Clear(int a_featureScope);
     // Marks the current rules as those of the profile.
     void SaveProfile();
@@ -81,16 +81,16 @@ public:
     bool IsProfileModified() const;
 
     static const char* GetFeatureName(EDB_SORTER_FEATURE a_feature); // null for an unknown feature
-    // Returns one of the texts of a feature, or an empty string if the scanner doesn't support the
-    // feature.
+    // Returns one of the texts in EDB_SORTER_DATATYPE for a feature, such as its current rules.
+    // Returns an empty string if the scanner doesn't support the feature.
     std::string Get(EDB_SORTER_FEATURE a_feature, EDB_SORTER_DATATYPE a_type) const;
     // ReconstructXML returns the current rules of one feature, and GetAll those of all features in
-    // a_featureScope. If a_forUser is false, the text has the form for the scanner. If a_forUser is
-    // true, the text also contains what the user interface shows, such as the labels and limits of
+    // a_featureScope. If a_forUser is false, the text contains what the scanner needs. If a_forUser
+    // is true, it also contains what the user interface shows, such as the labels and limits of
     // values.
     std::string ReconstructXML(EDB_SORTER_FEATURE a_feature, bool a_forUser) const;
     std::string GetAll(bool a_forUser, int a_featureScope = g_dbSorterAll) const;
-    // Adds the scanner's inquiries for all features to a task.
+    // Adds the scanner's inquiries for all features to a_task, which contains a reply.
     EOSSTS UpdateReportInquiry(COsXmlTask* a_task) const;
     // Returns the words with which the scan history compresses rules (COsXml::Pack). Each word ends
     // with a NUL character, and the last word is empty.

@@ -54,6 +54,6 @@ private:
     const OsXmlDocument& m_document;
     const OsXmlAtom& m_element;
     const bool m_isCancelled;
-    std::vector<const OsXmlAtom*>
-        m_ruleElements; // the elements of the rule's group and of the rule itself
+    // The elements of the rule's group and of the rule itself.
+    std::vector<const OsXmlAtom*> m_ruleElements;
 };

@@ -30,7 +30,7 @@ constexpr DbSortSetting s_settings[] = {
 
 void UpdateAccessAndLimits(DbSortRule& a_rule, const DbSortContext& a_context)
 {
-    // For the type "all", any patch would end the sequence of following sheets.
+    // A rule for all patches can't sort the sheets that follow a patch sheet.
     if (a_rule.HasText(TYPE, "all")) {
         a_rule.values[FOLLOWINGMODE].text = "none";
         a_rule.SetAccess({FOLLOWINGMODE}, DB_ACCESS_DISABLED);

@@ -34,9 +34,9 @@ struct DbSortSetting {
     const char* initial = ""; // the default; if it isn't supported, the first supported keyword
     // All keywords, in the order in which the user interface shows them.
     std::span<const std::string_view> keywords = {};
-    // The name under which the scanner reports the keywords or limits. If empty, the scanner
-    // reports the keywords under the name in `element`, and DbSortRuleKind::update sets the limits
-    // of a number.
+    // The name under which the scanner reports the keywords or limits. If this is empty, keywords
+    // are reported under the name in `element`, and the limits of numbers are set by
+    // DbSortRuleKind::update.
     std::string_view key = {};
     DbSortInvalidValue invalidValue = DbSortInvalidValue::FAILS;
     int maxCharacters = 0;   // of strings, in characters; 0: no limit
@@ -119,13 +119,13 @@ struct DbSortRuleKind {
     const DbSortRuleKind* childKind = nullptr; // the kind of the rules in its list; null: no list
     // The name under which the scanner reports how many rules of this kind a list may contain.
     std::string_view maxCountKey = {};
-    // True for groups of rules, and for the rules in groups. The user interface then shows
-    // unavailable commands for moving a rule as disabled, instead of hiding them. It also enables
-    // the list of these rules if the list is empty.
+    // True for groups of rules, and for the rules in groups. If a command for moving such a rule
+    // isn't available, the user interface shows the command as disabled instead of hiding it. An
+    // empty list of such rules is enabled, while other empty lists are disabled.
     bool showsDisabled = false;
     bool isMovable = false; // the user can change the order of the rules
-    void (*afterChange)(DbSortRule& a_rules) =
-        nullptr; // called when a rule has been added or changed
+    // Called when a rule has been added or changed.
+    void (*afterChange)(DbSortRule& a_rules) = nullptr;
 
     // For log messages: the source of the message, and the names of the rule.
     const char* source;

@@ -22,10 +22,9 @@ constexpr DbSortSetting s_settings[] = {
      .invalidValue = DbSortInvalidValue::IS_CLAMPED},
 };
 
-// Returns the limits for the lengths in a_rule, so that the lengths of two rules don't overlap. If
-// a_rule is for longer sheets than the other rule, its lengths must be above those of the other
-// rule, otherwise below. If there is no other rule, a_rule can use all lengths that the tray
-// supports.
+// Returns the limits for the lengths in a_rule. Without another rule, these are the lengths that
+// the tray supports. If there is another rule, the lengths of the two rules must not overlap: the
+// lengths in the rule for longer sheets are above those in the other rule.
 DbLimits GetLengthLimits(const DbSortRule& a_rule, const DbSortContext& a_context)
 {
     constexpr int step = 12;

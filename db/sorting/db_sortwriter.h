@@ -11,8 +11,8 @@ struct DbSortView {
     int selectedLevels = 0;         // number of upper levels with only the selected rule
     bool hasFeatureSettings = true; // also the settings of the feature itself
     bool isEditing = false;         // without unique values (isUnique) that another rule has
-    const DbSortRule* comparedRules =
-        nullptr; // if not null: only settings that differ from these rules
+    // If this isn't null, only settings that differ from these rules are written.
+    const DbSortRule* comparedRules = nullptr;
 };
 
 // Returns the sorting rules a_rules as XML, as the scanner and profiles need them.

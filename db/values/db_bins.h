@@ -15,13 +15,14 @@ EDBBIN DbOtherImageSameSide(EDBBIN a_bin);
 // Returns the camera for the other image type on the other side.
 EDBBIN DbOtherImageOtherSide(EDBBIN a_bin);
 // Returns all four cameras, beginning with a_first and the other camera on its side. The images of
-// a sheet arrive in this order. If a camera is off, the next one in this order can replace it.
+// a sheet arrive in this order. If a_first is off, callers use the first camera in this order that
+// is on.
 std::array<EDBBIN, 4> DbCamerasStartingWith(EDBBIN a_first);
 
 // Returns the value of the setting WINDOWBIN that stands for the camera a_bin in the window
-// a_window, or -1 if there is no such camera or window. There are two exceptions, which result in
-// the first camera of the base window: g_dbWindows (no window), and DB_BIN_LAST (no camera) in all
-// windows except the last one.
+// a_window, or -1 if there is no such camera or window. There are two exceptions, for which the
+// result is the first camera of the base window: if a_window is g_dbWindows, and if a_bin is
+// DB_BIN_LAST and a_window isn't the last window.
 EDBID_WINDOWBIN DbGetWindowBin(int a_window, int a_bin);
 // Return the camera or the window for a number that DbGetWindowBin has returned.
 EDBBIN DbGetBin(int a_windowBin);

@@ -151,8 +151,7 @@ void CDbDatum::ForceCurrentLong(int a_value)
         MarkChanges(DB_NOTIFY_PROFILES, a_value != m_profile);
     }
     CopyCurrentLong(a_value);
-    // A value from the scanner replaces the remembered values, unless the scanner only reports what
-    // it was sent.
+    // If the scanner has changed the value, Restore must not undo this change.
     if (TestDbState(DB_STATE_DEVICEEXCHANGE) && a_value != m_previous) {
         m_valueSnapshots.SetAll(a_value);
     }
@@ -283,7 +282,8 @@ void CDbDatum::StoreAsProfileValue()
     }
 }
 
-// Only used for windows 1 to 10. The cameras of these windows are off by default.
+// Only used for windows 1 to 10, in which all cameras are off by default. Classes for the base
+// window override this function.
 void CDbDatum::Reset()
 {
     StoreValue(m_id == DB_ID_CAMERAENABLE ? int(DB_ID_CAMERAENABLE_ENUM_FALSE) : GetDefaultLong());
@@ -317,8 +317,8 @@ void CDbDatum::Restore(DbSnapshotKind a_purpose)
     if (m_strings == nullptr) {
         StoreValue(m_valueSnapshots[a_purpose]);
     } else {
-        std::ignore =
-            SetCurrentString(m_strings->restore[a_purpose].c_str()); // it was valid before
+        // This can't fail, because the string was valid before.
+        std::ignore = SetCurrentString(m_strings->restore[a_purpose].c_str());
     }
 }
 
@@ -370,8 +370,8 @@ bool CDbDatum::IsValueDifferentFrom(const CDbDatum* a_otherCamera) const
                : a_otherCamera->m_strings->current != m_strings->current;
 }
 
-// Updates the marks that tell whether the setting differs between sides and between image types.
-// The same camera in another window is also compared.
+// Updates the marks that tell whether the setting differs between sides and between image types. If
+// the value of the same camera differs in another window, both marks are set.
 void CDbDatum::MarkDifferencesBetweenCameras()
 {
     if (!DbIsWindowUsed(m_window)) {

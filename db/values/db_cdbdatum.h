@@ -17,8 +17,9 @@
 class CDatabase;
 class CDbDatum;
 
-// A device that stores the value of a setting. CDbDatum::RegisterCallback connects it to a setting
-// object, which then calls Exchange on the occasions listed in EDBCALLBACK.
+// Exchanges the value of a setting with the device that stores this value.
+// CDbDatum::RegisterCallback connects a DbDeviceCallback to a setting object, which then calls
+// Exchange on the occasions listed in EDBCALLBACK.
 class DbDeviceCallback {
 public:
     // Reads the value of a_setting from the device, or sends the value to it, depending on the kind
@@ -67,8 +68,8 @@ inline constexpr unsigned g_dbProfileGroups = 0x7021FFFF;
 // The setting objects that react to changes of one setting for one camera.
 struct DbReactingSettings {
     std::vector<CDbDatum*> all;
-    std::vector<CDbDatum*>
-        reactingToAccess; // those whose rules also depend on the access of that setting
+    // Those whose rules also depend on the access of the changed setting.
+    std::vector<CDbDatum*> reactingToAccess;
 };
 // The reactions to all settings, indexed by setting and camera.
 using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, DB_ID_LAST>;
@@ -76,7 +77,8 @@ using DbReactionTable = std::array<std::array<DbReactingSettings, DB_BIN_LAST>, 
 // A setting object: one setting for one camera and window, or for the whole scanner.
 //
 // Only rules and the database use this class directly, and they hold the database lock. Other code
-// uses DbSetting (db_setting.h). The functions here that store a value acquire the lock themselves.
+// uses DbSetting (db_setting.h). The functions that store a value also acquire the lock, which a
+// thread can acquire several times.
 //
 // Windows 1 to 10 have their own objects for settings that can differ between windows. These
 // objects only contain values. Their access, lists, limits and rules are those of the object for
@@ -101,10 +103,8 @@ public:
     EDBCONTAINERTYPE GetContainerType() const { return m_baseWindowObject->m_container; }
     EDBDEVICEDATA GetDeviceData() const { return m_baseWindowObject->m_deviceData; }
     DbLookup2* GetLookupRecord() const { return m_lookup; }
-    CDbDatum& GetBaseWindowObject() const
-    {
-        return *m_baseWindowObject;
-    } // itself in the base window
+    // Returns the object for the same setting and camera in the base window, which may be this one.
+    CDbDatum& GetBaseWindowObject() const { return *m_baseWindowObject; }
 
     // Find the object of a setting. DbDatumFind returns the object of the base window if a_window
     // has none of its own, and null if there is no such setting. DbDatumFindQuick searches only
@@ -124,8 +124,9 @@ public:
         return a_access == m_access || m_id == DB_ID_UNDEFINED ? m_access : ReplaceAccess(a_access);
     }
     bool IsSupported() const { return GetAccess() != DB_ACCESS_UNDEFINED; } // by the model
-    // Returns true if the value can be set now. While a profile is loaded, this includes read-only
-    // and disabled settings. Only call this for objects of the base window.
+    // Returns true if the value can be set now. While a profile is being loaded, the values of
+    // read-only and disabled settings can be set, too. Only call this for objects of the base
+    // window.
     bool IsModifiable() const;
 
     // Functions for settings whose value is a number. If the device stores the value,
@@ -194,7 +195,8 @@ public:
     virtual void ReactToChange(const CDbDatum&) {}
     // Resets the value, list and limits to the defaults.
     virtual void Reset();
-    // Like Reset, but doesn't mark the setting as changed. FixDefault calls this for new defaults.
+    // Like Reset, but doesn't mark the setting as changed. FixDefault calls this function after it
+    // has changed the defaults.
     virtual void FixDefaultReset() {}
     // Returns true if the two values count as different when cameras are compared.
     virtual bool Compare(int, int) const { return false; }

@@ -23,8 +23,8 @@ bool CDbEnum::Contains(const std::vector<int>& a_list, int a_value)
     return std::ranges::find(a_list, a_value) != a_list.end();
 }
 
-// Returns 3 if a_index is out of range. 3 can also be a valid value, so callers must compare
-// a_index with the size of the list if it may be out of range.
+// Returns 3 if a_index is out of range. 3 can also be a valid value, so callers must check the
+// index first.
 int CDbEnum::GetItemAt(const std::vector<int>& a_list, int a_index)
 {
     return static_cast<size_t>(a_index) < a_list.size() ? a_list[a_index] : 3;

@@ -7,11 +7,11 @@
 
 #include "db/values/db_cdbdatum.h"
 
-// A setting with two lists of values. The default list contains the values that the model supports.
-// The current list contains those that can be selected now.
+// A setting whose value is selected from a list. The default list contains the values that the
+// model supports. The current list contains those that can be selected now.
 //
-// In a selection list, users select several values. The current list then contains the selected
-// values.
+// Some settings are selection lists (see SetSelectionList): users select several values, and the
+// current list contains only the selected ones.
 class CDbEnum : public CDbDatum {
 public:
     CDbEnum() : CDbDatum(DB_CONTAINERTYPE_ENUM) {}

@@ -38,8 +38,8 @@ void CDbNotify::Reset(unsigned a_changes, CDbDatum* a_setting)
     UpdateMarks(a_changes, a_setting, false);
 }
 
-// Called several times for each change, so it must be fast. The sets have the same order as the
-// bits of EDBNOTIFY.
+// Called several times for each change, so it must be fast. Each bit of EDBNOTIFY has its own set
+// of marked settings: the first bits in m_changeSets, and the others in m_differenceSets.
 void CDbNotify::UpdateMarks(unsigned a_changes, CDbDatum* a_setting, bool a_isMarked)
 {
     const EDBID id = a_setting->GetId();

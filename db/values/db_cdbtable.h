@@ -64,8 +64,8 @@ public:
     const DbReactionTable* reactions = nullptr; // see GetReactingSettings
     bool storesUnchangedValues = false;         // whether settings react to unchanged values, too
     int windowCount = g_dbWindows;              // number of windows that the model has
-    std::bitset<DB_BIN_LAST> availableCameras =
-        ~0; // the cameras that the model has, and the machine
+    // The cameras that the model has, and DB_BIN_MACHINE.
+    std::bitset<DB_BIN_LAST> availableCameras = ~0;
     CDbNotify notify;
 
 private:
@@ -74,5 +74,5 @@ private:
 
 inline CDbSettingTable g_dbSettingTable;
 
-// Returns the database. Only for rules, which exist as long as the database.
+// Returns the database. Only call this function while the database exists, for example in a rule.
 inline CDatabase& DbGetDatabase() { return *g_dbSettingTable.database; }

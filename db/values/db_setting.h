@@ -56,7 +56,7 @@ public:
     const DbValueNames* FindValueNames(const std::string& a_keyword) const;
 
     // Sets a value on behalf of a user: checks it, stores it, and lets other settings react.
-    // Returns an error if the value isn't allowed. But if a string can't be changed at all now, it
+    // Returns an error if the value isn't allowed. Exception: a string that can't be changed now
     // keeps its value, and the result is DB_STS_SUCCESS.
     EDBSTS Set(int a_value) const;
     EDBSTS Set(const std::string& a_text) const;
@@ -71,8 +71,8 @@ public:
     EDBSTS SetList(const std::vector<int>& a_values) const;
     EDBSTS SetValueAndLimits(int a_value, const DbLimits& a_limits) const;
     EDBSTS Reset() const; // to the default
-    // Stores a value that the scanner has reported, even if users can't change the setting. If they
-    // can, a value that isn't allowed is ignored.
+    // Stores a value that the scanner has reported. If users can't change the setting now, the
+    // value isn't checked. Otherwise, a value that isn't allowed is ignored.
     void SetFromScanner(int a_value) const;
     EDBSTS SetFromScanner(const std::string& a_text) const; // fails if the string is too long
 

@@ -58,7 +58,8 @@ inline int DbFindCameraOrSubstitute(EDBBIN a_preferred)
 }
 
 // Returns true if a scan would still deliver images if the camera a_bin were turned off in
-// a_window. If a_bin is omitted, all cameras of the window count as turned off.
+// a_window. If a_bin is omitted, all cameras of the window count as turned off, and not only the
+// current one.
 inline bool DbHasImagesWithoutCamera(int a_window, int a_bin = g_dbCurrentCameraOrWindow)
 {
     for (int window = 0; window < g_dbSettingTable.windowCount; ++window) {
@@ -129,8 +130,9 @@ inline bool DbIsPreview()
     return DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE;
 }
 
-// The window whose part of the scan setup is being written, or -1. Frames differ between windows,
-// but the rules of the base window write them, so these rules need to know the window.
+// The window whose part of the scan setup is being written, or -1. Only the setting objects of the
+// base window have rules, and these rules write the frames of all windows. So they need to know the
+// window.
 inline int g_dbScanSetupWindow OS_GUARDED_BY(g_dbLock) = -1;
 // Returns the window whose part of the scan setup is being written. At other times, returns the
 // current window.
