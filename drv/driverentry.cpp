@@ -67,9 +67,9 @@ static void DestroyDriverObject()
 
 static void CloseDriverAndDataAtExit();
 
-// Returns true if a_command succeeds even though no driver exists. This always applies to
-// <interfaceclose>. When the process ends, objects of the host process may also send other commands
-// that end an operation, although the driver has already been destroyed.
+// Returns true if a_command succeeds even though no driver exists. <interfaceclose> always
+// succeeds. If the driver has been destroyed because the process ends, other commands that end an
+// operation succeed, too, because objects of the host process may still send them.
 static bool SucceedsWithoutDriver(std::string_view a_command)
 {
     constexpr std::string_view ends[] = {"imageend", "scanend", "uiend", "sessionend"};
@@ -105,12 +105,13 @@ const char* DriverEntry(const char* a_task)
 
 // ---- DataEntry
 
-// If a driver exists when DataEntry receives <interfaceopen>, DataEntry uses the data object of the
-// driver. Otherwise it creates its own object, s_ownData.
 static OsMutex s_dataLock; // held while a task is processed
+// The object that processes the tasks of DataEntry. If a driver exists when DataEntry receives
+// <interfaceopen>, s_ownData is null, and DataEntry uses the driver's object (CDev::GetDevData).
 static OsNeverDestroyed<OsPtr<CDevData>> s_ownDataStorage;
 static OsPtr<CDevData>& s_ownData OS_GUARDED_BY(s_dataLock) = *s_ownDataStorage;
-// The number of the driver whose data object DataEntry uses (see s_driverCount), or 0.
+// The number of the driver whose object DataEntry uses (see s_driverCount). 0 if DataEntry doesn't
+// use the object of a driver.
 static unsigned s_dataDriverNumber OS_GUARDED_BY(s_dataLock) = 0;
 
 static ReplyStorage<DataEntry> s_dataReplies;

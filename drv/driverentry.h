@@ -14,6 +14,7 @@ OS_EXPORT const char* DriverEntry(const char* a_task);
 OS_EXPORT const char* DataEntry(const char* a_task);
 // Reports events of scanners, such as pressed buttons.
 OS_EXPORT const char* DeviceEvent(const char* a_task);
-// Collects the logs of other processes, and reports which processes use the library's files.
+// Collects the logs of other processes. Also reports which processes use the files that are
+// installed with the driver.
 OS_EXPORT const char* LogCollector(const char* a_task);
 }

@@ -88,8 +88,8 @@ void CDriver::ReplyWithEvents(const char* a_task, const char** a_reply)
     COsXml::GetTaskPropertyId(a_task, &id);
     COsXml::GetTaskPropertyReply(a_task, &reply);
     m_device.Events().MoveEventsToReply(&m_eventReply);
-    // Also apply reports that have arrived since the first call. After an event such as a lost
-    // connection, the front end may not send another task.
+    // Apply changes that have been reported since applyNews was called above. They can't wait for
+    // the next task: after an event such as a lost connection, the front end might never send one.
     applyNews();
     m_eventReply.SetId(static_cast<int64_t>(id));
     m_eventReply.SetReplyId(static_cast<int64_t>(reply));
@@ -98,9 +98,9 @@ void CDriver::ReplyWithEvents(const char* a_task, const char** a_reply)
 
 bool CDriver::ExecuteTaskAndCheckIfLast(const char* a_task, std::string_view a_firstCommand)
 {
-    // Begin with the status "fail". The reply keeps this status if no handler writes another one.
     m_database.SetTaskId(m_database.GetTaskId() + 1);
     m_database.SetReplyId(COsXmlTask::GetTaskId(a_task));
+    // The reply keeps this status if no handler writes another reply.
     WriteStatusReply("fail");
     if (m_hasProcessedLastTask) {
         return false; // another thread has closed the driver

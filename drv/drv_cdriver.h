@@ -92,7 +92,8 @@ public:
     {
         return std::exchange(m_isLockedBySettingsWindow, a_isLocked);
     }
-    // Call this when the user cancels a scan, so that its end isn't reported as missing paper.
+    // Makes the driver behave as if the scan had returned an image. Call this when the user cancels
+    // a scan. Otherwise, the end of a scan without images is reported as missing paper.
     // Thread-safe.
     void SetGotImage() { m_hasReturnedImage = true; }
     // Returns true if a scan that has found the feeder empty should continue on the flatbed.
@@ -102,7 +103,7 @@ public:
     // page. Stores the result in the settings. After the scan, Messages().GetLastError() of the
     // device session returns a text for the user: the learned values, or the reason for a failure.
     EDEVSTS AutoColorLearn();
-    // Scans sheets from which the scanner learns a dropout color. Call CDev::EcdoCustomBegin before
+    // Scans sheets from which the scanner learns a custom color. Call CDev::EcdoCustomBegin before
     // and CDev::EcdoCustomEnd afterwards.
     EDEVSTS EcdoCustomLearn();
 

@@ -64,8 +64,8 @@ void CDrvFbAfterAdf::Start(bool a_hasFeederImages)
     }
 }
 
-// This object's thread also calls this function, because it ends the scan from the feeder. Such a
-// call has no effect, because the thread can't wait for its own end.
+// Has no effect if this object's own thread calls the function, because the thread can't wait for
+// its own end. This happens when the thread ends the scan from the feeder (CDriver::ScanEnd).
 void CDrvFbAfterAdf::StopAndWait()
 {
     constexpr int longest = 120'000; // milliseconds; sending the settings may take long
@@ -81,10 +81,9 @@ void CDrvFbAfterAdf::StopAndWait()
     m_transitionStatus.store(DEV_STS_SUCCESS);
 }
 
-// Acquires the task lock as soon as the front end has released all images from the feeder. The
-// images must not be in use any more, because PassBaton then ends the scan from the feeder, which
-// deletes them. After 10 seconds, the function no longer waits for the front end. Returns false if
-// the thread has to stop.
+// Waits until the front end has released all images from the feeder, but no longer than 10 seconds.
+// Then acquires the task lock. Next, PassBaton ends the scan from the feeder, which deletes the
+// images. Returns false if the thread has to stop.
 //
 // The function doesn't block on the lock, because the thread that calls StopAndWait may hold the
 // lock while it waits for this thread.
@@ -118,7 +117,7 @@ void CDrvFbAfterAdf::PassBaton()
     turn.unlock();
     while (status != OS_STS_SUCCESS && m_driver.IsAskingUser() &&
            m_thread.GetCommand() == OS_THREADCMD_RUN) {
-        // Wait until the user has read the error message. Only then, the front end gets the status.
+        // Wait until the user has read the error message. The front end gets the status afterwards.
         m_thread.Rest(s_pauseMs);
     }
     m_transitionStatus.store(status == OS_STS_SUCCESS      ? DEV_STS_SUCCESS

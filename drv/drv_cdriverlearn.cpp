@@ -1,4 +1,4 @@
-// Scans from which the scanner learns dropout colors, or how much color a color page contains.
+// Scans from which the scanner learns custom colors, or how much color a color page contains.
 
 #include <algorithm>
 #include <optional>
@@ -171,7 +171,7 @@ EDEVSTS CDriver::AutoColorLearn()
     return DEV_STS_SUCCESS;
 }
 
-// ---- Dropout colors. The driver discards the images, because only the scanner or the imaging
+// ---- Custom colors. The driver discards the images, because only the scanner or the imaging
 // component evaluates them.
 
 EDEVSTS CDriver::EcdoCustomLearn()

@@ -1,5 +1,5 @@
-// COverride: reads an XML file in which a front end specifies a document type and a dropout color
-// for the next scans. These values are used instead of the settings.
+// COverride: reads an XML file with which a front end overrides two settings for the next scans:
+// the document type, and the color that is removed from images.
 
 #pragma once
 
@@ -11,9 +11,9 @@ class CDatabase;
 
 class COverride {
 public:
-    // Reads a_text, the content of the front end's XML file, and stores the document type and the
-    // dropout color in the database (CDatabase::GetOverride). If one of the values is unknown, the
-    // function fails, but the values before it are stored.
+    // Stores the document type and the color from a_text in the database (CDatabase::GetOverride).
+    // a_text is the content of the XML file with which the front end overrides these settings. If
+    // one of the values is unknown, the function fails, but the values before it are stored.
     static EOSSTS Process(const std::string& a_text, CDatabase* a_database);
 
 private:

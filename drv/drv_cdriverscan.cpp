@@ -55,7 +55,7 @@ EOSSTS CDriver::ScanBegin(EDRVSCANTYPE a_scanType, bool a_isFlatbedRestart)
         .SetIfSupported(isPreview ? DB_ID_PREVIEWMODE_ENUM_TRUE : DB_ID_PREVIEWMODE_ENUM_FALSE);
     if (a_scanType == DRV_SCANTYPE_SCAN) {
         m_assistant.ScanBegin();
-        // A scan that learns dropout colors doesn't continue on the flatbed.
+        // A scan that learns custom colors doesn't continue on the flatbed.
         if (!CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {
             m_flatbedContinuation.AllowNextStart();
         }
@@ -250,8 +250,8 @@ EDEVSTS CDriver::WriteEncryptedCopy(const DevScanOutput& a_image,
 }
 
 // Returns the status for the front end when the feeder is empty. The scan may continue on the
-// flatbed. If there was no image at all, the user gets a message, and front ends that support it
-// get the status DEV_STS_NOMEDIA.
+// flatbed. If the scan has returned no image at all, shows a message to the user. The status is
+// then DEV_STS_NOMEDIA if the front end supports this status.
 EDEVSTS CDriver::HandleEmptyFeeder(EDEVSTS a_feederStatus)
 {
     if (a_feederStatus == DEV_STS_ENDOFJOB && m_hasReturnedImage &&

@@ -59,9 +59,9 @@ bool CDrvDispatch::Process(const char* a_task, std::string_view a_firstCommand)
 // Handles a task that couldn't be executed, because its XML is invalid or its commands are unknown.
 // a_command is the name of the first command. This name can be read even if the XML is invalid.
 //
-// The reply reports if the scanner is offline or used by another program. If a_command is
-// <interfaceclose>, the driver is closed in spite of the error. If a_command is <interfaceopen>,
-// the driver is closed, because this command has failed.
+// If the scanner is offline or used by another program, the reply reports this instead of the error
+// in the task. If a_command is <interfaceclose>, the driver is closed in spite of the error. If
+// a_command is <interfaceopen>, the driver is closed, because this command has failed.
 void CDrvDispatch::HandleUnknownCommand(std::string_view a_command)
 {
     const DrvCommand& command = *Find(a_command).command;

@@ -184,8 +184,9 @@ EDBSTS CDrvSetter::SetList(const DbSetting& a_setting, const std::vector<int>& a
     if (status != DB_STS_SUCCESS) {
         std::ignore = a_setting.SetList(before); // restores the previous list
     } else if (isSame && before != a_list && a_setting->GetId() == DB_ID_INDICATORSMODE) {
-        // Other settings depend on this list. They are only updated automatically if the value of
-        // a_setting changes. Here, only the list has changed, so update them explicitly.
+        // Other settings depend on the values that can be chosen for DB_ID_INDICATORSMODE. They are
+        // only updated automatically if its current value changes. Here, only the list of values
+        // has changed, so update the other settings explicitly.
         g_dbSettingTable.FixCurrentAll(a_setting.GetSettingObject());
     }
     return status;

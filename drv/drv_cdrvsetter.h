@@ -55,14 +55,14 @@ public:
 
     // Returns null if front ends can change the setting now, otherwise the status for the reply.
     static const char* GetRefusalStatus(const DbSetting& a_setting);
-    // Call this before you change *a_setting. If both sides of a sheet must have the same value,
-    // the front side has to be changed first. The function then sets *a_setting to the setting of
-    // the front side, and returns the setting of the rear side for CopyToLinkedCameras. If the
-    // sides can differ, *a_setting doesn't change, and the function returns an empty setting.
+    // Finds out which side of a sheet must be changed first. Call this before you change
+    // *a_setting. If both sides must have the same value, sets *a_setting to the setting of the
+    // front side, and returns the setting of the rear side for CopyToLinkedCameras. If the sides
+    // can differ, *a_setting doesn't change, and the result is empty.
     //
-    // DB_ID_CAMERAENABLE is an exception: *a_setting never changes, and the setting of the other
-    // side is returned. Otherwise, the front camera would have to be turned off before the rear
-    // camera. This is impossible if no other camera of the front side is on.
+    // For DB_ID_CAMERAENABLE, *a_setting never changes, and the result is the setting of the other
+    // side. This makes it possible to turn off a rear camera even if the front camera can't be
+    // turned off, because it is the only one of the front side that is on.
     static DbSetting SelectFrontAndGetLinkedSide(CDatabase& a_database, DbSetting* a_setting);
     // Copies the value of a_setting to the cameras that must have the same value: the camera on the
     // other side, and those for the other image type. a_linkedSide is the result of

@@ -8,8 +8,8 @@
 #include "db/model/db_cfgtags.h"
 #include "os/config/os_coscfg.h"
 
-// The ID of the last row in each table, which marks the end of the table. The other rows have the
-// IDs from s_base + 1 on.
+// The rows of each table have the IDs s_base + 1, s_base + 2 and so on. An additional last row with
+// the ID s_base marks the end of the table.
 static constexpr unsigned s_base = 1000;
 
 static constexpr OsCfgNamedId s_sections[] = {

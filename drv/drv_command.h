@@ -124,12 +124,14 @@ struct DrvCommand {
     // the state to which this command leads, such as <sessionend> during a scan.
     DrvHandler<void> endOperation = nullptr;
 
-    // For the list of commands in docs/commands.md. `about` describes the command. `example` is the
-    // content of the command in an example, which a test runs. `after` is a requirement of the
-    // example: another command whose example runs first, such as "<create>", or the value of a
-    // setting, such as "stampgraphic=on". Of these requirements, the page shows only the settings.
-    const char* about = nullptr;
+    // The following members are for the list of commands in docs/commands.md.
+
+    const char* about = nullptr; // what the command does
+    // The content of the command in the example on the page. A test runs this example.
     const char* example = "";
+    // What the test must do before it runs the example: run the example of another command, such as
+    // "<create>", or change a setting, such as "stampgraphic=on". The page mentions such a setting,
+    // but not the other command.
     const char* after = "";
 };
 

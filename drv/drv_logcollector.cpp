@@ -1,5 +1,5 @@
 // LogCollector: collects the logs of other processes. Also reports to installers which processes
-// use the library's files.
+// use the files that are installed with the driver.
 
 #include <cstdlib>
 

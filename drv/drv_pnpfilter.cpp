@@ -21,10 +21,12 @@ std::string DrvPnpFilter::RemoveUsedFlatbed(const std::string& a_deviceListXml)
     return shown.empty() ? shown : "<pnpchange>" + shown + "</pnpchange>";
 }
 
-// Returns true if the front end gets this device. The flatbed in use is recognized by its device
-// file, which is stored in the configuration. The flatbed may get another device file when it is
-// connected again. So the function removes the stored file when the flatbed is disconnected, and
-// stores the new one when the flatbed is connected again.
+// Returns true if RemoveUsedFlatbed keeps this device in the list.
+//
+// The flatbed that belongs to the open scanner is recognized by its device file. The configuration
+// contains the name of this file. When the flatbed is disconnected, the function removes the name.
+// When the flatbed is connected again, it may have another device file, and the function stores the
+// new name.
 bool DrvPnpFilter::IsReportedToFrontEnd(const std::string& a_deviceXml)
 {
     static constexpr const char* s_fileKey = "devicefilenameflatbed";

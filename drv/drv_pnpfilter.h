@@ -11,11 +11,13 @@ class DrvPnpFilter {
 public:
     explicit DrvPnpFilter(CDatabase& a_database) : m_database(a_database) {}
 
-    // Returns a_deviceListXml, a <pnpchange> element, without the flatbed that the driver already
-    // uses as a part of the scanner. While this flatbed is connected as an accessory, all other
-    // devices are removed from the list, too. Returns "" if no device remains.
+    // Returns a_deviceListXml, a <pnpchange> element, without the flatbed that belongs to the open
+    // scanner. Returns "" if no device remains.
     //
-    // If the list reports that this flatbed has been disconnected or connected again, the flatbed
+    // If this flatbed isn't built into the scanner, but connected as an accessory, all other
+    // devices are removed from the list, too.
+    //
+    // If the list reports that the flatbed has been disconnected, or connected again, the flatbed
     // isn't removed. The function then also updates the flatbed's device file in the configuration.
     std::string RemoveUsedFlatbed(const std::string& a_deviceListXml);
 

@@ -64,8 +64,9 @@ protected:
     // Writes a reply with the status a_status and the XML text a_reportsXml, which may contain
     // several elements.
     EOSSTS WriteXmlReply(const char* a_status, std::string_view a_reportsXml);
-    // Writes a reply with the status a_status and sorting rules. For a_reportType and a_rulesXml,
-    // see DrvCreateSortingReport. If a_reportType is "empty", the reply contains no report type.
+    // Writes a reply with the status a_status and the rules by which the scanner sorts sheets. For
+    // a_reportType and a_rulesXml, see DrvCreateSortingReport. If a_reportType is the word "empty",
+    // the reply contains no report type.
     EOSSTS WriteSortingReply(const char* a_status, std::string_view a_reportType,
                              std::string_view a_rulesXml);
     // Writes a reply with the status a_status and the reports that a_addReports adds. If

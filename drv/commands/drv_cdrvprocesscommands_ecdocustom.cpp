@@ -1,5 +1,5 @@
-// Commands for custom dropout colors, which users teach the scanner. The device library or the
-// imaging component executes these commands, and its reply is returned to the front end.
+// Commands for custom colors. The device library or the imaging component executes these commands,
+// and its reply is returned to the front end.
 
 #include "db/core/db_cdatabase.h"
 #include "drv/drv_cdriver.h"

@@ -100,9 +100,10 @@ private:
         int format;
     };
 
-    // Returns the camera and the image format for a new window. An empty a_cameraType stands for
-    // the current camera and its format. If a_imageFormat isn't valid, the current image type and
-    // format are used. Returns an empty value if the camera isn't available.
+    // Returns the camera and the image format for a new window. a_cameraType names the side, and
+    // a_imageFormat determines the image type. If a_cameraType is empty, returns the current camera
+    // and its format. If a_imageFormat isn't valid, uses the current image type and format. Returns
+    // an empty value if the camera isn't available.
     std::optional<CameraAndFormat> FindCameraAndFormat(const std::string& a_cameraType,
                                                        const std::string& a_imageFormat)
     {
@@ -199,8 +200,8 @@ private:
     // ---- Settings
 
     // Resets all settings to their built-in values if a_toBuiltIn is true. Otherwise, applies the
-    // current profile again. After a complete reset, the settings aren't sent to the scanner
-    // immediately (DB_STATE_DEVICEEXCHANGE), but with the next scan.
+    // current profile again. After a reset to the built-in values, the settings aren't sent to the
+    // scanner immediately (DB_STATE_DEVICEEXCHANGE), but with the next scan.
     EOSSTS ResetAll(bool a_toBuiltIn)
     {
         std::optional<CDbStateScope> exchange;

@@ -104,8 +104,8 @@ static bool HasResource(const char* a_name)
     return resource.Open(g_osResourceLocal, a_name) == OS_STS_SUCCESS;
 }
 
-// Checks the target, and finds the sources to compile. For the sources that are required, see
-// DbcEntry.
+// Checks the <target> of the task, and determines which sources are compiled. Fails if a required
+// source is missing (see DbcEntry).
 EOSSTS CDbc::Validate()
 {
     const bool isProduct = m_target == "product";

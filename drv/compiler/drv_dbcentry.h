@@ -1,5 +1,5 @@
-// The database compiler: creates the library's LOOKUP, LABELS and DATABASE resources from their
-// sources. Only the build uses it.
+// The database compiler: creates the resources LOOKUP, LABELS and DATABASE of the library
+// (scancore.so) from their sources. Only the build uses it.
 
 #pragma once
 
@@ -14,7 +14,7 @@
 //         <destination>folder for the .edres files</destination>
 //         <target>component or product</target>
 //     </task>
-// The target "component" requires the sources labels.dbc and lookup.dbc. The target "product"
-// requires database.dbc. It also requires labels.dbc and lookup.dbc if the library doesn't contain
-// the resources LABELS and LOOKUP yet.
+// The target "component" compiles labels.dbc and lookup.dbc. The target "product" also compiles
+// database.dbc. For "product", labels.dbc or lookup.dbc may be missing if the library already
+// contains the resource LABELS or LOOKUP.
 extern "C" OS_EXPORT const char* DbcEntry(const char* a_task);

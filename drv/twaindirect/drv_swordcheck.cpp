@@ -238,9 +238,9 @@ static ESWORDSTATUS CheckStreams(CSwordAction& a_action)
     return SWORDSTATUS_VALIDATED;
 }
 
-// Returns the status of an action that isn't supported. "encryptionProfiles" is such an action if
-// the library for PDF/raster files is missing. If the action itself may be ignored, the "exception"
-// values of its encryption profiles determine the status.
+// Returns the status of an action that isn't supported, such as "encryptionProfiles" if the library
+// for PDF/raster files is missing. If the task allows the driver to ignore "encryptionProfiles",
+// the "exception" values of the profiles in this action determine the status.
 static ESWORDSTATUS HandleUnsupportedAction(CSwordAction& a_action)
 {
     ESWORDSTATUS status = SwordHandleUnsupported(a_action, a_action, "action");

@@ -270,9 +270,9 @@ static void ApplyAttributes(CDatabase& a_database, CSwordPixelFormat& a_format, 
 
 // ---- Streams
 
-// Sets the maximum length of documents again, after the regions of the task have been set. This
-// length can't be less than the length of a region. So the first attempt may have raised it to the
-// length of the default region.
+// Sets the maximum length of documents again, after the regions of the task have been set. The
+// maximum can't be less than the length of a region. When it was set for the first time, the region
+// may still have had its default length, so the maximum may now be larger than the task specifies.
 static void ReapplyMaxDocumentLength(CDatabase& a_database, CSwordStream& a_stream)
 {
     for (CSwordSource& source : a_stream.children) {

@@ -4,10 +4,10 @@
 
 class CDatabase;
 
-// Executes an action after SwordValidateAction, and returns its new status. If the scanner doesn't
-// support the action, does nothing and returns SWORDSTATUS_IGNORE. In case of an error, the reason
-// may be in a_action.error. If the action selects an encryption profile, *a_encryptionProfile is
-// set to the content of the profile.
+// Executes an action that SwordValidateAction has checked, and returns the new status of the
+// action. If the scanner doesn't support the action, does nothing and returns SWORDSTATUS_IGNORE.
+// If the result is SWORDSTATUS_FAIL, a_action.error contains the reason. If the action selects an
+// encryption profile, *a_encryptionProfile is set to the content of the profile.
 ESWORDSTATUS SwordExecuteAction(CDatabase& a_database, CSwordAction& a_action,
                                 std::string* a_encryptionProfile);
 

@@ -54,7 +54,8 @@ static bool ConvertSheetCount(const SwordConversionContext&, CSwordValue& a_valu
 
 // ---- Values that depend on the model
 
-// Returns the values of a setting that the camera supports and for which a_isWanted returns true.
+// Returns the values that a_camera supports for a setting, but only those for which a_isWanted
+// returns true.
 template <class Function>
 static std::vector<SwordNamedValue> GetOfferedValues(EDBID a_id, EDBBIN a_camera,
                                                      Function a_isWanted)

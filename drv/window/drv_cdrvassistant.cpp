@@ -165,8 +165,8 @@ void CDrvAssistant::SendOrQueueElements(std::string a_elements)
     }
 }
 
-// Releases the images in a_actions, and adds the answer to the queue from which GetOutput reads.
-// GetOutput then sends the answer to the scanner. Errors are only logged.
+// Releases the images in a_actions. If a_actions contains an answer to the scanner's question,
+// queues the answer for CDriver::GetOutput, which sends it to the scanner. Errors are only logged.
 void CDrvAssistant::ExecuteDeferredActions(const DeferredActions& a_actions)
 {
     for (const std::string& image : a_actions.images) {
@@ -236,8 +236,8 @@ void CDrvAssistant::OnProgramConnected()
                         "\t\t</reportinquiry>\n\t</interfaceopen>\n");
 }
 
-// Called when the assistant has exited. Releases the images that it was showing, and answers an
-// open question as the scanner has proposed.
+// Called when the assistant has exited. Releases the images that the assistant was showing. If a
+// question is open, the scanner gets the answer that it has proposed itself.
 void CDrvAssistant::OnProgramEnded()
 {
     DeferredActions actions;
@@ -357,8 +357,9 @@ void CDrvAssistant::ReleaseImage(const OsXmlNode& a_command)
     ExecuteDeferredActions(actions);
 }
 
-// The user may answer before the question arrives, as soon as all images have been shown. Without a
-// doubtful sheet, the answer is ignored.
+// Sends the user's answer to the scanner. The user may answer as soon as the assistant has received
+// all images of the doubtful sheet, even if the scanner's question hasn't arrived yet. At any other
+// time, the answer is ignored.
 void CDrvAssistant::HandleUserAnswer(const OsXmlNode& a_command)
 {
     DeferredActions actions;

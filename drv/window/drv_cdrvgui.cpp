@@ -69,9 +69,9 @@ std::shared_ptr<CDrvGuiImpl> CDrvGui::Find()
     return m_gui;
 }
 
-// Starts the settings window's program if this is allowed, and returns the object that controls it.
-// Returns null if there is no program. The front end can specify the program in <sessionbegin>
-// (<ui>).
+// Starts the settings window's program if this is allowed. Returns the object that controls the
+// program, or null if the program hasn't been started. The front end can specify the program in
+// <sessionbegin> (<ui>).
 std::shared_ptr<CDrvGuiImpl> CDrvGui::StartProgramIfAllowed(bool a_isForMessage)
 {
     {
@@ -225,7 +225,7 @@ void CDrvGui::Clear(EDEVDLG a_dialog)
     if (const auto gui = Find()) {
         gui->Messages().Clear(a_dialog);
     }
-    // True if the program was only started to show this message.
+    // True if the program is no longer needed, because it was only started to show a message.
     bool isDone = false;
     {
         const OsGuard guard(m_lock);

@@ -26,9 +26,9 @@ public:
     // Allows the other functions to start the settings window's program when they need it. Call
     // this when a session begins.
     void AllowProgramStart();
-    // Starts the settings window's program, if there is one and it hasn't been started yet.
-    // ShowUserMessage and ShowScanProgress only start the program if the user wants to see such
-    // messages.
+    // Starts the settings window's program, if there is one and it hasn't been started yet, even if
+    // the user has turned off messages. ShowUserMessage and ShowScanProgress start the program
+    // themselves, but only if the user wants to see the message.
     void Start();
     // Ends the settings window's program. It isn't started again before the next call of
     // AllowProgramStart.
@@ -53,11 +53,13 @@ public:
     bool IsSettingsWindowRequested();
 
     // Shows a message to the user and returns immediately. A message with buttons is a question:
-    // use IsQuestionOpen to find out when the user has answered. Returns false if there is no
-    // program to show the message, or if a question isn't shown, for example because another one is
-    // open or the user doesn't want to see such messages.
+    // use IsQuestionOpen to find out when the user has answered.
+    //
+    // Returns false if no program is running that could show the message. For a question, also
+    // returns false if it isn't shown, for example because another question is open, or because the
+    // user has turned off such messages.
     bool ShowUserMessage(const DrvUiMessage& a_message);
-    // Closes the message in a_dialog.
+    // Closes the dialog a_dialog, with the message that it shows.
     void Clear(EDEVDLG a_dialog);
     // Returns true while the user hasn't answered a question yet.
     bool IsQuestionOpen();
@@ -78,16 +80,18 @@ public:
     // images of a scan may have, to report them only once. Always returns false while the settings
     // window's program hasn't been started.
     bool TestAndSetErrorShown();
-    // Scans sheets from which the scanner learns a dropout color. Returns true if it has learned
-    // one. If there is no program for the settings window, returns false without a scan.
+    // Scans sheets from which the scanner learns a custom color. Returns true if the scanner has
+    // learned the color. If there is no program for the settings window, returns false without a
+    // scan.
     bool LearnDropoutColor();
-    // Returns true while the scanner learns a dropout color for the settings window.
+    // Returns true while the scanner learns a custom color for the settings window.
     bool IsLearningDropoutColor();
 
-    // Cancels operations of the settings window that would delay a task of the front end, such as a
-    // preview, a question or a calibration, and waits for their end. Also waits for operations that
-    // can't be canceled, such as a firmware download. Returns false after half an hour, because the
-    // scanner is then probably not responding. Callers must not hold the task lock.
+    // Cancels operations of the settings window, such as a preview, a question or a calibration,
+    // and waits for their end. Call this before a task of the front end that these operations would
+    // delay. Also waits for operations that can't be canceled, such as a firmware download. Returns
+    // false after half an hour, because the scanner is then probably not responding. Callers must
+    // not hold the task lock.
     bool CancelWindowOperationsAndWait();
     // Returns true if the settings window's program has been started. Otherwise,
     // CancelWindowOperationsAndWait isn't needed.
@@ -95,10 +99,10 @@ public:
     // Returns true while a command of the settings window is being executed. The command may have
     // released the task lock while it waits for the user or the scanner.
     bool IsWindowCommandRunning();
-    // Waits for a_durationMs milliseconds. Use this between two queries of the scanner. If a
-    // command of the settings window calls this function, other tasks can use the driver in the
-    // meantime. Returns false if such a command should end, because the window's program has
-    // exited.
+    // Waits for a_durationMs milliseconds, for example between two queries of the scanner. If a
+    // command of the settings window calls this function, the task lock is released in the
+    // meantime. Other callers keep the lock. Returns false if a command of the settings window
+    // should end, because the window's program has exited.
     bool WaitWithoutTaskLock(int a_durationMs);
 
 private:
@@ -112,8 +116,8 @@ private:
     CDriver& m_driver;
 
     OsMutex m_lock;
-    // Null if the settings window's program hasn't been started. Other threads may keep a reference
-    // for a short time.
+    // Null if the settings window's program hasn't been started. Other threads may still use the
+    // object for a short time after this pointer has been reset.
     std::shared_ptr<CDrvGuiImpl> m_gui OS_GUARDED_BY(m_lock);
     // True if the program is started when it is needed.
     bool m_isProgramStartAllowed OS_GUARDED_BY(m_lock) = false;

@@ -7,7 +7,8 @@
 #include "os/base/os_coslog.h"
 
 // The settings for the text of digital stamps, in the order in which they must be restored. The
-// format of a date, time or index follows the value itself, and the template follows all of these.
+// formats of the date, the time and the index come after the values to which they apply. The
+// template, which determines which parts the text contains, comes after the formats.
 static constexpr EDBID s_ids[] = {
     DB_ID_STAMPTEXTDATE,        DB_ID_STAMPTEXTDATEDELIMITER, DB_ID_STAMPTEXTDATEFORMAT,
     DB_ID_STAMPTEXTTIME,        DB_ID_STAMPTEXTTIMEFORMAT,    DB_ID_STAMPTEXTINDEXDIGITS,

@@ -1,6 +1,6 @@
-// Commands of the settings window with which the scanner learns dropout colors, and how much color
-// a color page contains. The device library or the imaging component executes the commands for
-// dropout colors.
+// Commands of the settings window with which the scanner learns custom colors, and how much color a
+// color page contains. The device library or the imaging component executes the commands for custom
+// colors.
 
 #include <utility>
 
@@ -23,7 +23,7 @@ public:
         }
     }
 
-    // ---- Dropout colors
+    // ---- Custom colors
 
     void BeginLearningColors(const DrvUiRequest& a_request)
     {

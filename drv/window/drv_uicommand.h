@@ -73,9 +73,12 @@ public:
     // Ends operations that commands of this group have started. Called when the driver closes the
     // settings window or ends its program.
     virtual void EndStartedOperations() {}
-    // Returns true if the settings window has been closed, or if a_needsScanner is true and a scan
-    // is running. The function has then already replied to the command. If a preview is shown and
-    // the command needs the scanner, the scan of the preview is ended.
+    // Returns true if the command a_request can't be executed, because the settings window has been
+    // closed, or because a_needsScanner is true and a scan is running. The function has then
+    // already replied to the command.
+    //
+    // A preview that is already shown doesn't count as a running scan. If a_needsScanner is true,
+    // the function ends the scan of this preview.
     bool RefuseIfUnavailable(const DrvUiRequest& a_request, bool a_needsScanner);
 
 protected:
@@ -137,9 +140,9 @@ struct DrvUiCommand {
     // True if the command is executed as soon as it arrives, even while another command is running.
     // Its handler must not wait, nor acquire the driver's task lock.
     bool isExecutedImmediately = false;
-    // Called as soon as the command arrives. `run` is only called when all earlier commands have
-    // ended, so this handler can cancel an earlier command that is still running. It must not wait,
-    // nor acquire the driver's task lock.
+    // Called as soon as the command arrives, for example to cancel an earlier command. `run` is
+    // only called when all earlier commands have ended. This handler must not wait, nor acquire the
+    // driver's task lock.
     DrvUiHandler onArrival = nullptr;
 };
 

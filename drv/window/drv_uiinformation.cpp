@@ -278,8 +278,8 @@ private:
 
     // ---- Settings for debugging and simulation
 
-    // Stores the text of an element in the string that a_textsByName lists under its name. Returns
-    // false if the name isn't listed.
+    // a_textsByName lists names of elements, each with a string. If the name of a_element is
+    // listed, stores the text of the element in the string for this name. Otherwise returns false.
     static bool StoreElementTextIfListed(
         const OsXmlNode& a_element,
         std::initializer_list<std::pair<std::string_view, std::string*>> a_textsByName)

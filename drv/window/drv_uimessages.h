@@ -26,7 +26,8 @@ enum EDBINFOBUTTON : int {
 
 // A message or question to the user.
 struct DrvUiMessage {
-    // A new message replaces the previous one in the same dialog, except in DEV_DLG_MESSAGE.
+    // The dialog that shows the message. A new message replaces the previous message in the dialog.
+    // Only with DEV_DLG_MESSAGE, each message opens a new dialog.
     EDEVDLG dialog = DEV_DLG_UNDEFINED;
     EDEVMSG message = DEV_MSG_UNDEFINED;
     std::string text = {}; // the text or the name of a label, depending on `message`
@@ -34,8 +35,9 @@ struct DrvUiMessage {
     EDEVBUTTONS buttons = DEV_BUTTONS_NONE;
 };
 
-// Shows messages and questions to the user. The indicator settings determine which messages are
-// shown. Messages are queued until the settings window's program is ready. Thread-safe.
+// Shows messages and questions to the user. The settings DB_ID_INDICATORS, DB_ID_INDICATORSMODE and
+// DB_ID_INDICATORSWARMUP determine which messages are shown. Messages are queued until the settings
+// window's program is ready. Thread-safe.
 class CDrvUiMessages {
 public:
     CDrvUiMessages(CDatabase& a_database, CDrvGuiImpl& a_gui) : m_database(a_database), m_gui(a_gui)
@@ -65,10 +67,11 @@ public:
     bool IsOpen();
     // Waits for the answer if a question is open.
     void WaitForAnswer();
-    // Call this when the user has pressed a button in a_dialog. Stores the answer to the open
-    // question. DEV_DLG_UNDEFINED stands for the dialog of this question.
+    // Call this when the user has pressed a button in a_dialog. If this dialog shows the open
+    // question, stores the answer. If a_dialog is DEV_DLG_UNDEFINED, the answer always belongs to
+    // the open question.
     void StoreUserAnswer(EDEVDLG a_dialog, EDBINFOBUTTON a_button);
-    // Cancels the open question. Call this when the operation ends to which the question belongs.
+    // Cancels the open question. Call this when the operation that has asked the question ends.
     void Cancel();
 
     // Opens the settings window. a_windowMode is one of the values DEV_MSG_UI...
@@ -109,7 +112,7 @@ private:
     OsCondition m_answered;
     bool m_isReady OS_GUARDED_BY(m_lock) = false;
     bool m_hasProgramExited OS_GUARDED_BY(m_lock) = false;
-    std::set<EDEVDLG> m_openDialogs OS_GUARDED_BY(m_lock); // open dialogs, except plain messages
+    std::set<EDEVDLG> m_openDialogs OS_GUARDED_BY(m_lock); // open dialogs, except DEV_DLG_MESSAGE
     QuestionPtr m_question OS_GUARDED_BY(m_lock);          // the latest question
     // Messages that OnProgramReady will send, with their dialogs.
     std::vector<std::pair<EDEVDLG, std::string>> m_queuedMessages OS_GUARDED_BY(m_lock);

@@ -136,8 +136,8 @@ EDEVSTS CDrvUiPreview::SendPreviewImage(int64_t a_replyToTaskId)
     }
 }
 
-// Returns true if the settings window needs this image. It shows the image of the current camera,
-// or the rear side if the digital stamp is there.
+// Returns true if the settings window needs this image. The preview shows the image of the current
+// camera. But if the digital stamp is on the rear side, the preview shows the rear side.
 bool CDrvUiPreview::IsImageForPreview(const std::string& a_imageXml) const
 {
     if (!DoesPreviewScanNewSheet() || CDatabase::TestDbState(DB_STATE_ECDOLEARNING)) {

@@ -36,8 +36,11 @@ public:
 
     // Scans a preview and sends the image to the window, as the reply to the task a_replyToTaskId.
     // If a_replyToTaskId is 0, the image isn't a reply. The image file exists until EndPreviewScan
-    // is called. If the scan fails, the preview mode is turned off. The mode only stays on if
-    // a_keepsPreviewMode is true and the preview is created from the last scanned sheet.
+    // is called.
+    //
+    // If the scan fails, the function turns off the preview mode. Exception: the mode stays on if
+    // a_keepsPreviewMode is true and the preview should have been created from the last scanned
+    // sheet.
     void ScanPreview(int64_t a_replyToTaskId, bool a_keepsPreviewMode = false);
     // Ends the scan of the preview. Call this when the window has loaded the image or doesn't need
     // it.

@@ -27,7 +27,9 @@ public:
         if (!CheckIdOrFail("profile", arguments, a_request)) {
             return;
         }
-        // The command contains either the old name and the new one, or the new name and a picture.
+        // The command has two forms. Either <text> contains the old name of the profile and
+        // <filename> the new name, or <text> contains the new name, and the command may also
+        // contain a picture.
         const std::string name = a_request.command["filename"].Text();
         const bool isOldFirst = !name.empty() && arguments.text == GetCurrentProfileName();
         ReplyWithProfiles(a_request, isOldFirst
@@ -40,7 +42,7 @@ public:
         const Arguments arguments(a_request);
         if (CheckIdOrFail("profile", arguments, a_request)) {
             // Deletes the current profile. If the command contains the name of another profile,
-            // that becomes the current one.
+            // this profile is selected afterwards.
             const bool hasNext = arguments.text != GetCurrentProfileName();
             ReplyWithAllSettings(
                 a_request, m_database.GetProfiles().Delete(hasNext ? arguments.text.c_str() : ""));

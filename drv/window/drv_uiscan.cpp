@@ -70,8 +70,8 @@ public:
         m_preview.Clear();
         SendStatusReply(a_request, true);
         CDrvUiMessages& messages = m_gui.Messages();
-        // If no scan is running, the dialog contains another message, such as that the scanner is
-        // offline. The dialog is then closed.
+        // If no scan is running, the scan dialog shows another message, such as that the scanner is
+        // offline. Close the dialog in this case.
         if (messages.IsDialogOpen(DEV_DLG_SCANNING)) {
             std::ignore = messages.Show(
                 {.dialog = DEV_DLG_SCANNING,

@@ -49,9 +49,10 @@ constexpr Condition s_isForced = [](const SettingChange& a_change) {
 constexpr Condition s_showsDetails = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically || a_change.isHighQuality;
 };
-// If previews are updated automatically, the user usually isn't asked. The exception is the rear
-// side of a sheet on the flatbed, because the user must first turn over the sheet. For previews
-// with high quality, there is no such exception.
+// Returns true if the user must be asked when another camera is selected (DB_ID_WINDOWBIN). If
+// previews are updated automatically, the user is only asked before the rear side of a sheet on the
+// flatbed is scanned, because the user must first turn over the sheet. For previews with high
+// quality, the user isn't asked even then.
 constexpr Condition s_isOtherSide = [](const SettingChange& a_change) {
     return !a_change.isUpdatedAutomatically ||
            (!a_change.isHighQuality && DbIsRearBin(DbGetBin(a_change.value)) &&
@@ -145,7 +146,7 @@ void DrvUiAddPreviewUpdateIfNeeded(CDatabase& a_database, const CStamp& a_stamps
         a_pendingUpdate->asksUser = a_pendingUpdate->asksUser || rule->asksUser(change);
     }
     if (!change.isUpdatedAutomatically && !a_pendingUpdate->asksUser) {
-        // Without automatic updates, a new preview is only scanned after the user has been asked.
+        // Without automatic updates, don't scan a new preview unless the user is asked first.
         a_pendingUpdate->needsScan = false;
     }
 }

@@ -54,10 +54,10 @@ const COsJsonImpl::Property* COsJsonImpl::Find(std::string_view a_path) const
     return FindInSiblings(root->type == OS_JSON_OBJECT ? root->child : root, a_path);
 }
 
-// Finds a value by its path, such as "name[2].key". Each part of the path selects a value from a
-// list of siblings. a_firstSibling is the first list, and the children of the selected value are
-// the next list. The elements of arrays have empty names, so "[2]" selects an element of an array
-// inside an array.
+// Finds a value by its path, such as "name[2].key". The first part of the path selects a value from
+// a_firstSibling and its siblings. Each further part selects a child of the value that has been
+// found so far. The elements of an array have no names. If such an element is an array itself, a
+// part such as "[2]" selects one of its elements.
 const COsJsonImpl::Property* COsJsonImpl::FindInSiblings(const Property* a_firstSibling,
                                                          std::string_view a_path) const
 {

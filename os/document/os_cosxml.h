@@ -59,8 +59,8 @@ public:
     COsXml();
     ~COsXml();
 
-    // Parses a copy of a_text, and moves the cursor to the root element. If this fails, no document
-    // is loaded.
+    // Parses a copy of a_text, and moves the cursor to the root element. If the text can't be
+    // parsed, the object contains no document afterwards, not even the previous one.
     EOSSTS DocumentLoad(const char* a_text);
     EOSSTS DocumentLoad(const char* a_text, size_t a_length);
     // Removes the document, but keeps the memory for the next one.
@@ -68,9 +68,9 @@ public:
     // Returns OS_XMLSTATE_LOADED if a document is loaded. Any thread may call this function, for
     // example to wait until another thread has loaded a document.
     EOSXMLSTATE DocumentGetState() const;
-    // Marks an object that contains no document: its state becomes OS_XMLSTATE_SKIP. This mark is
-    // only for programs that use several objects, and has no effect on the object itself.
-    // DocumentFree and a successful DocumentLoad remove the mark.
+    // Changes the state of an object that contains no document to OS_XMLSTATE_SKIP. With this
+    // state, a program that uses several objects can mark the objects that it wants to skip. The
+    // state has no other effect. DocumentFree and a successful DocumentLoad end it.
     void DocumentSetStateSkip();
     // Returns the number of elements and attributes in the document.
     int GetAtomsInuse() const;
@@ -133,12 +133,14 @@ public:
     //     </task>
     // "this" is the name of an object that DispatchAddObject has added. "enter" and "exit" are
     // called at the start and the end of the element. "unknown" is called for an element that the
-    // template doesn't contain, but not for the elements inside it. The children in the template
-    // inherit "unknown" and "unordered".
+    // template doesn't contain, but not for the elements inside it.
     //
     // "unordered" is called for a child that isn't the next one in the template. For example, if
     // the template contains <a/><b/><c/>, "unordered" is called for <c> in <a/><c/>. It isn't
     // called in <a/><x/><c/>, because the unknown child <x> takes the place of <b>.
+    //
+    // Each element of the template inherits "unknown" and "unordered" from its parent, unless it
+    // has its own.
     //
     // Without a_module, the handler functions must be in this library. To use the functions of
     // another library, pass its handle as a_module.
@@ -163,11 +165,10 @@ public:
     // contains elements. If a_size is 0, the size of a_out isn't checked.
     //
     // Returns 1 on success, and 0 if the text doesn't fit into a_out. If a_start or a_end isn't
-    // found, a_out is empty. In this case, the function for char returns 0, but the function for
-    // wchar_t returns 1.
+    // found, a_out is empty, and the result depends on the type: 0 for char, but 1 for wchar_t.
     //
-    // a_out may be the same buffer as a_xml. The functions then act as if a_stripCdata were true,
-    // and also return 0 if the text is empty.
+    // a_out may be the same buffer as a_xml. In this case, CDATA markers are always removed, and
+    // the result is also 0 if there is no text between a_start and a_end.
     static int GetContent(const char* a_xml, const char* a_start, const char* a_end, char* a_out,
                           size_t a_size, bool a_stripCdata);
     static int GetContent(const wchar_t* a_xml, const wchar_t* a_start, const wchar_t* a_end,

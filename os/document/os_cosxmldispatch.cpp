@@ -83,8 +83,8 @@ inline EOSSTS COsXmlImpl::CallHandlersForElement(const OsXmlAtom& a_element,
 // template, beginning after the element that was found for the previous sibling. If the siblings
 // are in the order of the template, each search succeeds at the first attempt.
 //
-// An unknown sibling takes the place of the next element in the template. The search for the
-// following sibling therefore begins after that element.
+// An unknown sibling is treated as if it had matched the next element of the template. The search
+// for the following sibling therefore begins after this element.
 EOSSTS COsXmlImpl::CallHandlersForSiblings(const OsXmlAtom& a_firstSibling,
                                            const OsXmlTemplateNode& a_parent, int a_depth)
 {
@@ -153,8 +153,8 @@ EOSSTS COsXmlImpl::Dispatch(void* a_argument)
     if (const EOSSTS status = Push(); status != OS_STS_SUCCESS) {
         return status;
     }
-    // Restores the cursor and the argument at the end, even if a handler throws an exception. This
-    // also allows handlers to call Dispatch themselves.
+    // Restores the cursor and m_argument when Dispatch returns, even if a handler throws an
+    // exception. Handlers can therefore call Dispatch themselves.
     struct Walk {
         COsXmlImpl& xml;
         const int outerBottom = std::exchange(xml.m_bottom, xml.m_top);

@@ -17,10 +17,12 @@
 
 // The types of tokens. The lower 4 bits of the first byte of a token contain its type.
 //
-// PARENT, LEAF and TEXT are followed by a string that ends with a NUL. If the type is increased by
-// 1, the string is in the dictionary instead, and the token contains its offset there, a number of
-// 12 bits. The lowest 4 bits of the offset are the upper bits of the first byte. The other 8 bits
-// are the second byte.
+// PARENT, LEAF and TEXT are followed by a string that ends with a NUL.
+//
+// Each of these three types has a variant with the next higher number, for strings in the
+// dictionary. Such a token has only 2 bytes, which contain the offset of the string in the
+// dictionary, a number of 12 bits. The upper 4 bits of the first byte are the lowest bits of the
+// offset. The second byte contains the other 8 bits.
 enum EOSXMLTOKEN : unsigned char {
     OS_XML_TOKEN_PARENT = 0, // name of an element; its children follow, then END
     OS_XML_TOKEN_LEAF = 2,   // name of an element without children; its content follows

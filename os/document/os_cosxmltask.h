@@ -58,9 +58,11 @@ public:
     // Adds a <reportstatus> element with this status.
     void AddStatus(const char* a_word);
     // Adds a_text, which must already be XML. a_length is the length of the text, or 0 if the text
-    // ends with a NUL. If a_tabs is greater than 0, a_tabs - 1 tabs are added before each line. If
-    // a_tabs is 0, the lines are copied unchanged, but a newline at the start of the text is
-    // removed. A tab at the end of the text is always removed.
+    // ends with a NUL.
+    //
+    // If a_tabs is 0, the lines are copied unchanged, but a newline at the start of the text is
+    // removed. Otherwise, a_tabs is 1 more than the number of tabs to add before each line. A tab
+    // at the end of the text is always removed.
     void AddPassThrough(const char* a_text, size_t a_length, int a_tabs);
 
     // Returns the text, which is valid until the object is changed or deleted.
@@ -90,9 +92,11 @@ public:
     static const char* ReportStatusNotavailable();
     static const char* ReportStatusNotowner();
 
-    // Turns the reply of a component into a reply of this library to a_request: the reply gets the
-    // next id of a_counter, and refers to the id of a_request. Returns the text of a_writer. If
-    // a_reply is null or empty, or doesn't fit into a_writer, returns a reply with the status
+    // Turns a_reply, the reply of another library such as a device library, into a reply of this
+    // library to a_request. The new reply has the next id of a_counter, and refers to the id of
+    // a_request. It is written to a_writer, and the function returns its text.
+    //
+    // If a_reply is null or empty, or doesn't fit into a_writer, returns a reply with the status
     // "fail". If a_reply has no </task> tag, returns a_reply itself.
     static const char* FixReplyTaskAttributes(const char* a_request, const char* a_reply,
                                               COsXmlTask* a_writer, int* a_counter);

@@ -1,6 +1,6 @@
 // The static functions of COsXmlTask. GetTaskId reads the id of a task. The ReportStatus functions
-// return replies that contain only a status. The Fix functions adapt the reply of a component, so
-// that the library can return it as its own reply.
+// return replies that contain only a status. The Fix functions adapt the reply of another library,
+// so that this library can return it as its own reply.
 
 #include <array>
 #include <atomic>

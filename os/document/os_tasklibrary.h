@@ -21,9 +21,9 @@ public:
     // function, it is unloaded, and the result is false.
     bool FindTaskFunction(const char* a_functionName);
     bool HasTaskFunction() const { return m_taskFunction != nullptr; }
-    // Returns the address of the function that processes the tasks. Two objects with the same
-    // address use the same library in memory, even if they have loaded different files, because the
-    // loader can treat two files as one library.
+    // Returns the address of the function that processes the tasks. If two objects return the same
+    // address, they use the same library in memory. This is possible even if they have loaded
+    // different files, because the loader can treat two files as one library.
     std::string GetFunctionAddress() const
     {
         return std::to_string(reinterpret_cast<uintptr_t>(m_taskFunction));
@@ -33,9 +33,9 @@ public:
     // Sends a task to the library. *a_reply receives a copy of the reply, or an empty string if the
     // library returns null. Returns false if the library has thrown an exception.
     bool SendTask(const char* a_task, std::string* a_reply);
-    // Returns true while a thread executes a task in the library. If this thread is cancelled
-    // there, the function always returns true from then on. The library must then not be called
-    // again, and must stay loaded (see OsLeakOnPurpose).
+    // Returns true while a thread executes a task in the library. If the thread is cancelled while
+    // it is in the library, IsTaskRunning returns true from then on. In this case, don't call the
+    // library again, and don't unload it (see OsLeakOnPurpose).
     bool IsTaskRunning() const { return m_isTaskRunning; }
 
 private:

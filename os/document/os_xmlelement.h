@@ -1,5 +1,5 @@
 // Functions that read and write single elements of an XML text without parsing the complete text.
-// They are used for replies, callbacks and lists of other components.
+// They are used for texts from other libraries and programs, such as replies and device lists.
 
 #pragma once
 
@@ -11,8 +11,8 @@
 // attributes aren't found.
 std::string OsXmlReadElement(std::string_view a_xml, std::string_view a_name);
 
-// Returns a_text in a CDATA section. A space is added to each "]]>" in the text, which would
-// otherwise end the section.
+// Returns a_text in a CDATA section. Each "]]>" in the text, which would otherwise end the section,
+// becomes "]] >".
 std::string OsXmlWrapInCdata(std::string_view a_text);
 
 // Returns an element with this name and value. The value is put in a CDATA section if a_wrapInCdata
@@ -46,9 +46,9 @@ private:
     bool m_isCut = false;
 };
 
-// The reply of a component to a task. If the reply contains a report but no status, the status is
-// "success". `body` is the content of the <task> element, and points into the text that was passed
-// to the constructor.
+// The reply of a device library or an imaging component to a task. If the reply contains a report
+// but no status, the status is "success". `body` is the content of the <task> element, and points
+// into the text that was passed to the constructor.
 struct OsXmlReply {
     explicit OsXmlReply(std::string_view a_reply);
     bool IsSuccess() const { return status == "success"; }

@@ -27,8 +27,8 @@ enum EOSIMAGECOMPRESSION : int {
 enum EOSIMAGEFILEFORMAT : int {
     OS_IMAGEFILEFORMAT_UNKNOWN = 0,
     // The extension of the file name determines the format. If the extension is unknown, Create
-    // chooses the format of the image data, or else TIFF, and appends the extension of the chosen
-    // format to the file name.
+    // recognizes the format from the image data, or uses TIFF if this isn't possible. It then
+    // appends the extension of this format to the file name.
     OS_IMAGEFILEFORMAT_EXTENSION = 1,
     OS_IMAGEFILEFORMAT_TIFF = 2,
     OS_IMAGEFILEFORMAT_TIFFMULTIPAGE = 3,
@@ -52,10 +52,10 @@ enum EOSIMAGEMULTIPAGE : int {
 };
 
 // A function that decompresses an image. a_input is the file with the compressed image, which has
-// a_bytes bytes. The image must begin at the start of this file. The function writes the pixels to
-// the file a_output, without a header and with the colors in the order blue, green, red.
-// *a_outputBytes receives the number of bytes written. a_context is the argument of
-// RegisterDecompressionFunction.
+// a_bytes bytes. The function isn't told where the image begins, so Create can use it only if the
+// image begins at the start of the file. The function writes the pixels to the file a_output,
+// without a header and with the colors in the order blue, green, red. *a_outputBytes receives the
+// number of bytes written. a_context is the argument of RegisterDecompressionFunction.
 using OsImageDecompress = EOSSTS (*)(void* a_context, const char* a_input, uint32_t a_bytes,
                                      EOSIMAGECOMPRESSION a_compression, EOSIMAGEFORMAT a_format,
                                      uint32_t a_width, uint32_t a_height, const char* a_output,
@@ -93,9 +93,9 @@ public:
                   uint32_t a_dataOffset = 0, const char* a_certificateFile = nullptr,
                   const char* a_certificatePassword = nullptr,
                   const char* a_encryptionProfile = nullptr, bool a_signAsConfigured = false);
-    // Ends the work with the current file, and deletes it if it is temporary. If a_deleteInput is
-    // true, also deletes the file with the image data. If a_deleteOutput is true, also deletes the
-    // image file. The third argument is ignored.
+    // Closes the image file, and deletes it if it is temporary or if a_deleteOutput is true. If
+    // a_deleteInput is true, also deletes the file with the image data. The third argument is
+    // ignored.
     EOSSTS Close(bool a_deleteInput = false, bool a_deleteOutput = false, bool = false);
 
     // Sets the metadata for all PDF/raster files that are created from now on. a_text may have any

@@ -87,8 +87,9 @@ EOSSTS COsImageImpl::CreateBitmap(const OsImageRequest&, std::string_view a_imag
     return status;
 }
 
-// Decompresses the image into the file a_outputPath. If no function has been registered for this,
-// uses the function that COsCfg::PramuxGetReportFunctions reports.
+// Decompresses the image into the file a_outputPath. Calls the function that
+// RegisterDecompressionFunction has set, or else the function in the list that
+// COsCfg::PramuxGetReportFunctions returns.
 EOSSTS COsImageImpl::Decompress(const char* a_outputPath)
 {
     if (m_decompress == nullptr) {

@@ -8,7 +8,7 @@ EOSSTS COsImageImpl::CreateJfif(const OsImageRequest& a_request, std::string_vie
 {
     m_pageOffset = 0;
     m_headerBytes = 0;
-    // Callers set goesThroughFile to write the image data without checking its header.
+    // If goesThroughFile is true, the image data are written without checking their header.
     if (!a_request.goesThroughFile && ParseJfifHeader(a_imageData) != OS_STS_SUCCESS) {
         OS_LOG_SEVERE("ParseJfifHeader failed...");
         return OS_STS_FAILED;

@@ -115,11 +115,12 @@ EOSSTS COsImageImpl::ParseTiffHeader(std::string_view a_fileContent)
     return OS_STS_SUCCESS;
 }
 
-// In a PDF/raster file, the image is the first object. Its description follows as plain text.
+// In a PDF/raster file, the image is the first object. The description of the image comes after
+// this object, as uncompressed XML.
 EOSSTS COsImageImpl::ParsePdfrasterHeader(std::string_view a_fileContent)
 {
     // The image begins in the first 4096 bytes of the file. If its length is missing or wrong, as
-    // in old files, the image ends in the last 4096 bytes.
+    // in old files, the end of the image is searched for in the last 4096 bytes.
     constexpr size_t window = 4096;
     constexpr std::string_view streamStart = "\r\nstream\r\n";
     constexpr std::string_view streamEnd = "\r\nendstream\r\n";

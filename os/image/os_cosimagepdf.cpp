@@ -133,8 +133,8 @@ void Encrypt(const OsPdfrasLibrary& a_library, PdfrasEncoder* a_encoder,
     }
     const std::string type = OsXmlReadElement(a_encryptionProfile, "type");
     const std::string word = OsXmlReadElement(a_encryptionProfile, "profile");
-    // The profile is a name, or contains XML with settings. Settings may contain passwords, which
-    // must not be logged.
+    // The element <profile> contains either a name, or XML with settings. Settings may contain
+    // passwords, which must not be logged.
     const bool hasSettings = word.find('<') != std::string::npos;
     OS_LOG_DEBUG("<td> encryption: name=<%s> profile=<%s> type=<%s>",
                  OsXmlReadElement(a_encryptionProfile, "name").c_str(),

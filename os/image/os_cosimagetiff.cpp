@@ -110,8 +110,8 @@ bool ReadNumberAt(COsFile* a_file, uint64_t a_offset, T* a_number)
     return true;
 }
 
-// Returns the position at which the offset of another page must be written, to add this page to a
-// TIFF file. The position is at the end of the last directory. Returns 0 if the file is invalid.
+// Returns the position at the end of the last directory in a TIFF file. To add a page to the file,
+// write the offset of the new page there. Returns 0 if the file is invalid.
 uint64_t FindLastPageLinkOffset(COsFile* a_file, uint64_t a_fileSize)
 {
     uint32_t start = 0;

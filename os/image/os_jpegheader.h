@@ -22,6 +22,7 @@ struct OsJpegHeader {
     // The resolution of the brightness divided by the resolution of the colors, in each direction.
     uint32_t samplingX = 1;
     uint32_t samplingY = 1;
-    // In dots per inch. 1 if the stream specifies no unit.
+    // In dots per inch. 1 means that the resolution is unknown, because the stream specifies no
+    // unit.
     uint32_t resolution = 0;
 };

@@ -9,7 +9,8 @@
 #include "os/image/os_cosimage.h"
 
 // Returns the number at the beginning of a_text, such as 300 for "300_dpi". Returns 0 if there is
-// no number, or if it is too large. An image with such a value is rejected later.
+// no number, or if the number is too large. IsDescriptionValid rejects images whose size or
+// resolution is 0.
 uint32_t OsParseLeadingNumber(std::string_view a_text);
 
 struct OsReportImage {
