@@ -72,8 +72,8 @@ OsUsbFind* COsDeviceList::LinkCreateAndLock(const OsUsbFind* a_device)
     return static_cast<OsUsbFind*>(m_devices.AddAndLock(a_device, nullptr, true, false));
 }
 
-// Adds a device before all devices with a worse connection, because clients use the first scanner
-// of their list.
+// Adds a device before all devices with a worse connection (see OsIsBetterConnection), because
+// clients use the first scanner of their list.
 bool COsDeviceList::AddByWire(const OsUsbFind& a_device)
 {
     OsUsbFind* after = nullptr;

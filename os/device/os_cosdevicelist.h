@@ -19,8 +19,8 @@ using OsDeviceListener = std::function<void(const OsUsbFind& a_device)>;
 struct OsDeviceListForm {
     bool isPnpList = false;  // use the format of pnp.list, not that of the scanner service
     std::string folder = {}; // only write the devices of this model; empty: of all models
-    // Omit records with a static address if they belong to the same model as the first record
-    // without a static address.
+    // Omit the static addresses of a model for which the list also contains a scanner without a
+    // static address. This applies only to the model of the first such scanner.
     bool omitsFoundStaticIp = false;
     bool refreshesStaticIp = false; // decide again whether to list the host name or the address
     bool isRawIpv4 = false;         // for static addresses, omit the host names
@@ -65,7 +65,7 @@ public:
     void LinkRemoveAll();
     bool LinkIsEmpty();
 
-    // Copies the fields of a_source that aren't empty to a_target. The field inquiry is always
+    // Copies the fields of a_source that aren't empty to a_target. OsUsbFind::inquiry is always
     // copied. Returns false if a pointer is null.
     static bool Update(OsUsbFind* a_target, const OsUsbFind* a_source);
     // Like Update above, but the values of the fields are separate arguments, in the order of
@@ -90,10 +90,10 @@ public:
     void DeviceFoundRemoveIfNotFound(const OsDeviceListener& a_listener);
 
     // Network scanners sometimes don't respond for a short time although they are still connected.
-    // Therefore a configured number of reports that a scanner has disappeared is ignored. Call
-    // SetSurpriseRemoval with a_isRemoved = true for each such report, and with false when the
-    // scanner has responded. GetSurpriseRemoval returns true if the scanner counts as disconnected.
-    // *a_isForgiven receives true if a report was ignored.
+    // Therefore the first reports that a scanner has disappeared are ignored. Their number is
+    // configured. Call SetSurpriseRemoval with a_isRemoved = true for each such report, and with
+    // false when the scanner has responded. GetSurpriseRemoval returns true if the scanner counts
+    // as disconnected. *a_isForgiven receives true if a report was ignored.
     static void SetSurpriseRemoval(OsUsbFind* a_device, bool a_isRemoved);
     static bool GetSurpriseRemoval(OsUsbFind* a_device, bool* a_isForgiven);
 
@@ -102,8 +102,8 @@ public:
     // If a_text isn't null, uses this XML text as the configuration. Ignores models that don't use
     // the scanner service.
     EOSSTS Load(bool a_all, const char* a_text = nullptr);
-    // The first function returns a_list as an XML document, the second returns a_device as a
-    // <device> element. Both omit records whose member complete is false or whose member group is
+    // These functions return a device list as an XML document, or a single record as a <device>
+    // element. They omit records in which OsUsbFind::complete is false or OsUsbFind::group is
     // empty. Hold no lock during the call, because looking up host names in the network can take
     // long.
     static std::string CreateDeviceList(COsDeviceList& a_list, const OsDeviceListForm& a_form = {});
@@ -116,8 +116,9 @@ public:
     // ms_isUpdateFileArmed is false.
     //
     // If a_list is null, deletes the file a_name, or all files that match the pattern a_name. If
-    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles, and marks records in a_online
-    // as offline: those with a static address that belong to a model whose list is deleted.
+    // a_name contains ".pnp.list", also calls ClearUserPnpListFiles. In this case, the scanners in
+    // a_online that belong to the model of a deleted list and have a static address are marked as
+    // offline. a_online may be null.
     //
     // a_function and a_line are written to the log.
     static EOSSTS UpdateFile(const char* a_name, COsDeviceList* a_list,

@@ -214,8 +214,8 @@ void COsLinuxUdevadm::Compare(std::vector<OsUsbFind> a_connectedDevices)
     if (list != nullptr) {
         list->DeviceFoundClearAll();
         std::erase_if(a_connectedDevices, [list](const OsUsbFind& a_device) {
-            // Each record matches only one device, because several devices may have no serial
-            // number.
+            // Match each listed record with only one connected device. Otherwise one record would
+            // match several devices without serial numbers.
             for (OsUsbFind& listed : list->Walk()) {
                 if (!listed.found && OsIsSameDevice(listed, a_device, OsSame::ENTRY) &&
                     std::strcmp(listed.serialnumber, a_device.serialnumber) == 0) {

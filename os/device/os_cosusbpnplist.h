@@ -29,8 +29,9 @@ public:
     // are none: devices that were connected or disconnected, and pressed buttons. The first call
     // returns all listed devices as connected.
     //
-    // If a_includesScanners is false, only flatbeds are returned as connected or disconnected, and
-    // the first call returns the changes since Open. The file is then only read if it has changed.
+    // If a_includesScanners is false, feeders are never returned as connected or disconnected, but
+    // their pressed buttons are returned. In this case, the first call returns the changes since
+    // Open, and the file is only read if it has changed.
     EOSSTS Poll(std::string* a_change, bool a_includesScanners = true);
     // Appends the listed devices to a_devices. If a_skipsThisProcess is true, omits the entries of
     // this process.
@@ -43,9 +44,9 @@ public:
     // listed. Also returns OS_STS_BUSY if the file can't be read.
     EOSSTS IsResourceAvailable(const char* a_deviceFileName);
     std::vector<std::string> PnpGetSerialNumbers(); // from the last read of the file
-    // Returns the number of the first slot in the file (see OsSlotFile) whose entry matches
-    // a_entry, or 0 if there is none. Entries match if at least one of these is the same: the
-    // vendor, the product or the serial number.
+    // Returns the number of the first slot in the file (see OsSlotFile) whose entry has the same
+    // vendor, the same product or the same serial number as a_entry. One of these is enough.
+    // Returns 0 if there is no such slot.
     unsigned GetSlot(const char* a_entry);
     // Replaces the events in the entry of a slot (see GetSlot). a_events is an <events> element
     // with the buttons that were pressed, or an empty string.

@@ -74,7 +74,7 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_acceptedDevices, Devices* a_f
             OsStrCopyToField(device.ipv4, OsResolveHost(device.ipdns));
             OsStrCopyToField(device.address, device.ipv4);
         }
-        // Add the data that the driver has about the model. Above all, the field group is needed,
+        // Add the data that the driver has about the model. Above all, OsUsbFind::group is needed,
         // which says whether the device is a scanner or a flatbed accessory.
         for (const OsUsbFind& known : a_acceptedDevices) {
             if (OsIsSameDevice(known, device, OsSame::CONNECTION)) {
@@ -87,8 +87,8 @@ EOSSTS COsUsbProbePnpList::Search(const Devices& a_acceptedDevices, Devices* a_f
     return status;
 }
 
-// Returns true if a listed device can be the chosen scanner. Some processes list a wrong serial
-// number for USB scanners, so it isn't compared for them.
+// Returns true if a listed device can be the chosen scanner. Doesn't compare the serial numbers of
+// USB scanners, because some processes list a wrong one.
 static bool CanBeChosenScanner(const OsUsbFind& a_listed, const OsUsbFind& a_chosen)
 {
     const bool isOnCable =

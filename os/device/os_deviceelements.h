@@ -14,8 +14,9 @@
 // An XML element in a <device>, and how it is converted to and from a field of a device record.
 struct OsDeviceXmlElement {
     const char* name;
-    // The mask of the connections whose elements, such as <usb>, contain this element. If the mask
-    // is 0, this element is directly inside the <device>.
+    // The connections for which this element exists, as a combination of EOSUSBWIRE. The element is
+    // then inside that of the connection, such as <usb>. If `wires` is 0, the element is directly
+    // inside the <device>.
     unsigned wires;
     bool isCdata;                                    // always written as a CDATA section
     std::string (*write)(const OsUsbFind& a_device); // null: written by other code

@@ -130,8 +130,8 @@ try {
 OS_CATCH()
 
 // Writes the device list a_text to a file in the data folder of the scanner, where clients find it
-// by the scanner's serial number. If a_text contains no serial number, empties these files in the
-// data folders of all scanners.
+// by the scanner's serial number. If a_text contains no serial number, empties these files for all
+// scanners of all models.
 static EOSSTS WriteUserPnpList(const std::string& a_model, const std::string& a_text)
 {
     const std::string serialNumber = OsXmlReadElement(a_text, "serialnumber");

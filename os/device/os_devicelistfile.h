@@ -14,8 +14,8 @@ EOSSTS OsReplaceTextFile(const std::string& a_path, const std::string& a_text);
 // Reads a file. Waits up to a_timeoutMs if another process has locked it; with -1, ignores
 // locks.
 EOSSTS OsReadTextFile(const std::string& a_path, int a_timeoutMs, std::string* a_text);
-// Reads an XML text like COsDeviceList::Load, and appends its records to a_devices. If
-// a_deviceListXml is null, appends the records of all installed models.
+// Appends the records in a_deviceListXml to a_devices, or those of all installed models if
+// a_deviceListXml is null. Ignores models that don't use the scanner service.
 EOSSTS OsLoadServiceDevices(const char* a_deviceListXml, std::vector<OsUsbFind>* a_devices);
 // Like OsLoadServiceDevices, but reads the text from a file.
 EOSSTS OsLoadServiceDevicesFromFile(const std::string& a_path, int a_timeoutMs,

@@ -167,7 +167,8 @@ std::string COsDeviceList::CreateDeviceList(COsDeviceList& a_list, const OsDevic
 {
     std::vector<OsUsbFind> devices;
     // If a_form.omitsFoundStaticIp is true, this is the model of the first device without a static
-    // address. The static addresses of this model are omitted, but not those of other models.
+    // address. A scanner of this model was found without its static address, so the static
+    // addresses of the model are omitted.
     std::string found;
     for (const OsUsbFind& device : a_list.Walk()) {
         devices.push_back(device);

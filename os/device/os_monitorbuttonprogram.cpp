@@ -91,8 +91,9 @@ bool OsStartButtonProgramAsUser(const std::string& a_buttonXml, uid_t a_user)
         return false;
     }
     const std::optional<OsUser> user = changesUser ? OsUser::Find(a_user) : std::nullopt;
-    // The program must not inherit the <arguments> text of the scanner service. If the program
-    // opens a driver, that driver needs the profiles and the imaging component of its own model.
+    // Remove the variables that contain the <arguments> text of the scanner service, such as its
+    // folders. If the program opens a driver, that driver needs the profiles and the imaging
+    // component of its own model.
     std::vector<std::string> environment = COsCfg::ChildEnvironment();
     std::erase_if(environment, [](const std::string& a_variable) {
         return a_variable.starts_with("TAV_OSSERVICESARGUMENTS");

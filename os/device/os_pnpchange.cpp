@@ -21,7 +21,7 @@ std::string OsGetPnpEntryBeforeEvents(const std::string& a_entry)
 
 namespace {
 
-// The entry in a slot of pnp.list, and the values that identify its device.
+// The entry in a slot of pnp.list (see OsSlotFile), and the values that identify its device.
 struct Entry {
     explicit Entry(const std::string& a_text = "")
         : text(OsIsPnpEntry(a_text) ? a_text : ""), model(OsXmlReadElement(text, "model"))
@@ -84,9 +84,9 @@ private:
                OsGetPnpEntryBeforeEvents(m_before[a_slot].text) ==
                    OsGetPnpEntryBeforeEvents(m_now[a_slot].text);
     }
-    // Returns true if pnp.list contains an unchanged entry for the device of a_entry. The process
-    // that has written the unchanged entry still uses the device, so the device is neither removed
-    // nor new. If a_entry itself is unchanged, the function also returns true.
+    // Returns true if pnp.list contains an unchanged entry for the device of a_entry. This can be
+    // a_entry itself. The process that has written the unchanged entry still uses the device, so
+    // the device is neither removed nor new.
     bool IsListedInOtherSlot(const Entry& a_entry) const
     {
         for (size_t slot = 0; slot < m_count; ++slot) {

@@ -13,9 +13,9 @@ static constexpr unsigned s_lockSize = 8;
 // The size of a new file, which has one slot. To get the number of slots in a file, its size is
 // divided by this value and rounded down.
 static constexpr unsigned s_newFileSize = s_slotSize + 1;
-// The maximum number of slots in a file. Each slot has a lock area of s_lockSize bytes, so it takes
-// slightly more space than the divisor s_newFileSize. With more than 585 slots, the differences
-// would add up to another slot, and the result of the division would be wrong.
+// The maximum number of slots in a file. Each slot also has a lock area, so it takes slightly more
+// space than s_newFileSize. With more than 585 slots, the number that is calculated from the file's
+// size would be too large.
 static constexpr unsigned s_maxSlots = 512;
 
 namespace {

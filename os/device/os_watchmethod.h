@@ -6,7 +6,8 @@
 #include "os/process/os_costhread.h"
 
 // Pass OsFileMonitorCallback<&Class::Method> as the callback of COsFile::MonitorStart, and the
-// object as its argument. The method is called after each change, but not by MonitorStart itself.
+// object as its argument. The method is called after each change. MonitorStart also calls its
+// callback once before it returns, but this call isn't passed on to the method.
 template <auto t_method>
 EOSSTS OsFileMonitorCallback(void* a_file)
 {

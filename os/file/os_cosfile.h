@@ -59,8 +59,9 @@ enum EOSBOOL : int { OS_BOOL_FALSE = 0, OS_BOOL_TRUE = 1 };
 enum EOSFILEMANGLE : int {
     OS_FILEMANGLE_NONE = 1, // the symbol is the name itself
     OS_FILEMANGLE_XML = 2,  // "A_B" stands for the function A::A_B(OsXmlCallback*)
-    // "A_B" stands for the function A::A_B(SimCallback*). But "A_Create" and "A_Destroy" stand for
-    // CSimTolvane_Create and CSimTolvane_Destroy, which aren't members of a class.
+    // "A_B" stands for the function A::A_B(SimCallback*). Exception: names that end with "_Create"
+    // or "_Destroy" always stand for the functions CSimTolvane_Create and CSimTolvane_Destroy,
+    // which aren't members of a class.
     OS_FILEMANGLE_SIMULATOR = 3,
 };
 // A flag for COsFile::SharedLibraryLoad. While this function loads the alternate library (argument
@@ -122,8 +123,9 @@ public:
     // Writes a_count bytes. *a_written receives a_count, or 0 after a write error. If no file is
     // open, *a_written isn't changed. a_written may be null.
     EOSSTS Write(const void* a_buffer, size_t a_count, size_t* a_written);
-    // Write a formatted string and return its length. Return -1 after an error, and also if the
-    // string is empty or doesn't fit into the buffer, which has 64 KiB by default.
+    // These functions write a formatted string and return its length. They return -1 after an
+    // error, if the string is empty, and if it doesn't fit into the buffer of this object. The
+    // buffer has 64 KiB, unless SetPrintfBufferSize has changed its size.
     int Printf(const char* a_format, ...) __attribute__((format(printf, 2, 3)));
     int VPrintf(const char* a_format, va_list a_args) __attribute__((format(printf, 2, 0)));
     int SetPrintfBufferSize(int a_size); // in bytes; returns the previous size
@@ -250,7 +252,8 @@ public:
     // without that separator, and *a_last a pointer to the last part, which points into a_path.
     static void PathSplit(char* a_path, uint32_t* a_folderLength, char** a_last);
     // Returns the absolute path of an existing file or folder. For "..", returns an empty string if
-    // the parent folder is "/". If a_name is empty, succeeds but doesn't change a_out.
+    // the parent folder is "/", because callers append "/" and a name. If a_name is empty, succeeds
+    // but doesn't change a_out.
     static EOSSTS PathAbsolute(char* a_out, size_t a_size, const char* a_name);
     static int PathRedirection(bool) { return 0; } // not supported
     static EOSSTS GetCurrentDir(char* a_buffer, size_t a_size);
@@ -287,9 +290,9 @@ public:
 
     // Writes files into a package, which is a single compressed file. a_source is a folder, a file,
     // or a path whose last part is a pattern. If a_withImages is false, image files are left out.
-    // a_folderInPackage is the folder in the package to which the files are added, or null. Folders
-    // that can't be read are skipped, and the function returns the first such error. a_callback is
-    // ignored.
+    // The files are added to the folder a_folderInPackage in the package, or to its top level if
+    // a_folderInPackage is null. Folders that can't be read are skipped. The function then returns
+    // the error for the first of them. a_callback is ignored.
     static EOSSTS Package(const char* a_package, const char* a_source, bool a_withImages,
                           EOSFILEPACKAGE a_mode, bool a_recurse, EOSFILECOMPRESSION a_method,
                           EOSSTS (*a_callback)(OsFilePackageProgress*),
@@ -298,10 +301,10 @@ public:
     // a_folder. a_callback reports the progress, and may be null. If a_writeContentList is true, a
     // list of the package's content is written to the log folder.
     //
-    // If the first folder of the package already exists in a_folder, the new folder replaces it as
-    // soon as everything is unpacked. After a failure, the existing folder isn't changed, but files
-    // that were unpacked outside this folder remain. If a_keepExistingFolder is true, the existing
-    // folder is kept and the files are added to it.
+    // If a folder in the package already exists in a_folder, the files are added to the existing
+    // folder. There is one exception: if a_keepExistingFolder is false, the first folder in the
+    // package replaces the existing folder as soon as everything is unpacked. After a failure, this
+    // existing folder isn't changed, but files that were unpacked outside it remain.
     static EOSSTS Unpackage(const char* a_folder, const char* a_package, bool a_keepExistingFolder,
                             EOSSTS (*a_callback)(OsFilePackageProgress*), bool a_writeContentList);
 
@@ -310,10 +313,11 @@ public:
     // PackageCreate calls a_callback to report its progress; a_callback may be null.
     static EOSSTS PackageBegin(OsFilePackageDetails* a_details, bool a_withImages,
                                EOSSTS (*a_callback)(OsFilePackageProgress*), void* a_argument);
-    // Adds a folder, a file, or all files that match a pattern. a_folderInPackage is the folder in
-    // the package to which they are added, or null. If a_deleteSource is true, PackageCreate
-    // deletes the source files as soon as the package is complete. Folders that can't be read are
-    // skipped, and the function returns the first such error.
+    // Adds a folder, a file, or all files that match a pattern. They are added to the folder
+    // a_folderInPackage in the package, or to its top level if a_folderInPackage is null. If
+    // a_deleteSource is true, PackageCreate deletes the source files as soon as the package is
+    // complete. Folders that can't be read are skipped. The function then returns the error for the
+    // first of them.
     static EOSSTS PackageAdd(OsFilePackageDetails* a_details, const char* a_path,
                              const char* a_folderInPackage, bool a_recurse, bool a_deleteSource);
     static EOSSTS PackageCreate(OsFilePackageDetails* a_details, const char* a_package,
@@ -324,8 +328,8 @@ public:
     // first. A relative a_name is relative to the current folder; system folders aren't searched.
     // ".so" is appended if the file name contains neither ".so" nor ".ds". With
     // OS_FILEOPEN_EXISTING, the function succeeds only if the process has already loaded the
-    // library. a_alternate is null, or '+' followed by a suffix: if the library can't be loaded,
-    // the function tries again with this suffix appended to a_name.
+    // library. a_alternate is null, or '+' and a suffix for a second attempt. For example, if
+    // "scan" can't be loaded and a_alternate is "+64", the function tries "scan64".
     EOSSTS SharedLibraryLoad(const char* a_name, EOSFILEOPEN a_mode = OS_FILEOPEN_CREATE,
                              const char* a_alternate = nullptr, unsigned a_flags = 0);
     // Returns the address of a function, or null if it isn't found. By default, the function is
@@ -338,10 +342,11 @@ public:
     static bool SharedLibraryExists(const char* a_name); // a_name must not contain ".so"
     static inline void* const ms_ownLibrary = reinterpret_cast<void*>(UINTPTR_MAX);
 
-    // The first function watches the files in a_folder whose names match a_patterns, such as
-    // "*.list;online", and uses a_name for the thread's name in the log. The second function
-    // watches the single file a_file and ignores a_name. The callback receives a pointer to this
-    // COsFile, and can call MonitorGetInfo for details. The callback is called:
+    // Watches files, and calls a_callback when they change. The function with a_folder watches the
+    // files in this folder whose names match a_patterns, such as "*.list;online", and uses a_name
+    // for the thread's name in the log. The function with a_file watches only this file, and
+    // ignores a_name. The callback receives a pointer to this COsFile, and can call MonitorGetInfo
+    // for details. The callback is called:
     // - once by MonitorStart itself,
     // - after every change, on a separate thread,
     // - a last time if the watched file or folder no longer exists. *a_status of MonitorGetInfo is
@@ -362,16 +367,16 @@ public:
     // other values are the arguments of MonitorStart. Each pointer may be null.
     EOSSTS MonitorGetInfo(bool* a_isInitial, char* a_path, unsigned a_size, EOSSTS* a_status,
                           EOSSTS (**a_callback)(void*), void** a_argument);
-    // Returns true if files in the watched folder have changed since the last comparison. Also
-    // returns a list of the files in *a_list. Initialize *a_list with null before the first call.
-    // Later calls free the previous list. If a single file is watched, always returns true and
-    // doesn't change *a_list.
+    // Returns true if files in the watched folder have changed since the last comparison. *a_list
+    // receives a list of all watched files, which says how each file has changed. Initialize
+    // *a_list with null before the first call. Later calls free the previous list. If a single file
+    // is watched, always returns true and doesn't change *a_list.
     //
     // The files are also compared before each call of the callback. So in the callback, this
     // function normally returns false, and new and changed files are listed as unchanged.
     bool SnapshotCompare(OsFileSnapshot** a_list);
-    // Frees the list that SnapshotCompare has returned. Files that were already reported as deleted
-    // don't appear in the next list.
+    // Frees the list that SnapshotCompare has returned. Also removes deleted files from the lists
+    // that later calls return.
     void SnapshotClean(OsFileSnapshot** a_list);
 
     // Enables line editing and a history of lines for EditLineRead, if libedit is installed. The
@@ -411,7 +416,7 @@ private:
 
 // Returns the a_argument that was passed to COsFile::MonitorStart. Call this function in the
 // callback, with the pointer that the callback has received. Returns null if MonitorStart itself
-// has called the callback, because no file has changed then.
+// has called the callback. In this case, no file has changed, and the callback can return at once.
 void* OsGetMonitorCallbackArgument(void* a_file);
 
 // Returns true if a file or folder with exactly this path exists. Unlike COsFile::Exists, this

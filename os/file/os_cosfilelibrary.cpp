@@ -32,8 +32,8 @@ static std::string MangleHandlerName(const std::string& a_functionName,
 }
 
 // Like MangleHandlerName, but for the functions of the simulator, whose parameter is a
-// SimCallback*. "A_Create" and "A_Destroy" stand for the functions CSimTolvane_Create and
-// CSimTolvane_Destroy, which aren't members of a class.
+// SimCallback*. Names that end with "_Create" or "_Destroy" always stand for the functions
+// CSimTolvane_Create and CSimTolvane_Destroy, which aren't members of a class.
 static std::string MangleSimulatorFunctionName(const std::string& a_functionName)
 {
     const size_t colons = a_functionName.find("::");
@@ -173,7 +173,7 @@ EOSSTS COsFileImpl::LoadLibrary(const char* a_name, EOSFILEOPEN a_mode, const ch
         const char* const reason = dlerror();
         OS_LOG_DEBUG("dlopen failed...<%s>", path.c_str());
         // A missing file isn't logged as an error, because callers may try several folders, and
-        // some libraries don't exist for every computer.
+        // some libraries aren't installed on every computer.
         if (OsPathExists(path)) {
             OS_LOG_ERROR("<%s>", OsStrOrDefault(reason));
         } else {

@@ -77,8 +77,8 @@ bool COsFileMonitor::ActivateWatch(const std::shared_ptr<OsFileWatch>& a_watch, 
     {
         const OsGuard guard(m_lock);
         if (m_stoppingThreads > 0) {
-            // The other thread waits until the monitor's thread ends. A new watch would keep that
-            // thread running.
+            // The thread in Stop waits until the monitor's thread ends. A new watch would keep the
+            // monitor's thread running.
             return false;
         }
         m_watch = a_watch;

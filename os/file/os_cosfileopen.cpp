@@ -22,8 +22,8 @@ struct OpenMode {
 };
 
 // The flags for each EOSFILEACCESS (row) and EOSFILEOPEN (column). If OpenMode::name begins with
-// "w", Open truncates the file. A file that is opened with OS_FILEACCESS_READ is never created.
-// With CREATE and TEMPORARY, this file must also be writable, otherwise Open fails.
+// "w", Open truncates the file. OS_FILEACCESS_READ never creates a file. Together with CREATE or
+// TEMPORARY, it also fails if the file is write-protected.
 constexpr OpenMode s_modes[3][4] = {
     // CREATE                   EXISTING           ALWAYS                    TEMPORARY
     {{"r+", O_RDWR}, {"r", O_RDONLY}, {"r", O_RDONLY}, {"r+", O_RDWR}},

@@ -18,10 +18,10 @@ class OsFileReplacer {
 public:
     ~OsFileReplacer(); // deletes the new version, unless Commit has succeeded
 
-    // Creates an empty file or folder, which will replace a_target. Also deletes temporary files
-    // that killed programs have left when they replaced a_target. If a_skipCleanup is true, this
-    // search is skipped to save time. Pass true only if a_target is an absolute path and the
-    // previous call was for the same a_target.
+    // Creates an empty file or folder, which will replace a_target. Also searches for temporary
+    // files of programs that were killed while they replaced a_target, and deletes these files. If
+    // a_skipCleanup is true, this search is skipped to save time. Pass true only if a_target is an
+    // absolute path and the previous call was for the same a_target.
     EOSSTS CreateTemporary(const std::string& a_target, EOSFILETYPE a_type,
                            bool a_skipCleanup = false);
     // Returns the temporary path of the new version.

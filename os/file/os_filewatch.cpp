@@ -126,8 +126,9 @@ OsFileWatch::Event OsFileWatch::WaitForChange()
     }
 }
 
-// Reads the pending events. The last event for a watched file decides whether the function returns
-// CONTINUING or DONE. Without such an event, the function returns NONE.
+// Reads the pending events. Returns NONE if none of them is about a watched file. Otherwise the
+// last event about a watched file decides: returns CONTINUING if a program may still be writing to
+// the file, and DONE if not.
 OsFileWatch::Activity OsFileWatch::ReadPendingEvents()
 {
     Activity activity = Activity::NONE;

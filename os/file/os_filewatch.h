@@ -40,7 +40,7 @@ public:
     // Returns null if the folder can't be watched.
     static std::shared_ptr<OsFileWatch> WatchFolder(const std::string& a_folder,
                                                     std::string_view a_patterns);
-    // Watches a single file. If another file replaces it, that file is watched. A new modification
+    // Watches a single file. If the file is replaced, the new file is watched. A new modification
     // time is reported as a change, even if the content is the same. Returns null if the file can't
     // be watched.
     static std::shared_ptr<OsFileWatch> WatchFile(const std::string& a_file);

@@ -37,8 +37,8 @@ public:
     // leads back to a folder that contains it. Skips files that are deleted during the walk.
     //
     // Returns OS_STS_FILENOTFOUND if the parent folder in `pattern` doesn't exist, or if nothing
-    // matches the wildcards. "*" also matches in an empty folder. If `pattern` contains no
-    // wildcards and the file doesn't exist, returns OS_STS_SUCCESS.
+    // matches the wildcards. There are two exceptions, for which it returns OS_STS_SUCCESS: "*" in
+    // an empty folder, and a file that doesn't exist if `pattern` contains no wildcards.
     EOSSTS Run();
     // Returns the error for the first file or folder that could not be read, or OS_STS_SUCCESS.
     // Such files and folders are skipped and don't end the walk.

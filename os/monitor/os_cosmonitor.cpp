@@ -26,10 +26,12 @@ static std::unique_ptr<COsMonitor> CreateServiceMonitor(const OsMonitorOptions& 
     return service;
 }
 
-// Creates the monitor for a client. If the scanner service writes a separate device list for the
-// model, this is an OsMonitorClient, which reads that list. Otherwise, the mode decides: in
-// OS_USBMONITORMODE_CALLBACK, this is an OsMonitorPnpClient, which reads the file pnp.list of all
-// models. In OS_USBMONITORMODE_NEWPNPLIST, the monitor reads no list.
+// Creates the monitor for a client. The first line that applies selects the class:
+// - The scanner service writes a separate device list for the model: OsMonitorClient, which reads
+//   this list.
+// - The mode is OS_USBMONITORMODE_CALLBACK: OsMonitorPnpClient, which reads pnp.list, the common
+//   list of all models.
+// - Otherwise: OsClientMonitor, which reads no list.
 static std::unique_ptr<COsMonitor> CreateClientMonitor(const OsMonitorOptions& a_options)
 {
     const bool hears = a_options.mode == OS_USBMONITORMODE_CALLBACK;

@@ -46,9 +46,9 @@ public:
     virtual bool MonitorStart() { return true; }
     // Stops the monitor and waits for a running callback.
     virtual void MonitorStop() {}
-    // Sets the function that OsMonitorClient calls when a scanner is connected or disconnected. Its
-    // argument is a pointer to an OsUsbCallback, which contains the other two arguments of
-    // SetConnectionCallback as context and owner. Other monitors never call the function.
+    // Sets the function that OsMonitorClient calls when a scanner is connected or disconnected. The
+    // function receives a pointer to an OsUsbCallback, whose `context` and `owner` are the second
+    // and the third argument of SetConnectionCallback. Other monitors never call the function.
     virtual void SetConnectionCallback(EOSSTS (*)(void*), void*, COsUsb*) {}
     // Call this when a user has logged in or out.
     virtual void MonitorUserChanged(const OsMonitorUser&) {}
@@ -71,11 +71,11 @@ public:
 
     // Functions for the computer's network interfaces. The result depends on the monitor:
     // - OsMonitorEditor: NicsGet returns a <niclist>, or no value if the scanner service isn't
-    //   running. NicsRevert writes a request for the previous settings to the file a_file, and
-    //   NicsScanSsid writes a request for a search for Wi-Fi networks.
-    // - OsMonitorService: only NicsScanSsid has an effect. If a_file is "UpdateList", it updates
-    //   the list of Wi-Fi networks.
-    // In all other cases, the functions do nothing, and return no value or false.
+    //   running. NicsRevert and NicsScanSsid write a request to the file a_file: to restore the
+    //   previous settings, or to search for Wi-Fi networks.
+    // - OsMonitorService: NicsScanSsid updates the list of Wi-Fi networks if a_file is
+    //   "UpdateList".
+    // Functions that aren't mentioned for a monitor do nothing there, and return no value or false.
     virtual std::optional<std::string> NicsGet();
     virtual bool NicsSet(const char* a_first, const char* a_second);
     virtual bool NicsRevert(const char* a_file, const char* a_text);

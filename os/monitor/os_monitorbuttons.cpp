@@ -336,9 +336,9 @@ void OsMonitorButtons::ReportUserToLibrary()
 
 // ---- The panel
 
-// Called when a .buttons file changes. The first call comes from MonitorStart, on the thread that
-// opens the scanner and has locked it. Later calls must lock the scanner first. If another program
-// has it locked, the scanner is closed, and opened again when it is free.
+// Called when a .buttons file changes. The first call comes from MonitorStart, while the scanner is
+// being opened and is already locked. Later calls must lock the scanner themselves. If another
+// program has locked the scanner, the scanner is closed, and opened again when it is free.
 EOSSTS OsMonitorButtons::UpdateOcpLaunchpad(void* a_file)
 {
     bool isOpening = false;
@@ -376,10 +376,10 @@ static std::string CreatePanelTask(std::string a_buttons)
     return a_buttons + "\n";
 }
 
-// Saves the .buttons file as "<name>.old" before buttons are removed from it, so that the users'
-// choice isn't lost if a program is only missing for a while. The copy is a hard link, so it has
-// the same owner as the file. If the file was pruned before, keeps the existing copy, which
-// contains more buttons.
+// Saves the .buttons file as "<name>.old" before buttons with missing programs are removed from it.
+// Otherwise the users' choice would be lost if a program is only missing for a while. The copy is a
+// hard link, so it has the same owner as the file. If buttons were already removed earlier, keeps
+// the existing copy, which contains more buttons.
 static bool SaveUnprunedCopy(const std::string& a_file, const std::string& a_before)
 {
     const std::string old = a_file + ".old";
@@ -430,8 +430,8 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
         return false;
     }
     if (buttons.empty()) {
-        // Another process is just writing the file. When it has finished, the watch calls this
-        // function again.
+        // Another process is writing the file at the moment. When it has finished, the watch calls
+        // this function again.
         return true;
     }
     if (buttons == m_shownButtonsXml) {
@@ -441,8 +441,8 @@ bool OsMonitorButtons::UpdateOcp(bool a_locksScanner)
     }
     const std::string before = buttons;
     const bool isUsable = OsClearInvalidButtonsUnlessAll(&buttons);
-    // Only root and the owner of the file can tell that a program is missing. Other users may just
-    // not be allowed to see it.
+    // Only root and the owner of the .buttons file can tell that a program is missing. Other users
+    // may not have the right to see the program.
     const bool seesAll = geteuid() == 0 || geteuid() == owner;
     if (seesAll && (!isUsable || buttons != before)) {
         ReplaceButtonFile(file, before, isUsable ? &buttons : nullptr);

@@ -86,10 +86,11 @@ private:
     OsMonitorLibrary m_library;
     bool m_isOpen = false;
     bool m_hasSession = false;
-    std::atomic<bool> m_needsUserChanges =
-        false; // the library needs to know which user is logged in
+    // True if the device library needs to know which user is logged in.
+    std::atomic<bool> m_needsUserChanges = false;
     COsFile m_buttonFileWatch;
-    // The buttons that the panel shows. While m_buttonFileWatch runs, only its callback uses them.
+    // The buttons that the panel shows. While m_buttonFileWatch runs, only its callback uses this
+    // member.
     std::string m_shownButtonsXml;
     std::atomic<int> m_eventCount = 0; // number of reported events
 

@@ -31,10 +31,10 @@ private:
     void* m_context OS_GUARDED_BY(m_lock) = nullptr;
     COsUsb* m_device OS_GUARDED_BY(m_lock) = nullptr;
 
-    // While the list is watched, only functions that m_notifier calls use the members from here to
-    // m_isInstallerReported. These functions are called one at a time, so they need no lock.
-    bool m_isOwnedByOtherComputer =
-        false; // the scanner serves another computer; see OsIsOwnedByOtherComputer
+    // While the device list is watched, the members from here to m_isInstallerReported are only
+    // used by functions that m_notifier calls. It calls them one at a time, so these members need
+    // no lock.
+    bool m_isOwnedByOtherComputer = false; // see OsIsOwnedByOtherComputer
     bool m_isMonitoringReported = false;
     bool m_isInstallerReported = false;
 

@@ -33,8 +33,8 @@ public:
     COsMonitorCacheMgr& GetButtonMonitors() { return m_buttonMonitors; }
 
 private:
-    // The result of CacheAdd. REFUSED: no user has chosen the scanner. KNOWN: there is nothing to
-    // do. NEW: the scanner was added to the list.
+    // The result of CacheAdd. REFUSED: no user has chosen the scanner. KNOWN: the scanner is
+    // already in m_connectedDevices. NEW: the scanner was added to m_connectedDevices.
     enum class Acceptance { REFUSED, KNOWN, NEW };
     Acceptance CacheAdd(const OsUsbFind& a_device, OsUsbFind* a_accepted);
     void CacheRemove(const OsUsbFind& a_device);

@@ -41,8 +41,8 @@ std::string OsReadModelFilter();
 
 // A change of the filter, for OsChangeFilter.
 struct OsFilterChange {
-    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. To
-    // set up a USB scanner, use any text that isn't empty.
+    // The new filter, a <devicelist>. If this and pairingId are empty, the filter is deleted. For
+    // setting up a USB scanner, the content isn't used, but must not be empty.
     std::string deviceListXml;
     // Names or addresses of a network scanner, separated by spaces. Addresses have dots or consist
     // of 8 hexadecimal digits.

@@ -34,7 +34,7 @@ public:
     // Sends a message to the program.
     void SendMessage(const std::string& a_message) const;
 
-    // The name of the logged-in user, which messages contain.
+    // The name of the logged-in user. Messages contain this name.
     std::string GetUserName();
     void SetUserName(const std::string& a_name);
 

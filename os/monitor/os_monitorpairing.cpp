@@ -126,12 +126,12 @@ ScannerSetup::ScannerSetup(COsDeviceList& a_supportedDevices, const OsFilterChan
     const bool isMarked = OsPathExists(m_setupLockPath);
     m_hasSetupLock = OsAcquireLockFile(m_setupLock, m_setupLockPath, 0) != OS_STS_BUSY;
     // If the lock file existed but wasn't locked, another program was killed while it was setting
-    // up a scanner. In this case, restore the previous filter from its copy. If there is a copy but
-    // no lock file, the scanner service has deleted the lock file after such a program was killed.
-    // The filter may have changed since then, so delete the copy.
+    // up a scanner. In this case, restore the previous filter from its copy.
     if (m_hasSetupLock && isMarked) {
         RestorePreviousFilter(m_basePath);
     } else if (m_hasSetupLock) {
+        // If there is still a copy, the scanner service has deleted the lock file of a killed
+        // program. The filter may have changed since then, so delete the copy.
         OsDeleteFile(m_previousFilterPath);
     }
 }

@@ -6,7 +6,8 @@
 #include "os/monitor/os_monitorfilters.h"
 #include "os/network/os_cosdnsmonitor.h"
 
-// Removes the searches from a_mask that aren't needed, because users have chosen no such scanners.
+// Removes the searches for network scanners and for static addresses from a_mask (see
+// EOSMONITORMASK) if users have chosen no such scanners.
 static unsigned RemoveUnusedSearches(unsigned a_mask, COsDeviceList& a_chosenDevices)
 {
     bool hasNetwork = false;

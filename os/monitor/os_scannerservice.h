@@ -10,10 +10,10 @@ enum EOSSCANNERSERVICE : unsigned {
 
 // Returns true if this driver uses the scanner service. This is determined only once per process.
 //
-// *a_isModelSupported receives false for the model tav_ostrel, and for models whose device library
-// doesn't support the service. For other models it receives true, even if the service isn't
-// installed. It also receives true if GetForceProbe returns 0 or 1, and in the scanner service.
-// a_isModelSupported may be null.
+// *a_isModelSupported receives false if the model can't use the scanner service. This applies to
+// the model tav_ostrel, and to models whose device library doesn't support the service. In the
+// scanner service itself, and if GetForceProbe returns 0 or 1, *a_isModelSupported always receives
+// true. It doesn't depend on whether the service is installed. a_isModelSupported may be null.
 bool OsUsesScannerService(bool* a_isModelSupported = nullptr);
 // Returns whether this driver uses the scanner service, and whether the service is running. If the
 // service is just starting, waits a few seconds for it.

@@ -80,8 +80,9 @@ void COsStaticip::ProbeAll()
     }
 }
 
-// Returns true if the scanner was connected or disconnected less than a minute ago, before the
-// first probe. In this case, the scanner is probed later.
+// Returns true if the scanner was connected or disconnected less than a minute ago. The scanner is
+// then probed later. This can only delay the first probes, because lastseen isn't updated while the
+// thread runs.
 static bool WasSeenRecently(const OsUsbFind& a_scanner)
 {
     constexpr int64_t moment = 60; // seconds

@@ -189,7 +189,7 @@ void COsDnsMonitor::ProcessAvahiLine(std::string_view a_line)
 
 // Returns true if scanners on this network interface are used. If the interface is unknown, updates
 // the list of interfaces immediately, because the interface may be new, and the browser
-// (avahi-browse) reports its scanners only once.
+// (avahi-browse) reports each scanner only once.
 bool COsDnsMonitor::IsInterfaceUsed(const std::string& a_interfaceName)
 {
     const std::shared_ptr<COsDnsNics> nics = GetNics();

@@ -12,12 +12,14 @@ class COsUsbHttpImpl;
 
 class OS_EXPORT COsUsbHttp {
 public:
-    // a_maxButtons is the number of buttons on the panel; -1 means 9. If a_testFolder isn't empty,
-    // it replaces the folders of the scanner service, except for the model's .filter file and the
-    // files of the setup program. a_trace may be null; otherwise it is called with the texts of
-    // each request and reply, which are null-terminated strings. a_pcid receives the identifier of
-    // this computer. If you only need this identifier, pass false for a_isMonitoring. All other
-    // functions then fail.
+    // The arguments:
+    // - a_maxButtons: the number of buttons on the panel; UINT_MAX means 9
+    // - a_testFolder: if it isn't empty, it replaces the folders of the scanner service, except for
+    //   the model's .filter file and the files of the setup program
+    // - a_trace: a function that receives the texts of each request and reply, which are
+    //   null-terminated strings; may be null
+    // - a_isMonitoring: pass false if you only need a_pcid; all other functions then fail
+    // - a_pcid: receives the identifier of this computer; a_size is the size of this buffer
     COsUsbHttp(unsigned a_maxButtons, const char* a_testFolder, EOSSTS (*a_trace)(void*),
                bool a_isMonitoring, char* a_pcid, unsigned a_size);
     ~COsUsbHttp();
@@ -48,8 +50,8 @@ public:
                      char** a_reply, unsigned* a_replySize, int a_milliseconds, bool a_reserved,
                      int* a_httpStatus);
     // Reads the settings of the scanner and writes them to the model's files. Returns OS_STS_UPDATE
-    // if this has changed the model's filter. Pass true for a_isUsb if the scanner is connected
-    // through USB. The function then fails, because requests can't be sent over USB.
+    // if this has changed the model's filter. Fails if a_isUsb is true (the scanner is connected
+    // through USB), because requests can't be sent over USB.
     EOSSTS GetApiConfigSettings(bool a_isUsb);
     // Registers this computer with the scanner. If a_withButtons is true, the scanner's panel then
     // shows the buttons of this computer. If a_evenIfUnchanged is false, does nothing if the
@@ -57,8 +59,8 @@ public:
     // OS_STS_FILENOTFOUND if there are no buttons.
     EOSSTS PostApiScannerEvent(bool a_withButtons, bool a_evenIfUnchanged);
     // Removes this computer's buttons from the panel. If a_retriesWhileBusy is true, tries again
-    // while the scanner is busy. If a_locksRegistration is also true, first waits until no other
-    // thread reads the settings or changes the buttons. a_drains is ignored.
+    // while the scanner is busy. If both a_retriesWhileBusy and a_locksRegistration are true, first
+    // waits until no other thread reads the settings or changes the buttons. a_drains is ignored.
     EOSSTS DeleteApiScannerEvent(bool a_drains, bool a_retriesWhileBusy, bool a_locksRegistration);
 
     // Functions for the web API over USB, which isn't supported. UsbOpen only checks whether the

@@ -21,7 +21,8 @@
 
 static bool IsSetupWizardRunning() { return OsIsInstallerRunning(1, nullptr); }
 
-// Writes the outcome of a pairing to a file for the setup program. Later outcomes are ignored.
+// Writes the outcome of a pairing to a file for the setup program. If the file already contains an
+// outcome, it is kept.
 void COsUsbHttpImpl::WritePairingOutcome(const char* a_outcome)
 {
     const std::string file = GetPathInFilterFolder(".pistatus");

@@ -62,8 +62,8 @@ private:
         std::string id = {};  // the addresses of a network scanner; empty for a USB scanner
     };
 
-    // Return the path of a file of this model. a_extension is the end of its name, such as
-    // ".filter". If there is a test folder, GetModelFilePath returns a path in that folder.
+    // These functions return the path of a file of this model. a_extension is the end of its name,
+    // such as ".filter". If there is a test folder, GetModelFilePath returns a path in that folder.
     static std::string GetPathInFilterFolder(const char* a_extension);
     std::string GetModelFilePath(const char* a_folder, const char* a_extension) const;
 

@@ -169,8 +169,9 @@ void COsUsbHttpImpl::WatchButtonFile()
     }
 }
 
-// Events can't be received over USB, so this function returns after reading the settings. The
-// device list is read again later, because the scanner may have been connected to the network.
+// Reads the settings of a scanner that is connected through USB, and returns, because events can't
+// be received over USB. The caller reads the device list again later, in case the scanner is then
+// connected to the network.
 EOSSTS COsUsbHttpImpl::MonitorUsb()
 {
     if (UsbOpen() != OS_STS_SUCCESS) {

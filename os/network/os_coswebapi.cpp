@@ -78,9 +78,10 @@ constexpr Member s_members[] = {
 constexpr std::string_view s_emptyContents[] = {"</", "<![CDATA[]]>", "0</adapterindex>",
                                                 "<![CDATA[0x0]]></speed>"};
 
-// Returns a text in quotation marks. Other programs may read it without decoding it. So the text is
-// only encoded if it contains characters that would damage the JSON text, or that would be decoded
-// by mistake.
+// Returns a text in quotation marks. The text is only percent-encoded if it contains a quotation
+// mark or a backslash, which would damage the JSON text, or a percent sign, which would be decoded
+// by mistake. Otherwise it remains as it is, because other programs may read it without decoding
+// it.
 std::string QuoteForJson(const std::string& a_text)
 {
     const bool isPlain = a_text.find_first_of("\"\\%") == a_text.npos;

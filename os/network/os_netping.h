@@ -14,8 +14,8 @@ bool OsTestScannerEcho(COsSocket& a_socket, const std::string& a_text, unsigned 
                        const char* a_pipeName);
 
 // Returns true if a scanner accepts a connection to its lock port. a_lockPort 0 means port 5000.
-// Makes up to a_attempts attempts of a_timeoutMs each; if one of these is 0, returns true without a
-// check.
+// Makes up to a_attempts attempts of a_timeoutMs each. If a_attempts or a_timeoutMs is 0, returns
+// true without a check.
 //
 // *a_address receives the IPv4 address of the host, and *a_usedTls whether the connection is
 // encrypted. Both may be null. If a_logsMissing is true, a scanner that doesn't respond is logged

@@ -51,8 +51,9 @@ const char* TranslateKeyword(std::span<const Keyword> a_words, const std::string
     return a_fallback.scannerKeyword;
 }
 
-// Returns an image file in Base64. Returns an empty string if a_reader may not read the file,
-// because all users can see the image on the scanner.
+// Returns an image file in Base64, or an empty string if the user a_reader may not read the file.
+// a_reader is the owner of the .buttons file, who could otherwise show the private images of other
+// users on the scanner.
 std::string ReadImageAsBase64(const std::string& a_path, uid_t a_reader)
 {
     OsFd file;

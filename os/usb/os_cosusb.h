@@ -49,10 +49,11 @@ public:
     //
     // If a_skipsClose is true, Close does nothing.
     //
-    // The arguments from a_filter on are only for monitors. a_filter is a <devicelist>, or for a
-    // client the <device> of its scanner. a_callback receives the XML messages of the mode
-    // OS_USBMONITORMODE_CALLBACK; its return value is ignored. a_report receives the
-    // <reportstatus> of the scanner service.
+    // The arguments from a_filter on are only for monitors. a_filter is a <devicelist>, or in the
+    // modes OS_USBMONITORMODE_CALLBACK and OS_USBMONITORMODE_NEWPNPLIST the <device> of the
+    // client's scanner. a_callback receives the XML messages of the mode
+    // OS_USBMONITORMODE_CALLBACK; its return value is ignored. a_report receives the <reportstatus>
+    // of the scanner service.
     COsUsb(COsResource* a_deviceConfig = nullptr, const char* a_deviceFileName = nullptr,
            const char* a_friendlyName = nullptr, const char* a_serialNumber = nullptr,
            bool a_skipsClose = false, EOSUSBMONITORMODE a_mode = OS_USBMONITORMODE_NONE,
@@ -62,9 +63,9 @@ public:
            char* a_report = nullptr, unsigned a_reportSize = 0, bool a_ignoresFilters = false);
     ~COsUsb();
 
-    // a_wires must be from 1 to 17. USB scanners can only be used if a_wires contains the bit
-    // OS_USBWIRE_USB; the other bits have no effect. a_devices is the <devicelist> of the supported
-    // devices. a_settings is an XML text that can request a simulated scanner with
+    // a_wires is a combination of EOSUSBWIRE, and must be from 1 to 17. Only OS_USBWIRE_USB has an
+    // effect: without it, USB scanners can't be used. a_devices is the <devicelist> of the
+    // supported devices. a_settings is an XML text that can request a simulated scanner with
     // <simulation>true</simulation>; it may be null. a_library is only used for a simulation: it is
     // the loaded device library that simulates the scanner.
     EOSSTS Init(int a_wires, const char* a_devices, const char* a_settings, COsFile* a_library);
@@ -74,10 +75,10 @@ public:
     // OS_STS_NOTHING if there are no more devices.
     EOSSTS FindFirstConnected(OsUsbFind* a_device, const char* a_group);
     EOSSTS FindNextConnected(OsUsbFind* a_device, const char* a_group);
-    // Return the devices that the last search has found, without a new search.
+    // These functions return the devices that the last search has found, without a new search.
     EOSSTS FindFirstDeviceSelection(OsUsbFind* a_device);
     EOSSTS FindNextDeviceSelection(OsUsbFind* a_device);
-    // Return the devices in the <devicelist> that was given to Init.
+    // These functions return the devices in the <devicelist> that was given to Init.
     EOSSTS FindFirstConstraint(OsUsbFind* a_device);
     EOSSTS FindNextConstraint(OsUsbFind* a_device);
     // Reads an <osusbopen> element into a_request. Members that the text doesn't contain remain
@@ -87,8 +88,9 @@ public:
     // a_request is null, uses the last request again, for example after a lost connection. a_locks
     // is ignored.
     EOSSTS OpenAndLock(OsUsbOpen* a_request, bool a_locks);
-    // Closes the scanner. If a_isDisconnected is true, only closes the connection, because the
-    // scanner may be connected again. a_file and a_line name the caller in the log.
+    // Closes the scanner. If a_isDisconnected is true, only closes the connection, and remembers
+    // how the scanner was opened, because it may be connected again. a_file and a_line name the
+    // caller in the log.
     void Close(bool a_isDisconnected, const char* a_file, long a_line);
 
     // Sends a request to the scanner, in most cases a transfer on a pipe. a_data is the buffer for
@@ -128,13 +130,15 @@ public:
     int IsLocked();
 
     // Functions for pnp.list, in which processes list the devices that they use. PnpAdd replaces
-    // the entry of this object with a_entry, a <device> element. If the constructor hasn't listed a
-    // device, call PnpGetSerialNumbers before PnpAdd, because PnpAdd doesn't open pnp.list itself.
+    // the entry of this object with a_entry, a <device> element. PnpAdd fails if pnp.list isn't
+    // open. The constructor opens pnp.list if it lists a device. Otherwise call PnpGetSerialNumbers
+    // first, which also opens it.
     EOSSTS PnpAdd(const char* a_entry);
     void PnpRemove();
     const char* PnpGetChange() { return nullptr; } // only monitors report changes
-    // Returns the serial numbers that pnp.list contained when it was last read. Each is followed by
-    // a NUL, and an empty one ends the list.
+    // Returns the serial numbers in pnp.list. Opens and reads the file if it isn't open. Otherwise
+    // returns the serial numbers that it contained when it was last read. Each is followed by a
+    // NUL, and an empty one ends the list.
     EOSSTS PnpGetSerialNumbers(char* a_buffer, unsigned a_size);
     // Checks whether a flatbed accessory is free. Several scanners can share an accessory.
     // a_deviceFileName is the <devicefilename> of the accessory's entry in pnp.list. Returns
@@ -223,8 +227,8 @@ public:
     static bool IsInstallerRunning(int a_mask, unsigned long long* a_pid);
     // Returns 0 if the driver searches for its scanner itself. Returns 1 if the driver uses the
     // scanner service, but the service isn't running, and 2 if the service is running. a_wia is
-    // ignored. a_isNotExcluded may be null; it receives the value of a_isModelSupported from
-    // OsUsesScannerService.
+    // ignored. *a_isNotExcluded receives false if the model can't use the scanner service (see
+    // OsUsesScannerService). a_isNotExcluded may be null.
     static unsigned IsVuScannerServiceAvailable(bool a_wia, bool* a_isNotExcluded);
     // Starts the scanner service for this user if it isn't running.
     static void StartVuscannerserviceDesktop();

@@ -98,9 +98,10 @@ void COsUsbImpl::OnDeviceAttached(openusb_devid_t a_devid)
     std::ignore = Reconnect(false);
 }
 
-// Locks the scanner, opens it again and notifies the device library, which may then lock the
-// scanner itself. Afterwards releases the lock of this function. If a_keepsLock is true and the
-// device library hasn't locked the scanner, keeps the lock for the request of the caller instead.
+// Locks the scanner, opens it again and notifies the device library. Locks are counted, so the
+// device library can then lock the scanner, too. At the end, releases the lock of this function.
+// Exception: if a_keepsLock is true and the device library hasn't locked the scanner, this lock is
+// kept for the caller's request.
 EOSSTS COsUsbImpl::Reconnect(bool a_keepsLock)
 {
     unsigned opening = 0;

@@ -226,7 +226,8 @@ EOSSTS COsUsbImpl::Close(bool a_isDisconnected)
     StopConnectionEvents();
     m_interrupt.Stop();
     if (const std::shared_ptr<OsUsbPort> port = m_isClaiming ? GetPort() : nullptr) {
-        // End a request for the scanner's own lock, because the requesting thread holds m_lock.
+        // Another thread is asking the scanner for its lock, and holds m_lock. Cancel its
+        // transfers, so that m_lock becomes free.
         port->CancelAllTransfers();
     }
     {

@@ -101,8 +101,8 @@ private:
     struct PipeSettings {
         std::atomic<unsigned> timeout = OsUsbPort::ms_defaultTimeoutMs;
         std::atomic<uint64_t> retry = 0; // the lower 32 bits: attempts for network scanners
-        std::atomic<unsigned> connectionWithUnreadData =
-            0; // the connection that has more data of the last read, or 0
+        // The connection that has more data of the last read, or 0.
+        std::atomic<unsigned> connectionWithUnreadData = 0;
     };
     class PortTransferScope; // keeps the port open during a transfer
 

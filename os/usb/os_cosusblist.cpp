@@ -30,8 +30,9 @@ EOSSTS COsUsbImpl::OnDeviceListChanged(void* a_watch)
     return OS_STS_SUCCESS;
 }
 
-// If the scanner is also listed on its current connection a_wire, returns that record in a_listed.
-// This avoids unnecessary changes of the connection, which would disturb a running scan.
+// *a_listed is a record of the scanner in the device list. If the list also contains a record for
+// the current connection a_wire, replaces *a_listed with that record. This avoids unnecessary
+// changes of the connection, which would disturb a running scan.
 static void PreferCurrentConnection(OsUsbProbeBase& a_probe, EOSUSBWIRE a_wire, OsUsbFind* a_listed)
 {
     if (a_listed->eosusbwire == a_wire || COsCfg::GetLong(OS_CFGTAG_FORCE_ONLINE_IGNORE_WIRE, 0)) {
@@ -77,9 +78,9 @@ void COsUsbImpl::UpdateFromDeviceList(COsFile* a_watch)
     }
 }
 
-// Handles a scanner that is no longer listed. If the device library waits for events,
-// OnConnectionLost doesn't release the library's lock on the scanner. This function releases it, so
-// that other processes can use the scanner in the meantime. Reconnect locks the scanner again.
+// Handles a scanner that is no longer listed. Releases the scanner lock, so that other processes
+// can use the scanner in the meantime. (If the device library waits for events, OnConnectionLost
+// keeps this lock.) Reconnect locks the scanner again.
 void COsUsbImpl::OnRemovedFromDeviceList()
 {
     OnConnectionLost(nullptr);

@@ -124,9 +124,9 @@ EOSSTS COsUsbImpl::DeviceLock(int a_timeoutMs)
     return status;
 }
 
-// Claims the scanner. Over USB, Claim reserves the interface, and this function then requests the
-// scanner's own lock if the scanner has pipes for this. In the network, Claim requests the
-// scanner's own lock and connects the other pipes.
+// Reserves the scanner for this process. In the network, OsUsbPort::Claim does this: it requests
+// the scanner's own lock and connects the pipes. Over USB, Claim only reserves the interface, so
+// this function then requests the scanner's own lock, if the scanner has pipes for this.
 EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
 {
     m_isClaiming = true;
@@ -140,8 +140,8 @@ EOSSTS COsUsbImpl::ClaimScanner(OsUsbPort& a_port)
     return status;
 }
 
-// Returns true for a USB scanner that this process hasn't locked. If another thread is just locking
-// the scanner, waits until that thread has claimed the interface.
+// Returns true for a USB scanner that this process hasn't locked. If another thread is locking the
+// scanner at the moment, waits until that thread has claimed the interface.
 bool COsUsbImpl::IsUnlockedUsbScanner()
 {
     if (m_isNetworkScanner) {

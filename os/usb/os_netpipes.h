@@ -24,9 +24,10 @@ public:
     }
     ~OsNetPipes() override { CloseAllPipes(false); }
 
-    // Reads the rest of the last frame, or the beginning of a new frame, as far as it fits into the
-    // buffer. If the read of an event is cancelled, the next read returns this event from its
-    // beginning.
+    // The scanner sends data in frames. Reads from the current frame, or from the next frame if the
+    // current one was read completely. If the rest of the frame doesn't fit into the buffer, the
+    // next read continues there. If the read of an event is cancelled, the next read returns this
+    // event from its beginning.
     EOSSTS Read(EOSUSBPIPE a_pipe, uint8_t* a_data, unsigned a_size, unsigned* a_read,
                 unsigned a_timeoutMs, bool a_returnsPartialData) override;
     EOSSTS Write(EOSUSBPIPE a_pipe, const uint8_t* a_data, unsigned a_size, unsigned* a_written,
@@ -48,7 +49,8 @@ public:
     // request a longer time-out.
     unsigned Timeout(EOSUSBPIPE a_pipe) const override;
     // Enlarges the receive buffer of the socket for transfers of a_wantedSize bytes. Returns the
-    // number of bytes that fit, or a_wantedSize if the size of the buffer can't be changed.
+    // number of bytes that fit. If the size of the buffer can't be changed, returns a_wantedSize,
+    // because Read also works with a smaller buffer.
     unsigned RequestTransferSize(unsigned a_wantedSize) override;
 
 private:

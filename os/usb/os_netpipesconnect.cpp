@@ -105,8 +105,8 @@ EOSSTS OsNetPipes::Claim()
         status = ConnectDataPipes();
         if (status != OS_STS_SUCCESS) {
             std::ignore = Release(); // otherwise the scanner would remain locked
-            // The scanner may use other ports now. ClearPipeDescription makes the next attempt
-            // request them again.
+            // The scanner may use other TCP ports now. ClearPipeDescription makes the next attempt
+            // ask for their numbers again.
             m_scannerLock.ClearPipeDescription();
         }
     } else {

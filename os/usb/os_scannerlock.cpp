@@ -63,9 +63,8 @@ EOSSTS Send(OsUsbPort& a_port, const std::string& a_task)
                         static_cast<unsigned>(a_task.size()), &written, 0);
 }
 
-// Reads the scanner's reply. USB scanners may fill their reply with zeros up to a fixed size.
-// a_size must be this size, because a longer read would wait for more data. Longer replies arrive
-// in several parts.
+// Reads the scanner's reply in parts of a_size bytes. USB scanners may fill their reply with zeros
+// up to a fixed size. a_size must be this size, because a longer read would wait for more data.
 EOSSTS Receive(OsUsbPort& a_port, unsigned a_size, std::string* a_reply)
 {
     constexpr size_t most = 16'384;
@@ -231,7 +230,7 @@ void OsScannerLock::ReadInquiry(const std::string& a_reply)
             places.emplace_back(a_reply.find("<" + std::string(row.tag) + ">"), row.pipe);
         }
     }
-    // If the scanner lists both pipes for events, they use the port of "bulkinterrupt".
+    // If the scanner lists both pipes for events, both use the TCP port of "bulkinterrupt".
     if (m_ports[OS_USBPIPE_INTERRUPT] != 0 && m_ports[OS_USBPIPE_BULKINTERRUPT] != 0) {
         m_ports[OS_USBPIPE_INTERRUPT] = m_ports[OS_USBPIPE_BULKINTERRUPT];
     }

@@ -52,8 +52,8 @@ public:
     } // 0 if there is no such pipe
     // Returns the pipes in the order in which they must be connected.
     const std::vector<EOSUSBPIPE>& GetConnectOrder() const { return m_connectOrder; }
-    // Returns the time-out for reads that the scanner requests, in milliseconds, or 0 if there is
-    // none.
+    // Returns the time-out that the scanner requests for reads, in milliseconds, or 0 if it
+    // requests none.
     unsigned GetReadTimeoutMs() const { return m_readTimeout; }
 
 private:

@@ -191,7 +191,7 @@ EOSSTS OsUsbCable::SetAlternate(uint8_t a_alternate)
     }
     uint8_t current = 0;
     int32_t result = m_usb.openusb_get_altsetting(m_device, m_interface, &current);
-    // If the current setting can't be read, it is assumed to be 0.
+    // If the current alternate setting of the interface can't be read, it is assumed to be 0.
     if (result != OPENUSB_SUCCESS) {
         std::ignore = OsLogUsbError(m_usb, "openusb_get_altsetting", result);
     }

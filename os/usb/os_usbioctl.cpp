@@ -1,7 +1,7 @@
 #include "os/usb/os_usbioctl.h"
 
 // The requests of COsUsb::Ioctl, in the order of their codes. There are no requests that cancel
-// transfers on the manager pipes (OS_USBPIPE_MGRIN and OS_USBPIPE_MGROUT): by definition,
+// transfers on the manager pipes (OS_USBPIPE_MGRIN and OS_USBPIPE_MGROUT). Despite their names,
 // "canceliomgrin" and "canceliomgrout" cancel transfers on the lock pipes.
 // clang-format off
 static constexpr OsUsbIoctlTableRow s_rows[] = {

@@ -38,8 +38,8 @@ public:
     // Returns the default time-out of a pipe in milliseconds; 0 means no limit. It applies if the
     // device library hasn't set another time-out.
     virtual unsigned Timeout(EOSUSBPIPE) const { return ms_defaultTimeoutMs; }
-    // Prepares transfers of a_wantedSize bytes. Returns the number of bytes that one transfer can
-    // have.
+    // Prepares transfers of a_wantedSize bytes. Returns the maximum size of one transfer, which can
+    // be smaller.
     virtual unsigned RequestTransferSize(unsigned a_wantedSize) { return a_wantedSize; }
 
     // Between Claim and Release, no other process can use the scanner.

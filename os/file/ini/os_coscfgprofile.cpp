@@ -35,7 +35,8 @@ EOSSTS Change(const char* a_file, const char* a_section, const char* a_key,
 
 } // namespace
 
-// a_lock is ignored: the cache always acquires its lock, which no caller can already hold.
+// a_lock is ignored. The function always acquires the lock of the cache, because no caller can
+// already hold it.
 EOSSTS COsCfg::ProfileGet(const char* a_file, const char* a_section, const char* a_key, char* a_out,
                           size_t a_size, [[maybe_unused]] bool a_lock)
 try {

@@ -88,12 +88,12 @@ public:
     // a_name (see OsInstallDriverItem). Ignores the case. Returns null if there is no such driver.
     OsInstallDriverItem* FindDriver(const char* a_name);
 
-    // Deletes what the deletionFlags of the driver specify. Does the same for flatbed drivers that
-    // only this driver uses. *a_steps receives a list of strings that describe the steps. The list
-    // ends with a null pointer and is valid until the next call of a function that deletes
-    // something. a_steps may be null.
+    // Deletes what the deletionFlags of the driver specify. Does the same for flatbed drivers in
+    // OsInstallDriverItem::models, unless another sheet-fed driver needs them. *a_steps receives a
+    // list of strings that describe the steps. The list ends with a null pointer and is valid until
+    // the next call of a function that deletes something. a_steps may be null.
     //
-    // Returns OS_STS_FILENOTFOUND if there was nothing to delete except files of SANE, and
+    // Returns OS_STS_FILENOTFOUND if there was nothing to delete (files of SANE don't count), and
     // OS_STS_INCOMPLETE if a step has failed. Returns OS_STS_BUSY without deleting anything if
     // programs were using the driver when UpdateDriverInfo was called, and OS_STS_ACCESSDENIED if
     // the process doesn't run as root.

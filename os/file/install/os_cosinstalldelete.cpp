@@ -61,7 +61,8 @@ public:
         return m_visited.insert(a_driver).second;
     }
     void RecordStep(const std::string& a_description) { m_steps->push_back(a_description); }
-    // Returns true if a_path exists and hasn't been deleted by the dry run.
+    // Returns true if a_path exists. In a dry run, returns false for folders that would have been
+    // deleted by now.
     bool Exists(const std::string& a_path) const
     {
         return !m_deleted.contains(a_path) && COsFile::Exists(a_path.c_str());
@@ -172,7 +173,7 @@ void DeleteSaneBackend(OsDriverDeletion& a_deletion, const std::string& a_driver
     for (const auto& [path, isPattern] : files) {
         a_deletion.RecordStep("delete sane......................" + a_driverName + " - " + path);
         if (!a_deletion.IsDryRun()) {
-            // An error is ignored: some of these files never exist, and files that remain do no
+            // Errors are ignored: some of these files may not exist, and files that remain do no
             // harm.
             std::ignore = COsFile::Delete(path.c_str(), OS_FILETYPE_FILE, OS_BOOL_FALSE, isPattern);
         }
@@ -215,9 +216,9 @@ EOSSTS DeleteProgramGroups(OsDriverDeletion& a_deletion, const OsInstallDriverIt
     return outcome.GetStatus();
 }
 
-// Returns true if this process runs as root and PROCESSOR_ARCHITEW6432 isn't set. Windows sets this
-// environment variable for 32-bit programs on a 64-bit system, because they can't access all
-// folders.
+// Returns true if this process runs as root. On Windows, this isn't enough for 32-bit programs on a
+// 64-bit system, because they can't access all folders. Windows sets the environment variable
+// PROCESSOR_ARCHITEW6432 for them.
 bool CanDeleteDrivers()
 {
     const char* host = std::getenv("PROCESSOR_ARCHITEW6432");

@@ -229,7 +229,8 @@ EOSSTS COsInstallImpl::UpdateDriverInfo(bool a_ignoreLogFolders)
     }
     const std::vector<std::string> usbDevices = ReadConnectedHardwareIds();
 
-    // If several statuses apply to a driver, such as "folder" and "online", the last one is stored.
+    // If several statuses apply to a driver, the one that is checked last is stored. For example,
+    // "online" replaces "folder".
     for (const OsFileProductList* product : GetProductsOfBrand()) {
         OsInstallDriverItem item = CreateDriverItem(*product);
         const std::string folder = OsGetDriversFolder() + '/' + item.name;

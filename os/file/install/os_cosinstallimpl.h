@@ -43,9 +43,9 @@ private:
     // Returns true if a_folder contains a driver that isn't in the caller's list of products. This
     // can happen if the caller is older than the driver.
     bool ContainsUnknownDriver(const std::string& a_folder) const;
-    // Returns true if a_driver is a flatbed driver, and m_drivers contains no driver for at least
-    // one of its models. UpdateDriverInfo lists such a driver even if it has no folder, because it
-    // may have been installed together with another driver.
+    // Returns true if a_driver is a flatbed driver, and FindDriver doesn't find all of its
+    // `models`. UpdateDriverInfo lists such a driver even if it has no folder, because it may have
+    // been installed together with another driver.
     bool IsFlatbedWithMissingModel(const OsInstallDriverItem& a_driver);
 
     EOSSTS DeleteDriverAndAccessories(OsDriverDeletion& a_deletion, OsInstallDriverItem* a_driver);
@@ -70,8 +70,9 @@ private:
 std::string OsGetInstallBrand();  // returns the name of the configured brand
 std::string OsGetDriversFolder(); // returns the folder that contains a folder for each driver
 // Returns a_paths with the word "morva" replaced by the name of the configured brand in lower case.
-// If another brand than "morva" has a name with capital letters, each of these paths is followed by
-// the path with the original spelling. Returns an empty list if the name can't be used in a path.
+// If the name contains capital letters, also returns the paths with its original spelling: for the
+// brand "Acme", "/opt/morva" becomes "/opt/acme" and "/opt/Acme". The brand "Morva" only has the
+// paths in lower case. Returns an empty list if the name can't be used in a path.
 std::vector<std::string> OsReplaceBrandInPaths(std::span<const char* const> a_paths);
 bool OsEqualsIgnoringCase(const std::string& a_left, const std::string& a_right);
 std::string OsReadFileOrEmpty(const std::string& a_path); // returns an empty string after an error

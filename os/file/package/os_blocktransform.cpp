@@ -32,9 +32,10 @@
 struct OsRotationTables {
     // The high and the low rotations, in groups with the same first symbol. Each group of high
     // rotations has an unused element at its end, and each group of low rotations has one at its
-    // start. SortRotationsFromValleys writes to this element even if the rotation doesn't belong to
-    // the group, and then doesn't advance the index. This is faster than a branch that the
-    // processor can't predict.
+    // start. SortRotationsFromValleys writes every rotation to the next free element of a group,
+    // but advances the index only if the rotation belongs to the group. If the group is already
+    // full, it writes to the unused element. This is faster than a branch that the processor can't
+    // predict.
     std::vector<uint32_t> highs, highBegin, highEnd;
     std::vector<uint32_t> lows, lowBegin, lowEnd;
 
@@ -46,11 +47,12 @@ struct OsRotationTables {
     // sortedEnd[symbol] is the index in `sorted` of the last valley that begins with this symbol.
     std::vector<uint32_t> sortedEnd;
     // For the valley that starts at the position p, lengths[p / 2] is the distance to the next
-    // valley, and numbers[p / 2] is the number of the valley.
+    // valley, and numbers[p / 2] is the number of the valley. Valleys are at least two positions
+    // apart, so no two of them have the same index.
     std::vector<uint32_t> lengths;
     std::vector<uint32_t> numbers;
     // The text for the next level of the recursion. It consists of the numbers of the valleys in
-    // the order in which they follow each other, twice in succession.
+    // the order in which they follow each other. This sequence is stored twice in succession.
     std::vector<uint32_t> text;
 };
 
@@ -208,8 +210,8 @@ uint32_t NumberValleys(const Text<Symbol>& a_text, OsRotationTables& a_tables)
 
 using Levels = std::vector<std::unique_ptr<OsRotationTables>>;
 
-// Sorts the valleys of a text, which SortRotationsFromValleys needs to sort all rotations. a_depth
-// is the depth of the recursion and the index of the level that is returned.
+// Sorts the valleys of a text, so that SortRotationsFromValleys can then sort all its rotations.
+// Returns a_levels[a_depth], which contains the result. a_depth is the depth of the recursion.
 template <class Symbol>
 OsRotationTables& SortValleys(const Text<Symbol>& a_text, Levels& a_levels, size_t a_depth)
 {
@@ -276,8 +278,8 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
         *a_out = *a_block;
         return 1; // the file format requires this row for a single byte
     }
-    // If the block repeats a shorter text, only the rotations of this text are sorted, and the
-    // result for each of them is written as often as the text is repeated.
+    // If the block consists of copies of a shorter text, only the rotations of this text are
+    // sorted. The result for each rotation is then written once for each copy.
     const uint32_t period = FindPeriod(a_block, a_length);
     const uint32_t repeats = a_length / period;
     if (period == 1) {
@@ -299,10 +301,10 @@ uint32_t OsBlockTransform::BWTTransform(uint8_t* a_out, const uint8_t* a_block, 
 }
 
 // m_nextRows contains, for each row of the sorted rotations, the row of the rotation that starts
-// one position later. It is computed from the transformed block, which contains the last bytes of
-// the rotations. When these are sorted, they are the first bytes of the rotations. The nth
-// occurrence of a value among the first bytes is the same byte of the original block as its nth
-// occurrence among the last bytes.
+// one position later. It is computed from the transformed block, which contains the last byte of
+// each row. The same bytes in sorted order are the first bytes of the rows. Bytes with the same
+// value have the same order in both columns. So the nth of them among the first bytes and the nth
+// among the last bytes are the same byte of the original block.
 bool OsBlockTransform::BWTUntransform(uint8_t* a_out, const uint8_t* a_bytes, uint32_t a_length,
                                       uint32_t a_row)
 {

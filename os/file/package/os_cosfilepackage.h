@@ -35,8 +35,8 @@ using OsFilePackageCallback = EOSSTS (*)(OsFilePackageProgress* a_progress);
 
 // What COsFile::Package does if the package already exists: replace it, or add files to it.
 //
-// With the last three values, an added folder gets a path that consists of the first folder in the
-// package, a suffix and its own name. For example, if the first folder is "logs", the folder "a"
+// With the last three values, an added folder is put into a folder whose path consists of the first
+// folder in the package and a suffix. For example, if the first folder is "logs", the folder "a"
 // becomes "logs/extra/a" with OS_FILEPACKAGE_APPEND_EXTRA.
 enum EOSFILEPACKAGE : uint32_t {
     OS_FILEPACKAGE_NEW = 1,             // replaces the package
@@ -47,10 +47,11 @@ enum EOSFILEPACKAGE : uint32_t {
 };
 
 // The argument of the callback of COsFile::CopyDirectory, which describes a file or folder. The
-// callback returns OS_STS_SUCCESS to copy it, and OS_STS_CANCELLED to skip it. For a folder,
-// OS_STS_SUCCESS means that the callback is also called for the folder's content. The folder is
-// then created only if a file in it is copied. To copy the complete folder without further calls,
-// return OS_STS_NOTHING.
+// callback returns:
+// - OS_STS_SUCCESS to copy a file. For a folder, the callback is then also called for its content,
+//   and the folder is created only if a file in it is copied.
+// - OS_STS_NOTHING to copy a complete folder without further calls.
+// - OS_STS_CANCELLED to skip the file or folder.
 struct OsFileCopyDirectoryInfo {
     uint32_t size = sizeof(OsFileCopyDirectoryInfo); // size of this structure
     const OsFileInfo* info = nullptr;                // null for a folder

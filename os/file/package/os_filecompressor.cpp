@@ -20,8 +20,9 @@ constexpr uint32_t s_headerSize = 28;
 constexpr uint32_t s_lengthSize = 4;               // bytes of the number in front of each piece
 constexpr uint32_t s_pieceSize = 32 * 1024 * 1024; // bytes of the original data in a piece
 
-// Returns true if the first 32 bytes of the file are text without a line break, or if the file is
-// shorter. This check is necessary because some log files contain binary data.
+// Returns true if the first 32 bytes of the file are printable ASCII characters or tabs. A line
+// break counts as binary data. A file with fewer than 32 bytes counts as text. This check is
+// necessary because some log files contain binary data.
 bool BeginsWithText(COsFile& a_file)
 {
     // The first bytes aren't checked, because they may be a byte order mark.

@@ -24,8 +24,9 @@ public:
         return NotifyCallback();
     }
 
-    // Sets the number of bytes that the current file adds to bytesDone. If the file turns out to be
-    // shorter or longer, AddBytes and EndFile still add exactly this number.
+    // Sets the number of bytes by which the current file increases
+    // OsFilePackageProgress::bytesDone. AddBytes and EndFile together add exactly this number, even
+    // if the file turns out to be shorter or longer.
     void SetFileSize(uint64_t a_bytes) { m_remainingFileBytes = a_bytes; }
     EOSSTS AddBytes(uint64_t a_bytes)
     {

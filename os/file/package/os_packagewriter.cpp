@@ -16,7 +16,8 @@ OsPackageWriter::~OsPackageWriter()
     }
 }
 
-// Compares the files and not their paths, because one of the paths may contain links.
+// Checks whether the paths lead to the same file instead of comparing them, because they may
+// contain links.
 bool OsPackageWriter::IsPackagePath(const std::string& a_path) const
 {
     std::error_code missing;

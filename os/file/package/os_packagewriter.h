@@ -24,8 +24,8 @@ public:
     // Waits up to 10 minutes for the lock.
     EOSSTS Append(const char* a_path, std::string* a_firstFolder);
     bool IsNewPackage() const { return m_isNew; } // returns false if Append has found a package
-    // Returns true if a_path is a path of the package or of its temporary file. Callers use this to
-    // avoid adding the package to itself.
+    // Returns true if a_path leads to the package file or to its temporary file. Callers use this
+    // to avoid adding the package to itself.
     bool IsPackagePath(const std::string& a_path) const;
 
     // Adds a folder or an empty file.
@@ -66,8 +66,8 @@ std::string OsGetFolderNameInPackage(const OsFileProperties& a_folder);
 // false.
 bool OsIsValidPathInPackage(const std::string& a_path);
 
-// Returns true if a file must not be added to any package, such as a socket or a temporary file of
-// the imaging component. If a_includeImages is false, also returns true for images, except for
+// Returns true for files that must not be added to any package, such as sockets and temporary files
+// of the imaging component. If a_includeImages is false, also returns true for images, except for
 // those in folders of profiles.
 bool OsIsExcludedFromPackage(const OsFileProperties& a_file, bool a_includeImages);
 

@@ -46,8 +46,8 @@ public:
     CPackage();
     ~CPackage();
 
-    // Opens a script, like OpenScript. For any other file, prepares a test package that contains
-    // this file as firmware. Call Pack to write the package.
+    // If a_path is a script, does the same as OpenScript. Otherwise prepares a test package that
+    // contains the file a_path as firmware. Call Pack to write the package.
     EPGSTS OpenFile(const char* a_path);
     // Reads a script, which describes a package and lists its files.
     EPGSTS OpenScript(const char* a_path);
@@ -64,7 +64,7 @@ public:
     EPGSTS FileFirst();
     EPGSTS FileNext();
     // Copies a value to a_buffer. Numbers are returned as decimal strings. A value that doesn't fit
-    // is cut off, and a string then has no terminating NUL.
+    // is cut off and has no terminating NUL.
     EPGSTS Get(EPGFIELD a_field, char* a_buffer, int a_size);
     EPGSTS Set(EPGFIELD a_field, const char* a_text); // not supported
 

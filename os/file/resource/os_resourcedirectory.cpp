@@ -11,9 +11,9 @@
 
 #include "os/base/os_bytes.h"
 
-// The directory consists of the last 64 entries of 56 bytes in the file. The last entry contains
-// only s_mark. The entries before it, from the last to the first, contain the name, the offset and
-// the size of a resource. An empty name ends the list.
+// The directory is at the end of the file. It consists of 64 entries of 56 bytes. The last entry
+// contains only s_mark. The entries before it, from the last to the first, contain the name, the
+// offset and the size of a resource. An empty name ends the list.
 static constexpr size_t s_entrySize = 56;
 static constexpr size_t s_entryCount = 64;
 static constexpr size_t s_size = s_entrySize * s_entryCount;
