@@ -71,12 +71,7 @@ bool CDevEvents::IsEventAllowed(EDEVEVENT a_event)
     if (m_hasOnlyButtonEvents && !isPersons) {
         return false;
     }
-    if (a_event != DEV_EVENT_IMAGEAVAILABLE) {
-        return true;
-    }
-    const bool isAllowed = m_areImageEventsAllowed;
-    m_hasReportedImage = m_hasReportedImage || isAllowed;
-    return isAllowed;
+    return a_event != DEV_EVENT_IMAGEAVAILABLE || m_areImageEventsAllowed;
 }
 
 void CDevEvents::Set(EDEVEVENT a_event, std::string_view a_text)
@@ -216,7 +211,6 @@ void CDevEvents::SetDeviceConnected(EDBID_FIRMWARE a_device, bool a_isConnected)
 
 void CDevEvents::ResetScanState()
 {
-    m_hasReportedImage = false;
     const OsGuard guard(m_lock);
     m_hasReportedLoss = m_isOfflineEventQueued = false;
 }

@@ -63,11 +63,8 @@ public:
     void SetOnlyButtonEvents(bool a_isOnlyButtons) { m_hasOnlyButtonEvents = a_isOnlyButtons; }
     // Sets whether DEV_EVENT_IMAGEAVAILABLE is queued.
     void SetImageEventsAllowed(bool a_isAllowed) { m_areImageEventsAllowed = a_isAllowed; }
-    // Makes HasReportedImage return false, and allows ReportLostDevice to queue its event again.
-    // Call this when a scan begins.
+    // Allows ReportLostDevice to queue its event again. Call this when a scan begins.
     void ResetScanState();
-    // Returns true if DEV_EVENT_IMAGEAVAILABLE was queued since the scan began.
-    bool HasReportedImage() const { return m_hasReportedImage; }
     // Call this with true if a scan has found the feeder empty and should continue on the flatbed.
     // Until the next call with false, Set(DEV_EVENT_IMAGEAVAILABLE) calls the constructor's
     // a_scanFromFlatbed instead of queuing the event. Returns the previous value.
@@ -142,7 +139,6 @@ private:
     std::atomic<bool> m_isClosed = false;
     std::atomic<bool> m_hasOnlyButtonEvents = false;
     std::atomic<bool> m_areImageEventsAllowed = false;
-    std::atomic<bool> m_hasReportedImage = false;
     std::atomic<bool> m_isContinuingOnFlatbed = false;
 
     OsMutex m_lock;
