@@ -152,18 +152,24 @@ static size_t GetMaxCodesLength()
         .GetSizetMaxString();
 }
 
+// Returns the codes of the four texts for the imprinter. If one text applies to all levels, it is
+// the last of the four. The setting may then contain only this text.
+static std::string GetPrinterCodes(CDatabase& a_database)
+{
+    const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const size_t length = GetMaxCodesLength();
+    const size_t place = GetPositionOfIndexCodes(a_database, length);
+    const bool isForAll =
+        codes.size() <= length - place && DbGetNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) ==
+                                              DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
+    return isForAll ? PadCodes(PadCodes("", place) + codes, length) : codes;
+}
+
 void CDatabase::UpdatePrintString(int a_indexingFormat)
 {
     const OsGuard guard(g_dbLock);
-    const std::string text = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
-    const size_t length = GetMaxCodesLength();
-    const size_t place = GetPositionOfIndexCodes(*this, length);
-    // If one text applies to all levels, it is the last of the four texts. The string may also
-    // consist of this text alone.
-    const bool isForAll =
-        text.size() <= length - place && DbGetNumber(DB_ID_PRINTERIMAGEADDRESSLEVEL) ==
-                                             DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_ALLLEVELS;
-    const std::string before = PadCodes((isForAll ? PadCodes("", place) : "") + text, length);
+    const std::string before = PadCodes(GetPrinterCodes(*this), GetMaxCodesLength());
+    const size_t place = GetPositionOfIndexCodes(*this, before.size());
     const std::string codes = before.substr(0, place) +
                               AdaptCodesToIndexingFormat(before.substr(place), a_indexingFormat);
     if (codes != before) {
@@ -174,7 +180,7 @@ void CDatabase::UpdatePrintString(int a_indexingFormat)
 
 static bool IsOnlyIndexPrinted(CDatabase& a_database)
 {
-    const std::string codes = DbGetString(DB_ID_PRINTERWRITESEQUENCESTRING);
+    const std::string codes = GetPrinterCodes(a_database);
     return codes.size() == GetMaxCodesLength() &&
            HasOnlyIndexCodes(codes.substr(GetPositionOfIndexCodes(a_database, codes.size())));
 }

@@ -97,6 +97,10 @@ TEST_F(Imprinter, RefusesTextsThatDoNotFitOnALine)
     EXPECT_THAT(GetSentValues("printerwritesequence3"), ElementsAre("YT")) << "as people write it";
     Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
     EXPECT_THAT(GetSentValues("printerwritesequence3"), ElementsAre(PadCodes("YTE")));
+    Set(DB_ID_PRINTERIMAGEADDRESSLEVEL, DB_ID_PRINTERIMAGEADDRESSLEVEL_ENUM_LEVEL1);
+    ASSERT_EQ(sequence.Set("YT"), DB_STS_SUCCESS);
+    Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_MULTIPLEPAGE);
+    EXPECT_THAT(GetSentValues("printerwritesequence1"), ElementsAre(PadCodes("YT")));
 }
 
 // The setting INDEXINGFORMAT numbers the documents and the sheets. The numbers must be printed, so
@@ -118,6 +122,11 @@ TEST_F(Imprinter, IsTurnedOnAndOffWithIndexing)
     EXPECT_EQ(GetNumber(DB_ID_PRINTERENABLED), DB_ID_PRINTERENABLED_ENUM_FALSE);
     EXPECT_EQ(sequence.GetString().substr(120), PadCodes(""));
     EXPECT_EQ(GetAccess(DB_ID_PRINTERTIMEFORMAT), DB_ACCESS_DISABLED);
+
+    Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_SINGLEPAGE);
+    ASSERT_EQ(sequence.Set("E"), DB_STS_SUCCESS); // one text for all levels
+    Set(DB_ID_INDEXINGFORMAT, DB_ID_INDEXINGFORMAT_ENUM_NONE);
+    EXPECT_EQ(GetNumber(DB_ID_PRINTERENABLED), DB_ID_PRINTERENABLED_ENUM_FALSE);
 }
 
 TEST_F(Imprinter, LimitsTheCounterToItsDigits)
