@@ -15,6 +15,7 @@
 #include "db/values/db_values.h"
 #include "os/base/os_coslog.h"
 #include "os/config/os_coscfg.h"
+#include "os/document/os_xmlnode.h"
 #include "os/file/os_cosfile.h"
 
 // ---- Numbers
@@ -117,12 +118,8 @@ private:
 
     bool IsProfileOfOtherModel() const
     {
-        const OsXmlAtom* const header = m_document.Header();
-        const OsXmlAtom* field = header == nullptr ? nullptr : header->FirstChild();
-        while (field != nullptr && m_document.Name(*field) != "family") {
-            field = field->NextSibling();
-        }
-        const std::string_view model = field == nullptr ? "" : m_document.Text(*field);
+        const OsXmlNode header(m_document.Xml(), m_document.Header());
+        const std::string_view model = header["family"].Content();
         return !model.empty() && model != "???" && // written by old drivers
                model != COsCfg::GetText(OS_CFGTAG_MODEL_DIRECTORY);
     }

@@ -777,27 +777,44 @@ TEST_F(Profiles, WorkWithoutSomeAccessories)
     EXPECT_EQ(left.GetNumber(), 2244) << "in the middle of the feeder";
     EXPECT_EQ(GetDatabase().GetProfiles().SetCurrent("Stack"), DB_STS_SUCCESS);
     EXPECT_EQ(DbGetSetting(DB_ID_PAPERSOURCE).GetNumber(), DB_ID_PAPERSOURCE_ENUM_ELEVATOR250);
+}
 
-    // This file contains the values of another model, in which the center of the feeder is at
-    // another position. When the file is loaded, the frame is moved to the center of this feeder.
-    const std::string file =
-        OsXmlReadElement(GetDatabase().GetProfiles().ReportDataFile("profileall"), "filename");
-    const std::string text = TemporaryRoot::Read(file);
-    TemporaryRoot::Write(
-        file, std::regex_replace(std::regex_replace(text, std::regex("<family>"), "<family>x"),
-                                 std::regex(">2244<"), ">192<"));
-    EXPECT_EQ(GetDatabase().GetProfiles().SetCurrent("profileall", file.c_str(), 1'000'000),
+// In the feeder of another model, paper may lie at another position. On flatbeds, it lies in the
+// same corner with all models.
+TEST_F(Profiles, OfOtherModelsKeepTheFrameOnThePaper)
+{
+    Open("tav900");
+    GetDatabase().Config().Add("inquiryflatbed");
+    GetDatabase().FixDefaultAll();
+    const DbSetting source = DbGetSetting(DB_ID_PAPERSOURCE);
+    const DbSetting left = DbGetSetting(DB_ID_FRAMEXOFFSET);
+    ASSERT_EQ(DbGetSetting(DB_ID_CROPPINGMODE).Set(DB_ID_CROPPINGMODE_ENUM_TRANSPORT),
               DB_STS_SUCCESS);
-    EXPECT_EQ(left.GetNumber(), 2244);
-    const std::string printer = OsXmlReadElement(
-        GetDatabase().GetProfiles().ReportDataFile("profileiaprinter"), "filename");
-    TemporaryRoot::Write(printer, std::regex_replace(TemporaryRoot::Read(printer),
-                                                     std::regex("<family>"), "<family>x"));
-    ASSERT_EQ(left.Set(600), DB_STS_SUCCESS);
-    EXPECT_EQ(
-        GetDatabase().GetProfiles().SetCurrent("profileiaprinter", printer.c_str(), 1'000'000),
-        DB_STS_SUCCESS);
-    EXPECT_EQ(left.GetNumber(), 600) << "it has no frames";
+    ASSERT_EQ(DbGetSetting(DB_ID_SUPPORTEDSIZES).Set(DB_ID_SUPPORTEDSIZES_ENUM_A4), DB_STS_SUCCESS);
+    const struct {
+        const char* group;
+        const char* prefix; // of the model's name in the file
+        EDBID_PAPERSOURCE source;
+        int left;
+    } cases[] = {
+        {"profileall", "", DB_ID_PAPERSOURCE_ENUM_ADF, 192},
+        {"profileall", "x", DB_ID_PAPERSOURCE_ENUM_ADF, 2244},
+        {"profileall", "x", DB_ID_PAPERSOURCE_ENUM_FLATBED, 192},
+        {"profilenoiaprinter", "x", DB_ID_PAPERSOURCE_ENUM_ADF, 2244},
+        {"profileiaprinter", "x", DB_ID_PAPERSOURCE_ENUM_ADF, 192}, // contains no frames
+    };
+    for (const auto& each : cases) {
+        ASSERT_EQ(source.Set(each.source), DB_STS_SUCCESS);
+        ASSERT_EQ(left.Set(192), DB_STS_SUCCESS);
+        const std::string file =
+            OsXmlReadElement(GetDatabase().GetProfiles().ReportDataFile(each.group), "filename");
+        TemporaryRoot::Write(file,
+                             std::regex_replace(TemporaryRoot::Read(file), std::regex("<family>"),
+                                                std::string("<family>") + each.prefix));
+        EXPECT_EQ(GetDatabase().GetProfiles().SetCurrent(each.group, file.c_str(), 1'000'000),
+                  DB_STS_SUCCESS);
+        EXPECT_EQ(left.GetNumber(), each.left) << each.group << each.prefix << each.source;
+    }
 }
 
 TEST_F(Profiles, ShareSomeSettings)
