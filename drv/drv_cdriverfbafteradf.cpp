@@ -1,12 +1,12 @@
 #include "drv/drv_cdriverfbafteradf.h"
 
-#include <algorithm>
 #include <chrono>
 #include <tuple>
 #include <utility>
 
 #include "db/core/db_cdatabase.h"
 #include "db/model/db_cfgtags.h"
+#include "db/paper/db_sizes.h"
 #include "dev/dev_cdev.h"
 #include "dev/dev_cdevevents.h"
 #include "dev/dev_cdevscan.h"
@@ -21,12 +21,9 @@ static constexpr int s_pauseMs = 5;
 
 bool CDrvFbAfterAdf::CheckScanFbAfterAdf()
 {
-    static constexpr int s_sources[] = {
-        DB_ID_PAPERSOURCE_ENUM_ADFFLATBED,         DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED,
-        DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED,
-        DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED};
+    const int source = DbGetSetting(DB_ID_PAPERSOURCE).GetNumber();
     if (DbGetSetting(DB_ID_PREVIEWMODE).GetNumber() == DB_ID_PREVIEWMODE_ENUM_TRUE ||
-        std::ranges::count(s_sources, DbGetSetting(DB_ID_PAPERSOURCE).GetNumber()) == 0 ||
+        DbGetFeederOfSource(source) == source || // the source doesn't contain both devices
         m_database.GetScanSource() != DB_SCANSOURCE_ADF ||
         m_device.Scan().GetRemainingImageCount() == 0) {
         return false;

@@ -10,28 +10,9 @@ enum : int {
     BOTH = DB_ID_PAPERSOURCE_ENUM_ADFFLATBED
 };
 
-// The paper sources of the feeder, each without and with the flatbed. The elevators are sorted by
-// their capacity.
-static constexpr struct {
-    int feeder;
-    int withFlatbed;
-} s_sourcePairs[] = {
-    {ADF, BOTH},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR300, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED},
-    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED},
-};
-
 static int GetSourceWithoutFlatbed(int a_paperSource)
 {
-    for (const auto& [feeder, withFlatbed] : s_sourcePairs) {
-        if (withFlatbed == a_paperSource) {
-            return feeder;
-        }
-    }
-    return a_paperSource == FLATBED ? ADF : a_paperSource;
+    return a_paperSource == FLATBED ? int{ADF} : DbGetFeederOfSource(a_paperSource);
 }
 
 class CPAPERSOURCE final : public CDbEnum {
@@ -117,7 +98,7 @@ private:
     void RemoveFlatbedSources()
     {
         DeleteDefaultItem(FLATBED);
-        for (const auto& twin : s_sourcePairs) {
+        for (const auto& twin : g_dbSourcePairs) {
             DeleteDefaultItem(twin.withFlatbed);
         }
     }
@@ -125,7 +106,7 @@ private:
     void RemoveFeederSources()
     {
         DeleteDefaultItem(BOTH);
-        for (const auto& twin : s_sourcePairs) {
+        for (const auto& twin : g_dbSourcePairs) {
             DeleteDefaultItem(twin.feeder);
         }
     }
@@ -133,7 +114,7 @@ private:
     void AddFlatbedSources()
     {
         AddDefaultItem(FLATBED);
-        for (const auto& [feeder, withFlatbed] : s_sourcePairs) {
+        for (const auto& [feeder, withFlatbed] : g_dbSourcePairs) {
             if (HasDefaultItem(feeder)) {
                 AddDefaultItem(withFlatbed);
             }
@@ -163,9 +144,9 @@ private:
 
     int GetLargestElevator() const
     {
-        for (size_t i = std::size(s_sourcePairs); i-- > 1;) {
-            if (HasCurrentItem(s_sourcePairs[i].feeder)) {
-                return s_sourcePairs[i].feeder;
+        for (size_t i = std::size(g_dbSourcePairs); i-- > 1;) {
+            if (HasCurrentItem(g_dbSourcePairs[i].feeder)) {
+                return g_dbSourcePairs[i].feeder;
             }
         }
         return ADF;

@@ -1,9 +1,37 @@
-// Functions for sheets, paper sizes and frames. Lengths are in 1/1200 inch.
+// Functions for paper sources, sheets, paper sizes and frames. Lengths are in 1/1200 inch.
 
 #pragma once
 
+#include "db_def.h"
+
 class CDbDatum;
 class CDbEnum;
+
+// The paper sources of the feeder, each without and with the flatbed. The elevators are sorted by
+// their capacity.
+struct DbSourcePair {
+    int feeder;
+    int withFlatbed;
+};
+inline constexpr DbSourcePair g_dbSourcePairs[] = {
+    {DB_ID_PAPERSOURCE_ENUM_ADF, DB_ID_PAPERSOURCE_ENUM_ADFFLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR100, DB_ID_PAPERSOURCE_ENUM_ELEVATOR100FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR250, DB_ID_PAPERSOURCE_ENUM_ELEVATOR250FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR300, DB_ID_PAPERSOURCE_ENUM_ELEVATOR300FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR500, DB_ID_PAPERSOURCE_ENUM_ELEVATOR500FLATBED},
+    {DB_ID_PAPERSOURCE_ENUM_ELEVATOR750, DB_ID_PAPERSOURCE_ENUM_ELEVATOR750FLATBED},
+};
+// Returns the feeder in a paper source that also contains the flatbed. Returns all other paper
+// sources unchanged.
+constexpr int DbGetFeederOfSource(int a_paperSource)
+{
+    for (const auto& [feeder, withFlatbed] : g_dbSourcePairs) {
+        if (withFlatbed == a_paperSource) {
+            return feeder;
+        }
+    }
+    return a_paperSource;
+}
 
 // Returns true if the user's country uses centimeters instead of inches.
 bool DbIsMetric();

@@ -244,10 +244,8 @@ private:
         } else {
             // If a paper source with the flatbed isn't offered, use the same source without the
             // flatbed.
-            if (id == DB_ID_PAPERSOURCE && a_keyword.ends_with(s_flatbed)) {
-                const std::string feeder = a_keyword.substr(0, a_keyword.size() - s_flatbed.size());
-                const std::optional<int> source = DbParseProfileNumber(a_setting, feeder);
-                std::ignore = source && ApplyNumber(a_setting, *source);
+            if (id == DB_ID_PAPERSOURCE) {
+                ApplyNumber(a_setting, DbGetFeederOfSource(*a_unsupportedValue));
             }
             const bool isStopping = id == DB_ID_MULTIFEEDRESPONSE &&
                                     ApplyNumber(a_setting, DB_ID_MULTIFEEDRESPONSE_ENUM_STOPFEEDER);
@@ -387,8 +385,6 @@ private:
             }
         }
     }
-
-    static constexpr std::string_view s_flatbed = "flatbed"; // the end of "elevator250flatbed"
 
     const CDbProfileDocument& m_document;
     const CDbProfileItem& m_profile;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "db/core/db_cdatabase.h"
+#include "db/paper/db_sizes.h"
 #include "db/values/db_values.h"
 #include "drv/twaindirect/drv_swordvalues.h"
 #include "os/image/os_pdfraslibrary.h"
@@ -165,29 +166,13 @@ private:
             return true;
         }
         if (std::ranges::count(s_feeders, a_source.word) != 0) {
-            a_source.paperSource = GetFeederOfSource(a_source.paperSource);
+            a_source.paperSource = DbGetFeederOfSource(a_source.paperSource);
             ReadSheetSideFromWord(a_source, a_source.word);
             return true;
         }
         const bool isAny = a_source.word.empty() || a_source.word == "any";
         a_source.word = "any";
         return isAny;
-    }
-
-    // Returns the feeder in a combined paper source. For example, the feeder of
-    // "elevator100flatbed" is "elevator100".
-    static int GetFeederOfSource(int a_paperSource)
-    {
-        const DbSetting setting = DbGetSetting(DB_ID_PAPERSOURCE);
-        const DbValueNames* const both = setting.FindValueNames(a_paperSource);
-        const std::string word = both == nullptr ? "" : both->lexicon;
-        static constexpr std::string_view s_flatbed = "flatbed";
-        if (!word.ends_with(s_flatbed) || word == s_flatbed) {
-            return a_paperSource;
-        }
-        const DbValueNames* const feeder =
-            setting.FindValueNames(word.substr(0, word.size() - s_flatbed.size()));
-        return feeder == nullptr ? int{DB_ID_PAPERSOURCE_ENUM_ADF} : feeder->value;
     }
 
     // ---- Image format
