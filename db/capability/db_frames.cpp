@@ -137,7 +137,10 @@ private:
     // a_newOffset. This only applies to frames at the same offset as the one in the base window.
     void MoveFramesOfPaperSize(int a_paperSize, int a_newOffset)
     {
-        for (int window = 1; window < g_dbWindows && GetId() == DB_ID_FRAMEXOFFSET; ++window) {
+        if (GetId() != DB_ID_FRAMEXOFFSET) {
+            return;
+        }
+        for (int window = 1; window < g_dbWindows; ++window) {
             CDbDatum& own = *DbGetSetting(GetId(), GetBin(), window);
             if (own.GetCurrentLongNoCallback() == GetCurrentLongNoCallback() &&
                 GetPaperSizeOfFrame(window, GetBin()) == a_paperSize) {
